@@ -1,0 +1,18 @@
+# Everything that comes from outside. The packages behind these are listed in packages.txt.
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+find_package(CURL REQUIRED)                     # CURL::libcurl
+find_package(OpenSSL REQUIRED)                  # OpenSSL::Crypto, OpenSSL::SSL
+find_package(ZLIB REQUIRED)                     # ZLIB::ZLIB
+find_package(LibXml2 REQUIRED)                  # LibXml2::LibXml2
+find_package(ICU REQUIRED COMPONENTS uc)        # ICU::uc
+pkg_check_modules(JsonCpp REQUIRED IMPORTED_TARGET jsoncpp)
+pkg_check_modules(Event REQUIRED IMPORTED_TARGET libevent libevent_pthreads)
+pkg_check_modules(Fuse REQUIRED IMPORTED_TARGET fuse)
+pkg_check_modules(Zmq REQUIRED IMPORTED_TARGET libzmq)
+pkg_check_modules(SqlCipher REQUIRED IMPORTED_TARGET sqlcipher)
+
+if(TESSARA_TESTS)
+  find_package(GTest REQUIRED)
+  enable_testing()
+endif()

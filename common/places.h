@@ -1,0 +1,26 @@
+// Where the product's files lie.
+#pragma once
+
+#include <string>
+
+inline constexpr char kProductVersion[] = "4.0.95";
+
+std::string GetHomePath();  // From the user database, else HOME, else empty.
+std::string GetUserName();  // Of the real user id, or empty.
+
+// "<home>/Library/Application Support", for every product.
+std::string GetAppDataPath(const std::string& product = {});
+
+// The running bundle's "Contents/Resources/", with that last slash.
+std::string GetResourcePath();
+
+// The product's name from the shipped ts3api.ini, which names its folders; empty without one.
+std::string GetSDKName();
+
+// "<application data>/<product name>/<file>"; empty when either is unknown.
+std::string GetSettingsPath(const std::string& file);
+
+// TS_TSFS_INI when set, else the user's tsfs.ini when readable, else the shipped one.
+std::string GetTsfsIniPath();
+
+std::string GetLogPath();

@@ -1,0 +1,86 @@
+// The records that hosts, connectors and the cache hand to each other.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <string>
+
+struct IFetch;
+
+// Bits of an item's `attr`.
+enum FILE_ATTRIBUTE : unsigned {
+  kAttrFile = 0x1,
+  kAttrFolder = 0x2,
+  kAttrHidden = 0x8,  // Set by the file system only.
+  kAttrClearedByWrite = 0x10,
+  kAttrRoot = 0x20,
+  kAttrOfflineOnly = 0x100,  // Set by the file system only: the item never goes to the server.
+};
+
+struct _FS_FILE_V1 {
+  std::string id;  // The server path, where a connector addresses by path.
+  unsigned attr = 0;
+  long long size = 0;
+  std::string ctime, atime, mtime;  // RFC 3339; empty when the server does not tell.
+  std::string name;
+  std::string ctx;  // The connector's own; hosts hand it back unread.
+};
+
+// One remote item.
+struct _FS_FILE_V2 : _FS_FILE_V1 {
+  std::deque<std::string> parents;
+  std::string parent;
+};
+
+using ProgressCallback = void (*)(long long total, long long done, double speed, void* context);
+
+// One open file or transfer, always held by std::shared_ptr. Closing it, from any thread, stops
+// every transfer that runs with it.
+struct _FS_HANDLE {
+  enum Kind : unsigned { kRead = 1, kWrite = 2 };
+  enum State : int { kOpen = 1, kClosed = 3 };
+
+  bool IsOpened() const { return state < kClosed; }
+  void SetClose() { state = kClosed; }
+
+  unsigned kind = kRead;
+  std::atomic<int> state = kOpen;
+  std::atomic<long long> position = 0;  // The offset that the transfer has reached.
+  ProgressCallback progress = nullptr;
+  void* progress_context = nullptr;
+  std::string context;  // Handed to the connector.
+};
+
+// One read from a cache object or an upload source.
+struct _READDATA {
+  enum Flags : unsigned { kWholeFile = 1, kLeaveTimeout = 2 };
+
+  char* buffer = nullptr;
+  long long offset = 0;
+  long long length = 0;
+  long long done = 0;  // Set by the callee.
+  std::shared_ptr<_FS_HANDLE> handle;
+  long long file_size = 0;
+  IFetch* fetch = nullptr;       // Where missing bytes come from; may be null.
+  long long wait_budget_ms = 0;  // The callee takes off what it waits; 0 or less means no limit.
+  unsigned flags = 0;
+};
+
+// One write to a cache object.
+struct _WRITEDATA {
+  const char* buffer = nullptr;
+  long long offset = 0;
+  long long length = 0;
+  long long done = 0;  // Set by the callee.
+  std::shared_ptr<_FS_HANDLE> handle;
+  long long file_size = 0;  // After the write.
+  IFetch* fetch = nullptr;
+  long long timeout_ms = 0;
+};
+
+// Who asks for an upload. Connectors treat both alike.
+enum class UPLOAD_FLAG : int { kFileSystem = 0, kBrowser = 1 };
+
+// A download reaches its sink in pieces of at most this size.
+inline constexpr long long kFetchPieceSize = 512 * 1024;

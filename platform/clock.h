@@ -1,0 +1,16 @@
+// The clock by which ages are judged (of a listing, a token, a cached answer). Tests can move it.
+// Deadlines of waits use std::chrono::steady_clock directly.
+#pragma once
+
+#include <chrono>
+
+namespace platform {
+
+using TimePoint = std::chrono::steady_clock::time_point;
+
+TimePoint Now();
+
+// Makes everything in this module that much older.
+void AdvanceClockForTest(std::chrono::nanoseconds time);
+
+}  // namespace platform

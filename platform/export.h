@@ -1,0 +1,5 @@
+#pragma once
+
+// Marks a function of a shared library's C interface. It must also stand in the EXPORTS of the
+// library's CMakeLists.txt.
+#define TS_EXPORT extern "C" __attribute__((visibility("default")))

@@ -1,0 +1,41 @@
+// This process and others.
+#pragma once
+
+#include <sys/types.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace platform {
+
+std::string ExecutablePath();
+
+// The file of the shared library, or else the program, that this code is linked into.
+std::string ModulePath();
+
+// The name of the program that a process or thread runs; the number when nothing else is known.
+std::string ProcessName(pid_t pid);
+
+// Whether the process that started this one has ended.
+bool ParentIsGone();
+
+// Starts a program (searched in PATH unless it has a "/") with default signal handling and no
+// descriptors but the standard ones; `output`, when given, takes the place of its standard output
+// and error. The caller collects it with waitpid. -1 with errno set when it could not be started.
+pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output = -1);
+
+struct ToolResult {
+  int status = -1;  // The exit status; 128 + the signal that ended it; -1 when it did not start.
+  bool timed_out = false;
+  std::string output;  // Standard output and error.
+};
+
+// Runs a program to its end, or kills it after `timeout`. Does not wait for what it left running.
+ToolResult RunTool(const std::string& program, const std::vector<std::string>& args,
+                   std::chrono::milliseconds timeout,
+                   const std::function<void(std::string_view)>& on_output = {});
+
+}  // namespace platform

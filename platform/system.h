@@ -1,0 +1,24 @@
+// Facts about the machine and its user.
+#pragma once
+
+#include <string>
+
+namespace platform {
+
+// From the user database, for the real user id; empty when it has no entry.
+std::string UserName();
+std::string UserHome();
+
+// The certificate authorities that the system trusts, in one PEM file.
+const char* CertificateFile();
+
+// A text that changes with every start of the machine; empty when unknown.
+std::string BootId();
+
+// The system's words for an errno.
+std::string ErrorText(int error);
+
+}  // namespace platform
+
+// Writes "<source> : <message>" to the system log: for failures before a logger exists.
+void WriteEvent(const std::string& source, int priority, const std::string& message);

@@ -1,0 +1,56 @@
+// What nearly every test needs. A helper that can't do its job fails the running test.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <ostream>
+#include <string>
+#include <string_view>
+
+#include "common/aerror.h"
+#include "platform/process.h"
+
+namespace result_codes {
+void PrintTo(AERROR code, std::ostream* out);  // Failures show a code by its name.
+}
+
+namespace test {
+
+// A fresh folder, removed with its content.
+class TempDir {
+ public:
+  TempDir();
+  TempDir(const TempDir&) = delete;
+  TempDir& operator=(const TempDir&) = delete;
+  ~TempDir();
+
+  const std::string& path() const { return path_; }
+  std::string operator/(std::string_view name) const { return path_ + "/" + std::string(name); }
+
+ private:
+  std::string path_;
+};
+
+std::string SourcePath(std::string_view below_checkout);
+std::string BuildPath(std::string_view below_build_folder);
+std::string BundlePath(std::string_view below_contents);  // "Helpers/ts3svc"
+
+void WriteFile(const std::string& path, std::string_view content);  // Creates the folders too.
+std::string ReadFile(const std::string& path);
+bool Exists(const std::string& path);
+
+// Bytes without a pattern, the same for the same seed.
+std::string RandomBytes(size_t size, unsigned seed = 1);
+
+// Whether `condition` came true in time.
+[[nodiscard]] bool Eventually(const std::function<bool()>& condition,
+                              std::chrono::milliseconds timeout = std::chrono::seconds(30));
+
+// Runs a bash command line that stops at the first failure.
+platform::ToolResult Shell(const std::string& command,
+                           std::chrono::seconds timeout = std::chrono::seconds(120));
+
+// A loopback port below the range of outgoing connections that nobody listens on.
+int FreePort();
+
+}  // namespace test

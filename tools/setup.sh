@@ -1,0 +1,37 @@
+# What ./run and ./test share: becoming root, installing packages, building. Sourced by bash in the
+# checkout's top folder.
+
+die() { echo "tessara: $*" >&2; exit 1; }
+
+as_root() {
+  if [ "$(id -u)" = 0 ]; then "$@"; return; fi
+  command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed"
+  sudo "$@"
+}
+
+need_fuse() {
+  [ -c /dev/fuse ] || die "/dev/fuse is missing: load the kernel's fuse module (modprobe fuse)," \
+                          "or start the container with --device /dev/fuse --cap-add SYS_ADMIN"
+}
+
+# install_packages SECTION...: what packages.txt lists there and the machine lacks.
+install_packages() {
+  local package missing=()
+  command -v dpkg-query > /dev/null || die "this needs Debian 12; packages.txt lists what to install"
+  for package in $(awk -v wanted=" $* " '/^#/ { next }
+                   /^\[/ { on = index(wanted, " " substr($0, 2, length($0) - 2) " "); next } on' packages.txt); do
+    [ "$(dpkg-query -Wf '${db:Status-Status}' "$package" 2> /dev/null)" = installed ] || missing+=("$package")
+  done
+  [ ${#missing[@]} -gt 0 ] || return 0
+  echo "Installing ${missing[*]}"
+  as_root tools/install_packages "${missing[@]}" || die "the packages could not be installed"
+}
+
+# build PRESET TARGET [CMAKE-OPTION...]
+build() {
+  local preset=$1 target=$2 folder=build-$1
+  shift 2
+  [ "$preset" != default ] || folder=build
+  cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null || die "the build could not be configured"
+  cmake --build "$folder" --target "$target" || die "the build failed"
+}
