@@ -1,0 +1,19 @@
+// The one spelling of a path on the drive that lookups, locks and the negative cache use.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Lower-cased (unless `keep_case`), with backslashes as slashes, without empty, "." and ".."
+// components and without a leading or trailing slash. The root, and null, give the empty text.
+std::string ToExactPath(const char* path, bool keep_case = false);
+
+// The text after the last slash.
+std::string_view GetObjectName(std::string_view path);
+// The text before the last slash; empty without one.
+std::string_view GetParentPath(std::string_view path);
+
+// The desktop's trash folder in the root, and what lies below it.
+bool IsMountTrashPath(std::string_view exact_path);
+// That, and the desktop's event log: no operation shows or makes these.
+bool IsHiddenMountPath(std::string_view exact_path);

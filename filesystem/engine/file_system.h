@@ -1,0 +1,182 @@
+// One mounted drive: its connectors with their trees, and all that belongs to the drive as a whole.
+//
+// The operations are spread over the file_system*.cpp files by theme. Each table has a lock of its
+// own, and none of them is held while a node or a connector is called.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "common/host_interfaces.h"
+#include "filesystem/engine/failed_puts.h"
+#include "filesystem/engine/file_system_impl.h"
+#include "filesystem/engine/handle_table.h"
+#include "filesystem/engine/lock_table.h"
+#include "filesystem/engine/negative_cache.h"
+#include "filesystem/engine/quota_monitor.h"
+#include "filesystem/engine/settings.h"
+#include "filesystem/engine/work_queue.h"
+
+class File;
+
+// Its life: construction (the meta queue must be bound), SetNotifier, AddProtocol, requests,
+// Finalize, the task queues stop, Destroy, destruction.
+class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileChanges {
+ public:
+  FileSystem(std::string volume_name, std::string mount_path, FS_FEATURE features,
+             int default_upload_retry_count);
+  ~FileSystem();
+
+  // The drive as a whole.
+  AERROR SetFSName(const char* name) override;
+  AERROR SetVolName(const char* name) override;
+  std::string GetMountPoint() override { return mount_point_; }
+  std::string GetVolumeLabel() override;
+  AERROR SetFSFilter(std::shared_ptr<IFSFilter> filter) override;
+  std::shared_ptr<IFSFilter> GetFSFilter() override;
+  AERROR SetFeature(FS_FEATURE bits) override;
+  AERROR RemoveFeature(FS_FEATURE bits) override;
+  FS_FEATURE GetFeature() override { return features_; }
+  AERROR SetFSEvent(std::shared_ptr<IFSEvent> sink) override;
+  std::shared_ptr<IFSEvent> GetFSEvent() override;
+  AERROR SetConfiguration(const char* json) override;
+  _FS_SETTINGS GetConfig() override { return config_.Get(); }
+  void SetNotifier(INotifier* notifier) { notifier_ = notifier; }  // Not owned.
+  INotifier* GetNotifier() override { return notifier_; }
+  int GetProtocolCount() override;
+  AERROR GetProtocol(int index, std::shared_ptr<IProtocol_V2>& out) override;
+  AERROR AddProtocol(std::shared_ptr<IProtocol_V2> connector, const char* root_id) override;
+  AERROR UpdateProtocolInfo(const char* name, const char* json) override;
+
+  // From a path to its node. SUCCESS comes with a node. FILE_NOT_FOUND: the name is missing;
+  // PATH_NOT_FOUND: a folder on the way; any other code is a listing's and says nothing about it.
+  // `refresh` lists the last folder again first.
+  AERROR GetFile(const std::string& exact_path, std::shared_ptr<File>& node, bool refresh = false);
+  // The folder that holds the path; PATH_NOT_FOUND when that is missing or a file.
+  AERROR GetParent(const std::string& exact_path, std::shared_ptr<File>& parent);
+  std::shared_ptr<File> Exists(const char* path, const std::string& process, bool refresh);
+  AERROR ExistsPath(const char* path) override;
+  AERROR GetFileID(const char* path, std::string& id) override;
+  void InvalidateNegativeCacheExact(const char* path) override;
+  void InvalidateNegativeCacheChildren(const char* path) override;
+
+  // Names and attributes.
+  int GetAttr(const char* path, struct stat* out, const std::string& process) override;
+  int GetAttrByHandle(Handle handle, struct stat* out, const std::string& process) override;
+  int UtimeNs(const char* path, const FileTimes& times, Handle handle,
+              const std::string& process) override;
+  int Access(const char* path, int mask, const std::string& process) override;
+  int ChangeMode(const char* path, unsigned short mode, IExportService* service,
+                 const std::string& process) override;
+  int ChangeOwner(const char* path, unsigned int user, unsigned int group,
+                  const std::string& process) override;
+  int StatFs(const char* path, struct statvfs* out, const std::string& process) override;
+  int MakeNode(const char* path, unsigned short mode, int device,
+               const std::string& process) override;
+  int MakeDir(const char* path, unsigned short mode, const std::string& process) override;
+  int OpenDir(const char* path, const std::string& process) override;
+  int ReadDirFuse(void* buffer, const char* path, const std::string& process,
+                  DirFiller filler) override;
+  int Unlink(const char* path, IExportService* service, const std::string& process) override;
+  int RemoveDir(const char* path, const std::string& process) override;
+  int Rename(const char* from, const char* to, IExportService* service,
+             const std::string& process) override;
+
+  // Open files.
+  int Create(const char* path, unsigned short mode, int flags, Handle& handle,
+             IExportService* service, const std::string& process) override;
+  int Open(const char* path, int flags, unsigned long disposition, Handle& handle,
+           const std::string& process, bool office_flag) override;
+  int Read(Handle handle, char* buffer, unsigned long size, long long offset,
+           IExportService* service, const std::string& process) override;
+  int Write(Handle handle, const char* data, unsigned long size, long long offset,
+            bool from_memory_map, IExportService* service, const std::string& process) override;
+  int Ftruncate(Handle handle, long long size, IExportService* service,
+                const std::string& process) override;
+  int Flush(Handle handle, IExportService* service, const std::string& process) override;
+  int Release(Handle& handle, IExportService* service, const std::string& process) override;
+
+  // Uploads.
+  void QueueFile(std::shared_ptr<FileOperation> node, const char* from) override;
+  bool IsPathInWork(const std::string& path, const FileOperation* except) override;
+  AERROR UploadCacheSave(const char* path, const char* target) override;
+  AERROR UploadCacheRetry(const char* path) override;
+  AERROR UploadCacheCancel(const char* path) override;
+  int CountUploadings() override;
+  void NoteFailedInplacePut(const std::string& path, long long size) override;
+  bool HasFailedInplacePut(const std::string& path) override;
+  bool TakeFailedInplacePut(const std::string& path, long long& size) override;
+
+  // The end of the mount.
+  // For a forced unmount: no upload starts any more, unsent files go to the keep folder, and the
+  // running uploads are aborted.
+  void CancelUploadings();
+  void SetForcedUnmount(bool on) override;
+  bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
+  bool IsGoingAway() override { return going_away_; }
+  void ReleaseLeftHandles(IExportService* service) override;
+  void Finalize() override;
+  void Destroy() override;
+
+  // Changes made on the server.
+  AERROR Added(const char* parent_id, const _FS_FILE_V2* file) override;
+  AERROR Removed(const char* parent_id, const char* text, char separator, const char* id,
+                 const char* name) override;
+  AERROR Changed(const char* id, const _FS_FILE_V2* file) override;
+  AERROR Refresh(const char* id) override;
+  void RefreshFolder(const char* path) override;
+
+  // File locks.
+  AERROR FileLock(const char* path, std::string operated_by, bool by_self) override;
+  AERROR FileUnlock(const char* path, std::string operated_by, bool by_self, bool force) override;
+  std::string GetLockedFileList() override { return locks_.ToJson(); }
+  void ClearLockedFileList() override { locks_.Clear(); }
+
+ private:
+  struct _FS_PROTOCOL {
+    std::string name;
+    std::shared_ptr<IProtocol_V2> connector;
+    std::shared_ptr<File> root;
+  };
+  using Protocols = std::vector<_FS_PROTOCOL>;
+
+  // Never null; a registration replaces the list and leaves the old one as it was.
+  std::shared_ptr<const Protocols> GetProtocols() const;
+
+  // Logs the outcome of a path operation and gives the kernel's answer.
+  int Conclude(const char* operation, const std::string& process, AERROR result,
+               const char* path) const;
+  // Where listings lag behind writes, office programs wait up to two seconds until the path shows
+  // as present or absent. Does nothing for other connectors and programs.
+  void ConfirmOperated(File& node, const std::string& process, const std::string& exact_path,
+                       bool present);
+  // Waits while a rename onto this name has freed it and not yet put its source there.
+  void WaitRenameOverSettled(const std::string& exact_path, const char* operation,
+                             const std::string& process);
+
+  const std::string mount_point_;
+  std::atomic<FS_FEATURE> features_;
+  std::atomic<INotifier*> notifier_ = nullptr;
+  Config config_;
+
+  mutable std::mutex mutex_;  // For the five that follow; a leaf.
+  std::string name_ = "tsfs";
+  std::string volume_name_;
+  std::shared_ptr<IFSFilter> filter_;
+  std::shared_ptr<IFSEvent> event_sink_;
+  std::shared_ptr<const Protocols> protocols_;
+
+  HandleTable handles_;
+  LockTable locks_;
+  NegativeCache negative_cache_;
+  FailedPuts failed_puts_;
+  WorkQueue work_queue_;
+  QuotaMonitor quota_monitor_{*this};
+
+  std::atomic<long long> forced_unmount_ms_ = 0;
+  std::atomic<bool> going_away_ = false;
+};

@@ -1,0 +1,38 @@
+// The keep folder: copies of files that could not be uploaded, for the user to pick up.
+//
+// <root>/<drive>/<time stamp>/<path on the drive>, with one line of JSON for each event in the
+// batch's kept.jsonl. One configuration serves the process; one lock serialises every call, whole
+// copies included.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "common/aerror.h"
+
+namespace tskeep {
+
+// An empty root switches keeping off. The next file begins a new batch. Always true.
+bool Configure(const std::string& root, const std::string& drive);
+bool IsConfigured();
+std::string ConfiguredRoot();
+
+// Writes a file's content to the local path that it is given.
+using Reader = std::function<AERROR(const std::string& target)>;
+
+// Keeps the `size` bytes of the drive's file `path` ("/docs/a.txt"): as a clone of `source`, a
+// complete cache file (may be empty), else through `reader`. Answers the copy's path, or the empty
+// text and, in `reason`, "bad_path", "mkdir_failed", "name_taken", "no_space" or "copy_failed".
+std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
+                 const Reader& reader, std::string* reason = nullptr);
+
+// Records what a cut upload has left on the server: "none", "left", "deleted", "unknown" or
+// "may_be_cut". A negative `server_size` is unknown.
+void NoteServer(const std::string& path, const std::string& outcome, long long server_size,
+                long long sent);
+
+// Makes `destination` a copy-on-write clone of the first `size` bytes of `source`. False, and no
+// file, where the disk can't clone or the source is shorter.
+bool CloneCompleteFile(const std::string& source, const std::string& destination, long long size);
+
+}  // namespace tskeep

@@ -1,0 +1,39 @@
+// What lets a file's unsent content outlive the death of the mount's process.
+//
+// In <cache folder>/unsent lie <n>.data, a hard link to the file's complete cache file, and
+// <n>.json, which says whose content it is. The next start brings them to the keep folder.
+#pragma once
+
+#include <mutex>
+#include <string>
+
+namespace tskeep {
+
+struct UnsentFile {
+  std::string path;       // On the drive, with a leading slash.
+  std::string server_id;  // Empty for a file that is not on the server.
+  long long size = 0;
+  std::string cache_file;  // ICacheObj::GetCompleteFilePath; empty while parts are missing.
+
+  bool operator==(const UnsentFile&) const = default;
+};
+
+// The record of one node. Thread-safe, and its lock is a leaf. Destroying the object leaves the
+// files, as they must stay when the content was neither sent nor kept. It does nothing in a
+// process that has not called KeepLeftovers.
+class UnsentRecord {
+ public:
+  // Writes a new pair, then removes the old one; cheap when nothing differs. False when the disk
+  // refused (logged); the old pair then stays.
+  bool Write(const UnsentFile& file);
+  // The content is sent, kept, deleted or given up. Call it before the cache object turns 'r'.
+  void Drop();
+  bool Exists() const;
+
+ private:
+  mutable std::mutex mutex_;
+  std::string stem_;  // The pair's path without its extension; empty without a pair.
+  UnsentFile written_;
+};
+
+}  // namespace tskeep
