@@ -50,5 +50,5 @@ std::string URLDecode(std::string_view text);
 // Reads the decimal digits as octal ones: 644 gives 420.
 int octalToDecimal(int digits);
 
-// Takes time in proportion to the length, whatever the text.
+// Lower-case addresses only.
 bool is_email_valid(const std::string& text);

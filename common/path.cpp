@@ -1,0 +1,53 @@
+#include "common/path.h"
+
+namespace {
+constexpr std::string_view kSlashes = "/\\";
+constexpr size_t kNone = std::string_view::npos;
+}  // namespace
+
+std::string remove_head_slashes(std::string_view text) {
+  const size_t first = text.find_first_not_of(kSlashes);
+  return std::string(first == kNone ? text : text.substr(first));
+}
+
+std::string remove_tail_slashes(std::string_view text) {
+  const size_t last = text.find_last_not_of(kSlashes);
+  return std::string(last == kNone ? text : text.substr(0, last + 1));
+}
+
+std::string remove_duplicated_slashes(std::string_view text) {
+  std::string result;
+  for (const char c : text) {
+    if (c != '/' || !result.ends_with('/')) result += c;
+  }
+  return result;
+}
+
+void split_container_name(std::string_view path, std::string& container, std::string& rest) {
+  if (path.empty()) return;
+  const std::string relative = remove_head_slashes(path);
+  const size_t slash = relative.find('/');
+  container = relative.substr(0, slash);
+  rest = slash == kNone ? "" : relative.substr(slash + 1);
+}
+
+std::string get_file_name(std::string_view path) {
+  return std::string(path.substr(path.rfind('/') + 1));
+}
+
+std::string ParentPath(std::string_view path) {
+  const size_t slash = path.rfind('/');
+  if (slash == kNone) return {};
+  return std::string(path.substr(0, slash == 0 ? 1 : slash));
+}
+
+std::string JoinPath(std::string_view folder, std::string_view name) {
+  std::string path(folder);
+  if (!folder.ends_with('/')) path += '/';
+  return path += name;
+}
+
+bool IsPlainName(std::string_view name) {
+  return !name.empty() && name != "." && name != ".." && name.find('/') == kNone &&
+         name.find('\0') == kNone;
+}

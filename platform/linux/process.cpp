@@ -1,0 +1,137 @@
+#include "platform/process.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <link.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <csignal>
+#include <fstream>
+
+#include "platform/unique_fd.h"
+
+namespace platform {
+namespace {
+
+// An orphan is adopted by the nearest subreaper, which need not be process 1.
+const pid_t g_first_parent = getppid();
+
+std::string ReadProgramLink(const std::string& link) {
+  char target[PATH_MAX];
+  const ssize_t length = readlink(link.c_str(), target, sizeof target);
+  std::string_view path(target, std::max<ssize_t>(length, 0));
+  constexpr std::string_view kReplaced = " (deleted)";  // After an update or a rebuild.
+  if (path.ends_with(kReplaced)) path.remove_suffix(kReplaced.size());
+  return std::string(path);
+}
+
+// Hands on what the pipe holds now. False at its end.
+bool Drain(int pipe, const std::function<void(std::string_view)>& take) {
+  char buffer[65536];  // All that a pipe can hold.
+  const ssize_t count = read(pipe, buffer, sizeof buffer);
+  if (count > 0) take({buffer, static_cast<size_t>(count)});
+  return count != 0;
+}
+
+}  // namespace
+
+std::string ExecutablePath() { return ReadProgramLink("/proc/self/exe"); }
+
+std::string ModulePath() {
+  Dl_info symbol;
+  link_map* module = nullptr;
+  char path[PATH_MAX];
+  if (dladdr1(&g_first_parent, &symbol, reinterpret_cast<void**>(&module), RTLD_DL_LINKMAP) &&
+      *module->l_name && realpath(module->l_name, path)) {
+    return path;
+  }
+  return ExecutablePath();
+}
+
+std::string ProcessName(pid_t pid) {
+  const std::string folder = "/proc/" + std::to_string(pid);
+  std::string name = ReadProgramLink(folder + "/exe");
+  if (!name.empty()) return name.substr(name.rfind('/') + 1);
+  getline(std::ifstream(folder + "/comm"), name);  // Cut to 15 characters, so second choice.
+  return name.empty() ? std::to_string(pid) : name;
+}
+
+bool ParentIsGone() { return getppid() != g_first_parent; }
+
+pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output) {
+  std::vector<char*> argv{const_cast<char*>(program.c_str())};
+  for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
+  argv.push_back(nullptr);
+
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  if (output >= 0) {
+    posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, output, STDERR_FILENO);
+  }
+  posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t none, all;
+  sigemptyset(&none);
+  sigfillset(&all);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &all);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+  pid_t pid;
+  const int error = posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), environ);
+  posix_spawnattr_destroy(&attributes);
+  posix_spawn_file_actions_destroy(&actions);
+  errno = error;
+  return error ? -1 : pid;
+}
+
+ToolResult RunTool(const std::string& program, const std::vector<std::string>& args,
+                   std::chrono::milliseconds timeout,
+                   const std::function<void(std::string_view)>& on_output) {
+  using Clock = std::chrono::steady_clock;
+  const auto deadline = Clock::now() + timeout;
+  ToolResult result;
+  int ends[2];
+  if (pipe2(ends, O_CLOEXEC) != 0) return result;
+  UniqueFd output(ends[0]);
+  const pid_t pid = Spawn(program, args, UniqueFd(ends[1]).get());
+  if (pid < 0) return result;
+  fcntl(output.get(), F_SETFL, O_NONBLOCK);
+  const auto take = [&](std::string_view text) {
+    result.output += text;
+    if (on_output) on_output(text);
+  };
+
+  // The end of the output says nothing: a daemon that the tool started may keep the pipe open.
+  // Where the process can't be watched through a descriptor, look at it now and then.
+  const UniqueFd process(static_cast<int>(syscall(SYS_pidfd_open, pid, 0)));
+  const long longest_wait_ms = process ? INT_MAX : 10;
+  int status = 0;
+  pid_t ended;
+  while ((ended = waitpid(pid, &status, result.timed_out ? 0 : WNOHANG)) != pid) {
+    if (ended < 0 && errno != EINTR) return result;
+    const long left = ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    if (left <= 0) {
+      kill(pid, SIGKILL);
+      result.timed_out = true;
+      continue;
+    }
+    pollfd events[] = {{output.get(), POLLIN, 0}, {process.get(), POLLIN, 0}};
+    poll(events, 2, static_cast<int>(std::min(left, longest_wait_ms)));
+    if (events[0].revents && !Drain(output.get(), take)) output.reset();
+  }
+  if (output) Drain(output.get(), take);
+  result.status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+  return result;
+}
+
+}  // namespace platform

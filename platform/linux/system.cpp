@@ -1,0 +1,39 @@
+#include "platform/system.h"
+
+#include <pwd.h>
+#include <syslog.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <system_error>
+
+namespace platform {
+namespace {
+
+std::string UserField(char* passwd::*field) {
+  passwd entry, *found = nullptr;
+  char texts[16384];
+  getpwuid_r(getuid(), &entry, texts, sizeof texts, &found);
+  return found && entry.*field ? entry.*field : "";
+}
+
+}  // namespace
+
+std::string UserName() { return UserField(&passwd::pw_name); }
+std::string UserHome() { return UserField(&passwd::pw_dir); }
+
+const char* CertificateFile() { return "/etc/ssl/certs/ca-certificates.crt"; }
+
+std::string BootId() {
+  std::string id;
+  std::ifstream("/proc/sys/kernel/random/boot_id") >> id;
+  return id;
+}
+
+std::string ErrorText(int error) { return std::generic_category().message(error); }
+
+}  // namespace platform
+
+void WriteEvent(const std::string& source, int priority, const std::string& message) {
+  syslog(priority, "%s", (source + " : " + message).c_str());
+}
