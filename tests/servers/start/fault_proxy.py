@@ -1,0 +1,155 @@
+"""fault_proxy.py PORT PEER-PORT FOLDER DELAY-MS: passes a loopback port on, with faults.
+
+FOLDER/faults holds a line that names this version of the script, then one fault a line; each
+request takes the next one (../fault_proxy.h lists them). A request is what a client sends after
+the server has spoken. The first line of each is added to FOLDER/requests.
+"""
+import asyncio
+import socket
+import struct
+import sys
+from pathlib import Path
+
+PORT, PEER_PORT = int(sys.argv[1]), int(sys.argv[2])
+FOLDER, DELAY = Path(sys.argv[3]), float(sys.argv[4]) / 1000
+CHUNK = 1 << 18
+CHUNKS_UNDER_WAY = 256
+
+
+class Script:
+    def __init__(self):
+        self.version, self.faults = None, []
+
+    def take(self):
+        """The fault for a new request, as words."""
+        try:
+            version, *faults = (FOLDER / "faults").read_text().splitlines()
+        except FileNotFoundError:
+            return ["ok"]
+        if version != self.version:
+            self.version, self.faults = version, faults
+        if not self.faults:
+            return ["ok"]
+        return (self.faults[0][1:] if self.faults[0][0] == "*" else self.faults.pop(0)).split()
+
+
+class Reset(Exception):
+    pass
+
+
+async def chunks(reader):
+    """Yields what arrives, DELAY late."""
+    if not DELAY:
+        while data := await reader.read(CHUNK):
+            yield data
+        return
+    held, clock = asyncio.Queue(CHUNKS_UNDER_WAY), asyncio.get_running_loop().time
+
+    async def receive():
+        data = True
+        while data:
+            try:
+                data = await reader.read(CHUNK)
+            except OSError:
+                data = b""
+            await held.put((clock() + DELAY, data))
+
+    receiver = asyncio.create_task(receive())
+    try:
+        while True:
+            due, data = await held.get()
+            if due > clock():
+                await asyncio.sleep(due - clock())
+            if not data:
+                return
+            yield data
+    finally:
+        receiver.cancel()
+
+
+class Connection:
+    def __init__(self, client, server):
+        self.client, self.server = client, server
+        self.answered = True
+        self.kind, self.amount = "ok", 0
+
+    async def pass_requests(self, reader):
+        async for data in chunks(reader):
+            if self.answered:
+                self.begin_request(data)
+            if self.kind == "status":
+                continue  # closing while a body still comes could lose the answer
+            await self.send(self.server, data, cut=self.kind == "cut-request")
+        self.server.close()
+
+    def begin_request(self, data):
+        self.answered = False
+        REQUESTS.write(data[:2000].split(b"\n")[0].rstrip(b"\r") + b"\n")
+        if self.kind in ("cut", "cut-request", "hang"):
+            return  # under way: SSH goes on asking while it is answered
+        self.kind, *arguments = SCRIPT.take()
+        self.amount = float(arguments[0]) if arguments else 0
+        if self.kind == "status":
+            wait = f"Retry-After: {arguments[1]}\r\n" if len(arguments) > 1 else ""
+            head = f"HTTP/1.1 {arguments[0]} Fault\r\n{wait}"
+            self.client.write(f"{head}Content-Length: 0\r\nConnection: close\r\n\r\n".encode())
+            self.client.write_eof()
+
+    async def pass_answers(self, reader):
+        async for data in chunks(reader):
+            if self.kind in ("hang", "status"):
+                continue
+            if data.startswith(b"HTTP/1.1 100"):
+                await self.send(self.client, data, cut=False)
+                continue
+            if self.kind == "late":
+                await asyncio.sleep(self.amount)
+                self.kind = "ok"
+            elif self.kind == "rate":
+                await asyncio.sleep(len(data) / 1024 / self.amount)
+            self.answered = True
+            await self.send(self.client, data, cut=self.kind == "cut")
+        if self.kind not in ("hang", "status"):
+            self.client.close()
+
+    async def send(self, writer, data, cut):
+        if cut:
+            data, self.amount = data[: int(self.amount)], self.amount - len(data)
+        writer.write(data)
+        await writer.drain()
+        if cut and self.amount <= 0:
+            await asyncio.sleep(0.05)  # a reset destroys what the other side has not read yet
+            raise Reset
+
+
+def reset(writer):
+    if not writer.is_closing():
+        linger = struct.pack("ii", 1, 0)
+        writer.get_extra_info("socket").setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, linger)
+        writer.transport.abort()
+
+
+async def serve(from_client, client):
+    try:
+        from_server, server = await asyncio.open_connection("127.0.0.1", PEER_PORT, limit=CHUNK)
+    except OSError:
+        return reset(client)
+    connection = Connection(client, server)
+    try:
+        await asyncio.gather(
+            connection.pass_requests(from_client), connection.pass_answers(from_server)
+        )
+        client.close()
+    except (Reset, OSError):
+        reset(client)
+        reset(server)
+
+
+async def main():
+    async with await asyncio.start_server(serve, "127.0.0.1", PORT, limit=CHUNK) as listener:
+        await listener.serve_forever()
+
+
+SCRIPT = Script()
+REQUESTS = open(FOLDER / "requests", "ab", buffering=0)
+asyncio.run(main())
