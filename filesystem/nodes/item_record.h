@@ -1,0 +1,31 @@
+// The record that a node keeps of its item, and the rules by which names and times are compared.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "common/records.h"
+
+// `size` and the times are those that programs see; local changes go there first.
+struct _FS_FILE_EXT : _FS_FILE_V2 {
+  long long server_size = 0;                             // Bounds every download.
+  std::string server_ctime, server_atime, server_mtime;  // As the server wrote them.
+};
+
+// A name from the server as the drive shows it: trimmed, and composed like the kernel's names.
+std::string NormalizedName(std::string_view reported);
+
+// What a folder files a child under: names that differ only in case are one name.
+std::string NameKey(std::string_view name);
+
+// The name by which a server whose ids are paths knows the item. It differs from `item.name` where
+// that had to be normalized.
+std::string ServerName(const _FS_FILE_V2& item);
+
+// Equal, or `listed` is `known` cut to the whole minute.
+bool SameServerTime(std::string_view known, std::string_view listed);
+
+// The fields that differ, like " size=10->12 mtime=a->b". With `server_times` the listed times are
+// held against the server's own texts, by SameServerTime.
+std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,
+                                bool server_times);
