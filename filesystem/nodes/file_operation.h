@@ -1,0 +1,140 @@
+// The layer of a node that does what programs ask of one file: open, read, write, close, truncate,
+// set times, delete; and what the user asks about its failed upload.
+//
+// Every operation may be called on any thread, several at once. `service` may be null.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "filesystem/uploads/file_upload.h"
+
+class OpenLookup;
+
+class FileOperation : public FileUpload, public std::enable_shared_from_this<FileOperation> {
+ public:
+  using FileUpload::FileUpload;
+
+  // Empty while the node is being destroyed.
+  std::shared_ptr<FileOperation> GetSelf() override { return weak_from_this().lock(); }
+
+  // ---- file_open.cpp, file_close.cpp ----
+
+  // `mode` is 'r' or 'w'. The handle goes back through Cleanup.
+  AERROR Open(char mode, const std::string& process, std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  // An open for reading may have asked the server about the file without waiting for the answer.
+  // Call this before the file's attributes or kept pages are handed to a program.
+  void AwaitOpenLookup();
+  bool IsOpenLookupPending();
+  // A program closes a descriptor: from now on its content survives the death of this process.
+  void Flush(_FS_HANDLE_EXT* handle);
+  // The last close of a modified file sends it on its way.
+  AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service);
+
+  // A program has it open for writing, or is opening it so. The handles of jobs don't count.
+  bool IsOpenForWriting() override { return program_writers_ > 0; }
+
+  // ---- file_read_write.cpp ----
+
+  // Inside the file's size it gives all that was asked for, or fails. HANDLE_EOF at or past the
+  // end.
+  AERROR ReadFile(_FS_HANDLE_EXT* handle, char* buffer, unsigned long long length,
+                  unsigned long long* done, long long offset, IExportService* service);
+  // These wait for a running upload and fail with FILE_WRITE_FAILED when it outlasts the budget.
+  // The offset kAppend stands for the file's size at that moment.
+  static constexpr long long kAppend = -1;
+  AERROR WriteFile(_FS_HANDLE_EXT* handle, const char* buffer, unsigned long long length,
+                   unsigned long long* done, long long offset, IExportService* service);
+  AERROR ftruncate(long long size, IExportService* service);
+  AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
+  // True once each time that the size reaches the limit.
+  bool ShouldNotifyExceededWriteCache(long long size, long long limit);
+
+  // ---- file_attributes.cpp ----
+
+  AERROR getattr(struct stat* attributes);
+  // Seconds since the epoch; 0 leaves that time alone.
+  AERROR SetFileTime(time_t creation, time_t access, time_t modification);
+
+  // ---- file_unlink.cpp ----
+
+  // Deletes the file or (empty) folder. After a failure the node is as it was.
+  AERROR unlink(IExportService* service);
+  // While it is set, the next unlink, rename or move makes no server call.
+  void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
+  bool IsSkipFileOperTempFile() const { return skip_server_operation_; }
+  bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
+  // A program that has the file open can go on reading it when the server's copy is gone.
+  void FetchForOpenHandles();
+
+  // ---- file_upload_control.cpp ----
+
+  // Creates the file, empty as it is, on the server now.
+  AERROR Touch(IExportService* service);
+  // CACHE_NOT_OPENED for a file without cached content. Save and retry report by events.
+  AERROR UploadCacheSave(const char* target);
+  AERROR UploadCacheRetry();
+  AERROR UploadCacheCancel();
+  // An upload of a file that had this name before has ended after ours.
+  void ReuploadIfOverwritten(const std::string& key);
+
+  // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
+
+  void SetMissedRemoteUpdate() { missed_remote_update_ = true; }
+  void SetReconcileDetachDeferred();
+  // Keeps `item`, which takes the node's name afterwards; false when no detach is deferred.
+  bool HoldDeferredReplacement(const _FS_FILE_V2& item);
+  bool CancelReconcileDetachDeferred();  // Whether one was deferred.
+
+ protected:
+  // Takes the node out of its folder, whatever it is doing, and leaves it DELETE_PENDING.
+  virtual void RemoveSelf() = 0;
+  virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
+  virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
+  virtual void OweRelistForDeferredDetachUpload() = 0;
+
+ private:
+  AERROR RefreshForWriting();
+  std::shared_ptr<OpenLookup> StartOpenLookup();
+  bool IsLookupDue(bool for_writing);
+
+  void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
+  void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  bool ApplyDeferredReconcileDetach();
+  void RefreshAfterMissedRemoteUpdate();
+
+  AERROR ReadContent(const std::shared_ptr<_FS_HANDLE_EXT>& handle, char* buffer, long long length,
+                     long long offset, unsigned long long* done);
+  AERROR ReadFromServer(const std::shared_ptr<_FS_HANDLE_EXT>& handle, char* buffer,
+                        long long length, long long offset);
+  template <class Change>
+  AERROR ChangeContent(const char* operation, IExportService* service, Change change);
+  void NoteWritten(bool marks_modified);
+
+  AERROR DeleteOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, _FS_FILE_V2 item,
+                               std::string* message);
+  SafeSaveGuard GuardForBackup();
+  void DiscardLocalContent();
+
+  std::atomic<int> program_handles_ = 0;
+  std::atomic<int> program_writers_ = 0;
+  std::atomic<bool> skip_server_operation_ = false;
+  std::atomic<bool> missed_remote_update_ = false;
+  std::atomic<bool> ever_written_ = false;
+  std::atomic<bool> exceeded_write_cache_ = false;
+  std::atomic<long long> last_write_ms_ = 0;  // Of the steady clock.
+  std::mutex change_lock_;  // One write or truncation at a time, so that the size is never torn.
+
+  std::mutex open_lock_;  // A leaf; guards what follows.
+  std::shared_ptr<OpenLookup> open_lookup_;
+  std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles_;
+  bool detach_deferred_ = false;
+  std::optional<_FS_FILE_V2> deferred_replacement_;
+};

@@ -1,0 +1,353 @@
+#include "filesystem/serverops/path_op_chain.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "common/async_obj.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/scope_exit.h"
+#include "filesystem/engine/bindings.h"
+#include "filesystem/engine/interruptible_wait.h"
+#include "platform/unicode.h"
+
+struct PendingPathOp {
+  enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
+  enum class Stage { kWaiting, kReady, kCompleted };
+
+  PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
+
+  bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
+
+  const Kind kind;
+  const std::string path;     // For the log.
+  std::function<void()> run;  // Empty when the caller does the work.
+  std::vector<std::string> keys;
+  std::promise<void> done;
+  const std::shared_future<void> gate = done.get_future().share();
+  std::atomic<bool> move_went_first = false;
+
+  // Under the chain's lock.
+  Stage stage = Stage::kWaiting;
+  bool abandoned = false;  // Its caller has given up before its turn.
+};
+
+namespace {
+
+using Kind = PendingPathOp::Kind;
+using Stage = PendingPathOp::Stage;
+
+constexpr unsigned long long kGiveUpCheckMs = 50;
+
+// Runs one delete or move on the meta queue, and deletes itself.
+class AsyncServerOp final : public IAsyncObj {
+ public:
+  explicit AsyncServerOp(PathOpChain::Entry entry) : entry_(std::move(entry)) {}
+
+  void Process(void*) override {
+    const ScopeExit finish([this] { Finish(); });
+    entry_->run();
+  }
+
+  void Canceled(void*) override {
+    TS_LOG(ERROR, kLogFileSystem, "B-PATHOP %s GIVEN UP -- %s -- the drive is going away",
+           entry_->kind == Kind::kMove ? "MOVE" : "DELETE", entry_->path.c_str());
+    Finish();
+  }
+
+ private:
+  void Finish() {
+    entry_->run = nullptr;  // Lets go of the connector here, not under the chain's lock.
+    PathOpChain::Instance().Complete(entry_);
+    delete this;
+  }
+
+  const PathOpChain::Entry entry_;
+};
+
+}  // namespace
+
+PathOpChain& PathOpChain::Instance() {
+  static auto* const chain = new PathOpChain;  // Jobs may still run while the process exits.
+  return *chain;
+}
+
+std::string PathOpChain::MakeKey(const std::string& scope, const std::string& path) {
+  std::string trimmed = remove_duplicated_slashes(path);
+  if (trimmed.ends_with('/')) trimmed.pop_back();
+  if (trimmed.starts_with('/')) trimmed.erase(0, 1);
+  return platform::ToLower(scope + "|" + trimmed);
+}
+
+void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
+                              std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                              SafeSaveGuard guard) {
+  auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
+  entry->run = [protocol = std::move(protocol), item, guard = std::move(guard)] {
+    RunServerDelete(*protocol, item, guard);
+  };
+  Enqueue(entry, scope, path, {});
+}
+
+void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
+                                            std::shared_ptr<IProtocol_V2> protocol,
+                                            const _FS_FILE_V2& item, LeftoverChecks checks) {
+  auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
+  entry->run = [protocol = std::move(protocol), item, checks = std::move(checks),
+                &overtaken = entry->move_went_first] {
+    RunLeftoverDelete(*protocol, item, checks, [&] { return overtaken.load(); });
+  };
+  Enqueue(entry, scope, item.id, name_path);
+}
+
+void PathOpChain::QueueMove(const std::string& scope, const std::string& source_path,
+                            const std::string& target_dir, const std::string& target_path,
+                            std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                            std::function<void(const MoveOutcome&)> on_end) {
+  auto entry = std::make_shared<PendingPathOp>(Kind::kMove, target_path);
+  entry->run = [protocol = std::move(protocol), move = ServerMove{source_path, target_dir, item},
+                on_end = std::move(on_end)] {
+    const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
+    if (on_end) on_end(outcome);
+  };
+  Enqueue(entry, scope, source_path, target_path);
+}
+
+PathOpChain::Entry PathOpChain::QueueUpload(const std::string& scope, const std::string& path,
+                                            const std::string& name_path) {
+  const std::string& shown = path.empty() ? name_path : path;
+  if (shown.empty()) return nullptr;
+  TS_LOG(DEBUG, kLogFileSystem, "%s: reserve upload slot on %s", __func__, shown.c_str());
+  return Enqueue(std::make_shared<PendingPathOp>(Kind::kUpload, shown), scope, path, name_path);
+}
+
+PathOpChain::Entry PathOpChain::QueueCallerMove(const std::string& scope,
+                                                const std::string& from_path,
+                                                const std::string& to_path) {
+  if (from_path.empty() && to_path.empty()) return nullptr;
+  TS_LOG(DEBUG, kLogFileSystem, "%s: reserve caller-run MOVE slot on %s -> %s", __func__,
+         from_path.c_str(), to_path.c_str());
+  return Enqueue(std::make_shared<PendingPathOp>(Kind::kCallerMove, to_path), scope, from_path,
+                 to_path);
+}
+
+PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
+                                        const std::string& path, const std::string& second_path) {
+  for (const std::string* held : {&path, &second_path}) {
+    if (held->empty()) continue;
+    std::string key = MakeKey(scope, *held);
+    if (entry->keys.empty() || entry->keys.front() != key) entry->keys.push_back(std::move(key));
+  }
+
+  std::unique_lock lock(mutex_);
+  if (!entry->IsCallerRun()) ++pending_;
+  for (const std::string& key : entry->keys) lines_[key].push_back(entry);
+  if (IsFirstLocked(*entry)) {
+    entry->stage = Stage::kReady;
+    if (!entry->IsCallerRun()) runnable_.push_back(entry);
+  }
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  Dispatch(runnable);
+  return entry;
+}
+
+void PathOpChain::Complete(const Entry& entry) {
+  if (!entry) return;
+  std::unique_lock lock(mutex_);
+  if (entry->stage != Stage::kReady) {
+    // Taking a waiting entry out would show the path as free while its predecessor still runs.
+    entry->abandoned = true;
+    return;
+  }
+  if (!entry->IsCallerRun()) {
+    --running_;
+    --pending_;
+  }
+  RemoveLocked(entry);
+  completed_.notify_all();
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  Dispatch(runnable);
+}
+
+// Takes the entry out, and with it every abandoned one whose turn that brings.
+void PathOpChain::RemoveLocked(const Entry& entry) {
+  std::vector<Entry> leaving = {entry};
+  while (!leaving.empty()) {
+    const Entry current = std::move(leaving.back());
+    leaving.pop_back();
+    current->stage = Stage::kCompleted;
+    current->done.set_value();
+    for (const std::string& key : current->keys) {
+      const auto line = lines_.find(key);
+      line->second.pop_front();
+      if (line->second.empty()) {
+        lines_.erase(line);
+        continue;
+      }
+      const Entry& next = line->second.front();
+      if (!IsFirstLocked(*next)) continue;
+      next->stage = Stage::kReady;
+      if (next->abandoned) leaving.push_back(next);
+      if (!next->IsCallerRun()) runnable_.push_back(next);
+    }
+  }
+}
+
+bool PathOpChain::IsFirstLocked(const PendingPathOp& entry) const {
+  return std::ranges::all_of(
+      entry.keys, [&](const std::string& key) { return lines_.at(key).front().get() == &entry; });
+}
+
+std::vector<PathOpChain::Entry> PathOpChain::TakeRunnableLocked() {
+  std::vector<Entry> taken;
+  for (; running_ < kMaxRunning && !runnable_.empty(); ++running_) {
+    taken.push_back(std::move(runnable_.front()));
+    runnable_.pop_front();
+  }
+  return taken;
+}
+
+// A job that is refused, or run at once, completes inside QueueAsyncMeta and so dispatches the next
+// one. Thousands may wait, so the outermost call takes them all in its loop.
+void PathOpChain::Dispatch(const std::vector<Entry>& entries) {
+  thread_local std::deque<Entry>* backlog = nullptr;
+  if (entries.empty()) return;
+  if (backlog) {
+    backlog->insert(backlog->end(), entries.begin(), entries.end());
+    return;
+  }
+  std::deque<Entry> own(entries.begin(), entries.end());
+  backlog = &own;
+  const ScopeExit reset([] { backlog = nullptr; });
+  for (; !own.empty(); own.pop_front()) {
+    // A refused job has been cancelled already, which logs it.
+    (void)QueueAsyncMeta(new AsyncServerOp(own.front()), nullptr, ASYNCQ_PRIORITY::kNormal);
+  }
+}
+
+bool PathOpChain::Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
+                       const std::function<bool()>& done) {
+  const std::chrono::milliseconds limit(std::min<unsigned long long>(max_ms, kNoTimeLimit.count()));
+  return done() || WaitInterruptibly(completed_, lock, limit, done) == WaitResult::kDone;
+}
+
+bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
+                            const std::function<bool()>& give_up) {
+  if (!entry) return true;
+  const auto is_ready = [&] { return entry->stage != Stage::kWaiting; };
+  std::unique_lock lock(mutex_);
+  if (is_ready()) return true;
+  TS_LOG(DEBUG, kLogFileSystem,
+         "%s: upload on %s waits for an earlier server op on the same path (<= %llums)", __func__,
+         entry->path.c_str(), max_ms);
+  for (unsigned long long left = max_ms; left > 0; left -= std::min(left, kGiveUpCheckMs)) {
+    if (Wait(lock, std::min(left, kGiveUpCheckMs), is_ready)) return true;
+    lock.unlock();
+    if (IsRequestInterrupted() || (give_up && give_up())) return false;
+    lock.lock();
+  }
+  TS_LOG(ERROR, kLogFileSystem,
+         "%s: TIMED OUT after %llums waiting for an earlier server op on %s -- not sending (#141)",
+         __func__, max_ms, entry->path.c_str());
+  return false;
+}
+
+bool PathOpChain::WaitIdle(unsigned long long max_ms) {
+  std::unique_lock lock(mutex_);
+  return Wait(lock, max_ms, [this] { return pending_ == 0; });
+}
+
+bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
+                            unsigned long long max_ms) {
+  std::string prefix = MakeKey(scope, folder);
+  if (prefix != MakeKey(scope, "")) prefix += '/';
+  const auto below = [&](auto line) {
+    return line != lines_.end() && line->first.starts_with(prefix);
+  };
+
+  std::unique_lock lock(mutex_);
+  int count = 0;
+  for (auto line = lines_.lower_bound(prefix); below(line); ++line) ++count;
+  if (count == 0) return true;
+  TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DIR-WAIT %d op(s) under %s", count, folder.c_str());
+  if (Wait(lock, max_ms, [&] { return !below(lines_.lower_bound(prefix)); })) return true;
+  TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DIR-WAIT ops under %s still pending after %llums",
+         folder.c_str(), max_ms);
+  return false;
+}
+
+bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,
+                                                     const std::string& path,
+                                                     unsigned long long max_ms) {
+  const std::string key = MakeKey(scope, path);
+  std::unique_lock lock(mutex_);
+  const Entry tail = TailLocked(key);
+  if (!tail || tail->kind != Kind::kLeftoverDelete) return true;
+  if (Wait(lock, max_ms, [&] { return tail->stage == Stage::kCompleted; })) {
+    TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE finished before MOVE onto key=%s",
+           path.c_str());
+    return true;
+  }
+  tail->move_went_first = true;
+  TS_LOG(ERROR, kLogFileSystem,
+         "UNLINK-DEFERRED-DELETE still pending after %llums -- MOVE onto key=%s goes first, later "
+         "attempts skipped",
+         max_ms, path.c_str());
+  return false;
+}
+
+PathOpChain::Entry PathOpChain::TailLocked(const std::string& key) const {
+  const auto line = lines_.find(key);
+  return line == lines_.end() ? nullptr : line->second.back();
+}
+
+PathOpChain::Entry PathOpChain::Tail(const std::string& scope, const std::string& path) {
+  std::unique_lock lock(mutex_);
+  if (lines_.empty() || path.empty()) return nullptr;  // Spares a listing a key for each entry.
+  lock.unlock();
+  const std::string key = MakeKey(scope, path);
+  lock.lock();
+  return TailLocked(key);
+}
+
+std::shared_future<void> PathOpChain::Gate(const std::string& scope, const std::string& path) {
+  const Entry tail = Tail(scope, path);
+  return tail ? tail->gate : std::shared_future<void>();
+}
+
+bool PathOpChain::IsPending(const std::string& scope, const std::string& path) {
+  return Tail(scope, path) != nullptr;
+}
+
+bool PathOpChain::IsPendingMove(const std::string& scope, const std::string& path) {
+  const Entry tail = Tail(scope, path);
+  return tail && (tail->kind == Kind::kMove || tail->kind == Kind::kCallerMove);
+}
+
+bool PathOpChain::IsPendingDelete(const std::string& scope, const std::string& path) {
+  const Entry tail = Tail(scope, path);
+  return tail && (tail->kind == Kind::kDelete || tail->kind == Kind::kLeftoverDelete);
+}
+
+bool PathOpChain::IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path) {
+  const Entry tail = Tail(scope, path);
+  return tail && tail->kind == Kind::kLeftoverDelete;
+}
+
+std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scope) {
+  const std::string prefix = MakeKey(scope, "");
+  std::unordered_set<std::string> keys;
+  std::lock_guard lock(mutex_);
+  for (auto line = lines_.lower_bound(prefix);
+       line != lines_.end() && line->first.starts_with(prefix); ++line) {
+    keys.insert(line->first);
+  }
+  return keys;
+}
+
+int PathOpChain::PendingCount() {
+  std::lock_guard lock(mutex_);
+  return pending_;
+}

@@ -1,0 +1,104 @@
+// Makes the changes to one remote path reach the server in the order in which they were made here.
+//
+// Deletes and moves are run by the chain, as jobs of the meta queue, at most four at a time. An
+// upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). An entry
+// starts when all earlier ones on its keys have completed, whatever their result.
+//
+// `scope` is the drive's mount point and `path` a server id, or a folder's id, "/" and a name.
+// Thread-safe. The chain's lock is a leaf and no callback runs under it, so the questions may be
+// asked under any lock. Without a meta queue an operation runs inside the call that frees its way.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <future>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "filesystem/serverops/server_op.h"
+
+struct PendingPathOp;
+
+class PathOpChain {
+ public:
+  using Entry = std::shared_ptr<PendingPathOp>;
+
+  static PathOpChain& Instance();
+
+  // Paths that differ only in doubled slashes, outer slashes or case share a key.
+  static std::string MakeKey(const std::string& scope, const std::string& path);
+
+  void QueueDelete(const std::string& scope, const std::string& path,
+                   std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                   SafeSaveGuard guard = {});
+  // Deletes what an upload wrote under `name_path` for a file that has left that name.
+  void QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
+                                 std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                                 LeftoverChecks checks);
+  // `item` carries the new name. `on_end` may be empty.
+  void QueueMove(const std::string& scope, const std::string& source_path,
+                 const std::string& target_dir, const std::string& target_path,
+                 std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
+                 std::function<void(const MoveOutcome&)> on_end);
+
+  // Places for work that the caller does itself. Empty paths are left out; without any the result
+  // is null. Every entry must be given to Complete.
+  Entry QueueUpload(const std::string& scope, const std::string& path,
+                    const std::string& name_path = {});
+  Entry QueueCallerMove(const std::string& scope, const std::string& from_path,
+                        const std::string& to_path);
+  // Whether the entry's turn came in time and before `give_up` answered true or the request was
+  // interrupted. If not, the caller must leave the server alone.
+  bool WaitReady(const Entry& entry, unsigned long long max_ms,
+                 const std::function<bool()>& give_up = {});
+  // An entry that still waits keeps its place until its turn comes. A second call does nothing.
+  void Complete(const Entry& entry);
+
+  // Fulfilled when everything now on the path has completed; not valid when there is nothing.
+  std::shared_future<void> Gate(const std::string& scope, const std::string& path);
+
+  // These look at the last entry of the path only.
+  bool IsPending(const std::string& scope, const std::string& path);
+  bool IsPendingMove(const std::string& scope, const std::string& path);
+  bool IsPendingDelete(const std::string& scope, const std::string& path);
+  bool IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path);
+
+  std::unordered_set<std::string> PendingKeys(const std::string& scope);
+  // Deletes and moves of all drives that have not completed.
+  int PendingCount();
+
+  // The waits are interruptible and answer false when they gave up.
+  bool WaitIdle(unsigned long long max_ms);  // Until PendingCount is 0.
+  // Until nothing is pending strictly below the folder.
+  bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
+  // Before a move onto the path: until the delete of an upload's leftover there has completed.
+  // When the wait gives up, that delete makes no further attempt.
+  bool WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope, const std::string& path,
+                                          unsigned long long max_ms);
+
+ private:
+  static constexpr int kMaxRunning = 4;
+
+  Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
+                const std::string& second_path);
+  bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
+            const std::function<bool()>& done);
+  Entry TailLocked(const std::string& key) const;
+  Entry Tail(const std::string& scope, const std::string& path);
+  bool IsFirstLocked(const PendingPathOp& entry) const;
+  void RemoveLocked(const Entry& entry);
+  std::vector<Entry> TakeRunnableLocked();
+  static void Dispatch(const std::vector<Entry>& entries);
+
+  std::mutex mutex_;
+  std::condition_variable completed_;
+  std::map<std::string, std::deque<Entry>> lines_;  // By key, oldest first; never an empty one.
+  std::deque<Entry> runnable_;  // Deletes and moves that wait only for one of the four places.
+  int running_ = 0;
+  int pending_ = 0;
+};

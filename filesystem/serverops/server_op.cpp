@@ -1,0 +1,229 @@
+#include "filesystem/serverops/server_op.h"
+
+#include <chrono>
+#include <thread>
+
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "platform/unicode.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr int kAttempts = 3;
+constexpr int kLeftoverAttempts = 4;
+constexpr auto kMovePause = 500ms;          // Times the number of attempts made.
+constexpr auto kFirstDeletePause = 1000ms;  // Doubles.
+
+long long MsSince(Clock::time_point start) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+}
+
+bool MayPassNextTime(AERROR result) {
+  return result == AERROR::RETRY || result == AERROR::TIMEDOUT;
+}
+
+bool GuardPasses(const SafeSaveGuard& guard, const std::string& backup_id) {
+  if (!guard.await_replacement || guard.budget_ms == 0) return true;
+  const auto start = Clock::now();
+  const UploadProbe probe = guard.await_replacement(guard.budget_ms);
+  if (probe == UploadProbe::kLanded) {
+    TS_LOG(DEBUG, kLogFileSystem,
+           "B-PATHOP DELETE guard passed: replacement PUT for '%s' landed (waited=%lldms) - "
+           "deleting backup %s",
+           guard.replacement_path.c_str(), MsSince(start), backup_id.c_str());
+    return true;
+  }
+  TS_LOG(ERROR, kLogFileSystem,
+         "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
+         "(%s, waited=%lldms) - keeping backup on the server: %s",
+         guard.replacement_path.c_str(),
+         probe == UploadProbe::kFailed ? "upload failed" : "still in flight past budget",
+         MsSince(start), backup_id.c_str());
+  return false;
+}
+
+// The attempts of one delete.
+class DeleteRun {
+ public:
+  DeleteRun(IProtocol_V2& protocol, const _FS_FILE_V2& item, int attempts)
+      : protocol_(protocol), item_(item), attempts_(attempts) {}
+
+  int attempt() const { return attempt_; }
+  AERROR result() const { return result_; }
+  AERROR lookup() const { return lookup_; }
+
+  // True when the item is gone. `tag` and `key_label` word the line for an unclear look-up.
+  bool Try(const char* tag, const char* key_label) {
+    const auto start = Clock::now();
+    _FS_FILE_V2 item = item_;
+    result_ =
+        CallProtocol(protocol_, nullptr, [&](char** msg) { return protocol_.Delete(&item, msg); });
+    TS_LOG(DEBUG, kLogFileSystem,
+           "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id(),
+           item_.name.c_str(), result_, MsSince(start), attempt_, attempts_);
+    if (result_ == AERROR::SUCCESS) return true;
+
+    lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
+    if (IsNotFound(lookup_)) {
+      TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DELETE CONFIRMED via verify (call result=%d) -- %s",
+             result_, id());
+      return true;
+    }
+    if (lookup_ != AERROR::SUCCESS) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "%s verify could not tell (call=%d verify=%d) -- not taken as gone, %s%s "
+             "attempt=%d/%d",
+             tag, result_, lookup_, key_label, id(), attempt_, attempts_);
+    }
+    return false;
+  }
+
+  // After a failed attempt: pauses and answers true, or logs that the delete is given up.
+  bool PrepareNext() {
+    const bool again =
+        (MayPassNextTime(result_) || result_ == AERROR::FAILED) && attempt_ < attempts_;
+    TS_LOG(ERROR, kLogFileSystem,
+           "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", result_,
+           lookup_, id(), attempt_, attempts_, again ? "retrying" : "stop");
+    if (again) {
+      std::this_thread::sleep_for(kFirstDeletePause * (1 << (attempt_ - 1)));
+      ++attempt_;
+    } else if (lookup_ != AERROR::SUCCESS) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "B-PATHOP DELETE NOT CONFIRMED after %d attempt(s) (result=%d) -- %s -- the lookup "
+             "could not tell gone from unreachable",
+             attempt_, result_, id());
+    } else {
+      TS_LOG(ERROR, kLogFileSystem,
+             "B-PATHOP DELETE FAILED after %d attempt(s) (result=%d) -- %s -- server-side "
+             "divergence, awaiting reconcile",
+             attempt_, result_, id());
+    }
+    return again;
+  }
+
+ private:
+  const char* id() const { return item_.id.c_str(); }
+
+  IProtocol_V2& protocol_;
+  const _FS_FILE_V2& item_;
+  const int attempts_;
+  int attempt_ = 1;
+  AERROR result_ = AERROR::SUCCESS;
+  AERROR lookup_ = AERROR::SUCCESS;
+};
+
+struct MoveCheck {
+  bool moved = false;
+  AERROR source_lookup = AERROR::SUCCESS;
+};
+
+// An item at the target proves nothing: after an editor's save it may be the old document.
+MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::string& target_path,
+                    _FS_FILE_V2* moved) {
+  MoveCheck check;
+  check.source_lookup = LookUpItem(protocol, move.source_id, move.item, moved);
+  if (IsNotFound(check.source_lookup)) {
+    check.moved = LookUpItem(protocol, target_path, move.item, moved) == AERROR::SUCCESS;
+  } else if (check.source_lookup == AERROR::SUCCESS && HasLastingIds(protocol)) {
+    check.moved = unicodeNFC(moved->name) == unicodeNFC(move.item.name) &&
+                  (moved->parent.empty() || moved->parent == move.target_dir);
+  }
+  return check;
+}
+
+}  // namespace
+
+AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
+                  _FS_FILE_V2* found, std::string* message) {
+  const unsigned kind = (like.attr & kAttrFolder) ? kAttrFolder : kAttrFile;
+  *found = {};
+  found->attr = kind;
+  return CallProtocol(protocol, message,
+                      [&](char** msg) { return protocol.GetFileInfo(id.c_str(), found, msg); });
+}
+
+void RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard) {
+  if (!GuardPasses(guard, item.id)) return;
+  DeleteRun run(protocol, item, kAttempts);
+  while (!run.Try("B-PATHOP DELETE", "") && run.PrepareNext()) {
+  }
+}
+
+void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                       const LeftoverChecks& checks, const std::function<bool()>& overtaken) {
+  DeleteRun run(protocol, item, kLeftoverAttempts);
+  do {
+    const bool move_went_first = overtaken();
+    if (move_went_first || !checks.still_unclaimed()) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE SKIPPED (%s before attempt %d) key=%s",
+             move_went_first ? "move onto the name went first" : "name taken", run.attempt(),
+             item.id.c_str());
+      return;
+    }
+    if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) return;
+    if (!checks.retry_only_while_held) continue;
+    if (!checks.may_still_hold || !checks.may_still_hold()) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE NOT RETRIED (call=%d verify=%d, the path exists or the lookup "
+             "could not tell -- may be a new object that took the name) key=%s",
+             run.result(), run.lookup(), item.id.c_str());
+      return;
+    }
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "UNLINK-DEFERRED-DELETE path may still hold the deleted file's object (call=%d "
+           "verify=%d, the name was not taken since queued) key=%s attempt=%d/%d",
+           run.result(), run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
+  } while (run.PrepareNext());
+}
+
+MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag) {
+  const std::string target_path = move.target_dir + "/" + move.item.name;
+  // Some services ignore the folder that Rename is given.
+  const auto operation = move.changes_folder ? &IProtocol_V2::Move : &IProtocol_V2::Rename;
+  for (int attempt = 1;; ++attempt) {
+    const auto start = Clock::now();
+    MoveOutcome outcome;
+    outcome.item = move.item;
+    outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
+      return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
+                                   msg);
+    });
+    TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d/%d",
+           tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
+           outcome.result, MsSince(start), attempt, kAttempts);
+    if (outcome.result == AERROR::SUCCESS) return outcome;
+
+    const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
+    if (check.moved) {
+      TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
+             outcome.result, target_path.c_str());
+      outcome.result = AERROR::SUCCESS;
+      return outcome;
+    }
+    const bool again = MayPassNextTime(outcome.result) && attempt < kAttempts;
+    TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
+           outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,
+           again ? "retrying" : "stop");
+    if (again) {
+      std::this_thread::sleep_for(kMovePause * attempt);
+      continue;
+    }
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s FAILED after %d attempt(s) (result=%d) -- %s -- server-side divergence, awaiting "
+           "reconcile",
+           tag, attempt, outcome.result, target_path.c_str());
+    outcome.source_lost = IsNotFound(check.source_lookup);
+    if (outcome.source_lost) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "%s source not on the server either, src=%d -- %s -- the next listing drops the new "
+             "name",
+             tag, check.source_lookup, move.source_id.c_str());
+    }
+    return outcome;
+  }
+}

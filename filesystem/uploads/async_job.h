@@ -1,0 +1,32 @@
+// One piece of background work that a file node owes the server or the user.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "common/records.h"
+#include "filesystem/spool/identity.h"
+
+struct _FS_HANDLE_EXT;
+
+// Held by std::shared_ptr. Once it is queued, its node's job lock guards it.
+struct _ASYNCJOB {
+  enum Type { kUpload = 1, kMove = 2, kSetFileTime = 3, kSave = 4 };
+
+  explicit _ASYNCJOB(Type type) : type(type) {}
+
+  const Type type;
+  // Upload and save: the write handle that the job keeps open. Closing it aborts the job.
+  std::shared_ptr<_FS_HANDLE_EXT> handle;
+  // Move: the item with its old id and parent, and its new name. An upload needs none: it sends the
+  // node as it is when its turn comes.
+  _FS_FILE_V2 item;
+  // Move: the id of the folder that receives the item. Save: the local path of the copy.
+  std::string target;
+  // A worker has taken it. It is then the front of the queue, and only that worker removes it.
+  bool picked = false;
+  bool cancelled_by_user = false;
+  // Upload: the server's copy is another file's by now, so missing parts must not come from there.
+  bool cached_only = false;
+  const unsigned long long seq = tsspool::NextSeq();
+};
