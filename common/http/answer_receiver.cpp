@@ -1,0 +1,159 @@
+#include "common/http/answer_receiver.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <new>
+#include <utility>
+
+#include "common/http/http_status.h"
+#include "common/text.h"
+
+namespace {
+
+// Of an error page in answer to a download; it only serves for a message.
+constexpr size_t kMostErrorBytes = 512 * 1024;
+
+struct Origin {
+  std::string scheme, host, port;
+  bool operator==(const Origin&) const = default;
+};
+
+std::string UrlPart(CURLU* url, CURLUPart part) {
+  char* text = nullptr;
+  curl_url_get(url, part, &text, CURLU_DEFAULT_PORT);
+  const std::string copy = AsciiLower(OrEmpty(text));
+  curl_free(text);
+  return copy;
+}
+
+Origin OriginOf(CURLU* url) {
+  return {UrlPart(url, CURLUPART_SCHEME), UrlPart(url, CURLUPART_HOST),
+          UrlPart(url, CURLUPART_PORT)};
+}
+
+// Another port may be another party's server, unless it is the step up to TLS.
+bool StaysOnHost(const char* from, const std::string& location) {
+  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
+  if (!url || curl_url_set(url.get(), CURLUPART_URL, from, 0) != CURLUE_OK) return false;
+  const Origin before = OriginOf(url.get());
+  if (curl_url_set(url.get(), CURLUPART_URL, location.c_str(), CURLU_ALLOW_SPACE) != CURLUE_OK) {
+    return false;
+  }
+  const Origin after = OriginOf(url.get());
+  return after == before ||
+         (after.host == before.host && before.scheme == "http" && after.scheme == "https");
+}
+
+// Where in the file the body of a 2xx answer begins.
+long long FirstByte(int status, const std::string& headers, long long asked) {
+  const std::string range = FindHeader(headers, "Content-Range");  // "bytes 5-9/10"
+  const size_t digits = range.find_first_of("0123456789*");
+  if (digits != std::string::npos && range[digits] != '*') {
+    return std::strtoll(range.c_str() + digits, nullptr, 10);
+  }
+  return status == http::kPartialContent ? asked : 0;
+}
+
+}  // namespace
+
+AnswerReceiver::AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects,
+                               CURLImpl::WriteFunction write, void* context)
+    : curl_(curl),
+      redirects_(redirects),
+      write_(write),
+      context_(context),
+      range_(write == write_callback_cache_func ? static_cast<_RAWRITECTX*>(context) : nullptr) {
+  if (range_) range_->Restart();
+  curl_easy_setopt(curl_, CURLOPT_FOLLOWLOCATION, long{redirects != CURLImpl::Redirects::kNone});
+  curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, OnHeader);
+  curl_easy_setopt(curl_, CURLOPT_HEADERDATA, this);
+  curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, OnBody);
+  curl_easy_setopt(curl_, CURLOPT_WRITEDATA, this);
+}
+
+void AnswerReceiver::Finish(_CURLRTN& result) {
+  curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, nullptr);
+  curl_easy_setopt(curl_, CURLOPT_HEADERDATA, nullptr);
+  curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, nullptr);
+  curl_easy_setopt(curl_, CURLOPT_WRITEDATA, stdout);
+  if (stopped_) {
+    result.code = outcome_;
+    result.error.clear();
+  }
+  result.status = Status();
+  result.headers = std::make_shared<const std::string>(std::move(headers_));
+  result.body = std::make_shared<const std::string>(std::move(body_));
+}
+
+size_t AnswerReceiver::OnHeader(char* data, size_t size, size_t count, void* self) {
+  try {
+    return static_cast<AnswerReceiver*>(self)->TakeHeader({data, size * count}) ? size * count : 0;
+  } catch (...) {
+    return 0;
+  }
+}
+
+size_t AnswerReceiver::OnBody(char* data, size_t size, size_t count, void* self) {
+  try {
+    return static_cast<AnswerReceiver*>(self)->TakeBody(data, size * count) ? size * count : 0;
+  } catch (...) {
+    return 0;
+  }
+}
+
+bool AnswerReceiver::TakeHeader(std::string_view line) {
+  if (line.starts_with("HTTP/")) {  // A redirect or a challenge came before.
+    headers_.clear();
+    body_.clear();
+    body_begun_ = false;
+  }
+  headers_ += line;
+  const bool block_ended = line == "\r\n" || line == "\n";
+  if (block_ended && redirects_ == CURLImpl::Redirects::kSameHost && RedirectsElsewhere()) {
+    return Stop(CURLE_OK);
+  }
+  return true;
+}
+
+bool AnswerReceiver::TakeBody(char* data, size_t size) {
+  if (!body_begun_ && !BeginBody()) return false;
+  if (collecting_) {
+    body_.append(data, write_ ? std::min(size, kMostErrorBytes - body_.size()) : size);
+    return true;
+  }
+  if (write_(data, 1, size, context_) != size) return false;
+  // A server that ignores the range would send the rest of the file.
+  return range_ && range_->overrun() ? Stop(CURLE_OK) : true;
+}
+
+bool AnswerReceiver::BeginBody() {
+  body_begun_ = true;
+  const int status = Status();
+  collecting_ = !write_ || http::ClassOf(status) != http::k2xx;
+  if (collecting_ || !range_) return true;
+  return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
+}
+
+bool AnswerReceiver::RedirectsElsewhere() const {
+  if (http::ClassOf(Status()) != http::k3xx) return false;
+  const char* from = nullptr;
+  curl_easy_getinfo(curl_, CURLINFO_EFFECTIVE_URL, &from);
+  // Every one counts: of several, libcurl follows the first.
+  return std::ranges::any_of(tokenize(headers_, '\n'), [from](const std::string& line) {
+    const std::string location = FindHeader(line, "Location");
+    return !location.empty() && !StaysOnHost(from, location);
+  });
+}
+
+int AnswerReceiver::Status() const {
+  long status = 0;
+  curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &status);
+  return static_cast<int>(status);
+}
+
+bool AnswerReceiver::Stop(CURLcode outcome) {
+  stopped_ = true;
+  outcome_ = outcome;
+  return false;
+}

@@ -1,0 +1,48 @@
+#include "common/http/backoff.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <thread>
+
+#include "common/http/http_status.h"
+
+namespace {
+
+constexpr int kFewestAttempts = 4;
+constexpr int kMostAttempts = 16;
+
+// Closing a handle only sets a flag, so there is no event to wait for.
+constexpr std::chrono::milliseconds kCancelCheckPeriod(100);
+
+}  // namespace
+
+ExponentialBackoff::ExponentialBackoff() : ExponentialBackoff({http::kTooManyRequests}) {}
+
+ExponentialBackoff::ExponentialBackoff(std::initializer_list<int> codes, int attempts)
+    : codes_(codes), attempts_(std::clamp(attempts, kFewestAttempts, kMostAttempts)) {}
+
+bool ExponentialBackoff::IsBackoffCode(int status) const {
+  return std::ranges::find(codes_, status) != codes_.end();
+}
+
+AERROR ExponentialBackoff::Backoff(const std::function<bool()>& cancelled) {
+  if (!IsAvaliable()) return AERROR::FAILED;
+  WaitBeforeRetry(std::chrono::seconds(1 << used_++), cancelled);
+  return AERROR::RETRY;
+}
+
+std::chrono::milliseconds RetryPause(std::chrono::seconds seconds) {
+  const char* second = std::getenv("TS_RETRY_SECOND_MS");
+  if (!second) return seconds;
+  return std::chrono::milliseconds(seconds.count() * std::atoi(second));
+}
+
+bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled) {
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point end = Clock::now() + RetryPause(seconds);
+  while (!cancelled || !cancelled()) {
+    if (Clock::now() >= end) return true;
+    std::this_thread::sleep_until(std::min(end, Clock::now() + kCancelCheckPeriod));
+  }
+  return false;
+}

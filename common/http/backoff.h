@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <initializer_list>
+#include <vector>
+
+#include "common/aerror.h"
+
+// Which statuses make a request wait and go out again, and how often. One object serves one call.
+class ExponentialBackoff {
+ public:
+  // Retries 429 four times.
+  ExponentialBackoff();
+  // `attempts` is kept between 4 and 16.
+  explicit ExponentialBackoff(std::initializer_list<int> codes, int attempts = 4);
+
+  bool IsBackoffCode(int status) const;
+  bool IsAvaliable() const { return GetLeft() > 0; }
+  int GetLeft() const { return attempts_ - used_; }
+
+  // Uses an attempt, waits 1, 2, 4, ... seconds and answers RETRY; FAILED when none is left.
+  AERROR Backoff(const std::function<bool()>& cancelled = {});
+
+ protected:
+  std::vector<int> codes_;
+  int attempts_;
+  int used_ = 0;
+};
+
+// The policy that retries the given statuses four times: BackoffOn<429, 503>.
+template <int... Codes>
+struct BackoffOn : ExponentialBackoff {
+  BackoffOn() : ExponentialBackoff({Codes...}) {}
+};
+
+struct NoBackoff : ExponentialBackoff {
+  NoBackoff() {
+    codes_.clear();
+    attempts_ = 0;
+  }
+};
+
+// How long a pause of `seconds` between two tries really lasts. The environment variable
+// TS_RETRY_SECOND_MS gives the milliseconds of one such second, so that tests need not sit through
+// them; it reaches the plug-ins and the mount service too.
+std::chrono::milliseconds RetryPause(std::chrono::seconds seconds);
+
+// Waits for RetryPause(seconds), or until `cancelled` answers true; false in that case.
+bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled = {});

@@ -1,0 +1,321 @@
+#include "common/http/curl_impl.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <new>
+#include <utility>
+
+#include "common/http/answer_receiver.h"
+#include "common/http/curl_runtime.h"
+#include "common/http/shared_dns_cache.h"
+#include "common/text.h"
+#include "platform/system.h"
+
+namespace {
+
+constexpr long kDefaultConnectSeconds = 10;
+constexpr long kLowSpeedSeconds = 60;
+constexpr long kKeepAliveIdleSeconds = 20;
+constexpr long kKeepAliveIntervalSeconds = 15;
+constexpr long kMostRedirects = 32;
+constexpr curl_off_t kNoSize = -1;
+
+// Large buffers save system calls; under a speed limit they would turn the flow into bursts.
+constexpr long kLargeBuffer = 512 * 1024;
+constexpr long kSmallBuffer = 16 * 1024;
+
+CURL* NewEasyHandle() {
+  StartCurlOnce();
+  CURL* curl = curl_easy_init();
+  if (!curl) throw std::bad_alloc();
+  return curl;
+}
+
+bool HasLineBreak(const std::string& text) { return text.find_first_of("\r\n") != text.npos; }
+
+double Speed(CURL* curl, CURLINFO kind) {
+  curl_off_t speed = 0;
+  curl_easy_getinfo(curl, kind, &speed);
+  return static_cast<double>(speed);
+}
+
+curl_proxytype ProxyType(ProxyKind kind) {
+  if (kind == ProxyKind::kSocks4) return CURLPROXY_SOCKS4;
+  return kind == ProxyKind::kSocks5 ? CURLPROXY_SOCKS5 : CURLPROXY_HTTP;
+}
+
+const char* OrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+}  // namespace
+
+bool HeaderNameLess::operator()(const std::string& a, const std::string& b) const {
+  return strcasecmp(a.c_str(), b.c_str()) < 0;
+}
+
+CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
+  LogCurlRuntimeInfoOnce();
+  Set(CURLOPT_ERRORBUFFER, error_);
+  Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+  Set(CURLOPT_DNS_CACHE_TIMEOUT, DnsCacheTimeout());
+  Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_TCP_KEEPALIVE, 1L);
+  Set(CURLOPT_TCP_KEEPIDLE, kKeepAliveIdleSeconds);
+  Set(CURLOPT_TCP_KEEPINTVL, kKeepAliveIntervalSeconds);
+  Set(CURLOPT_FOLLOWLOCATION, 1L);
+  Set(CURLOPT_MAXREDIRS, kMostRedirects);
+  Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+  Set(CURLOPT_USERAGENT, "Tessara(gzip)");
+  SetConnectionTimeout(connect_timeout != 0 ? connect_timeout : kDefaultConnectSeconds);
+  SetSSLDefaults();
+  CURLImpl::Clear();
+}
+
+CURLImpl::~CURLImpl() { curl_easy_cleanup(curl_); }
+
+void CURLImpl::Clear() {
+  url_.clear();
+  method_.clear();
+  headers_.clear();
+  query_.clear();
+  mime_ = nullptr;
+  redirects_ = Redirects::kAnyHost;
+  progress_ = {.curl = curl_};
+  downloading_ = false;
+
+  ResetBody();
+  SetPostFileSize(kNoSize);
+  Set(CURLOPT_CUSTOMREQUEST, nullptr);
+  Set(CURLOPT_HEADERFUNCTION, nullptr);
+  Set(CURLOPT_HEADERDATA, nullptr);
+  Set(CURLOPT_WRITEFUNCTION, nullptr);
+  Set(CURLOPT_WRITEDATA, stdout);
+  Set(CURLOPT_NOPROGRESS, 1L);
+  Set(CURLOPT_XFERINFOFUNCTION, nullptr);
+  Set(CURLOPT_XFERINFODATA, nullptr);
+  Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+  SetLowSpeedTimeout(kLowSpeedSeconds);
+  SetOperationTimeout(0);
+  SetSpeedLimit(0);
+  SetProxy({});
+}
+
+void CURLImpl::ResetBody() {
+  body_ = std::string();
+  Set(CURLOPT_POSTFIELDS, nullptr);
+  Set(CURLOPT_POSTFIELDSIZE_LARGE, kNoSize);
+  Set(CURLOPT_MIMEPOST, nullptr);
+  // Never libcurl's default, which would send the process's standard input.
+  Set(CURLOPT_READFUNCTION, ReadFunction([](char*, size_t, size_t, void*) { return size_t{0}; }));
+  Set(CURLOPT_READDATA, nullptr);
+  Set(CURLOPT_SEEKFUNCTION, nullptr);
+  Set(CURLOPT_SEEKDATA, nullptr);
+  Set(CURLOPT_HTTPGET, 1L);  // Last: the body options above switch to POST.
+}
+
+_CURLRTN CURLImpl::PerformGet(WriteFunction write, void* context) {
+  ResetBody();
+  return Perform(UrlWithQuery(), write, context);
+}
+
+_CURLRTN CURLImpl::PerformHead() {
+  ResetBody();
+  Set(CURLOPT_NOBODY, 1L);
+  return Perform(UrlWithQuery(), nullptr, nullptr);
+}
+
+_CURLRTN CURLImpl::PerformPost(std::string_view body) {
+  return PostText(UrlWithQuery(), std::string(body));
+}
+
+_CURLRTN CURLImpl::PerformPost(ReadFunction read, void* context, long long size) {
+  if (!read) return mime_ ? PostText(UrlWithQuery(), {}) : PostText(url_, BuildQueryString(true));
+  ResetBody();
+  Set(CURLOPT_POST, 1L);
+  Set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{size});
+  Set(CURLOPT_READFUNCTION, read);
+  Set(CURLOPT_READDATA, context);
+  Set(CURLOPT_SEEKDATA, context);
+  if (read == read_callback_cache_func) Set(CURLOPT_SEEKFUNCTION, read_callback_cache_seek_func);
+  if (read == read_callback_buf_func) Set(CURLOPT_SEEKFUNCTION, read_callback_buf_seek_func);
+  return Post(UrlWithQuery());
+}
+
+_CURLRTN CURLImpl::PerformPost(_UPLOADCTX& body) {
+  body.Seek(0);
+  return PerformPost(read_callback_cache_func, &body, body.length());
+}
+
+_CURLRTN CURLImpl::PostText(const std::string& url, std::string body) {
+  ResetBody();
+  body_ = std::move(body);
+  Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body_.size()));
+  Set(CURLOPT_POSTFIELDS, body_.c_str());
+  return Post(url);
+}
+
+_CURLRTN CURLImpl::Post(const std::string& url) {
+  if (mime_) Set(CURLOPT_MIMEPOST, mime_);
+  _CURLRTN result = Perform(url, nullptr, nullptr);
+  if (std::exchange(mime_, nullptr)) Set(CURLOPT_MIMEPOST, nullptr);
+  if (result.code != CURLE_OK) reusable_ = false;
+  return result;
+}
+
+_CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* context) {
+  _CURLRTN result;
+  result.handle = this;
+  result.code = Refusal();
+  if (result.code != CURLE_OK) return result;
+
+  // Asked to compress, servers ignore the range and send the whole file.
+  if (write && decode_) headers_.erase("Accept-Encoding");
+  Set(CURLOPT_ACCEPT_ENCODING, !write && decode_ ? "" : nullptr);
+  Set(CURLOPT_HTTP_CONTENT_DECODING, long{!write && decode_});
+  // Without this libcurl follows a 301 or 302 with the same method but without the body, and an
+  // empty file is stored with success.
+  Set(CURLOPT_POSTREDIR, long{method_.empty() ? 0 : CURL_REDIR_POST_ALL});
+  Set(CURLOPT_CUSTOMREQUEST, OrNull(method_));
+  Set(CURLOPT_URL, url.c_str());
+  const CurlList headers = BuildHeader();
+  Set(CURLOPT_HTTPHEADER, headers.get());
+  error_[0] = '\0';
+  progress_.last_count = -1;
+
+  AnswerReceiver receiver(curl_, redirects_, write, context);
+  result.code = curl_easy_perform(curl_);
+  result.error = error_;
+  receiver.Finish(result);
+  Set(CURLOPT_HTTPHEADER, nullptr);
+
+  if (result.code == CURLE_ABORTED_BY_CALLBACK) result.code = CodeForCancel();
+  result.upload_speed = Speed(curl_, CURLINFO_SPEED_UPLOAD_T);
+  result.download_speed = Speed(curl_, CURLINFO_SPEED_DOWNLOAD_T);
+  return result;
+}
+
+// Why the request must not even begin, or CURLE_OK.
+CURLcode CURLImpl::Refusal() const {
+  if (progress_.Cancelled()) return CodeForCancel();
+  const bool broken = std::ranges::any_of(headers_, [](const auto& header) {
+    return HasLineBreak(header.first) || HasLineBreak(header.second);
+  });
+  return broken ? CURLE_BAD_FUNCTION_ARGUMENT : CURLE_OK;
+}
+
+// A cancelled download has one code, whether bytes were flowing or the server was silent.
+CURLcode CURLImpl::CodeForCancel() const {
+  return downloading_ && progress_.HandleClosed() ? CURLE_WRITE_ERROR : CURLE_ABORTED_BY_CALLBACK;
+}
+
+void CURLImpl::SetPostFileSize(long long size) { Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{size}); }
+
+void CURLImpl::SetProxy(const ProxySettings& proxy) {
+  const bool used = proxy.kind != ProxyKind::kNone && !proxy.host.empty();
+  Set(CURLOPT_PROXY, used ? proxy.host.c_str() : nullptr);
+  Set(CURLOPT_PROXYTYPE, long{ProxyType(proxy.kind)});
+  Set(CURLOPT_PROXYPORT, long{used ? std::max(proxy.port, 0) : 0});
+  Set(CURLOPT_PROXYUSERNAME, used ? OrNull(proxy.user) : nullptr);
+  Set(CURLOPT_PROXYPASSWORD, used ? OrNull(proxy.password) : nullptr);
+  const bool tunnel = used && proxy.kind == ProxyKind::kHttpTunnel;
+  Set(CURLOPT_HTTPPROXYTUNNEL, long{tunnel});
+  Set(CURLOPT_PROXYAUTH, tunnel ? CURLAUTH_ANY : CURLAUTH_BASIC);
+}
+
+void CURLImpl::SetSpeedLimit(long long bytes_per_second) {
+  const curl_off_t limit = std::max(bytes_per_second, 0LL);
+  Set(CURLOPT_MAX_SEND_SPEED_LARGE, limit);
+  Set(CURLOPT_MAX_RECV_SPEED_LARGE, limit);
+  Set(CURLOPT_BUFFERSIZE, limit > 0 ? kSmallBuffer : kLargeBuffer);
+  Set(CURLOPT_UPLOAD_BUFFERSIZE, limit > 0 ? kSmallBuffer : kLargeBuffer);
+}
+
+void CURLImpl::SetLowSpeedTimeout(long seconds) { Set(CURLOPT_LOW_SPEED_TIME, seconds); }
+
+void CURLImpl::SetOperationTimeout(long seconds) { Set(CURLOPT_TIMEOUT, seconds); }
+
+void CURLImpl::SetStallTimeout(long seconds) {
+  progress_.stall_limit = std::chrono::seconds(seconds);
+}
+
+void CURLImpl::BindHandle(std::shared_ptr<_FS_HANDLE> handle) {
+  progress_.handle = std::move(handle);
+  WatchProgress(false);
+}
+
+void CURLImpl::BindHandleForDownload(std::shared_ptr<_FS_HANDLE> handle) {
+  progress_.handle = std::move(handle);
+  WatchProgress(true);
+}
+
+void CURLImpl::SetProgressRange(long long done_before, long long total) {
+  progress_.done_before = done_before;
+  progress_.total = total;
+}
+
+void CURLImpl::SetAbort(std::function<bool()> abort) {
+  progress_.abort = std::move(abort);
+  WatchProgress(downloading_);
+}
+
+void CURLImpl::WatchProgress(bool download) {
+  downloading_ = download;
+  Set(CURLOPT_XFERINFOFUNCTION, download ? _CURL_PROGRESS_DOWNLOAD : _CURL_PROGRESS);
+  Set(CURLOPT_XFERINFODATA, &progress_);
+  Set(CURLOPT_NOPROGRESS, 0L);
+}
+
+void CURLImpl::SetSSLDefaults() {
+  Set(CURLOPT_CAINFO, platform::CertificateFile());
+  Set(CURLOPT_CAPATH, nullptr);  // Holds the same, and keeps libcurl from caching the parsed file.
+  Set(CURLOPT_SSL_VERIFYPEER, 1L);
+  Set(CURLOPT_SSL_VERIFYHOST, 2L);
+  Set(CURLOPT_SSLCERTTYPE, "PEM");
+  Set(CURLOPT_SSL_CTX_FUNCTION, AddBundledAuthorities);
+}
+
+void CURLImpl::SkipCertificateChecks() {
+  Set(CURLOPT_CAINFO, nullptr);
+  Set(CURLOPT_SSL_VERIFYPEER, 0L);
+  Set(CURLOPT_SSL_VERIFYHOST, 0L);
+  Set(CURLOPT_SSL_CTX_FUNCTION, nullptr);
+}
+
+void CURLImpl::SetConnectionTimeout(long seconds) {
+  if (seconds != 0) Set(CURLOPT_CONNECTTIMEOUT, seconds);
+}
+
+void CURLImpl::AttachSharedDns(std::shared_ptr<SharedDnsCache> dns) {
+  if (!dns || !dns->share()) return;
+  Set(CURLOPT_SHARE, dns->share());
+  dns_ = std::move(dns);
+}
+
+std::string CURLImpl::UrlWithQuery() const {
+  if (query_.empty()) return url_;
+  return url_ + (url_.find('?') == url_.npos ? '?' : '&') + BuildQueryString(true);
+}
+
+std::string CURLImpl::BuildQueryString(bool escape) const {
+  std::string text;
+  for (const auto& [name, value] : query_) {
+    if (!text.empty()) text += '&';
+    text += name + '=' + (escape ? Escape(value) : value);
+  }
+  return text;
+}
+
+CurlList CURLImpl::BuildHeader() const {
+  CurlList list;
+  for (const auto& [name, value] : headers_) {
+    curl_slist* head = curl_slist_append(list.get(), (name + ": " + value).c_str());
+    if (!head) throw std::bad_alloc();
+    if (!list) list.reset(head);
+  }
+  return list;
+}
+
+std::string CURLImpl::Escape(std::string_view text) { return URLEncode(text, true); }
+
+std::string CURLImpl::Unescape(std::string_view text) { return URLDecode(text).c_str(); }

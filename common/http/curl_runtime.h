@@ -1,0 +1,16 @@
+// What all libcurl handles of this module have in common.
+#pragma once
+
+#include <curl/curl.h>
+
+// Initialises libcurl at the first call.
+void StartCurlOnce();
+
+// Logs libcurl's version and features at the first call that finds a logger bound.
+void LogCurlRuntimeInfoOnce();
+
+// Seconds that a resolved name is kept: DNS_CACHE_TIMEOUT of the service's settings, else 900.
+long DnsCacheTimeout();
+
+// CURLOPT_SSL_CTX_FUNCTION: also trusts the authorities in the bundle's enciphered resource file.
+CURLcode AddBundledAuthorities(CURL* curl, void* ssl_context, void* unused);

@@ -1,0 +1,146 @@
+#include "common/http/query.h"
+
+#include <chrono>
+
+#include "common/http/query_logger.h"
+#include "common/log.h"
+#include "common/masking.h"
+#include "common/scope_exit.h"
+
+namespace {
+
+// A service that rejects every fresh token would otherwise be asked for ever.
+constexpr int kMostUnauthorizedInARow = 5;
+
+LOGLEVEL LevelOf(AERROR result) {
+  return result == AERROR::SUCCESS ? LOGLEVEL::DEBUG : LOGLEVEL::ERROR;
+}
+
+// One call of the request loop.
+struct Query {
+  AERROR Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy);
+
+  AERROR OnTransportError(const _CURLRTN& answer) const;
+  void LogAnswer(CURLImpl& curl, _CURLRTN& answer, std::chrono::nanoseconds took) const;
+  AERROR BackOff(const CURLImpl& curl);
+  AERROR OnStatus(_CURLRTN& answer) const;
+
+  const char* name;
+  ExponentialBackoff& policy;
+  const StatusHandlers& class_handlers;
+  const StatusHandlers& exact_handlers;
+  const TransportErrors& transport_errors;
+  // Held for the whole call: a handler that runs a request of its own unbinds the thread's.
+  const std::shared_ptr<IQueryLogger> logger = GetQueryLogger();
+};
+
+AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
+  int unauthorized = 0;
+  while (true) {
+    const AutoPutCURL curl(pool);
+    const auto begun = std::chrono::steady_clock::now();
+    _CURLRTN answer = builder(*curl);
+    if (copy) {
+      *copy = answer;
+      copy->handle = nullptr;
+    }
+    if (answer.code != CURLE_OK) return OnTransportError(answer);
+    LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
+
+    const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(*curl) : OnStatus(answer);
+    if (result != AERROR::RETRY) return result;
+
+    unauthorized = answer.status == http::kUnauthorized ? unauthorized + 1 : 0;
+    if (unauthorized == kMostUnauthorizedInARow) {
+      TS_LOG(ERROR, kLogProtocol, "%s >> HTTP 401 %d times in a row", name, unauthorized);
+      return AERROR::FAILED;
+    }
+  }
+}
+
+AERROR Query::OnTransportError(const _CURLRTN& answer) const {
+  const char* text = curl_easy_strerror(answer.code);
+  if (const auto known = transport_errors.find(answer.code); known != transport_errors.end()) {
+    TS_LOG(DEBUG, kLogProtocol, "%s >> %s(%d) treat as %s", name, text, answer.code,
+           GetAERRORA(known->second));
+    return known->second;
+  }
+  TS_LOG(ERROR, kLogProtocol, "%s >> %s(%d) : %s", name, text, answer.code,
+         answer.error.empty() ? "(no errorbuffer detail)" : answer.error.c_str());
+  return AERROR::FAILED;
+}
+
+void Query::LogAnswer(CURLImpl& curl, _CURLRTN& answer, std::chrono::nanoseconds took) const {
+  if (LogEnabled(LOGLEVEL::MESSAGE)) {
+    curl_off_t lookup_us = 0;
+    long connections = 0;
+    curl_easy_getinfo(curl.GetCURL(), CURLINFO_NAMELOOKUP_TIME_T, &lookup_us);
+    curl_easy_getinfo(curl.GetCURL(), CURLINFO_NUM_CONNECTS, &connections);
+    TS_LOG(MESSAGE, kLogProtocol, "%s >> %s %s (%dms, %u bytes) >> %d : %s (dns=%lldus, conns=%ld)",
+           name, answer.Info(CURLINFO_SCHEME).c_str(),
+           answer.Info(CURLINFO_EFFECTIVE_METHOD).c_str(),
+           static_cast<int>(took / std::chrono::milliseconds(1)),
+           static_cast<unsigned>(answer.Body().size()), answer.status,
+           MaskUrl(answer.Info(CURLINFO_EFFECTIVE_URL)).c_str(), static_cast<long long>(lookup_us),
+           connections);
+  }
+  if (logger) logger->DoLog(name, answer);
+}
+
+// A cancelled request only cuts the wait short: its next pass then ends with the code that the
+// caller expects of a cancellation, and sends nothing.
+AERROR Query::BackOff(const CURLImpl& curl) {
+  if (!policy.IsAvaliable()) {
+    TS_LOG(ERROR, kLogProtocol, "%s >> No more backoff", name);
+    return AERROR::FAILED;
+  }
+  TS_LOG(MESSAGE, kLogProtocol, "%s >> %d time(s) backoff left", name, policy.GetLeft());
+  const AERROR result = policy.Backoff([&curl] { return curl.progress().Cancelled(); });
+  TS_LOG(DEBUG, kLogProtocol, "%s >> %s", name,
+         result == AERROR::RETRY ? "Backoff done. Retry" : "Backoff returns error");
+  return result;
+}
+
+AERROR Query::OnStatus(_CURLRTN& answer) const {
+  const int status = answer.status;
+  for (const int key : {status, http::kAnyStatus}) {
+    const auto handler = exact_handlers.find(key);
+    if (handler == exact_handlers.end()) continue;
+    const AERROR result = handler->second(answer);
+    if (result == AERROR::RETRY) return result;
+    TS_LOG_AT(LevelOf(result), kLogProtocol, "%s >> ON HTTP%s %d : %s(0x%08X)", name,
+              key == http::kAnyStatus ? "(for any code)" : "", status, GetAERRORA(result), result);
+    return result;
+  }
+
+  const auto handler = class_handlers.find(http::ClassOf(status));
+  if (handler != class_handlers.end()) {
+    const AERROR result = handler->second(answer);
+    if (result == AERROR::RETRY) return result;
+    TS_LOG_AT(LevelOf(result), kLogProtocol, "%s >> ON HTTP RANGE %d(%d) : %s(0x%08X)", name,
+              handler->first, status, GetAERRORA(result), result);
+    return result;
+  }
+
+  if (status < http::k3xx) return AERROR::SUCCESS;
+  TS_LOG(ERROR, kLogProtocol, "%s >> HTTP %d", name, status);
+  return AERROR::FAILED;
+}
+
+}  // namespace
+
+AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
+                const RequestBuilder& builder, const StatusHandlers& class_handlers,
+                const StatusHandlers& exact_handlers, const TransportErrors& transport_errors,
+                _CURLRTN* copy) {
+  const ScopeExit unbind([] { BindQueryLogger(nullptr); });
+  if (!builder) return AERROR::INVALID_PARAMETER;
+  if (!name || !*name) name = "QueryWithBackoff";
+  try {
+    return Query{name, policy, class_handlers, exact_handlers, transport_errors}.Run(pool, builder,
+                                                                                     copy);
+  } catch (...) {
+    TS_LOG(ERROR, kLogProtocol, "%s >> Exception", name);
+    return AERROR::FAILED;
+  }
+}

@@ -1,0 +1,35 @@
+#include "connectors/common/http_connector.h"
+
+#include "common/text.h"
+
+AERROR HttpConnector::SetOpt(const char* key, const char* value) {
+  if (EqualsIgnoreCase(OrEmpty(key), "verbose")) verbose_ = EqualsIgnoreCase(OrEmpty(value), "on");
+  return Connector::SetOpt(key, value);
+}
+
+_CURLRTN HttpConnector::Download(CURLImpl& curl, RangedRead& read) const {
+  if (const std::string range = read.RangeText(); !range.empty()) curl.AddHeader("Range", range);
+  curl.SetSpeedLimit(speed_limit());
+  return read.Perform(curl);
+}
+
+_CURLRTN HttpConnector::Send(CURLImpl& curl, _UPLOADCTX& body) const {
+  curl.SetSpeedLimit(speed_limit());
+  curl.BindHandle(body.handle());
+  return curl.PerformPost(body);
+}
+
+AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
+                          const RequestBuilder& builder, const StatusHandlers& class_handlers,
+                          StatusHandlers exact_handlers, TransportErrors transport_errors,
+                          _CURLRTN* copy) {
+  AddCommonHandlers(exact_handlers);
+  transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
+  if (verbose_) BindQueryLogger(body_log_);
+  const auto prepared = [&](CURLImpl& curl) {
+    PrepareRequest(curl);
+    return builder(curl);
+  };
+  return RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers, transport_errors,
+                  copy);
+}

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include "common/http/curl_queue.h"
+#include "common/http/query.h"
+#include "common/http/query_logger.h"
+#include "connectors/common/connector.h"
+#include "connectors/common/ranged_read.h"
+
+// A connector that speaks HTTP: it has a pool of handles, which the options "proxy" and
+// "contimeout" reach, and logs its requests whole while the option "verbose" is "on".
+class HttpConnector : public Connector {
+ public:
+  using Connector::Connector;
+
+  AERROR SetOpt(const char* key, const char* value) override;
+
+  // QueryWithBackoff on this connector's pool, with PrepareRequest run ahead of `builder`. A
+  // time-out gives TIMEDOUT unless `transport_errors` says otherwise.
+  template <class Policy = ExponentialBackoff>
+  AERROR Query(const char* name, const RequestBuilder& builder,
+               const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {},
+               TransportErrors transport_errors = {}, _CURLRTN* copy = nullptr) {
+    Policy policy;
+    return Run(policy, name, builder, class_handlers, std::move(exact_handlers),
+               std::move(transport_errors), copy);
+  }
+
+  // For builders: perform a transfer under the speed limit, bound to its open-file handle.
+  _CURLRTN Download(CURLImpl& curl, RangedRead& read) const;  // adds the "Range" header
+  _CURLRTN Send(CURLImpl& curl, _UPLOADCTX& body) const;
+
+  CURLPool& pool() { return pool_; }
+
+ protected:
+  // What every request of the connector gets.
+  virtual void PrepareRequest(CURLImpl& /*curl*/) {}
+
+  // Adds the handlers that every request of the connector has, such as the one for 401. Use
+  // emplace, which leaves a request's own handler in place.
+  virtual void AddCommonHandlers(StatusHandlers& /*exact_handlers*/) {}
+
+  void OnConnectTimeout(int seconds) override { pool_.SetConnectTimeout(seconds); }
+  void OnProxy(const ProxySettings& proxy) override { pool_.SetProxy(proxy); }
+
+ private:
+  AERROR Run(ExponentialBackoff& policy, const char* name, const RequestBuilder& builder,
+             const StatusHandlers& class_handlers, StatusHandlers exact_handlers,
+             TransportErrors transport_errors, _CURLRTN* copy);
+
+  CURLQueue<> pool_;
+  const std::shared_ptr<IQueryLogger> body_log_ = std::make_shared<BodyLog>();
+  std::atomic<bool> verbose_{false};
+};

@@ -1,0 +1,40 @@
+#include "connectors/common/options.h"
+
+#include <cerrno>
+#include <cstdlib>
+
+bool ForEachFormValue(
+    const char* text,
+    const std::function<void(const std::string& name, JsonObject& entry)>& visit) try {
+  JsonObject form(text);
+  JsonObject values = form["values"];
+  for (const std::string& name : values.GetKeys()) {
+    JsonObject entry = values[name];
+    visit(name, entry);
+  }
+  return true;
+} catch (...) {
+  return false;
+}
+
+std::string TextValue(JsonObject& entry) { return entry["value"]; }
+
+bool BoolValue(JsonObject& entry) { return entry["value"]; }
+
+long long NumberValue(JsonObject& entry) {
+  const std::string text = TextValue(entry);
+  char* end = nullptr;
+  errno = 0;
+  const long long number = std::strtoll(text.c_str(), &end, 10);
+  if (end == text.c_str() || errno == ERANGE) throw AERROR::INVALID_PARAMETER;
+  return number;
+}
+
+ProxySettings ProxyValue(JsonObject& entry) {
+  const JsonObject value = entry["value"];
+  return {.kind = ProtocolUtil::curlProxyType(value.TextAt("type")),
+          .host = value.TextAt("host"),
+          .port = static_cast<int>(value.NumberAt("port")),
+          .user = value.TextAt("user"),
+          .password = value.TextAt("password")};
+}

@@ -1,0 +1,25 @@
+#include "connectors/common/ranged_read.h"
+
+#include <utility>
+
+RangedRead::RangedRead(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
+                       IFetchCallback* sink)
+    : context_(std::move(handle), sink, offset, length) {}
+
+std::string RangedRead::RangeText() const {
+  const std::string from = "bytes=" + std::to_string(context_.start()) + "-";
+  if (context_.length() > 0) return from + std::to_string(context_.start() + context_.length() - 1);
+  return context_.start() > 0 ? from : "";
+}
+
+_CURLRTN RangedRead::Perform(CURLImpl& curl) {
+  curl.BindHandleForDownload(context_.handle());
+  _CURLRTN answer = curl.PerformGet(context_);
+  if (answer.Succeeded() && FlushRest(context_) != AERROR::SUCCESS) answer.code = CURLE_WRITE_ERROR;
+  return answer;
+}
+
+AERROR RangedRead::Result(AERROR result) const {
+  const bool closed = context_.handle() && !context_.handle()->IsOpened();
+  return ReadResult(context_, result != AERROR::SUCCESS && closed ? AERROR::READ_CANCELED : result);
+}
