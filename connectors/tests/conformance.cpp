@@ -1,0 +1,355 @@
+#include "connectors/tests/conformance.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+#include <thread>
+
+#include "common/protocol_call.h"
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "platform/signature.h"
+#include "tests/support/support.h"
+
+namespace test {
+
+std::vector<ConformanceRow> Conformance::Rows(std::vector<ConformanceRow> rows) { return rows; }
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+// More than the sockets between connector and server can hold, so that it can be caught half-way.
+constexpr long long kLarge = 24 << 20;
+constexpr long long kMiddle = 2 << 20;
+
+// A transfer that does `action` once, when it has passed kMiddle.
+Transfer InTheMiddle(std::function<AERROR(_FS_HANDLE&)> action) {
+  Transfer transfer;
+  transfer.on_piece = [action, handle = transfer.handle, done = false](long long offset) mutable {
+    return offset < kMiddle || std::exchange(done, true) ? AERROR::SUCCESS : action(*handle);
+  };
+  return transfer;
+}
+
+AERROR Cancel(_FS_HANDLE& handle) {
+  handle.SetClose();
+  return AERROR::SUCCESS;
+}
+
+TEST_P(Conformance, ThePluginDescribesItself) {
+  const DriveSpec drive = storage_->Drive();
+  const Plugin& plugin = connection_->plugin();
+  EXPECT_TRUE(
+      VerifyEmbeddedSignatures(BundlePath("Frameworks/libstore_" + drive.library + ".dylib")));
+
+  char* types = nullptr;
+  plugin.Export<plugin_abi::GetSupportProtocol>("GetSupportProtocol")(&types);
+  EXPECT_THAT(tokenize(OrEmpty(types), ';'), testing::Contains(drive.type));
+  plugin.Export<plugin_abi::FreeP>("FreeP")(types);
+  ASSERT_EQ((*connection_)->GetType(&types), AERROR::SUCCESS);
+  EXPECT_THAT(tokenize(types, ';'), testing::Contains(drive.type));
+  EXPECT_THAT((*connection_)->GetPID(), Not(IsEmpty()));
+
+  for (const char* name : {"GetAuthFields", "GetOptFields"}) {
+    auto* get = plugin.Export<plugin_abi::GetOptFields>(name);
+    std::string text;
+    const AERROR result =
+        ReceiveText([&](char* buf, int* len) { return AERROR{get(buf, len)}; }, &text);
+    if (result == AERROR::NOT_SUPPORTED) continue;
+    ASSERT_EQ(result, AERROR::SUCCESS) << name;
+    const JsonObject form(text);
+    for (const std::string group : form.ItemsAt("order")) {
+      EXPECT_TRUE(form[group].IsObject()) << name << " orders the unknown group " << group;
+    }
+  }
+}
+
+TEST_P(Conformance, RefusesAWrongSignIn) {
+  DriveSpec drive = storage_->Drive();
+  drive.sign_in = storage_->WrongSignIn();
+  drive.stored.clear();
+  if (drive.sign_in.empty()) GTEST_SKIP() << "no sign-in";
+  EXPECT_NE(Connection(drive).Connect(), AERROR::SUCCESS);
+  drive.sign_in = "no JSON";
+  EXPECT_NE(Connection(drive).Connect(), AERROR::SUCCESS);
+}
+
+TEST_P(Conformance, KeepsItsSecretOutOfTheLog) {
+  if (storage_->Secret().empty()) GTEST_SKIP() << "no sign-in";
+  Connection verbose(storage_->Drive());
+  verbose->SetOpt("verbose", "on");
+  ASSERT_EQ(verbose.Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(verbose.Content(verbose.Put(folder_, "f", "data")), "data");
+  EXPECT_THAT(verbose.log(), Not(HasSubstr(storage_->Secret())));
+}
+
+TEST_P(Conformance, ListingsAndLookUpsAgreeWithWhatWasWritten) {
+  Connection& c = *connection_;
+  EXPECT_THAT(c.Names(folder_), IsEmpty());
+  const Item uploaded = c.Put(folder_, "file.txt", "12345");
+  const Item made = c.MakeFolder(folder_, "folder");
+  c.Put(made, "inner", "x");
+  EXPECT_THAT(c.Names(folder_), ElementsAre("file.txt", "folder"));
+  EXPECT_THAT(c.Names(c.Child(folder_, "folder")), ElementsAre("inner"));
+
+  Item file = c.Child(folder_, "file.txt"), folder = c.Child(folder_, "folder");
+  EXPECT_EQ(file.id, uploaded.id);
+  EXPECT_EQ(uploaded.size, 5);
+  // A day's slack: some servers tell their own wall clock.
+  EXPECT_NEAR(RFC3339ToLocalTM(file.mtime), time(nullptr), 86400) << file.mtime;
+  for (const char* source : {"listing", "look-up"}) {
+    SCOPED_TRACE(source);
+    EXPECT_EQ(file.name, "file.txt");
+    EXPECT_EQ(file.size, 5);
+    EXPECT_EQ(file.attr & (kAttrFile | kAttrFolder), kAttrFile);
+    EXPECT_EQ(folder.attr & (kAttrFile | kAttrFolder), kAttrFolder);
+    ASSERT_EQ(c.Info(&file), AERROR::SUCCESS);
+    ASSERT_EQ(c.Info(&folder), AERROR::SUCCESS);
+  }
+}
+
+TEST_P(Conformance, AwkwardNamesStayThemselves) {
+  Connection& c = *connection_;
+  const Item folder = c.MakeFolder(folder_, "in a%20b+ü");
+  std::vector<std::string> names = AwkwardNames();
+  for (const std::string& name : names) c.Put(folder, name, "content of " + name);
+  while (!names.empty()) {
+    ASSERT_EQ(c.Names(folder), names);
+    const std::string name = names.back();
+    SCOPED_TRACE(name);
+    Item file = c.Child(folder, name);
+    EXPECT_EQ(c.Info(&file), AERROR::SUCCESS);
+    if (row().moves_files) {
+      ASSERT_EQ(c.Move(&file, folder, folder, name + "2"), AERROR::SUCCESS);
+      file = c.Child(folder, name + "2");
+    }
+    EXPECT_EQ(c.Content(file), "content of " + name);
+    EXPECT_EQ(c.Delete(folder, file), AERROR::SUCCESS);
+    names.pop_back();
+  }
+  EXPECT_THAT(c.Names(folder), IsEmpty());
+}
+
+TEST_P(Conformance, FilesOfEverySizeComeBack) {
+  Connection& c = *connection_;
+  for (const long long size : {0LL, 1LL, kFetchPieceSize, kFetchPieceSize + 1, kLarge + 1}) {
+    SCOPED_TRACE(size);
+    const std::string data = RandomBytes(size, size), name = std::to_string(size);
+    EXPECT_EQ(c.Put(folder_, name, data).size, size);
+    const Item listed = c.Child(folder_, name);
+    EXPECT_EQ(listed.size, size);
+    if (size > 0) {
+      EXPECT_TRUE(c.Content(listed) == data);
+    }
+  }
+}
+
+TEST_P(Conformance, RangesGiveExactlyTheirBytes) {
+  std::string text;  // Text, because servers like to compress it and then forget the range.
+  for (int line = 0; text.size() < 3'000'000; ++line) text += std::to_string(line) + "\r\n";
+  const long long size = std::ssize(text);
+  const Item file = connection_->Put(folder_, "lines.txt", text);
+  const std::pair<long long, long long> ranges[] = {
+      {0, 1},        {1, 4096},        {1'000'000, kFetchPieceSize}, {7, 2 * kFetchPieceSize + 5},
+      {size - 1, 1}, {size - 10, 4096}};
+  for (const auto& [offset, length] : ranges) {
+    std::string data;
+    EXPECT_EQ(connection_->Read(file, offset, length, &data), AERROR::SUCCESS);
+    EXPECT_TRUE(data == text.substr(offset, length)) << length << " bytes at " << offset;
+  }
+}
+
+TEST_P(Conformance, OverwritingReplacesTheContent) {
+  Connection& c = *connection_;
+  Item file = c.Put(folder_, "f", "the first version");
+  for (const std::string data : {"shorter", "SHORTER", "the longest version of all", ""}) {
+    if (file.size > 0) c.Content(file);  // Lets the connector cache what it must then forget.
+    ASSERT_EQ(c.Upload(folder_, &file, data), AERROR::SUCCESS);
+    EXPECT_THAT(c.Names(folder_), ElementsAre("f"));
+    EXPECT_EQ(c.Child(folder_, "f").size, std::ssize(data));
+    if (!data.empty()) {
+      EXPECT_EQ(c.Content(file), data);
+    }
+  }
+}
+
+TEST_P(Conformance, FilesAreRenamedAndMoved) {
+  Connection& c = *connection_;
+  const Item other = c.MakeFolder(folder_, "other");
+  Item file = c.Put(folder_, "old", "data");
+  const AERROR renamed = c.Move(&file, folder_, folder_, "new");
+  if (!row().moves_files) {
+    EXPECT_NE(renamed, AERROR::SUCCESS);
+    EXPECT_EQ(c.Content(c.Child(folder_, "old")), "data");
+    return;
+  }
+  ASSERT_EQ(renamed, AERROR::SUCCESS);
+  EXPECT_THAT(c.Names(folder_), ElementsAre("new", "other"));
+  ASSERT_EQ(c.Move(&file, folder_, other, "moved"), AERROR::SUCCESS);
+  EXPECT_THAT(c.Names(folder_), ElementsAre("other"));
+  EXPECT_EQ(file.id, c.Child(other, "moved").id);
+  EXPECT_EQ(c.Content(file), "data");
+
+  // Whatever a move onto itself answers, the only copy survives.
+  c.Move(&file, other, other, "moved");
+  EXPECT_EQ(c.Content(c.Child(other, "moved")), "data");
+}
+
+TEST_P(Conformance, FoldersMoveWithAllBelowThem) {
+  Connection& c = *connection_;
+  const Item target = c.MakeFolder(folder_, "target");
+  Item tree = c.MakeFolder(folder_, "tree");
+  c.Put(c.MakeFolder(tree, "sub"), "deep", "deep data");
+  c.MakeFolder(tree, "empty");
+  c.Put(folder_, "tree.txt", "a neighbour");
+  const AERROR renamed = c.Move(&tree, folder_, folder_, "renamed");
+  if (row().moves_folders) {
+    ASSERT_EQ(renamed, AERROR::SUCCESS);
+    ASSERT_EQ(c.Move(&tree, folder_, target, "renamed"), AERROR::SUCCESS);
+    EXPECT_THAT(c.Names(folder_), ElementsAre("target", "tree.txt"));
+    EXPECT_THAT(c.Names(target), ElementsAre("renamed"));
+  } else {
+    EXPECT_NE(renamed, AERROR::SUCCESS);
+  }
+  EXPECT_THAT(c.Names(tree), ElementsAre("empty", "sub"));
+  EXPECT_EQ(c.Content(c.Child(c.Child(tree, "sub"), "deep")), "deep data");
+}
+
+TEST_P(Conformance, WhatWasDeletedIsMissing) {
+  Connection& c = *connection_;
+  c.Put(folder_, "file", "data");
+  c.MakeFolder(folder_, "folder");
+  c.Put(folder_, "file2", "stays");
+  Item file = c.Child(folder_, "file"), folder = c.Child(folder_, "folder");
+  ASSERT_EQ(c.Delete(folder_, file), AERROR::SUCCESS);
+  ASSERT_EQ(c.Delete(folder_, folder), AERROR::SUCCESS);
+
+  std::string data;
+  EXPECT_NE(c.Read(file, 0, 4, &data), AERROR::SUCCESS);
+  EXPECT_THAT(data, IsEmpty()) << "an error's text is no file content";
+  EXPECT_NE(c.Move(&file, folder_, folder_, "ghost"), AERROR::SUCCESS);
+  EXPECT_EQ(c.Info(&file), AERROR::FILE_NOT_FOUND);
+  EXPECT_EQ(c.Info(&folder), AERROR::FILE_NOT_FOUND);
+  EXPECT_THAT(c.Names(folder_), ElementsAre("file2"));
+}
+
+TEST_P(Conformance, ANewFolderNeverReplacesAFile) {
+  const Item file = connection_->Put(folder_, "name", "data");
+  Item folder;
+  folder.name = "name";
+  connection_->CreateFolder(folder_, &folder);  // Some services let both stand side by side.
+  EXPECT_EQ(connection_->Content(file), "data");
+}
+
+TEST_P(Conformance, AReadEndsWhenItIsCancelledOrItsSinkFails) {
+  Connection& c = *connection_;
+  const std::string content = RandomBytes(kLarge);
+  const Item file = c.Put(folder_, "f", content);
+  std::string data;
+  EXPECT_EQ(c.Read(file, 0, kLarge, &data, InTheMiddle(Cancel)), AERROR::READ_CANCELED);
+  EXPECT_LT(std::ssize(data), kLarge);
+  const auto full_disk = [](_FS_HANDLE&) { return AERROR::CACHE_WRITE_FAILED; };
+  EXPECT_EQ(c.Read(file, 0, kLarge, &data, InTheMiddle(full_disk)), AERROR::CACHE_WRITE_FAILED);
+  EXPECT_TRUE(c.Content(file) == content);
+}
+
+TEST_P(Conformance, ABrokenUploadIsAFailureAndCanBeRepeated) {
+  Connection& c = *connection_;
+  const std::string content = RandomBytes(kLarge);
+  const Item old = c.Put(folder_, "f", "old content");
+  const auto unreadable = [](_FS_HANDLE&) { return AERROR::FILE_READ_FAILED; };
+  for (const Transfer& transfer : {InTheMiddle(Cancel), InTheMiddle(unreadable)}) {
+    Item file = old;
+    EXPECT_NE(c.Upload(folder_, &file, content, transfer), AERROR::SUCCESS);
+    if (!row().uploads_in_place) {
+      EXPECT_EQ(c.Content(c.Child(folder_, "f")), "old content");
+    }
+  }
+  Item file = old;
+  ASSERT_EQ(c.Upload(folder_, &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(c.Content(c.Child(folder_, "f")) == content);
+}
+
+TEST_P(Conformance, AServerThatGoesIsAFailureUntilItIsBack) {
+  if (!row().has_server) GTEST_SKIP() << "no server";
+  Connection& c = *connection_;
+  const std::string content = RandomBytes(kLarge);
+  Item file = c.Put(folder_, "f", content), other;
+  const auto stop = [&](_FS_HANDLE&) {
+    storage_->Stop();
+    return AERROR::SUCCESS;
+  };
+
+  std::string data;
+  EXPECT_NE(c.Read(file, 0, kLarge, &data, InTheMiddle(stop)), AERROR::SUCCESS);
+  EXPECT_TRUE(content.starts_with(data));
+  // "Missing" or "empty" would make the drive forget files.
+  std::vector<Item> items;
+  Item looked_up = file;
+  for (const AERROR result :
+       {c.List(folder_, &items), c.Info(&looked_up), c.Delete(folder_, file)}) {
+    EXPECT_TRUE(result != AERROR::SUCCESS && !IsNotFound(result)) << GetAERRORA(result);
+  }
+  storage_->Start();
+
+  other.name = "g";
+  EXPECT_NE(c.Upload(folder_, &other, content, InTheMiddle(stop)), AERROR::SUCCESS);
+  storage_->Start();
+  EXPECT_TRUE(c.Content(file) == content);
+}
+
+TEST_P(Conformance, AServerThatHangsIsWaitedForUntilTheReadIsCancelled) {
+  if (!row().has_server) GTEST_SKIP() << "no server";
+  const std::string content = RandomBytes(kLarge);
+  const Item file = connection_->Put(folder_, "f", content);
+  for (const bool cancel : {false, true}) {
+    std::promise<void> frozen;
+    const Transfer transfer = InTheMiddle([&](_FS_HANDLE&) {
+      storage_->Freeze();
+      frozen.set_value();
+      return AERROR::SUCCESS;
+    });
+    std::string data;
+    auto read = std::async(std::launch::async,
+                           [&] { return connection_->Read(file, 0, kLarge, &data, transfer); });
+    ASSERT_EQ(frozen.get_future().wait_for(60s), std::future_status::ready);
+    EXPECT_EQ(read.wait_for(1s), std::future_status::timeout);
+    if (cancel) {
+      transfer.handle->SetClose();
+      EXPECT_EQ(read.wait_for(150s), std::future_status::ready);
+    }
+    storage_->Thaw();
+    EXPECT_EQ(read.get() == AERROR::SUCCESS, !cancel);
+    EXPECT_TRUE(cancel ? content.starts_with(data) : content == data);
+  }
+}
+
+TEST_P(Conformance, ManyCallsAtOnceDoNotMix) {
+  constexpr int kThreads = 8, kFilesEach = 4;
+  Connection& c = *connection_;
+  std::vector<std::jthread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, thread] {
+      for (int n = thread * kFilesEach; n < (thread + 1) * kFilesEach; ++n) {
+        const std::string data = RandomBytes(100'000 + n, n);
+        const Item file = c.Put(folder_, std::to_string(n), data);
+        EXPECT_TRUE(c.Content(file) == data) << n;
+        EXPECT_THAT(c.Names(folder_), testing::Contains(std::to_string(n)));
+        if (n % 2) {
+          EXPECT_EQ(c.Delete(folder_, file), AERROR::SUCCESS);
+        }
+      }
+    });
+  }
+  threads.clear();
+  EXPECT_EQ(c.Names(folder_).size(), kThreads * kFilesEach / 2u);
+}
+
+}  // namespace
+}  // namespace test
