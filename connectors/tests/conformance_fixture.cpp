@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "common/crypto.h"
 #include "connectors/tests/conformance.h"
 #include "tests/support/support.h"
