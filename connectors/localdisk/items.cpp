@@ -1,0 +1,54 @@
+#include "connectors/localdisk/items.h"
+
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "common/path.h"
+#include "common/rfc3339.h"
+#include "platform/file_status.h"
+
+namespace LOCALDISK {
+
+std::string GetPath(const std::string& id) {
+  std::string path = std::filesystem::path(id).lexically_normal();
+  if (path.size() > 1 && path.ends_with('/')) path.pop_back();
+  return path;
+}
+
+AERROR LookUpError(int error) {
+  switch (error) {
+    case EACCES:
+    case EPERM:
+      return AERROR::ACCESS_DENIED;
+    case ENOENT:
+    case ENOTDIR:
+    case ELOOP:
+    case ENAMETOOLONG:
+      return AERROR::FILE_NOT_FOUND;
+    default:
+      return AERROR::FAILED;
+  }
+}
+
+AERROR FillData(const std::string& parent, _FS_FILE_V2* record) {
+  const std::string id = JoinPath(parent, record->name);
+  platform::FileStatus status;
+  if (const int error = platform::GetFileStatus(GetPath(id), &status)) return LookUpError(error);
+  record->id = id;
+  record->attr = S_ISDIR(status.mode) ? kAttrFolder : kAttrFile;
+  record->size = status.size;
+  record->ctime = TimeToRFC3339(status.created);
+  record->atime = TimeToRFC3339(status.accessed);
+  record->mtime = TimeToRFC3339(status.modified);
+  return AERROR::SUCCESS;
+}
+
+AERROR CheckItem(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) != 0) return LookUpError(errno);
+  return S_ISREG(status.st_mode) || S_ISDIR(status.st_mode) ? AERROR::SUCCESS
+                                                            : AERROR::FILE_NOT_FOUND;
+}
+
+}  // namespace LOCALDISK

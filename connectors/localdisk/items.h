@@ -1,0 +1,23 @@
+// Between ids and records on one side, and the disk on the other.
+#pragma once
+
+#include <string>
+
+#include "common/aerror.h"
+#include "common/records.h"
+
+namespace LOCALDISK {
+
+// The id without empty components, "." and "..".
+std::string GetPath(const std::string& id);
+
+// What an errno from reaching an item means. Only an item that is truly absent is "not found".
+AERROR LookUpError(int error);
+
+// Fills the record of the item whose name it has, in the folder with the id `parent`.
+AERROR FillData(const std::string& parent, _FS_FILE_V2* record);
+
+// Succeeds for a regular file or a folder; devices, pipes and sockets count as missing.
+AERROR CheckItem(const std::string& path);
+
+}  // namespace LOCALDISK

@@ -1,0 +1,44 @@
+// Serves a folder of the local disk. An item's id is its absolute path.
+#pragma once
+
+#include <string>
+
+#include "connectors/common/connector.h"
+
+namespace LOCALDISK {
+
+class LocalDisk final : public Connector {
+ public:
+  static constexpr ConnectorInfo kInfo{.types = "localdisk",
+                                       .module = "localdisk",
+                                       .auth_type = kAuthNone,
+                                       .features = kFeatureStoredPathIds | kFeatureTrueTimes};
+
+  explicit LocalDisk(IProtocolManager* manager) : Connector(manager, kInfo) {}
+
+  AERROR Connect(IProtocolAuth*, const char*) override { return AERROR::SUCCESS; }
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetCredential(char* buf, int* len) override;
+  AERROR GetRootID(char* buf, int* len) override;
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
+                     _FS_FILE_V2* out, char** msg) override;
+
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  void OnOption(const std::string& key, const std::string& value) override;
+
+  std::string root_path_ = "/";  // Set before the first operation.
+};
+
+}  // namespace LOCALDISK

@@ -1,0 +1,152 @@
+#include <gmock/gmock.h>
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+#include <filesystem>
+
+#include "common/crypto.h"
+#include "common/log.h"
+#include "common/scope_exit.h"
+#include "connectors/tests/conformance.h"
+#include "tests/support/support.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using Item = test::Connection::Item;
+
+constexpr uid_t kNobody = 65534;
+
+class Folder : public test::Storage {
+ public:
+  test::DriveSpec Drive() override {
+    return {.library = "localdisk", .type = "localdisk", .root_path = dir.path()};
+  }
+  std::string WrongSignIn() override { return {}; }
+  std::string Secret() override { return {}; }
+  void Stop() override {}
+  void Start() override {}
+  void Freeze() override {}
+  void Thaw() override {}
+
+  test::TempDir dir;
+};
+
+class LocalDisk : public testing::Test {
+ protected:
+  AERROR Overwrite(const std::string& name, const std::string& data) {
+    Item file = c_.Child(root_, name);
+    return c_.Upload(root_, &file, data);
+  }
+
+  // Root may do everything, so refusals show only under another identity.
+  static auto AsNobody() {
+    setfsuid(kNobody);
+    return ScopeExit([] { setfsuid(0); });
+  }
+
+  Folder storage_;
+  const test::TempDir& dir_ = storage_.dir;
+  test::Connection c_{storage_.Drive()};
+  const Item root_ = c_.Root();
+};
+
+TEST_F(LocalDisk, AnOverwrittenFileKeepsOwnerModeAttributesAndTheLinksToIt) {
+  test::WriteFile(dir_ / "sub/real", "old");
+  ASSERT_EQ(chown((dir_ / "sub/real").c_str(), kNobody, kNobody), 0);
+  ASSERT_EQ(chmod((dir_ / "sub/real").c_str(), 0750), 0);
+  const bool has_attributes = setxattr((dir_ / "sub/real").c_str(), "user.tag", "red", 3, 0) == 0;
+  std::filesystem::create_symlink("sub/real", dir_ / "link");
+
+  ASSERT_EQ(Overwrite("link", "new"), AERROR::SUCCESS);
+  EXPECT_TRUE(std::filesystem::is_symlink(dir_ / "link"));
+  EXPECT_EQ(test::ReadFile(dir_ / "sub/real"), "new");
+  struct stat status;
+  ASSERT_EQ(stat((dir_ / "sub/real").c_str(), &status), 0);
+  EXPECT_EQ(status.st_uid, kNobody);
+  EXPECT_EQ(status.st_mode & 0777, 0750u);
+  EXPECT_EQ(getxattr((dir_ / "sub/real").c_str(), "user.tag", nullptr, 0) == 3, has_attributes);
+}
+
+TEST_F(LocalDisk, AFileThatCannotBeReplacedIsWrittenInPlace) {
+  test::WriteFile(dir_ / "one", "a long old content");
+  std::filesystem::create_hard_link(dir_ / "one", dir_ / "two");
+  ASSERT_EQ(Overwrite("one", "new"), AERROR::SUCCESS);
+  EXPECT_EQ(test::ReadFile(dir_ / "two"), "new");
+
+  test::WriteFile(dir_ / "shared", "old");
+  ASSERT_EQ(chmod((dir_ / "shared").c_str(), 0666), 0);
+  const auto as_nobody = AsNobody();  // Who may not add to the folder.
+  ASSERT_EQ(Overwrite("shared", "new"), AERROR::SUCCESS);
+  EXPECT_EQ(test::ReadFile(dir_ / "shared"), "new");
+}
+
+TEST_F(LocalDisk, WhatIsRefusedIsNeitherMissingNorEmpty) {
+  test::WriteFile(dir_ / "names only/f", "");
+  test::WriteFile(dir_ / "read-only", "old");
+  ASSERT_EQ(chmod((dir_ / "names only").c_str(), 0744), 0);
+  ASSERT_EQ(chmod(dir_.path().c_str(), 0777), 0);
+  const auto as_nobody = AsNobody();
+  std::vector<Item> items;
+  EXPECT_EQ(c_.List(c_.Child(root_, "names only"), &items), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Overwrite("read-only", "new"), AERROR::ACCESS_DENIED);
+}
+
+TEST_F(LocalDisk, DraftsShowNowhereAndBlockNothing) {
+  const Item folder = c_.MakeFolder(root_, "folder");
+  test::WriteFile(dir_ / "folder/.tessara-upload-" + NewUUID(), "left by a crash");
+  test::Transfer transfer;
+  transfer.on_piece = [&](long long) {
+    EXPECT_THAT(c_.Names(folder), ElementsAre());
+    EXPECT_EQ(c_.Delete(root_, folder), AERROR::ACCESS_DENIED);  // The running upload's stays.
+    return AERROR::FAILED;
+  };
+  Item file;
+  file.name = "f";
+  EXPECT_EQ(c_.Upload(folder, &file, "data", transfer), AERROR::FAILED);
+  EXPECT_TRUE(std::filesystem::is_empty(dir_ / "folder"));
+}
+
+TEST_F(LocalDisk, OddEntriesHangNothing) {
+  ASSERT_EQ(mkfifo((dir_ / "pipe").c_str(), 0600), 0);
+  std::filesystem::create_symlink("nowhere", dir_ / "dangling");
+  EXPECT_THAT(c_.Names(root_), ElementsAre("pipe"));
+  std::string data;
+  EXPECT_NE(c_.Read(c_.Child(root_, "pipe"), 0, 1, &data), AERROR::SUCCESS);
+  EXPECT_NE(Overwrite("pipe", "x"), AERROR::SUCCESS);
+}
+
+TEST_F(LocalDisk, ANameCannotLeaveItsFolder) {
+  const Item folder = c_.MakeFolder(root_, "folder");
+  Item file = c_.Put(folder, "f", "data");
+  EXPECT_EQ(c_.Move(&file, folder, folder, "../f"), AERROR::INVALID_NAME);
+  EXPECT_EQ(c_.Delete(root_, folder), AERROR::ACCESS_DENIED);
+}
+
+TEST_F(LocalDisk, AnEmptyTimeIsLeftAlone) {
+  Item file = c_.Put(root_, "f", "data");
+  constexpr char kThen[] = "2041-02-03T04:05:06.000Z";
+  ASSERT_EQ(c_->SetFileTime(file.id.c_str(), "", "", kThen, nullptr, nullptr), AERROR::SUCCESS);
+  const Item changed = c_.Child(root_, "f");
+  EXPECT_EQ(changed.mtime, kThen);
+  EXPECT_EQ(changed.atime, file.atime);
+}
+
+// Both carry the core library; without the export lists they would share its state.
+TEST_F(LocalDisk, ThePluginAndItsHostEachKeepTheirOwnLogger) {
+  test::RecordingLog host_log;
+  BindModuleLogger(&host_log);
+  c_.Put(root_, "f", "data");
+  c_.plugin().Export<plugin_abi::UnbindLogger>("UnbindLogger")();
+  TS_LOG(ERROR, kLogService, "the host's line");
+  UnbindModuleLogger();
+  EXPECT_THAT(host_log.Text(), AllOf(HasSubstr("the host's line"), Not(HasSubstr("Upload"))));
+  EXPECT_THAT(c_.log(), AllOf(HasSubstr("Upload"), Not(HasSubstr("the host's line"))));
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "Folder", .start = test::Starts<Folder>, .has_server = false});

@@ -1,0 +1,83 @@
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "connectors/localdisk/items.h"
+#include "connectors/localdisk/local_disk.h"
+#include "connectors/localdisk/upload_target.h"
+#include "platform/disk.h"
+
+namespace LOCALDISK {
+namespace {
+
+std::unique_ptr<char[]> PieceBuffer(long long length) {
+  return std::make_unique_for_overwrite<char[]>(std::min(length, kFetchPieceSize));
+}
+
+void ReportProgress(const _FS_HANDLE& handle, long long total, long long done) {
+  if (handle.progress) handle.progress(total, done, 0, handle.progress_context);
+}
+
+AERROR CopyFromSource(ICacheIO& source, const std::shared_ptr<_FS_HANDLE>& handle, long long size,
+                      int file) {
+  const auto buffer = PieceBuffer(size);
+  for (long long done = 0; done < size;) {
+    if (!handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
+    _READDATA piece{.buffer = buffer.get(),
+                    .offset = done,
+                    .length = std::min(size - done, kFetchPieceSize),
+                    .handle = handle,
+                    .file_size = size};
+    if (source.Read(&piece) != AERROR::SUCCESS || piece.done <= 0 ||
+        platform::WriteAt(file, buffer.get(), piece.done, done) != 0) {
+      return handle->IsOpened() ? AERROR::FAILED : AERROR::UPLOAD_CANCELED;
+    }
+    done += piece.done;
+    ReportProgress(*handle, size, done);
+  }
+  return AERROR::SUCCESS;
+}
+
+}  // namespace
+
+AERROR LocalDisk::Read(const char* id, long long offset, long long length,
+                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) {
+  if (!id || !handle || !sink || offset < 0 || length < 0) return AERROR::INVALID_PARAMETER;
+  // Without O_NONBLOCK, opening a pipe would wait for its writer.
+  const platform::UniqueFd file(open(GetPath(id).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!file) return LookUpError(errno);
+  const auto buffer = PieceBuffer(length);
+  for (long long done = 0; done < length;) {
+    if (!handle->IsOpened()) return AERROR::READ_CANCELED;
+    const long long count = platform::ReadAt(
+        file.get(), buffer.get(), std::min(length - done, kFetchPieceSize), offset + done);
+    if (count < 0) return AERROR::FILE_READ_FAILED;
+    if (count == 0) break;
+    if (const AERROR result = sink->FetchWrite(offset + done, buffer.get(), count, nullptr)) {
+      return result;
+    }
+    done += count;
+    ReportProgress(*handle, length, done);
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR LocalDisk::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                         _FS_FILE_V2* record, UPLOAD_FLAG, char**) {
+  if (!parent || !handle || !source || !record || record->size < 0)
+    return AERROR::INVALID_PARAMETER;
+  if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
+  TS_LOG(MESSAGE, kLogProtocol, "Upload %s/%s", parent, record->name.c_str());
+  UploadTarget target;
+  if (const int error = target.Open(JoinPath(GetPath(parent), record->name))) {
+    return LookUpError(error);
+  }
+  if (const AERROR result = CopyFromSource(*source, handle, record->size, target.fd()))
+    return result;
+  if (target.Commit(record->size) != 0) return AERROR::FAILED;
+  return FillData(parent, record);
+}
+
+}  // namespace LOCALDISK

@@ -1,0 +1,98 @@
+#include "connectors/localdisk/upload_target.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <cstdio>
+#include <filesystem>
+
+#include "common/crypto.h"
+#include "common/path.h"
+#include "platform/disk.h"
+#include "platform/file_status.h"
+
+namespace LOCALDISK {
+namespace {
+
+constexpr std::string_view kDraftPrefix = ".tessara-upload-";
+constexpr size_t kUuidLength = 36;
+
+// Also where the last link points to a file that does not exist yet. A loop is left to open().
+std::string FollowLinks(std::filesystem::path path) {
+  constexpr int kMostLinks = 40;
+  std::error_code not_a_link;
+  for (int links = 0; links < kMostLinks; ++links) {
+    const auto target = std::filesystem::read_symlink(path, not_a_link);
+    if (not_a_link) break;
+    path = path.parent_path() / target;
+  }
+  return path;
+}
+
+}  // namespace
+
+UploadTarget::~UploadTarget() { DropDraft(); }
+
+int UploadTarget::Open(const std::string& path) {
+  path_ = FollowLinks(path);
+  // Opening the old file shows that we may write it: a rename would replace a read-only one too.
+  platform::UniqueFd old(open(path_.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+  if (!old) return errno == ENOENT ? OpenDraft(0666) : errno;
+  struct stat status;
+  if (fstat(old.get(), &status) != 0) return errno;
+  if (!S_ISREG(status.st_mode)) return EACCES;
+
+  if (status.st_nlink == 1) {
+    int error = OpenDraft(0600);
+    if (!error) error = platform::CopyFileMetadata(old.get(), file_.get());
+    // A full disk is no reason to put the old content at risk.
+    if (error != EACCES && error != EPERM) return error;
+    DropDraft();
+  }
+  file_ = std::move(old);
+  return 0;
+}
+
+int UploadTarget::OpenDraft(mode_t mode) {
+  const std::string draft =
+      std::filesystem::path(path_).replace_filename(std::string(kDraftPrefix) + NewUUID());
+  file_.reset(open(draft.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (!file_) return errno;
+  draft_ = draft;
+  flock(file_.get(), LOCK_EX);  // Tells it from an abandoned one, where the disk has locks.
+  return 0;
+}
+
+void UploadTarget::DropDraft() {
+  if (!draft_.empty()) unlink(draft_.c_str());
+  draft_.clear();
+}
+
+int UploadTarget::Commit(long long size) {
+  if (draft_.empty() && ftruncate(file_.get(), size) != 0) return errno;
+  if (const int error = platform::FlushToDisk(file_.get())) return error;
+  if (!draft_.empty() && rename(draft_.c_str(), path_.c_str()) != 0) return errno;
+  draft_.clear();
+  return 0;
+}
+
+bool UploadTarget::IsDraftName(std::string_view name) {
+  return name.starts_with(kDraftPrefix) && name.size() == kDraftPrefix.size() + kUuidLength;
+}
+
+bool UploadTarget::RemoveAbandonedDrafts(const std::string& folder) {
+  bool removed = false;
+  std::error_code error;
+  for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (!IsDraftName(entry->path().filename().native())) continue;
+    const platform::UniqueFd draft(open(entry->path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (draft && flock(draft.get(), LOCK_EX | LOCK_NB) == 0) {
+      removed |= unlink(entry->path().c_str()) == 0;
+    }
+  }
+  return removed;
+}
+
+}  // namespace LOCALDISK

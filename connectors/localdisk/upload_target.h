@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/unique_fd.h"
+
+namespace LOCALDISK {
+
+// Where an upload writes. Normally that is a draft beside the file, which takes the file's place on
+// Commit, so that a broken upload leaves the old content whole. A file that a draft can't stand in
+// for (it has several names, another owner, or a folder that takes no new file) is written in
+// place and never deleted. Functions give 0 or an errno.
+class UploadTarget {
+ public:
+  UploadTarget() = default;
+  ~UploadTarget();  // Removes a draft that was not committed.
+
+  // A link stays a link: the file that it points to is written.
+  [[nodiscard]] int Open(const std::string& path);
+  int fd() const { return file_.get(); }
+  // Makes the first `size` bytes the file's content, safe on the disk.
+  [[nodiscard]] int Commit(long long size);
+
+  // Listings leave drafts out.
+  static bool IsDraftName(std::string_view name);
+  // Removes the drafts that killed processes left in the folder. True when there were any.
+  static bool RemoveAbandonedDrafts(const std::string& folder);
+
+ private:
+  int OpenDraft(mode_t mode);
+  void DropDraft();
+
+  std::string path_;
+  std::string draft_;  // Empty when writing in place.
+  platform::UniqueFd file_;
+};
+
+}  // namespace LOCALDISK
