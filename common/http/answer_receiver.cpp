@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "common/http/http_status.h"
+#include "common/http/query_logger.h"
 #include "common/text.h"
 
 namespace {
@@ -58,9 +59,11 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
 }  // namespace
 
 AnswerReceiver::AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects,
-                               CURLImpl::WriteFunction write, void* context)
+                               const CURLImpl::AnswerReader& reader, CURLImpl::WriteFunction write,
+                               void* context)
     : curl_(curl),
       redirects_(redirects),
+      reader_(reader),
       write_(write),
       context_(context),
       range_(write == write_callback_cache_func ? static_cast<_RAWRITECTX*>(context) : nullptr) {
@@ -118,7 +121,12 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
 
 bool AnswerReceiver::TakeBody(char* data, size_t size) {
   if (!body_begun_ && !BeginBody()) return false;
-  if (collecting_) {
+  if (successful_ && reader_) {
+    reader_({data, size});
+    if (GetQueryLogger()) body_.append(data, size);
+    return true;
+  }
+  if (!successful_ || !write_) {
     body_.append(data, write_ ? std::min(size, kMostErrorBytes - body_.size()) : size);
     return true;
   }
@@ -130,8 +138,8 @@ bool AnswerReceiver::TakeBody(char* data, size_t size) {
 bool AnswerReceiver::BeginBody() {
   body_begun_ = true;
   const int status = Status();
-  collecting_ = !write_ || http::ClassOf(status) != http::k2xx;
-  if (collecting_ || !range_) return true;
+  successful_ = http::ClassOf(status) == http::k2xx;
+  if (!successful_ || !range_) return true;
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }
 

@@ -9,9 +9,9 @@
 // block, and sends the body where it belongs, which only the status tells.
 class AnswerReceiver {
  public:
-  // `write` may be null; see CURLImpl::PerformGet.
-  AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects, CURLImpl::WriteFunction write,
-                 void* context);
+  // `reader` and `write` may be null; see StreamAnswer and PerformGet of CURLImpl.
+  AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects, const CURLImpl::AnswerReader& reader,
+                 CURLImpl::WriteFunction write, void* context);
   AnswerReceiver(const AnswerReceiver&) = delete;
   AnswerReceiver& operator=(const AnswerReceiver&) = delete;
 
@@ -32,6 +32,7 @@ class AnswerReceiver {
 
   CURL* const curl_;
   const CURLImpl::Redirects redirects_;
+  const CURLImpl::AnswerReader& reader_;
   const CURLImpl::WriteFunction write_;
   void* const context_;
   _RAWRITECTX* const range_;  // Null unless the body goes into one.
@@ -39,7 +40,7 @@ class AnswerReceiver {
   std::string headers_;
   std::string body_;
   bool body_begun_ = false;
-  bool collecting_ = true;
+  bool successful_ = false;  // The body belongs to a 2xx answer.
   bool stopped_ = false;
   CURLcode outcome_ = CURLE_OK;  // Of a transfer that was stopped here.
 };

@@ -80,6 +80,7 @@ void CURLImpl::Clear() {
   headers_.clear();
   query_.clear();
   mime_ = nullptr;
+  reader_ = nullptr;
   redirects_ = Redirects::kAnyHost;
   progress_ = {.curl = curl_};
   downloading_ = false;
@@ -183,7 +184,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   error_[0] = '\0';
   progress_.last_count = -1;
 
-  AnswerReceiver receiver(curl_, redirects_, write, context);
+  AnswerReceiver receiver(curl_, redirects_, reader_, write, context);
   result.code = curl_easy_perform(curl_);
   result.error = error_;
   receiver.Finish(result);

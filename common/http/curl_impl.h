@@ -35,6 +35,7 @@ class CURLImpl {
  public:
   using WriteFunction = size_t (*)(char* data, size_t size, size_t count, void* context);
   using ReadFunction = size_t (*)(char* buffer, size_t size, size_t count, void* context);
+  using AnswerReader = std::function<void(std::string_view bytes)>;
   using Headers = std::map<std::string, std::string, HeaderNameLess>;
   using Arguments = std::map<std::string, std::string>;
 
@@ -97,6 +98,9 @@ class CURLImpl {
 
   // The body of the next PerformPost, whatever that is given. The caller frees it afterwards.
   void SetPost(curl_mime* mime) { mime_ = mime; }
+  // Hands the unpacked body of a 2xx answer to `reader` as it arrives instead of collecting it,
+  // whatever the method.
+  void StreamAnswer(AnswerReader reader) { reader_ = std::move(reader); }
   void SetPostFileSize(long long size);
   void SetProxy(const ProxySettings& proxy);
   void SetSpeedLimit(long long bytes_per_second);  // both ways; 0 = none
@@ -177,6 +181,7 @@ class CURLImpl {
   Arguments query_;
   std::string body_;
   curl_mime* mime_ = nullptr;
+  AnswerReader reader_;
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;
   bool downloading_ = false;

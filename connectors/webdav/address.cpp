@@ -1,0 +1,66 @@
+#include "connectors/webdav/address.h"
+
+#include <algorithm>
+
+#include "common/http/curl_impl.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "connectors/common/item_path.h"
+
+namespace WEBDAV {
+namespace {
+
+constexpr std::string_view kSchemeEnd = "://";
+
+size_t PathStart(std::string_view url) {
+  const size_t scheme = url.find(kSchemeEnd);
+  const size_t host = scheme < url.find('/') ? scheme + kSchemeEnd.size() : 0;
+  return std::min(url.find('/', host), url.size());
+}
+
+std::string WithoutSpareSlashes(std::string_view path) {
+  std::string plain = remove_duplicated_slashes(path);
+  if (plain.ends_with('/')) plain.pop_back();
+  return plain;
+}
+
+}  // namespace
+
+Address::Address(std::string_view url)
+    : origin_(url.substr(0, PathStart(url))),
+      base_path_(WithoutSpareSlashes(url.substr(PathStart(url)))) {}
+
+std::string Address::PathOf(std::string_view id) const {
+  return EncodePath(base_path_) + EncodePath(id);
+}
+
+std::optional<std::string> Address::IdOf(std::string_view href) const {
+  if (href.starts_with("http://") || href.starts_with("https://")) {
+    href.remove_prefix(PathStart(href));
+  }
+  const std::string path = WithoutSpareSlashes(CURLImpl::Unescape(href));
+  if (path.size() < base_path_.size()) return std::nullopt;
+  return path.substr(base_path_.size());  // Not compared: some servers change its capitals.
+}
+
+void Address::DropDefaultPort() {
+  const std::string_view port = IsHttps() ? ":443" : ":80";
+  if (origin_.ends_with(port)) origin_.resize(origin_.size() - port.size());
+}
+
+std::optional<int> DepthOf(std::string_view id) {
+  int depth = 0;
+  for (const std::string& name : tokenize(id, '/')) {
+    if (name.empty()) continue;
+    if (!IsPlainName(name)) return std::nullopt;
+    ++depth;
+  }
+  return depth;
+}
+
+std::optional<std::string> ChildId(std::string_view folder, std::string_view name) {
+  if (!DepthOf(folder) || !IsPlainName(name)) return std::nullopt;
+  return JoinPath(folder, name);
+}
+
+}  // namespace WEBDAV

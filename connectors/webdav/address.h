@@ -1,0 +1,43 @@
+// Where a drive's items lie on its server. An item's id is its path below the drive's base path:
+// "/Documents/a b.txt", not encoded and without a final slash. The root's id is empty.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace WEBDAV {
+
+class Address {
+ public:
+  Address() = default;
+  // `url` as the user entered it: its path is taken literally, so "%20" there is no blank.
+  explicit Address(std::string_view url);
+
+  bool IsHttps() const { return origin_.starts_with("https://"); }
+
+  // The URL of an item, and that URL without scheme and host. Neither ends in a slash.
+  std::string UrlOf(std::string_view id) const { return origin_ + PathOf(id); }
+  std::string PathOf(std::string_view id) const;
+
+  // The id for an href of the server's, a path or a whole URL. Nothing when it is shorter than the
+  // base path.
+  std::optional<std::string> IdOf(std::string_view href) const;
+
+  // Leaves the port out from now on, if it is the scheme's own. Any other port must stay: the
+  // password would go to whatever listens on the default one.
+  void DropDefaultPort();
+
+ private:
+  std::string origin_;     // Scheme, host and port.
+  std::string base_path_;  // Not encoded, without a final slash.
+};
+
+// How many names lie between the root and the item; nothing when one of them is "." or "..", which
+// would lead somewhere else.
+std::optional<int> DepthOf(std::string_view id);
+
+// The id of `name` in `folder`; nothing when the two don't make one.
+std::optional<std::string> ChildId(std::string_view folder, std::string_view name);
+
+}  // namespace WEBDAV

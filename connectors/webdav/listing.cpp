@@ -1,0 +1,178 @@
+#include <utility>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "connectors/common/charset.h"
+#include "connectors/webdav/webdav.h"
+
+namespace WEBDAV {
+namespace {
+
+constexpr char kQuotaProperties[] = "<D:quota-available-bytes/><D:quota-used-bytes/>";
+constexpr std::chrono::seconds kQuotaPeriod(6);
+constexpr unsigned long long kUnlimitedSpace = 1ULL << 51;
+constexpr unsigned kAttrSharePoint = 0x200;
+
+std::string GetProps(const char* properties) {
+  return std::string(R"(<?xml version="1.0" encoding="utf-8" ?>)"
+                     R"(<D:propfind xmlns:D="DAV:"><D:prop>)") +
+         properties + "</D:prop></D:propfind>";
+}
+
+// One record that the host doesn't take must not hide the others.
+void Report(IFileList* sink, const _FS_FILE_V2& record) try {
+  sink->AddFile(&record);
+} catch (...) {
+  TS_LOG(WARNING, kLogProtocol, "GetFileList: the host refused [%s]", record.id.c_str());
+}
+
+}  // namespace
+
+_CURLRTN WebDAV::Propfind(CURLImpl& curl, const std::string& id, bool folder, Depth depth,
+                          const char* properties, Multistatus* answer) {
+  MultistatusParser parser;
+  curl.SetRequest("PROPFIND");
+  curl.AddHeader("Depth", static_cast<int>(depth));
+  curl.AddHeader("Content-Type", "text/xml");
+  curl.StreamAnswer([&parser](std::string_view bytes) { parser.Feed(bytes); });
+  const _CURLRTN result = WithUrlEnding(folder, [&](const char* ending) {
+    curl.SetURL(address().UrlOf(id) + ending);
+    return curl.PerformPost(GetProps(properties));
+  });
+  *answer = parser.Finish();
+  return result;
+}
+
+bool WebDAV::IsWellFormed(const Multistatus& answer, const char* operation) {
+  if (answer.well_formed) return true;
+  TS_LOG(ERROR, kLogProtocol, "%s xml parse error for xmlParseMemory", operation);
+  return false;
+}
+
+// Even an empty folder has its own entry.
+bool WebDAV::HasItems(const Multistatus& answer, const char* operation) {
+  if (!IsWellFormed(answer, operation)) return false;
+  if (!answer.nodes.empty()) return true;
+  TS_LOG(ERROR, kLogProtocol, "%s xml parse error for parsePropfindAnswer", operation);
+  return false;
+}
+
+void WebDAV::FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const {
+  record->name = get_file_name(id);
+  if (convert_names_) {
+    record->name = ConvertCharset("UTF-8", kLocaleCharset, record->name).value_or(record->name);
+  }
+  record->id = std::move(id);
+  record->attr = node.folder ? kAttrFolder : kAttrFile;
+  if (sharepoint_ && !node.folder) record->attr |= kAttrSharePoint;
+  record->size = node.size;
+  record->mtime = record->atime = node.mtime;
+  record->ctime = node.ctime.empty() ? node.mtime : node.ctime;
+}
+
+AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
+  if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  const std::optional<int> depth = DepthOf(id);
+  if (!depth) return AERROR::INVALID_NAME;
+
+  Multistatus listing;
+  const AERROR result = Query<WebDAVExponentialBackoff>(
+      __func__,
+      [&](CURLImpl& curl) {
+        return Propfind(curl, id, true, Depth::kChildren, kItemProperties, &listing);
+      },
+      {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  if (result != AERROR::SUCCESS) return result;
+  if (!HasItems(listing, __func__)) return AERROR::FAILED;
+
+  // Hrefs that can't be placed must not pass for an empty folder, whose items the host would drop.
+  const Address server = address();
+  if (!server.IdOf(listing.nodes.front().href)) {
+    TS_LOG(ERROR, kLogProtocol, "%s: the server names [%s] by a path outside the drive", __func__,
+           id);
+    return AERROR::FAILED;
+  }
+  _FS_FILE_V2 record;
+  for (const nodeinfo& node : listing.nodes) {
+    // The folder's own entry is known by its depth, in whatever capitals the server spells it.
+    std::string child = server.IdOf(node.href).value_or("");
+    if (DepthOf(child) != *depth + 1 || node.status == http::kNotFound) continue;
+    FillRecord(node, std::move(child), &record);
+    Report(sink, record);
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
+  if (!id || !out) return AERROR::INVALID_PARAMETER;
+  return DepthOf(id) ? _GetFileInfo(id, out) : AERROR::INVALID_NAME;
+}
+
+AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
+  Multistatus info;
+  const AERROR result = Query<WebDAVExponentialBackoff>(
+      __func__,
+      [&](CURLImpl& curl) {
+        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
+      },
+      {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, UnreachableServer());
+  if (result != AERROR::SUCCESS) return result;
+  if (!IsWellFormed(info, __func__)) return AERROR::FAILED;
+  if (info.nodes.empty()) return AERROR::SUCCESS;
+
+  const nodeinfo& node = info.nodes.front();
+  if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
+  FillRecord(node, address().IdOf(node.href).value_or(id), out);
+  return AERROR::SUCCESS;
+}
+
+AERROR WebDAV::Confirm(const std::string& id, _FS_FILE_V2* record) {
+  _FS_FILE_V2 item = *record;
+  item.id = id;  // Certain, whatever the server has to add.
+  AERROR result = _GetFileInfo(id, &item);
+  if (result == AERROR::TIMEDOUT) {
+    TS_LOG(WARNING, kLogProtocol,
+           "%s >> confirm PROPFIND unreachable (transient) after server op success on [%s]; "
+           "reporting SUCCESS, metadata reconciles on next listing",
+           "_GetFileInfo", id.c_str());
+    result = AERROR::SUCCESS;
+  }
+  if (result == AERROR::SUCCESS) *record = std::move(item);
+  // To the host, "not found" would speak of the item that it asked to move.
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
+}
+
+AERROR WebDAV::GetQuota(unsigned long long* total, unsigned long long* used) {
+  const auto now = std::chrono::steady_clock::now();
+  std::unique_lock lock(mutex_);
+  const bool due = reports_quota_ && now >= next_quota_request_;
+  if (due) next_quota_request_ = now + kQuotaPeriod;
+  lock.unlock();
+
+  if (due) RefreshQuota();
+  if (total) *total = total_space();
+  if (used) *used = used_space_;
+  return AERROR::SUCCESS;
+}
+
+// After a failure the last figures stand.
+void WebDAV::RefreshQuota() {
+  TS_LOG(DEBUG, kLogProtocol, "%s", "GetQuota");
+  Multistatus root;
+  const AERROR result = Query<WebDAVExponentialBackoff>("GetQuota", [&](CURLImpl& curl) {
+    return Propfind(curl, "", true, Depth::kItem, kQuotaProperties, &root);
+  });
+  if (result != AERROR::SUCCESS || !IsWellFormed(root, "GetQuota")) return;
+  if (!root.quota) {
+    reports_quota_ = false;
+    return;
+  }
+  // Servers say "unknown" and "unlimited" with negative numbers.
+  const unsigned long long used = root.quota->used < 0 ? 1 : root.quota->used;
+  const unsigned long long available =
+      root.quota->available > 0 ? root.quota->available : used + kUnlimitedSpace;
+  used_space_ = used;
+  set_total_space(used + available);
+}
+
+}  // namespace WEBDAV

@@ -1,0 +1,112 @@
+#include <algorithm>
+#include <utility>
+
+#include "connectors/common/item_path.h"
+#include "connectors/webdav/webdav.h"
+
+namespace WEBDAV {
+namespace {
+
+// A server may have to copy what it moves.
+constexpr long long kLargestQuickMove = 16 * 1024 * 1024;
+constexpr long kQuickMoveSeconds = 15;
+
+// Never the root: its id is also that of a record that has not reached the server yet.
+bool IsItemId(const std::string& id) { return DepthOf(id) > 0; }
+
+// A 207 to a DELETE or MOVE lists the items that stayed where they were.
+AERROR CheckWhole(const _CURLRTN& answer) {
+  if (answer.status != http::kMultiStatus) return AERROR::SUCCESS;
+  MultistatusParser parser;
+  parser.Feed(answer.Body());
+  const Multistatus report = parser.Finish();
+  if (!report.well_formed) return AERROR::FAILED;
+  const bool refused = std::ranges::any_of(report.nodes, [](const nodeinfo& node) {
+    return node.status >= http::k4xx && node.status != http::kNotFound;
+  });
+  return refused ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
+}
+
+}  // namespace
+
+AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  const std::optional<std::string> target = ChildId(folder, record->name);
+  if (!IsItemId(id) || !target) return AERROR::INVALID_NAME;
+  // A server clears the destination first, which here would be the only copy.
+  if (EncodePath(id) == EncodePath(*target)) return _GetFileInfo(*target, record);
+
+  const AERROR result = SendMove(id, *target, *record);
+  return result == AERROR::SUCCESS ? Confirm(*target, record) : result;
+}
+
+// Behind a proxy a server may not recognise itself in the destination's URL. Then it gets the path
+// alone, or the URL without its port.
+AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item) {
+  bool whole_url = takes_url_as_destination_;
+  bool with_port = true;
+
+  const auto send = [&](CURLImpl& curl) {
+    with_port = port_in_urls_;
+    const Address server = address();
+    curl.SetRequest("MOVE");
+    curl.AddHeader("Overwrite", "T");
+    curl.SetLowSpeedTimeout(0);
+    if (item.size <= kLargestQuickMove) curl.SetOperationTimeout(kQuickMoveSeconds);
+    return WithUrlEnding(item.attr & kAttrFolder, [&](const char* ending) {
+      curl.SetURL(server.UrlOf(from) + ending);
+      curl.AddHeader("Destination", (whole_url ? server.UrlOf(to) : server.PathOf(to)) + ending);
+      return curl.PerformGet();
+    });
+  };
+  const auto moved = [&](_CURLRTN& answer) {
+    takes_url_as_destination_ = whole_url;
+    return CheckWhole(answer);
+  };
+  const auto refused = [&](_CURLRTN& answer) {
+    if (std::exchange(whole_url, false)) return AERROR::RETRY;
+    return answer.status == http::kNotFound ? AERROR::FILE_NOT_FOUND : AERROR::ACCESS_DENIED;
+  };
+  const auto failed = [&](_CURLRTN& answer) {
+    if (answer.status != http::kBadGateway || !with_port) return AERROR::ACCESS_DENIED;
+    port_in_urls_ = false;
+    return AERROR::RETRY;
+  };
+  return Query<WebDAVMutationBackoff>(
+      "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}, {http::k5xx, failed}});
+}
+
+AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {
+  if (!parent || !record) return AERROR::INVALID_PARAMETER;
+  const std::optional<std::string> id = ChildId(parent, record->name);
+  if (!id) return AERROR::INVALID_NAME;
+
+  const AERROR result = Query<WebDAVExponentialBackoff>(
+      __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
+      {{http::k3xx, AERROR::FOLDER_CREATION_FAILED}});
+  if (result != AERROR::SUCCESS) return result;
+  record->attr = kAttrFolder;
+  return Confirm(*id, record);
+}
+
+AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  if (!IsItemId(record->id)) return AERROR::INVALID_NAME;
+  return Query<WebDAVDeleteBackoff>(
+      __func__,
+      [&](CURLImpl& curl) {
+        return SendBare(curl, "DELETE", record->id, record->attr & kAttrFolder);
+      },
+      {{http::k2xx, CheckWhole}},
+      {{http::kForbidden, AERROR::ACCESS_DENIED}, {http::kNotFound, AERROR::FILE_NOT_FOUND}});
+}
+
+_CURLRTN WebDAV::SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder) {
+  curl.SetRequest(method);
+  return WithUrlEnding(folder, [&](const char* ending) {
+    curl.SetURL(address().UrlOf(id) + ending);
+    return curl.PerformGet();
+  });
+}
+
+}  // namespace WEBDAV

@@ -1,0 +1,93 @@
+#include <utility>
+
+#include "common/log.h"
+#include "connectors/common/options.h"
+#include "connectors/webdav/webdav.h"
+
+namespace WEBDAV {
+namespace {
+
+// The one scheme that the server offered, which later requests use without waiting to be
+// challenged. Among several, libcurl chooses anew for each handle.
+unsigned long SchemesToUse(CURL* curl) {
+  long offered = 0;
+  if (curl_easy_getinfo(curl, CURLINFO_HTTPAUTH_AVAIL, &offered) != CURLE_OK) {
+    TS_LOG(ERROR, kLogProtocol, "%s >> Failed to get auth type", "Connect");
+    return CURLAUTH_ANY;
+  }
+  for (const unsigned long scheme : {CURLAUTH_BASIC, CURLAUTH_DIGEST, CURLAUTH_NEGOTIATE,
+                                     CURLAUTH_NTLM, CURLAUTH_DIGEST_IE, CURLAUTH_NTLM_WB}) {
+    if (static_cast<unsigned long>(offered) == scheme) return scheme;
+  }
+  TS_LOG(ERROR, kLogProtocol, "%s >> Got auth type but not support", "Connect");
+  return CURLAUTH_ANY;
+}
+
+}  // namespace
+
+AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
+  if (!sign_in_json) return AERROR::INVALID_PARAMETER;
+  set_sign_in_text(sign_in_json);
+  ReadSignIn(sign_in_json);
+  pool().Release();  // Handles remember the schemes of the last server.
+
+  AERROR result = SignIn();
+  if (result == AERROR::RETRY) {
+    std::unique_lock lock(mutex_);
+    const bool tried = std::exchange(settings_.old_ciphers, true);
+    lock.unlock();
+    if (!tried) result = SignIn();
+  }
+  return result == AERROR::RETRY ? AERROR::ACCESS_DENIED : result;
+}
+
+void WebDAV::ReadSignIn(const char* sign_in_json) {
+  std::lock_guard lock(mutex_);
+  const bool whole =
+      ForEachFormValue(sign_in_json, [&](const std::string& name, JsonObject& entry) {
+        const std::string value = TextValue(entry);
+        if (name == "user") settings_.user = value;
+        if (name == "password") settings_.password = value;
+        if (name == "ssl_no_verify") settings_.verify_certificate = value != "true" && value != "1";
+        if (name == "url") {
+          settings_.address = Address(value);
+          settings_.gzip = true;
+          settings_.user_agent.clear();
+        }
+      });
+  // What was read may do; the server will tell.
+  if (!whole) TS_LOG(WARNING, kLogProtocol, "%s: not all values could be read", __func__);
+}
+
+// RETRY when the TLS handshake failed.
+AERROR WebDAV::SignIn() {
+  Multistatus root;
+  const auto ask = [&](CURLImpl& curl) {
+    curl.AddHeader("Accept", "text/xml, application/xml");
+    curl_easy_setopt(curl.GetCURL(), CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+    return Propfind(curl, "", true, Depth::kChildren, kItemProperties, &root);
+  };
+  const auto learn_schemes = [&](_CURLRTN& answer) {
+    if (!HasItems(root, "Connect")) {
+      TS_LOG(ERROR, kLogProtocol, "%s xml parse error for PROPFIND", "Connect");
+      return AERROR::FAILED;
+    }
+    const unsigned long schemes = SchemesToUse(answer.handle->GetCURL());
+    std::lock_guard lock(mutex_);
+    settings_.auth_schemes = schemes;
+    return AERROR::SUCCESS;
+  };
+  return Query<WebDAVExponentialBackoff>("Connect", ask, {},
+                                         {{http::kUnauthorized, AERROR::ACCESS_DENIED},
+                                          {http::kNotFound, AERROR::PATH_NOT_FOUND},
+                                          {http::kMethodNotAllowed, AERROR::PATH_NOT_FOUND},
+                                          {http::kAnyStatus, learn_schemes}},
+                                         {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
+                                          {CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
+                                          {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
+                                          {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
+                                          {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
+                                          {CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID}});
+}
+
+}  // namespace WEBDAV

@@ -1,0 +1,72 @@
+#include <utility>
+
+#include "common/http/http_error_message.h"
+#include "common/log.h"
+#include "connectors/webdav/webdav.h"
+
+namespace WEBDAV {
+namespace {
+
+constexpr long kConnectSeconds = 30;
+constexpr long kStallSeconds = 120;
+
+// A transfer takes as long as it takes, while it moves at all.
+void SetTransferLimits(CURLImpl& curl) {
+  curl.SetConnectionTimeout(kConnectSeconds);
+  curl.SetOperationTimeout(0);
+  curl.SetLowSpeedTimeout(kStallSeconds);
+  curl.SetStallTimeout(kStallSeconds);
+}
+
+}  // namespace
+
+AERROR WebDAV::Read(const char* id, long long offset, long long length,
+                    std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  TS_LOG(DEBUG, kLogProtocol, "B1-READ-ENTRY id=%s off=%lld len=%lld", id, offset, length);
+
+  RangedRead read(offset, length, std::move(handle), sink);
+  const auto fetch = [&](CURLImpl& curl) {
+    curl.SetURL(address().UrlOf(id));
+    SetTransferLimits(curl);
+    return Download(curl, read);
+  };
+  const auto refused = [msg](_CURLRTN& answer) {
+    http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
+    return AERROR::FAILED;
+  };
+  const AERROR result = Query<WebDAVReadBackoff>(
+      __func__, fetch, {{http::k4xx, refused}}, {},
+      {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}, {CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT}});
+  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+}
+
+AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                      _FS_FILE_V2* record, UPLOAD_FLAG, char**) {
+  if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
+  const std::optional<std::string> id = ChildId(parent, record->name);
+  if (!id) return AERROR::INVALID_NAME;
+
+  _UPLOADCTX body(std::move(handle), source, 0, record->size);
+  const auto put = [&](CURLImpl& curl) {
+    curl.SetRequest("PUT");
+    curl.SetURL(address().UrlOf(*id));
+    curl.AddHeader("Content-Type", "");
+    curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
+    SetTransferLimits(curl);
+    return Send(curl, body);
+  };
+  TransportErrors errors = UnreachableServer();
+  errors.insert({{CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT},
+                 {CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED},
+                 {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
+
+  AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {}, {}, std::move(errors));
+  if (result == AERROR::SUCCESS) {
+    record->attr |= kAttrFile;
+    result = Confirm(*id, record);
+  }
+  return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+}  // namespace WEBDAV

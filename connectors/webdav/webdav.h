@@ -1,0 +1,125 @@
+// The connector for WebDAV servers (RFC 4918, with the quota of RFC 4331). Ids: see address.h.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "connectors/common/http_connector.h"
+#include "connectors/webdav/address.h"
+#include "connectors/webdav/multistatus.h"
+
+namespace WEBDAV {
+
+using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyRequests,
+                                           http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVMutationBackoff =
+    BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVDeleteBackoff = BackoffOn<http::kLocked, http::kTooManyRequests,
+                                      http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVReadBackoff = WebDAVMutationBackoff;
+using WebDAVUploadBackoff = BackoffOn<http::kForbidden, http::kConflict, http::kTooManyRequests,
+                                      http::kInternalServerError, http::kGatewayTimeout>;
+
+class WebDAV : public HttpConnector {
+ public:
+  static constexpr ConnectorInfo kInfo = {
+      .types = "dav",
+      .module = "webdav",
+      .auth_type = kAuthForm,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeaturePathIds};
+
+  explicit WebDAV(IProtocolManager* manager) : HttpConnector(manager, kInfo) {}
+
+  // forms.cpp
+  static std::string AuthForm();
+  static std::string OptionForm();
+
+  // webdav.cpp
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetIdentifier(char*, int*) override { return AERROR::NOT_SUPPORTED; }
+
+  // sign_in.cpp
+  AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
+
+  // listing.cpp
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+
+  // mutations.cpp
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+
+  // transfer.cpp
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  // What options and the sign-in decide about every request.
+  struct Settings {
+    Address address;
+    std::string user, password;
+    unsigned long auth_schemes = CURLAUTH_ANY;
+    bool verify_certificate = true;
+    bool old_ciphers = false;  // For a server whose handshake failed with the usual ones.
+    bool gzip = true;
+    std::string user_agent;
+  };
+
+  static constexpr long kRequestSeconds = 45;  // For all requests but transfers.
+
+  void OnOption(const std::string& key, const std::string& value) override;
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+  void PrepareRequest(CURLImpl& curl) override;
+
+  Address address() const;
+  static TransportErrors UnreachableServer();  // The failures of the network, as TIMEDOUT.
+
+  // Performs `request` with the ending, none or "/", that the server wants for the URL of a file or
+  // a folder.
+  _CURLRTN WithUrlEnding(bool folder, const std::function<_CURLRTN(const char* ending)>& request);
+
+  void ReadSignIn(const char* sign_in_json);
+  AERROR SignIn();
+
+  enum class Depth { kItem = 0, kChildren = 1 };
+  static constexpr char kItemProperties[] =
+      "<D:resourcetype /><D:getcontentlength /><D:creationdate /><D:getlastmodified />";
+
+  // One PROPFIND. `answer` is filled from a 2xx answer.
+  _CURLRTN Propfind(CURLImpl& curl, const std::string& id, bool folder, Depth depth,
+                    const char* properties, Multistatus* answer);
+  static bool IsWellFormed(const Multistatus& answer, const char* operation);
+  static bool HasItems(const Multistatus& answer, const char* operation);
+  void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
+  AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
+  // Reads back an item that was just put at `id`.
+  AERROR Confirm(const std::string& id, _FS_FILE_V2* record);
+  void RefreshQuota();
+
+  AERROR SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item);
+  _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
+
+  mutable std::mutex mutex_;  // Guards the next two.
+  Settings settings_;
+  std::chrono::steady_clock::time_point next_quota_request_;
+
+  std::atomic<bool> sharepoint_ = false;
+  std::atomic<bool> convert_names_ = false;
+  std::atomic<unsigned long long> used_space_ = 1;
+
+  // What the server has shown of itself.
+  std::atomic<bool> reports_quota_ = true;
+  std::atomic<bool> wants_folder_slash_ = false;
+  std::atomic<bool> takes_url_as_destination_ = true;
+  std::atomic<bool> port_in_urls_ = true;
+};
+
+}  // namespace WEBDAV
