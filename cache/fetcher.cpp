@@ -1,0 +1,268 @@
+#include "cache/fetcher.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "cache/data_queue.h"
+#include "common/log.h"
+#include "common/scope_exit.h"
+
+namespace cache {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+constexpr int kMostReadAheadJobs = 2;
+constexpr size_t kMostLongDownloads = 4;  // Each takes a connection, and servers limit those.
+
+// Closing a handle wakes nobody, so a waiter has to look.
+constexpr milliseconds kHandleCheckPeriod{10};
+
+long long SectorStart(long long offset) { return offset / kSectorSize * kSectorSize; }
+long long SectorEnd(long long offset) { return SectorStart(offset + kSectorSize - 1); }
+
+}  // namespace
+
+class Fetcher::ReadAheadJob final : public IAsyncObj {
+ public:
+  explicit ReadAheadJob(std::weak_ptr<Fetcher> fetcher) : fetcher_(std::move(fetcher)) {}
+
+  void Process(void*) override { End(&Fetcher::ReadAhead); }
+  void Canceled(void*) override { End(&Fetcher::DropReadAhead); }
+
+ private:
+  void End(void (Fetcher::*action)()) {
+    const std::shared_ptr<Fetcher> fetcher = fetcher_.lock();
+    delete this;
+    if (fetcher) ((*fetcher).*action)();
+  }
+
+  const std::weak_ptr<Fetcher> fetcher_;
+};
+
+Fetcher::Fetcher(std::shared_ptr<Resources> resources, std::shared_ptr<Content> content)
+    : resources_(std::move(resources)),
+      content_(std::move(content)),
+      pattern_(resources_->link, resources_->space) {}
+
+AERROR Fetcher::Obtain(Range range, const Client& client) {
+  Lock lock(mutex_);
+  if (const AERROR refusal = Check(client)) return refusal;
+  const bool missed = !content_->FirstMissing(range).empty();
+  if (!client.source) return missed ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+  if (range.empty()) return AERROR::SUCCESS;
+
+  source_ = client.source;
+  const long long reach = pattern_.NoteRead(range, client.handle, missed);
+  if (!missed) {
+    QueueReadAhead();
+    return AERROR::SUCCESS;
+  }
+  return Wait(lock, range, client, [&] {
+    RequestForRead(range, reach, *client.source);
+    QueueReadAhead();
+  });
+}
+
+AERROR Fetcher::ObtainAll(const Client& client) {
+  Lock lock(mutex_);
+  return Wait(lock, kAnyFile, client, [&] {
+    while (CountRunning() < kMostLongDownloads) {
+      const Range range = RangeFrom(FirstUnclaimed(kAnyFile), resources_->link.LongRange());
+      if (range.empty() || !Start(range, *client.source)) return;
+    }
+  });
+}
+
+void Fetcher::Cancel() {
+  Lock lock(mutex_);
+  CancelLocked();
+}
+
+void Fetcher::CancelAndWait() {
+  Lock lock(mutex_);
+  CancelLocked();
+  // A source may drop the last reference to itself in a fetch, and so close the object from there.
+  std::vector<DownloadPtr> canceled = downloads_;
+  std::erase_if(canceled, [](const DownloadPtr& download) { return download->RunsOnThisThread(); });
+  progress_.wait(
+      lock, [&] { return std::ranges::find_first_of(downloads_, canceled) == downloads_.end(); });
+}
+
+AERROR Fetcher::Check(const Client& client) const {
+  if (client.handle && !client.handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  return content_->is_open() ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
+}
+
+// `request` starts the downloads that the range lacks; it is called anew after every change.
+AERROR Fetcher::Wait(Lock& lock, Range range, const Client& client,
+                     const std::function<void()>& request) {
+  Waiter waiter = {range};
+  waiters_.push_back(&waiter);
+  const ScopeExit leave([&] { std::erase(waiters_, &waiter); });
+  const long long budget_ms = *client.budget_ms;
+  const Clock::time_point began = Clock::now();
+
+  for (;;) {
+    if (const AERROR refusal = Check(client)) {
+      Abandon(waiter);
+      return refusal;
+    }
+    if (content_->FirstMissing(range).empty()) return AERROR::SUCCESS;
+    if (!client.source) return AERROR::FILE_READ_FAILED;
+    if (waiter.failure != AERROR::SUCCESS) return waiter.failure;
+    if (budget_ms > 0 &&
+        Clock::now() - began >= std::chrono::duration<double, std::milli>(budget_ms)) {
+      *client.budget_ms = 0;
+      Abandon(waiter);
+      return AERROR::TIMEDOUT;
+    }
+    request();
+    progress_.wait_for(lock, kHandleCheckPeriod);
+    if (budget_ms > 0) {
+      // Zero would tell the next call that there is no limit.
+      const milliseconds waited = std::chrono::duration_cast<milliseconds>(Clock::now() - began);
+      *client.budget_ms = std::max(1LL, budget_ms - waited.count());
+    }
+  }
+}
+
+void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
+  const Range sectors = {SectorStart(range.begin), SectorEnd(range.end)};
+  while (FirstUnclaimed(range) < range.end) {
+    const long long begin = FirstUnclaimed(sectors);
+    long long length = std::max(sectors.end - begin, reach);
+    if (CountRunning() < kMostLongDownloads && pattern_.WantsSweep(content_->missing_bytes())) {
+      length = std::max(length, pattern_.LongRange());
+    }
+    const Range next = RangeFrom(begin, length);
+    if (next.empty() || !Start(next, source)) return;
+  }
+}
+
+// A download that was waited for in vain may be stuck; left alone it would hold up the next reader.
+void Fetcher::Abandon(const Waiter& waiter) {
+  for (const DownloadPtr& download : downloads_) {
+    const Range outstanding = download->Outstanding();
+    const auto needs_it = [&](const Waiter* other) {
+      return other != &waiter && other->range.Overlaps(outstanding);
+    };
+    if (waiter.range.Overlaps(outstanding) && std::ranges::none_of(waiters_, needs_it)) {
+      download->Cancel();
+    }
+  }
+  pattern_.Reset();
+}
+
+void Fetcher::CancelLocked() {
+  source_ = nullptr;
+  pattern_.Reset();
+  for (const DownloadPtr& download : downloads_) download->Cancel();
+  progress_.notify_all();
+}
+
+size_t Fetcher::CountRunning() const {
+  return std::ranges::count_if(
+      downloads_, [](const DownloadPtr& download) { return !download->Outstanding().empty(); });
+}
+
+// The first byte of the area that is neither present nor on its way; kAnyFile.end without one.
+long long Fetcher::FirstUnclaimed(Range area) const {
+  // Claims first: a download stores a piece before it gives up its claim to it.
+  RangeSet claimed;
+  for (const DownloadPtr& download : downloads_) claimed.Add(download->Outstanding());
+  for (const Range unclaimed : claimed.Gaps(area)) {
+    const Range missing = content_->FirstMissing(unclaimed);
+    if (!missing.empty()) return missing.begin;
+  }
+  return kAnyFile.end;
+}
+
+Range Fetcher::RangeFrom(long long begin, long long length) const {
+  Range range = {begin, SectorEnd(begin + length)};
+  for (const DownloadPtr& download : downloads_) {
+    const Range claimed = download->Outstanding();
+    if (claimed.Overlaps(range)) range.end = claimed.begin;
+  }
+  return content_->WorthFetching(range);
+}
+
+Range Fetcher::NextWish() const {
+  const long long missing_bytes = content_->missing_bytes();
+  if (!source_ || missing_bytes == 0) return {};
+  for (const ReadPattern::Wish& wish : pattern_.Wishes(missing_bytes)) {
+    const Range range = RangeFrom(FirstUnclaimed(wish.area), wish.length);
+    if (!range.empty()) return range;
+  }
+  return {};
+}
+
+Fetcher::DownloadPtr Fetcher::Claim(Range range, IFetch& source) {
+  const auto wake_waiters = [this] {
+    Lock(mutex_).unlock();  // Whoever has just found the piece missing is waiting by now.
+    progress_.notify_all();
+  };
+  return downloads_.emplace_back(
+      std::make_shared<Download>(source, range, *content_, resources_->link, wake_waiters));
+}
+
+bool Fetcher::Start(Range range, IFetch& source) {
+  const DownloadPtr download = Claim(range, source);
+  if (resources_->threads.Start([self = shared_from_this(), download] { self->Run(download); })) {
+    return true;
+  }
+  Finish(download, AERROR::FILE_READ_FAILED);
+  return false;
+}
+
+void Fetcher::Finish(const DownloadPtr& download, AERROR result) {
+  const Range lost = download->Outstanding();
+  std::erase(downloads_, download);
+  if (result != AERROR::SUCCESS && !lost.empty()) {
+    TS_LOG(WARNING, kLogCache, "Fetching %lld bytes at %lld failed: %s", lost.length(), lost.begin,
+           GetAERRORA(result));
+    pattern_.Reset();  // Or read-ahead would ask for the same range again and again.
+    for (Waiter* waiter : waiters_) {
+      if (!content_->FirstMissing(lost.Within(waiter->range)).empty()) waiter->failure = result;
+    }
+  }
+  progress_.notify_all();
+}
+
+void Fetcher::QueueReadAhead() {
+  if (read_ahead_jobs_ == kMostReadAheadJobs || NextWish().empty()) return;
+  auto* job = new ReadAheadJob(weak_from_this());
+  if (QueueDataJob(job)) {
+    ++read_ahead_jobs_;
+  } else {
+    delete job;
+  }
+}
+
+void Fetcher::Run(const DownloadPtr& download) {
+  const AERROR result = download->Run();
+  Lock lock(mutex_);
+  Finish(download, result);
+}
+
+// One range for each turn in the queue, so that the files share it fairly.
+void Fetcher::ReadAhead() {
+  Lock lock(mutex_);
+  if (const Range range = NextWish(); !range.empty()) {
+    const DownloadPtr download = Claim(range, *source_);
+    QueueReadAhead();
+    lock.unlock();
+    Run(download);
+    lock.lock();
+  }
+  --read_ahead_jobs_;
+  QueueReadAhead();
+}
+
+void Fetcher::DropReadAhead() {
+  Lock lock(mutex_);
+  --read_ahead_jobs_;
+}
+
+}  // namespace cache

@@ -1,0 +1,50 @@
+#include "cache/link_meter.h"
+
+#include <algorithm>
+
+#include "cache/range_set.h"
+
+namespace cache {
+namespace {
+
+// One slow answer is mostly a log-in or a busy moment, so the latency falls at once but rises
+// slowly.
+constexpr double kLatencyRise = 1.25;
+constexpr double kWeightOfThePast = 0.5;
+constexpr long long kLeastMeasurable = 512 * kKiB;
+
+constexpr Seconds kLongRangeTime{0.25};
+constexpr double kLongRangeLatencies = 4;
+constexpr long long kUnmeasuredLongRange = 4 * kMiB;
+constexpr double kShortestLongRange = kMiB;
+constexpr double kLongestRange = 32 * kMiB;
+
+}  // namespace
+
+void LinkMeter::NoteFirstPiece(Seconds wait) {
+  std::lock_guard lock(mutex_);
+  latency_ = latency_ > 0 ? std::min(wait.count(), latency_ * kLatencyRise) : wait.count();
+}
+
+void LinkMeter::NoteRest(long long bytes, Seconds time) {
+  if (bytes < kLeastMeasurable || time <= Seconds::zero()) return;
+  std::lock_guard lock(mutex_);
+  recent_bytes_ = recent_bytes_ * kWeightOfThePast + static_cast<double>(bytes);
+  recent_time_ = recent_time_ * kWeightOfThePast + time;
+  rate_ = recent_bytes_ / recent_time_.count();
+}
+
+std::optional<double> LinkMeter::bytes_per_second() const {
+  const double rate = rate_;
+  return rate > 0 ? std::optional(rate) : std::nullopt;
+}
+
+long long LinkMeter::LongRange() const {
+  const auto rate = bytes_per_second();
+  if (!rate) return kUnmeasuredLongRange;
+  const Seconds time = std::max(kLongRangeTime, latency() * kLongRangeLatencies);
+  return static_cast<long long>(
+      std::clamp(*rate * time.count(), kShortestLongRange, kLongestRange));
+}
+
+}  // namespace cache

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <mutex>
+#include <optional>
+
+namespace cache {
+
+using Seconds = std::chrono::duration<double>;
+
+// What a drive's downloads have shown of the way to its server. Asking takes no lock.
+class LinkMeter {
+ public:
+  void NoteFirstPiece(Seconds wait);
+  void NoteRest(long long bytes, Seconds time);  // What followed the first piece.
+
+  // What a request costs before anything arrives; zero until one was made.
+  Seconds latency() const { return Seconds(latency_); }
+
+  // Of one download; nothing until a long one was made.
+  std::optional<double> bytes_per_second() const;
+
+  // Long enough to make the latency count for little, short enough that a reader who needs its last
+  // byte is not kept long.
+  long long LongRange() const;
+
+ private:
+  std::atomic<double> latency_ = 0;
+  std::atomic<double> rate_ = 0;
+
+  std::mutex mutex_;
+  double recent_bytes_ = 0;
+  Seconds recent_time_{0};
+};
+
+}  // namespace cache
