@@ -80,9 +80,12 @@ std::string CacheObject::GetHashIndex() {
 
 void CacheObject::Close(bool remove) {
   // In this order, so that no fetch can start behind the cancelled ones.
-  content_->Close();
+  if (remove) {
+    content_->Remove();
+  } else {
+    content_->Close();
+  }
   fetcher_->CancelAndWait();
-  if (remove) content_->Remove();
 }
 
 char CacheObject::GetMode() {

@@ -117,7 +117,7 @@ AERROR Content::Read(Range range, char* buffer, long long* done) {
 AERROR Content::Fill(Range range, const char* data, const _FS_HANDLE& download) {
   bool canceled = false;
   const int error = WithRoomFor(data ? range.length() : 0, [&] {
-    canceled = state_ != State::kOpen || !download.IsOpened();
+    canceled = state_ == State::kRemoved || !download.IsOpened();
     return canceled ? 0 : FillGaps(range, data);
   });
   return canceled ? AERROR::READ_CANCELED : WriteResult(error);

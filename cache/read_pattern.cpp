@@ -11,10 +11,11 @@ constexpr size_t kMostRuns = 32;
 // The kernel has several reads under way on different threads, so they overtake each other.
 constexpr long long kReadsOutOfOrder = 2;
 constexpr long long kLongestStride = 128 * kKiB;
+constexpr long long kReadsThatShowAStride = 4;  // Fewer may lie close together by chance.
 constexpr long long kLongestStepBack = 512 * kKiB;
 
 constexpr long long kHeadSize = 64 * kKiB;  // Who reads a file's first bytes mostly reads on.
-constexpr long long kAheadPerByteRead = 4;
+constexpr long long kAheadPerByteCovered = 4;
 constexpr long long kLongRangesAhead = 3;
 
 constexpr int kLeastMissesForSweep = 4;
@@ -24,7 +25,7 @@ constexpr long long kSweepShareOfLimit = 4;
 constexpr long long kSweepBytesFactor = 8;
 constexpr double kSweepTimeFactor = 16;
 // A nearer server answers single reads about as fast as a sweep would get to them.
-constexpr Seconds kDistantServer{0.002};
+constexpr Seconds kDistantServer{0.0005};
 // Hopeful on purpose: a sweep's first range measures the link, and a slow one ends the sweep.
 constexpr double kUnmeasuredRate = 256 * kMiB;
 
@@ -34,13 +35,14 @@ long long ReadPattern::NoteRead(Range range, const void* reader, bool missed) {
   Run run = TakeRunOf(range);
   run.span = {std::min(run.span.begin, range.begin), std::max(run.span.end, range.end)};
   run.bytes = std::min(run.bytes + range.length(), run.span.length());
+  ++run.reads;
   run.reader = reader;
   run.left = false;
   for (Run& other : runs_) other.left |= other.reader == reader;
   if (runs_.size() == kMostRuns) runs_.erase(runs_.begin());
   runs_.push_back(run);
 
-  if (run.continued) return WishOf(run).length;
+  if (run.reads > 1) return WishOf(run).length;
   NoteScattered(missed);
   return range.begin == 0 ? kHeadSize : 0;
 }
@@ -48,7 +50,7 @@ long long ReadPattern::NoteRead(Range range, const void* reader, bool missed) {
 std::vector<ReadPattern::Wish> ReadPattern::Wishes(long long missing_bytes) const {
   std::vector<Wish> wishes;
   for (const Run& run : runs_ | std::views::reverse) {
-    if (run.continued && !run.left) wishes.push_back(WishOf(run));
+    if (run.reads > 1 && !run.left) wishes.push_back(WishOf(run));
   }
   if (WantsSweep(missing_bytes)) wishes.push_back({kAnyFile, LongRange()});
   return wishes;
@@ -95,13 +97,13 @@ ReadPattern::Run ReadPattern::TakeRunOf(Range range) {
   if (best == runs_.end()) return {.span = range};
   Run run = *best;
   runs_.erase(best);
-  run.continued = true;
   return run;
 }
 
 ReadPattern::Wish ReadPattern::WishOf(const Run& run) const {
   const long long long_range = LongRange();
-  const long long ahead = std::min(run.bytes * kAheadPerByteRead, long_range * kLongRangesAhead);
+  const long long covered = run.reads < kReadsThatShowAStride ? run.bytes : run.span.length();
+  const long long ahead = std::min(covered * kAheadPerByteCovered, long_range * kLongRangesAhead);
   // At least two fetches cover it, so that one is under way while the other is being read.
   return {{run.span.end, run.span.end + ahead}, std::min(ahead / 2, long_range)};
 }

@@ -42,7 +42,7 @@ class ReadPattern {
     Range span;
     long long bytes = 0;  // What was read of the span.
     const void* reader = nullptr;
-    bool continued = false;
+    long long reads = 0;
     bool left = false;  // Its reader has jumped elsewhere.
   };
 
