@@ -18,6 +18,7 @@
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
 #include "filesystem/engine/quota_monitor.h"
+#include "filesystem/engine/rename_over_table.h"
 #include "filesystem/engine/settings.h"
 #include "filesystem/engine/work_queue.h"
 
@@ -154,7 +155,11 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // as present or absent. Does nothing for other connectors and programs.
   void ConfirmOperated(File& node, const std::string& process, const std::string& exact_path,
                        bool present);
-  // Waits while a rename onto this name has freed it and not yet put its source there.
+  AERROR CheckRenameLocks(const std::string& source, const std::string& target,
+                          const std::string& process);
+  AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
+                    IExportService* service, const std::string& process);
+  // Waits while a rename is giving this name to another file.
   void WaitRenameOverSettled(const std::string& exact_path, const char* operation,
                              const std::string& process);
 
@@ -173,6 +178,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   HandleTable handles_;
   LockTable locks_;
   NegativeCache negative_cache_;
+  RenameOverTable renames_over_;
   FailedPuts failed_puts_;
   WorkQueue work_queue_;
   QuotaMonitor quota_monitor_{*this};

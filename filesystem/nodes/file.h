@@ -1,6 +1,6 @@
 // A node of the drive's tree: one file or folder of the server, or a file on its way there.
 //
-//   File            the tree, listings, remote changes, rename and move
+//   File            the tree, listings, remote changes       (rename and move: NodeMove)
 //   FileOperation   open, read, write, close, attributes, unlink
 //   FileUpload      the job queue and the transfer        (with FileState and FileHandles)
 //   FileCache       the cached content
@@ -24,6 +24,7 @@
 class FindFiles;
 class NodeMove;
 struct TreeContext;
+enum class ListingReason;
 
 class File final : public FileOperation {
   struct Passkey {};
@@ -62,6 +63,8 @@ class File final : public FileOperation {
   // the server operations pending on its path.
   std::shared_ptr<File> AddChild(const _FS_FILE_V2* item);
   std::shared_ptr<File> CreateChild(const _FS_FILE_V2* item);
+  // Makes a folder here and on the server.
+  AERROR CreateDirectory(const std::string& name);
   // Takes the child out of the tree, whatever it holds; its open handles go on working. With
   // `expected`, only that node. Null when nothing was removed.
   std::shared_ptr<File> RemoveChild(const std::string& name, bool notify,
@@ -102,10 +105,6 @@ class File final : public FileOperation {
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
 
-  // Around each upload of a child: no listing runs when it starts, and none falls due until it
-  // ends.
-  void BeginChildUpload();
-  void EndChildUpload();
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed();
 
@@ -119,57 +118,71 @@ class File final : public FileOperation {
   void Changed(const _FS_FILE_V2* item);
   void Refresh();
 
-  // ---- New folders; for rename and move see NodeMove ----
-
-  AERROR CreateDirectory(const std::string& name);
-
-  // ---- Upload hooks (uploads/upload_hooks.cpp) ----
-
  private:
   friend class FindFiles;
   friend class NodeMove;
 
   using Children = std::map<std::string, std::shared_ptr<File>>;  // By NameKey.
+  // What stays when the server's copies are dropped from the tree.
+  enum class Spare { kUnsent, kUnsentAndOpen };
 
-  bool IsOpenForWriting() override;
+  // file_tree.cpp
+  std::shared_ptr<FileOperation> GetParentNode() override { return GetParent(); }
+  std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) override;
+  void RemoveSelf() override;
   void ServerIdChanged(const std::string& old_id, const std::string& new_id) override;
+  void Unregister();
+  // Takes the id and gives all below it theirs.
+  void AdoptServerId(const std::string& id);
+  std::shared_ptr<File> CreateNewFile(_FS_FILE_V2 item);
+  void CollectFiles(Nodes& files);
+  bool HasPendingUpload();
+  // The next upload waits for the server operations that are now pending on the node's path.
+  void WaitForServerBeforeUpload(const char* tag, const std::string& what);
 
-  std::shared_ptr<File> CreateNewFile(const _FS_FILE_V2& item);
-  // Under the children lock, as these next two. Gives the node that had the name, if any.
+  // These three under the children lock. The first two give the node that had the key.
   std::shared_ptr<File> PutChildLocked(const std::string& key, std::shared_ptr<File> child);
   std::shared_ptr<File> TakeChildLocked(const std::string& key);
   // Keeps the running listing, whose answer may be older, away from this name or id.
   void NoteChangeLocked(const std::string& key_or_id);
-  // What follows the removal from the tree. Hold no lock.
+
+  bool HoldsUnsentWork();
+  // Drops what is not to be spared below this node, and adds it to `dropped`. True when the node
+  // itself can go; the caller holds its folder's children lock and takes it out.
+  bool Prune(Spare spare, Nodes& dropped);
+  void PruneChildren(Spare spare, Nodes& dropped);
+  // Follows every removal from the tree, with no lock held.
   void Retire(bool notify);
   void NotifyAppeared();
-  void NotifyContentGone();
 
-  // A file that the server does not have as it is here, or a folder with one below it.
-  bool HoldsUnsentWork();
-  bool HasUploadingFileChild(bool new_only) const;
-  // Drops, at any depth, all that the server can give again. `keep_open` spares what is being read.
-  void DropCleanChildren(bool keep_open);
-  // Gives a folder, or a file, its new id, and all below it theirs.
-  void AdoptServerId(const std::string& id);
-
-  std::shared_ptr<FindFiles> StartListingLocked(bool awaited);
-  AERROR AwaitListing(std::unique_lock<std::mutex>& lock, std::shared_ptr<FindFiles> job,
-                      std::chrono::milliseconds limit);
+  // file_listing.cpp. `lock` holds the listing lock.
+  std::shared_ptr<FindFiles> StartListing(std::unique_lock<std::mutex>& lock, ListingReason reason);
+  bool AwaitListing(std::unique_lock<std::mutex>& lock, std::shared_ptr<FindFiles> job,
+                    std::chrono::milliseconds limit);
   void RelistIfDue(std::unique_lock<std::mutex>& lock);
-  void EndListing(FindFiles& job, AERROR result);
+  void EndListing(AERROR result);
   void OweRelist();
-  // The next look into the folder waits for a new listing.
-  void ForgetListing();
+  void ForgetListing();  // The next look into the folder waits for a new one.
+  void BeginChildUpload() override;
+  void EndChildUpload() override;
+  bool IsUploadRunningInside() const;
 
+  // file_changes.cpp
+  void InsertDeferredReplacement(const _FS_FILE_V2& item) override;
+  void OweRelistForDeferredDetachUpload() override;
   std::shared_ptr<File> FindChildById(const std::string& id);
-  bool IsEchoOrPending(const _FS_FILE_V2& reported, const std::string& name);
+  bool IsEchoOrPending(const _FS_FILE_V2& item);
   void DetachSameIdElsewhere(const _FS_FILE_V2& item);
   void UpdateFromNotice(const _FS_FILE_V2& item);
   std::shared_ptr<File> AddFromNotice(const _FS_FILE_V2& item);
   AERROR RemoveOnNotice(const std::shared_ptr<File>& child, const std::string& id);
   void OweRelistForUploadingChild(const char* why, const std::string& path, const std::string& id,
                                   const char* state);
+
+  // file_upload_hooks.cpp
+  void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) override;
+  void WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
+                                long long uploaded_size, long long failed_size) override;
 
   const std::shared_ptr<TreeContext> tree_;
   std::weak_ptr<File> parent_;  // Under the update lock.
@@ -182,7 +195,6 @@ class File final : public FileOperation {
   Children children_;
   std::map<std::string, unsigned long long> name_epochs_;
 
-  // Files, by far the most nodes, have none of it.
   struct Listing;
-  const std::unique_ptr<Listing> listing_;
+  const std::unique_ptr<Listing> listing_;  // Null for a file.
 };

@@ -1,0 +1,113 @@
+// A rename request: what may be renamed, and which nodes it means. NodeMove does the work.
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <optional>
+
+#include "common/log.h"
+#include "filesystem/engine/exact_path.h"
+#include "filesystem/engine/file_system.h"
+#include "filesystem/engine/office_rules.h"
+#include "filesystem/nodes/node_move.h"
+#include "filesystem/uploads/wait_budget.h"
+
+namespace {
+
+// "report.txt.sb-1a2b3c4d-Xy12Zw": where the system's safe save parks a document.
+bool IsSafeSaveName(std::string_view name) {
+  constexpr std::string_view kPattern = ".sb-XXXXXXXX-NNNNNN";
+  const auto fits = [](char pattern, unsigned char letter) {
+    if (pattern == 'X') return std::isxdigit(letter) != 0;
+    return pattern == 'N' ? std::isalnum(letter) != 0 : pattern == letter;
+  };
+  return name.size() > kPattern.size() &&
+         std::ranges::equal(kPattern, name.substr(name.size() - kPattern.size()), fits);
+}
+
+// A user may not rename a file that they have locked; a program may, in order to save it.
+bool OwnLockForbidsRename(const std::string& process, std::string_view new_name) {
+  if (!MSOfficeHelper::IsFSKitProcess(process)) return process == "finder" || process == "mv";
+  return !HasTmpExtension(new_name) && !new_name.starts_with('~') && !IsSafeSaveName(new_name);
+}
+
+}  // namespace
+
+int FileSystem::Rename(const char* from, const char* to, IExportService* service,
+                       const std::string& process) {
+  if (!from || !to || !service) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  TS_LOG(DEBUG, kLogFileSystem, "%s: [%s:%s]  : %s to %s", __func__, mount_point_.c_str(),
+         process.c_str(), from, to);
+  const std::string source = ToExactPath(from);
+  const std::string target = ToExactPath(to);
+  if (IsHiddenMountPath(source)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
+  if (IsMountTrashPath(target)) return -EPERM;
+  if (IsHiddenMountPath(target)) return ConvertAERROR(AERROR::CAN_NOT_MAKE);
+
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  AERROR result = CheckRenameLocks(source, target, process);
+  if (result == AERROR::SUCCESS) {
+    result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), service,
+                        process);
+  }
+  return Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
+}
+
+AERROR FileSystem::CheckRenameLocks(const std::string& source, const std::string& target,
+                                    const std::string& process) {
+  const std::string* locked = &source;
+  AERROR result =
+      locks_.CheckPathNotLocked(source, OwnLockForbidsRename(process, GetObjectName(target)));
+  if (result == AERROR::SUCCESS) result = locks_.IsLockedFileInFolder(source);
+  if (result == AERROR::SUCCESS) {
+    locked = &target;
+    result = locks_.CheckPathNotLocked(target, false);
+  }
+  if (result != AERROR::SUCCESS) {
+    TS_LOG(DEBUG, kLogFileSystem, "%s: [%s:%s] %s is locked. Failed to rename.", "Rename",
+           mount_point_.c_str(), process.c_str(), locked->c_str());
+  }
+  return result;
+}
+
+AERROR FileSystem::RenameNode(const std::string& source, const std::string& target,
+                              const std::string& name, IExportService* service,
+                              const std::string& process) {
+  // The kernel lets "Foo" into "foo/x" through: it doesn't know that case is ignored here.
+  if (source.empty() || target.empty() || target.starts_with(source + '/'))
+    return AERROR::INVALID_NAME;
+  std::shared_ptr<File> node, folder, replaced;
+  if (const AERROR result = GetFile(source, node); result != AERROR::SUCCESS) return result;
+  // Such a file could never be opened again.
+  if (!node->IsFolder() && name.find(':') != std::string::npos) return AERROR::NOT_SUPPORTED;
+  ConfirmOperated(*node, process, source, true);
+  if (const AERROR result = GetParent(target, folder); result != AERROR::SUCCESS) return result;
+  const AERROR found = folder->GetFile(name, false, &replaced);
+  if (found != AERROR::SUCCESS && found != AERROR::FILE_NOT_FOUND) return found;
+  if (folder->GetProtocol() != node->GetProtocol()) return AERROR::NOT_SUPPORTED;
+  if (replaced == node) {
+    if (name == node->SnapshotFilename()) return AERROR::SUCCESS;
+    replaced = nullptr;
+  }
+  if (replaced && replaced->IsFolder() != node->IsFolder()) return AERROR::ALREADY_EXISTS;
+
+  const FS_FEATURE features = GetFeature();
+  node->SetSkipFileOperTempFile(
+      MSOfficeHelper::IsOfficeProcess(process) && (features & FF_PREVENT_OFFICE_TEMP) &&
+      !(features & FF_ALLOW_UPLOAD_TMP) && (HasTmpExtension(source) || HasTmpExtension(target)));
+  std::optional<RenameOverTable::Guard> guard;
+  if (replaced) guard.emplace(renames_over_, target);
+  const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();
+  if (result != AERROR::SUCCESS) return result;
+
+  for (const std::string& path : {source, target}) {
+    negative_cache_.InvalidateExact(path);
+    if (node->IsFolder()) negative_cache_.InvalidateChildren(path);
+  }
+  ConfirmOperated(*node, process, target, true);
+  return AERROR::SUCCESS;
+}
+
+void FileSystem::WaitRenameOverSettled(const std::string& exact_path, const char* operation,
+                                       const std::string& process) {
+  renames_over_.WaitSettled(exact_path, operation, process);
+}

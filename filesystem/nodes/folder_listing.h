@@ -1,0 +1,30 @@
+// Where the listing of one folder stands. Private to File and FindFiles.
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_set>
+
+#include "filesystem/nodes/file.h"
+
+struct File::Listing {
+  std::mutex lock;  // Guards all of this, and the outcome of `job`.
+  std::condition_variable changed;
+
+  std::shared_ptr<FindFiles> job;  // A folder is never listed twice at once.
+  // The keys and ids of children that came or went while `job` has been running.
+  std::unordered_set<std::string> changed_meanwhile;
+  int uploads = 0;  // Of children, running now.
+
+  platform::TimePoint time;  // When the last listing ended.
+  bool listed = false;       // The children are complete.
+  bool ever_listed = false;  // Programs may remember what was there, or missing.
+  bool failed = false;       // The last listing did.
+  bool owed = false;         // A remote change was held back.
+  bool again = false;        // One was asked for that `job` may be too old for.
+  bool closing = false;
+  // The server has more in it than the children show: names that no file can have here.
+  bool has_nameless_items = false;
+};
