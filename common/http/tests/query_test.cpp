@@ -1,0 +1,131 @@
+#include "common/http/query.h"
+
+#include <future>
+
+#include "common/http/curl_logger.h"
+#include "common/http/query_logger.h"
+#include "common/http/tests/http_fixture.h"
+#include "common/log.h"
+#include "common/scope_exit.h"
+#include "tests/support/recording_log.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+class Queries : public HttpTest {
+ protected:
+  Queries() { WriteFile(server_.folder() / "f", R"({"access_token":"SECRET","size":7})"); }
+
+  const Server server_{ServerKind::kApache, OpenApache("Header set Set-Cookie session=SECRET")};
+  FaultProxy proxy_{server_.port()};
+  const RequestBuilder get_ = Get(proxy_.Url("http") + "/f");
+};
+
+TEST_F(Queries, TheMostExactHandlerDecides) {
+  const StatusHandlers classes = {{http::k4xx, AERROR::ACCESS_DENIED}};
+  const StatusHandlers exact = {{http::kNotFound, AERROR::FILE_NOT_FOUND}};
+  const StatusHandlers any = {{http::kAnyStatus, AERROR::PENDING}, *exact.begin()};
+  const struct {
+    const char* fault;
+    StatusHandlers exact;
+    AERROR result;
+  } cases[] = {
+      {"ok", exact, AERROR::SUCCESS},
+      {"status 404", any, AERROR::FILE_NOT_FOUND},
+      {"status 403", any, AERROR::PENDING},
+      {"status 403", exact, AERROR::ACCESS_DENIED},
+      {"status 503", exact, AERROR::FAILED},
+      {"status 302", exact, AERROR::FAILED},
+      {"ok", {{http::kOk, [](_CURLRTN&) -> AERROR { throw AERROR::JSON_ERROR; }}}, AERROR::FAILED},
+  };
+  for (const auto& c : cases) {
+    proxy_.Script({c.fault});
+    EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_, classes, c.exact), c.result) << c.fault;
+  }
+  EXPECT_EQ(proxy_.Requests().size(), std::size(cases));
+}
+
+TEST_F(Queries, TooManyRequestsWaitsLongerEachTimeAndGivesUp) {
+  proxy_.Script({"status 429", "status 429", "status 429", "status 429"});
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_), AERROR::SUCCESS);
+  EXPECT_GE(std::chrono::steady_clock::now() - begun, RetryPause(1s + 2s + 4s + 8s));
+
+  proxy_.Script({"*status 429"});
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_, {{http::k4xx, AERROR::SUCCESS}}), AERROR::FAILED);
+  EXPECT_EQ(proxy_.Requests().size(), 10u);
+  EXPECT_EQ(QueryWithBackoff<NoBackoff>(pool_, "Get", get_), AERROR::FAILED);
+  EXPECT_EQ(proxy_.Requests().size(), 11u);
+}
+
+TEST_F(Queries, ACancelEndsTheBackoff) {
+  setenv("TS_RETRY_SECOND_MS", "100000", true);
+  proxy_.Script({"*status 429"});
+  std::promise<void> refused;
+  auto query = std::async(std::launch::async, [&] {
+    const auto bound = [&](CURLImpl& curl) {
+      curl.BindHandle(handle_);
+      const _CURLRTN answer = get_(curl);
+      if (answer.status == http::kTooManyRequests) refused.set_value();
+      return answer;
+    };
+    return QueryWithBackoff(pool_, "Get", bound, {}, {},
+                            {{CURLE_ABORTED_BY_CALLBACK, AERROR::UPLOAD_CANCELED}});
+  });
+  refused.get_future().wait();
+  handle_->SetClose();
+  ASSERT_EQ(query.wait_for(30s), std::future_status::ready);
+  EXPECT_EQ(query.get(), AERROR::UPLOAD_CANCELED);
+}
+
+TEST_F(Queries, PagesRepeatWithoutLimitButRefusedTokensDoNot) {
+  int pages = 0;
+  const auto next_page = [&](_CURLRTN&) { return ++pages < 20 ? AERROR::RETRY : AERROR::SUCCESS; };
+  EXPECT_EQ(QueryWithBackoff(pool_, "List", get_, {{http::k2xx, next_page}}), AERROR::SUCCESS);
+
+  proxy_.Script({"*status 401"});
+  EXPECT_EQ(QueryWithBackoff(pool_, "List", get_, {}, {{http::kUnauthorized, AERROR::RETRY}}),
+            AERROR::FAILED);
+  EXPECT_EQ(proxy_.Requests().size(), 20u + 5u);
+}
+
+TEST_F(Queries, ATransportFailureIsMappedAndNeverRepeated) {
+  const TransportErrors errors = {{CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT}};
+  const auto impatient = [&](CURLImpl& curl) {
+    curl.SetOperationTimeout(1);
+    return get_(curl);
+  };
+  proxy_.Script({"hang", "cut 100"});
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", impatient, {}, {}, errors), AERROR::TIMEDOUT);
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", get_, {}, {}, errors), AERROR::FAILED);
+  EXPECT_EQ(proxy_.Requests().size(), 2u);
+}
+
+TEST_F(Queries, TheFullestLogHoldsNoSecret) {
+  RecordingLog log;
+  BindModuleLogger(&log);
+  const ScopeExit unbind(UnbindModuleLogger);
+  CURLQueue<CURLLogger> pool;
+  const auto body_log = std::make_shared<BodyLog>();
+  BindQueryLogger(body_log);
+  const auto post = [&](CURLImpl& curl) {
+    curl_easy_setopt(curl.GetCURL(), CURLOPT_VERBOSE, 1L);
+    curl_easy_setopt(curl.GetCURL(), CURLOPT_DEBUGFUNCTION, CURLDebug);
+    curl.SetURL(server_.Url("http") + "/f");
+    curl.AddQuery("sig", "SECRET");
+    curl.AddHeader("Authorization", "Bearer SECRET");
+    return curl.PerformPost(R"({"password":"SECRET","name":"plain"})");
+  };
+  EXPECT_EQ(QueryWithBackoff(pool, "Post", post), AERROR::SUCCESS);
+  EXPECT_THAT(log.Text(), HasSubstr(R"("name":"plain")"));
+  EXPECT_THAT(log.Text(), HasSubstr(R"("size":7)"));
+  EXPECT_THAT(log.Text(), Not(HasSubstr("SECRET")));
+  EXPECT_EQ(GetQueryLogger(), nullptr);
+}
+
+}  // namespace
+}  // namespace test

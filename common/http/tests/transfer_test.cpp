@@ -1,0 +1,170 @@
+#include <future>
+
+#include "common/http/tests/http_fixture.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Pair;
+
+class Transfers : public HttpTest {
+ protected:
+  _CURLRTN Download(const std::string& url, long long offset, long long length) {
+    _RAWRITECTX range(handle_, &sink_, offset, length);
+    curl_.Clear();
+    curl_.SetURL(url);
+    curl_.AddHeader("accept-ENCODING", "gzip");
+    curl_.AddHeader("Range", "bytes=" + std::to_string(offset) + "-" +
+                                 (length ? std::to_string(offset + length - 1) : ""));
+    curl_.BindHandleForDownload(handle_);
+    const _CURLRTN answer = curl_.PerformGet(range);
+    read_result_ = ReadResult(range, answer.Succeeded() ? FlushRest(range) : AERROR::FAILED);
+    return answer;
+  }
+
+  _CURLRTN Put(const std::string& url, _UPLOADCTX body) {
+    curl_.SetURL(url);
+    curl_.SetRequest("PUT");
+    curl_.AddHeader("Expect", "");
+    curl_.BindHandle(handle_);
+    return curl_.PerformPost(body);
+  }
+
+  CURLImpl curl_;
+  PieceSink sink_;
+  AERROR read_result_ = AERROR::SUCCESS;
+};
+
+TEST_F(Transfers, ARangeArrivesInPiecesWhateverTheServerMakesOfIt) {
+  const std::string text = RandomBytes(16 << 20);
+  const Server server(ServerKind::kApache,
+                      OpenApache("<Files whole.txt>\nMaxRanges none\n</Files>\n"
+                                 "Redirect /moved.txt /ranged.txt",
+                                 {{"COMPRESS", "1"}}));
+  WriteFile(server.folder() / "ranged.txt", text);
+  WriteFile(server.folder() / "whole.txt", text);
+
+  for (const auto& [name, status] :
+       {std::pair{"/ranged.txt", 206}, {"/moved.txt", 206}, {"/whole.txt", 200}}) {
+    SCOPED_TRACE(name);
+    sink_ = {};
+    const _CURLRTN answer = Download(server.Url("http") + name, 1'000'000, 2 * kFetchPieceSize + 1);
+    EXPECT_EQ(answer.code, CURLE_OK);
+    EXPECT_EQ(answer.status, status);
+    EXPECT_THAT(sink_.pieces, ElementsAre(Pair(1'000'000, kFetchPieceSize),
+                                          Pair(1'000'000 + kFetchPieceSize, kFetchPieceSize),
+                                          Pair(1'000'000 + 2 * kFetchPieceSize, 1)));
+    EXPECT_TRUE(sink_.data == text.substr(1'000'000, 2 * kFetchPieceSize + 1));
+    curl_off_t fetched = 0;
+    curl_easy_getinfo(curl_.GetCURL(), CURLINFO_SIZE_DOWNLOAD_T, &fetched);
+    EXPECT_LT(fetched, 4 << 20) << "the rest of the file is not wanted";
+
+    sink_ = {};
+    Download(server.Url("http") + name, text.size() - 10, 0);
+    EXPECT_EQ(sink_.data, text.substr(text.size() - 10));
+  }
+}
+
+TEST_F(Transfers, WhatIsNotTheRangeNeverReachesTheSink) {
+  const Server server(ServerKind::kApache,
+                      OpenApache("<Files late>\nRequestHeader set Range bytes=500-599\n</Files>\n"
+                                 "<Files early>\nRequestHeader set Range bytes=0-599\n</Files>"));
+  const std::string content = RandomBytes(1000);
+  WriteFile(server.folder() / "late", content);
+  WriteFile(server.folder() / "early", content);
+
+  const _CURLRTN missing = Download(server.Url("http") + "/missing", 0, 100);
+  EXPECT_EQ(missing.status, 404);
+  EXPECT_THAT(std::string(missing.Body()), HasSubstr("Not Found"));
+  EXPECT_EQ(Download(server.Url("http") + "/late", 100, 100).code, CURLE_RANGE_ERROR);
+  EXPECT_EQ(sink_.data, "");
+
+  Download(server.Url("http") + "/early", 100, 100);
+  EXPECT_EQ(sink_.data, content.substr(100, 100));
+}
+
+TEST_F(Transfers, AFailingSinkIsTheReadsResult) {
+  const Server server(ServerKind::kApache, OpenApache());
+  WriteFile(server.folder() / "f", RandomBytes(2 << 20));
+  sink_.result = AERROR::CACHE_WRITE_FAILED;
+  for (const long long offset : {0, (2 << 20) - 10}) {  // At a full piece, and at the rest.
+    Download(server.Url("http") + "/f", offset, 1 << 20);
+    EXPECT_EQ(read_result_, AERROR::CACHE_WRITE_FAILED);
+  }
+}
+
+TEST_F(Transfers, AnUploadIsSentAgainAfterARedirectOrAChallenge) {
+  const Server server(
+      ServerKind::kApache,
+      {{"AUTH", "both"}, {"MODULES", "alias"}, {"CONFIG", "Redirect 301 /old /new"}});
+  TextSource source(RandomBytes(3 << 20));
+  curl_easy_setopt(curl_.GetCURL(), CURLOPT_HTTPAUTH, CURLAUTH_ANY);
+  curl_easy_setopt(curl_.GetCURL(), CURLOPT_USERPWD, "peer:peerpass");
+  for (const long long length : {1000, 2 << 20}) {
+    const _CURLRTN answer = Put(server.Url("http") + "/old", {handle_, &source, 77, length});
+    EXPECT_TRUE(answer.Succeeded()) << answer.status << answer.error;
+    EXPECT_TRUE(ReadFile(server.folder() / "new") == source.data.substr(77, length));
+  }
+}
+
+TEST_F(Transfers, ASourceThatEndsEarlyStoresNothing) {
+  const Server server(ServerKind::kApache, OpenApache());
+  TextSource source("short");
+  EXPECT_EQ(Put(server.Url("http") + "/f", {handle_, &source, 0, 100}).code,
+            CURLE_ABORTED_BY_CALLBACK);
+  EXPECT_FALSE(Exists(server.folder() / "f"));
+  EXPECT_FALSE(curl_.reusable());
+}
+
+TEST_F(Transfers, ProgressOfAPartCountsTowardsTheWhole) {
+  const Server server(ServerKind::kApache, OpenApache());
+  TextSource source(RandomBytes(3000));
+  std::pair<long long, long long> last;
+  handle_->progress_context = &last;
+  handle_->progress = [](long long total, long long done, double, void* context) {
+    *static_cast<decltype(last)*>(context) = {done, total};
+  };
+  curl_.SetProgressRange(1000, 3000);
+  EXPECT_TRUE(Put(server.Url("http") + "/f", {handle_, &source, 1000, 500}).Succeeded());
+  EXPECT_THAT(last, Pair(1500, 3000));
+  EXPECT_EQ(handle_->position, 1500);
+}
+
+TEST_F(Transfers, ASilentServerIsLeftOnCancelOrStall) {
+  const Server server(ServerKind::kApache, OpenApache());
+  FaultProxy proxy(server.port());
+  proxy.Script({"*hang"});
+  TextSource source("data");
+
+  curl_.SetStallTimeout(1);
+  EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
+            CURLE_ABORTED_BY_CALLBACK);
+
+  auto read = std::async(std::launch::async, [&] { return Download(proxy.Url("http"), 0, 4); });
+  ASSERT_TRUE(Eventually([&] { return proxy.Requests().size() == 2; }));
+  handle_->SetClose();
+  ASSERT_EQ(read.wait_for(20s), std::future_status::ready);
+  EXPECT_EQ(read.get().code, CURLE_WRITE_ERROR);
+
+  EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
+            CURLE_ABORTED_BY_CALLBACK);
+  EXPECT_EQ(proxy.Requests().size(), 2u) << "a closed handle sends nothing";
+}
+
+TEST_F(Transfers, TheSpeedLimitHoldsBothWays) {
+  constexpr long long kSize = 300'000;
+  const Server server(ServerKind::kApache, OpenApache());
+  TextSource source(RandomBytes(kSize));
+  curl_.SetSpeedLimit(kSize);
+  EXPECT_LT(Put(server.Url("http") + "/f", {handle_, &source, 0, kSize}).upload_speed, 2 * kSize);
+  curl_.SetRequest("GET");
+  const _CURLRTN answer = curl_.PerformGet();
+  EXPECT_TRUE(answer.Body() == source.data);
+  EXPECT_LT(answer.download_speed, 2 * kSize);
+}
+
+}  // namespace
+}  // namespace test

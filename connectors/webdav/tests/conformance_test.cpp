@@ -1,0 +1,12 @@
+#include "connectors/webdav/tests/apache_storage.h"
+
+namespace {
+
+std::unique_ptr<test::Storage> StartTlsWithTwoSchemes() {
+  return std::make_unique<test::ApacheStorage>(test::ServerOptions{{"TLS", "1"}, {"AUTH", "both"}});
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "Apache", .start = test::Starts<test::ApacheStorage>},
+                      {.name = "ApacheTlsDigest", .start = StartTlsWithTwoSchemes});

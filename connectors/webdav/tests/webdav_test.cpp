@@ -1,0 +1,321 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <future>
+
+#include "connectors/webdav/tests/apache_storage.h"
+#include "platform/system.h"
+#include "tests/servers/fault_proxy.h"
+#include "tests/support/support.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Item = Connection::Item;
+
+Item File(const std::string& name) { return {{.id = "/" + name, .attr = kAttrFile, .name = name}}; }
+
+// Configuration that makes Apache answer every request below `path` with `status` and `body`.
+std::string Canned(const std::string& path, int status, const std::string& body) {
+  return string_format("Redirect %d %s\n<Location %s>\nErrorDocument %d '%s'\n</Location>\n",
+                       status, path.c_str(), path.c_str(), status, body.c_str());
+}
+
+std::string Responses(const std::string& inner) {
+  return "<D:multistatus xmlns:D=\"DAV:\">" + inner + "</D:multistatus>";
+}
+
+std::string Response(const std::string& href, const std::string& inner = {}) {
+  return "<D:response><D:href>" + href + "</D:href>" + inner + "</D:response>";
+}
+
+// A signed-in connection to Apache, through the fault proxy.
+class WebDav : public testing::Test {
+ protected:
+  WebDav() { setenv("TS_RETRY_SECOND_MS", "1", true); }
+
+  Connection& Start(ServerOptions options = {}, const std::string& path = {}) {
+    options.emplace("MODULES", "alias rewrite");
+    server_.emplace(ServerKind::kApache, options);
+    proxy_.emplace(server_->port());
+    connection_.emplace(WebDavDrive(proxy_->Url("http") + path));
+    EXPECT_EQ(connection_->Connect(), AERROR::SUCCESS);
+    root_ = connection_->Root();
+    Sent();
+    return *connection_;
+  }
+
+  // Method and path of the requests since the last call.
+  std::vector<std::string> Sent() {
+    std::vector<std::string> lines = proxy_->Requests();
+    lines.erase(lines.begin(), lines.begin() + std::exchange(seen_, lines.size()));
+    for (std::string& line : lines) line.resize(line.rfind(' '));
+    return lines;
+  }
+
+  std::string OnServer(const std::string& name) const { return server_->folder() / name; }
+
+  std::optional<Server> server_;
+  std::optional<FaultProxy> proxy_;
+  std::optional<Connection> connection_;
+  Item root_;
+  size_t seen_ = 0;
+};
+
+TEST_F(WebDav, SignInTellsWhatIsWrong) {
+  Start({{"CONFIG", Canned("/page", 207, "<html>Welcome</html>")}});
+  const std::string url = server_->Url("http");
+  const std::pair<DriveSpec, AERROR> cases[] = {
+      {WebDavDrive(url, "wrong"), AERROR::ACCESS_DENIED},
+      {WebDavDrive(url + "/missing"), AERROR::PATH_NOT_FOUND},
+      {WebDavDrive(url + "/page"), AERROR::FAILED},
+      {WebDavDrive("http://127.0.0.1:1"), AERROR::SERVER_NOT_FOUND},
+      {WebDavDrive(server_->Url("https")), AERROR::ACCESS_DENIED},  // It speaks no TLS.
+  };
+  for (const auto& [drive, result] : cases) {
+    EXPECT_EQ(Connection(drive).Connect(), result) << drive.sign_in;
+  }
+}
+
+TEST_F(WebDav, AnUnknownCertificateNeedsTheBox) {
+  const Server server(ServerKind::kApache, {{"TLS", "1"}});
+  const std::string url = server.Url("https");
+  EXPECT_EQ(Connection(WebDavDrive(url)).Connect(), AERROR::CERT_INVALID);
+  EXPECT_EQ(Connection(WebDavDrive(url, kServerPassword, true)).Connect(), AERROR::SUCCESS);
+
+  const std::string trusted = platform::CertificateFile();
+  Shell("mount --bind " + server.certificate().string() + " " + trusted);
+  EXPECT_EQ(Connection(WebDavDrive(url)).Connect(), AERROR::SUCCESS);
+  Shell("umount " + trusted);
+}
+
+TEST_F(WebDav, UploadsSideBySideWithEveryScheme) {
+  const std::string data = RandomBytes(5 << 20);
+  for (const char* schemes : {"basic", "digest", "both"}) {
+    ApacheStorage storage({{"AUTH", schemes}});
+    Connection c(storage.Drive());
+    ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+    std::vector<std::future<Item>> uploads;
+    for (const char* name : {"a", "b", "c"}) {
+      uploads.push_back(
+          std::async(std::launch::async, [&, name] { return c.Put({}, name, data); }));
+    }
+    for (auto& upload : uploads) {
+      EXPECT_TRUE(ReadFile(storage.folder() / upload.get().name) == data) << schemes;
+    }
+  }
+}
+
+TEST_F(WebDav, NoRequestIsWasted) {
+  // It refuses "Expect", and like most redirects a folder's URL to the one with a slash.
+  Connection& c = Start({{"MODULES", "dir rewrite"},
+                         {"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{HTTP:Expect} .\n"
+                          "RewriteRule . - [R=417]"}});
+  for (int n = 0; n < 2000; ++n) WriteFile(OnServer("many/" + std::to_string(n)), "");
+  const Item many = c.Child(root_, "many");
+  c.Names(many);
+  Sent();
+
+  EXPECT_EQ(c.Names(many).size(), 2000u);
+  const Item file = c.Put(many, "new", RandomBytes(2 << 20));
+  c.Content(file);
+  c.Delete(root_, many);
+  EXPECT_THAT(Sent(), ElementsAre("PROPFIND /many/", "PUT /many/new", "PROPFIND /many/new",
+                                  "GET /many/new", "DELETE /many/"));
+
+  const std::string log = server_->state() / "access.log";
+  ASSERT_TRUE(Eventually([&] { return ReadFile(log).find("DELETE") != std::string::npos; }));
+  EXPECT_EQ(Shell("tail -5 " + log + " | cut -d' ' -f4 | sort -u | wc -l").output, "1\n")
+      << "one connection serves them all";
+}
+
+TEST_F(WebDav, AServerThatRefusesFoldersWithoutASlashGetsOne) {
+  Connection& c = Start({{"CONFIG", "RewriteEngine On\nRewriteRule ^/folder[0-9]$ - [R=409]"}});
+  Item folder = c.MakeFolder(root_, "folder1");
+  EXPECT_EQ(c.Move(&folder, root_, root_, "folder2"), AERROR::SUCCESS);
+  EXPECT_EQ(folder.id, "/folder2");
+  EXPECT_EQ(c.Delete(root_, folder), AERROR::SUCCESS);
+
+  // The slash must not hide a file that has taken a folder's place.
+  Item replaced = c.Put(root_, "f", "data");
+  replaced.attr = kAttrFolder;
+  EXPECT_EQ(c.Info(&replaced), AERROR::SUCCESS);
+  EXPECT_EQ(replaced.attr, kAttrFile);
+}
+
+TEST_F(WebDav, AMoveReplacesItsTargetAndFindsTheDestinationThatWorks) {
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{HTTP:Destination} ^http\n"
+                          "RewriteRule . - [R=400]"}});
+  Item file = c.Put(root_, "a", "new content");
+  c.Put(root_, "b", "old");
+  Sent();
+  ASSERT_EQ(c.Move(&file, root_, root_, "b"), AERROR::SUCCESS);
+  EXPECT_EQ(file.id, "/b");
+  EXPECT_EQ(file.size, 11);
+
+  proxy_->Script({"status 502"});
+  ASSERT_EQ(c.Move(&file, root_, root_, "c"), AERROR::SUCCESS) << "the port is not the default one";
+  EXPECT_THAT(Sent(), ElementsAre("MOVE /a", "MOVE /a", "PROPFIND /b", "MOVE /b", "MOVE /b",
+                                  "PROPFIND /c"));
+  EXPECT_EQ(ReadFile(OnServer("c")), "new content");
+}
+
+TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
+  Connection& c = Start();
+  Item item;
+  std::string data;
+  std::vector<Item> items;
+  const std::map<std::string, std::function<AERROR()>> operations = {
+      {"list", [&] { return c.List(root_, &items); }},
+      {"info", [&] { return c.Info(&item); }},
+      {"read", [&] { return c.Read(item, 0, 1, &data); }},
+      {"upload", [&] { return c.Upload(root_, &item, "data"); }},
+      {"move", [&] { return c.Move(&item, root_, root_, "g"); }},
+      {"mkdir", [&] { return c.CreateFolder(root_, &item); }},
+      {"delete", [&] { return c.Delete(root_, item); }},
+  };
+  const std::tuple<const char*, int, size_t, AERROR> cases[] = {
+      {"list", 403, 5, AERROR::FAILED},
+      {"list", 404, 1, AERROR::FILE_NOT_FOUND},
+      {"list", 302, 1, AERROR::FAILED},
+      {"info", 404, 1, AERROR::FILE_NOT_FOUND},
+      {"info", 503, 1, AERROR::FAILED},
+      {"read", 500, 5, AERROR::FILE_READ_FAILED},
+      {"read", 503, 1, AERROR::FILE_READ_FAILED},
+      {"read", 304, 1, AERROR::FILE_READ_FAILED},
+      {"upload", 409, 5, AERROR::FILE_WRITE_FAILED},
+      {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
+      {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
+      {"move", 404, 2, AERROR::FILE_NOT_FOUND},
+      {"move", 412, 2, AERROR::ACCESS_DENIED},
+      {"move", 502, 2, AERROR::ACCESS_DENIED},
+      {"move", 504, 5, AERROR::FAILED},
+      {"mkdir", 405, 1, AERROR::FAILED},
+      {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
+      {"delete", 423, 5, AERROR::FAILED},
+      {"delete", 403, 1, AERROR::ACCESS_DENIED},
+      {"delete", 404, 1, AERROR::FILE_NOT_FOUND},
+  };
+  for (const auto& [operation, status, requests, result] : cases) {
+    SCOPED_TRACE(testing::Message() << operation << " " << status);
+    item = File("f");
+    proxy_->Script({"*status " + std::to_string(status)});
+    EXPECT_EQ(operations.at(operation)(), result);
+    EXPECT_EQ(Sent().size(), requests);
+  }
+}
+
+TEST_F(WebDav, ARetriedUploadSendsTheWholeFileAndACutOneIsWorthRepeating) {
+  Connection& c = Start();
+  const std::string data = RandomBytes(3 << 20);
+  proxy_->Script({"status 500", "status 429"});
+  Item file = c.Put(root_, "f", data);
+  EXPECT_TRUE(ReadFile(OnServer("f")) == data);
+
+  proxy_->Script({"*cut-request 100000"});
+  EXPECT_EQ(c.Upload(root_, &file, RandomBytes(3 << 20, 2)), AERROR::TIMEDOUT);
+  EXPECT_TRUE(ReadFile(OnServer("f")) == data);
+}
+
+TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
+  Connection& c = Start();
+  proxy_->Script({"ok", "*cut 0"});
+  Item file = c.Put(root_, "a", "data");
+  EXPECT_EQ(file.id, "/a");
+  proxy_->Script({"ok", "*cut 0"});
+  EXPECT_EQ(c.Move(&file, root_, root_, "b"), AERROR::SUCCESS);
+  EXPECT_EQ(file.id, "/b");
+  EXPECT_EQ(c.Info(&file), AERROR::TIMEDOUT);
+
+  proxy_->Script({"ok", "status 404"});
+  EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
+}
+
+TEST_F(WebDav, NothingIsSentThatWouldHitAnotherItem) {
+  Connection& c = Start();
+  Item unsent = File("f"), up = File(".."), deep = File("a/b");
+  unsent.id.clear();
+  EXPECT_EQ(c.Delete(root_, unsent), AERROR::INVALID_NAME);
+  EXPECT_EQ(c.Move(&unsent, root_, root_, "g"), AERROR::INVALID_NAME);
+  EXPECT_EQ(c.Delete(root_, File("a/..")), AERROR::INVALID_NAME);
+  EXPECT_EQ(c.Move(&deep, root_, root_, ""), AERROR::INVALID_NAME);
+  EXPECT_EQ(c.Upload(root_, &up, "data"), AERROR::INVALID_NAME);
+  EXPECT_THAT(Sent(), IsEmpty());
+}
+
+TEST_F(WebDav, OddAnswersAreNotTakenAtFaceValue) {
+  const auto status = [](const char* line) {
+    return std::string("<D:status>HTTP/1.1 ") + line + "</D:status>";
+  };
+  Connection& c = Start(
+      {{"CONFIG",
+        Canned("/odd", 207,
+               Responses(Response("/ODD/") + Response("/ODD/a") + Response("/ODD/..") +
+                         Response("/ODD/a%2Fb") + Response("/ODD/b", status("404 Not Found")))) +
+            Canned("/locked", 207, Responses(Response("/locked/a", status("423 Locked")))) +
+            Canned("/gone", 207, Responses(Response("/gone", status("404 Not Found")))) +
+            Canned("/none", 207, Responses("")) +
+            Canned("/json", 410, R"({"message":"no key=abc"})")}});
+  EXPECT_THAT(c.Names(File("odd")), ElementsAre("a"));
+  std::vector<Item> items;
+  EXPECT_EQ(c.List(File("none"), &items), AERROR::FAILED);
+
+  Item locked = File("locked"), gone = File("gone");
+  EXPECT_EQ(c.Delete(root_, locked), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c.Move(&locked, root_, root_, "g"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c.Info(&gone), AERROR::FILE_NOT_FOUND);
+
+  std::string data;
+  EXPECT_EQ(c.Read(File("json"), 0, 1, &data), AERROR::FILE_READ_FAILED);
+  EXPECT_EQ(c.message(), "no key=***");
+}
+
+TEST_F(WebDav, QuotaComesFromTheServerOrElseFromTheOption) {
+  const auto quota = [](Connection& c) {
+    std::pair<unsigned long long, unsigned long long> figures;
+    EXPECT_EQ(c->GetQuota(&figures.first, &figures.second), AERROR::SUCCESS);
+    return figures;
+  };
+  const auto reports = [](const char* path, const std::string& available) {
+    return Canned(
+        path, 207,
+        Responses(Response(path, "<D:propstat><D:prop><D:quota-available-bytes>" + available +
+                                     "</D:quota-available-bytes><D:quota-used-bytes>500"
+                                     "</D:quota-used-bytes></D:prop><D:status>HTTP/1.1 "
+                                     "200 OK</D:status></D:propstat>")));
+  };
+  Connection& c = Start({{"CONFIG", reports("/some", "1000") + reports("/any", "-3")}}, "/some");
+  EXPECT_THAT(quota(c), testing::Pair(1500, 500));
+  EXPECT_THAT(quota(c), testing::Pair(1500, 500));
+  EXPECT_THAT(Sent(), ElementsAre("PROPFIND /some"));
+
+  for (const auto& [path, total, used] :
+       {std::tuple{"/any", (1ULL << 51) + 1000, 500}, {"", 1ULL << 40, 1}}) {
+    DriveSpec drive = WebDavDrive(server_->Url("http") + path);
+    drive.options = FormValues(R"({"maxtotal":"1"})");
+    Connection other(drive);
+    ASSERT_EQ(other.Connect(), AERROR::SUCCESS);
+    EXPECT_THAT(quota(other), testing::Pair(total, used));
+  }
+}
+
+TEST_F(WebDav, OptionsReachFeaturesAndRecords) {
+  Connection& c = Start();
+  EXPECT_EQ(c->GetFeature(), 0x8140u);
+  c->SetOpt("option_fields", FormValues(R"({"use_server_time":true,"sharepoint":true})").c_str());
+  EXPECT_EQ(c->GetFeature(), 0x8940u);
+  EXPECT_EQ(c.Put(root_, "f", "").attr, 0x201u);
+  EXPECT_EQ(c.MakeFolder(root_, "d").attr, kAttrFolder);
+
+  c->SetOpt("option_fields",
+            FormValues(R"({"proxy":{"type":"SOCKS5","host":"127.0.0.1","port":1}})").c_str());
+  Item file = File("f");
+  EXPECT_EQ(c.Info(&file), AERROR::TIMEDOUT);
+}
+
+}  // namespace
+}  // namespace test
