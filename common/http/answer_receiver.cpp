@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
-#include <new>
 #include <utility>
 
+#include "common/http/backoff.h"
 #include "common/http/http_status.h"
 #include "common/http/query_logger.h"
 #include "common/text.h"
@@ -58,17 +58,16 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
 
 }  // namespace
 
-AnswerReceiver::AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects,
-                               const CURLImpl::AnswerReader& reader, CURLImpl::WriteFunction write,
+AnswerReceiver::AnswerReceiver(const CURLImpl& request, CURLImpl::WriteFunction write,
                                void* context)
-    : curl_(curl),
-      redirects_(redirects),
-      reader_(reader),
+    : request_(request),
+      curl_(request.GetCURL()),
       write_(write),
       context_(context),
       range_(write == write_callback_cache_func ? static_cast<_RAWRITECTX*>(context) : nullptr) {
   if (range_) range_->Restart();
-  curl_easy_setopt(curl_, CURLOPT_FOLLOWLOCATION, long{redirects != CURLImpl::Redirects::kNone});
+  curl_easy_setopt(curl_, CURLOPT_FOLLOWLOCATION,
+                   long{request_.redirects_ != CURLImpl::Redirects::kNone});
   curl_easy_setopt(curl_, CURLOPT_HEADERFUNCTION, OnHeader);
   curl_easy_setopt(curl_, CURLOPT_HEADERDATA, this);
   curl_easy_setopt(curl_, CURLOPT_WRITEFUNCTION, OnBody);
@@ -113,7 +112,8 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
   }
   headers_ += line;
   const bool block_ended = line == "\r\n" || line == "\n";
-  if (block_ended && redirects_ == CURLImpl::Redirects::kSameHost && RedirectsElsewhere()) {
+  if (block_ended && request_.redirects_ == CURLImpl::Redirects::kSameHost &&
+      RedirectsElsewhere()) {
     return Stop(CURLE_OK);
   }
   return true;
@@ -121,8 +121,9 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
 
 bool AnswerReceiver::TakeBody(char* data, size_t size) {
   if (!body_begun_ && !BeginBody()) return false;
-  if (successful_ && reader_) {
-    reader_({data, size});
+  KeepToSpeedLimit(size);
+  if (successful_ && request_.reader_) {
+    request_.reader_({data, size});
     if (GetQueryLogger()) body_.append(data, size);
     return true;
   }
@@ -141,6 +142,13 @@ bool AnswerReceiver::BeginBody() {
   successful_ = http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
+}
+
+// libcurl looks at its own limit only once in a hundred reads, by when a range has arrived whole.
+void AnswerReceiver::KeepToSpeedLimit(size_t size) {
+  if (request_.speed_limit_ == 0) return;
+  due_ += std::chrono::nanoseconds(std::chrono::seconds(size)) / request_.speed_limit_;
+  WaitUntil(due_, [this] { return request_.progress().Cancelled(); });
 }
 
 bool AnswerReceiver::RedirectsElsewhere() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <string_view>
 
@@ -9,9 +10,8 @@
 // block, and sends the body where it belongs, which only the status tells.
 class AnswerReceiver {
  public:
-  // `reader` and `write` may be null; see StreamAnswer and PerformGet of CURLImpl.
-  AnswerReceiver(CURL* curl, CURLImpl::Redirects redirects, const CURLImpl::AnswerReader& reader,
-                 CURLImpl::WriteFunction write, void* context);
+  // `write` may be null; see CURLImpl::PerformGet.
+  AnswerReceiver(const CURLImpl& request, CURLImpl::WriteFunction write, void* context);
   AnswerReceiver(const AnswerReceiver&) = delete;
   AnswerReceiver& operator=(const AnswerReceiver&) = delete;
 
@@ -26,19 +26,20 @@ class AnswerReceiver {
   bool TakeHeader(std::string_view line);
   bool TakeBody(char* data, size_t size);
   bool BeginBody();
+  void KeepToSpeedLimit(size_t size);
   bool RedirectsElsewhere() const;
   int Status() const;
   bool Stop(CURLcode outcome);
 
+  const CURLImpl& request_;
   CURL* const curl_;
-  const CURLImpl::Redirects redirects_;
-  const CURLImpl::AnswerReader& reader_;
   const CURLImpl::WriteFunction write_;
   void* const context_;
   _RAWRITECTX* const range_;  // Null unless the body goes into one.
 
   std::string headers_;
   std::string body_;
+  std::chrono::steady_clock::time_point due_ = std::chrono::steady_clock::now();
   bool body_begun_ = false;
   bool successful_ = false;  // The body belongs to a 2xx answer.
   bool stopped_ = false;

@@ -38,8 +38,11 @@ std::chrono::milliseconds RetryPause(std::chrono::seconds seconds) {
 }
 
 bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled) {
+  return WaitUntil(std::chrono::steady_clock::now() + RetryPause(seconds), cancelled);
+}
+
+bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled) {
   using Clock = std::chrono::steady_clock;
-  const Clock::time_point end = Clock::now() + RetryPause(seconds);
   while (!cancelled || !cancelled()) {
     if (Clock::now() >= end) return true;
     std::this_thread::sleep_until(std::min(end, Clock::now() + kCancelCheckPeriod));

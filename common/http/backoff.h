@@ -46,5 +46,6 @@ struct NoBackoff : ExponentialBackoff {
 // them; it reaches the plug-ins and the mount service too.
 std::chrono::milliseconds RetryPause(std::chrono::seconds seconds);
 
-// Waits for RetryPause(seconds), or until `cancelled` answers true; false in that case.
+// These wait until `end`, or for RetryPause(seconds). False as soon as `cancelled` answers true.
+bool WaitUntil(std::chrono::steady_clock::time_point end, const std::function<bool()>& cancelled);
 bool WaitBeforeRetry(std::chrono::seconds seconds, const std::function<bool()>& cancelled = {});

@@ -184,7 +184,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   error_[0] = '\0';
   progress_.last_count = -1;
 
-  AnswerReceiver receiver(curl_, redirects_, reader_, write, context);
+  AnswerReceiver receiver(*this, write, context);
   result.code = curl_easy_perform(curl_);
   result.error = error_;
   receiver.Finish(result);
@@ -225,7 +225,8 @@ void CURLImpl::SetProxy(const ProxySettings& proxy) {
 }
 
 void CURLImpl::SetSpeedLimit(long long bytes_per_second) {
-  const curl_off_t limit = std::max(bytes_per_second, 0LL);
+  speed_limit_ = std::max(bytes_per_second, 0LL);
+  const curl_off_t limit = speed_limit_;
   Set(CURLOPT_MAX_SEND_SPEED_LARGE, limit);
   Set(CURLOPT_MAX_RECV_SPEED_LARGE, limit);
   Set(CURLOPT_BUFFERSIZE, limit > 0 ? kSmallBuffer : kLargeBuffer);

@@ -157,6 +157,8 @@ class CURLImpl {
   virtual _CURLRTN Perform(const std::string& url, WriteFunction write, void* context);
 
  private:
+  friend class AnswerReceiver;
+
   template <class Value>
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(curl_, option, value);
@@ -181,6 +183,7 @@ class CURLImpl {
   Arguments query_;
   std::string body_;
   curl_mime* mime_ = nullptr;
+  long long speed_limit_ = 0;
   AnswerReader reader_;
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;

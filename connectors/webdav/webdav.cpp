@@ -5,6 +5,15 @@
 #include "connectors/common/options.h"
 
 namespace WEBDAV {
+namespace {
+
+bool RedirectedToSlash(const _CURLRTN& answer) {
+  // libcurl itself adds the slash to a URL without a path.
+  const bool has_path = !Address(answer.handle->url()).PathOf("").empty();
+  return has_path && answer.Info(CURLINFO_EFFECTIVE_URL).ends_with('/');
+}
+
+}  // namespace
 
 AERROR WebDAV::GetUserInfo(char* buf, int* len) { return CopyText(address().UrlOf(""), buf, len); }
 
@@ -70,9 +79,7 @@ _CURLRTN WebDAV::WithUrlEnding(bool folder,
   const bool slash = wants_folder_slash_;
   const _CURLRTN answer = request(slash ? "/" : "");
   if (answer.code != CURLE_OK) return answer;
-  if (answer.Succeeded() && answer.Info(CURLINFO_EFFECTIVE_URL) == answer.handle->url() + "/") {
-    wants_folder_slash_ = true;
-  }
+  if (answer.Succeeded() && RedirectedToSlash(answer)) wants_folder_slash_ = true;
 
   const bool refused = answer.status == http::kBadRequest || answer.status == http::kConflict ||
                        (slash && answer.status == http::kNotFound);

@@ -94,7 +94,7 @@ TEST_F(WebDav, AnUnknownCertificateNeedsTheBox) {
 TEST_F(WebDav, UploadsSideBySideWithEveryScheme) {
   const std::string data = RandomBytes(5 << 20);
   for (const char* schemes : {"basic", "digest", "both"}) {
-    ApacheStorage storage({{"AUTH", schemes}});
+    ApacheStorage storage(ServerOptions{{"AUTH", schemes}});
     Connection c(storage.Drive());
     ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
     std::vector<std::future<Item>> uploads;
@@ -147,9 +147,12 @@ TEST_F(WebDav, AServerThatRefusesFoldersWithoutASlashGetsOne) {
 }
 
 TEST_F(WebDav, AMoveReplacesItsTargetAndFindsTheDestinationThatWorks) {
-  Connection& c = Start({{"CONFIG",
-                          "RewriteEngine On\nRewriteCond %{HTTP:Destination} ^http\n"
-                          "RewriteRule . - [R=400]"}});
+  // It takes a path as the destination, but no URL.
+  Connection& c =
+      Start({{"CONFIG",
+              "RewriteEngine On\nRewriteCond %{HTTP:Destination} ^http\n"
+              "RewriteRule . - [R=400]\n"
+              "RequestHeader set Destination expr=http://%{HTTP_HOST}%{HTTP:Destination}"}});
   Item file = c.Put(root_, "a", "new content");
   c.Put(root_, "b", "old");
   Sent();
