@@ -106,7 +106,7 @@ class File final : public FileOperation {
   bool ListAheadOfWalk();
 
   // Makes up for the remote changes that uploads held back, here and in the folders above.
-  void RelistIfOwed();
+  void RelistIfOwed() override;
 
   // ---- Remote changes, on the folder they happened in (file_changes.cpp) ----
 
@@ -120,6 +120,7 @@ class File final : public FileOperation {
 
  private:
   friend class FindFiles;
+  friend class InplaceWatch;
   friend class NodeMove;
 
   using Children = std::map<std::string, std::shared_ptr<File>>;  // By NameKey.

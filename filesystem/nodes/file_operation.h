@@ -36,8 +36,8 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   // The last close of a modified file sends it on its way.
   AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service);
 
-  // A program has it open for writing, or is opening it so. The handles of jobs don't count.
-  bool IsOpenForWriting() override { return program_writers_ > 0; }
+  bool HasProgramWriter() const override { return program_writers_ > 0; }
+  bool IsOpenForWriting() override { return HasProgramWriter(); }
 
   // ---- file_read_write.cpp ----
 
@@ -82,6 +82,8 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   AERROR UploadCacheCancel();
   // An upload of a file that had this name before has ended after ours.
   void ReuploadIfOverwritten(const std::string& key);
+  // Sends the cached content again, fetching nothing. False, and reported, when parts are missing.
+  bool ReuploadFromCache();
 
   // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
 
@@ -99,9 +101,10 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   virtual void OweRelistForDeferredDetachUpload() = 0;
 
  private:
-  AERROR RefreshForWriting();
-  std::shared_ptr<OpenLookup> StartOpenLookup();
   bool IsLookupDue(bool for_writing);
+  std::shared_ptr<OpenLookup> StartLookup();
+  AERROR RefreshForWriting();
+  AERROR AwaitLookupVerdict();
 
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
@@ -109,17 +112,13 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   bool ApplyDeferredReconcileDetach();
   void RefreshAfterMissedRemoteUpdate();
 
-  AERROR ReadContent(const std::shared_ptr<_FS_HANDLE_EXT>& handle, char* buffer, long long length,
-                     long long offset, unsigned long long* done);
-  AERROR ReadFromServer(const std::shared_ptr<_FS_HANDLE_EXT>& handle, char* buffer,
-                        long long length, long long offset);
-  template <class Change>
-  AERROR ChangeContent(const char* operation, IExportService* service, Change change);
-  void NoteWritten(bool marks_modified);
+  AERROR ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
+                  _READDATA& request);
+  AERROR ChangeContent(const char* operation, IExportService* service, bool marks_modified,
+                       const std::function<AERROR()>& change);
 
-  AERROR DeleteOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
-  AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, _FS_FILE_V2 item,
-                               std::string* message);
+  AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   SafeSaveGuard GuardForBackup();
   void DiscardLocalContent();
 

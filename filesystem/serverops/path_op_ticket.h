@@ -12,25 +12,30 @@ class PathOpTicket {
  public:
   // For an upload to `path`.
   PathOpTicket(const std::string& scope, const std::string& path, unsigned long long max_ms)
-      : PathOpTicket(PathOpChain::Instance().QueueUpload(scope, path), max_ms) {}
+      : PathOpTicket(PathOpChain::Instance().QueueUpload(scope, path)) {
+    Wait(max_ms);
+  }
   // For a move.
   PathOpTicket(const std::string& scope, const std::string& from_path, const std::string& to_path,
                unsigned long long max_ms)
-      : PathOpTicket(PathOpChain::Instance().QueueCallerMove(scope, from_path, to_path), max_ms) {}
-  // Takes over a place that is reserved already; may be null.
-  PathOpTicket(PathOpChain::Entry entry, unsigned long long max_ms,
-               const std::function<bool()>& give_up = {})
-      : entry_(std::move(entry)),
-        ready_(PathOpChain::Instance().WaitReady(entry_, max_ms, give_up)) {}
+      : PathOpTicket(PathOpChain::Instance().QueueCallerMove(scope, from_path, to_path)) {
+    Wait(max_ms);
+  }
+  // Takes over a place that is reserved already (may be null), and does not wait.
+  explicit PathOpTicket(PathOpChain::Entry entry) : entry_(std::move(entry)) {}
 
   PathOpTicket(const PathOpTicket&) = delete;
   PathOpTicket& operator=(const PathOpTicket&) = delete;
   ~PathOpTicket() { PathOpChain::Instance().Complete(entry_); }
 
+  // Waits (again) for its turn and answers ready().
+  bool Wait(unsigned long long max_ms, const std::function<bool()>& give_up = {}) {
+    return ready_ = PathOpChain::Instance().WaitReady(entry_, max_ms, give_up);
+  }
   // False when an earlier operation is still pending: it would undo the work, so don't do it.
   bool ready() const { return ready_; }
 
  private:
   const PathOpChain::Entry entry_;
-  const bool ready_;
+  bool ready_ = false;
 };

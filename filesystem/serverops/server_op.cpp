@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "common/log.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
 #include "platform/unicode.h"
 
@@ -182,7 +183,7 @@ void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
 }
 
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag) {
-  const std::string target_path = move.target_dir + "/" + move.item.name;
+  const std::string target_path = JoinPath(move.target_dir, move.item.name);
   // Some services ignore the folder that Rename is given.
   const auto operation = move.changes_folder ? &IProtocol_V2::Move : &IProtocol_V2::Rename;
   for (int attempt = 1;; ++attempt) {

@@ -2,9 +2,11 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/records.h"
+#include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/spool/identity.h"
 
 struct _FS_HANDLE_EXT;
@@ -23,10 +25,10 @@ struct _ASYNCJOB {
   _FS_FILE_V2 item;
   // Move: the id of the folder that receives the item. Save: the local path of the copy.
   std::string target;
+  // Move: its place among the server operations, taken at the rename. A new file under the old name
+  // must not be uploaded before the move, which would carry it away.
+  std::optional<PathOpTicket> ticket;
   // A worker has taken it. It is then the front of the queue, and only that worker removes it.
   bool picked = false;
-  bool cancelled_by_user = false;
-  // Upload: the server's copy is another file's by now, so missing parts must not come from there.
-  bool cached_only = false;
   const unsigned long long seq = tsspool::NextSeq();
 };

@@ -4,8 +4,9 @@
 // change takes an UploadHold and waits for the running upload; an upload starts only while there is
 // no hold. So an upload that succeeds has sent exactly the node's content.
 //
-// Locks: the job lock guards the queue and the marks below it. Under it only the handle table's
-// lock is taken; it is never held across a connector call, an event or QueueFile.
+// Locks: the job lock guards the queue and the marks below it. Under it only the update lock
+// and that of the handle table are taken; it is never held across a connector call, an event or
+// QueueFile.
 #pragma once
 
 #include <atomic>
@@ -46,6 +47,8 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
 
   virtual std::shared_ptr<FileOperation> GetSelf() = 0;
   virtual std::shared_ptr<FileOperation> GetParentNode() = 0;
+  // A program has the file open for writing. The handles of jobs do not count.
+  virtual bool HasProgramWriter() const = 0;
 
   bool IsModified() override { return FileState::IsModified(); }
   // Also removes the record of unsent content.
@@ -67,12 +70,10 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   // caller when that rename fails.
   void PinDeferredMove(bool pinned) { deferred_move_ = pinned; }
   bool HasDeferredMove() const { return deferred_move_; }
-  // The node's next upload or move first waits for this.
+  // The node's next upload first waits for this.
   void SetRecreateWait(std::shared_future<void> gate);
   // Runs the jobs until none is left. For a worker of the file system, one at a time; never throws.
   void ProcessJobs();
-
-  static bool IsHardUploadFailure(AERROR result);  // No retry can mend it.
 
   // ---- Uploading on the caller's thread (transfer.cpp) ----
 
@@ -138,39 +139,40 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void KeepOutstandingUploads();
   void KeepUnsavedOnUnmount();
   bool IsContentCached();
-  // Completes the cached content from the server, within that time.
-  AERROR FetchMissingParts(const std::shared_ptr<_FS_HANDLE_EXT>& handle, unsigned long long ms);
 
  protected:
-  // What the tree does for the uploads (nodes/file_upload_hooks.cpp).
-  // Around the transfers of a child: they never overlap a listing of the folder.
+  // What the tree does for the uploads (nodes/file_upload_hooks.cpp). The first two are called on
+  // the folder, around each transfer of a child.
   virtual void BeginChildUpload() = 0;
   virtual void EndChildUpload() = 0;
+  virtual void RelistIfOwed() = 0;
   virtual void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) = 0;
   virtual void WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
                                         long long uploaded_size, long long failed_size) = 0;
 
   std::shared_ptr<_FS_HANDLE_EXT> OpenJobHandle();
-  void QueueUploadJob(const char* from, UPLOAD_STATE state, bool cached_only);
+  void QueueUploadJob(const char* from, UPLOAD_STATE state);
   void QueueSaveJob(const std::string& target);
-  void QueueTimeJob(const char* from);
+  // For times that no upload will carry.
+  void QueueTimeSync(const char* from);
   bool HasOtherJobs();  // Any job, or an UploadNow.
-  void MarkUploadsCancelledByUser();
   void AllowRetries() { cancelled_ = false; }
   // Back to NONE, unless an upload is queued or running.
   void SettleUploadState();
+  // UploadNow without its events. `message` gets the connector's word on a failure.
+  AERROR UploadUnannounced(IExportService* service, std::string* message);
+  // The cached content has become the only copy.
+  void HoldContentForUpload();
 
   // Under an UploadHold, after the content was changed.
   void NoteContentChanged() { ++content_version_; }
-
-  // Stores the times that are not 0 and sees to it that they reach the server.
-  void ChangeTimes(time_t creation, time_t access, time_t modification);
-  void StampModificationTime();
+  // The text that the record keeps for a time that a program names.
+  std::string StatTimeToText(time_t time) const;
 
   // For unlink: true when the running upload takes the server delete upon itself.
   bool TakeServerDeleteDebt();
   // For unlink: deletes what failed uploads, and uploads under earlier names, have left.
-  void DeleteLeftovers(bool had_server_id);
+  void DeleteLeftovers();
   std::string TakeRenamedAwayFromLeaf();
   void ArmOwnWriteSettling();
 
@@ -179,54 +181,60 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   using Job = std::shared_ptr<_ASYNCJOB>;
   using Lock = std::unique_lock<std::mutex>;
   struct Transfer;
-  struct Times {
-    std::string ctime, atime, mtime;
-  };
 
   // job_queue.cpp
   void Append(const Job& job, const char* from);
   Job PickJob();
-  bool WaitUnheld(Lock& lock, unsigned long long ms);
   void RunJob(const Job& job);
-  void RunUploadJob(const Job& job);
+  void RunUploadJob(const _ASYNCJOB& job);
+  AERROR SendWithRetries(Transfer& transfer);
   void RunSaveJob(const _ASYNCJOB& job);
-  void RemoveFinishedJob(const Job& job);
-  bool WaitForRecreateGate(const _ASYNCJOB& job, const char* tag);
-  bool IsGivenUp(const _ASYNCJOB& job);
-  unsigned long long UploadRetryCount();
-  unsigned long long UploadRetryBackoffMs(unsigned long long failures);
+  void RemoveFinishedJob(const _ASYNCJOB& job);
+  bool WaitForRecreateGate(const Transfer& transfer);
   bool WaitUploadRetryBackoff(unsigned long long ms);
+  bool IsDriveGoingAway();
+
+  // upload_hold.cpp
+  std::shared_ptr<FileUpload> FindHolderLocked();
+  bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
 
   // deferred_move.cpp
-  void RunMoveJob(const _ASYNCJOB& job);
-  std::optional<MoveOutcome> MoveInTurn(IProtocol_V2& protocol, const _ASYNCJOB& job);
+  void RunMoveJob(_ASYNCJOB& job);
+  bool WaitForMoveTurn(_ASYNCJOB& job);
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // transfer.cpp
-  Transfer PrepareTransfer(std::shared_ptr<_FS_HANDLE_EXT> handle, UPLOAD_TYPE type);
+  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service,
+                            bool announce, std::string* message);
+  bool IsGivenUp(const Transfer& transfer);
   AERROR SendOnce(Transfer& transfer);
-  AERROR CompleteContent(const Transfer& transfer);
+  AERROR PrepareToPut(Transfer& transfer);
   AERROR Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  void FinishTransfer(const Transfer& transfer, AERROR result);
-  bool BeginSyncUpload(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);
+  void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
+  void AfterJobEnded();
 
   // time_push.cpp
-  void PushTimesAfterUpload(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item);
-  void KeepTimesChangedSince(unsigned long long times_version);
+  AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
+                   const char* consequence);
+  bool MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
   void RunSetFileTimeJob();
 
-  // upload_waits.cpp. The condition is asked under the job lock.
+  // upload_waits.cpp. `busy` is asked under the job lock.
   bool WaitUploadDrain(Lock& lock, IExportService* service, unsigned long long ms,
                        const std::function<bool()>& busy, const char* label);
-  bool DropQueuedJobsLocked(const std::function<bool(const _ASYNCJOB&)>& which);
+  bool DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types);
+  void DisposeJob(const _ASYNCJOB& job);
   int CountJobsLocked(_ASYNCJOB::Type type, bool only_unpicked = false) const;
+  bool IsJobRunningLocked() const { return !jobs_.empty() && jobs_.front()->picked; }
   bool IsPutInFlightLocked() const;
 
   // unlinked_puts.cpp
   bool BeginPut();
   void SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
+  void KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item);
   void DeleteAbandonedPuts();
+  UnlinkedPutTarget TargetOf(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
   AERROR EndUploadResultOf(AERROR result);
 
   // own_writes.cpp
@@ -235,7 +243,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
 
   // unsent_content.cpp
   std::string CompleteCacheFile();
-  std::string KeepContent(const char* tag, const char* case_reference);
+  void KeepContent(const char* tag, const char* case_reference);
   void SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer, const _FS_FILE_V2& item,
                     time_t start);
 
@@ -243,7 +251,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::condition_variable jobs_changed_;  // Anything under the job lock has changed.
   std::deque<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
-  int holds_ = 0;
+  std::atomic<int> holds_ = 0;                   // Read without the lock by the files below.
   std::shared_future<void> recreate_wait_;
   bool delete_owed_ = false;  // The end of the running PUT must delete what it wrote.
   std::optional<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
@@ -257,10 +265,6 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::atomic<bool> cancelled_ = false;
   std::atomic<bool> unlinked_ = false;
   std::atomic<bool> ever_begun_put_ = false;
-
-  // Under the update lock: the times as programs last set them, and how often they did.
-  Times wanted_times_;
-  unsigned long long times_version_ = 0;
 
   // Keeps the record from outliving "modified". Taken before the cache's locks.
   std::mutex content_lock_;

@@ -1,0 +1,159 @@
+// Reading, writing and truncating a file through its cache object.
+#include <algorithm>
+
+#include "common/log.h"
+#include "filesystem/engine/export_service.h"
+#include "filesystem/nodes/file_operation.h"
+#include "filesystem/nodes/transfer_adapters.h"
+#include "filesystem/uploads/upload_hold.h"
+#include "filesystem/uploads/wait_budget.h"
+
+namespace {
+
+// A read is repeated when a newer version of the file has replaced the cache object meanwhile.
+constexpr int kReadAttempts = 4;
+
+long long SteadyNowMs() {
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
+}  // namespace
+
+AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigned long long length,
+                               unsigned long long* done, long long offset,
+                               IExportService* service) {
+  if (done) *done = 0;
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle) {
+    TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
+    return AERROR::INVALID_HANDLE;
+  }
+  const _FS_SETTINGS settings = GetConfig();
+  if (service) service->ResetTimeout(settings.fstimeout);
+
+  for (int attempt = 0; attempt < kReadAttempts; ++attempt) {
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    _READDATA request{.buffer = buffer, .offset = offset, .handle = handle, .file_size = Size()};
+    request.length = std::min<long long>(length, request.file_size - offset);
+    request.wait_budget_ms = length / kFetchPieceSize * settings.readtimeout;
+    const AERROR result =
+        offset >= request.file_size ? AERROR::HANDLE_EOF : ReadOnce(handle, object.get(), request);
+
+    // The open's look-up has run beside this read; no byte is handed on before its answer.
+    if (const AERROR verdict = AwaitLookupVerdict(); verdict != AERROR::SUCCESS) return verdict;
+    if (object != GetCacheObject()) continue;
+    if (result == AERROR::SUCCESS) {
+      if (done) *done = request.length;
+      return result;
+    }
+    std::lock_guard lock(change_lock_);  // A truncation may be half done.
+    if (Size() == request.file_size) return result;
+  }
+  return AERROR::FILE_READ_FAILED;
+}
+
+// All of the request or a failure: the kernel would take a short answer for the end of the file.
+AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
+                               _READDATA& request) {
+  const bool on_server = HasServerId() && !IsOfflineOnly();
+  if (object) {
+    request.fetch = on_server ? this : nullptr;
+    request.flags = HasConnectorFeature(kFeatureWholeFileReads) ? _READDATA::kWholeFile : 0u;
+    const AERROR result = object->Read(&request);
+    if (result == AERROR::SUCCESS) {
+      if (request.done == request.length) return result;
+      TS_LOG(ERROR, kLogFileSystem,
+             "ReadFile: cache is shorter than FileSize - %s(%s), offset: %lld, length: %lld, cache "
+             "read: %lld, FileSize: %lld - failing the read",
+             SnapshotFilename().c_str(), SnapshotId().c_str(), request.offset, request.length,
+             request.done, request.file_size);
+      return AERROR::FILE_READ_FAILED;
+    }
+    // Any other failure is the server's, which would only fail again.
+    if (result != AERROR::FILE_READ_FAILED) return result;
+  }
+
+  // The cache can't hold it. The server's bytes will do only if they are this file's.
+  if (!on_server || IsModified()) return AERROR::FILE_READ_FAILED;
+  FetchToBuffer sink(request.buffer, request.offset, request.length);
+  const AERROR result = Fetch(request.offset, request.length, handle, &sink);
+  if (result != AERROR::SUCCESS) return result;
+  return sink.GetTotalWritten() == request.length ? result : AERROR::FILE_READ_FAILED;
+}
+
+AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
+                                unsigned long long length, unsigned long long* done,
+                                long long offset, IExportService* service) {
+  if (done) *done = 0;
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle || !handle->IsOpened()) {
+    TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
+    return AERROR::INVALID_HANDLE;
+  }
+
+  return ChangeContent(__func__, service, true, [&] {
+    const std::shared_ptr<ICacheObj> object =
+        OpenCache(kCacheWrite) == AERROR::SUCCESS ? GetCacheObject() : nullptr;
+    if (!object) return AERROR::FILE_WRITE_FAILED;
+    const long long size = Size();
+    _WRITEDATA request{.buffer = buffer,
+                       .offset = offset == kAppend ? size : offset,
+                       .length = static_cast<long long>(length),
+                       .handle = handle};
+    request.file_size = std::max(size, request.offset + request.length);
+    if (const AERROR result = object->Write(&request); result != AERROR::SUCCESS) return result;
+    // Only now: a failed write must not leave a tail that was never written.
+    EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
+    if (done) *done = request.done;
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR FileOperation::ftruncate(long long size, IExportService* service) {
+  if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
+  const bool marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE);
+  return ChangeContent(__func__, service, marks_modified, [&] { return TruncateCache(size); });
+}
+
+AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {
+  if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::ACCESS_DENIED;
+  return ftruncate(size, nullptr);
+}
+
+// Makes a change while no upload reads the content, and notes it.
+AERROR FileOperation::ChangeContent(const char* operation, IExportService* service,
+                                    bool marks_modified, const std::function<AERROR()>& change) {
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const UploadHold hold(*this);
+  bool abandoned = false;
+  // An upload that this drops is queued again by the writer's close.
+  WaitIfUploading(service, UploadDrainBudgetMs(), &abandoned);
+  if (abandoned) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: upload still in flight past the drain budget - failing the write instead of "
+           "spinning - %s(%s)",
+           operation, SnapshotFilename().c_str(), SnapshotId().c_str());
+    return AERROR::FILE_WRITE_FAILED;
+  }
+
+  std::lock_guard lock(change_lock_);
+  if (const AERROR result = change(); result != AERROR::SUCCESS) return result;
+  if (marks_modified) SetModified();
+  if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
+  NoteContentChanged();
+  ever_written_ = true;
+  last_write_ms_ = SteadyNowMs();
+  const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
+  EditData([&](_FS_FILE_EXT& data) {
+    data.attr &= ~kAttrClearedByWrite;
+    if (!now.empty()) data.mtime = now;
+  });
+  return AERROR::SUCCESS;
+}
+
+bool FileOperation::ShouldNotifyExceededWriteCache(long long size, long long limit) {
+  if (limit <= 0) return false;
+  const bool exceeded = size >= limit;
+  return !exceeded_write_cache_.exchange(exceeded) && exceeded;
+}

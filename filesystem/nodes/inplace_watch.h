@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "common/async_obj.h"
+#include "platform/clock.h"
+
+class File;
+
+// A server that writes uploads into the file itself may apply the buffered writes of a failed one
+// late, over the next one. This watches such a file for five minutes, by its size in the folder's
+// listing, and uploads it again if that happens. It keeps neither the node nor the drive alive.
+class InplaceWatch final : private IAsyncObj {
+ public:
+  struct Subject {
+    std::weak_ptr<File> node;
+    std::string parent_id;
+    std::string name;
+    std::string path;
+    long long failed_size = 0;
+  };
+
+  static void Start(Subject subject);
+  explicit InplaceWatch(Subject subject) : subject_(std::move(subject)) {}
+
+ private:
+  void ScheduleNextLook();
+  void Process(void* context) override;
+  void Canceled(void* context) override;
+  // Why the watch is over; null while it goes on.
+  const char* Look(File& node) const;
+  void End(const char* why);
+
+  const Subject subject_;
+  const platform::TimePoint started_ = platform::Now();
+};

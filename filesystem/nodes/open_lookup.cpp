@@ -1,0 +1,59 @@
+#include "filesystem/nodes/open_lookup.h"
+
+#include "common/log.h"
+#include "filesystem/engine/bindings.h"
+#include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/serverops/server_op.h"
+
+using Clock = std::chrono::steady_clock;
+
+std::shared_ptr<OpenLookup> OpenLookup::Start(const std::shared_ptr<FileBase>& node) {
+  const auto lookup = std::make_shared<OpenLookup>(node);
+  lookup->queued_ = lookup;
+  // A refusal has called Canceled, which is the answer then.
+  static_cast<void>(QueueAsyncMeta(lookup.get(), nullptr, ASYNCQ_PRIORITY::kHigh));
+  return lookup;
+}
+
+void OpenLookup::Process(void*) { Finish(Ask()); }
+
+void OpenLookup::Canceled(void*) { Finish(AERROR::CANCEL); }
+
+AERROR OpenLookup::Ask() {
+  const std::shared_ptr<FileBase> node = node_.lock();
+  const std::shared_ptr<IProtocol_V2> protocol = node ? node->GetProtocol() : nullptr;
+  if (!protocol) return AERROR::CANCEL;
+  _FS_FILE_V2 found;
+  std::string message;
+  const AERROR result =
+      LookUpItem(*protocol, node->BuildServerId(), node->SnapshotData(), &found, &message);
+  if (result == AERROR::SUCCESS) {
+    node->UpdateUnlessChangedSince(found, asked_);
+  } else {
+    TS_LOG(WARNING, kLogFileSystem, "Open: refresh failed - %s: %s %s",
+           node->SnapshotFilename().c_str(), GetAERRORA(result), message.c_str());
+  }
+  return result;
+}
+
+void OpenLookup::Finish(AERROR result) {
+  const std::shared_ptr<OpenLookup> self = std::move(queued_);
+  std::lock_guard lock(mutex_);
+  result_ = result;
+  answered_.notify_all();
+}
+
+std::optional<AERROR> OpenLookup::Await(std::chrono::milliseconds patience) {
+  std::unique_lock lock(mutex_);
+  const auto left =
+      std::chrono::ceil<std::chrono::milliseconds>(started_ + patience - Clock::now());
+  if (!result_ && left.count() > 0) {
+    WaitInterruptibly(answered_, lock, left, [this] { return result_.has_value(); });
+  }
+  return result_;
+}
+
+bool OpenLookup::IsPending(std::chrono::milliseconds patience) {
+  std::lock_guard lock(mutex_);
+  return !result_ && Clock::now() < started_ + patience;
+}

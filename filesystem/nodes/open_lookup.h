@@ -1,0 +1,40 @@
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "common/async_obj.h"
+#include "filesystem/nodes/file_base.h"
+
+// Asks the server about one file, on the meta queue, and merges the answer into its node: an open
+// must not hand out a version that a colleague has replaced. Thread-safe.
+class OpenLookup final : private IAsyncObj {
+ public:
+  static std::shared_ptr<OpenLookup> Start(const std::shared_ptr<FileBase>& node);
+  explicit OpenLookup(const std::shared_ptr<FileBase>& node) : node_(node) {}
+
+  // The server's result, once the node has taken the answer. Nothing when the wait is interrupted,
+  // or when there is none `patience` after the start.
+  std::optional<AERROR> Await(std::chrono::milliseconds patience);
+  bool IsPending(std::chrono::milliseconds patience);
+
+  platform::TimePoint asked() const { return asked_; }
+
+ private:
+  void Process(void* context) override;
+  void Canceled(void* context) override;
+  AERROR Ask();
+  void Finish(AERROR result);
+
+  const std::weak_ptr<FileBase> node_;
+  const platform::TimePoint asked_ = platform::Now();
+  const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
+  std::shared_ptr<OpenLookup> queued_;  // Keeps it alive for the queue.
+
+  std::mutex mutex_;
+  std::condition_variable answered_;
+  std::optional<AERROR> result_;
+};

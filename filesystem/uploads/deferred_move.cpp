@@ -1,0 +1,80 @@
+// The server's side of a rename that could not wait for the file's running upload.
+#include "common/log.h"
+#include "filesystem/uploads/file_upload.h"
+#include "filesystem/uploads/retry_rules.h"
+
+void FileUpload::QueueDeferredMove(const std::string& source_id,
+                                   const std::string& source_folder_id,
+                                   const std::string& target_folder_id, const std::string& name) {
+  const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kMove);
+  job->item = SnapshotData();
+  job->item.id = source_id;
+  job->item.parent = source_folder_id;
+  job->item.name = name;
+  job->target = target_folder_id;
+  job->ticket.emplace(PathOpChain::Instance().QueueCallerMove(GetMountPoint(), source_id,
+                                                              target_folder_id + "/" + name));
+  TS_LOG(DEBUG, kLogFileSystem, "D3-DEFERRED-MOVE-QUEUE src=%s dstdir=%s name=%s",
+         source_id.c_str(), target_folder_id.c_str(), name.c_str());
+  Append(job, __func__);
+}
+
+void FileUpload::RunMoveJob(_ASYNCJOB& job) {
+  const bool its_turn = WaitForMoveTurn(job);
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol || IsDriveGoingAway()) return;
+  if (!its_turn) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "ProcessJobs: an earlier operation is still in flight past the drain budget - skipping "
+           "the deferred MOVE (%s -> %s/%s) and re-uploading under the live name",
+           job.item.id.c_str(), job.target.c_str(), job.item.name.c_str());
+    RequeuePendingUpload();
+    return;
+  }
+
+  const ServerMove move{.source_id = job.item.id,
+                        .target_dir = job.target,
+                        .item = job.item,
+                        .changes_folder = job.item.parent != job.target};
+  const MoveOutcome outcome = RunServerMove(*protocol, move, "D3-DEFERRED-MOVE");
+  if (outcome.result == AERROR::SUCCESS) {
+    AdoptMovedItem(job, outcome.item);
+  } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
+    ReportError(move.changes_folder ? FS_EVENT::kMove : FS_EVENT::kRename, outcome.result,
+                outcome.message);
+  }
+}
+
+// The job's ticket also stands behind that of an UploadNow of this file.
+bool FileUpload::WaitForMoveTurn(_ASYNCJOB& job) {
+  const _FS_SETTINGS settings = GetConfig();
+  const auto given_up = [this] { return IsDriveGoingAway(); };
+  for (unsigned long long failures = 1; !job.ticket->Wait(UploadDrainBudgetMs(), given_up);
+       ++failures) {
+    if (failures > UploadRetryCount(settings) || given_up() ||
+        !WaitUploadRetryBackoff(UploadRetryBackoffMs(settings, failures))) {
+      return false;
+    }
+  }
+  return true;
+}
+
+void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) {
+  if (moved.id.empty()) return;
+  {
+    // After a second rename the item is no longer where that one's job expects it.
+    std::lock_guard lock(job_lock_);
+    for (const Job& later : jobs_) {
+      if (!later->picked && later->type == _ASYNCJOB::kMove && later->item.id == job.item.id) {
+        later->item.id = moved.id;
+      }
+    }
+  }
+  // Also when the file was renamed again: until then its content is found under this id.
+  EditData([&](_FS_FILE_EXT& data) {
+    if (unlinked_) return;
+    SetServerId(moved.id);
+    if (!moved.ctx.empty()) data.ctx = moved.ctx;
+  });
+  QueueTimeSync("RequeueTimeSync");
+}

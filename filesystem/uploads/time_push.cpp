@@ -1,0 +1,113 @@
+// How the times that programs set reach the server.
+#include <utility>
+
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "common/rfc3339.h"
+#include "filesystem/uploads/transfer.h"
+
+namespace {
+
+bool SameTimes(const _FS_FILE_V2& a, const _FS_FILE_V2& b) {
+  return a.mtime == b.mtime && a.atime == b.atime && a.ctime == b.ctime;
+}
+
+void CopyTimes(const _FS_FILE_V2& from, _FS_FILE_V2& to) {
+  to.ctime = from.ctime;
+  to.atime = from.atime;
+  to.mtime = from.mtime;
+}
+
+}  // namespace
+
+std::string FileUpload::StatTimeToText(time_t time) const {
+  return StatTimesAreLocal() ? TimeToRFC3339(time) : AdjustOffsetForServerTime(time);
+}
+
+// Sends the times of `node`. After a success `item` holds what the server has made of them.
+AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
+                             const char* consequence) {
+  const auto for_server = [this](const std::string& text) {
+    return text.empty() ? text : LocalToServerTime(RFC3339ToLocalTM(text));
+  };
+  const std::string atime = for_server(node.atime);
+  const std::string mtime = for_server(node.mtime);
+  _FS_FILE_V2 answer = item;
+  answer.atime = atime;
+  answer.mtime = mtime;
+  std::string message;
+  const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
+    return protocol.SetFileTime(item.id.c_str(), "", atime.c_str(), mtime.c_str(), &answer, msg);
+  });
+  if (result != AERROR::SUCCESS) {
+    TS_LOG_AT(result == AERROR::NOT_SUPPORTED ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, kLogFileSystem,
+              "%s: Change file time failed: %s => %s (%s) - %s", __func__, node.name.c_str(),
+              GetAERRORA(result), message.c_str(), consequence);
+    return result;
+  }
+  TS_LOG(DEBUG, kLogFileSystem, "%s: Change file time success: %s", __func__, node.name.c_str());
+  CopyTimes(answer, item);
+  if (!answer.id.empty()) item.id = answer.id;
+  if (!answer.ctx.empty()) item.ctx = answer.ctx;
+  return result;
+}
+
+// Gives the uploaded item the node's times, and the node the item. True when the node has been
+// renamed or moved since the upload began.
+bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol,
+                                   _FS_FILE_V2& item) {
+  const _FS_FILE_V2 sent = SnapshotData();
+  const bool server_keeps_times = protocol.GetFeature() & kFeatureServerTimes;
+  // A small file is often stamped by the server in the very second in which it was written here.
+  const bool stamped_alike = !IsTimeChanged() && RFC3339ToLocalTM(ServerToLocalTime(item.mtime)) ==
+                                                     RFC3339ToLocalTM(sent.mtime);
+  if (!server_keeps_times && !stamped_alike) {
+    // The content has landed whatever becomes of this, and a failure is logged.
+    static_cast<void>(PushTimes(protocol, sent, item, "the node takes the upload response's time"));
+  }
+
+  return EditData([&](_FS_FILE_EXT& data) {
+    if (unlinked_) return false;  // Nothing may reach the uploaded object through this node.
+    const _FS_FILE_V2 current = data;
+    const bool left_its_name =
+        UpdateAfterUpload(&item, transfer.snapshot.name, transfer.snapshot.parent);
+    data.attr &= ~kAttrOfflineOnly;
+    const bool changed_again = !SameTimes(current, sent);
+    if (server_keeps_times || changed_again) CopyTimes(current, data);
+    if (!changed_again) SetTimeUnchanged();
+    return left_its_name;
+  });
+}
+
+// Whoever ends one of these conditions calls this again.
+void FileUpload::QueueTimeSync(const char* from) {
+  if (!IsTimeChanged() || IsFolder() || IsOfflineOnly() || IsModified() || HasProgramWriter() ||
+      GetState() == FILE_STATE::DELETE_PENDING || !HasServerId()) {
+    return;
+  }
+  Append(std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSetFileTime), from);
+}
+
+void FileUpload::RunSetFileTimeJob() {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol || unlinked_ || GetState() == FILE_STATE::DELETE_PENDING) return;
+  if (!IsTimeChanged() || IsModified() || HasProgramWriter() || !HasServerId()) return;
+
+  const _FS_FILE_V2 sent = SnapshotData();
+  _FS_FILE_V2 item = sent;
+  item.id = BuildServerId();
+  item.ctime.clear();
+  PathOpTicket ticket(PathOpChain::Instance().QueueUpload(GetMountPoint(), item.id));
+  const bool pushed =
+      ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); }) &&
+      PushTimes(*protocol, sent, item, "the server keeps its modification time") == AERROR::SUCCESS;
+
+  EditData([&](_FS_FILE_EXT& data) {
+    if (!SameTimes(data, sent)) return;  // Changed again meanwhile; another job is queued.
+    SetTimeUnchanged();
+    if (!pushed) return;
+    if (!item.ctime.empty()) data.ctime = ServerToLocalTime(item.ctime);
+    if (!item.atime.empty()) data.atime = ServerToLocalTime(item.atime);
+    if (!item.mtime.empty()) data.mtime = ServerToLocalTime(item.mtime);
+  });
+}

@@ -1,0 +1,222 @@
+// One attempt to send a file, and what follows from its success.
+#include "filesystem/uploads/transfer.h"
+
+#include <utility>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "common/scope_exit.h"
+#include "filesystem/keep/keep_store.h"
+#include "filesystem/nodes/file_operation.h"
+#include "filesystem/nodes/transfer_adapters.h"
+
+FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
+                               IExportService* service)
+    : handle(std::move(own_handle)),
+      service(service),
+      snapshot(node.SnapshotData()),
+      path(node.BuildPath('/')),
+      server_id(node.BuildServerId()),
+      parent_id(node.BuildParentServerId()),
+      folder(node.GetParentNode()),
+      item(snapshot) {
+  if (!item.id.empty()) item.id = server_id;
+  if (node.HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds)) {
+    item.name = ServerName(snapshot);
+  }
+  if (item.size > 0) {
+    handle->progress = TransferCallback;
+    handle->progress_context = static_cast<ITransferCallbackContext*>(&node);
+  }
+  {
+    std::lock_guard lock(node.job_lock_);
+    gate = std::exchange(node.recreate_wait_, {});
+  }
+  // The name is held as well as the id: a new file has no id, and must still come after the delete
+  // of its predecessor and before that of its folder.
+  ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
+                                                     parent_id + "/" + item.name));
+}
+
+bool FileUpload::IsGivenUp(const Transfer& transfer) {
+  return !transfer.handle->IsOpened() || unlinked_ || IsDriveGoingAway();
+}
+
+AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                             IExportService* service) {
+  if (!handle) return AERROR::INVALID_HANDLE;
+  return UploadOnThisThread(DupHandle(handle), service, true, nullptr);
+}
+
+AERROR FileUpload::UploadUnannounced(IExportService* service, std::string* message) {
+  return UploadOnThisThread(OpenJobHandle(), service, false, message);
+}
+
+// Closes `handle` at its end.
+AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
+                                      IExportService* service, bool announce,
+                                      std::string* message) {
+  const unsigned long long budget = UploadDrainBudgetMs();
+  Lock lock(job_lock_);
+  const bool may_start = WaitUnheld(lock, budget, [this] {
+    return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0;
+  });
+  const bool due = !IsFolder() && IsModified() && !unlinked_;
+  if (!may_start || !due) {
+    lock.unlock();
+    CloseHandle(handle.get());
+    if (!due) return AERROR::FAILED;
+    QueueUploadJob("UploadNow");
+    return AERROR::PENDING;
+  }
+  sync_upload_ = handle;
+  SetUploadState(UPLOAD_STATE::UPLOADING);
+  lock.unlock();
+
+  const ScopeExit finish([&] {
+    CloseHandle(handle.get());
+    lock.lock();
+    sync_upload_.reset();
+    settled_put_.reset();
+    if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) SetUploadState(UPLOAD_STATE::NONE);
+    jobs_changed_.notify_all();
+    lock.unlock();
+    AfterJobEnded();
+  });
+  HoldContentForUpload();
+  Transfer transfer(*this, handle, service);
+  // An empty file is not worth a row in the list of uploads, unless it fails.
+  const bool shown = announce && transfer.item.size > 0;
+  if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
+  const AERROR result = SendOnce(transfer);
+  if (shown || (announce && result != AERROR::SUCCESS)) {
+    if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
+    ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);
+  }
+  if (message) *message = transfer.message;
+  return result;
+}
+
+AERROR FileUpload::SendOnce(Transfer& transfer) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  const std::shared_ptr<FileUpload> folder = transfer.folder.lock();
+  _FS_FILE_V2 item = transfer.item;
+  transfer.message.clear();
+  transfer.hopeless = !protocol || !folder || !IsCacheOpened();
+
+  AERROR result = PrepareToPut(transfer);
+  const bool sending = result == AERROR::SUCCESS;
+  if (sending) folder->BeginChildUpload();
+  const ScopeExit end([&] {
+    if (sending) folder->EndChildUpload();
+  });
+  const time_t start = time(nullptr);
+  if (sending) result = Put(transfer, *protocol, item);
+  if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
+  SettlePut(transfer, item, result);
+
+  if (result == AERROR::SUCCESS) {
+    ApplySuccess(transfer, *protocol, std::move(item));
+    return result;
+  }
+  TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
+         transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
+  if (sending && result == AERROR::UPLOAD_CANCELED && cut_by_unmount_.exchange(false)) {
+    SettleCutPut(*protocol, transfer, item, start);
+  }
+  return result;
+}
+
+// Nothing may be sent before it is our turn and all of the content is here: an earlier delete would
+// remove the new file, and some servers empty their copy as soon as the transfer begins.
+AERROR FileUpload::PrepareToPut(Transfer& transfer) {
+  if (transfer.hopeless) {
+    TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: %s not found. Upload %s has failed.",
+           IsCacheOpened() ? "Folder or connector" : "Cache", transfer.path.c_str());
+    return AERROR::FAILED;
+  }
+  const auto given_up = [&] { return IsGivenUp(transfer); };
+  if (!transfer.ticket->Wait(UploadDrainBudgetMs(), given_up)) {
+    return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
+  }
+  if (!transfer.handle->IsOpened() || IsDriveGoingAway()) return AERROR::UPLOAD_CANCELED;
+  if (transfer.item.id.empty() || unlinked_ || IsContentCached()) return AERROR::SUCCESS;
+
+  TS_LOG(DEBUG, kLogFileSystem,
+         "AsyncJobUpload: If file does not fully written, fill data from server.");
+  const AERROR result = FillEmptySectors(transfer.handle);
+  if (result == AERROR::SUCCESS) RefreshUnsentRecord();
+  return result;
+}
+
+AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
+  if (!BeginPut()) return AERROR::UPLOAD_CANCELED;
+  IFileSystemInternal& file_system = *GetFileSystem();
+  long long failed_size = -1;
+  const bool follows_failure = file_system.TakeFailedInplacePut(transfer.path, failed_size);
+
+  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", item.name.c_str(),
+         item.id.c_str(), item.size);
+  transfer.handle->position = 0;
+  PreventTimeoutCacheIO source(GetCacheObject(), transfer.service, GetConfig());
+  const AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
+    return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &source, &item,
+                           UPLOAD_FLAG::kFileSystem, msg);
+  });
+
+  const long long size = transfer.item.size;
+  if (result == AERROR::SUCCESS && !unlinked_) {
+    NoteOwnUpload(size);
+    if (follows_failure) {
+      WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
+    }
+  } else if (result != AERROR::SUCCESS && WritesInPlace(protocol)) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
+           "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
+           transfer.path.c_str(), size, result);
+    file_system.NoteFailedInplacePut(transfer.path, size);
+  }
+  return result;
+}
+
+void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item) {
+  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", transfer.path.c_str());
+  if (unlinked_) return;
+  const bool left_its_name = MergeUploadedItem(transfer, protocol, item);
+  if (unlinked_) return;
+
+  // Without a move to follow, what landed is only a copy under a name that the file has left. It
+  // stays there, and the file stays modified, until an upload under the new name has landed.
+  const bool abandoned = left_its_name && !deferred_move_;
+  if (abandoned) KeepAbandonedPut(transfer, item);
+  transfer.superseded = HasPendingUploadJob();
+  if (abandoned && !transfer.superseded) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "AsyncJobUpload: renamed during upload and no deferred MOVE pending - keep dirty and "
+           "re-upload as %s",
+           SnapshotFilename().c_str());
+    RequeuePendingUpload();
+    transfer.superseded = true;
+  }
+  if (!transfer.superseded) SetUnmodified();
+  if (!abandoned) DeleteAbandonedPuts();
+  QueueTimeSync("RequeueTimeSync");
+
+  const std::string path = BuildPath('/');
+  GetFileSystem()->InvalidateNegativeCacheExact(path.c_str());
+  GetFileSystem()->InvalidateNegativeCacheChildren(ParentPath(path).c_str());
+  DO_NOTIFY(NE_UPDATEITEM, path);
+}
+
+void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
+  if (!transfer.superseded) ReportUploadEnd(type, EndUploadResultOf(result), transfer.message);
+}
+
+void FileUpload::AfterJobEnded() {
+  // Without an object there is nothing to release; with unsent content this changes nothing.
+  static_cast<void>(SetCacheMode(kCacheRead));
+  if (const std::shared_ptr<FileUpload> folder = GetParentNode()) folder->RelistIfOwed();
+  UpdateFreeSpace();
+}

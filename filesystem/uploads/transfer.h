@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/uploads/file_upload.h"
+
+// One upload with all its attempts. Name and folder are fixed when it starts: should the file be
+// renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
+struct FileUpload::Transfer {
+  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service);
+
+  const std::shared_ptr<_FS_HANDLE_EXT> handle;
+  IExportService* const service;
+  const _FS_FILE_V2 snapshot;  // The node's record.
+  const std::string path;
+  const std::string server_id;
+  const std::string parent_id;
+  const std::weak_ptr<FileOperation> folder;
+  _FS_FILE_V2 item;               // What the connector is given.
+  std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
+  // Held across the pauses between attempts too, so that nothing on this name slips in between.
+  std::optional<PathOpTicket> ticket;
+
+  std::string message;      // The connector's word on the last attempt.
+  bool hopeless = false;    // The node lacks what any attempt needs.
+  bool superseded = false;  // It landed, but another upload follows and will report for both.
+};

@@ -1,0 +1,132 @@
+// What an upload leaves on the server when its file is deleted or renamed meanwhile.
+#include <utility>
+
+#include "common/log.h"
+#include "filesystem/uploads/transfer.h"
+
+void FileUpload::MarkUnlinked() {
+  {
+    std::lock_guard lock(content_lock_);
+    unlinked_ = true;
+    unsent_.Drop();
+  }
+  DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
+  SettleUploadState();
+}
+
+void FileUpload::UnmarkUnlinked() {
+  std::lock_guard lock(job_lock_);
+  unlinked_ = false;
+  delete_owed_ = false;
+}
+
+bool FileUpload::BeginPut() {
+  Lock lock(job_lock_);
+  if (unlinked_) {
+    lock.unlock();
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "UNLINK-SKIP-PUT path=%s -- deleted on the volume, not uploading (#1056)",
+           BuildPath('/').c_str());
+    return false;
+  }
+  settled_put_.reset();
+  ever_begun_put_ = true;
+  return true;
+}
+
+FileUpload::UnlinkedPutTarget FileUpload::TargetOf(const Transfer& transfer,
+                                                   const _FS_FILE_V2& item, AERROR result) {
+  UnlinkedPutTarget target{.item = item,
+                           .name = transfer.item.name,
+                           .parent = transfer.parent_id,
+                           .result = result,
+                           .folder = transfer.folder};
+  std::string& id = target.item.id;
+  if (id.empty() || HasConnectorFeature(kFeaturePathIds) ||
+      (result != AERROR::SUCCESS && !transfer.server_id.empty())) {
+    id = transfer.server_id;
+  }
+  return target;
+}
+
+void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result) {
+  UnlinkedPutTarget target = TargetOf(transfer, item, result);
+  Lock lock(job_lock_);
+  if (result == AERROR::SUCCESS) {
+    failed_put_leftover_.reset();
+  } else if (transfer.server_id.empty() && !target.item.id.empty()) {
+    failed_put_leftover_ = target;  // A new file's PUT has failed, yet created an object.
+  }
+  if (!std::exchange(delete_owed_, false)) {
+    settled_put_ = std::move(target);
+    return;
+  }
+  failed_put_leftover_.reset();
+  lock.unlock();
+  QueueDeleteForUnlinkedUpload(target);
+}
+
+bool FileUpload::TakeServerDeleteDebt() {
+  Lock lock(job_lock_);
+  if (!IsPutInFlightLocked()) return false;
+  const std::optional<UnlinkedPutTarget> settled = std::exchange(settled_put_, std::nullopt);
+  delete_owed_ = !settled;
+  unlinked_ = true;
+  if (settled && !settled->item.id.empty()) failed_put_leftover_.reset();
+  lock.unlock();
+
+  DropQueuedJobs({_ASYNCJOB::kMove});  // What the upload wrote is deleted where it wrote it.
+  TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DELETE-OWED path=%s -- %s (#1056)",
+         BuildPath('/').c_str(),
+         settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
+                 : "the in-flight upload's end deletes what its PUT leaves");
+  if (settled) QueueDeleteForUnlinkedUpload(*settled);
+  return true;
+}
+
+void FileUpload::DeleteLeftovers() {
+  Lock lock(job_lock_);
+  const std::optional<UnlinkedPutTarget> leftover = std::exchange(failed_put_leftover_, {});
+  lock.unlock();
+  if (leftover) {
+    TS_LOG(
+        MESSAGE, kLogFileSystem,
+        "UNLINK-FAILED-PUT-LEFTOVER path=%s key=%s -- deleting what the failed PUT may have left "
+        "(#1184)",
+        BuildPath('/').c_str(), leftover->item.id.c_str());
+    QueueDeleteForUnlinkedUpload(*leftover);
+  }
+  DeleteAbandonedPuts();
+}
+
+void FileUpload::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
+  UnlinkedPutTarget target = TargetOf(transfer, item, AERROR::SUCCESS);
+  target.from_rename = true;
+  Lock lock(job_lock_);
+  abandoned_puts_.push_back(std::move(target));
+  lock.unlock();
+  if (unlinked_) DeleteAbandonedPuts();  // The unlink may have looked a moment too early.
+}
+
+void FileUpload::DeleteAbandonedPuts() {
+  Lock lock(job_lock_);
+  const std::vector<UnlinkedPutTarget> targets = std::exchange(abandoned_puts_, {});
+  lock.unlock();
+  for (const UnlinkedPutTarget& target : targets) {
+    if (target.item.id == SnapshotId()) continue;
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "RENAMED-UPLOAD-LEFTOVER key=%s -- renamed to %s while uploading; the old name's object "
+           "belongs to no node (#1226)",
+           target.item.id.c_str(), BuildPath('/').c_str());
+    QueueDeleteForUnlinkedUpload(target);
+  }
+}
+
+AERROR FileUpload::EndUploadResultOf(AERROR result) {
+  if (result == AERROR::SUCCESS || !unlinked_) return result;
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "UPLOAD-FORGOTTEN path=%s err=%s -- the file was deleted, the failure is not reported "
+         "(#1152)",
+         BuildPath('/').c_str(), GetAERRORA(result));
+  return AERROR::SUCCESS;
+}

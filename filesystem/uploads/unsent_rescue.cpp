@@ -1,0 +1,41 @@
+#include "filesystem/uploads/unsent_rescue.h"
+
+#include <algorithm>
+
+#include "filesystem/keep/keep_store.h"
+#include "filesystem/nodes/file_operation.h"
+
+using std::chrono::milliseconds;
+
+void UnsentRescue::KeepOutstandingUploads(const Nodes& nodes) {
+  Nodes uploading;
+  std::ranges::copy_if(nodes, std::back_inserter(uploading), [](const auto& node) {
+    return node->OutstandingUploadKind() != FileUpload::kNoUpload;
+  });
+  KeepAll(std::move(uploading), [](FileOperation& node) { node.KeepOutstandingUploads(); });
+}
+
+void UnsentRescue::KeepUnsaved(const Nodes& nodes) {
+  KeepAll(nodes, [](FileOperation& node) { node.KeepUnsavedOnUnmount(); });
+}
+
+void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileOperation&)) {
+  if (!tskeep::IsConfigured()) return;
+  // The process may be ended before all copies are made, so each file gets its record first.
+  for (const auto& node : nodes) node->RecordUnsent();
+  std::stable_partition(nodes.begin(), nodes.end(),
+                        [](const auto& node) { return node->IsContentCached(); });
+
+  for (const auto& node : nodes) {
+    const unsigned long long setting = node->GetConfig().upload_drain_timeout;
+    const milliseconds left =
+        milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs) - spent_fetching_;
+    if (left.count() > 0 && node->IsWorthKeeping() && !node->IsContentCached()) {
+      const auto start = std::chrono::steady_clock::now();
+      // After a failure the copy fails too, and is noted as not kept.
+      static_cast<void>(node->FillEmptySectors(nullptr, left.count()));
+      spent_fetching_ += std::chrono::ceil<milliseconds>(std::chrono::steady_clock::now() - start);
+    }
+    keep(*node);
+  }
+}
