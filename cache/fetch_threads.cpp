@@ -2,6 +2,7 @@
 
 #include <system_error>
 
+#include "cache/short_wait.h"
 #include "common/log.h"
 
 namespace cache {
@@ -19,8 +20,10 @@ bool FetchThreads::Start(std::function<void()> work) {
     ++idle_;
   }
   starting_.push_back(std::move(work));
+  ++started_;
+  const bool needs_waking = starting_.size() > awake_;
   lock.unlock();
-  changed_.notify_one();
+  if (needs_waking) changed_.notify_one();
   return true;
 }
 
@@ -44,10 +47,17 @@ void FetchThreads::Serve() {
     starting_.pop_front();
     --idle_;
     lock.unlock();
+    const auto began = std::chrono::steady_clock::now();
     work();
     work = nullptr;  // What it holds is released without the lock.
     lock.lock();
     ++idle_;
+    // After a quick answer the reader is back with its next request in a moment.
+    if (starting_.empty() && awake_ == 0 && std::chrono::steady_clock::now() - began < kShortWait) {
+      ++awake_;
+      WaitAwake(lock, [this, seen = started_.load()] { return started_ != seen; });
+      --awake_;
+    }
   }
 }
 

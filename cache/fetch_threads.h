@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -27,7 +28,9 @@ class FetchThreads {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<std::function<void()>> starting_;
+  std::atomic<unsigned> started_ = 0;
   size_t idle_ = 0;
+  size_t awake_ = 0;  // Idle threads that need no waking.
   bool stopped_ = false;
   std::vector<std::thread> threads_;
 };

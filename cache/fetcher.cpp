@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "cache/data_queue.h"
+#include "cache/short_wait.h"
 #include "common/log.h"
 #include "common/scope_exit.h"
 
@@ -119,13 +120,27 @@ AERROR Fetcher::Wait(Lock& lock, Range range, const Client& client,
       return AERROR::TIMEDOUT;
     }
     request();
-    progress_.wait_for(lock, kHandleCheckPeriod);
+    WaitForProgress(lock);
     if (budget_ms > 0) {
       // Zero would tell the next call that there is no limit.
       const milliseconds waited = std::chrono::duration_cast<milliseconds>(Clock::now() - began);
       *client.budget_ms = std::max(1LL, budget_ms - waited.count());
     }
   }
+}
+
+void Fetcher::WaitForProgress(Lock& lock) {
+  const auto arrived = [this, seen = progress_count_.load()] { return progress_count_ != seen; };
+  const bool small_request = std::ranges::all_of(downloads_, [](const DownloadPtr& download) {
+    return download->Outstanding().length() < kFetchPieceSize;
+  });
+  if (small_request && resources_->link.latency() < kShortWait) WaitAwake(lock, arrived);
+  progress_.wait_for(lock, kHandleCheckPeriod, arrived);
+}
+
+void Fetcher::NoteProgress() {
+  ++progress_count_;
+  progress_.notify_all();
 }
 
 void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
@@ -159,7 +174,7 @@ void Fetcher::CancelLocked() {
   source_ = nullptr;
   pattern_.Reset();
   for (const DownloadPtr& download : downloads_) download->Cancel();
-  progress_.notify_all();
+  NoteProgress();
 }
 
 size_t Fetcher::CountRunning() const {
@@ -200,8 +215,8 @@ Range Fetcher::NextWish() const {
 
 Fetcher::DownloadPtr Fetcher::Claim(Range range, IFetch& source) {
   const auto wake_waiters = [this] {
-    Lock(mutex_).unlock();  // Whoever has just found the piece missing is waiting by now.
-    progress_.notify_all();
+    Lock lock(mutex_);
+    NoteProgress();
   };
   return downloads_.emplace_back(
       std::make_shared<Download>(source, range, *content_, resources_->link, wake_waiters));
@@ -227,7 +242,7 @@ void Fetcher::Finish(const DownloadPtr& download, AERROR result) {
       if (!content_->FirstMissing(lost.Within(waiter->range)).empty()) waiter->failure = result;
     }
   }
-  progress_.notify_all();
+  NoteProgress();
 }
 
 void Fetcher::QueueReadAhead() {

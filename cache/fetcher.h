@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -52,6 +53,8 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   // With mutex_.
   AERROR Check(const Client& client) const;
   AERROR Wait(Lock& lock, Range range, const Client& client, const std::function<void()>& request);
+  void WaitForProgress(Lock& lock);
+  void NoteProgress();
   void RequestForRead(Range range, long long reach, IFetch& source);
   void Abandon(const Waiter& waiter);
   void CancelLocked();
@@ -74,6 +77,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
 
   std::mutex mutex_;  // Taken before the locks of content_.
   std::condition_variable progress_;
+  std::atomic<unsigned> progress_count_ = 0;
   IFetch* source_ = nullptr;  // For read-ahead: that of the latest read.
   ReadPattern pattern_;
   std::vector<DownloadPtr> downloads_;

@@ -171,5 +171,18 @@ TEST_F(SpaceTest, OnAFullDiskWithNothingToEvictRequestsFailAndChangeNothing) {
   EXPECT_TRUE(other.Reads({0, kMiB}));
 }
 
+// A real disk takes the first part of a write before it fails.
+TEST_F(SpaceTest, AWriteThatFillsARealDiskLeavesNoTrace) {
+  ASSERT_EQ(test::Shell("mount -t tmpfs -o size=2m small " + folder_.path()).status, 0);
+  const ScopeExit unmount([&] { test::Shell("umount -l " + folder_.path()); });
+  File& file = Open(kMiB, kCacheWrite);
+  ASSERT_EQ(file.object->FillEmptySectors(&file.source), AERROR::SUCCESS);
+  ASSERT_EQ(file.object->Truncate(kSmall.end), AERROR::SUCCESS);
+  EXPECT_EQ(file.Write(kMiB / 2, std::string(3 * kMiB, 'x')), AERROR::CACHE_WRITE_FAILED);
+  EXPECT_EQ(file.object->GetFileSize(), kSmall.end);
+  EXPECT_TRUE(test::ReadFile(file.CompletePath()) == *file.source.content() + std::string(kMiB, 0));
+  EXPECT_EQ(file.Write(kMiB, "there is room again"), AERROR::SUCCESS);
+}
+
 }  // namespace
 }  // namespace cache
