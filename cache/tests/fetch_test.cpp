@@ -73,6 +73,7 @@ TEST_F(FetchTest, IgnoresBytesItDidNotAskFor) {
   EXPECT_TRUE(file.Reads(kBlock));
   EXPECT_TRUE(file.Reads({0, 100}));
   EXPECT_TRUE(file.Reads({2 * kMiB - 100, 2 * kMiB}));
+  EXPECT_TRUE(test::Eventually([&] { return file.source.running() == 0; }));
 }
 
 TEST_F(FetchTest, FollowsAFileThatGrewOnTheServer) {

@@ -191,5 +191,19 @@ TEST_F(StressTest, ReadsRaceWithTruncationClosingAndDetaching) {
   });
 }
 
+TEST_F(StressTest, AFileThatIsSavedOverAndOverIsReadEmptyOrWhole) {
+  File& file = Open(0, kCacheWrite);
+  const std::string text(64 * kKiB, 'x');
+  RunFor(500ms, 4, [&](int thread) {
+    if (thread == 0) {
+      ASSERT_EQ(file.object->Truncate(0), AERROR::SUCCESS);
+      ASSERT_EQ(file.Write(0, text), AERROR::SUCCESS);
+    } else {
+      const File::Result result = file.TryReadOffline({0, kLane});
+      ASSERT_TRUE(Holds(result, result.bytes.empty() ? "" : text));
+    }
+  });
+}
+
 }  // namespace
 }  // namespace cache
