@@ -76,8 +76,8 @@ struct IFileSystem_V1 {
   ~IFileSystem_V1() = default;
 };
 
-// One mounted drive. It belongs to its mount and dies with it: soon after IFSEvent::Unmounted when
-// the system ejects the volume, else inside Unmount. Paths are paths on the drive, in any case.
+// One mounted drive. It belongs to its mount and lives until Unmount has been called for that, also
+// when the system has ejected the volume before. Paths are paths on the drive, in any case.
 struct IFileSystem_V2 : IFileSystem_V1 {
   // Shows the connector's storage from `root_id` down (null: from the connector's own root).
   // FS_ALREADY_AUTHORIZED when a connector of that pid is registered.

@@ -17,11 +17,19 @@ namespace platform::tsfuse {
 // An open file, numbered by the Operations; never 0.
 using Handle = unsigned long long;
 
-// The file that an operation is about: by `handle` when that is not 0, else by `path`. An open
-// file that was unlinked has no path.
+// The file that an operation is about. `handle` is 0 unless it is open; an open file that was
+// unlinked has no `path`.
 struct Target {
   std::string path;
   Handle handle = 0;
+};
+
+struct OpenedFile {
+  Handle handle = 0;
+  struct stat attributes = {};
+  // False while it is still being found out whether the file has changed. The kernel then keeps
+  // nothing of it, so that the first read or GetAttr comes to the Operations.
+  bool confirmed = true;
 };
 
 struct DirEntry {
@@ -47,12 +55,12 @@ class Operations {
   virtual int RemoveDir(const std::string& path) = 0;
   virtual int Rename(const std::string& from, const std::string& to) = 0;
 
-  virtual int Create(const std::string& path, mode_t mode, int flags, Handle* out) = 0;
-  virtual int Open(const std::string& path, int flags, Handle* out) = 0;
+  virtual int Create(const std::string& path, mode_t mode, int flags, OpenedFile* out) = 0;
+  virtual int Open(const std::string& path, int flags, OpenedFile* out) = 0;
   // A short answer is taken for the end of the file.
   virtual int Read(Handle file, char* buffer, size_t size, long long offset) = 0;
-  virtual int Write(Handle file, const char* data, size_t size, long long offset,
-                    bool from_memory_map) = 0;
+  // `appends`: the descriptor is in append mode now, and the data isn't from a memory map.
+  virtual int Write(Handle file, const char* data, size_t size, long long offset, bool appends) = 0;
   // At each close and fsync of a descriptor that may write; the program waits for it.
   virtual int Flush(Handle file) = 0;
   // After the last close, without the program waiting. It may never come at an unmount.

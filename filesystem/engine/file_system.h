@@ -6,12 +6,15 @@
 
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
-#include "common/host_interfaces.h"
+#include "common/protocol.h"
 #include "filesystem/engine/failed_puts.h"
 #include "filesystem/engine/file_system_impl.h"
 #include "filesystem/engine/handle_table.h"
@@ -21,16 +24,20 @@
 #include "filesystem/engine/rename_over_table.h"
 #include "filesystem/engine/settings.h"
 #include "filesystem/engine/work_queue.h"
+#include "filesystem/uploads/unsent_rescue.h"
 
 class File;
 
-// Its life: construction (the meta queue must be bound), SetNotifier, AddProtocol, requests,
-// Finalize, the task queues stop, Destroy, destruction.
+// Its life: StartWorkers, SetNotifier, AddProtocol, requests, Finalize, the task queues stop,
+// Destroy. After that it still answers, as an empty drive.
 class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileChanges {
  public:
   FileSystem(std::string volume_name, std::string mount_path, FS_FEATURE features,
              int default_upload_retry_count);
   ~FileSystem();
+
+  // False without a running meta queue.
+  [[nodiscard]] bool StartWorkers() { return work_queue_.Start(config_.worker_count()); }
 
   // The drive as a whole.
   AERROR SetFSName(const char* name) override;
@@ -68,6 +75,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Names and attributes.
   int GetAttr(const char* path, struct stat* out, const std::string& process) override;
   int GetAttrByHandle(Handle handle, struct stat* out, const std::string& process) override;
+  int PeekAttr(Handle handle, struct stat* out, bool* confirmed) override;
   int UtimeNs(const char* path, const FileTimes& times, Handle handle,
               const std::string& process) override;
   int Access(const char* path, int mask, const std::string& process) override;
@@ -95,7 +103,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int Read(Handle handle, char* buffer, unsigned long size, long long offset,
            IExportService* service, const std::string& process) override;
   int Write(Handle handle, const char* data, unsigned long size, long long offset,
-            bool from_memory_map, IExportService* service, const std::string& process) override;
+            bool appends, IExportService* service, const std::string& process) override;
   int Ftruncate(Handle handle, long long size, IExportService* service,
                 const std::string& process) override;
   int Flush(Handle handle, IExportService* service, const std::string& process) override;
@@ -113,8 +121,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   bool TakeFailedInplacePut(const std::string& path, long long& size) override;
 
   // The end of the mount.
-  // For a forced unmount: no upload starts any more, unsent files go to the keep folder, and the
-  // running uploads are aborted.
+  // For a forced unmount: no upload starts any more.
+  void StopUploads();
+  // The same; then files with an outstanding upload go to the keep folder, and it is aborted.
   void CancelUploadings();
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
@@ -144,16 +153,22 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
     std::shared_ptr<File> root;
   };
   using Protocols = std::vector<_FS_PROTOCOL>;
+  static constexpr unsigned long long kChangeSinkFeatures =
+      kFeatureReportsChanges | kFeatureAsyncListing;
 
   // Never null; a registration replaces the list and leaves the old one as it was.
   std::shared_ptr<const Protocols> GetProtocols() const;
+  // The same, after waiting a second for the first connector.
+  std::shared_ptr<const Protocols> AwaitProtocols();
+  static AERROR GetFileFromProtocol(std::string_view exact_path, std::shared_ptr<File> root,
+                                    std::shared_ptr<File>& node, bool refresh);
 
   // Logs the outcome of a path operation and gives the kernel's answer.
   int Conclude(const char* operation, const std::string& process, AERROR result,
                const char* path) const;
   // Where listings lag behind writes, office programs wait up to two seconds until the path shows
   // as present or absent. Does nothing for other connectors and programs.
-  void ConfirmOperated(File& node, const std::string& process, const std::string& exact_path,
+  void ConfirmOperated(FileOperation& node, const std::string& process, const std::string& exact_path,
                        bool present);
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
@@ -162,6 +177,40 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Waits while a rename is giving this name to another file.
   void WaitRenameOverSettled(const std::string& exact_path, const char* operation,
                              const std::string& process);
+
+  // May the process open the document, given who else has? SHARING_VIOLATION or ACCESS_DENIED.
+  AERROR CheckMSOfficeFilePermission(const char* path, const std::string& process, char mode,
+                                     unsigned long disposition, bool flag);
+  bool HasForeignOwnerFile(const char* document, const std::string& process);
+  bool IsOfflineOnly(const std::string& process, const std::string& name);
+
+  // The record of an item that is made now.
+  static _FS_FILE_V2 NewItem(unsigned attributes, bool local_times);
+  static AERROR CheckNotReserved(const std::string& exact_path);
+  // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken.
+  AERROR FindPlaceForNewName(const std::string& exact_path, std::shared_ptr<File>& parent);
+  AERROR CheckMayCreate(const char* path, const std::string& exact_path, const std::string& process);
+  AERROR CreateNewFile(File& parent, const std::string& name, IExportService* service,
+                       const std::string& process, HandleTable::Pointer& handle);
+  AERROR CheckMayOpen(const std::string& exact_path, int flags, const std::string& process) const;
+  Handle EnterHandle(HandleTable::Pointer handle, const std::string& exact_path, int flags);
+  HandleTable::Pointer FindHandle(Handle id, const char* operation,
+                                  const std::string& process) const;
+  AERROR FindWriteHandle(Handle id, const char* operation, IExportService* service,
+                         const std::string& process, HandleTable::Pointer& handle);
+  AERROR CloseHandle(_FS_HANDLE_EXT& handle, IExportService* service, const std::string& process);
+  void UploadIfOfficeLockFile(const HandleTable::Pointer& handle, IExportService* service);
+
+  AERROR DeleteNode(File& node, const std::string& exact_path, IExportService* service,
+                    const std::string& process);
+  AERROR ControlUpload(const char* operation, const char* path,
+                       const std::function<AERROR(File&)>& action);
+
+  // The nodes that are queued, running or open for writing, once each.
+  std::vector<WorkQueue::Node> NodesWithWork() const;
+  std::chrono::steady_clock::time_point UnmountDeadline();
+  void KeepUnsavedFiles();
+  void ClearTrees();
 
   const std::string mount_point_;
   std::atomic<FS_FEATURE> features_;
@@ -174,6 +223,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   std::shared_ptr<IFSFilter> filter_;
   std::shared_ptr<IFSEvent> event_sink_;
   std::shared_ptr<const Protocols> protocols_;
+  std::condition_variable protocol_added_;
+  std::mutex registration_mutex_;  // One AddProtocol at a time; no request waits for it.
 
   HandleTable handles_;
   LockTable locks_;
@@ -184,5 +235,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   QuotaMonitor quota_monitor_{*this};
 
   std::atomic<long long> forced_unmount_ms_ = 0;
+  std::atomic<bool> uploads_stopped_ = false;
   std::atomic<bool> going_away_ = false;
+  // The steps of the unmount follow one another, so these need no lock.
+  UnsentRescue rescue_;
+  std::optional<std::chrono::steady_clock::time_point> unmount_deadline_;
+  std::optional<std::chrono::steady_clock::time_point> cancel_deadline_;
 };

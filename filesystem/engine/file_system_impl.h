@@ -37,6 +37,9 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int Release(Handle& handle, IExportService* service, const std::string& process) = 0;
   virtual int GetAttr(const char* path, struct stat* out, const std::string& process) = 0;
   virtual int GetAttrByHandle(Handle handle, struct stat* out, const std::string& process) = 0;
+  // The same without waiting for the look-up that an open has started; `confirmed` is false while
+  // that runs.
+  virtual int PeekAttr(Handle handle, struct stat* out, bool* confirmed) = 0;
   virtual int ReadDirFuse(void* buffer, const char* path, const std::string& process,
                           DirFiller filler) = 0;
   virtual int Ftruncate(Handle handle, long long size, IExportService* service,
@@ -52,10 +55,10 @@ struct IFileSystemImpl : IFileSystemInternal {
   // Gives all that was asked for inside the file's size, or an error.
   virtual int Read(Handle handle, char* buffer, unsigned long size, long long offset,
                    IExportService* service, const std::string& process) = 0;
-  // `from_memory_map`: the kernel writes a mapped page back, through any handle of the file, so
-  // the handle's append mode doesn't apply.
+  // With `appends` the data goes to the file's end. The handle's flags don't tell that: programs
+  // change the mode later, and mapped pages are written back through any handle of the file.
   virtual int Write(Handle handle, const char* data, unsigned long size, long long offset,
-                    bool from_memory_map, IExportService* service, const std::string& process) = 0;
+                    bool appends, IExportService* service, const std::string& process) = 0;
   virtual int ChangeMode(const char* path, unsigned short mode, IExportService* service,
                          const std::string& process) = 0;
   virtual int ChangeOwner(const char* path, unsigned int user, unsigned int group,

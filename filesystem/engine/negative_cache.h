@@ -2,9 +2,10 @@
 #pragma once
 
 #include <chrono>
+#include <map>
 #include <mutex>
 #include <string>
-#include <unordered_map>
+
 
 #include "platform/clock.h"
 
@@ -29,6 +30,6 @@ class NegativeCache {
   void PruneToCapacity();
 
   mutable std::mutex mutex_;
-  std::unordered_map<std::string, platform::TimePoint> expiries_;
+  std::map<std::string, platform::TimePoint> expiries_;
   unsigned long long generation_ = 0;
 };

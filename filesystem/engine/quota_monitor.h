@@ -2,16 +2,14 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
-#include <memory>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
 #include <thread>
-#include <vector>
 
 #include "common/aerror.h"
-#include "common/stop_signal.h"
 
 struct IFileSystemInternal;
-struct IProtocol_V2;
 
 // Bytes, summed over the connectors before the first that failed.
 struct Quota {
@@ -22,27 +20,39 @@ struct Quota {
   unsigned long long used = 0;
 };
 
-std::vector<std::shared_ptr<IProtocol_V2>> ConnectorsOf(IFileSystemInternal& file_system);
-Quota AskQuota(const std::vector<std::shared_ptr<IProtocol_V2>>& connectors);
 bool ShouldNotifyLowQuota(unsigned long long total, unsigned long long used);
 
-// Asks on a thread of its own and sends InsufficientQuota at every pass that finds little room.
+// Only its own thread asks the server. Every ten seconds that sends InsufficientQuota, as long as
+// there is little room. Thread-safe.
 class QuotaMonitor {
  public:
-  static constexpr std::chrono::seconds kPeriod{10};
-
   explicit QuotaMonitor(IFileSystemInternal& file_system) : file_system_(file_system) {}
   ~QuotaMonitor() { Join(); }
 
-  void Start(std::chrono::milliseconds period = kPeriod);
+  // A second call does nothing.
+  void Start();
   // Sends no further event. Doesn't wait: a silent server may be holding the thread.
-  void Stop() { stop_.Stop(); }
+  void Stop();
   void Join();
 
+  // The figures of this moment or, when the server is slow, the last ones: programs ask in passing,
+  // as `find` does, and must get on with what is cached. Only the very first are waited for.
+  Quota Current();
+
  private:
-  void Check();
+  using Clock = std::chrono::steady_clock;
+
+  void Run();
+  Quota Ask() const;
+  void WarnIfLow(const Quota& quota) const;
 
   IFileSystemInternal& file_system_;
-  StopSignal stop_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::optional<Quota> last_;
+  std::optional<Clock::time_point> asking_since_;
+  bool wanted_ = false;
+  bool stopped_ = false;
+  unsigned long long answers_ = 0;
   std::thread thread_;
 };

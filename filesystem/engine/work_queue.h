@@ -23,7 +23,8 @@ class WorkQueue final : private IAsyncObj {
   // While held, the workers of every queue start nothing. Answers the previous value.
   static bool SetPickHoldForTest(bool hold);
 
-  void Start(int workers);
+  // False without a running meta queue.
+  [[nodiscard]] bool Start(int workers);
   // No node is started any more; those that run go on to their end.
   void Stop();
 
@@ -43,7 +44,8 @@ class WorkQueue final : private IAsyncObj {
   void Canceled(void*) override {}
 
   Node TakeRunnable();
-  bool CollidesWithRunning(const FileOperation& node) const;
+  bool MayStart(const Node& node) const;
+  bool IsPathInWorkLocked(const std::string& path, const FileOperation* except) const;
 
   mutable std::mutex mutex_;
   std::condition_variable work_;

@@ -26,6 +26,23 @@ using Reader = std::function<AERROR(const std::string& target)>;
 std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
                  const Reader& reader, std::string* reason = nullptr);
 
+// The same in full.
+struct Request {
+  std::string path;
+  long long size = 0;
+  bool new_file = false;
+  std::string source;
+  Reader reader;  // Without one, a file that needs a copy gets kNeedsCopy and no line in the journal.
+  bool source_is_final = false;  // Nobody changes it any more, so a hard link is as good as a clone.
+};
+struct Outcome {
+  std::string copy;
+  std::string reason;
+  bool in_journal = false;
+};
+inline constexpr char kNeedsCopy[] = "needs_copy";
+Outcome Keep(const Request& request);
+
 // Records what a cut upload has left on the server: "none", "left", "deleted", "unknown" or
 // "may_be_cut". A negative `server_size` is unknown.
 void NoteServer(const std::string& path, const std::string& outcome, long long server_size,

@@ -6,6 +6,7 @@
 
 #include <mutex>
 #include <string>
+#include <vector>
 
 namespace tskeep {
 
@@ -18,9 +19,17 @@ struct UnsentFile {
   bool operator==(const UnsentFile&) const = default;
 };
 
+// Where this process writes its records; empty for nowhere. Their numbers follow those that are
+// there. Answers the pairs found, oldest first, as paths without an extension.
+std::vector<std::string> OpenUnsentFolder(const std::string& folder);
+// `cache_file` is the path of the link, which may be missing. The data of a damaged record, as a
+// power cut leaves it, is called "/unsent <n>".
+UnsentFile ReadUnsentPair(const std::string& stem);
+void RemoveUnsentPair(const std::string& stem);
+
 // The record of one node. Thread-safe, and its lock is a leaf. Destroying the object leaves the
 // files, as they must stay when the content was neither sent nor kept. It does nothing in a
-// process that has not called KeepLeftovers.
+// process that has no such folder.
 class UnsentRecord {
  public:
   // Writes a new pair, then removes the old one; cheap when nothing differs. False when the disk

@@ -1,0 +1,214 @@
+// Folders, deleting, and what else is done to a name.
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "common/protocol_call.h"
+#include "filesystem/engine/exact_path.h"
+#include "filesystem/engine/file_system.h"
+#include "filesystem/engine/office_rules.h"
+#include "filesystem/engine/operation_log.h"
+#include "filesystem/nodes/file.h"
+
+namespace {
+
+constexpr unsigned long kSmallBlock = 64 << 10;
+constexpr unsigned long kLargeBlock = 1 << 20;
+// From here on the count of 4 KiB blocks no longer fits into 31 bits.
+constexpr unsigned long long kLargeStorage = 0x7FFFFFFFULL << 12;
+constexpr unsigned long kFileCount = 1 << 20;
+constexpr unsigned long kLongestName = 255;
+
+}  // namespace
+
+int FileSystem::MakeNode(const char*, unsigned short, int, const std::string&) {
+  return ConvertAERROR(AERROR::NOT_SUPPORTED);
+}
+
+int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, mode: %08x", path, mode);
+  const std::string exact_path = ToExactPath(path);
+  if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
+
+  std::shared_ptr<File> parent;
+  AERROR result = FindPlaceForNewName(exact_path, parent);
+  if (result == AERROR::SUCCESS) result = parent->CreateDirectory(std::string(GetObjectName(path)));
+  if (result == AERROR::SUCCESS) {
+    negative_cache_.InvalidateExact(exact_path);
+    ConfirmOperated(*parent, process, exact_path, true);
+  }
+  return Conclude(__func__, process, result, path);
+}
+
+AERROR FileSystem::CheckNotReserved(const std::string& exact_path) {
+  if (IsMountTrashPath(exact_path)) return AERROR::ACCESS_DENIED;
+  return IsHiddenMountPath(exact_path) ? AERROR::CAN_NOT_MAKE : AERROR::SUCCESS;
+}
+
+AERROR FileSystem::FindPlaceForNewName(const std::string& exact_path,
+                                       std::shared_ptr<File>& parent) {
+  std::shared_ptr<File> existing;
+  const AERROR result = GetFile(exact_path, existing);
+  if (result == AERROR::SUCCESS) {
+    negative_cache_.InvalidateExact(exact_path);  // Or the caller would go on missing it.
+    return AERROR::ALREADY_EXISTS;
+  }
+  // After a failed listing the name may well be taken on the server.
+  return IsNotFound(result) ? GetParent(exact_path, parent) : result;
+}
+
+int FileSystem::OpenDir(const char* path, const std::string&) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  const std::string exact_path = ToExactPath(path);
+  if (IsHiddenMountPath(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
+  std::shared_ptr<File> node;
+  if (const AERROR result = GetFile(exact_path, node)) return ConvertAERROR(result);
+  return ConvertAERROR(node->IsFolder() ? AERROR::SUCCESS : AERROR::OPEN_FAILED);
+}
+
+int FileSystem::ReadDirFuse(void* buffer, const char* path, const std::string& process,
+                            DirFiller filler) {
+  if (!buffer || !path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s", path);
+  const std::string exact_path = ToExactPath(path);
+
+  AERROR result = AERROR::FILE_NOT_FOUND;
+  const auto protocols = AwaitProtocols();
+  for (const _FS_PROTOCOL& protocol : *protocols) {
+    std::shared_ptr<File> folder;
+    const AERROR found = GetFileFromProtocol(exact_path, protocol.root, folder, false);
+    if (IsNotFound(found)) continue;
+    result = found == AERROR::SUCCESS ? folder->readdir(buffer, filler) : found;
+    if (result != AERROR::SUCCESS) break;
+  }
+  // The C library takes ENOENT for the end of the folder, which would then look empty.
+  if (result == AERROR::FILE_NOT_FOUND && exact_path.empty()) result = AERROR::FAILED;
+  return Conclude(__func__, process, result, path);
+}
+
+int FileSystem::Unlink(const char* path, IExportService* service, const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s", path);
+  const std::string exact_path = ToExactPath(path);
+  if (IsHiddenMountPath(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
+
+  std::shared_ptr<File> node;
+  AERROR result = locks_.CheckPathNotLocked(exact_path, false);
+  if (result != AERROR::SUCCESS) {
+    LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " %s is locked. Failed to delete.",
+                  exact_path.c_str());
+  } else {
+    result = GetFile(exact_path, node);
+  }
+  // The kernel may still take the name for the file that it was a moment ago.
+  if (result == AERROR::SUCCESS && node->IsFolder()) return -EISDIR;
+  if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, service, process);
+  return Conclude(__func__, process, result, path);
+}
+
+int FileSystem::RemoveDir(const char* path, const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  const std::string exact_path = ToExactPath(path);
+  if (IsHiddenMountPath(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
+  if (const AERROR locked = locks_.IsLockedFileInFolder(exact_path)) {
+    LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " %s is locked. Failed to delete.",
+                  exact_path.c_str());
+    return Conclude(__func__, process, locked, path);
+  }
+
+  std::shared_ptr<File> folder;
+  AERROR result = GetFile(exact_path, folder);
+  if (result != AERROR::SUCCESS) return Conclude(__func__, process, result, path);
+  if (!folder->IsFolder()) return -ENOTDIR;
+  if (folder->HasPendingDescendantUpload()) {
+    LOG_OPERATION(LOGLEVEL::ERROR, __func__, process,
+                  " %s has pending descendant uploads -- delete blocked.", exact_path.c_str());
+    return ConvertAERROR(AERROR::ACCESS_DENIED);
+  }
+
+  // Many services delete a folder with all that is in it.
+  result = folder->ConfirmEmpty();
+  if (result == AERROR::SUCCESS) {
+    result = DeleteNode(*folder, exact_path, nullptr, process);
+  } else if (result != AERROR::DIR_NOT_EMPTY) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: ReadDir failed with %d -- refusing delete, cannot confirm the directory is empty: %s",
+           __func__, ConvertAERROR(result), path);
+  }
+  return Conclude(__func__, process, result, path);
+}
+
+AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, IExportService* service,
+                              const std::string& process) {
+  ConfirmOperated(node, process, exact_path, true);
+  const FS_FEATURE temp_rules = features_ & (FF_PREVENT_OFFICE_TEMP | FF_ALLOW_UPLOAD_TMP);
+  if (temp_rules == FF_PREVENT_OFFICE_TEMP && MSOfficeHelper::IsOfficeProcess(process) &&
+      HasTmpExtension(exact_path)) {
+    node.SetSkipFileOperTempFile(true);
+  }
+
+  const std::string server_id = node.SnapshotId();
+  const std::string node_path = node.BuildPath('/');
+  if (const AERROR result = node.unlink(service)) return result;
+
+  ConfirmOperated(node, process, exact_path, false);
+  negative_cache_.InvalidateExact(exact_path);
+  if (locks_.CheckPathNotLocked(exact_path, true) != AERROR::SUCCESS) {
+    node.Unlock(node_path.c_str(), server_id.c_str());
+  }
+  return AERROR::SUCCESS;
+}
+
+int FileSystem::UtimeNs(const char* path, const FileTimes& times, Handle id,
+                        const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  std::shared_ptr<FileOperation> node;
+  AERROR result = AERROR::SUCCESS;
+  if (id == 0) {
+    std::shared_ptr<File> found;
+    result = GetFile(ToExactPath(path), found);
+    node = found;
+  } else if (const auto handle = handles_.Find(id); handle && handle->kind == _FS_HANDLE::kWrite) {
+    node = handle->node;
+  }
+  if (node) result = node->SetFileTime(times.creation, times.access, times.modification);
+  return Conclude(__func__, process, result, path);
+}
+
+int FileSystem::Access(const char* path, int mask, const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, %d", path, mask);
+  std::shared_ptr<File> node;
+  return Conclude(__func__, process, GetFile(ToExactPath(path), node), path);
+}
+
+// Servers keep no modes; refusing would fail every copy that preserves them.
+int FileSystem::ChangeMode(const char* path, unsigned short mode, IExportService*,
+                           const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  TS_LOG(DEBUG, kLogFileSystem, "%s : %s, %d", __func__, path, mode);
+  std::shared_ptr<File> node;
+  return Conclude(__func__, process, GetFile(ToExactPath(path), node), path);
+}
+
+// Every file shows this process's owner and group, and keeps them.
+int FileSystem::ChangeOwner(const char*, unsigned int user, unsigned int group,
+                            const std::string&) {
+  constexpr unsigned int kUnchanged = -1;
+  const bool same = (user == kUnchanged || user == getuid()) &&
+                    (group == kUnchanged || group == getgid());
+  return ConvertAERROR(same ? AERROR::SUCCESS : AERROR::NOT_SUPPORTED);
+}
+
+int FileSystem::StatFs(const char* path, struct statvfs* out, const std::string&) {
+  if (!path || !out) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  const Quota quota = quota_monitor_.Current();
+  *out = {};
+  out->f_bsize = out->f_frsize = quota.total < kLargeStorage ? kSmallBlock : kLargeBlock;
+  out->f_blocks = quota.total / out->f_frsize;
+  out->f_bfree = out->f_bavail = quota.Free() / out->f_frsize;
+  out->f_files = kFileCount;
+  out->f_namemax = kLongestName;
+  return ConvertAERROR(quota.result);
+}

@@ -1,0 +1,191 @@
+// Creating, opening and closing files.
+#include "filesystem/engine/bindings.h"
+#include "filesystem/engine/exact_path.h"
+#include "filesystem/engine/file_system.h"
+#include "filesystem/engine/office_rules.h"
+#include "filesystem/engine/operation_log.h"
+#include "filesystem/nodes/file.h"
+#include "platform/open_flags.h"
+
+namespace {
+
+bool AsksToWrite(int flags) {
+  return flags & (platform::kOpenWriteOnly | platform::kOpenReadWrite | platform::kOpenAppend);
+}
+
+bool HasColon(const std::string& exact_path) {
+  return GetObjectName(exact_path).find(':') != std::string_view::npos;
+}
+
+// Some services want a new file at once; with others the first one shows whether the folder takes
+// any.
+bool ServerTakesNewFile(File& folder, File& file, IExportService* service) {
+  if (file.HasConnectorFeature(kFeatureUploadOnCreate)) {
+    return file.Touch(service) == AERROR::SUCCESS;
+  }
+  if (!file.HasConnectorFeature(kFeatureProbeWritable)) return true;
+  if (folder.GetWritableState() == WRITABLE_STATE::NOT_PROBED) {
+    const bool taken = file.Touch(service) == AERROR::SUCCESS;
+    folder.SetWritableState(taken ? WRITABLE_STATE::WRITABLE : WRITABLE_STATE::REFUSED);
+  }
+  return folder.GetWritableState() == WRITABLE_STATE::WRITABLE;
+}
+
+}  // namespace
+
+int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle& handle,
+                       IExportService* service, const std::string& process) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, %d with %s", path, mode,
+                platform::DescribeOpenFlags(flags).c_str());
+  const std::string exact_path = ToExactPath(path);
+  if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
+  WaitRenameOverSettled(exact_path, "create", process);
+
+  std::shared_ptr<File> parent;
+  HandleTable::Pointer opened;
+  AERROR result = CheckMayCreate(path, exact_path, process);
+  if (result == AERROR::SUCCESS) result = FindPlaceForNewName(exact_path, parent);
+  if (result == AERROR::SUCCESS) {
+    result = CreateNewFile(*parent, std::string(GetObjectName(path)), service, process, opened);
+  }
+  if (result == AERROR::SUCCESS) {
+    handle = EnterHandle(std::move(opened), exact_path, flags);
+    negative_cache_.InvalidateExact(exact_path);
+    ConfirmOperated(*parent, process, exact_path, true);
+  }
+  LOG_OPERATION(result == AERROR::SUCCESS ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, __func__, process,
+                "  => %s : %s", GetAERRORA(result), path);
+  return ConvertAERROR(result);
+}
+
+AERROR FileSystem::CheckMayCreate(const char* path, const std::string& exact_path,
+                                  const std::string& process) {
+  if (const AERROR locked = locks_.CheckPathNotLocked(exact_path, true)) {
+    LOG_OPERATION(LOGLEVEL::DEBUG, "Create", process, " %s is locked. Failed to create.",
+                  exact_path.c_str());
+    return locked;
+  }
+  if (HasColon(exact_path)) return AERROR::NOT_SUPPORTED;
+  return CheckMSOfficeFilePermission(path, process, 'w', 0, false);
+}
+
+AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, IExportService* service,
+                                 const std::string& process, HandleTable::Pointer& handle) {
+  if (!IsCacheBound()) return AERROR::ACCESS_DENIED;
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " Create file : /%s/%s",
+                parent.BuildPath('/').c_str(), name.c_str());
+  _FS_FILE_V2 item = NewItem(kAttrFile, parent.HasConnectorFeature(kFeatureLocalTimes));
+  item.name = name;
+  if (IsOfflineOnly(process, name)) {
+    TS_LOG(DEBUG, kLogFileSystem, "%s: Make offline only : %s", __func__, name.c_str());
+    item.attr |= kAttrOfflineOnly;
+  }
+
+  const std::shared_ptr<File> node = parent.CreateChild(&item);
+  if (!node) return AERROR::INVALID_NAME;
+  if (node->HasServerId()) return AERROR::ALREADY_EXISTS;  // A listing has just brought it.
+  if (!(features_ & FF_MODIFIED_BY_WRITE)) node->SetModified();
+
+  const bool asks_server = !node->IsOfflineOnly() && process != "finder";
+  // For writing whatever the flags say: only the close of such a handle uploads the file.
+  const AERROR result = asks_server && !ServerTakesNewFile(parent, *node, service)
+                            ? AERROR::WRITE_PROTECT
+                            : node->Open('w', process, handle);
+  if (result == AERROR::SUCCESS) {
+    node->SetLocalCreated(true);
+  } else {
+    parent.RemoveChild(name, true, node.get());
+  }
+  return result;
+}
+
+int FileSystem::Open(const char* path, int flags, unsigned long disposition, Handle& handle,
+                     const std::string& process, bool office_flag) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  const std::string exact_path = ToExactPath(path);
+  const char mode = AsksToWrite(flags) ? 'w' : 'r';
+
+  std::shared_ptr<File> node;
+  HandleTable::Pointer opened;
+  AERROR result = CheckMayOpen(exact_path, flags, process);
+  if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
+  if (result == AERROR::SUCCESS && HasColon(exact_path)) result = AERROR::NOT_SUPPORTED;
+  if (result == AERROR::SUCCESS) {
+    result = CheckMSOfficeFilePermission(path, process, mode, disposition, office_flag);
+  }
+  if (result == AERROR::SUCCESS && !IsCacheBound()) result = AERROR::ACCESS_DENIED;
+  if (result == AERROR::SUCCESS) result = node->Open(mode, process, opened);
+  if (result != AERROR::SUCCESS) return ConvertAERROR(result);
+
+  if (flags & platform::kOpenTruncate && node->SetEndOfFile(opened.get(), 0) != AERROR::SUCCESS) {
+    LOG_OPERATION(LOGLEVEL::ERROR, __func__, process, " SetEndOfFile failed for %s",
+                  exact_path.c_str());
+    CloseHandle(*opened, nullptr, process);
+    return ConvertAERROR(AERROR::ACCESS_DENIED);
+  }
+  handle = EnterHandle(std::move(opened), exact_path, flags);
+  return 0;
+}
+
+AERROR FileSystem::CheckMayOpen(const std::string& exact_path, int flags,
+                                const std::string& process) const {
+  if (flags & platform::kOpenTruncate && !AsksToWrite(flags)) return AERROR::ACCESS_DENIED;
+  if (IsHiddenMountPath(exact_path)) return AERROR::FILE_NOT_FOUND;
+  // Excel opens every workbook for writing, and finds out about its owner by itself.
+  if (!AsksToWrite(flags) ||
+      (MSOfficeHelper::IsExcelProcess(process) && MSOfficeHelper::IsExcelFileExt(exact_path))) {
+    return AERROR::SUCCESS;
+  }
+  const AERROR locked = locks_.CheckPathNotLocked(exact_path, false);
+  if (locked != AERROR::SUCCESS) {
+    LOG_OPERATION(LOGLEVEL::DEBUG, "Open", process, " %s is locked. Failed to open.",
+                  exact_path.c_str());
+  }
+  return locked;
+}
+
+FileSystem::Handle FileSystem::EnterHandle(HandleTable::Pointer handle,
+                                           const std::string& exact_path, int flags) {
+  handle->path = exact_path;
+  handle->open_flags = flags;
+  return handles_.Add(std::move(handle));
+}
+
+HandleTable::Pointer FileSystem::FindHandle(Handle id, const char* operation,
+                                            const std::string& process) const {
+  HandleTable::Pointer handle = handles_.Find(id);
+  if (!handle) LOG_OPERATION(LOGLEVEL::DEBUG, operation, process, " : Handle#%llu not found", id);
+  return handle;
+}
+
+int FileSystem::Flush(Handle id, IExportService*, const std::string& process) {
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " : Handle#%llu", id);
+  if (const HandleTable::Pointer handle = handles_.Find(id)) handle->node->Flush(handle.get());
+  return 0;
+}
+
+int FileSystem::Release(Handle& id, IExportService* service, const std::string& process) {
+  if (id == 0) return ConvertAERROR(AERROR::INVALID_HANDLE);
+  const HandleTable::Pointer handle = handles_.Find(id);
+  if (!handle) {
+    LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process,
+                  " : Handle#%llu already released (idempotent)", id);
+    return 0;
+  }
+  // It stays in the table meanwhile: that is how an unmount finds an upload on this thread.
+  const AERROR result = CloseHandle(*handle, service, process);
+  handles_.Take(id);
+  id = 0;
+  return ConvertAERROR(result);
+}
+
+AERROR FileSystem::CloseHandle(_FS_HANDLE_EXT& handle, IExportService* service,
+                               const std::string& process) {
+  const AERROR result = handle.node->Cleanup(&handle, service);
+  if (result != AERROR::SUCCESS) {
+    LOG_OPERATION(LOGLEVEL::ERROR, "Release", process, " => %s : %s", GetAERRORA(result),
+                  handle.node->BuildPath('/').c_str());
+  }
+  return result;
+}

@@ -1,0 +1,133 @@
+// The end of a mount: every file's content reaches the server or the keep folder.
+#include <algorithm>
+
+#include "common/log.h"
+#include "filesystem/engine/file_system.h"
+#include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/nodes/file.h"
+#include "filesystem/serverops/path_op_chain.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+// A file written this shortly before a forced unmount is taken to be unfinished.
+constexpr long long kCutWriteWindowMs = 2000;
+
+// At least 1, as 0 would mean "no limit".
+unsigned long long MillisecondsUntil(Clock::time_point deadline) {
+  return std::max<long long>(1, duration_cast<milliseconds>(deadline - Clock::now()).count());
+}
+
+}  // namespace
+
+void FileSystem::SetForcedUnmount(bool on) {
+  forced_unmount_ms_ = on ? duration_cast<milliseconds>(Clock::now().time_since_epoch()).count() : 0;
+}
+
+bool FileSystem::IsWriteCutByForcedUnmount(long long last_write_ms) {
+  const long long forced_ms = forced_unmount_ms_;
+  return forced_ms != 0 && last_write_ms > 0 && last_write_ms >= forced_ms - kCutWriteWindowMs;
+}
+
+// All waits for uploads and server operations share it: the mount's process has only five minutes
+// to end, and keeping files needs its part of them.
+Clock::time_point FileSystem::UnmountDeadline() {
+  if (!unmount_deadline_) {
+    const unsigned long long limit = GetConfig().upload_drain_timeout;
+    unmount_deadline_ = Clock::now() + milliseconds(limit ? limit : kDefaultUploadDrainTimeoutMs);
+  }
+  return *unmount_deadline_;
+}
+
+void FileSystem::ReleaseLeftHandles(IExportService* service) {
+  // What stays open here stays modified, and is kept.
+  if (uploads_stopped_) return;
+  for (const HandleTable::Pointer& handle : handles_.All()) {
+    if (Clock::now() >= UnmountDeadline()) return;
+    Handle id = handle->id;
+    Release(id, service, handle->process);  // It logs its failure.
+  }
+}
+
+void FileSystem::StopUploads() {
+  uploads_stopped_ = true;
+  work_queue_.Stop();
+}
+
+void FileSystem::CancelUploadings() {
+  StopUploads();
+  const std::vector<WorkQueue::Node> nodes = NodesWithWork();
+  rescue_.KeepOutstandingUploads(nodes);
+  going_away_ = true;
+  for (const WorkQueue::Node& node : nodes) node->AbortUploads();
+
+  if (!cancel_deadline_) {
+    const milliseconds limit(GetConfig().upload_cancel_timeout);
+    cancel_deadline_ = Clock::now() + (limit.count() > 0 ? limit : kNoTimeLimit);
+  }
+  for (const WorkQueue::Node& node : nodes) {
+    // An upload that doesn't end is logged there; its file has been kept.
+    node->WaitAsyncJobs(nullptr, MillisecondsUntil(*cancel_deadline_));
+  }
+}
+
+void FileSystem::KeepUnsavedFiles() {
+  File::Nodes modified;
+  for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols) {
+    protocol.root->CollectModifiedFiles(modified);
+  }
+  rescue_.KeepUnsaved({modified.begin(), modified.end()});
+}
+
+void FileSystem::Finalize() {
+  quota_monitor_.Stop();
+  PathOpChain& server_operations = PathOpChain::Instance();
+  const Clock::time_point deadline = UnmountDeadline();
+
+  // The end of an upload may queue a delete, and the end of a move an upload.
+  while (!uploads_stopped_ && work_queue_.WaitUntilIdle(deadline) &&
+         server_operations.WaitIdle(MillisecondsUntil(deadline)) && !work_queue_.Nodes().empty()) {
+  }
+  CancelUploadings();
+  KeepUnsavedFiles();
+
+  if (!server_operations.WaitIdle(MillisecondsUntil(deadline))) {
+    for (const std::string& key : server_operations.PendingKeys(mount_point_)) {
+      TS_LOG(ERROR, kLogFileSystem, "%s: giving up the server operation on %s", __func__,
+             key.c_str());
+    }
+  }
+  ClearTrees();
+  if (const std::shared_ptr<IFSEvent> sink = GetFSEvent()) sink->Unmounted(mount_point_.c_str());
+}
+
+void FileSystem::ClearTrees() {
+  std::lock_guard no_registration(registration_mutex_);
+  File::ClearHashForChanges();
+  for (const HandleTable::Pointer& handle : handles_.All()) {
+    handle->node->CloseHandle(handle.get());
+    handles_.Take(handle->id);
+  }
+  work_queue_.Clear();
+  for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols) {
+    protocol.root->Clear();
+  }
+}
+
+void FileSystem::Destroy() {
+  going_away_ = true;
+  quota_monitor_.Join();
+  std::shared_ptr<const Protocols> protocols = GetProtocols();
+  if (protocols->empty()) return;
+  for (const _FS_PROTOCOL& protocol : *protocols) {
+    // The mount service may hold the connector for longer than this object lives.
+    if (protocol.connector->GetFeature() & kChangeSinkFeatures) {
+      protocol.connector->SetChangesCallback(nullptr);
+    }
+  }
+  ClearTrees();
+  std::lock_guard lock(mutex_);
+  protocols_ = std::make_shared<Protocols>();
+}

@@ -1,0 +1,74 @@
+// The drive's side of uploads: the work queue, and what the user does about a failed one.
+#include <unordered_set>
+
+#include "filesystem/engine/exact_path.h"
+#include "filesystem/engine/file_system.h"
+#include "filesystem/engine/operation_log.h"
+#include "filesystem/nodes/file.h"
+
+void FileSystem::QueueFile(std::shared_ptr<FileOperation> node, const char* from) {
+  if (!node) return;
+  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, __func__, " Filesystem job enqueue %s from %s",
+                node->BuildPath('/').c_str(), from ? from : "");
+  work_queue_.Add(std::move(node), from);
+}
+
+bool FileSystem::IsPathInWork(const std::string& path, const FileOperation* except) {
+  return work_queue_.IsPathInWork(path, except);
+}
+
+std::vector<WorkQueue::Node> FileSystem::NodesWithWork() const {
+  // The handles first: a closing file enters the queue before it leaves their table.
+  const std::vector<HandleTable::Pointer> handles = handles_.All();
+  std::vector<WorkQueue::Node> nodes = work_queue_.Nodes();
+  std::unordered_set<WorkQueue::Node> seen(nodes.begin(), nodes.end());
+  for (const HandleTable::Pointer& handle : handles) {
+    if (handle->kind == _FS_HANDLE::kWrite && seen.insert(handle->node).second) {
+      nodes.push_back(handle->node);
+    }
+  }
+  return nodes;
+}
+
+int FileSystem::CountUploadings() {
+  int count = 0;
+  for (const WorkQueue::Node& node : NodesWithWork()) {
+    const int jobs = node->CountUploadings();
+    count += jobs > 0 ? jobs : node->HasInflightUploadWithoutJob();
+  }
+  return count;
+}
+
+AERROR FileSystem::ControlUpload(const char* operation, const char* path,
+                                 const std::function<AERROR(File&)>& action) {
+  if (!path) return AERROR::INVALID_PARAMETER;
+  std::shared_ptr<File> node;
+  AERROR result = GetFile(ToExactPath(path), node);
+  if (result == AERROR::SUCCESS) result = action(*node);
+  TS_LOG_AT(LevelOfResult(result), kLogFileSystem, "%s %s => %s : %s", operation,
+            mount_point_.c_str(), GetAERRORA(result), path);
+  return result;
+}
+
+AERROR FileSystem::UploadCacheSave(const char* path, const char* target) {
+  if (!target) return AERROR::INVALID_PARAMETER;
+  return ControlUpload(__func__, path, [&](File& file) { return file.UploadCacheSave(target); });
+}
+
+AERROR FileSystem::UploadCacheRetry(const char* path) {
+  return ControlUpload(__func__, path, [](File& file) { return file.UploadCacheRetry(); });
+}
+
+AERROR FileSystem::UploadCacheCancel(const char* path) {
+  return ControlUpload(__func__, path, [](File& file) { return file.UploadCacheCancel(); });
+}
+
+void FileSystem::NoteFailedInplacePut(const std::string& path, long long size) {
+  failed_puts_.Note(path, size);
+}
+
+bool FileSystem::HasFailedInplacePut(const std::string& path) { return failed_puts_.Has(path); }
+
+bool FileSystem::TakeFailedInplacePut(const std::string& path, long long& size) {
+  return failed_puts_.Take(path, size);
+}

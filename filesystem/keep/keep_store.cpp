@@ -1,0 +1,224 @@
+#include "filesystem/keep/keep_store.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <ctime>
+#include <mutex>
+
+#include "common/files.h"
+#include "common/json_object.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "filesystem/keep/copy_name.h"
+#include "platform/disk.h"
+#include "platform/unique_fd.h"
+
+namespace tskeep {
+namespace {
+
+constexpr char kJournalName[] = "kept.jsonl";
+// The user interface leaves it in a batch that it has shown, and never looks there again.
+constexpr char kSeenMark[] = ".seen";
+constexpr char kPartialName[] = ".tessara-keep.part";
+constexpr unsigned long long kSpareBytes = 256 << 20;
+
+std::string LocalTime(time_t time, const char* format) {
+  tm fields = {};
+  char text[64];
+  return {text, strftime(text, sizeof text, format, localtime_r(&time, &fields))};
+}
+
+bool Exists(const std::string& path) {
+  struct stat status;
+  return lstat(path.c_str(), &status) == 0;
+}
+
+long long SizeOf(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
+}
+
+// Cuts a longer file to `size`; removes one that is shorter or can't be cut.
+bool FitOrRemove(const std::string& path, long long size) {
+  const long long found = SizeOf(path);
+  if (found == size || (found > size && truncate(path.c_str(), size) == 0)) return true;
+  unlink(path.c_str());
+  return false;
+}
+
+// The copy may soon be the only one.
+bool FlushFile(const std::string& path) {
+  const platform::UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  return file && platform::FlushToDisk(file.get()) == 0;
+}
+
+class Store {
+ public:
+  std::mutex mutex;
+  std::string root;
+  std::string drive;
+  std::string batch;  // Empty until it is first needed.
+
+  Outcome Keep(const Request& request);
+  bool Append(JsonObject record);
+
+ private:
+  void ChooseBatch();
+  Outcome Place(const Request& request, const char** how);
+  const char* Copy(const Request& request, const std::string& destination) const;
+};
+
+Store g_store;
+
+void Store::ChooseBatch() {
+  const auto seen = [this] { return Exists(JoinPath(batch, kSeenMark)); };
+  for (time_t stamp = time(nullptr); batch.empty() || seen(); ++stamp) {
+    batch = JoinPath(JoinPath(root, drive), LocalTime(stamp, "%Y-%m-%d %H%M%S"));
+  }
+}
+
+bool Store::Append(JsonObject record) {
+  if (batch.empty()) ChooseBatch();
+  record.Insert("drive", drive);
+  record.Insert("at", LocalTime(time(nullptr), "%Y-%m-%dT%H:%M:%S%z"));
+  const std::string line = record.ToText() + "\n";
+  const std::string path = JoinPath(batch, kJournalName);
+
+  platform::UniqueFd journal;
+  if (CreateDirectoryRecursively(batch, 0700)) {
+    journal.reset(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+  }
+  const off_t end = journal ? lseek(journal.get(), 0, SEEK_END) : -1;
+  if (end >= 0 && write(journal.get(), line.data(), line.size()) == std::ssize(line)) return true;
+  TS_LOG(ERROR, kLogFileSystem, "UPLOAD-KEEP could not write %s (errno %d)", path.c_str(), errno);
+  // Half a line would spoil the next one too.
+  if (end >= 0 && ftruncate(journal.get(), end) != 0) {
+    TS_LOG(ERROR, kLogFileSystem, "UPLOAD-KEEP %s ends in half a line", path.c_str());
+  }
+  return false;
+}
+
+// Null, or why there is no copy.
+const char* Store::Copy(const Request& request, const std::string& destination) const {
+  const std::optional<platform::DiskSpace> space = platform::GetDiskSpace(batch);
+  if (space && space->available < request.size + kSpareBytes) return "no_space";
+
+  const std::string partial = JoinPath(batch, kPartialName);
+  unlink(partial.c_str());
+  if (request.reader(partial) == AERROR::SUCCESS && SizeOf(partial) == request.size &&
+      FlushFile(partial) && rename(partial.c_str(), destination.c_str()) == 0) {
+    return nullptr;
+  }
+  unlink(partial.c_str());
+  return "copy_failed";
+}
+
+Outcome Store::Place(const Request& request, const char** how) {
+  const std::string relative = LocalNameOf(request.path);
+  if (relative.empty()) return {.reason = "bad_path"};
+  const std::string wanted = JoinPath(batch, relative);
+  if (!CreateDirectoryRecursively(ParentPath(wanted), 0700)) return {.reason = "mkdir_failed"};
+
+  const std::string destination = FirstFreeName(wanted, [this](const std::string& path) {
+    const auto is = [&](const char* name) { return path == JoinPath(batch, name); };
+    return Exists(path) || is(kJournalName) || is(kSeenMark) || is(kPartialName);
+  });
+  if (destination.empty()) return {.reason = "name_taken"};
+
+  *how = "clone";
+  const std::string& source = request.source;
+  if (request.source_is_final && link(source.c_str(), destination.c_str()) == 0 &&
+      FitOrRemove(destination, request.size)) {
+    return {.copy = destination};
+  }
+  if (CloneCompleteFile(source, destination, request.size)) return {.copy = destination};
+
+  *how = "copy";
+  if (!request.reader) return {.reason = kNeedsCopy};
+  const char* failure = Copy(request, destination);
+  return failure ? Outcome{.reason = failure} : Outcome{.copy = destination};
+}
+
+Outcome Store::Keep(const Request& request) {
+  ChooseBatch();
+  const char* how = "";
+  Outcome outcome = Place(request, &how);
+  if (outcome.reason == kNeedsCopy) return outcome;
+
+  JsonObject record;
+  record.Insert("path", request.path);
+  record.Insert("size", request.size);
+  record.Insert("new_file", request.new_file);
+  if (outcome.copy.empty()) {
+    record.Insert("event", "not_kept");
+    record.Insert("reason", outcome.reason);
+    TS_LOG(ERROR, kLogFileSystem, "UPLOAD-KEEP NOT kept path=%s size=%lld reason=%s (tessara3#1245)",
+           request.path.c_str(), request.size, outcome.reason.c_str());
+  } else {
+    record.Insert("event", "kept");
+    record.Insert("file", outcome.copy.substr(batch.size() + 1));
+    record.Insert("how", how);
+    TS_LOG(WARNING, kLogFileSystem,
+           "UPLOAD-KEEP kept path=%s size=%lld how=%s to=%s (tessara3#1245)", request.path.c_str(),
+           request.size, how, outcome.copy.c_str());
+  }
+  outcome.in_journal = Append(record);
+  return outcome;
+}
+
+}  // namespace
+
+bool Configure(const std::string& root, const std::string& drive) {
+  std::lock_guard lock(g_store.mutex);
+  g_store.root = root;
+  g_store.drive = drive.empty() ? "drive" : drive;
+  g_store.batch.clear();
+  if (root.empty()) {
+    TS_LOG(MESSAGE, kLogFileSystem, "UPLOAD-KEEP off (tessara3#1245)");
+  } else {
+    TS_LOG(MESSAGE, kLogFileSystem, "UPLOAD-KEEP on root=%s drive=%s (tessara3#1245)", root.c_str(),
+           g_store.drive.c_str());
+  }
+  return true;
+}
+
+bool IsConfigured() { return !ConfiguredRoot().empty(); }
+
+std::string ConfiguredRoot() {
+  std::lock_guard lock(g_store.mutex);
+  return g_store.root;
+}
+
+Outcome Keep(const Request& request) {
+  std::lock_guard lock(g_store.mutex);
+  return g_store.root.empty() ? Outcome() : g_store.Keep(request);
+}
+
+std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
+                 const Reader& reader, std::string* reason) {
+  const Outcome outcome = Keep({path, size, new_file, source, reader});
+  if (reason) *reason = outcome.reason;
+  return outcome.copy;
+}
+
+void NoteServer(const std::string& path, const std::string& outcome, long long server_size,
+                long long sent) {
+  JsonObject record;
+  record.Insert("event", "server");
+  record.Insert("path", path);
+  record.Insert("server", outcome);
+  record.Insert("sent", sent);
+  if (server_size >= 0) record.Insert("server_size", server_size);
+  std::lock_guard lock(g_store.mutex);
+  if (!g_store.root.empty()) g_store.Append(record);
+}
+
+bool CloneCompleteFile(const std::string& source, const std::string& destination, long long size) {
+  return !source.empty() && platform::CloneFile(source, destination) == 0 &&
+         FitOrRemove(destination, size);
+}
+
+}  // namespace tskeep

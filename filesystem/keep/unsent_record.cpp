@@ -1,0 +1,125 @@
+#include "filesystem/keep/unsent_record.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <set>
+
+#include "common/files.h"
+#include "common/json_object.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+
+namespace tskeep {
+namespace {
+
+constexpr char kData[] = ".data";
+constexpr char kRecord[] = ".json";
+
+std::mutex g_folder_mutex;
+std::string g_folder;
+long long g_last_number = 0;
+
+// Empty without a folder.
+std::string NextStem() {
+  std::lock_guard lock(g_folder_mutex);
+  return g_folder.empty() ? "" : JoinPath(g_folder, std::to_string(++g_last_number));
+}
+
+// The data comes first, so that a record never lacks data that it could have had.
+bool WritePair(const std::string& stem, const UnsentFile& file) {
+  if (!file.cache_file.empty() && link(file.cache_file.c_str(), (stem + kData).c_str()) != 0) {
+    return false;
+  }
+  JsonObject record;
+  record.Insert("path", file.path);
+  record.Insert("id", file.server_id);
+  record.Insert("size", file.size);
+  return ReplaceFile(stem + kRecord, record.ToText(), 0600, Durability::kSurvivesProcess);
+}
+
+}  // namespace
+
+std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
+  namespace fs = std::filesystem;
+  std::lock_guard lock(g_folder_mutex);
+  g_folder = folder;
+  if (folder.empty()) return {};
+  if (!CreateDirectoryRecursively(folder, 0700)) {
+    TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot make %s (errno %d)", folder.c_str(), errno);
+    return {};
+  }
+
+  std::set<long long> numbers;
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+    const fs::path& path = entry.path();
+    const std::optional<long long> number = ParseInteger(path.stem().string());
+    if (number && fs::exists(fs::path(path).replace_extension(kRecord), error)) {
+      numbers.insert(*number);
+    } else if (!error) {
+      fs::remove(path, error);  // Half of a pair that was being written or removed.
+    }
+  }
+
+  std::vector<std::string> stems;
+  for (const long long number : numbers) {
+    stems.push_back(JoinPath(folder, std::to_string(number)));
+    g_last_number = std::max(g_last_number, number);
+  }
+  return stems;
+}
+
+UnsentFile ReadUnsentPair(const std::string& stem) {
+  const auto record = JsonObject::Parse(ReadWholeFile(stem + kRecord).value_or(""));
+  const std::string data = stem + kData;
+  if (record && !record->TextAt("path").empty()) {
+    return {record->TextAt("path"), record->TextAt("id"), record->NumberAt("size"), data};
+  }
+  TS_LOG(ERROR, kLogFileSystem, "UNSENT record %s is damaged", stem.c_str());
+  std::error_code error;
+  const long long size = std::filesystem::file_size(data, error);
+  return {"/unsent " + get_file_name(stem), "", error ? 0 : size, data};
+}
+
+void RemoveUnsentPair(const std::string& stem) {
+  for (const char* extension : {kRecord, kData}) {
+    if (unlink((stem + extension).c_str()) != 0 && errno != ENOENT) {
+      TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot remove %s%s (errno %d)", stem.c_str(), extension,
+             errno);
+    }
+  }
+}
+
+bool UnsentRecord::Write(const UnsentFile& file) {
+  std::lock_guard lock(mutex_);
+  if (!stem_.empty() && file == written_) return true;
+  const std::string stem = NextStem();
+  if (stem.empty()) return true;
+  if (!WritePair(stem, file)) {
+    TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot record %s (errno %d)", file.path.c_str(), errno);
+    RemoveUnsentPair(stem);
+    return false;
+  }
+  if (!stem_.empty()) RemoveUnsentPair(stem_);
+  stem_ = stem;
+  written_ = file;
+  return true;
+}
+
+void UnsentRecord::Drop() {
+  std::lock_guard lock(mutex_);
+  if (stem_.empty()) return;
+  RemoveUnsentPair(stem_);
+  stem_.clear();
+  written_ = {};
+}
+
+bool UnsentRecord::Exists() const {
+  std::lock_guard lock(mutex_);
+  return !stem_.empty();
+}
+
+}  // namespace tskeep

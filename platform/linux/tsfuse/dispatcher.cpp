@@ -1,0 +1,194 @@
+#include "platform/linux/tsfuse/dispatcher.h"
+
+#include "platform/linux/tsfuse/directory_reply.h"
+#include "platform/unicode.h"
+
+namespace platform::tsfuse {
+namespace {
+
+// Makes a libfuse handler of a member that takes a Request in the place of its first argument.
+template <auto Member, Request::Kind kKind, class... Arguments>
+void Handler(fuse_req_t handle, Arguments... arguments) {
+  auto* dispatcher = static_cast<Dispatcher*>(fuse_req_userdata(handle));
+  Request request(handle, kKind, dispatcher->volume_gone());
+  (dispatcher->*Member)(request, arguments...);
+}
+
+time_t TimeToSet(int which, int given_bit, int now_bit, time_t given) {
+  if (which & now_bit) return time(nullptr);
+  if (!(which & given_bit)) return 0;
+  return given == 0 ? 1 : given;  // 0 would leave the time as it is.
+}
+
+}  // namespace
+
+const fuse_lowlevel_ops& Dispatcher::Handlers() {
+  static const fuse_lowlevel_ops kHandlers = {
+      .lookup = Handler<&Dispatcher::Lookup, Request::kInspects>,
+      .forget = Handler<&Dispatcher::Forget, Request::kInspects>,
+      .getattr = Handler<&Dispatcher::GetAttr, Request::kInspects>,
+      .setattr = Handler<&Dispatcher::SetAttr, Request::kChanges>,
+      .mknod = Handler<&Dispatcher::MakeNode, Request::kChanges>,
+      .mkdir = Handler<&Dispatcher::MakeDir, Request::kChanges>,
+      .unlink = Handler<&Dispatcher::Unlink, Request::kChanges>,
+      .rmdir = Handler<&Dispatcher::RemoveDir, Request::kChanges>,
+      .symlink = Handler<&Dispatcher::MakeSymlink, Request::kChanges>,
+      .rename = Handler<&Dispatcher::Rename, Request::kChanges>,
+      .open = Handler<&Dispatcher::Open, Request::kOpens>,
+      .read = Handler<&Dispatcher::Read, Request::kInspects>,
+      .write = Handler<&Dispatcher::Write, Request::kWrites>,
+      .flush = Handler<&Dispatcher::Flush, Request::kInspects>,
+      .release = Handler<&Dispatcher::Release, Request::kOpens>,
+      .fsync = Handler<&Dispatcher::Sync, Request::kInspects>,
+      .opendir = Handler<&Dispatcher::OpenDir, Request::kInspects>,
+      .readdir = Handler<&Dispatcher::ReadDir, Request::kInspects>,
+      .releasedir = Handler<&Dispatcher::ReleaseDir, Request::kInspects>,
+      .statfs = Handler<&Dispatcher::StatFs, Request::kInspects>,
+      .create = Handler<&Dispatcher::Create, Request::kChanges>,
+  };
+  return kHandlers;
+}
+
+void Dispatcher::Invalidate(const std::string& path, Stale what) {
+  const Request* request = Request::Current();
+  if (what != Stale::kContent && request && request->KernelKnowsTheChange()) return;
+  notices_.Send(inodes_.Invalidate(path, what));
+}
+
+Target Dispatcher::Locate(InodeId inode, const char* name) const {
+  Target target = inodes_.Locate(inode);
+  if (name && !target.path.empty()) {
+    if (inode != kRootInode) target.path += '/';
+    target.path += name;
+  }
+  target.path = Normalize(target.path, NormalForm::kComposed);
+  return target;
+}
+
+fuse_entry_param Dispatcher::RememberEntry(InodeId folder, const char* name,
+                                           const struct stat& attributes, bool is_new) {
+  fuse_entry_param entry = {};
+  entry.ino = inodes_.Remember(folder, name, attributes, is_new);
+  entry.attr = attributes;
+  entry.attr.st_ino = entry.ino;
+  entry.attr_timeout = entry.entry_timeout = kKernelCacheSeconds;
+  return entry;
+}
+
+void Dispatcher::ReplyWithEntry(Request& request, InodeId folder, const char* name, bool is_new) {
+  struct stat attributes = {};
+  const int result = WithTarget(
+      folder, name, [&](const Target& file) { return operations_.GetAttr(file, &attributes); });
+  if (result < 0) return request.Finish(result);
+  const fuse_entry_param entry = RememberEntry(folder, name, attributes, is_new);
+  if (fuse_reply_entry(request.handle(), &entry) != 0) inodes_.Forget(entry.ino, 1);
+}
+
+void Dispatcher::Lookup(Request& request, fuse_ino_t folder, const char* name) {
+  ReplyWithEntry(request, folder, name, /*is_new=*/false);
+}
+
+void Dispatcher::Forget(Request& request, fuse_ino_t inode, unsigned long count) {
+  inodes_.Forget(inode, count);
+  fuse_reply_none(request.handle());
+}
+
+void Dispatcher::GetAttr(Request& request, fuse_ino_t inode, fuse_file_info* info) {
+  struct stat attributes = {};
+  const int result = WithTarget(inode, nullptr, [&](const Target& file) {
+    const int found = operations_.GetAttr({file.path, info ? info->fh : file.handle}, &attributes);
+    if (file.path.empty()) attributes.st_nlink = 0;
+    return found;
+  });
+  if (result < 0) return request.Finish(inodes_.IsFolder(inode) ? result : LookAgainIfMissing(result));
+  inodes_.NoteAttributes(inode, attributes);
+  attributes.st_ino = inode;
+  fuse_reply_attr(request.handle(), &attributes, kKernelCacheSeconds);
+}
+
+int Dispatcher::ApplyAttributes(const Target& file, const struct stat& values, int which,
+                                Handle handle) {
+  int result = 0;
+  if (which & FUSE_SET_ATTR_MODE) result = operations_.ChangeMode(file, values.st_mode);
+  if (result == 0 && which & (FUSE_SET_ATTR_UID | FUSE_SET_ATTR_GID)) {
+    result = operations_.ChangeOwner(file, which & FUSE_SET_ATTR_UID ? values.st_uid : -1,
+                                     which & FUSE_SET_ATTR_GID ? values.st_gid : -1);
+  }
+  if (result == 0 && which & FUSE_SET_ATTR_SIZE) {
+    // Another program's handle, which may be for reading, serves only where there is no path.
+    if (handle == 0 && file.path.empty()) handle = file.handle;
+    result = operations_.Truncate({file.path, handle}, values.st_size);
+  }
+  if (result == 0 && which & (FUSE_SET_ATTR_ATIME | FUSE_SET_ATTR_MTIME)) {
+    result = operations_.SetTimes(
+        file, TimeToSet(which, FUSE_SET_ATTR_ATIME, FUSE_SET_ATTR_ATIME_NOW, values.st_atime),
+        TimeToSet(which, FUSE_SET_ATTR_MTIME, FUSE_SET_ATTR_MTIME_NOW, values.st_mtime));
+  }
+  return result;
+}
+
+void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values, int which,
+                         fuse_file_info* info) {
+  const int result = WithTarget(inode, nullptr, [&](const Target& file) {
+    return ApplyAttributes(file, *values, which, info ? info->fh : 0);
+  });
+  if (result < 0) return request.Finish(LookAgainIfMissing(result));
+  notices_.Send(inodes_.Written(inode));
+  GetAttr(request, inode, info);
+}
+
+void Dispatcher::MakeNode(Request& request, fuse_ino_t folder, const char* name, mode_t mode,
+                          dev_t device) {
+  const int result = WithTarget(folder, name, [&](const Target& file) {
+    return operations_.MakeNode(file.path, mode, device);
+  });
+  if (result < 0) return request.Finish(result);
+  ReplyWithEntry(request, folder, name, /*is_new=*/true);
+}
+
+void Dispatcher::MakeDir(Request& request, fuse_ino_t folder, const char* name, mode_t mode) {
+  const int result = WithTarget(
+      folder, name, [&](const Target& file) { return operations_.MakeDir(file.path, mode); });
+  if (result < 0) return request.Finish(result);
+  ReplyWithEntry(request, folder, name, /*is_new=*/true);
+}
+
+// What Linux answers on a disk that has no links.
+void Dispatcher::MakeSymlink(Request& request, const char*, fuse_ino_t, const char*) {
+  request.Finish(-EPERM);
+}
+
+void Dispatcher::Unlink(Request& request, fuse_ino_t folder, const char* name) {
+  const int result =
+      WithTarget(folder, name, [&](const Target& file) { return operations_.Unlink(file.path); });
+  if (result == 0) notices_.Send(inodes_.Removed(folder, name));
+  request.Finish(result);
+}
+
+void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name) {
+  const int result = WithTarget(
+      folder, name, [&](const Target& file) { return operations_.RemoveDir(file.path); });
+  if (result == 0) notices_.Send(inodes_.Removed(folder, name));
+  request.Finish(result);
+}
+
+void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
+                        fuse_ino_t new_folder, const char* new_name) {
+  const InodeId source = inodes_.BeginRename(folder, name);
+  const int result = WithTarget(folder, name, [&](const Target& from) {
+    const Target to = Locate(new_folder, new_name);
+    return to.path.empty() ? -ENOENT : operations_.Rename(from.path, to.path);
+  });
+  if (result == 0) notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
+  inodes_.EndRename(source);
+  request.Finish(result);
+}
+
+void Dispatcher::StatFs(Request& request, fuse_ino_t) {
+  struct statvfs space = {};
+  const int result = operations_.StatFs(&space);
+  if (result < 0) return request.Finish(result);
+  fuse_reply_statfs(request.handle(), &space);
+}
+
+}  // namespace platform::tsfuse

@@ -1,0 +1,139 @@
+#include <fcntl.h>
+
+#include <memory>
+
+#include "platform/linux/tsfuse/channel.h"
+#include "platform/linux/tsfuse/directory_reply.h"
+#include "platform/linux/tsfuse/dispatcher.h"
+#include "platform/open_flags.h"
+
+namespace platform::tsfuse {
+
+void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, mode_t mode,
+                        fuse_file_info* info) {
+  OpenedFile file;
+  const int result = WithTarget(folder, name, [&](const Target& target) {
+    return operations_.Create(target.path, mode, TranslateOpenFlags(info->flags), &file);
+  });
+  // The name has appeared since the kernel looked: only O_EXCL makes that a failure.
+  if (result == -EEXIST && !(info->flags & O_EXCL)) return request.Finish(-ESTALE);
+  if (result < 0) return request.Finish(result);
+
+  const fuse_entry_param entry = RememberEntry(folder, name, file.attributes, /*is_new=*/true);
+  inodes_.Opened(entry.ino, file);
+  info->fh = file.handle;
+  // A reply fails only when the volume has gone; the handle is then closed with all that are left.
+  fuse_reply_create(request.handle(), &entry, info);
+}
+
+void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
+  OpenedFile file;
+  const int result = WithTarget(inode, nullptr, [&](const Target& target) {
+    if (target.path.empty()) return -ENOENT;
+    return operations_.Open(target.path, TranslateOpenFlags(info->flags), &file);
+  });
+  if (result < 0) return request.Finish(LookAgainIfMissing(result));
+
+  const std::optional<InodeTable::KernelCopy> copy = inodes_.Opened(inode, file);
+  if (!copy) {
+    operations_.Release(file.handle);
+    return request.Finish(-ESTALE);
+  }
+  if (!copy->attributes_valid) InvalidateAttributes(channel_, inode);
+
+  fuse_open_out reply = {.fh = file.handle};
+  if (copy->pages_valid) reply.open_flags |= FOPEN_KEEP_CACHE;
+  if ((info->flags & O_ACCMODE) == O_RDONLY) reply.open_flags |= FOPEN_NOFLUSH;
+  fuse_reply_buf(request.handle(), reinterpret_cast<const char*>(&reply), sizeof reply);
+}
+
+void Dispatcher::Read(Request& request, fuse_ino_t, size_t size, off_t offset,
+                      fuse_file_info* info) {
+  thread_local const auto buffer = std::make_unique_for_overwrite<char[]>(Channel::kMaxTransfer);
+  if (size > Channel::kMaxTransfer) return request.Finish(-EINVAL);
+  const int length = operations_.Read(info->fh, buffer.get(), size, offset);
+  if (length < 0) return request.Finish(length);
+  fuse_reply_buf(request.handle(), buffer.get(), length);
+}
+
+void Dispatcher::Write(Request& request, fuse_ino_t, const char* data, size_t size, off_t offset,
+                       fuse_file_info* info) {
+  const bool appends = !info->writepage && info->flags & O_APPEND;
+  const int length = operations_.Write(info->fh, data, size, offset, appends);
+  if (length < 0) return request.Finish(length);
+  fuse_reply_write(request.handle(), length);
+}
+
+void Dispatcher::Flush(Request& request, fuse_ino_t inode, fuse_file_info* info) {
+  notices_.Send(inodes_.Written(inode));
+  request.Finish(operations_.Flush(info->fh));
+}
+
+void Dispatcher::Sync(Request& request, fuse_ino_t inode, int, fuse_file_info* info) {
+  Flush(request, inode, info);
+}
+
+void Dispatcher::Release(Request& request, fuse_ino_t inode, fuse_file_info* info) {
+  inodes_.Closed(inode, info->fh);
+  request.Finish(operations_.Release(info->fh));
+}
+
+void Dispatcher::OpenDir(Request& request, fuse_ino_t inode, fuse_file_info* info) {
+  const int result = WithTarget(
+      inode, nullptr, [&](const Target& folder) { return operations_.OpenDir(folder.path); });
+  if (result < 0) return request.Finish(result);
+  info->fh = ++last_open_folder_;
+  fuse_reply_open(request.handle(), info);
+}
+
+// The kernel reads an open folder on one thread at a time, and not while it releases it.
+std::vector<DirEntry>& Dispatcher::EntriesOf(uint64_t open_folder) {
+  std::lock_guard lock(folders_mutex_);
+  return open_folders_[open_folder];
+}
+
+void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t offset,
+                         fuse_file_info* info) {
+  std::vector<DirEntry>& entries = EntriesOf(info->fh);
+  const bool fresh = offset == 0 || entries.empty();
+  if (fresh) {
+    const int result = WithTarget(inode, nullptr, [&](const Target& folder) {
+      entries.clear();
+      return operations_.ReadDir(folder.path, &entries);
+    });
+    if (result < 0) return request.Finish(result);
+  }
+
+  DirectoryReply reply(size);
+  for (size_t index = offset; index < entries.size(); ++index) {
+    DirEntry& entry = entries[index];
+    if (!DirectoryReply::IsAcceptable(entry.name)) continue;
+    if (!reply.HasRoomFor(entry.name)) break;
+    if (entry.name == "." || entry.name == "..") {
+      reply.Add(entry.name, inode, entry.attributes, index + 1);
+      continue;
+    }
+    // The kernel believes these attributes, and the file may have changed since an earlier request.
+    if (!fresh) {
+      const int result = WithTarget(inode, entry.name.c_str(), [&](const Target& file) {
+        return operations_.GetAttr(file, &entry.attributes);
+      });
+      if (result == -ENOENT) continue;
+      if (result < 0 && reply.bytes().empty()) return request.Finish(result);
+      if (result < 0) break;
+    }
+    const InodeId child = inodes_.Remember(inode, entry.name, entry.attributes);
+    reply.Add(entry.name, child, entry.attributes, index + 1);
+  }
+  fuse_reply_buf(request.handle(), reply.bytes().data(), reply.bytes().size());
+}
+
+void Dispatcher::ReleaseDir(Request& request, fuse_ino_t, fuse_file_info* info) {
+  {
+    std::lock_guard lock(folders_mutex_);
+    open_folders_.erase(info->fh);
+  }
+  request.Finish(0);
+}
+
+}  // namespace platform::tsfuse

@@ -1,0 +1,256 @@
+#include "platform/linux/tsfuse/inode_table.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/unicode.h"
+
+namespace platform::tsfuse {
+namespace {
+
+template <class Map, class Key, class Value>
+void EraseEntry(Map& map, const Key& key, const Value& value) {
+  const auto [begin, end] = map.equal_range(key);
+  const auto entry = std::find_if(begin, end, [&](const auto& e) { return e.second == value; });
+  if (entry != end) map.erase(entry);
+}
+
+}  // namespace
+
+InodeTable::NameKey::NameKey(InodeId folder, std::string_view name)
+    : folder(folder), folded(ToLower(Normalize(name, NormalForm::kComposed))) {}
+
+size_t InodeTable::NameHash::operator()(const NameKey& key) const {
+  return std::hash<std::string>()(key.folded) + key.folder;
+}
+
+InodeTable::InodeTable() { inodes_[kRootInode] = {.id = kRootInode, .is_folder = true}; }
+
+Target InodeTable::Locate(InodeId id) const {
+  std::lock_guard lock(mutex_);
+  if (id == kRootInode) return {"/"};
+  const Inode* inode = Find(id);
+  Target target;
+  if (inode && !inode->handles.empty()) target.handle = inode->handles.back();
+  for (; inode && inode->id != kRootInode; inode = Find(inode->folder)) {
+    target.path.insert(0, inode->name).insert(0, 1, '/');
+  }
+  if (!inode) target.path.clear();
+  return target;
+}
+
+bool InodeTable::IsFolder(InodeId id) const {
+  std::lock_guard lock(mutex_);
+  const Inode* inode = Find(id);
+  return inode && inode->is_folder;
+}
+
+InodeId InodeTable::Remember(InodeId folder, std::string_view name, const struct stat& attributes,
+                             bool is_new) {
+  NameKey key(folder, name);
+  const bool is_folder = S_ISDIR(attributes.st_mode);
+  std::lock_guard lock(mutex_);
+  Inode* inode = Find(key, name);
+  if (inode) {
+    const bool replaced_while_open = inode->file != attributes.st_ino && !inode->handles.empty();
+    if (is_new || replaced_while_open || inode->is_folder != is_folder) {
+      Detach(*inode);
+      inode = nullptr;
+    }
+  }
+  if (!inode) {
+    inode = &inodes_[++last_id_];
+    inode->id = last_id_;
+    inode->is_folder = is_folder;
+    Attach(*inode, std::move(key), name);
+  }
+  ++inode->lookups;
+  SetFile(*inode, attributes.st_ino);
+  Tell(*inode, attributes);
+  return inode->id;
+}
+
+void InodeTable::Forget(InodeId id, uint64_t count) {
+  std::lock_guard lock(mutex_);
+  Inode* inode = Find(id);
+  if (!inode || id == kRootInode) return;
+  inode->lookups -= std::min(count, inode->lookups);
+  if (inode->lookups > 0) return;
+  Detach(*inode);
+  EraseEntry(by_file_, inode->file, inode);
+  inodes_.erase(id);
+}
+
+void InodeTable::NoteAttributes(InodeId id, const struct stat& attributes) {
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(id)) Tell(*inode, attributes);
+}
+
+std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const OpenedFile& file) {
+  std::lock_guard lock(mutex_);
+  Inode* inode = Find(id);
+  if (!inode) return std::nullopt;
+  if (inode->file != file.attributes.st_ino && !inode->handles.empty()) return std::nullopt;
+  SetFile(*inode, file.attributes.st_ino);
+  inode->handles.push_back(file.handle);
+
+  const std::vector<Inode*> aliases = AliasesOf(*inode);
+  for (Inode* alias : aliases) alias->pages_valid = false;
+  const KernelCopy copy = {
+      .pages_valid = file.confirmed && inode->pages_valid && aliases.empty(),
+      .attributes_valid = file.confirmed && inode->told_size == file.attributes.st_size &&
+                          inode->told_time == file.attributes.st_mtime,
+  };
+  inode->pages_valid = aliases.empty();  // Pages that weren't are dropped by this open.
+  return copy;
+}
+
+void InodeTable::Closed(InodeId id, Handle handle) {
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(id)) std::erase(inode->handles, handle);
+}
+
+std::vector<Notice> InodeTable::Written(InodeId id) {
+  std::vector<Notice> notices;
+  std::lock_guard lock(mutex_);
+  if (const Inode* inode = Find(id)) AddAliasNotices(*inode, Stale::kContent, notices);
+  return notices;
+}
+
+std::vector<Notice> InodeTable::Removed(InodeId folder, std::string_view name) {
+  const NameKey key(folder, name);
+  std::vector<Notice> notices;
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(key, name)) {
+    AddAliasNotices(*inode, Stale::kName, notices);
+    Detach(*inode);
+  }
+  return notices;
+}
+
+std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, InodeId new_folder,
+                                        std::string_view new_name) {
+  const NameKey key(folder, name);
+  NameKey new_key(new_folder, new_name);
+  std::vector<Notice> notices;
+  std::lock_guard lock(mutex_);
+  Inode* source = Find(key, name);
+  if (Inode* replaced = Find(new_key, new_name)) {
+    Detach(*replaced);
+    if (!source || source->file != replaced->file) AddAliasNotices(*replaced, Stale::kName, notices);
+  }
+  if (source) {
+    AddAliasNotices(*source, Stale::kName, notices);
+    Detach(*source);
+    Attach(*source, std::move(new_key), new_name);
+  }
+  return notices;
+}
+
+InodeId InodeTable::BeginRename(InodeId folder, std::string_view name) {
+  const NameKey key(folder, name);
+  std::lock_guard lock(mutex_);
+  Inode* inode = Find(key, name);
+  if (!inode) return 0;
+  inode->renaming = true;
+  return inode->id;
+}
+
+void InodeTable::EndRename(InodeId id) {
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(id)) inode->renaming = false;
+  rename_ended_.notify_all();
+}
+
+bool InodeTable::WaitForRenames(InodeId id) const {
+  constexpr std::chrono::milliseconds kInterruptCheck{50};
+  const auto settled = [&] {
+    const Inode* inode = Find(id);
+    while (inode && !inode->renaming) inode = Find(inode->folder);
+    return !inode;
+  };
+  std::unique_lock lock(mutex_);
+  while (!rename_ended_.wait_for(lock, kInterruptCheck, settled)) {
+    if (RequestInterrupted()) return false;
+  }
+  return true;
+}
+
+std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {
+  std::lock_guard lock(mutex_);
+  std::vector<Inode*> found = {Find(kRootInode)};
+  while (!path.empty() && !found.empty()) {
+    const std::string_view name = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(path.size(), name.size() + 1));
+    if (name.empty()) continue;
+    std::vector<Inode*> children;
+    for (const Inode* folder : found) {
+      const auto [begin, end] = by_name_.equal_range(NameKey(folder->id, name));
+      for (auto entry = begin; entry != end; ++entry) children.push_back(entry->second);
+    }
+    found = std::move(children);
+  }
+
+  std::vector<Notice> notices;
+  for (Inode* inode : found) {
+    if (what == Stale::kContent) inode->pages_valid = false;
+    if (what != Stale::kName || inode->id != kRootInode) notices.push_back(inode->NoticeOf(what));
+  }
+  return notices;
+}
+
+InodeTable::Inode* InodeTable::Find(InodeId id) {
+  const auto entry = inodes_.find(id);
+  return entry == inodes_.end() ? nullptr : &entry->second;
+}
+
+const InodeTable::Inode* InodeTable::Find(InodeId id) const {
+  return const_cast<InodeTable*>(this)->Find(id);
+}
+
+InodeTable::Inode* InodeTable::Find(const NameKey& key, std::string_view name) {
+  const auto [begin, end] = by_name_.equal_range(key);
+  const auto entry = std::find_if(begin, end, [&](const auto& e) { return e.second->name == name; });
+  return entry == end ? nullptr : entry->second;
+}
+
+void InodeTable::Attach(Inode& inode, NameKey key, std::string_view name) {
+  inode.folder = key.folder;
+  inode.name = name;
+  by_name_.emplace(std::move(key), &inode);
+}
+
+void InodeTable::Detach(Inode& inode) {
+  if (inode.folder != 0) EraseEntry(by_name_, NameKey(inode.folder, inode.name), &inode);
+  inode.folder = 0;
+}
+
+void InodeTable::SetFile(Inode& inode, ino_t file) {
+  if (inode.file == file) return;
+  EraseEntry(by_file_, inode.file, &inode);
+  by_file_.emplace(file, &inode);
+  inode.file = file;
+  inode.pages_valid = false;
+}
+
+void InodeTable::Tell(Inode& inode, const struct stat& attributes) {
+  inode.told_size = attributes.st_size;
+  inode.told_time = attributes.st_mtime;
+}
+
+std::vector<InodeTable::Inode*> InodeTable::AliasesOf(const Inode& inode) {
+  std::vector<Inode*> aliases;
+  const auto [begin, end] = by_file_.equal_range(inode.file);
+  for (auto entry = begin; entry != end; ++entry) {
+    if (entry->second != &inode) aliases.push_back(entry->second);
+  }
+  return aliases;
+}
+
+void InodeTable::AddAliasNotices(const Inode& inode, Stale what, std::vector<Notice>& notices) {
+  for (const Inode* alias : AliasesOf(inode)) {
+    if (alias->folder != 0) notices.push_back(alias->NoticeOf(what));
+  }
+}
+
+}  // namespace platform::tsfuse

@@ -1,0 +1,120 @@
+// What the kernel knows of a volume: its inodes, each one name in one folder.
+//
+// The kernel heeds case and the volume doesn't, so one file may have several inodes, its aliases.
+// They can't share one: the kernel would take `mv Foo foo` for a move onto itself and do nothing.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/tsfuse.h"
+
+namespace platform::tsfuse {
+
+using InodeId = uint64_t;
+inline constexpr InodeId kRootInode = 1;
+
+// One thing that the kernel must drop.
+struct Notice {
+  Stale what;
+  InodeId inode;
+  InodeId folder;  // These two for Stale::kName.
+  std::string name;
+};
+
+// Thread-safe. Ids are never used twice.
+class InodeTable {
+ public:
+  InodeTable();
+
+  // The path, empty when the name has gone, and the newest open handle.
+  Target Locate(InodeId id) const;
+  bool IsFolder(InodeId id) const;
+
+  // The kernel is about to be told of `name`, and will Forget it as often as it was told.
+  // `is_new`: the item has just been made, so an inode that had the name is another one's.
+  InodeId Remember(InodeId folder, std::string_view name, const struct stat& attributes,
+                   bool is_new = false);
+  void Forget(InodeId id, uint64_t count);
+  // The kernel is about to be told these.
+  void NoteAttributes(InodeId id, const struct stat& attributes);
+
+  struct KernelCopy {
+    bool pages_valid;
+    bool attributes_valid;
+  };
+  // Enters the handle and says what the kernel may keep. Nothing when the name has come to mean
+  // another file while the old one is still open: the two must not share their pages.
+  std::optional<KernelCopy> Opened(InodeId id, const OpenedFile& file);
+  void Closed(InodeId id, Handle handle);
+
+  // These three answer the notices for the aliases, which the kernel can't know to be affected.
+  std::vector<Notice> Written(InodeId id);
+  std::vector<Notice> Removed(InodeId folder, std::string_view name);
+  std::vector<Notice> Renamed(InodeId folder, std::string_view name, InodeId new_folder,
+                              std::string_view new_name);
+
+  // Around the rename of a name. Answers what to hand to EndRename, after Renamed.
+  InodeId BeginRename(InodeId folder, std::string_view name);
+  void EndRename(InodeId id);
+  // Waits while the inode or a folder above it is being renamed; false when interrupted.
+  bool WaitForRenames(InodeId id) const;
+
+  // The notices that make the kernel drop `what` of `path`; none when it knows nothing of it.
+  std::vector<Notice> Invalidate(std::string_view path, Stale what);
+
+ private:
+  struct Inode {
+    Notice NoticeOf(Stale what) const { return {what, id, folder, name}; }
+
+    InodeId id = 0;
+    InodeId folder = 0;  // 0 for the root and once the name has gone.
+    std::string name;    // As the kernel spells it.
+    uint64_t lookups = 0;
+    ino_t file = 0;  // The volume's own number.
+    off_t told_size = 0;
+    time_t told_time = 0;
+    bool is_folder = false;
+    bool pages_valid = false;
+    bool renaming = false;
+    std::vector<Handle> handles;
+  };
+
+  struct NameKey {
+    NameKey(InodeId folder, std::string_view name);
+    bool operator==(const NameKey&) const = default;
+
+    InodeId folder;
+    std::string folded;
+  };
+  struct NameHash {
+    size_t operator()(const NameKey& key) const;
+  };
+
+  Inode* Find(InodeId id);
+  const Inode* Find(InodeId id) const;
+  Inode* Find(const NameKey& key, std::string_view name);
+  void Attach(Inode& inode, NameKey key, std::string_view name);
+  void Detach(Inode& inode);
+  void SetFile(Inode& inode, ino_t file);
+  void Tell(Inode& inode, const struct stat& attributes);
+  std::vector<Inode*> AliasesOf(const Inode& inode);
+  void AddAliasNotices(const Inode& inode, Stale what, std::vector<Notice>& notices);
+
+  mutable std::mutex mutex_;
+  mutable std::condition_variable rename_ended_;
+  std::unordered_map<InodeId, Inode> inodes_;
+  std::unordered_multimap<NameKey, Inode*, NameHash> by_name_;
+  std::unordered_multimap<ino_t, Inode*> by_file_;
+  InodeId last_id_ = kRootInode;
+};
+
+}  // namespace platform::tsfuse

@@ -1,0 +1,181 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <fstream>
+#include <future>
+#include <optional>
+#include <thread>
+
+#include "platform/helper_channel.h"
+#include "platform/linux/tsfuse/channel.h"
+#include "platform/linux/tsfuse/dispatcher.h"
+#include "platform/linux/tsfuse/request_loop.h"
+#include "platform/mounts.h"
+#include "platform/system.h"
+#include "platform/tsfuse.h"
+#include "platform/unique_fd.h"
+
+namespace platform::tsfuse {
+namespace {
+
+constexpr std::string_view kVolumesFolder = "/Volumes/";
+constexpr std::chrono::seconds kWriteBackLimit{2};
+
+// Only root makes and removes the folders in /Volumes; for other users the helper does.
+std::optional<std::string> NameForHelper(const std::string& path) {
+  if (errno != EACCES || !path.starts_with(kVolumesFolder)) return std::nullopt;
+  return path.substr(kVolumesFolder.size());
+}
+
+// 0 or an errno.
+int MakeMountPoint(const std::string& path) {
+  if (mkdir(path.c_str(), 0700) == 0 || errno == EEXIST) return 0;
+  const int error = errno;
+  const std::optional<std::string> name = NameForHelper(path);
+  return name ? CallMountPointHelper(HelperOperation::kCreate, *name).value_or(error) : error;
+}
+
+// A folder that stays behind harms nobody.
+void RemoveMountPoint(const std::string& path) {
+  if (rmdir(path.c_str()) == 0) return;
+  if (const auto name = NameForHelper(path)) CallMountPointHelper(HelperOperation::kRemove, *name);
+}
+
+std::string OptionList(const MountOptions& options) {
+  // The kernel hands out releases as background requests, and those that wait are lost at an
+  // unmount. auto_unmount takes the volume off when this process dies.
+  std::string list = "fsname=" + options.source_name + ",subtype=" + options.subtype +
+                     ",big_writes,max_background=10000,auto_unmount";
+  // Without default_permissions any local user would act with this process's rights.
+  if (options.allow_other_users) list += ",allow_other,default_permissions";
+  if (options.read_only) list += ",ro";
+  return list;
+}
+
+// The kernel reads 128 KiB ahead unless root says otherwise; for other users it stays at that.
+void WidenReadAhead(const MountEntry& volume) {
+  std::ofstream("/sys/class/bdi/0:" + std::to_string(volume.device_minor) + "/read_ahead_kb")
+      << Channel::kMaxTransfer / 1024;
+}
+
+class FuseVolume final : public Volume {
+ public:
+  explicit FuseVolume(std::string path) : path_(std::move(path)) {}
+  ~FuseVolume() override;
+
+  bool Mount(const MountOptions& options, Operations& operations);
+
+  void Serve() override;
+  void WriteBackMappedPages() override;
+  int ForceOff() override;
+  void Invalidate(const std::string& path, Stale what) override {
+    dispatcher_->Invalidate(path, what);
+  }
+
+ private:
+  bool StartSession(fuse_args& arguments, Operations& operations);
+  bool IsStillMounted() const;
+
+  const std::string path_;
+  std::optional<MountEntry> entry_;
+  fuse_chan* device_ = nullptr;  // Only owns the descriptor.
+  std::optional<Channel> channel_;
+  fuse_chan* replies_ = nullptr;
+  fuse_session* session_ = nullptr;  // Owns `replies_`.
+  std::optional<Dispatcher> dispatcher_;
+  std::thread write_back_;
+};
+
+bool FuseVolume::Mount(const MountOptions& options, Operations& operations) {
+  fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);
+  if (fuse_opt_add_arg(&arguments, "tessara") == 0 &&
+      fuse_opt_add_arg(&arguments, ("-o" + OptionList(options)).c_str()) == 0) {
+    device_ = fuse_mount(path_.c_str(), &arguments);
+  }
+  const bool serving = device_ && StartSession(arguments, operations);
+  fuse_opt_free_args(&arguments);
+  return serving;
+}
+
+bool FuseVolume::StartSession(fuse_args& arguments, Operations& operations) {
+  // A program that inherited the descriptor would keep the volume alive after this one's death.
+  fcntl(fuse_chan_fd(device_), F_SETFD, FD_CLOEXEC);
+  entry_ = FindMount(path_);
+  if (!entry_) return false;
+  WidenReadAhead(*entry_);
+
+  replies_ = channel_.emplace(fuse_chan_fd(device_)).NewLibfuseChannel();
+  if (!replies_) return false;
+  session_ = fuse_lowlevel_new(&arguments, &Dispatcher::Handlers(), sizeof(fuse_lowlevel_ops),
+                               &dispatcher_.emplace(operations, replies_));
+  if (session_) fuse_session_add_chan(session_, replies_);
+  return session_ != nullptr;
+}
+
+FuseVolume::~FuseVolume() {
+  if (write_back_.joinable()) write_back_.join();
+  dispatcher_.reset();
+  if (session_) {
+    fuse_session_destroy(session_);
+  } else if (replies_) {
+    fuse_chan_destroy(replies_);
+  }
+  if (device_) fuse_chan_destroy(device_);
+  // A volume whose connection was aborted, or never served, is still in the mount table.
+  if (IsStillMounted() && IsDead(path_) && Unmount(path_, /*force=*/true) != 0) return;
+  RemoveMountPoint(path_);
+}
+
+bool FuseVolume::IsStillMounted() const {
+  const std::optional<MountEntry> now = FindMount(path_);
+  return entry_ && now && now->device_minor == entry_->device_minor;
+}
+
+void FuseVolume::Serve() { RequestLoop(*channel_, session_, replies_).Run(); }
+
+void FuseVolume::WriteBackMappedPages() {
+  if (write_back_.joinable() || !IsStillMounted()) return;
+  std::promise<void> done;
+  const std::future<void> finished = done.get_future();
+  write_back_ = std::thread([this, done = std::move(done)]() mutable {
+    if (const UniqueFd root(open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); root) {
+      syncfs(root.get());
+    }
+    done.set_value();
+  });
+  finished.wait_for(kWriteBackLimit);
+}
+
+int FuseVolume::ForceOff() {
+  dispatcher_->SetVolumeGone();
+  if (IsStillMounted()) return Unmount(path_, /*force=*/true);
+  // Somebody has detached it lazily, and a program may be keeping it alive.
+  return channel_->IsConnected() ? AbortFuseConnection(*entry_) : 0;
+}
+
+}  // namespace
+
+std::unique_ptr<Volume> Volume::Mount(const std::string& path, const MountOptions& options,
+                                      Operations& operations, std::string* error) {
+  // Linux would stack the two, and an unmount by path would then hit the wrong one.
+  if (IsMounted(path)) {
+    *error = "the folder is a mount point already";
+    return nullptr;
+  }
+  if (const int failure = MakeMountPoint(path)) {
+    *error = "the folder cannot be made: " + ErrorText(failure);
+    return nullptr;
+  }
+  auto volume = std::make_unique<FuseVolume>(path);
+  if (volume->Mount(options, operations)) return volume;
+  *error = "FUSE refused the mount";
+  return nullptr;
+}
+
+std::string LibraryVersion() {
+  const int version = fuse_version();
+  return "libfuse " + std::to_string(version / 10) + "." + std::to_string(version % 10);
+}
+
+}  // namespace platform::tsfuse
