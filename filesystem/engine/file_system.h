@@ -102,8 +102,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
            const std::string& process, bool office_flag) override;
   int Read(Handle handle, char* buffer, unsigned long size, long long offset,
            IExportService* service, const std::string& process) override;
-  int Write(Handle handle, const char* data, unsigned long size, long long offset,
-            bool appends, IExportService* service, const std::string& process) override;
+  int Write(Handle handle, const char* data, unsigned long size, long long offset, bool appends,
+            IExportService* service, const std::string& process) override;
   int Ftruncate(Handle handle, long long size, IExportService* service,
                 const std::string& process) override;
   int Flush(Handle handle, IExportService* service, const std::string& process) override;
@@ -116,6 +116,13 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR UploadCacheRetry(const char* path) override;
   AERROR UploadCacheCancel(const char* path) override;
   int CountUploadings() override;
+  // What must come to an end before the server is up to date.
+  struct PendingWork {
+    size_t open_files = 0;
+    size_t nodes_with_jobs = 0;  // Uploads, moves behind them, new times.
+    int server_operations = 0;
+  };
+  PendingWork GetPendingWork() const;
   void NoteFailedInplacePut(const std::string& path, long long size) override;
   bool HasFailedInplacePut(const std::string& path) override;
   bool TakeFailedInplacePut(const std::string& path, long long& size) override;
@@ -168,8 +175,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                const char* path) const;
   // Where listings lag behind writes, office programs wait up to two seconds until the path shows
   // as present or absent. Does nothing for other connectors and programs.
-  void ConfirmOperated(FileOperation& node, const std::string& process, const std::string& exact_path,
-                       bool present);
+  void ConfirmOperated(FileOperation& node, const std::string& process,
+                       const std::string& exact_path, bool present);
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
@@ -189,7 +196,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   static AERROR CheckNotReserved(const std::string& exact_path);
   // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken.
   AERROR FindPlaceForNewName(const std::string& exact_path, std::shared_ptr<File>& parent);
-  AERROR CheckMayCreate(const char* path, const std::string& exact_path, const std::string& process);
+  AERROR CheckMayCreate(const char* path, const std::string& exact_path,
+                        const std::string& process);
   AERROR CreateNewFile(File& parent, const std::string& name, IExportService* service,
                        const std::string& process, HandleTable::Pointer& handle);
   AERROR CheckMayOpen(const std::string& exact_path, int flags, const std::string& process) const;

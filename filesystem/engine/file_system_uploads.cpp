@@ -5,6 +5,7 @@
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/nodes/file.h"
+#include "filesystem/serverops/path_op_chain.h"
 
 void FileSystem::QueueFile(std::shared_ptr<FileOperation> node, const char* from) {
   if (!node) return;
@@ -37,6 +38,12 @@ int FileSystem::CountUploadings() {
     count += jobs > 0 ? jobs : node->HasInflightUploadWithoutJob();
   }
   return count;
+}
+
+FileSystem::PendingWork FileSystem::GetPendingWork() const {
+  // In the order in which work passes from one to the next, so that none slips through.
+  return {handles_.All().size(), work_queue_.Nodes().size(),
+          PathOpChain::Instance().PendingCount()};
 }
 
 AERROR FileSystem::ControlUpload(const char* operation, const char* path,

@@ -1,0 +1,423 @@
+#include "filesystem/tests/memory_server.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "common/path.h"
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "common/text_result.h"
+
+namespace test {
+namespace {
+
+constexpr std::string_view kRootPath = "/share";
+constexpr std::string_view kIdPrefix = "id-";
+constexpr long long kPiece = 64 << 10;
+
+std::string Join(const std::string& folder, const std::string& name) {
+  return folder.empty() ? name : folder + "/" + name;
+}
+
+std::string PathInId(const std::string& id) {
+  return id.substr(std::min(id.size(), kRootPath.size() + 1));
+}
+
+}  // namespace
+
+MemoryServer::~MemoryServer() {
+  for (std::thread& listing : listings_) listing.join();
+}
+
+// ---- The items ----
+
+std::string MemoryServer::IdFor(const std::string& path) const {
+  if (!IdsArePaths()) return std::string(kIdPrefix) + std::to_string(items_.at(path).number);
+  return std::string(kRootPath) + (path.empty() ? "" : "/" + path);
+}
+
+std::optional<std::string> MemoryServer::Find(const std::string& id) const {
+  if (IdsArePaths()) {
+    if (!id.starts_with(kRootPath)) return std::nullopt;
+    const std::string path = PathInId(id);
+    return items_.contains(path) ? std::optional(path) : std::nullopt;
+  }
+  if (!id.starts_with(kIdPrefix)) return std::nullopt;
+  const auto known = paths_.find(ParseInteger(id.substr(kIdPrefix.size())).value_or(-1));
+  return known == paths_.end() ? std::nullopt : std::optional(known->second);
+}
+
+std::string MemoryServer::PathForRules(const std::string& id) const {
+  std::lock_guard lock(mutex_);
+  return Find(id).value_or(id.starts_with(kRootPath) ? PathInId(id) : id);
+}
+
+_FS_FILE_V2 MemoryServer::Describe(const std::string& path) const {
+  const Item& item = items_.at(path);
+  const auto text = features_ & kFeatureLocalTimes ? AdjustOffsetForServerTime : TimeToRFC3339;
+  _FS_FILE_V2 record;
+  record.id = IdFor(path);
+  record.attr = item.content ? kAttrFile : kAttrFolder;
+  record.size = item.content ? item.content->size() : 0;
+  record.ctime = text(item.created);
+  record.atime = text(item.accessed);
+  record.mtime = text(item.modified);
+  record.name = get_file_name(path);
+  if (!path.empty()) record.parent = IdFor(ParentPath(path));
+  return record;
+}
+
+std::vector<std::string> MemoryServer::AtAndBelow(const std::string& path) const {
+  std::vector<std::string> paths = {path};
+  const std::string prefix = path.empty() ? "" : path + "/";
+  for (auto item = items_.upper_bound(prefix);
+       item != items_.end() && item->first.starts_with(prefix); ++item) {
+    paths.push_back(item->first);
+  }
+  return paths;
+}
+
+void MemoryServer::Store(const std::string& path, std::shared_ptr<const std::string> content,
+                         Changes& changes) {
+  if (!items_.contains(ParentPath(path))) Store(ParentPath(path), nullptr, changes);
+  Item& item = items_[path];
+  if (item.number == 0) {
+    item.number = ++last_number_;
+    item.created = time(nullptr);
+    paths_[item.number] = path;
+  }
+  item.content = std::move(content);
+  // Each version has a time of its own, or one of the same size would go unnoticed.
+  item.accessed = item.modified = std::max(time(nullptr), item.modified + 1);
+  changes.push_back({false, Describe(path)});
+}
+
+void MemoryServer::Erase(const std::string& path, Changes& changes) {
+  changes.push_back({true, Describe(path)});
+  for (const std::string& gone : AtAndBelow(path)) {
+    paths_.erase(items_.at(gone).number);
+    items_.erase(gone);
+  }
+}
+
+void MemoryServer::Relocate(const std::string& from, const std::string& to, Changes& changes) {
+  if (from == to) return;
+  if (items_.contains(to)) Erase(to, changes);
+  if (!items_.contains(ParentPath(to))) Store(ParentPath(to), nullptr, changes);
+  if (IdsArePaths()) changes.push_back({true, Describe(from)});
+  for (const std::string& path : AtAndBelow(from)) {
+    auto item = items_.extract(path);
+    paths_[item.mapped().number] = item.key() = to + path.substr(from.size());
+    items_.insert(std::move(item));
+  }
+  changes.push_back({false, Describe(to)});
+}
+
+// ---- From outside ----
+
+void MemoryServer::ChangeFromOutside(const std::function<void(Changes&)>& change) {
+  Changes changes;
+  {
+    std::lock_guard lock(mutex_);
+    change(changes);
+  }
+  if (reporting_) Report(changes);
+}
+
+void MemoryServer::Report(const Changes& changes) {
+  std::lock_guard lock(sink_mutex_);
+  if (!sink_) return;
+  for (const auto& [removed, record] : changes) {
+    if (removed) {
+      sink_->Removed(record.parent.c_str(), nullptr, ',', record.id.c_str(), record.name.c_str());
+    } else {
+      sink_->Added(record.parent.c_str(), &record);
+    }
+  }
+}
+
+void MemoryServer::Put(const std::string& path, const std::string& content) {
+  ChangeFromOutside([&](Changes& c) { Store(path, std::make_shared<std::string>(content), c); });
+}
+
+void MemoryServer::MakeFolder(const std::string& path) {
+  ChangeFromOutside([&](Changes& changes) { Store(path, nullptr, changes); });
+}
+
+void MemoryServer::Remove(const std::string& path) {
+  ChangeFromOutside([&](Changes& changes) { Erase(path, changes); });
+}
+
+void MemoryServer::MoveItem(const std::string& from, const std::string& to) {
+  ChangeFromOutside([&](Changes& changes) { Relocate(from, to, changes); });
+}
+
+// A feed of changes tells of each item as it is now, not of every state that it has been in.
+void MemoryServer::EchoOwnChanges() {
+  ChangeFromOutside([&](Changes& changes) {
+    for (const Change& own : std::exchange(own_changes_, {})) {
+      if (const std::optional<std::string> path = Find(own.record.id)) {
+        changes.push_back({false, Describe(*path)});
+      } else {
+        changes.push_back({true, own.record});
+      }
+    }
+  });
+}
+
+Tree MemoryServer::Content() const {
+  std::lock_guard lock(mutex_);
+  Tree tree;
+  for (const auto& [path, item] : items_) {
+    if (!path.empty()) tree[item.content ? path : path + "/"] = item.content ? *item.content : "";
+  }
+  return tree;
+}
+
+std::optional<std::string> MemoryServer::ContentOf(const std::string& path) const {
+  std::lock_guard lock(mutex_);
+  const auto item = items_.find(path);
+  if (item == items_.end() || !item->second.content) return std::nullopt;
+  return *item->second.content;
+}
+
+std::string MemoryServer::IdOf(const std::string& path) const {
+  std::lock_guard lock(mutex_);
+  return items_.contains(path) ? IdFor(path) : "";
+}
+
+time_t MemoryServer::TimeOf(const std::string& path) const {
+  std::lock_guard lock(mutex_);
+  return items_.at(path).modified;
+}
+
+// ---- The connector ----
+
+AERROR MemoryServer::Perform(const Call& call, const std::function<AERROR()>& act) {
+  Record(call);
+  if (const AERROR result = Before(call)) return result;
+  {
+    std::lock_guard lock(mutex_);
+    if (const AERROR result = act()) return result;
+  }
+  return After(call);
+}
+
+AERROR MemoryServer::GetQuota(unsigned long long* total, unsigned long long* used) {
+  return Perform({Op::kQuota}, [&] {
+    if (total) *total = total_;
+    if (used) *used = used_;
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR MemoryServer::SetQuota(unsigned long long total, unsigned long long used) {
+  std::lock_guard lock(mutex_);
+  total_ = total;
+  used_ = used;
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::GetType(char** out) {
+  *out = const_cast<char*>(in_place_ ? "ftp" : "memory");
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::SetOpt(const char* key, const char* value) {
+  std::lock_guard lock(mutex_);
+  options_[key] = value;
+  return AERROR::SUCCESS;
+}
+
+std::string MemoryServer::Option(const std::string& key) const {
+  std::lock_guard lock(mutex_);
+  return options_.contains(key) ? options_.at(key) : "";
+}
+
+AERROR MemoryServer::GetRootID(char* buf, int* len) { return CopyText(IdOf(""), buf, len); }
+
+AERROR MemoryServer::SetChangesCallback(IFileChanges* sink) {
+  std::lock_guard lock(sink_mutex_);
+  sink_ = sink;
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
+  const bool in_background = Option("async_filelist") == "on";
+  Changes children;
+  const AERROR result = Perform({Op::kList, PathForRules(id)}, [&] {
+    const std::optional<std::string> folder = Find(id);
+    if (!folder) return AERROR::PATH_NOT_FOUND;
+    for (const std::string& path : AtAndBelow(*folder)) {
+      if (path != *folder && ParentPath(path) == *folder)
+        children.push_back({false, Describe(path)});
+    }
+    return AERROR::SUCCESS;
+  });
+  if (result != AERROR::SUCCESS) return result;
+
+  if (in_background) {
+    std::lock_guard lock(mutex_);
+    listings_.emplace_back([this, children] { Report(children); });
+  } else {
+    for (const Change& child : children) sink->AddFile(&child.record);
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
+  return Perform({Op::kInfo, PathForRules(id)}, [&] {
+    const std::optional<std::string> path = Find(id);
+    if (path) *out = Describe(*path);
+    return path ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
+  });
+}
+
+// Where ids are real, a rename leaves the item in its folder whatever it is told.
+AERROR MemoryServer::Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char**) {
+  return MoveOnServer(id, IdsArePaths() ? std::optional<std::string>(folder) : std::nullopt, rec);
+}
+
+AERROR MemoryServer::Move(const char* id, const char* folder, _FS_FILE_V2* rec, char**) {
+  return MoveOnServer(id, folder, rec);
+}
+
+AERROR MemoryServer::MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char**) {
+  return MoveOnServer(id, folder, rec);
+}
+
+AERROR MemoryServer::MoveOnServer(const std::string& id,
+                                  const std::optional<std::string>& folder_id, _FS_FILE_V2* rec) {
+  const std::string source = PathForRules(id);
+  const std::string target =
+      Join(folder_id ? PathForRules(*folder_id) : ParentPath(source), rec->name);
+  return Perform({Op::kMove, source, target}, [&] {
+    const std::optional<std::string> from = Find(id);
+    if (!from) return AERROR::FILE_NOT_FOUND;
+    const std::optional<std::string> folder = folder_id ? Find(*folder_id) : ParentPath(*from);
+    if (!folder) return AERROR::PATH_NOT_FOUND;
+    const std::string to = Join(*folder, rec->name);
+    if (to.starts_with(*from + "/")) return AERROR::INVALID_NAME;
+    if (to != *from && items_.contains(to) && !(features_ & kFeaturePathIds)) {
+      return AERROR::ALREADY_EXISTS;
+    }
+    Relocate(*from, to, own_changes_);
+    *rec = Describe(to);
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR MemoryServer::CreateDirectory(const char* parent, _FS_FILE_V2* rec, char**) {
+  return Perform({Op::kMakeDir, Join(PathForRules(parent), rec->name)}, [&] {
+    const std::optional<std::string> folder = Find(parent);
+    if (!folder) return AERROR::PATH_NOT_FOUND;
+    const std::string path = Join(*folder, rec->name);
+    if (items_.contains(path)) return AERROR::ALREADY_EXISTS;
+    Store(path, nullptr, own_changes_);
+    *rec = Describe(path);
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR MemoryServer::Delete(_FS_FILE_V2* rec, char**) {
+  return Perform({Op::kDelete, PathForRules(rec->id)}, [&] {
+    const std::optional<std::string> path = Find(rec->id);
+    if (path) Erase(*path, own_changes_);
+    return path ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
+  });
+}
+
+AERROR MemoryServer::SetFileTime(const char* id, const char*, const char* atime, const char* mtime,
+                                 _FS_FILE_V2* out, char**) {
+  if (features_ & kFeatureServerTimes) return AERROR::NOT_SUPPORTED;
+  const auto parse = features_ & kFeatureLocalTimes ? RFC3339ToTM : RFC3339ToLocalTM;
+  return Perform({Op::kSetTime, PathForRules(id)}, [&] {
+    const std::optional<std::string> path = Find(id);
+    if (!path) return AERROR::FILE_NOT_FOUND;
+    if (*OrEmpty(atime)) items_[*path].accessed = parse(atime);
+    if (*OrEmpty(mtime)) items_[*path].modified = parse(mtime);
+    if (out) *out = Describe(*path);
+    own_changes_.push_back({false, Describe(*path)});
+    return AERROR::SUCCESS;
+  });
+}
+
+AERROR MemoryServer::Read(const char* id, long long offset, long long length,
+                          std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) {
+  const Call call = {Op::kRead, PathForRules(id)};
+  Record(call);
+  if (const AERROR result = Before(call, handle.get())) {
+    return result == AERROR::CANCEL ? AERROR::READ_CANCELED : result;
+  }
+  std::shared_ptr<const std::string> content;
+  if (std::lock_guard lock(mutex_); const auto path = Find(id)) content = items_[*path].content;
+  if (!content) return AERROR::FILE_NOT_FOUND;
+
+  const long long end = std::min<long long>(offset + length, content->size());
+  for (; offset < end; offset += kFetchPieceSize) {
+    if (!handle->IsOpened()) return AERROR::READ_CANCELED;
+    const long piece = std::min(kFetchPieceSize, end - offset);
+    if (const AERROR result = sink->FetchWrite(offset, content->data() + offset, piece, nullptr)) {
+      return result;
+    }
+  }
+  return After(call);
+}
+
+AERROR MemoryServer::Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle,
+                             ICacheIO* source, long long size, std::string& data) {
+  std::string piece(std::min(kPiece, size), '\0');
+  bool first = true;
+  do {
+    _READDATA read = {piece.data(), std::ssize(data), std::min(kPiece, size - std::ssize(data))};
+    read.handle = handle;
+    read.file_size = size;
+    if (read.length > 0 && (source->Read(&read) != AERROR::SUCCESS || read.done == 0)) {
+      return AERROR::UPLOAD_CANCELED;
+    }
+    data.append(piece, 0, read.done);
+    handle->position = data.size();
+    if (handle->progress) handle->progress(size, data.size(), 0, handle->progress_context);
+
+    const AERROR result =
+        std::exchange(first, false) ? Before(call, handle.get()) : AERROR::SUCCESS;
+    if (!handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
+    if (result != AERROR::SUCCESS) return result;
+  } while (std::ssize(data) < size);
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec) {
+  std::lock_guard lock(mutex_);
+  const bool by_id = !IdsArePaths() && !rec->id.empty();
+  const std::optional<std::string> found = Find(by_id ? rec->id : folder_id);
+  if (!found) return by_id ? AERROR::FILE_NOT_FOUND : AERROR::PATH_NOT_FOUND;
+  const std::string path = by_id ? *found : Join(*found, rec->name);
+  if (!by_id && items_.contains(path) && (!IdsArePaths() || !items_[path].content)) {
+    return AERROR::ALREADY_EXISTS;
+  }
+  Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
+  *rec = Describe(path);
+  return AERROR::SUCCESS;
+}
+
+AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+                            ICacheIO* source, _FS_FILE_V2* rec, UPLOAD_FLAG, char**) {
+  const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
+  Record(call);
+  _FS_FILE_V2 stored = *rec;
+  if (in_place_) {
+    if (const AERROR result = StoreUpload(parent, "", &stored)) return result;
+  }
+
+  std::string data;
+  AERROR result = Receive(call, handle, source, rec->size, data);
+  if (result != AERROR::SUCCESS && !in_place_) return result;
+  const AERROR written = StoreUpload(parent, std::move(data), &stored);
+  if (result == AERROR::SUCCESS) result = written;
+  if (result == AERROR::SUCCESS) result = After(call);
+  if (result == AERROR::SUCCESS) *rec = stored;
+  return result;
+}
+
+}  // namespace test

@@ -1,0 +1,139 @@
+// A storage service in memory, with its connector.
+//
+// It is as strict as the real ones. Names heed case. Deleting a folder takes all below it. With
+// real ids an upload without an id is refused where the name is taken; with paths for ids it
+// overwrites what has the name. Only the kind with kFeaturePathIds moves onto a taken name.
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <optional>
+#include <thread>
+
+#include "common/protocol.h"
+#include "filesystem/tests/call_script.h"
+
+namespace test {
+
+// The feature words of the kinds of server.
+inline constexpr unsigned long long kRealIds = kFeatureTrueTimes;
+inline constexpr unsigned long long kStoredPaths = kFeatureTrueTimes | kFeatureStoredPathIds;
+inline constexpr unsigned long long kPathIds =
+    kFeatureTrueTimes | kFeatureServerTimes | kFeaturePathIds;
+inline constexpr unsigned long long kReportsChanges = kFeatureTrueTimes | kFeatureReportsChanges;
+inline constexpr unsigned long long kAsyncListing =
+    kFeatureTrueTimes | kFeatureServerTimes | kFeatureAsyncListing;
+
+// Path -> content; a folder's path ends in a slash and has no content.
+using Tree = std::map<std::string, std::string>;
+
+// Thread-safe. Paths are those of Call.
+class MemoryServer final : public IProtocol_V2, public CallScript {
+ public:
+  explicit MemoryServer(unsigned long long features) : features_(features) {}
+  ~MemoryServer();
+
+  // What somebody else does on the server. Missing folders are made. The kinds that report changes
+  // tell the drive before these return.
+  void Put(const std::string& path, const std::string& content);
+  void MakeFolder(const std::string& path);
+  void Remove(const std::string& path);
+  void MoveItem(const std::string& from, const std::string& to);
+  // While off, those changes are never reported.
+  void SetReporting(bool on) { reporting_ = on; }
+  // Reports, as a real service does some time later, what the drive itself has changed.
+  void EchoOwnChanges();
+
+  Tree Content() const;
+  std::optional<std::string> ContentOf(const std::string& path) const;  // Nothing for a folder.
+  std::string IdOf(const std::string& path) const;                      // Empty when missing.
+  time_t TimeOf(const std::string& path) const;
+
+  // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
+  void SetWritesInPlace(bool on) { in_place_ = on; }
+
+  void Release() override {}  // It is held by std::shared_ptr.
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+  AERROR SetQuota(unsigned long long total, unsigned long long used) override;
+  AERROR GetType(char** out) override;
+  AERROR GetFileList(const char* id, IFileList* sink, char**) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char**) override;
+  AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char**) override;
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* rec, char**) override;
+  AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char**) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* rec, char**) override;
+  AERROR Delete(_FS_FILE_V2* rec, char**) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* rec, char** msg) override { return Delete(rec, msg); }
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* rec, UPLOAD_FLAG, char**) override;
+  AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
+                     _FS_FILE_V2* out, char**) override;
+  AERROR SetOpt(const char* key, const char* value) override;
+  unsigned long long GetFeature() override { return features_; }
+  AERROR GetRootID(char* buf, int* len) override;
+  std::string GetPID() override { return "memory"; }
+  AERROR SetChangesCallback(IFileChanges* sink) override;
+  std::string Option(const std::string& key) const;
+
+  void FreeMsg(char*) override {}
+  AERROR Connect(IProtocolAuth*, const char*) override { return AERROR::SUCCESS; }
+  AERROR GetUserInfo(char*, int*) override { return AERROR::NOT_SUPPORTED; }
+  AERROR GetChanges(IFileChanges*, char**) override { return AERROR::NOT_SUPPORTED; }
+  AERROR GetCredential(char*, int*) override { return AERROR::NOT_SUPPORTED; }
+  AERROR GetIdentifier(char*, int*) override { return AERROR::NOT_SUPPORTED; }
+  AERROR SetLocalConfiguration(ILocalConfiguration*) override { return AERROR::NOT_SUPPORTED; }
+  AERROR GetShareableLink(_FS_FILE_V2*, std::string&) override { return AERROR::NOT_SUPPORTED; }
+
+ private:
+  struct Item {
+    int number = 0;
+    std::shared_ptr<const std::string> content;  // Null for a folder.
+    time_t created = 0, accessed = 0, modified = 0;
+  };
+  struct Change {
+    bool removed;
+    _FS_FILE_V2 record;
+  };
+  using Changes = std::vector<Change>;
+
+  // These expect the lock.
+  bool IdsArePaths() const { return features_ & (kFeaturePathIds | kFeatureStoredPathIds); }
+  std::string IdFor(const std::string& path) const;
+  std::optional<std::string> Find(const std::string& id) const;
+  _FS_FILE_V2 Describe(const std::string& path) const;
+  std::vector<std::string> AtAndBelow(const std::string& path) const;
+  void Store(const std::string& path, std::shared_ptr<const std::string> content, Changes& changes);
+  void Erase(const std::string& path, Changes& changes);
+  void Relocate(const std::string& from, const std::string& to, Changes& changes);
+
+  std::string PathForRules(const std::string& id) const;
+  // Records the call and runs `act`, under the lock, between its rules.
+  AERROR Perform(const Call& call, const std::function<AERROR()>& act);
+  AERROR MoveOnServer(const std::string& id, const std::optional<std::string>& folder_id,
+                      _FS_FILE_V2* rec);
+  AERROR Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
+                 long long size, std::string& data);
+  AERROR StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec);
+  void ChangeFromOutside(const std::function<void(Changes&)>& change);
+  void Report(const Changes& changes);
+
+  const unsigned long long features_;
+  std::atomic<bool> reporting_ = true;
+  std::atomic<bool> in_place_ = false;
+
+  mutable std::mutex mutex_;
+  std::map<std::string, Item> items_ = {{"", {}}};
+  std::map<int, std::string> paths_ = {{0, ""}};  // By the item's number.
+  int last_number_ = 0;
+  Changes own_changes_;
+  std::map<std::string, std::string> options_;
+  unsigned long long total_ = 100ULL << 30, used_ = 0;
+  std::vector<std::thread> listings_;
+
+  std::mutex sink_mutex_;  // Held while the sink is called.
+  IFileChanges* sink_ = nullptr;
+};
+
+}  // namespace test
