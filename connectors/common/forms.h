@@ -65,4 +65,7 @@ class Form {
   JsonObject json_ = JsonObject::GetEmptyObject();
 };
 
+// The whole option form of a connector whose only own option is "use_get_changes", on by default.
+std::string ChangeFollowingForm();
+
 }  // namespace forms

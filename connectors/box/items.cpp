@@ -1,0 +1,130 @@
+// Listing, looking up and changing items.
+#include <ranges>
+
+#include "common/text.h"
+#include "connectors/box/box.h"
+#include "connectors/box/records.h"
+
+namespace BOX {
+namespace {
+
+constexpr int kEntriesPerPage = 1000;
+
+StatusHandlers Fills(_FS_FILE_V2* record) {
+  return OnJson([record](const JsonObject& item) {
+    return FillData(item, record) ? AERROR::SUCCESS : AERROR::FAILED;
+  });
+}
+
+JsonObject Place(const char* folder, const std::string& name) {
+  return JsonOf({{"name", name}, {"parent", JsonOf({{"id", folder}})}});
+}
+
+bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
+
+}  // namespace
+
+AERROR Box::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+  const std::string folder = id ? id : kInfo.root_id;
+  ShownItems::Listing listing(tracker_.shown(), folder, sink);
+  std::string marker;
+  const auto ask = [&](CURLImpl& curl) {
+    if (!marker.empty()) curl.AddQuery("marker", marker);
+    curl.AddQuery("usemarker", "true");
+    curl.AddQuery("limit", kEntriesPerPage);
+    curl.AddQuery("fields", kRecordFields);
+    return Get(curl, ItemUrl(/*folder=*/true, folder) + "/items");
+  };
+  return Query("GetFileList", ask, OnJson([&](const JsonObject& page) {
+                 if (!page["entries"].IsArray()) return AERROR::FAILED;
+                 const std::vector<JsonObject> entries = page.ItemsAt("entries");
+                 for (const JsonObject& entry : std::views::reverse(entries)) {
+                   if (_FS_FILE_V2 record; FillData(entry, &record)) listing.AddFile(&record);
+                 }
+                 marker = page.TextAt("next_marker");
+                 return marker.empty() ? AERROR::SUCCESS : AERROR::RETRY;
+               }));
+}
+
+AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+  if (!out) return AERROR::INVALID_PARAMETER;
+  const std::string item = id ? id : kInfo.root_id;
+  const auto ask = [&](CURLImpl& curl) {
+    curl.AddQuery("fields", kRecordFields);
+    return Get(curl, ItemUrl(IsFolder(*out) || item == kInfo.root_id, item));
+  };
+  return Query("GetFileInfo", ask, Fills(out), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+}
+
+AERROR Box::Update(const char* name, const std::string& url, const JsonObject& change,
+                   _FS_FILE_V2* record) {
+  return Query(
+      name, [&](CURLImpl& curl) { return Perform(curl, "PUT", url, change); }, Fills(record));
+}
+
+AERROR Box::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !record) return AERROR::INVALID_PARAMETER;
+  const AERROR result =
+      Update("Rename", ItemUrl(IsFolder(*record), id), JsonOf({{"name", record->name}}), record);
+  if (result == AERROR::SUCCESS && folder) tracker_.shown().Placed(folder, *record);
+  return result;
+}
+
+AERROR Box::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  return MoveItem("Move", /*is_folder=*/false, id, folder, record);
+}
+
+AERROR Box::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  return MoveItem("MoveDir", /*is_folder=*/true, id, folder, record);
+}
+
+AERROR Box::MoveItem(const char* name, bool is_folder, const char* id, const char* folder,
+                     _FS_FILE_V2* record) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  const AERROR result = Update(name, ItemUrl(is_folder, id), Place(folder, record->name), record);
+  if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
+  return result;
+}
+
+AERROR Box::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  StatusHandlers handlers = Fills(record);
+  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  const auto ask = [&](CURLImpl& curl) {
+    return Perform(curl, "POST", api_ + "/folders", Place(parent, record->name));
+  };
+  const AERROR result = Query("CreateDirectory", ask, handlers);
+  if (result == AERROR::SUCCESS) tracker_.shown().Placed(parent, *record);
+  return result;
+}
+
+AERROR Box::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  return DeleteItem("Delete", /*is_folder=*/false, record);
+}
+
+AERROR Box::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
+  return DeleteItem("DeleteDirectory", /*is_folder=*/true, record);
+}
+
+AERROR Box::DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  const AERROR result = Query(name, [&](CURLImpl& curl) {
+    if (is_folder) curl.AddQuery("recursive", "true");
+    return Perform(curl, "DELETE", ItemUrl(is_folder, record->id));
+  });
+  if (result == AERROR::SUCCESS) tracker_.shown().Forget(record->id);
+  return result;
+}
+
+AERROR Box::SetFileTime(const char* id, const char* ctime, const char* /*atime*/, const char* mtime,
+                        _FS_FILE_V2* out, char** /*msg*/) {
+  if (!id || !out) return AERROR::INVALID_PARAMETER;
+  const std::string modified = BoxTimestamp(OrEmpty(mtime));
+  const std::string created = *OrEmpty(ctime) ? BoxTimestamp(ctime) : modified;
+  JsonObject times = JsonObject::GetEmptyObject();
+  if (!modified.empty()) times.Insert("content_modified_at", modified);
+  if (!created.empty()) times.Insert("content_created_at", created);
+  return Update("SetFileTime", ItemUrl(IsFolder(*out), id), times, out);
+}
+
+}  // namespace BOX

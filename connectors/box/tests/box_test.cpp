@@ -1,0 +1,197 @@
+#include "connectors/box/records.h"
+#include "connectors/box/tests/fake_box.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/rclone.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+struct BoxStorage : fake::FakeStorage<fake::Box> {
+  BoxStorage() : FakeStorage("box", "box") {}
+};
+
+class BoxTest : public fake::CloudTest<BoxStorage> {
+ protected:
+  // One pass, on this thread.
+  std::vector<std::string> Changes() {
+    EXPECT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+    return changes_.Take();
+  }
+
+  void AwaitLongPoll() {
+    ASSERT_TRUE(test::Eventually([&] { return service().PendingLongPolls() == 1; }));
+  }
+};
+
+TEST(FakeBox, ServesAnIndependentClient) {
+  fake::Running<fake::Box> box;
+  fake::Rclone(box, "type = box").ExpectEverydayWork();
+}
+
+TEST(BoxTimestamp, GivesUtcOrLeavesTheTextAlone) {
+  const std::pair<std::string, const char*> cases[] = {
+      {"2024-03-10T01:30:00-08:00", "2024-03-10T09:30:00+00:00"},
+      {"2024-03-10T01:30:00+09:00", "2024-03-09T16:30:00+00:00"},
+      {"2024-03-10T01:30:00+0530", "2024-03-09T20:00:00+00:00"},
+      {"2024-03-10T01:30:00.999999Z", "2024-03-10T01:30:00+00:00"},
+      {"2024-03-10T01:30:00", "2024-03-10T01:30:00+00:00"},
+      {"1969-12-31T23:59:59Z", "1969-12-31T23:59:59+00:00"},
+      {"2024-02-31T00:00:00Z", "2024-03-02T00:00:00+00:00"},
+      {"2024-13-01T00:00:00Z", nullptr},
+      {"2024-03-10T01:30:00Zx", nullptr},
+      {"9999-12-31T23:30:00-01:00", nullptr},
+      {"2024-03-10", nullptr},
+  };
+  for (const auto& [text, expected] : cases) {
+    EXPECT_EQ(BOX::BoxTimestamp(text), expected ? expected : text);
+  }
+}
+
+TEST_F(BoxTest, TheAccountIsAskedForOnceAMinute) {
+  char user[64] = {};
+  int length = sizeof user;
+  unsigned long long total = 0, used = 0;
+  EXPECT_EQ(drive()->GetUserInfo(user, &length), AERROR::SUCCESS);
+  EXPECT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
+  EXPECT_STREQ(user, "Tess (tess@example.com)");
+  EXPECT_EQ(total, 1'000'000'000'000'000u);
+  EXPECT_EQ(used, 1234u);
+  ASSERT_EQ(service().Count("GET", "/users/me"), 1u);
+  EXPECT_EQ(service().Requests()[0].Query("cid"), "client-1");
+}
+
+TEST_F(BoxTest, ListsInPagesWithoutWebLinks) {
+  for (int n = 0; n < 2500; ++n) tree().Put(std::to_string(n), "");
+  tree().Edit(tree().IdOf("7"), [](fake::Item& item) { item.extra["type"] = "web_link"; });
+  service().Script({.path = "/items", .skip = 1}, Fault::Status(429));
+  EXPECT_EQ(drive().Names(root_).size(), 2499u);
+  EXPECT_EQ(service().Count("GET", "/items"), 3u + 1);
+
+  // A listing that is cut short must not pass for a complete one.
+  std::vector<Item> items;
+  service().Script({.path = "/items", .skip = 1}, Fault::Answer({200, {}, "{}"}));
+  EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
+}
+
+TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {
+  const test::DriveSpec first_sign_in = storage_.Drive();
+  Item file = drive().Put(root_, "f", "first");
+  const std::string id = file.id, content = test::RandomBytes(3 << 20);
+  service().ExpireToken();
+  ASSERT_EQ(drive().Upload(root_, &file, content), AERROR::SUCCESS);
+  EXPECT_EQ(file.id, id);
+  EXPECT_TRUE(tree().ContentOf("f") == content);
+
+  // The next mount has only the old sign-in, and what was stored.
+  test::DriveSpec next = first_sign_in;
+  for (const char* key : {"access_token", "refresh_token"}) {
+    next.stored[key] = drive().host().Stored(key);
+  }
+  EXPECT_EQ(next.stored["refresh_token"], "refresh-2");
+  EXPECT_EQ(test::Connection(next).Connect(), AERROR::SUCCESS);
+}
+
+TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
+  Item file = drive().Put(root_, "f", "first");
+  tree().RemovePath("f");
+  ASSERT_EQ(drive().Upload(root_, &file, "edited"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("f"), "edited");
+  EXPECT_EQ(file.id, tree().IdOf("f"));
+}
+
+TEST_F(BoxTest, OnlyOurOwnUnansweredUploadIsOverwritten) {
+  Item ours = Named("ours"), theirs = Named("theirs");
+  service().Script({"POST", "/content"}, Fault::LostAnswer());
+  EXPECT_NE(drive().Upload(root_, &ours, "first"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("ours"), "second");
+
+  service().Stop();
+  EXPECT_NE(drive().Upload(root_, &theirs, "mine"), AERROR::SUCCESS);
+  service().Start();
+  tree().Put("theirs", "a colleague's work");
+  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
+  EXPECT_EQ(tree().ContentOf("theirs"), "a colleague's work");
+}
+
+TEST_F(BoxTest, TimesAreSetInBoxsForm) {
+  Item file = drive().Put(root_, "f", "data");
+  ASSERT_EQ(
+      drive()->SetFileTime(file.id.c_str(), "", "", "2024-03-10T09:30:00.000Z", &file, nullptr),
+      AERROR::SUCCESS);
+  EXPECT_EQ(file.mtime, "2024-03-10T01:30:00-08:00");
+  EXPECT_EQ(file.ctime, file.mtime);
+}
+
+TEST_F(BoxTest, ManyEventsOfOneItemGiveOneReport) {
+  const std::string folder = tree().PutFolder("folder").id;
+  Changes();
+  tree().Put("new", "data");
+  for (int n = 0; n < 150; ++n) tree().Put("new", std::to_string(n));
+  tree().MovePath("new", "renamed");
+  tree().MovePath("renamed", "folder/renamed");
+  EXPECT_THAT(Changes(), ElementsAre("Added " + folder + " renamed"));
+  EXPECT_EQ(changes_.last_added().size, 3);
+  EXPECT_THAT(Changes(), IsEmpty());
+}
+
+TEST_F(BoxTest, FoldersThatLostAnItemAreListedAnew) {
+  const std::string old = tree().Put("doc", "old").id;
+  const std::string sub = tree().PutFolder("sub").id;
+  tree().Put("moved", "data");
+  drive().Names(root_);
+  Changes();
+
+  // A colleague's safe save.
+  tree().Put("doc.tmp", "new");
+  tree().MovePath("doc", "doc.bak");
+  tree().MovePath("doc.tmp", "doc");
+  tree().RemovePath("doc.bak");
+  EXPECT_THAT(Changes(), ElementsAre("Added 0 doc", "Removed 0 " + old, "Refresh 0"));
+
+  tree().MovePath("moved", "sub/moved");
+  EXPECT_THAT(Changes(), ElementsAre("Added " + sub + " moved", "Refresh 0"));
+
+  // The echo of the drive's own work costs no listing.
+  Item own = drive().Child(root_, "doc");
+  ASSERT_EQ(drive().Move(&own, root_, root_, "mine"), AERROR::SUCCESS);
+  EXPECT_THAT(Changes(), ElementsAre("Added 0 mine"));
+}
+
+TEST_F(BoxTest, ChangesArriveAfterEveryKindOfFailure) {
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  const std::function<void()> mishaps[] = {
+      [] {},
+      [&] { service().EndLongPolls(); },
+      [&] { service().DropLongPolls(); },
+      [&] {
+        service().Script({"GET", "/events", 0, 3}, Fault::Status(500));
+      },
+      [&] { service().Stop(), service().Start(); },
+      [&] { service().ExpireToken(); },
+  };
+  int count = 0;
+  for (const auto& mishap : mishaps) {
+    AwaitLongPoll();
+    mishap();
+    const std::string name = std::to_string(++count);
+    tree().Put(name, "");
+    ASSERT_TRUE(changes_.Await("Added 0 " + name));
+  }
+
+  AwaitLongPoll();
+  const auto start = std::chrono::steady_clock::now();
+  connection_.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "Box",
+                       .start = test::Starts<BoxStorage>,
+                       .forbidden_in_names = "\\"});

@@ -1,0 +1,111 @@
+// Reading and uploading content.
+#include "connectors/box/box.h"
+#include "connectors/box/records.h"
+
+namespace BOX {
+namespace {
+
+using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
+
+// The content has no seek function on purpose. With one, libcurl would silently send the file again
+// when the connection dies after it, and we would never learn that the first one may be stored.
+Form UploadForm(CURLImpl& curl, const JsonObject& attributes, const std::string& name,
+                _UPLOADCTX& content) {
+  Form form(curl_mime_init(curl.GetCURL()), curl_mime_free);
+  curl_mimepart* const head = curl_mime_addpart(form.get());
+  curl_mimepart* const file = curl_mime_addpart(form.get());
+  for (const CURLcode result : {
+           curl_mime_name(head, "attributes"),
+           curl_mime_data(head, attributes.ToText().c_str(), CURL_ZERO_TERMINATED),
+           curl_mime_name(file, "file"),
+           curl_mime_filename(file, name.c_str()),
+           curl_mime_type(file, "application/octet-stream"),
+           curl_mime_data_cb(file, content.length(), read_callback_cache_func, nullptr, nullptr,
+                             &content),
+       }) {
+    if (result != CURLE_OK) throw AERROR::FAILED;
+  }
+  return form;
+}
+
+// The file that holds the name, from a 409. Box names one item or a list of them.
+std::string ConflictingFile(const _CURLRTN& answer) {
+  const std::optional<JsonObject> error = JsonObject::Parse(answer.Body());
+  if (!error) return {};
+  const std::optional<JsonObject> conflicts = error->Find("context_info/conflicts");
+  if (!conflicts) return {};
+  const JsonObject item = conflicts->IsArray() ? (*conflicts)[0] : *conflicts;
+  return item.TextAt("type") == "file" ? item.TextAt("id") : std::string();
+}
+
+}  // namespace
+
+AERROR Box::Read(const char* id, long long offset, long long length,
+                 std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+  if (!id) return AERROR::ACCESS_VIOLATION;
+  RangedRead read(offset, length, std::move(handle), sink);
+  return read.Result(Query("Read", [&](CURLImpl& curl) {
+    curl.SetURL(ItemUrl(/*folder=*/false, id) + "/content");
+    Sign(curl);
+    return Download(curl, read);
+  }));
+}
+
+AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                   _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!source || !record) return AERROR::INVALID_PARAMETER;
+  const std::string folder = parent ? parent : kInfo.root_id;
+  _UPLOADCTX content(std::move(handle), source, 0, record->size);
+  if (!record->id.empty()) {
+    _CURLRTN answer;
+    const AERROR result = PostContent(folder, record->id, content, record, answer);
+    // A file that was deleted elsewhere while it was edited here is created anew.
+    if (answer.status != http::kNotFound) return result;
+  }
+  return UploadNewFile(folder, content, record);
+}
+
+AERROR Box::UploadNewFile(const std::string& parent, _UPLOADCTX& content, _FS_FILE_V2* record) {
+  const std::string name = record->name;
+  _CURLRTN answer;
+  AERROR result = PostContent(parent, "", content, record, answer);
+  if (answer.status == http::kConflict && unanswered_.Contains(parent, name)) {
+    const std::string ours = ConflictingFile(answer);
+    if (!ours.empty()) result = PostContent(parent, ours, content, record, answer);
+  }
+  if (result == AERROR::SUCCESS) {
+    unanswered_.Remove(parent, name);
+    tracker_.shown().Placed(parent, *record);
+  } else if (content.left() == 0 && UnansweredUploads::MayBeStored(answer)) {
+    unanswered_.Add(parent, name);
+  }
+  return result;
+}
+
+// Makes a new version of the file `id`, or without one a new file.
+AERROR Box::PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
+                        _FS_FILE_V2* record, _CURLRTN& answer) {
+  const std::string name = record->name;
+  JsonObject attributes = JsonOf({{"parent", JsonOf({{"id", parent}})}});
+  if (id.empty()) attributes.Insert("name", name);
+  const auto send = [&](CURLImpl& curl) {
+    content.Seek(0);
+    const Form form = UploadForm(curl, attributes, name, content);
+    curl.SetURL(upload_api_ + "/files/" + (id.empty() ? "" : CURLImpl::Escape(id) + "/") +
+                "content");
+    Sign(curl);
+    curl.SetPost(form.get());
+    curl.SetSpeedLimit(speed_limit());
+    curl.BindHandle(content.handle());
+    return curl.PerformPost({});
+  };
+  const auto read = [&](const JsonObject& stored) {
+    if (!FillData(stored["entries"][0], record)) return AERROR::FAILED;
+    if (!id.empty()) record->name = name;  // a rename elsewhere comes as an event of its own
+    return AERROR::SUCCESS;
+  };
+  return Query("Upload", send, OnJson(read), {}, {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}},
+               &answer);
+}
+
+}  // namespace BOX

@@ -1,0 +1,45 @@
+// The small change of a connector whose service speaks JSON.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <utility>
+
+#include "common/http/query.h"
+#include "common/json_object.h"
+
+// One member of JsonOf; the value is anything that JsonObject::Insert takes.
+struct JsonMember {
+  template <class Value>
+  JsonMember(const char* member_name, const Value& value) : name(member_name) {
+    holder.Insert(name, value);
+  }
+
+  const char* name;
+  JsonObject holder;
+};
+
+// JsonOf({{"name", name}, {"parent", JsonOf({{"id", folder}})}, {"autorename", false}})
+JsonObject JsonOf(std::initializer_list<JsonMember> members);
+
+// For builders: performs the request with `body` as "application/json".
+_CURLRTN PerformJson(CURLImpl& curl, const char* method, const JsonObject& body);
+
+// The class handlers of a request whose 2xx answer is JSON. `read` takes a const JsonObject& and
+// returns nothing or an AERROR (RETRY for the next page). What it throws makes the request FAILED.
+template <class Read>
+StatusHandlers OnJson(Read read) {
+  const auto handler = [read = std::move(read)](_CURLRTN& answer) -> AERROR {
+    const JsonObject json = answer.Json();
+    if constexpr (std::is_void_v<decltype(read(json))>) {
+      read(json);
+      return AERROR::SUCCESS;
+    } else {
+      return read(json);
+    }
+  };
+  return {{http::k2xx, handler}};
+}
+
+// The text at `path` in the JSON body of a refusal; empty when there is none. Never throws.
+std::string ErrorTextAt(const _CURLRTN& answer, const char* path);

@@ -1,0 +1,81 @@
+#include "connectors/common/oauth_service.h"
+
+#include "common/http/curl_auth.h"
+#include "common/log.h"
+#include "common/text_result.h"
+
+OAuthService::OAuthService(IProtocolManager* manager, const ConnectorInfo& info,
+                           StoredTokens stored_tokens, const char* scheme)
+    : HttpConnector(manager, info),
+      stored_tokens_(stored_tokens),
+      scheme_(scheme),
+      account_(std::bind_front(&OAuthService::FetchAccount, this)) {}
+
+void OAuthService::Release() {
+  releasing_ = true;
+  JoinThreads();
+  HttpConnector::Release();
+}
+
+AERROR OAuthService::Connect(IProtocolAuth* auth, const char* sign_in_json) {
+  if (!sign_in_json) return AERROR::ACCESS_VIOLATION;
+  set_protocol_auth(auth);
+  try {
+    TakeSignIn(sign_in_json);
+  } catch (AERROR) {
+    TS_LOG(ERROR, kLogProtocol, "%s: the sign-in text is unreadable", __func__);
+    return AERROR::AUTH_FAILED;
+  }
+  return account_.Load() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::AUTH_FAILED;
+}
+
+void OAuthService::TakeSignIn(const char* sign_in_json) {
+  std::string text = sign_in_json;
+  JsonObject sign_in(text);
+  if (stored_tokens_ != StoredTokens::kNone) text = SetAuthConfiguration(sign_in, "access_token");
+  if (stored_tokens_ == StoredTokens::kBoth) text = SetAuthConfiguration(sign_in, "refresh_token");
+  set_sign_in_text(std::move(text));
+  set_signer(std::make_shared<CURLAuth>(sign_in, scheme_));
+  OnSignIn(sign_in);
+}
+
+AERROR OAuthService::GetUserInfo(char* buf, int* len) {
+  const std::optional<Account> account = account_.Get();
+  return account ? CopyText(account->user, buf, len) : AERROR::FS_NEED_AUTHORIZE;
+}
+
+AERROR OAuthService::GetQuota(unsigned long long* total, unsigned long long* used) {
+  return account_.GetQuota(total, used);
+}
+
+void OAuthService::Sign(CURLImpl& curl) const {
+  const std::shared_ptr<CURLAuth> current = signer();
+  if (!current) throw AERROR::FS_NEED_AUTHORIZE;
+  current->SignAuthentication(curl);
+}
+
+_CURLRTN OAuthService::Perform(CURLImpl& curl, const char* method, std::string url) const {
+  curl.SetURL(std::move(url));
+  curl.SetRequest(method);
+  Sign(curl);
+  return curl.PerformGet();
+}
+
+_CURLRTN OAuthService::Perform(CURLImpl& curl, const char* method, std::string url,
+                               const JsonObject& body) const {
+  curl.SetURL(std::move(url));
+  Sign(curl);
+  return PerformJson(curl, method, body);
+}
+
+void OAuthService::PrepareRequest(CURLImpl& curl) {
+  curl.SetAbort([this] { return releasing(); });
+}
+
+void OAuthService::AddCommonHandlers(StatusHandlers& exact_handlers) {
+  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) {
+    if (releasing()) return AERROR::FAILED;  // the host may no longer be able to renew anything
+    return stored_tokens_ == StoredTokens::kBoth ? RefreshAuthAcessRefreshToken()
+                                                 : RefreshAuthAccessToken();
+  });
+}

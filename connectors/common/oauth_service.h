@@ -1,0 +1,70 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "connectors/common/account_info.h"
+#include "connectors/common/http_connector.h"
+#include "connectors/common/json_request.h"
+
+// A connector to a service with OAuth 2: the host signs the user in and hands the tokens to
+// Connect; a 401 has them renewed and the request repeated. A connector adds FetchAccount and its
+// item operations:
+//
+//   Query("GetFileInfo", [&](CURLImpl& curl) { return Get(curl, url); },
+//         OnJson([&](const JsonObject& item) { FillData(item, out); }),
+//         {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+class OAuthService : public HttpConnector {
+ public:
+  // Which of the tokens that earlier renewals stored win over those given to Connect. A renewal
+  // always stores the access token, and with kBoth the refresh token too.
+  enum class StoredTokens { kNone, kAccess, kBoth };
+
+  OAuthService(IProtocolManager* manager, const ConnectorInfo& info, StoredTokens stored_tokens,
+               const char* scheme = "Bearer");
+
+  // Ends every request and retry pause of the connector's own threads, then calls JoinThreads.
+  void Release() override;
+
+  // AUTH_FAILED for an unreadable text, and when the account cannot be fetched.
+  AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
+
+  // From the account; FS_NEED_AUTHORIZE before Connect.
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+
+ protected:
+  // See AccountInfo::Fetch.
+  virtual AERROR FetchAccount(Account& account, bool first) = 0;
+  // Called by Connect when the signer is set, before the first request.
+  virtual void OnSignIn(const JsonObject& /*sign_in*/) {}
+  // A request that must still go out from here clears its abort function: curl.SetAbort({}).
+  virtual void JoinThreads() {}
+
+  // For builders. No request carries the token unasked, because transfer links and long-poll
+  // addresses must not see it. Before Connect these throw, which fails the request.
+  void Sign(CURLImpl& curl) const;
+  // These set the URL, sign and perform.
+  _CURLRTN Get(CURLImpl& curl, std::string url) const {
+    return Perform(curl, "GET", std::move(url));
+  }
+  _CURLRTN Perform(CURLImpl& curl, const char* method, std::string url) const;
+  _CURLRTN Perform(CURLImpl& curl, const char* method, std::string url,
+                   const JsonObject& body) const;
+
+  // Empty before Connect.
+  Account account() const { return account_.Get().value_or(Account()); }
+  bool releasing() const { return releasing_; }
+
+  // An override calls these too.
+  void PrepareRequest(CURLImpl& curl) override;
+  void AddCommonHandlers(StatusHandlers& exact_handlers) override;
+
+ private:
+  void TakeSignIn(const char* sign_in_json);
+
+  const StoredTokens stored_tokens_;
+  const char* const scheme_;
+  AccountInfo account_;
+  std::atomic<bool> releasing_ = false;
+};

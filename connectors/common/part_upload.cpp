@@ -1,0 +1,27 @@
+#include "connectors/common/part_upload.h"
+
+PartUpload::PartUpload(long long total, long long part_size, std::shared_ptr<_FS_HANDLE> handle,
+                       ICacheIO* source)
+    : total_(total), part_size_(part_size), handle_(std::move(handle)), source_(source) {
+  if (handle_) handle_->position = 0;
+}
+
+std::string PartUpload::Range() const {
+  return std::to_string(offset_) + "-" + std::to_string(offset_ + length() - 1);
+}
+
+std::string PartUpload::ContentRange() const {
+  return "bytes " + Range() + "/" + std::to_string(total_);
+}
+
+_CURLRTN PartUpload::Send(const HttpConnector& connector, CURLImpl& curl) const {
+  _UPLOADCTX body(handle_, source_, offset_, length());
+  curl.SetProgressRange(offset_, total_);
+  return connector.Send(curl, body);
+}
+
+AERROR PartUpload::Accepted() {
+  offset_ += length();
+  done_ = offset_ == total_;
+  return done_ ? AERROR::SUCCESS : AERROR::RETRY;
+}

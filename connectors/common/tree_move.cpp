@@ -1,0 +1,84 @@
+#include "connectors/common/tree_move.h"
+
+#include <algorithm>
+
+#include "common/log.h"
+
+namespace {
+
+AERROR EnsureRemoved(const ObjectStore& store, const StoredObject& object) {
+  const AERROR result = store.remove(object);
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+}
+
+// The source of a finished copy could not be deleted.
+AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const std::string& target,
+                  AERROR failure) {
+  TS_LOG(ERROR, kLogProtocol, "Move source delete failed [%s]", source.path.c_str());
+  const AERROR state = store.look_up(source);
+  if (state == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;  // only the answer was lost
+  if (state != AERROR::SUCCESS || failure == AERROR::TIMEDOUT) {
+    TS_LOG(ERROR, kLogProtocol, "Move source state unknown, keeping copy [%s] source [%s]",
+           target.c_str(), source.path.c_str());
+  } else if (store.undo_copy && EnsureRemoved(store, {target, source.marker}) != AERROR::SUCCESS) {
+    TS_LOG(ERROR, kLogProtocol, "Move rollback failed, copy remains [%s]", target.c_str());
+  }
+  return failure;
+}
+
+// Deepest first.
+AERROR RemoveMarkers(const ObjectStore& store, std::vector<StoredObject> objects) {
+  std::erase_if(objects, [](const StoredObject& object) { return !object.marker; });
+  std::ranges::stable_sort(objects, std::greater(), [](const StoredObject& marker) {
+    return std::ranges::count(marker.path, '/');
+  });
+  for (const StoredObject& marker : objects) {
+    if (const AERROR result = EnsureRemoved(store, marker); result != AERROR::SUCCESS) {
+      return result;
+    }
+  }
+  return AERROR::SUCCESS;
+}
+
+// Calls `act` for every object below `prefix`, then removes the markers.
+AERROR EmptyTree(const ObjectStore& store, const std::string& prefix,
+                 const std::function<AERROR(const StoredObject&)>& act) {
+  if (!prefix.ends_with('/')) return AERROR::INVALID_PARAMETER;  // it would take "ab" for "a"
+  std::vector<StoredObject> objects;
+  if (const AERROR result = store.list(prefix, objects); result != AERROR::SUCCESS) return result;
+  std::erase_if(objects,
+                [&](const StoredObject& object) { return !object.path.starts_with(prefix); });
+  for (const StoredObject& object : objects) {
+    if (const AERROR result = act(object); result != AERROR::SUCCESS) return result;
+  }
+  return RemoveMarkers(store, std::move(objects));
+}
+
+}  // namespace
+
+AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target) {
+  if (source.path == target) return AERROR::SUCCESS;
+  if (const AERROR copied = store.copy(source, target); copied != AERROR::SUCCESS) return copied;
+  const AERROR removed = EnsureRemoved(store, source);
+  return removed == AERROR::SUCCESS ? removed : SettleCopy(store, source, target, removed);
+}
+
+AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
+                const std::string& to_prefix) {
+  if (from_prefix == to_prefix) return AERROR::SUCCESS;
+  if (to_prefix.starts_with(from_prefix)) return AERROR::INVALID_PARAMETER;
+  return EmptyTree(store, from_prefix, [&](const StoredObject& object) {
+    const std::string target = to_prefix + object.path.substr(from_prefix.size());
+    const AERROR result =
+        object.marker ? store.copy(object, target) : MoveObject(store, object, target);
+    if (result != AERROR::FILE_NOT_FOUND) return result;
+    // "Not found" may as well mean the target's container.
+    return store.look_up(object) == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : AERROR::FAILED;
+  });
+}
+
+AERROR DeleteTree(const ObjectStore& store, const std::string& prefix) {
+  return EmptyTree(store, prefix, [&](const StoredObject& object) {
+    return object.marker ? AERROR::SUCCESS : EnsureRemoved(store, object);
+  });
+}

@@ -1,0 +1,37 @@
+// Moving and deleting on services that know neither folders nor renaming: they keep objects under
+// flat names, and can only copy and delete one. No object is deleted before its copy is complete.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "common/aerror.h"
+
+struct StoredObject {
+  std::string path;     // container, "/" and the name exactly as the service has it
+  bool marker = false;  // an empty object that only keeps a folder alive
+};
+
+// Each function answers FILE_NOT_FOUND when the service says that the object is missing.
+struct ObjectStore {
+  // Every object whose path begins with `prefix`, from all pages, in name order.
+  std::function<AERROR(const std::string& prefix, std::vector<StoredObject>& objects)> list;
+  // SUCCESS only when the copy is complete.
+  std::function<AERROR(const StoredObject& source, const std::string& target)> copy;
+  // TIMEDOUT when the deletion may still take place.
+  std::function<AERROR(const StoredObject& object)> remove;
+  std::function<AERROR(const StoredObject& object)> look_up;
+  // Whether a copy is deleted again when its source turns out to be undeletable.
+  bool undo_copy = false;
+};
+
+// A move onto itself succeeds without a request.
+AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target);
+
+// Prefixes end in "/". Both list first and change nothing when that fails; what arrives later
+// stays, and what has gone meanwhile is no failure. They stop at the first failure, and markers go
+// last, so that what is left still shows as a folder. A move into itself is INVALID_PARAMETER.
+AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
+                const std::string& to_prefix);
+AERROR DeleteTree(const ObjectStore& store, const std::string& prefix);

@@ -1,0 +1,162 @@
+// Listing, looking up, changing and sharing items.
+#include <ranges>
+
+#include "connectors/common/root_record.h"
+#include "connectors/dropbox/dropbox.h"
+
+namespace DROPBOX_BIZ {
+namespace {
+
+JsonObject ListArguments(Edition edition, const std::string& path) {
+  JsonObject arguments = JsonOf({{"path", path}});
+  const bool business = edition == Edition::kBusiness;
+  if (business && path.empty()) return arguments;
+  arguments.Insert("recursive", false);
+  arguments.Insert("include_deleted", false);
+  arguments.Insert("include_has_explicit_shared_members", business);
+  arguments.Insert(business ? "include_mounted_folders" : "include_media_info", business);
+  return arguments;
+}
+
+// Dropbox has no metadata for the top of a namespace, which a team folder can be.
+bool IsTopOfNamespace(const std::string& id, const _CURLRTN& answer) {
+  return http::ClassOf(answer.status) == http::k4xx && id != Records::PathOf(id) &&
+         answer.Body().find("The root folder is unsupported.") != std::string_view::npos;
+}
+
+}  // namespace
+
+AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+  if (!id) return AERROR::ACCESS_VIOLATION;
+  tracker_.shown().Listed(id);
+  std::string cursor;
+  const auto ask = [&](CURLImpl& curl) {
+    return cursor.empty()
+               ? PerformCall(curl, "list_folder", ListArguments(edition_, Records::PathOf(id)))
+               : PerformCall(curl, "list_folder/continue", JsonOf({{"cursor", cursor}}));
+  };
+  const auto read = [&](const JsonObject& page) {
+    if (!page["entries"].IsArray()) return AERROR::FAILED;
+    const std::vector<JsonObject> entries = page.ItemsAt("entries");
+    for (const JsonObject& entry : std::views::reverse(entries)) {
+      if (entry.TextAt(".tag") == "deleted") continue;  // since the first page
+      _FS_FILE_V2 record;
+      records_.FillData(entry, &record);
+      if (sink) sink->AddFile(&record);
+    }
+    if (!static_cast<bool>(page.GetObject("has_more"))) return AERROR::SUCCESS;
+    cursor = page.TextAt("cursor");
+    return cursor.empty() ? AERROR::FAILED : AERROR::RETRY;
+  };
+  return Query<Backoff>("GetFileList", ask, OnJson(read));
+}
+
+// FILE_NOT_FOUND only when Dropbox says just that: it answers 409 for many reasons.
+AERROR DropboxBiz::GetMetadata(const char* name, const std::string& path, JsonObject& metadata,
+                               _CURLRTN& answer) {
+  const AERROR result = Call(name, "get_metadata", JsonOf({{"path", path}}),
+                             OnJson([&](const JsonObject& item) { metadata = item; }), &answer);
+  const bool missing =
+      answer.status == http::kConflict && ErrorTextAt(answer, "error/path/.tag") == "not_found";
+  return missing ? AERROR::FILE_NOT_FOUND : result;
+}
+
+AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+  if (!id || !out) return AERROR::ACCESS_VIOLATION;
+  if (!*id) {
+    DescribeRoot(out);
+    return AERROR::SUCCESS;
+  }
+  JsonObject metadata;
+  _CURLRTN answer;
+  const AERROR result = GetMetadata("GetFileInfo", Records::PathOf(id), metadata, answer);
+  if (IsTopOfNamespace(id, answer)) {
+    out->id = id;
+    return AERROR::SUCCESS;
+  }
+  if (result != AERROR::SUCCESS) return result;
+  try {
+    records_.FillData(metadata, out);
+  } catch (AERROR) {
+    return AERROR::FAILED;
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR DropboxBiz::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = Records::PathOf(id);
+  return MoveTo("Rename", path, Records::FolderOf(path), record);
+}
+
+AERROR DropboxBiz::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
+  return MoveTo("Move", Records::PathOf(id), Records::PathOf(folder), record);
+}
+
+AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::string& folder_path,
+                          _FS_FILE_V2* record) {
+  const JsonObject arguments = JsonOf({{"from_path", from},
+                                       {"to_path", records_.StoredPath(folder_path, record->name)},
+                                       {"allow_shared_folder", false},
+                                       {"autorename", false},
+                                       {"allow_ownership_transfer", false}});
+  return Call(name, "move_v2", arguments, OnJson([&](const JsonObject& moved) {
+                records_.FillData(moved["metadata"], record);
+                if (record->attr & kAttrFolder) tracker_.shown().Listed(record->id);
+              }));
+}
+
+AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  StatusHandlers handlers = OnJson([&](const JsonObject& made) {
+    records_.FillData(made["metadata"], record, "folder");
+    tracker_.shown().Listed(record->id);
+  });
+  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  const std::string path = Records::PathOf(parent) + "/" + record->name;
+  return Call("CreateDirectory", "create_folder_v2",
+              JsonOf({{"path", path}, {"autorename", false}}), handlers);
+}
+
+AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  return Call("Delete", "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}));
+}
+
+AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  const std::string path = Records::PathOf(record->id);
+  std::string url;
+  const auto ask = [&](CURLImpl& curl) {
+    AddPathRootHeader("root", curl);
+    return Perform(curl, "POST", api_ + "/sharing/create_shared_link_with_settings",
+                   JsonOf({{"path", path}}));
+  };
+  const auto exists_already = [&](_CURLRTN& answer) {
+    if (ErrorTextAt(answer, "error/.tag") != "shared_link_already_exists") return AERROR::FAILED;
+    url = ErrorTextAt(answer, "error/shared_link_already_exists/metadata/url");
+    return url.empty() ? FindLink(path, url) : AERROR::SUCCESS;
+  };
+  const AERROR result = Query<Backoff>(
+      "GetShareableLink", ask, OnJson([&](const JsonObject& made) { url = made.TextAt("url"); }),
+      {{http::kConflict, exists_already}});
+  if (result != AERROR::SUCCESS) return result;
+  if (url.empty()) return AERROR::FAILED;
+  link = std::move(url);
+  return AERROR::SUCCESS;
+}
+
+AERROR DropboxBiz::FindLink(const std::string& path, std::string& link) {
+  const auto ask = [&](CURLImpl& curl) {
+    AddPathRootHeader("root", curl);
+    // Otherwise the links of the folders above come too, which open far more than the item.
+    return Perform(curl, "POST", api_ + "/sharing/list_shared_links",
+                   JsonOf({{"path", path}, {"direct_only", true}}));
+  };
+  return Query<Backoff>("GetShareableLink", ask, OnJson([&](const JsonObject& found) {
+                          link = found["links"][0].TextAt("url");
+                        }));
+}
+
+}  // namespace DROPBOX_BIZ

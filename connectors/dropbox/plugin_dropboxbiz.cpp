@@ -1,0 +1,4 @@
+#include "connectors/common/plugin.h"
+#include "connectors/dropbox/dropbox.h"
+
+TESSARA_PLUGIN(DROPBOX_BIZ::DropboxBiz)

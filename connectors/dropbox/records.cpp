@@ -1,0 +1,106 @@
+#include "connectors/dropbox/records.h"
+
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "connectors/common/json_request.h"
+#include "platform/unicode.h"
+
+namespace DROPBOX_BIZ {
+namespace {
+
+constexpr std::string_view kLockPrefix = "~$";
+constexpr std::string_view kStoredLockPrefix = "~!$";
+
+bool LiesInRoot(const std::string& path) { return Records::FolderOf(path).empty(); }
+
+// Dropbox compares paths without regard to case, and spells only their last name reliably.
+std::string TopFolderKey(const std::string& path) {
+  return platform::ToLower(path.substr(0, path.find('/', 1)));
+}
+
+// The member that holds an item's shared folder, in its metadata and in its id.
+const char* SharedFolderMember(const std::string& path) {
+  return LiesInRoot(path) ? "shared_folder_id" : "parent_shared_folder_id";
+}
+
+}  // namespace
+
+std::string Records::PathOf(const std::string& id) {
+  if (!id.starts_with('{')) return id;
+  const std::optional<JsonObject> json = JsonObject::Parse(id);
+  return json ? json->TextAt("path_display", id) : id;
+}
+
+std::string Records::FolderOf(const std::string& path) {
+  const size_t slash = path.rfind('/');
+  return slash == std::string::npos ? std::string() : path.substr(0, slash);
+}
+
+void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char* untagged) {
+  const std::string path = metadata.GetObject("path_display");
+  const std::string shared_folder = metadata.TextAt(SharedFolderMember(path));
+  const bool folder = metadata.TextAt(".tag", untagged) == "folder";
+  const long long size = folder ? 0 : static_cast<long long>(metadata.GetObject("size"));
+  out->name = ShownName(metadata);
+  out->id = IdOf(path, shared_folder);
+  out->attr = folder ? kAttrFolder : kAttrFile;
+  out->size = size;
+  out->mtime = metadata.TextAt("client_modified", metadata.TextAt("server_modified"));
+  if (out->mtime.empty()) out->mtime = TimeToRFC3339(time(nullptr));
+  out->ctime = out->atime = out->mtime;
+  if (folder && LiesInRoot(path)) {
+    const std::lock_guard lock(mutex_);
+    team_root_folders_[TopFolderKey(path)] = shared_folder;
+  }
+}
+
+std::string Records::ParentId(const JsonObject& metadata) const {
+  const std::string parent = FolderOf(metadata.GetObject("path_display"));
+  if (parent.empty()) return parent;
+  std::string shared_folder = metadata.TextAt("parent_shared_folder_id");
+  if (shared_folder.empty() || LiesInRoot(parent)) {
+    const std::lock_guard lock(mutex_);
+    const auto top = team_root_folders_.find(TopFolderKey(parent));
+    if (top != team_root_folders_.end()) shared_folder = top->second;
+  }
+  return IdOf(parent, shared_folder);
+}
+
+void Records::Forget(const std::string& path) {
+  const std::lock_guard lock(mutex_);
+  team_root_folders_.erase(platform::ToLower(path));
+}
+
+std::string Records::StoredPath(const std::string& folder_path, std::string name) {
+  if (name.starts_with(kLockPrefix)) {
+    replace_all(name, kLockPrefix, kStoredLockPrefix);
+    return folder_path + "/" + name;
+  }
+  const bool temporary =
+      edition_ == Edition::kBusiness && name.starts_with('~') && name.find(".tmp") != name.npos;
+  std::string path = folder_path + "/" + name.substr(temporary ? 1 : 0);
+  const std::string key = platform::ToLower(path);
+  const std::lock_guard lock(mutex_);
+  if (temporary) {
+    temp_path_ = key;
+  } else if (temp_path_ == key) {
+    temp_path_.clear();  // now a file that really has that name
+  }
+  return path;
+}
+
+std::string Records::ShownName(const JsonObject& metadata) const {
+  std::string name = metadata.GetObject("name");
+  if (name.starts_with(kStoredLockPrefix)) replace_all(name, kStoredLockPrefix, kLockPrefix);
+  const std::lock_guard lock(mutex_);
+  const bool temporary =
+      !temp_path_.empty() && temp_path_ == platform::ToLower(metadata.TextAt("path_display"));
+  return temporary ? "~" + name : name;
+}
+
+std::string Records::IdOf(const std::string& path, const std::string& shared_folder) const {
+  if (edition_ == Edition::kPersonal || shared_folder.empty()) return path;
+  return JsonOf({{"path_display", path}, {SharedFolderMember(path), shared_folder}}).ToText();
+}
+
+}  // namespace DROPBOX_BIZ

@@ -1,0 +1,203 @@
+#include "connectors/dropbox/tests/fake_dropbox.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/rclone.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kMiB = 1 << 20;
+constexpr char kTeamId[] = R"({"path_display":"/Team","shared_folder_id":"84528"})";
+
+struct PersonalStorage : fake::FakeStorage<fake::Dropbox> {
+  PersonalStorage() : FakeStorage("dropbox", "dropbox") {}
+};
+
+struct BusinessStorage : fake::FakeStorage<fake::Dropbox> {
+  BusinessStorage() : FakeStorage("dropboxbiz", "dropboxbiz", fake::Dropbox::Space::kTeam) {}
+  std::vector<std::string> WritableFolder() override { return {"Team"}; }
+};
+
+using DropboxTest = fake::CloudTest<PersonalStorage>;
+using DropboxBizTest = fake::CloudTest<BusinessStorage>;
+
+TEST(FakeDropbox, ServesAnIndependentClient) {
+  fake::Running<fake::Dropbox> dropbox;
+  fake::Rclone(dropbox, "type = dropbox\nbatch_mode = off\nchunk_size = 128Ki").ExpectEverydayWork();
+  EXPECT_GT(dropbox.Count("POST", "append_v2"), 0u);
+}
+
+TEST_F(DropboxTest, EachPieceHasItsExactLengthAndIsRepeatedFromItsOffset) {
+  const std::pair<size_t, std::vector<size_t>> cases[] = {
+      {0, {0, 0}},
+      {10 * kMiB, {10 * kMiB, 0}},
+      {24 * kMiB, {10 * kMiB, 10 * kMiB, 10 * kMiB, 4 * kMiB, 0}},
+  };
+  service().Script({.path = "append_v2"}, Fault::Status(503));
+  for (const auto& [size, bodies] : cases) {
+    const std::string content = test::RandomBytes(size), name = std::to_string(size);
+    service().ForgetRequests();
+    drive().Put(root_, name, content);
+    EXPECT_TRUE(tree().ContentOf(name) == content);
+    std::vector<size_t> sent;
+    for (const auto& request : service().Requests()) sent.push_back(request.body_size);
+    EXPECT_THAT(sent, ElementsAreArray(bodies));
+  }
+}
+
+TEST_F(DropboxTest, ProgressCountsOnOverAllPieces) {
+  std::vector<std::pair<long long, long long>> reports;
+  test::Transfer transfer;
+  transfer.handle->progress_context = &reports;
+  transfer.handle->progress = [](long long total, long long done, double, void* context) {
+    static_cast<decltype(reports)*>(context)->emplace_back(total, done);
+  };
+  Item file = Named("f");
+  ASSERT_EQ(drive().Upload(root_, &file, std::string(24 * kMiB, 'x'), transfer), AERROR::SUCCESS);
+  ASSERT_FALSE(reports.empty());
+  EXPECT_TRUE(std::ranges::is_sorted(reports));
+  EXPECT_EQ(reports.front().first, 24 << 20);
+  EXPECT_EQ(reports.back().second, 24 << 20);
+}
+
+TEST_F(DropboxTest, AnUploadReplacesOnlyWhatIsOurs) {
+  Item edited = drive().Put(root_, "edited", "first");
+  tree().Put("edited", "a newer revision");
+  edited.mtime = "2021-05-06T07:08:09.123Z";
+  ASSERT_EQ(drive().Upload(root_, &edited, "second"), AERROR::SUCCESS);
+  EXPECT_EQ(edited.mtime, "2021-05-06T07:08:09Z");
+  tree().RemovePath("edited");
+  ASSERT_EQ(drive().Upload(root_, &edited, "third"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("edited"), "third");
+
+  Item unanswered = Named("unanswered");
+  service().Script({.path = "finish"}, Fault::LostAnswer());
+  EXPECT_NE(drive().Upload(root_, &unanswered, "first"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Upload(root_, &unanswered, "second"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("unanswered"), "second");
+
+  Item theirs = Named("theirs");
+  tree().Put("theirs", "a colleague's work");
+  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
+  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
+  EXPECT_EQ(tree().ContentOf("theirs"), "a colleague's work");
+}
+
+TEST_F(DropboxTest, TooManyRequestsWaitAsToldButNotForEver) {
+  Item file = drive().Put(root_, "f", "data");
+  service().Script({}, Fault::Status(429, {{"retry-after", "30"}}));
+  service().Script({}, Fault::Status(429));
+  const Clock::time_point start = Clock::now();
+  EXPECT_EQ(drive().Content(file), "data");
+  EXPECT_GE(Clock::now() - start, (30 + 5) * 10ms);
+
+  service().Script({.times = fake::kAlways}, Fault::Status(429, {{"Retry-After", "1"}}));
+  EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
+}
+
+TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
+  Item file = drive().Put(root_, "f", "data");
+  const char* restricted = R"({"error":{".tag":"path","path":{".tag":"restricted_content"}}})";
+  service().Script({}, Fault::Answer({409, {}, restricted}));
+  EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
+}
+
+TEST_F(DropboxTest, ListsInPagesWithARenewedToken) {
+  for (const char* name : {"a", "b", "c", "d", "e"}) tree().Put(name, "");
+  service().SetPageSize(2);
+  service().Script({.path = "continue"}, Fault::Before([&] { service().ExpireToken(); }));
+  EXPECT_THAT(drive().Names(root_), ElementsAre("a", "b", "c", "d", "e"));
+  EXPECT_EQ(drive().host().Stored("access_token"), "token-2");
+}
+
+TEST_F(DropboxTest, AnItemThatHasALinkGivesItAgain) {
+  Item folder = drive().MakeFolder(root_, "folder"), file = drive().Put(folder, "a%20b", "data");
+  std::string folder_link, first, second;
+  EXPECT_EQ(drive()->GetShareableLink(&folder, folder_link), AERROR::SUCCESS);
+  EXPECT_EQ(drive()->GetShareableLink(&file, first), AERROR::SUCCESS);
+  EXPECT_EQ(drive()->GetShareableLink(&file, second), AERROR::SUCCESS);
+  EXPECT_EQ(second, first);
+  EXPECT_NE(second, folder_link);
+}
+
+TEST_F(DropboxTest, ChangesComeInTheOrderTheyWereMade) {
+  tree().Put("a%20b/f", "old");
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  tree().RemovePath("a%20b/f");
+  tree().Put("a%20b/f", "new");
+  tree().Put("~!$lock.docx", "");
+  service().SetPageSize(2);
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  EXPECT_THAT(changes_.Take(),
+              ElementsAre("Removed /a%20b /a%20b/f f", "Added /a%20b f", "Added  ~$lock.docx"));
+  EXPECT_NE(drive().host().Stored("lastchangeid"), "");
+}
+
+TEST_F(DropboxTest, ChangesArriveAfterADroppedPollAndAReset) {
+  const auto polls = [&] { return test::Eventually([&] { return service().PendingLongPolls(); }); };
+  tree().PutFolder("listed");
+  drive().Names(drive().Child(root_, "listed"));
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  ASSERT_TRUE(polls());
+  service().DropLongPolls();
+  tree().Put("after the drop", "");
+  ASSERT_TRUE(changes_.Await("Added  after the drop"));
+
+  service().ResetCursors();
+  tree().Put("listed/in the gap", "");
+  ASSERT_TRUE(changes_.Await("Refresh /listed"));
+  tree().Put("after the reset", "");
+  ASSERT_TRUE(changes_.Await("Added  after the reset"));
+
+  ASSERT_TRUE(polls());
+  const Clock::time_point start = Clock::now();
+  connection_.reset();
+  EXPECT_LT(Clock::now() - start, 5s);
+}
+
+TEST_F(DropboxBizTest, AnItemHasOneIdInListingsLookUpsAndChanges) {
+  Item team = drive().Child(root_, "Team");
+  EXPECT_EQ(team.id, kTeamId);
+  ASSERT_EQ(drive().Info(&team), AERROR::SUCCESS);
+  EXPECT_EQ(team.id, kTeamId);
+  const Item sub = drive().MakeFolder(team, "sub");
+  EXPECT_EQ(sub.id, R"({"parent_shared_folder_id":"84528","path_display":"/Team/sub"})");
+  tree().PutFolder("Private");
+
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  const std::pair<std::string, std::string> folders[] = {
+      {"", ""}, {"/Team", team.id}, {"/Team/sub", sub.id}, {"/Private", "/Private"}};
+  for (const auto& [path, id] : folders) {
+    tree().Put(path + "/f", "");
+    tree().RemovePath(path + "/f");
+    EXPECT_TRUE(changes_.Await("Removed " + id + " " + path + "/f f"));
+    EXPECT_THAT(changes_.Take(), ElementsAre("Added " + id + " f", testing::_));
+  }
+}
+
+TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
+  tree().Put("Team/~odd.tmp/WRL1.tmp", "somebody's");
+  const Item team = drive().Child(root_, "Team"), odd = drive().Child(team, "~odd.tmp");
+  Item file = drive().Put(team, "doc", "data");
+  drive().Put(team, "~$doc", "lock");
+  ASSERT_EQ(drive().Move(&file, team, team, "~WRL1.tmp"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("Team/WRL1.tmp"), "data");
+  EXPECT_EQ(tree().ContentOf("Team/~!$doc"), "lock");
+  EXPECT_THAT(drive().Names(team), ElementsAre("~$doc", "~WRL1.tmp", "~odd.tmp"));
+
+  // The rule is for that one file, and leaves folders on the way alone.
+  Item namesake = drive().Child(odd, "WRL1.tmp");
+  ASSERT_EQ(drive().Move(&namesake, odd, odd, "kept"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("Team/~odd.tmp/kept"), "somebody's");
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE(
+    {.name = "Dropbox", .start = test::Starts<PersonalStorage>, .forbidden_in_names = "\\"},
+    {.name = "DropboxBiz", .start = test::Starts<BusinessStorage>, .forbidden_in_names = "\\"});

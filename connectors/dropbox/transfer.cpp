@@ -1,0 +1,123 @@
+// Reading and uploading content. The arguments of these calls travel in a header.
+#include "common/rfc3339.h"
+#include "connectors/common/part_upload.h"
+#include "connectors/dropbox/dropbox.h"
+
+namespace DROPBOX_BIZ {
+namespace {
+
+constexpr long long kPieceSize = 10 << 20;
+
+void SetUploadArguments(CURLImpl& curl, const JsonObject& arguments) {
+  curl.AddHeader("Content-Type", "application/octet-stream");
+  curl.AddHeader("Dropbox-API-Arg", arguments.ToText());
+}
+
+JsonObject Cursor(const std::string& session, long long offset) {
+  return JsonOf({{"session_id", session}, {"offset", offset}});
+}
+
+// Dropbox refuses fractions of a second.
+std::string RemoveMilliSecond(time_t time) {
+  const std::string text = TimeToRFC3339(time);
+  return text.substr(0, text.find('.')) + "Z";
+}
+
+// libcurl sends a commit again when the connection dies before its answer; the session is gone by
+// then.
+bool MayBeCommitted(const _CURLRTN& answer) {
+  return UnansweredUploads::MayBeStored(answer) ||
+         ErrorTextAt(answer, "error/.tag") == "lookup_failed";
+}
+
+}  // namespace
+
+AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
+                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+  if (!id) return AERROR::ACCESS_VIOLATION;
+  RangedRead read(offset, length, std::move(handle), sink);
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetURL(content_api_ + "/files/download");
+    curl.AddHeader("Dropbox-API-Arg", JsonOf({{"path", Records::PathOf(id)}}).ToText());
+    SelectRoot(curl);
+    Sign(curl);
+    return Download(curl, read);
+  };
+  return read.Result(
+      Query<Backoff>("Read", ask, {}, {}, {{CURLE_OPERATION_TIMEDOUT, AERROR::FAILED}}));
+}
+
+AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                          _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
+  const std::string name = record->name;
+  const std::string path = records_.StoredPath(Records::PathOf(parent), name);
+  // Without a revision Dropbox refuses to replace a file, which protects somebody else's.
+  std::string revision;
+  if (!record->id.empty() || unanswered_.Contains(parent, name)) {
+    const std::string existing = record->id.empty() ? path : Records::PathOf(record->id);
+    if (FindRevision(existing, revision) != AERROR::SUCCESS) return AERROR::FAILED;
+  }
+  std::string session;
+  if (SendContent(std::move(handle), source, record->size, session) != AERROR::SUCCESS) {
+    return AERROR::FILE_WRITE_FAILED;
+  }
+  _CURLRTN answer;
+  const AERROR result = Commit(session, path, revision, record, answer);
+  if (result == AERROR::SUCCESS) {
+    unanswered_.Remove(parent, name);
+  } else if (MayBeCommitted(answer)) {
+    unanswered_.Add(parent, name);
+  }
+  return result;
+}
+
+// None for a file that was deleted elsewhere while it was edited here: it is created anew.
+AERROR DropboxBiz::FindRevision(const std::string& path, std::string& revision) {
+  JsonObject metadata;
+  _CURLRTN answer;
+  const AERROR result = GetMetadata("Upload", path, metadata, answer);
+  revision = metadata.TextAt("rev");
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+}
+
+AERROR DropboxBiz::SendContent(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, long long size,
+                               std::string& session) {
+  PartUpload pieces(size, kPieceSize, std::move(handle), source);
+  const auto send = [&](CURLImpl& curl) {
+    JsonObject arguments = JsonOf({{"close", false}});
+    if (!session.empty()) arguments.Insert("cursor", Cursor(session, pieces.offset()));
+    curl.SetURL(content_api_ + "/files/upload_session/" + (session.empty() ? "start" : "append_v2"));
+    SetUploadArguments(curl, arguments);
+    Sign(curl);
+    return pieces.Send(*this, curl);
+  };
+  const auto accepted = [&](_CURLRTN& answer) {
+    if (session.empty()) session = answer.Json().TextAt("session_id");
+    return session.empty() ? AERROR::FAILED : pieces.Accepted();
+  };
+  return Query<Backoff>("Upload", send, {{http::k2xx, accepted}});
+}
+
+AERROR DropboxBiz::Commit(const std::string& session, const std::string& path,
+                          const std::string& revision, _FS_FILE_V2* record, _CURLRTN& answer) {
+  JsonObject commit =
+      JsonOf({{"path", path}, {"mode", "add"}, {"autorename", false}, {"mute", false}});
+  if (!revision.empty()) commit.Insert("mode", JsonOf({{".tag", "update"}, {"update", revision}}));
+  if (edition_ == Edition::kPersonal) commit.Insert("strict_conflict", false);
+  if (const std::optional<time_t> modified = ParseRFC3339(record->mtime)) {
+    commit.Insert("client_modified", RemoveMilliSecond(*modified));
+  }
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetURL(content_api_ + "/files/upload_session/finish");
+    SetUploadArguments(curl,
+                       JsonOf({{"cursor", Cursor(session, record->size)}, {"commit", commit}}));
+    SelectRoot(curl);
+    Sign(curl);
+    return curl.PerformPost({});
+  };
+  const auto read = [&](const JsonObject& stored) { records_.FillData(stored, record); };
+  return Query<Backoff>("Upload", ask, OnJson(read), {}, {}, &answer);
+}
+
+}  // namespace DROPBOX_BIZ

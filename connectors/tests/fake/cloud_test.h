@@ -1,0 +1,89 @@
+// Joins a fake and a connector: for the conformance suite, and for the connector's own tests.
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "connectors/tests/conformance.h"
+#include "connectors/tests/fake/recorded_changes.h"
+#include "connectors/tests/fake/service.h"
+#include "tests/support/support.h"
+
+namespace fake {
+
+// Makes a second of the connectors' pauses (retries, polls, renewals) last 10 ms.
+inline void ShortenPauses() { setenv("TS_RETRY_SECOND_MS", "10", /*replace=*/0); }
+
+// A running fake as the far side of a drive that signs in with its tokens:
+//
+//   struct BoxStorage : fake::FakeStorage<fake::Box> {
+//     BoxStorage() : FakeStorage("box", "box") {}
+//   };
+template <class Module>
+class FakeStorage : public test::Storage {
+ public:
+  // `args` are the module's.
+  template <class... Args>
+  FakeStorage(std::string library, std::string type, Args&&... args)
+      : library_(std::move(library)),
+        type_(std::move(type)),
+        service_(std::forward<Args>(args)...) {
+    ShortenPauses();
+  }
+
+  Module& service() { return service_; }
+
+  test::DriveSpec Drive() override {
+    return {.library = library_, .type = type_, .sign_in = service_.SignInText()};
+  }
+  std::string WrongSignIn() override { return R"({"results":{"access_token":"wrong"}})"; }
+  std::string Secret() override { return service_.access_token(); }
+  void Stop() override { service_.Stop(); }
+  void Start() override { service_.Start(); }
+  void Freeze() override { service_.Freeze(); }
+  void Thaw() override { service_.Thaw(); }
+
+ private:
+  const std::string library_;
+  const std::string type_;
+  Running<Module> service_;
+};
+
+// A fixture with a fake and a connector that is signed in to it, and whose host renews tokens.
+template <class Storage>
+class CloudTest : public testing::Test {
+ protected:
+  using Item = _FS_FILE_V2;
+
+  void SetUp() override { Connect(storage_.Drive()); }
+
+  // Replaces the connector, as a new mount does.
+  void Connect(const test::DriveSpec& spec) {
+    connection_.reset();
+    connection_ = std::make_unique<test::Connection>(spec);
+    connection_->host().renew = [this](const std::string&) { return service().SignInText(); };
+    ASSERT_EQ(connection_->Connect(), AERROR::SUCCESS);
+    root_ = connection_->Root();
+  }
+
+  auto& service() { return storage_.service(); }
+  Tree& tree() { return service().tree(); }
+  test::Connection& drive() { return *connection_; }
+
+  Storage storage_;
+  RecordedChanges changes_;  // outlives the connector
+  std::unique_ptr<test::Connection> connection_;
+  Item root_;
+};
+
+// The record that a host hands over to upload or create something new.
+inline _FS_FILE_V2 Named(const std::string& name) {
+  _FS_FILE_V2 record;
+  record.name = name;
+  return record;
+}
+
+}  // namespace fake
