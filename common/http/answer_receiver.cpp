@@ -5,7 +5,6 @@
 #include <memory>
 #include <utility>
 
-#include "common/http/backoff.h"
 #include "common/http/http_status.h"
 #include "common/http/query_logger.h"
 #include "common/text.h"
@@ -121,7 +120,7 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
 
 bool AnswerReceiver::TakeBody(char* data, size_t size) {
   if (!body_begun_ && !BeginBody()) return false;
-  KeepToSpeedLimit(size);
+  pacer_.Pass(size, request_.speed_limit_, request_.progress());
   if (successful_ && request_.reader_) {
     request_.reader_({data, size});
     if (GetQueryLogger()) body_.append(data, size);
@@ -142,13 +141,6 @@ bool AnswerReceiver::BeginBody() {
   successful_ = http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
-}
-
-// libcurl looks at its own limit only once in a hundred reads, by when a range has arrived whole.
-void AnswerReceiver::KeepToSpeedLimit(size_t size) {
-  if (request_.speed_limit_ == 0) return;
-  due_ += std::chrono::nanoseconds(std::chrono::seconds(size)) / request_.speed_limit_;
-  WaitUntil(due_, [this] { return request_.progress().Cancelled(); });
 }
 
 bool AnswerReceiver::RedirectsElsewhere() const {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <chrono>
 #include <string>
 #include <string_view>
 
 #include "common/http/curl_impl.h"
+#include "common/http/pacer.h"
 
 // Takes the answer to one request of a CURLImpl off libcurl's callbacks: keeps the last header
 // block, and sends the body where it belongs, which only the status tells.
@@ -26,7 +26,6 @@ class AnswerReceiver {
   bool TakeHeader(std::string_view line);
   bool TakeBody(char* data, size_t size);
   bool BeginBody();
-  void KeepToSpeedLimit(size_t size);
   bool RedirectsElsewhere() const;
   int Status() const;
   bool Stop(CURLcode outcome);
@@ -39,7 +38,7 @@ class AnswerReceiver {
 
   std::string headers_;
   std::string body_;
-  std::chrono::steady_clock::time_point due_ = std::chrono::steady_clock::now();
+  Pacer pacer_;
   bool body_begun_ = false;
   bool successful_ = false;  // The body belongs to a 2xx answer.
   bool stopped_ = false;

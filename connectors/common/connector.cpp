@@ -47,6 +47,7 @@ AERROR Connector::SetOpt(const char* key, const char* value) {
       !ForEachFormValue(value, std::bind_front(&Connector::ApplyOptionField, this))) {
     // Not the text itself: it may hold the proxy's password.
     TS_LOG(ERROR, kLogProtocol, "%s: not all options could be read", __func__);
+    return UnreadableOptionsResult();
   }
   OnOption(name, value);
   return SuperProtocol::SetOpt(key, value);

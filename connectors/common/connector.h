@@ -74,6 +74,9 @@ class Connector : public SuperProtocol {
   // JsonObject and options.h do, ends the reading; earlier options stay.
   virtual void OnOptionField(const std::string& /*name*/, JsonObject& /*entry*/) {}
 
+  // What SetOpt answers when the reading ended early.
+  virtual AERROR UnreadableOptionsResult() const { return AERROR::SUCCESS; }
+
   // The options "contimeout" (never 0) and "proxy".
   virtual void OnConnectTimeout(int /*seconds*/) {}
   virtual void OnProxy(const ProxySettings& /*proxy*/) {}

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <spawn.h>
+#include <sys/mount.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,6 +15,8 @@
 #include <sstream>
 #include <stdexcept>
 #include <thread>
+
+#include "platform/system.h"
 
 namespace test {
 namespace {
@@ -136,12 +139,22 @@ Server::Server(ServerKind kind, ServerOptions options)
 
 Server::~Server() {
   Stop();
+  if (trusted_) umount2(platform::CertificateFile(), MNT_DETACH);
   std::error_code ignored;
   fs::remove_all(home_, ignored);
 }
 
 std::string Server::Url(const std::string& scheme) const {
   return scheme + "://127.0.0.1:" + std::to_string(port_);
+}
+
+void Server::TrustCertificate() {
+  const bool sandboxed = platform::UserHome().find("/tessara-test.") != std::string::npos;
+  if (!sandboxed ||
+      mount(certificate().c_str(), platform::CertificateFile(), nullptr, MS_BIND, nullptr) != 0) {
+    throw std::runtime_error("a certificate can be trusted only inside tests/support/sandbox");
+  }
+  trusted_ = true;
 }
 
 std::string Server::Log() const {

@@ -43,6 +43,8 @@ class Server {
   std::filesystem::path state() const { return home_ / "state"; }
   // With the option TLS: its self-signed certificate, for "localhost" and 127.0.0.1.
   std::filesystem::path certificate() const { return state() / "cert.pem"; }
+  // Makes that the only one which programs in the sandbox trust, for as long as the server lives.
+  void TrustCertificate();
   // What it has printed.
   std::string Log() const;
 
@@ -54,6 +56,7 @@ class Server {
   void Restart(const ServerOptions& changed = {});
 
   // Until Thaw it answers nothing, while its connections stay open and new ones are accepted.
+  // vsftpd's open sessions never recover: they take a stopped process for one that has ended.
   void Freeze();
   void Thaw();
 
@@ -67,6 +70,7 @@ class Server {
   const int port_;
   const std::filesystem::path home_;
   pid_t launcher_ = 0;  // the start script's outer process; 0 while stopped
+  bool trusted_ = false;
 };
 
 }  // namespace test

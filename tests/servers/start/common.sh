@@ -11,9 +11,11 @@ port=$1 folder=$(realpath "$2") state=$(realpath "$3")
 user=peer password=peerpass
 installed=/var/cache/tessara-tests
 
-make_certificate() {
+make_certificate() { # [rsa]: an elliptic key is made faster
+  local key=(ec -pkeyopt ec_paramgen_curve:prime256v1)
+  [[ ${1:-} != rsa ]] || key=(rsa:2048)
   [[ -e $state/cert.pem ]] ||
-    openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -days 30 \
+    openssl req -x509 -newkey "${key[@]}" -nodes -days 30 \
       -subj /CN=localhost -addext subjectAltName=DNS:localhost,IP:127.0.0.1 \
       -keyout "$state/key.pem" -out "$state/cert.pem" 2>/dev/null
 }

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "connectors/ftpcore/listing_line.h"
+#include "connectors/ftpcore/session_connector.h"
+
+namespace _FTP {
+
+// The connector for FTP and FTPS servers. Ids hold the server's own bytes and are never converted;
+// only names are, where the server does not use UTF-8. An id or name with a line break would end
+// the command that carries it, and gives INVALID_NAME. Uploads write in place.
+class FTP final : public SessionConnector {
+ public:
+  // Hosts spell the last type in two ways.
+  static constexpr ConnectorInfo kInfo = {.types = "ftp;ftps;ad_ftp;ad_ftps",
+                                          .module = "ftp",
+                                          .auth_type = kAuthForm,
+                                          .features = kFeatureServerTimes | kFeatureStoredPathIds};
+
+  static std::string AuthForm();
+  static std::string OptionForm();
+
+  explicit FTP(IProtocolManager* manager);
+
+  // An "ftps" address is tried with TLS on request, then with TLS from the first byte.
+  AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
+  // Wants room for a terminating zero, writes none, and sets `len` only when there is too little.
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+  AERROR SetQuota(unsigned long long total, unsigned long long used) override;
+  AERROR GetChanges(IFileChanges*, char**) override { return AERROR::SUCCESS; }
+
+  // listing.cpp
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) override;
+
+  // operations.cpp
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+
+  // As commands name an item: from the folder in which a session starts. Empty for that folder.
+  std::string CommandPath(const std::string& id) const;
+  // For Request::path.
+  std::string ItemPath(const std::string& id) const { return "/" + CommandPath(id); }
+  bool CanSend(const std::string& id) const;
+  // The id of a new item, with its name in the server's character set.
+  std::optional<std::string> NewId(const std::string& folder, const std::string& name) const;
+  std::string NameForHost(const std::string& listed_name) const;
+  bool ServerUsesUtf8() const;
+
+  // The folder's items, with the times as listed.
+  Reply read_dir(const std::string& id, std::vector<ListedItem>& items);
+  void Describe(const ListedItem& item, _FS_FILE_V2& record) const;
+  AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
+  AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
+
+  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg);
+  AERROR DescribeChanged(const std::string& id, _FS_FILE_V2& record);
+
+  // clock_offset.cpp. Finds `tz_offset_` by writing a file and comparing its two times.
+  void CheckTimezoneGap();
+
+  std::atomic<unsigned long long> quota_used_ = 1;
+  std::atomic<bool> vxworks_listing_ = false;
+  std::atomic<time_t> tz_offset_ = 0;      // how far LIST is ahead of the true time
+  std::atomic<time_t> manual_offset_ = 0;  // what the user wants added to listed times
+};
+
+}  // namespace _FTP

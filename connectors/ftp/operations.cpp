@@ -1,0 +1,107 @@
+#include "common/log.h"
+#include "common/text.h"
+#include "connectors/ftp/ftp.h"
+
+namespace _FTP {
+namespace {
+
+// Whether the network failed, so that the same upload may well work later.
+bool WorthRepeating(CURLcode code) {
+  switch (code) {
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_FTP_ACCEPT_TIMEOUT:
+    case CURLE_PARTIAL_FILE:
+    case CURLE_OPERATION_TIMEDOUT:
+    case CURLE_GOT_NOTHING:
+    case CURLE_SEND_ERROR:
+    case CURLE_RECV_ERROR:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!id || !record) return AERROR::ACCESS_VIOLATION;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s], filename [%s], attr[%d]", __func__, id,
+         OrEmpty(folder), record->name.c_str(), record->attr);
+  const std::optional<std::string> target = NewId(OrEmpty(folder), record->name);
+  if (!target || !CanSend(id)) return AERROR::INVALID_NAME;
+  if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
+  const Reply reply = Run(__func__, id,
+                          {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
+                           .stall_limit = Request::kNoStallLimit});  // a server may have to copy
+  if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
+  return DescribeChanged(*target, *record);
+}
+
+AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, parent);
+  const std::optional<std::string> id = NewId(parent, record->name);
+  if (!id) return AERROR::INVALID_NAME;
+  const Reply reply = Run(__func__, *id, {.commands = {"MKD " + CommandPath(*id)}});
+  if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
+  record->attr = kAttrFolder;
+  return DescribeChanged(*id, *record);
+}
+
+AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }
+
+AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  return DeleteWith("RMD ", record, msg);
+}
+
+AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  TS_LOG(DEBUG, kLogProtocol, "Delete id: [%s]", record->id.c_str());
+  if (!CanSend(record->id)) return AERROR::INVALID_NAME;
+  const Reply reply = Run("Delete", record->id, {.commands = {command + CommandPath(record->id)}});
+  return reply.ok() ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+AERROR FTP::Read(const char* id, long long offset, long long length,
+                 std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  ClearMessage(msg);
+  if (!id || !sink) return AERROR::ACCESS_VIOLATION;
+  if (length < 1 || IsRootId(id)) return AERROR::FILE_READ_FAILED;
+  if (!CanSend(id)) return AERROR::INVALID_NAME;
+  return Download(id, ItemPath(id), offset, length, std::move(handle), sink);
+}
+
+AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                   _FS_FILE_V2* record, UPLOAD_FLAG, char** msg) {
+  ClearMessage(msg);
+  if (!parent || !record || (!source && record->size > 0)) return AERROR::ACCESS_VIOLATION;
+  const std::optional<std::string> id = NewId(parent, record->name);
+  if (!id) return AERROR::INVALID_NAME;
+  const Reply reply =
+      Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
+  if (WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
+  if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
+  record->attr = kAttrFile;
+  const long long sent = record->size;
+  const AERROR result = DescribeChanged(*id, *record);
+  if (record->size >= sent) return result;
+  // FTP announces no length, so a server takes a broken data connection for the end of the file.
+  TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , only %lld of %lld bytes arrived", __func__,
+         id->c_str(), record->size, sent);
+  record->size = sent;
+  return AERROR::TIMEDOUT;
+}
+
+AERROR FTP::DescribeChanged(const std::string& id, _FS_FILE_V2& record) {
+  const AERROR result = GetFileInfo(id.c_str(), &record, nullptr);
+  if (result != AERROR::FILE_NOT_FOUND) return result;
+  // The server has just made the item, and a host would take this code to mean the move's source.
+  // A folder may be listed under another spelling of its name.
+  return record.attr & kAttrFolder ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+}  // namespace _FTP

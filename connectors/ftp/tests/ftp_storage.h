@@ -1,0 +1,43 @@
+#pragma once
+
+#include "connectors/tests/server_storage.h"
+
+namespace test {
+
+// With the option TLS the drive uses it, and trusts the server's certificate.
+class FtpStorage : public ServerStorage {
+ public:
+  explicit FtpStorage(ServerKind kind = ServerKind::kProFtpd, const ServerOptions& options = {})
+      : ServerStorage(kind, options), tls_(options.contains("TLS")) {
+    if (tls_) server_.TrustCertificate();
+  }
+
+  DriveSpec Drive() override {
+    return {"ftp", tls_ ? "ftps" : "ftp", SignIn(), FormValues(R"({"charset":"Autodetect"})")};
+  }
+  std::string WrongSignIn() override { return SignIn(R"({"password":"wrong"})"); }
+
+  // The right sign-in, with the members of `changes` laid over it.
+  std::string SignIn(const std::string& changes = "{}") const {
+    JsonObject values(changes);
+    const auto set_default = [&](const char* name, const std::string& value) {
+      if (!values.HasObject(name)) values.Insert(name, value);
+    };
+    set_default("url", server_.Url(tls_ ? "ftps" : "ftp"));
+    set_default("user", kServerUser);
+    set_default("password", kServerPassword);
+    return FormValues(values.ToText());
+  }
+
+ private:
+  const bool tls_;
+};
+
+inline ConformanceRow FtpRow(std::string name, ServerKind kind, ServerOptions options = {}) {
+  return {.name = std::move(name),
+          .start = [=] { return std::make_unique<FtpStorage>(kind, options); },
+          .has_server = kind != ServerKind::kVsftpd,  // it does not survive Freeze
+          .uploads_in_place = true};
+}
+
+}  // namespace test

@@ -1,0 +1,273 @@
+#include <gmock/gmock.h>
+#include <utime.h>
+
+#include <clocale>
+#include <future>
+
+#include "common/rfc3339.h"
+#include "common/scope_exit.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "connectors/ftp/tests/ftp_storage.h"
+#include "tests/support/support.h"
+
+CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
+                      FtpRow("ProFtpdListOverTls", ServerKind::kProFtpd,
+                             {{"MLSD", "off"}, {"TLS", "required"}, {"DOTFILES", "1"}}),
+                      FtpRow("VsftpdOverTls", ServerKind::kVsftpd,
+                             {{"TLS", "1"}, {"DOTFILES", "1"}}));
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using Item = Connection::Item;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class Ftp : public testing::Test {
+ protected:
+  void Serve(const ServerOptions& options = {}, ServerKind kind = ServerKind::kProFtpd) {
+    drive_.reset();
+    storage_.emplace(kind, options);
+  }
+  AERROR Connect(const std::string& sign_in = "{}", const std::string& options = "") {
+    DriveSpec spec = storage_->Drive();
+    spec.sign_in = storage_->SignIn(sign_in);
+    if (!options.empty()) spec.options = options;
+    drive_.emplace(spec);
+    root_ = drive_->Root();
+    return drive_->Connect();
+  }
+  std::string Address(const std::string& url) { return R"({"url":")" + url + "\"}"; }
+  std::string Commands() { return ReadFile(storage_->server().state() / "commands.log"); }
+  size_t Count(const std::string& command) {
+    return split("\n" + Commands(), "\n" + command).size() - 1;
+  }
+
+  // Runs `check` with a signed-in drive on each kind of listing.
+  void OnEveryServer(const std::function<void()>& check) {
+    const std::pair<ServerKind, const char*> servers[] = {
+        {ServerKind::kProFtpd, "on"}, {ServerKind::kProFtpd, "off"}, {ServerKind::kVsftpd, "none"}};
+    for (const auto& [kind, mlsd] : servers) {
+      SCOPED_TRACE(std::string("MLSD ") + mlsd);
+      Serve({{"MLSD", mlsd}, {"TZ", kind == ServerKind::kProFtpd ? "IST-5:30" : ""}}, kind);
+      ASSERT_EQ(Connect(), AERROR::SUCCESS);
+      check();
+    }
+  }
+
+  std::optional<FtpStorage> storage_;
+  std::optional<Connection> drive_;
+  Item root_;
+};
+
+TEST_F(Ftp, SignsInPlainAndWithBothKindsOfTls) {
+  // Asking an implicit server for TLS takes the whole time-out.
+  const std::string impatient = FormValues(R"({"contimeout":"4"})");
+  for (const ServerOptions& options :
+       {ServerOptions{}, {{"TLS", "required"}}, {{"TLS", "implicit"}}}) {
+    SCOPED_TRACE(testing::PrintToString(options));
+    Serve(options);
+    EXPECT_EQ(Connect(R"({"password":"wrong"})", impatient), AERROR::ACCESS_DENIED);
+    ASSERT_EQ(Connect("{}", impatient), AERROR::SUCCESS);
+    EXPECT_EQ(drive_->Content(drive_->Put(root_, "f", "data")), "data");
+    std::string user;
+    ReceiveText([&](char* buf, int* len) { return (*drive_)->GetUserInfo(buf, len); }, &user);
+    EXPECT_EQ(user, storage_->server().Url(options.empty() ? "ftp" : "ftps") + "/");
+  }
+  EXPECT_EQ(Connect(Address("ftp://127.0.0.1:1")), AERROR::SERVER_NOT_FOUND);
+}
+
+TEST_F(Ftp, TransfersFollowEachOtherOnAServerThatSpeaksOnlyTls13) {
+  Serve({{"TLS", "1.3"}}, ServerKind::kVsftpd);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  drive_->Put(root_, "a", "first");
+  EXPECT_EQ(drive_->Content(drive_->Put(root_, "b", "second")), "second");
+}
+
+TEST_F(Ftp, NoPasswordGoesToAServerWithoutTlsOrWithAStrangeCertificate) {
+  Serve();
+  const std::string secure = Address(storage_->server().Url("ftps"));
+  EXPECT_EQ(Connect(secure), AERROR::SOCK_SSL_HANDSHAKE_FAILED);
+  storage_->server().Restart({{"TLS", "1"}});
+  EXPECT_NE(Connect(secure), AERROR::SUCCESS);
+  storage_->server().TrustCertificate();
+  const std::string port = std::to_string(storage_->server().port());
+  EXPECT_NE(Connect(Address("ftps://other.localhost:" + port)), AERROR::SUCCESS);
+  EXPECT_EQ(Count("PASS"), 0u);
+  EXPECT_EQ(Connect(secure), AERROR::SUCCESS);
+  EXPECT_EQ(Count("PASS"), 1u);
+}
+
+TEST_F(Ftp, EveryListingTellsTheSameWhateverTheServersZone) {
+  const time_t written = time(nullptr) / 60 * 60 - 86400;
+  OnEveryServer([&] {
+    EXPECT_TRUE((*drive_)->GetFeature() & kFeatureTrueTimes);
+    WriteFile(storage_->OnDisk("/a b"), "12345");
+    const utimbuf times = {written, written};
+    ASSERT_EQ(utime(storage_->OnDisk("/a b").c_str(), &times), 0);
+    EXPECT_THAT(drive_->Names(root_), ElementsAre("a b"));  // and no probe file
+    Item file = drive_->Child(root_, "a b");
+    EXPECT_EQ(file.size, 5);
+    EXPECT_EQ(file.mtime, TimeToRFC3339(written));
+    EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(file.mtime, TimeToRFC3339(written));
+
+    (*drive_)->SetOpt(
+        "option_fields",
+        R"({"values":{"server_time_offset":{"value_hours":"-2","value_mins":"30"}}})");
+    EXPECT_EQ(drive_->Child(root_, "a b").mtime, TimeToRFC3339(written - 90 * 60));
+  });
+}
+
+TEST_F(Ftp, ALookUpTellsMissingFromPresent) {
+  OnEveryServer([&] {
+    WriteFile(storage_->OnDisk("/folder/.hidden/file"), "x");
+    const std::tuple<const char*, unsigned, unsigned> cases[] = {
+        {"/", 0, kAttrFolder},
+        {"/folder", 0, kAttrFolder},
+        {"/folder/.hidden", kAttrFolder, kAttrFolder},
+        {"folder/.hidden/file", 0, kAttrFile},
+        {"/folder/.no", kAttrFolder, 0},
+        {"/no/such/folder", kAttrFolder, 0},
+        {"/no/such/file", kAttrFile, 0}};
+    for (const auto& [id, given, found] : cases) {
+      Item item;
+      item.id = id;
+      item.attr = given;
+      EXPECT_EQ(drive_->Info(&item), found ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND) << id;
+      EXPECT_EQ(item.attr, found ? found : given) << id;
+    }
+  });
+}
+
+TEST_F(Ftp, NamesThatServersLikeToReadOtherwiseStayThemselves) {
+  OnEveryServer([&] {
+    drive_->Put(root_, "a", "neighbour");
+    for (const std::string name : {" a", "a ", "~", "-a", "[a]"}) {
+      SCOPED_TRACE(name);
+      const Item file = drive_->Put(root_, name, "data");
+      EXPECT_EQ(ReadFile(storage_->OnDisk("/" + name)), "data");
+      EXPECT_EQ(drive_->Delete(root_, drive_->Child(root_, name)), AERROR::SUCCESS);
+      const Item folder = drive_->MakeFolder(root_, name);
+      WriteFile(storage_->OnDisk("/" + name + "/inner"), "x");
+      EXPECT_EQ(drive_->Delete(folder, drive_->Child(folder, "inner")), AERROR::SUCCESS);
+      EXPECT_EQ(drive_->Delete(root_, folder), AERROR::SUCCESS);
+      EXPECT_EQ(ReadFile(storage_->OnDisk("/a")), "neighbour");
+    }
+  });
+}
+
+TEST_F(Ftp, ALineBreakInANameSendsNothing) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item victim = drive_->Put(root_, "victim", "data");
+  for (const std::string name : {"x\r\nDELE victim", "x\nDELE victim", "x\rDELE victim"}) {
+    Item evil;
+    evil.id = "/" + (evil.name = name);
+    evil.size = 1;
+    std::string data;
+    std::vector<Item> items;
+    for (const AERROR result :
+         {drive_->List(evil, &items), drive_->Info(&evil), drive_->Read(evil, 0, 1, &data),
+          drive_->Delete(root_, evil), drive_->Move(&evil, root_, root_, "y"),
+          drive_->Move(&victim, root_, root_, name), drive_->Move(&victim, root_, evil, "y"),
+          drive_->Upload(root_, &evil, "x"), drive_->CreateFolder(root_, &evil)}) {
+      EXPECT_EQ(result, AERROR::INVALID_NAME);
+    }
+  }
+  EXPECT_THAT(drive_->Names(root_), ElementsAre("victim"));
+  EXPECT_THAT(Commands(), Not(HasSubstr("DELE")));
+}
+
+TEST_F(Ftp, StaysBelowThePathOfItsAddressAlsoInActiveMode) {
+  OnEveryServer([&] {
+    WriteFile(storage_->OnDisk("/my data/up/file"), "data");
+    const std::string url = storage_->server().Url("ftp") + "/my data/up/";
+    ASSERT_EQ(Connect(R"({"active":true,"url":")" + url + "\"}"), AERROR::SUCCESS);
+    Item file = drive_->Child(root_, "file"), folder = drive_->MakeFolder(root_, "folder");
+    EXPECT_EQ(drive_->Move(&file, root_, folder, "moved"), AERROR::SUCCESS);
+    EXPECT_EQ(drive_->Move(&folder, root_, root_, "renamed"), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(storage_->OnDisk("/my data/up/renamed/moved")), "data");
+    EXPECT_EQ(drive_->Delete(root_, folder), AERROR::FAILED);
+    EXPECT_EQ(drive_->Delete(folder, drive_->Child(folder, "moved")), AERROR::SUCCESS);
+    EXPECT_EQ(drive_->Delete(root_, folder), AERROR::SUCCESS);
+    EXPECT_TRUE(std::filesystem::is_empty(storage_->OnDisk("/my data/up")));
+  });
+}
+
+TEST_F(Ftp, TheRootIsTheFolderInWhichASessionStarts) {
+  Serve({{"USER_HOME", "/home"}});
+  WriteFile(storage_->OnDisk("/home/mine"), "data");
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(drive_->Content(drive_->Child(root_, "mine")), "data");
+}
+
+TEST_F(Ftp, NamesInTheLocalCharacterSetAreConvertedAndIdsAreNot) {
+  const TempDir locales;
+  Shell("localedef -i en_US -f ISO-8859-1 " + locales / "latin1");
+  setenv("LOCPATH", locales.path().c_str(), 1);
+  ASSERT_TRUE(std::setlocale(LC_CTYPE, "latin1"));
+  const ScopeExit restore([] {
+    unsetenv("LOCPATH");
+    std::setlocale(LC_CTYPE, "C");
+  });
+  Serve();
+  WriteFile(storage_->OnDisk("/gr\xfc\xdf"
+                             "e"),
+            "data");
+  ASSERT_EQ(Connect("{}", FormValues(R"({"charset":"Local charset"})")), AERROR::SUCCESS);
+
+  const Item file = drive_->Child(root_, "grüße");
+  EXPECT_EQ(drive_->Content(file), "data");
+  EXPECT_EQ(drive_->Delete(root_, file), AERROR::SUCCESS);
+  drive_->Put(drive_->MakeFolder(root_, "ä"), "ö", "new");
+  EXPECT_EQ(ReadFile(storage_->OnDisk("/\xe4/\xf6")), "new");
+  EXPECT_THAT(drive_->Names(root_), ElementsAre("ä"));
+}
+
+TEST_F(Ftp, OneSessionServesWholeFilesAndEveryNewOneIsSetUp) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const Item file = drive_->Put(root_, "f", RandomBytes(10 << 20));
+  std::string data;
+  drive_->Content(file);
+  EXPECT_EQ(drive_->Read(file, file.size - 10, 10, &data), AERROR::SUCCESS);
+  drive_->Names(root_);
+  EXPECT_EQ(Count("PASS"), 1u);
+
+  EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the transfer off
+  drive_->Names(root_);
+  EXPECT_EQ(Count("OPTS UTF8 ON"), Count("PASS"));
+}
+
+TEST_F(Ftp, WorksOnAfterTheServerDroppedIdleSessions) {
+  Serve({{"IDLE", "2"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  ASSERT_TRUE(Eventually(
+      [&] { return storage_->server().Log().find("idle timeout") != std::string::npos; }));
+  drive_->MakeFolder(root_, "after a time-out");
+}
+
+TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
+  Serve({{"QUOTA", "1000"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item file;
+  file.name = "f";
+  EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(1001)), AERROR::CAN_NOT_MAKE);
+  EXPECT_EQ(file.id, "/f");
+}
+
+TEST_F(Ftp, EndsWithoutWaitingForASilentServer) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  storage_->Freeze();
+  auto ended = std::async(std::launch::async, [&] { drive_.reset(); });
+  EXPECT_EQ(ended.wait_for(30s), std::future_status::ready);
+  storage_->Thaw();
+}
+
+}  // namespace
+}  // namespace test

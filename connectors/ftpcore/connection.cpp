@@ -1,0 +1,159 @@
+#include "connectors/ftpcore/connection.h"
+
+#include <algorithm>
+#include <thread>
+#include <utility>
+
+#include "common/log.h"
+#include "connectors/ftpcore/exchange.h"
+
+namespace _FTP {
+namespace {
+
+using namespace std::chrono_literals;
+
+AERROR SignInResult(CURLcode code) {
+  switch (code) {
+    case CURLE_OK:
+      return AERROR::SUCCESS;
+    case CURLE_COULDNT_RESOLVE_HOST:
+    case CURLE_COULDNT_CONNECT:
+    case CURLE_REMOTE_ACCESS_DENIED:
+      return AERROR::SERVER_NOT_FOUND;
+    case CURLE_SSL_CONNECT_ERROR:
+      return AERROR::SOCK_SSL_HANDSHAKE_FAILED;
+    case CURLE_LOGIN_DENIED:
+      return AERROR::ACCESS_DENIED;
+    default:
+      return AERROR::FAILED;
+  }
+}
+
+}  // namespace
+
+connection::connection(Settings settings)
+    : settings_(std::move(settings)),
+      handle_(settings_.connect_timeout),
+      loop_(handle_.GetCURL()) {}
+
+bool connection::IsSpent() const {
+  if (out_of_tickets_) return true;
+  // A server speaks unasked only to end an idle session, and libcurl would take those last words
+  // for the answer to the next request.
+  return loop_.HasNews();
+}
+
+AERROR connection::connect() {
+  if (!settings_.user.empty()) {
+    TS_LOG(DEBUG, kLogProtocol, "user: %s", settings_.user.c_str());
+    Set(CURLOPT_USERNAME, settings_.user.c_str());
+  }
+  if (!settings_.password.empty()) Set(CURLOPT_PASSWORD, settings_.password.c_str());
+  handle_.SetProxy(settings_.proxy);
+  handle_.SetLowSpeedTimeout(0);
+  Set(CURLOPT_DEBUGFUNCTION, CURLDebug);
+  Set(CURLOPT_PATH_AS_IS, 1L);
+  if (settings_.type == Settings::Type::kFtp) {
+    SetFtpOptions();
+  } else if (!SetSftpOptions()) {
+    return AERROR::FAILED;
+  }
+
+  CURLcode code = SignIn();
+  if (code == CURLE_SSL_CONNECT_ERROR) {  // perhaps it speaks nothing older
+    Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_3} | CURL_SSLVERSION_MAX_DEFAULT);
+    needs_tickets_ = true;
+    code = SignIn();
+  }
+  if (code != CURLE_OK) {
+    TS_LOG(ERROR, kLogProtocol, "connect: %s (%d)", curl_easy_strerror(code), code);
+  }
+  return SignInResult(code);
+}
+
+CURLcode connection::SignIn() {
+  constexpr int kMostRuns = 3;
+  for (int runs = 1;; ++runs) {
+    // The connect time-out is the limit here.
+    const CURLcode code = exec({.stall_limit = Request::kNoStallLimit}).code;
+    // The SSH handshake fails so when a busy server turns a newcomer away.
+    if (code != CURLE_FAILED_INIT || runs == kMostRuns) return code;
+    std::this_thread::sleep_for(10ms);
+  }
+}
+
+void connection::SetFtpOptions() {
+  Set(CURLOPT_PROTOCOLS_STR, "ftp,ftps");
+  if (settings_.ssl) {
+    handle_.SetSSLDefaults();
+    Set(CURLOPT_USE_SSL, long{CURLUSESSL_ALL});
+    // Servers want each data connection to resume the TLS session. In TLS 1.3 that takes a fresh
+    // ticket each time, and libcurl never reads the one that comes during an upload.
+    Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2} | CURL_SSLVERSION_MAX_TLSv1_2);
+    // Without a tunnel an HTTP proxy would get the password in the clear.
+    if (settings_.proxy.kind == ProxyKind::kHttp) Set(CURLOPT_HTTPPROXYTUNNEL, 1L);
+  }
+  if (settings_.active) Set(CURLOPT_FTPPORT, "-");
+  Set(CURLOPT_PREREQFUNCTION, &connection::BeforeRequest);
+  Set(CURLOPT_PREREQDATA, this);
+}
+
+bool connection::SetSftpOptions() {
+  Set(CURLOPT_PROTOCOLS_STR, "sftp");
+  if (!settings_.key_file.empty()) {
+    TS_LOG(DEBUG, kLogProtocol, "key_file: %s", settings_.key_file.c_str());
+    Set(CURLOPT_SSH_AUTH_TYPES, long{CURLSSH_AUTH_PUBLICKEY});
+    Set(CURLOPT_SSH_PRIVATE_KEYFILE, settings_.key_file.c_str());
+    if (!settings_.passphrase.empty()) Set(CURLOPT_KEYPASSWD, settings_.passphrase.c_str());
+  }
+  return known_host_.emplace(settings_.url).Guard(handle_.GetCURL());
+}
+
+bool connection::SwitchToUtf8() {
+  const std::vector<std::string> commands = {"OPTS UTF8 ON"};
+  if (!exec({.commands = commands}).ok()) return false;
+  greeting_ = MakeCurlList(commands);
+  return true;
+}
+
+int connection::BeforeRequest(void* self, char*, char*, int, int local_port) {
+  auto& session = *static_cast<connection*>(self);
+  const bool is_new = std::exchange(session.local_port_, local_port) != local_port;
+  session.Set(CURLOPT_QUOTE, is_new ? session.greeting_.get() : nullptr);
+  return CURL_PREREQFUNC_OK;
+}
+
+Reply connection::exec(const Request& request) {
+  // An upload empties the server's file before it asks for the first byte.
+  if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
+  Set(CURLOPT_VERBOSE, long{LogEnabled(LOGLEVEL::MESSAGE)});
+  handle_.SetSpeedLimit(request.speed_limit);
+  const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
+  if (pipelined) SetSftpBuffers(request);
+
+  Exchange exchange(handle_.GetCURL(), settings_, request);
+  const Reply reply = exchange.Finish(loop_.Perform());
+  out_of_tickets_ = needs_tickets_ && request.upload;
+  if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
+  return reply;
+}
+
+// SFTP moves files in small requests, and libcurl's buffers decide how many are under way.
+void connection::SetSftpBuffers(const Request& request) {
+  constexpr long long kSmallest = 16 * 1024, kLargest = 2 * 1024 * 1024;
+  const auto usable = [&](long long size) -> long { return std::clamp(size, kSmallest, kLargest); };
+  Set(CURLOPT_BUFFERSIZE, usable(read_window_.BufferFor(request.length)));
+  if (request.upload) Set(CURLOPT_UPLOAD_BUFFERSIZE, usable(request.upload->length()));
+}
+
+void connection::LearnReadWindow(long long received) {
+  const auto time_until = [&](CURLINFO moment) {
+    curl_off_t microseconds = 0;
+    curl_easy_getinfo(handle_.GetCURL(), moment, &microseconds);
+    return std::chrono::microseconds(microseconds);
+  };
+  const auto opening = time_until(CURLINFO_PRETRANSFER_TIME_T);
+  read_window_.Learn(received, opening, time_until(CURLINFO_TOTAL_TIME_T) - opening);
+}
+
+}  // namespace _FTP

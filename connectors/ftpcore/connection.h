@@ -1,0 +1,58 @@
+#pragma once
+
+#include <optional>
+
+#include "common/aerror.h"
+#include "common/http/curl_logger.h"
+#include "connectors/ftpcore/known_hosts.h"
+#include "connectors/ftpcore/read_window.h"
+#include "connectors/ftpcore/request.h"
+#include "connectors/ftpcore/settings.h"
+#include "connectors/ftpcore/transfer_loop.h"
+
+namespace _FTP {
+
+// One signed-in FTP or SFTP session. When libcurl finds it closed, it signs in again by itself.
+// Used by one thread at a time.
+class connection {
+ public:
+  explicit connection(Settings settings);
+  connection(const connection&) = delete;
+  connection& operator=(const connection&) = delete;
+
+  // Signs in. ACCESS_DENIED for a refused account, SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when
+  // the server is not reached, FAILED for all else, an untrusted certificate or host key included.
+  AERROR connect();
+
+  Reply exec(const Request& request);
+
+  // Whether the next request would fail on this idle session, and needs a new one.
+  bool IsSpent() const;
+
+  // Asks an FTP server for names in UTF-8, now and after every new sign-in. False when it refuses.
+  bool SwitchToUtf8();
+
+ private:
+  template <class Value>
+  void Set(CURLoption option, Value value) {
+    curl_easy_setopt(handle_.GetCURL(), option, value);
+  }
+  CURLcode SignIn();
+  void SetFtpOptions();
+  bool SetSftpOptions();
+  void SetSftpBuffers(const Request& request);
+  void LearnReadWindow(long long received);
+  static int BeforeRequest(void* self, char* peer, char* local, int peer_port, int local_port);
+
+  const Settings settings_;
+  std::optional<KnownHost> known_host_;
+  CurlList greeting_;           // the commands that every new FTP session needs
+  int local_port_ = 0;          // tells one session from the next
+  bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
+  bool out_of_tickets_ = false;
+  ReadWindow read_window_;
+  CURLLogger handle_;  // uses those above until it ends
+  TransferLoop loop_;
+};
+
+}  // namespace _FTP

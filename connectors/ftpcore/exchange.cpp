@@ -1,0 +1,113 @@
+#include "connectors/ftpcore/exchange.h"
+
+#include <algorithm>
+
+#include "common/text.h"
+
+namespace _FTP {
+
+CurlList MakeCurlList(const std::vector<std::string>& texts) {
+  CurlList list;
+  for (const std::string& text : texts) {
+    curl_slist* longer = curl_slist_append(list.get(), text.c_str());
+    if (!longer) throw std::bad_alloc();
+    if (!list) list.reset(longer);
+  }
+  return list;
+}
+
+Exchange::Exchange(CURL* curl, const Settings& settings, const Request& request)
+    : curl_(curl),
+      request_(request),
+      // libcurl ends an FTP session after every range, even one that reaches the end of the file.
+      // So FTP is asked for all the rest, and the receiver breaks off when it has enough.
+      ranged_(settings.type == Settings::Type::kSftp && request.length > 0),
+      commands_(MakeCurlList(request.commands)),
+      progress_{.curl = curl, .handle = request.handle, .stall_limit = request.stall_limit} {
+  SetTarget(settings.url);
+  SetContent();
+  Set(CURLOPT_XFERINFOFUNCTION, &Exchange::Watch);
+  Set(CURLOPT_XFERINFODATA, this);
+  Set(CURLOPT_NOPROGRESS, 0L);
+}
+
+Exchange::~Exchange() {
+  Set(CURLOPT_POSTQUOTE, nullptr);
+  Set(CURLOPT_NOPROGRESS, 1L);
+}
+
+void Exchange::SetTarget(const std::string& server_url) {
+  const std::string& list_command = request_.list_command;
+  Set(CURLOPT_URL, (server_url + URLEncode(request_.path, false)).c_str());
+  Set(CURLOPT_POSTQUOTE, commands_.get());
+  Set(CURLOPT_CUSTOMREQUEST, list_command.empty() ? nullptr : list_command.c_str());
+  Set(CURLOPT_FILETIME, long{request_.want_time});
+  Set(CURLOPT_NEW_FILE_PERMS, request_.new_file_mode);
+  Set(CURLOPT_NEW_DIRECTORY_PERMS, request_.new_folder_mode);
+  // A file is named by its path, which saves a round trip for each folder on the way. A folder is
+  // entered, since LIST takes an argument for options and wildcards.
+  Set(CURLOPT_FTP_FILEMETHOD,
+      long{request_.path.ends_with('/') ? CURLFTPMETHOD_SINGLECWD : CURLFTPMETHOD_NOCWD});
+}
+
+void Exchange::SetContent() {
+  _UPLOADCTX* const upload = request_.upload;
+  Set(CURLOPT_NOBODY, long{!upload && !request_.receive});
+  Set(CURLOPT_UPLOAD, long{upload != nullptr});
+  Set(CURLOPT_WRITEFUNCTION, &Exchange::Receive);
+  Set(CURLOPT_WRITEDATA, this);
+  Set(CURLOPT_READFUNCTION, read_callback_cache_func);
+  Set(CURLOPT_READDATA, upload);
+  Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{upload ? upload->length() : -1});
+
+  const std::string range =
+      string_format("%lld-%lld", request_.offset, request_.offset + request_.length - 1);
+  Set(CURLOPT_RANGE, ranged_ ? range.c_str() : nullptr);
+  Set(CURLOPT_RESUME_FROM_LARGE, curl_off_t{ranged_ ? 0 : request_.offset});
+}
+
+Reply Exchange::Finish(CURLcode code) const {
+  Reply reply{.code = stalled_ ? CURLE_OPERATION_TIMEDOUT : code,
+              .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),
+              .time = KnownNumber(CURLINFO_FILETIME_T)};
+  curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &reply.status);
+  return reply;
+}
+
+std::optional<long long> Exchange::KnownNumber(CURLINFO what) const {
+  curl_off_t number = -1;
+  curl_easy_getinfo(curl_, what, &number);
+  if (number < 0) return std::nullopt;
+  return number;
+}
+
+// When an SFTP server does not tell the file's size, libcurl silently reads from the start.
+size_t Exchange::LeftBeforeRange() const {
+  if (!ranged_ || KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T)) return 0;
+  return std::max(request_.offset - received_, 0LL);
+}
+
+size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try {
+  auto& exchange = *static_cast<Exchange*>(self);
+  const Request& request = exchange.request_;
+  std::string_view bytes(data, size * count);
+  bytes.remove_prefix(std::min(bytes.size(), exchange.LeftBeforeRange()));
+  exchange.received_ += size * count;
+  exchange.pacer_.Pass(size * count, request.speed_limit, exchange.progress_);
+  // Without a receiver this is libcurl's own description of a file.
+  return !request.receive || request.receive(bytes) ? size * count : 0;
+} catch (...) {  // nothing may unwind through libcurl
+  return 0;
+}
+
+// libcurl watches the speed only while a file flows, and counts no bytes of an SFTP listing.
+int Exchange::Watch(void* self, curl_off_t to_receive, curl_off_t, curl_off_t to_send,
+                    curl_off_t sent) {
+  auto& exchange = *static_cast<Exchange*>(self);
+  const auto watch = exchange.request_.upload ? _CURL_PROGRESS : _CURL_PROGRESS_DOWNLOAD;
+  const int abort = watch(&exchange.progress_, to_receive, exchange.received_, to_send, sent);
+  exchange.stalled_ |= abort && !exchange.progress_.Cancelled();
+  return abort;
+}
+
+}  // namespace _FTP

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "common/http/curl_impl.h"
+#include "common/http/pacer.h"
+#include "common/http/progress.h"
+#include "connectors/ftpcore/request.h"
+#include "connectors/ftpcore/settings.h"
+
+namespace _FTP {
+
+// One request on a libcurl handle. It sets every option that any request uses, so nothing of an
+// earlier one is left over, and serves the callbacks for as long as it lives.
+class Exchange {
+ public:
+  Exchange(CURL* curl, const Settings& settings, const Request& request);
+  Exchange(const Exchange&) = delete;
+  Exchange& operator=(const Exchange&) = delete;
+  ~Exchange();
+
+  // What came of it, given libcurl's result.
+  Reply Finish(CURLcode code) const;
+
+  long long received() const { return received_; }
+
+ private:
+  template <class Value>
+  void Set(CURLoption option, Value value) {
+    curl_easy_setopt(curl_, option, value);
+  }
+  void SetTarget(const std::string& server_url);
+  void SetContent();
+  std::optional<long long> KnownNumber(CURLINFO what) const;
+  size_t LeftBeforeRange() const;
+
+  static size_t Receive(char* data, size_t size, size_t count, void* self);
+  static int Watch(void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
+                   curl_off_t sent);
+
+  CURL* const curl_;
+  const Request& request_;
+  const bool ranged_;
+  const CurlList commands_;
+  TransferProgress progress_;
+  Pacer pacer_;
+  long long received_ = 0;
+  bool stalled_ = false;
+};
+
+// Throws std::bad_alloc; null for no texts.
+CurlList MakeCurlList(const std::vector<std::string>& texts);
+
+}  // namespace _FTP

@@ -1,0 +1,57 @@
+#include "connectors/ftpcore/known_hosts.h"
+
+#include <unistd.h>
+
+#include "common/files.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/places.h"
+#include "common/scope_exit.h"
+#include "common/text.h"
+
+namespace _FTP {
+namespace {
+
+std::string UrlPart(CURLU* url, CURLUPart part) {
+  char* text = nullptr;
+  curl_url_get(url, part, &text, CURLU_DEFAULT_PORT);
+  const ScopeExit free_text([&] { curl_free(text); });
+  return OrEmpty(text);
+}
+
+}  // namespace
+
+KnownHost::KnownHost(const std::string& url) {
+  CURLU* parsed = curl_url();
+  const ScopeExit free_url([&] { curl_url_cleanup(parsed); });
+  curl_url_set(parsed, CURLUPART_URL, url.c_str(), 0);
+  const std::string host = URLEncode(AsciiLower(UrlPart(parsed, CURLUPART_HOST)), true);
+  file_ = GetSettingsPath("known_hosts/" + host + "_" + UrlPart(parsed, CURLUPART_PORT));
+}
+
+bool KnownHost::Guard(CURL* curl) {
+  // libcurl only warns when it can't write, and every contact would be the first.
+  const std::string folder = ParentPath(file_);
+  const bool usable = !file_.empty() && CreateDirectoryRecursively(folder) &&
+                      (access(file_.c_str(), R_OK) == 0 || access(folder.c_str(), W_OK) == 0);
+  if (!usable) {
+    TS_LOG(ERROR, kLogProtocol, "cannot keep the server's host key in [%s]", file_.c_str());
+    return false;
+  }
+  return curl_easy_setopt(curl, CURLOPT_SSH_KNOWNHOSTS, file_.c_str()) == CURLE_OK &&
+         curl_easy_setopt(curl, CURLOPT_SSH_KEYFUNCTION, &KnownHost::Judge) == CURLE_OK &&
+         curl_easy_setopt(curl, CURLOPT_SSH_KEYDATA, this) == CURLE_OK;
+}
+
+int KnownHost::Judge(CURL*, const curl_khkey*, const curl_khkey*, curl_khmatch match, void* self) {
+  if (match == CURLKHMATCH_OK) return CURLKHSTAT_FINE;
+  const std::string& file = static_cast<KnownHost*>(self)->file_;
+  // A key of another algorithm than the recorded one counts as missing too.
+  const bool first_contact = access(file.c_str(), F_OK) != 0 || ReadWholeFile(file) == "";
+  if (match == CURLKHMATCH_MISSING && first_contact) return CURLKHSTAT_FINE_ADD_TO_FILE;
+  TS_LOG(ERROR, kLogProtocol,
+         "the server's host key has changed; remove [%s] to accept the new one", file.c_str());
+  return CURLKHSTAT_REJECT;
+}
+
+}  // namespace _FTP

@@ -1,0 +1,104 @@
+#include "connectors/ftpcore/pool.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "common/scope_exit.h"
+
+namespace _FTP {
+namespace {
+
+using namespace std::chrono_literals;
+
+// With fewer, a running upload and a download would keep everything else waiting.
+constexpr int kFewestSessions = 3;
+
+// Whether the request ended by an answer of the server or by our own choice.
+bool LeavesSessionUsable(CURLcode code) {
+  switch (code) {
+    case CURLE_OK:
+    case CURLE_REMOTE_ACCESS_DENIED:
+    case CURLE_REMOTE_FILE_NOT_FOUND:
+    case CURLE_QUOTE_ERROR:
+    case CURLE_WRITE_ERROR:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// An FTP server that is out of ports for data connections mostly has one a moment later.
+Reply ExecWithPatience(connection& session, const Request& request) {
+  constexpr int kMostRuns = 6;
+  Reply reply = session.exec(request);
+  for (int runs = 1; reply.code == CURLE_FTP_WEIRD_PASV_REPLY && runs < kMostRuns; ++runs) {
+    std::this_thread::sleep_for(200ms);
+    reply = session.exec(request);
+  }
+  return reply;
+}
+
+}  // namespace
+
+pool::pool(Settings settings)
+    : max_sessions_(std::max(settings.max_sessions, kFewestSessions)),
+      settings_(std::move(settings)) {}
+
+AERROR pool::TestConnect() {
+  std::unique_ptr<connection> session;
+  AERROR result = AERROR::FAILED;
+  const ScopeExit give_back([&] { push_con(std::move(session), result == AERROR::SUCCESS); });
+  result = get_con(session);
+  return result;
+}
+
+Reply pool::Run(const Request& request) {
+  std::unique_ptr<connection> session;
+  Reply reply;
+  const ScopeExit give_back([&] { push_con(std::move(session), LeavesSessionUsable(reply.code)); });
+  if (get_con(session) == AERROR::SUCCESS) reply = ExecWithPatience(*session, request);
+  return reply;
+}
+
+void pool::SetInfo(Settings settings) {
+  const std::lock_guard lock(mutex_);
+  settings_ = std::move(settings);
+}
+
+AERROR pool::get_con(std::unique_ptr<connection>& session) {
+  std::unique_lock lock(mutex_);
+  freed_.wait(lock, [&] { return in_use_ < max_sessions_; });
+  ++in_use_;
+  if (!idle_.empty()) {
+    session = std::move(idle_.front());
+    idle_.pop_front();
+    if (!session->IsSpent()) return AERROR::SUCCESS;
+  }
+  const Settings settings = settings_;
+  lock.unlock();
+
+  session = std::make_unique<connection>(settings);
+  const AERROR result = session->connect();
+  if (result == AERROR::SUCCESS) init_con(*session, settings);
+  return result;
+}
+
+void pool::push_con(std::unique_ptr<connection> session, bool keep) {
+  // Closed before its place is free, or the server would see one session too many.
+  if (!keep) session.reset();
+  const std::lock_guard lock(mutex_);
+  if (session) idle_.push_back(std::move(session));
+  --in_use_;
+  freed_.notify_one();
+}
+
+void pool::init_con(connection& session, const Settings& settings) {
+  if (settings.type != Settings::Type::kFtp) return;
+  if (settings.charset == Settings::Charset::kUtf8 ||
+      (settings.charset == Settings::Charset::kAuto && session.SwitchToUtf8())) {
+    utf8_supported_ = true;
+  }
+  if (!mlsd_supported_ && session.exec({.commands = {"MLST"}}).ok()) mlsd_supported_ = true;
+}
+
+}  // namespace _FTP

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "connectors/ftpcore/connection.h"
+
+namespace _FTP {
+
+// The sessions of one connector with its server: made when needed, up to the limit in the
+// settings, and kept for the next request. Every call may come from any thread; nothing that waits
+// for the server happens under the lock. Whoever is inside a call keeps the pool alive.
+class pool {
+ public:
+  explicit pool(Settings settings);
+
+  // Signs in the first session; the result is that of connection::connect.
+  AERROR TestConnect();
+
+  // Runs the request on a session of its own, and waits for one while all are in use. The reply is
+  // Reply::kNoSession when a new one could not sign in.
+  Reply Run(const Request& request);
+
+  // For the sessions that sign in from now on. The limit stays.
+  void SetInfo(Settings settings);
+
+  // What an FTP server has shown it can do.
+  bool IsSupportUTF8() const { return utf8_supported_; }
+  bool IsSupportMLSD() const { return mlsd_supported_; }
+
+ private:
+  // Takes a place among the sessions, which push_con gives back, also after a failure.
+  AERROR get_con(std::unique_ptr<connection>& session);
+  void push_con(std::unique_ptr<connection> session, bool keep);
+  void init_con(connection& session, const Settings& settings);
+
+  const int max_sessions_;
+  std::atomic<bool> utf8_supported_ = false;
+  std::atomic<bool> mlsd_supported_ = false;
+
+  std::mutex mutex_;  // guards all below
+  std::condition_variable freed_;
+  Settings settings_;
+  std::deque<std::unique_ptr<connection>> idle_;  // longest idle first
+  int in_use_ = 0;
+};
+
+}  // namespace _FTP

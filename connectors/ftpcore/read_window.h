@@ -1,0 +1,38 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+
+namespace _FTP {
+
+// How many bytes of an SFTP download are asked for ahead. Too few leave the line idle; too many are
+// wasted, because libssh2 asks past the end of a range and all of that must arrive before the file
+// is closed. So the window follows what the line holds, as the session's last reads showed it.
+class ReadWindow {
+ public:
+  // libssh2 asks for this many of libcurl's buffers at a time.
+  static constexpr long long kBuffersAhead = 4;
+
+  long long BufferFor(long long length) const { return std::min(length, bytes_) / kBuffersAhead; }
+
+  // After a read of `size` bytes, which took `opening` for its two round trips before the data and
+  // `rest` from there on.
+  void Learn(long long size, std::chrono::microseconds opening, std::chrono::microseconds rest) {
+    if (rest.count() <= 0) return;
+    // A multiple, so that a read which the window has held back makes it grow.
+    constexpr double kHeadroom = 3;
+    const double in_one_round_trip = static_cast<double>(size) * opening.count() / 2 / rest.count();
+    const auto wanted =
+        static_cast<long long>(std::clamp(kHeadroom * in_one_round_trip, kSmallest, kLargest));
+    // A short read can't show all that the line holds.
+    if (wanted > bytes_ || size >= bytes_) bytes_ = wanted;
+  }
+
+ private:
+  static constexpr double kSmallest = 512 * 1024;
+  static constexpr double kLargest = 8 * 1024 * 1024;  // libssh2 asks for no more
+
+  long long bytes_ = 2 * 1024 * 1024;
+};
+
+}  // namespace _FTP

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <curl/curl.h>
+
+#include <chrono>
+#include <ctime>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/http/upload_context.h"
+#include "common/records.h"
+
+namespace _FTP {
+
+// One exchange with the server. With neither `receive` nor `upload` no content is transferred:
+// `commands` are run, or the item at `path` is only looked at.
+struct Request {
+  static constexpr std::chrono::seconds kNoStallLimit{0};
+
+  // What follows the server's address in the URL, not encoded. A final "/" means a folder.
+  std::string path = "/";
+  std::vector<std::string> commands;
+  std::string list_command;  // FTP: sent in place of LIST
+  bool want_time = false;
+
+  // Gets the file's or listing's bytes; false ends the transfer with CURLE_WRITE_ERROR. An SFTP
+  // listing comes one entry a call.
+  std::function<bool(std::string_view)> receive;
+  long long offset = 0;
+  long long length = 0;  // 0: up to the end
+
+  _UPLOADCTX* upload = nullptr;
+  long new_file_mode = 0644;    // SFTP
+  long new_folder_mode = 0755;  // SFTP
+
+  std::shared_ptr<_FS_HANDLE> handle;  // hears of the progress and cancels; may be null
+  long long speed_limit = 0;           // bytes per second; 0: none
+  // So long without a byte moved ends the request with CURLE_OPERATION_TIMEDOUT.
+  std::chrono::seconds stall_limit{60};
+};
+
+struct Reply {
+  // The code of a request for which no session could be had.
+  static constexpr CURLcode kNoSession = CURLE_FAILED_INIT;
+
+  CURLcode code = kNoSession;
+  long status = 0;                // FTP: the server's last answer
+  std::optional<long long> size;  // of the file that was looked at
+  std::optional<time_t> time;     // of the same, with `want_time`
+
+  bool ok() const { return code == CURLE_OK; }
+};
+
+}  // namespace _FTP

@@ -1,0 +1,146 @@
+#include "connectors/ftpcore/session_connector.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "common/http/download_context.h"
+#include "common/log.h"
+#include "common/text.h"
+#include "connectors/common/options.h"
+
+namespace _FTP {
+namespace {
+
+void LogFailure(const char* operation, const std::string& id, const Reply& reply) {
+  TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , exec error: [%d]", operation, id.c_str(), reply.code);
+}
+
+}  // namespace
+
+SessionConnector::SessionConnector(IProtocolManager* manager, const ConnectorInfo& info,
+                                   Settings::Type type)
+    : Connector(manager, info), settings_{.type = type} {}
+
+AERROR SessionConnector::SetOpt(const char* key, const char* value) {
+  if (key && value && EqualsIgnoreCase(key, "verbose")) verbose_ = EqualsIgnoreCase(value, "on");
+  return Connector::SetOpt(key, value);
+}
+
+void SessionConnector::OnOptionField(const std::string& name, JsonObject& entry) {
+  if (name != "max_sessions") return;
+  const long long limit = ParseInteger(Trimmed(TextValue(entry))).value_or(Settings().max_sessions);
+  ChangeSettings([&](Settings& settings) {
+    settings.max_sessions = std::clamp<long long>(limit, 0, std::numeric_limits<int>::max());
+  });
+}
+
+void SessionConnector::OnConnectTimeout(int seconds) {
+  ChangeSettings([&](Settings& settings) { settings.connect_timeout = seconds; });
+}
+
+void SessionConnector::OnProxy(const ProxySettings& proxy) {
+  ChangeSettings([&](Settings& settings) { settings.proxy = proxy; });
+}
+
+Settings SessionConnector::settings() const {
+  const std::lock_guard lock(mutex_);
+  return settings_;
+}
+
+void SessionConnector::ChangeSettings(const std::function<void(Settings&)>& change) {
+  const std::lock_guard lock(mutex_);
+  change(settings_);
+  if (pool_) pool_->SetInfo(settings_);
+}
+
+bool SessionConnector::ReadSignIn(const char* text,
+                                  void (*read)(Settings&, const std::string&, JsonObject&)) {
+  set_sign_in_text(OrEmpty(text));
+  const std::lock_guard lock(mutex_);
+  if (ForEachFormValue(OrEmpty(text), std::bind_front(read, std::ref(settings_)))) return true;
+  // Not the text itself: it holds the password.
+  TS_LOG(ERROR, kLogProtocol, "Failed to parse the sign-in text");
+  return false;
+}
+
+AERROR SessionConnector::SignIn() {
+  const auto fresh = std::make_shared<pool>(settings());
+  std::shared_ptr<pool> replaced;  // closes its sessions outside the lock
+  {
+    const std::lock_guard lock(mutex_);
+    replaced = std::exchange(pool_, fresh);
+  }
+  replaced.reset();
+  return fresh->TestConnect();
+}
+
+std::shared_ptr<pool> SessionConnector::sessions() const {
+  const std::lock_guard lock(mutex_);
+  return pool_;
+}
+
+Reply SessionConnector::Run(const Request& request) const {
+  const std::shared_ptr<pool> current = sessions();
+  return current ? current->Run(request) : Reply{};
+}
+
+Reply SessionConnector::Run(const char* operation, const std::string& id,
+                            const Request& request) const {
+  const Reply reply = Run(request);
+  if (!reply.ok()) LogFailure(operation, id, reply);
+  return reply;
+}
+
+AERROR SessionConnector::Download(const std::string& id, std::string path, long long offset,
+                                  long long length, std::shared_ptr<_FS_HANDLE> handle,
+                                  IFetchCallback* sink) const {
+  TS_LOG(DEBUG, kLogProtocol, "Read [%s] offset %lld, length %lld", id.c_str(), offset, length);
+  // libcurl would count it from the end of the file.
+  if (offset < 0) return AERROR::FILE_READ_FAILED;
+  _RAWRITECTX range(handle, sink, offset, length);
+  const auto receive = [&](std::string_view bytes) {
+    return range.Write(bytes.data(), bytes.size()) && !range.overrun();
+  };
+  const Reply reply = Run({.path = std::move(path),
+                           .receive = receive,
+                           .offset = offset,
+                           .length = length,
+                           .handle = handle,
+                           .speed_limit = speed_limit()});
+  if (reply.ok() || range.overrun()) return FlushRest(range);
+  if (handle && !handle->IsOpened()) return ReadResult(range, AERROR::READ_CANCELED);
+  LogFailure("Read", id, reply);
+  return ReadResult(range,
+                    reply.code == Reply::kNoSession ? AERROR::FAILED : AERROR::FILE_READ_FAILED);
+}
+
+Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* source,
+                              _FS_FILE_V2& record) const {
+  TS_LOG(DEBUG, kLogProtocol, "Upload id [%s], size %lld", id.c_str(), record.size);
+  _UPLOADCTX body(request.handle, source, 0, record.size);
+  request.upload = &body;
+  request.speed_limit = speed_limit();
+  const Reply reply = Run("Upload", id, request);
+  if (!reply.ok() && body.left() < body.length()) record.id = id;
+  return reply;
+}
+
+std::string SessionConnector::ServerPath(const std::string& id) const {
+  const std::lock_guard lock(mutex_);
+  return settings_.root_path + AbsoluteId(id);
+}
+
+void SessionConnector::LogListing(const std::string& id, std::string_view text) const {
+  if (!verbose_) return;
+  TS_LOG(DEBUG, kLogProtocol, "GetFileList id: [%s] , dir data : [%.*s] ", id.c_str(),
+         static_cast<int>(text.size()), text.data());
+}
+
+void SessionConnector::LogListed(const _FS_FILE_V2& record) const {
+  if (!verbose_) return;
+  TS_LOG(DEBUG, kLogProtocol, "GetFileList AddFile: [%s] name[%s] attr[%d] time[%s]",
+         record.id.c_str(), record.name.c_str(), record.attr, record.mtime.c_str());
+}
+
+}  // namespace _FTP

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "connectors/common/connector.h"
+#include "connectors/ftpcore/pool.h"
+
+namespace _FTP {
+
+// What the FTP and the SFTP connector share: their settings, the pool of the last sign-in, and the
+// transfer of files. An item's id is "/" and its path below the drive's folder.
+class SessionConnector : public Connector {
+ public:
+  SessionConnector(IProtocolManager* manager, const ConnectorInfo& info, Settings::Type type);
+
+  AERROR SetOpt(const char* key, const char* value) override;
+
+ protected:
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+  void OnConnectTimeout(int seconds) override;
+  void OnProxy(const ProxySettings& proxy) override;
+
+  Settings settings() const;
+  // The change also reaches the sessions that the present pool makes from now on.
+  void ChangeSettings(const std::function<void(Settings&)>& change);
+
+  // Keeps the text for GetCredential, and has `read` take each of its values into the settings.
+  // False when it is unreadable; the values before the flaw stay.
+  bool ReadSignIn(const char* text,
+                  void (*read)(Settings& settings, const std::string& name, JsonObject& entry));
+
+  // Replaces the pool by one with the present settings, and signs in its first session.
+  AERROR SignIn();
+  // Null before the first SignIn.
+  std::shared_ptr<pool> sessions() const;
+
+  Reply Run(const Request& request) const;
+  // The same, and logs a failure of `operation` on the item `id`.
+  Reply Run(const char* operation, const std::string& id, const Request& request) const;
+
+  // All of Read after its arguments were checked. `path` is as in Request.
+  AERROR Download(const std::string& id, std::string path, long long offset, long long length,
+                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink) const;
+
+  // Runs `request` as an upload of the record's size. When that fails halfway, the record gets the
+  // id of the stump that it left.
+  Reply Store(const std::string& id, Request request, ICacheIO* source, _FS_FILE_V2& record) const;
+
+  // The drive's folder and the id: "/data/a", or "/" at the least.
+  std::string ServerPath(const std::string& id) const;
+
+  // While the option "verbose" is on, listings are logged as they come and as they are understood.
+  void LogListing(const std::string& id, std::string_view text) const;
+  void LogListed(const _FS_FILE_V2& record) const;
+
+ private:
+  std::atomic<bool> verbose_ = false;
+
+  mutable std::mutex mutex_;  // guards all below
+  Settings settings_;
+  std::shared_ptr<pool> pool_;
+};
+
+// The id with the "/" that begins it.
+inline std::string AbsoluteId(const std::string& id) { return id.starts_with('/') ? id : "/" + id; }
+
+inline bool IsRootId(const std::string& id) { return id.find_first_not_of('/') == id.npos; }
+
+// The result of a change that failed: `otherwise`, unless there was no session or no right.
+inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
+  if (reply.code == Reply::kNoSession) return AERROR::FAILED;
+  return reply.code == CURLE_REMOTE_ACCESS_DENIED ? AERROR::ACCESS_DENIED : otherwise;
+}
+
+// These connectors have no message for a failure.
+inline void ClearMessage(char** msg) {
+  if (msg) *msg = nullptr;
+}
+
+}  // namespace _FTP

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <curl/curl.h>
+
+namespace _FTP {
+
+// Runs the requests of one handle, as curl_easy_perform would, but without its pauses: when an FTP
+// server answers very quickly, libcurl 7.88 has a next step to take and yet waits up to a second on
+// the wrong socket. Owns the handle's connection, and must end before the handle does.
+class TransferLoop {
+ public:
+  // Throws std::bad_alloc.
+  explicit TransferLoop(CURL* curl);
+  TransferLoop(const TransferLoop&) = delete;
+  TransferLoop& operator=(const TransferLoop&) = delete;
+  // Closes the connection without waiting for the server's last answer.
+  ~TransferLoop();
+
+  CURLcode Perform();
+
+  // Whether the server has sent something, or hung up, since the last request.
+  bool HasNews() const;
+
+ private:
+  curl_socket_t Socket() const;
+
+  CURL* const curl_;
+  CURLM* const multi_;
+};
+
+}  // namespace _FTP

@@ -1,0 +1,156 @@
+#include <algorithm>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "connectors/sftp/sftp.h"
+
+namespace _SFTP {
+
+using namespace _FTP;
+
+namespace {
+
+// Whether the server has found the item, even if it won't show it.
+bool Exists(const Reply& probe) { return probe.ok() || probe.code == CURLE_REMOTE_ACCESS_DENIED; }
+
+bool Unanswered(const Reply& probe) {
+  return probe.code == Reply::kNoSession || probe.code == CURLE_COULDNT_CONNECT ||
+         probe.code == CURLE_OPERATION_TIMEDOUT;
+}
+
+const char* LinkKind(const std::optional<Reply>& opened) {
+  if (!opened) return "dir";
+  if (Exists(*opened)) return "file";
+  return opened->code == CURLE_REMOTE_FILE_NOT_FOUND ? "broken" : "unknown";
+}
+
+// An entry whose listed time can be compared with its true one; a file where there is one.
+const ListedItem* ClockWitness(const std::vector<ListedItem>& items) {
+  const ListedItem* folder = nullptr;
+  for (const ListedItem& item : items) {
+    if (item.precision == ListedItem::Precision::kDay || item.name == "..") continue;
+    if (item.kind == ListedItem::Kind::kFile) return &item;
+    if (item.kind == ListedItem::Kind::kFolder && !folder) folder = &item;
+  }
+  return folder;
+}
+
+}  // namespace
+
+AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
+  ClearMessage(msg);
+  if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
+  const auto items = read_dir(id);
+  if (!items) return AERROR::FAILED;
+
+  const std::string folder = AbsoluteId(id);
+  const time_t offset = ClockOffset(folder, *items);
+  for (const ListedItem& item : *items) {
+    if (!IsPlainName(item.name)) continue;
+    _FS_FILE_V2 record;
+    record.id = JoinPath(folder, item.name);
+    record.name = item.name;
+    record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
+    record.size = item.size;
+    SetTimes(record, item.time - offset);
+    if (item.kind == ListedItem::Kind::kLink && !resolve_link(record)) return AERROR::FAILED;
+    LogListed(record);
+    sink->AddFile(&record);
+  }
+  return AERROR::SUCCESS;
+}
+
+std::optional<std::vector<ListedItem>> SFTP::read_dir(const std::string& id) const {
+  const time_t now = time(nullptr);
+  std::vector<ListedItem> items;
+  // Entry by entry as they come, not line by line: a name may hold a line break.
+  const auto add = [&](std::string_view entry) {
+    if (entry.ends_with('\n')) entry.remove_suffix(1);
+    if (entry.ends_with('\r')) entry.remove_suffix(1);
+    LogListing(id, entry);
+    if (auto item = ParseListingLine(entry, now)) items.push_back(std::move(*item));
+    return true;
+  };
+  if (!Run(__func__, id, {.path = FolderPath(id), .receive = add}).ok()) return std::nullopt;
+  return items;
+}
+
+time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem>& items) {
+  const ListedItem* witness = tz_offset_measured_ ? nullptr : ClockWitness(items);
+  if (!witness) return tz_offset_;
+  const std::string id = witness->name == "." ? folder : JoinPath(folder, witness->name);
+  // The time is read before the item is opened, so it is good even when that fails.
+  const std::optional<time_t> utc = Run({.path = ItemPath(id), .want_time = true}).time;
+  if (!utc) return tz_offset_;
+  tz_offset_ = OffsetInWholeMinutes(witness->time, *utc);
+  tz_offset_measured_ = true;
+  TS_LOG(DEBUG, kLogProtocol, "GetFileList tz offset measured: %ld sec (probe=[%s], utc=%ld)",
+         tz_offset_.load(), id.c_str(), *utc);
+  return tz_offset_;
+}
+
+bool SFTP::resolve_link(_FS_FILE_V2& record) const {
+  const Reply listed = ProbeAsFolder(record.id);
+  std::optional<Reply> opened;
+  if (Exists(listed)) {
+    record.attr = kAttrFolder;
+  } else {
+    opened = ProbeAsFile(record.id);
+    record.size = opened->size.value_or(0);
+  }
+  TS_LOG(DEBUG, kLogProtocol, "SFTP-LINK id=[%s] list=%d open=%d kind=%s size=%lld (tessara3#1353)",
+         record.id.c_str(), listed.code, opened ? opened->code : -1, LinkKind(opened), record.size);
+  return !opened || !(Unanswered(listed) || Unanswered(*opened));
+}
+
+bool SFTP::IsLink(const std::string& id) const {
+  const auto siblings = read_dir(ParentPath(id));
+  return siblings && std::ranges::any_of(*siblings, [name = get_file_name(id)](const auto& item) {
+           return item.name == name && item.kind == ListedItem::Kind::kLink;
+         });
+}
+
+AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!id || !record) return AERROR::INVALID_PARAMETER;
+  TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
+  std::string item = AbsoluteId(id);
+  record->id = item;
+  const auto found_as = [&](unsigned kind) {
+    if (record->attr == 0) record->attr = kind;
+    return AERROR::SUCCESS;
+  };
+  if (IsRootId(item)) return found_as(kAttrFolder);
+  while (item.ends_with('/')) item.pop_back();
+
+  // OpenSSH opens a folder like a file, and calls a file missing when it is to be listed. So only
+  // a listing tells the kind, and only opening tells that nothing is there.
+  const bool kind_known = record->attr != 0;
+  Reply probe;
+  if (!kind_known) {
+    probe = ProbeAsFolder(item);
+    if (Exists(probe)) return found_as(kAttrFolder);
+    if (probe.code == CURLE_OPERATION_TIMEDOUT) return AERROR::TIMEDOUT;
+  }
+  probe = ProbeAsFile(item);
+  if (Exists(probe)) return found_as(kAttrFile);
+  // Other servers refuse to open a folder.
+  if (kind_known && probe.code != CURLE_REMOTE_FILE_NOT_FOUND && !Unanswered(probe)) {
+    probe = ProbeAsFolder(item);
+    if (probe.ok()) record->attr = kAttrFolder;
+    if (Exists(probe)) return AERROR::SUCCESS;
+    // The failure to open may have had any cause, and a file can't be listed.
+    if (!(record->attr & kAttrFolder) && !Unanswered(probe)) return AERROR::FAILED;
+  }
+  if (probe.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::FILE_NOT_FOUND;
+  return probe.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
+}
+
+Reply SFTP::ProbeAsFile(const std::string& id) const { return Run({.path = ItemPath(id)}); }
+
+Reply SFTP::ProbeAsFolder(const std::string& id) const {
+  return Run({.path = FolderPath(id), .receive = [](std::string_view) { return true; }});
+}
+
+}  // namespace _SFTP

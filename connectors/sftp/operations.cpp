@@ -1,0 +1,88 @@
+#include "common/log.h"
+#include "common/path.h"
+#include "connectors/sftp/sftp.h"
+
+namespace _SFTP {
+
+using namespace _FTP;
+
+namespace {
+
+// The result of a change. After a success the record is the item `id`.
+AERROR Outcome(const Reply& reply, AERROR failure, const std::string& id, unsigned kind,
+               _FS_FILE_V2& record) {
+  if (!reply.ok()) return ChangeFailure(reply, failure);
+  record.id = id;
+  record.attr = kind;
+  return AERROR::SUCCESS;
+}
+
+}  // namespace
+
+AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s], filename [%s], attr[%d]", __func__, id,
+         folder, record->name.c_str(), record->attr);
+  if (IsRootId(id)) return AERROR::SUCCESS;
+  if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
+  const std::string target = JoinPath(AbsoluteId(folder), record->name);
+  // The server would refuse it, since the target exists.
+  if (target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
+
+  Request request = Command("rename", {id, target});
+  request.stall_limit = Request::kNoStallLimit;  // a server may have to copy
+  const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
+  return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
+}
+
+AERROR SFTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!parent || !record) return AERROR::INVALID_PARAMETER;
+  if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
+  const std::string id = JoinPath(AbsoluteId(parent), record->name);
+  Request request = Command("mkdir", {id});
+  folder_mode_.ApplyTo(request.new_folder_mode);
+  return Outcome(Run(__func__, id, request), AERROR::FOLDER_CREATION_FAILED, id, kAttrFolder,
+                 *record);
+}
+
+AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!record) return AERROR::INVALID_PARAMETER;
+  const std::string& id = record->id;
+  return Run(__func__, id, Command("rm", {id})).ok() ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  ClearMessage(msg);
+  if (!record) return AERROR::INVALID_PARAMETER;
+  const std::string& id = record->id;
+  const Reply reply = Run(__func__, id, Command("rmdir", {id}));
+  if (reply.ok()) return AERROR::SUCCESS;
+  // A link to a folder was listed as a folder, but goes like a file.
+  return reply.code == CURLE_QUOTE_ERROR && IsLink(id) ? Delete(record, msg) : AERROR::FAILED;
+}
+
+AERROR SFTP::Read(const char* id, long long offset, long long length,
+                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  ClearMessage(msg);
+  if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  if (IsRootId(id)) return AERROR::FILE_READ_FAILED;
+  if (length < 1) return AERROR::SUCCESS;
+  return Download(id, ItemPath(id), offset, length, std::move(handle), sink);
+}
+
+AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                    _FS_FILE_V2* record, UPLOAD_FLAG, char** msg) {
+  ClearMessage(msg);
+  if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
+  if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
+  const std::string id = JoinPath(AbsoluteId(parent), record->name);
+  Request request{.path = ItemPath(id), .handle = std::move(handle)};
+  file_mode_.ApplyTo(request.new_file_mode);
+  return Outcome(Store(id, std::move(request), source, *record), AERROR::FILE_WRITE_FAILED, id,
+                 kAttrFile, *record);
+}
+
+}  // namespace _SFTP

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <atomic>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "connectors/ftpcore/listing_line.h"
+#include "connectors/ftpcore/session_connector.h"
+
+namespace _SFTP {
+
+// The connector for SFTP servers. libcurl has no request for an item's attributes, so sizes and
+// times come from listings alone: GetFileInfo and the changing operations leave them as they are.
+// Uploads write in place.
+class SFTP final : public _FTP::SessionConnector {
+ public:
+  static constexpr unsigned long long kReservedFeature = 0x1;  // no host reads it
+  static constexpr ConnectorInfo kInfo = {.types = "sftp",
+                                          .module = "sftp",
+                                          .auth_type = kAuthForm,
+                                          .features = kReservedFeature | kFeatureTrueTimes |
+                                                      kFeatureServerTimes | kFeatureStoredPathIds,
+                                          .root_id = "/"};
+
+  static std::string AuthForm();
+  static std::string OptionForm();
+
+  explicit SFTP(IProtocolManager* manager);
+
+  AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetIdentifier(char*, int*) override { return AERROR::NOT_SUPPORTED; }
+
+  // listing.cpp. A symbolic link shows as what it leads to, or as an empty file.
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) override;
+
+  // operations.cpp
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  // The permissions that the user wants for new files, or for new folders.
+  struct NewMode {
+    std::atomic<bool> wanted = false;
+    std::atomic<long> mode = 0;
+
+    void ApplyTo(long& request_mode) const;
+  };
+
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+  AERROR UnreadableOptionsResult() const override { return AERROR::FAILED; }
+
+  // For Request::path.
+  std::string ItemPath(const std::string& id) const;
+  std::string FolderPath(const std::string& id) const;
+  // The request for one of libcurl's SFTP commands on these items.
+  _FTP::Request Command(const char* word, std::initializer_list<std::string> ids) const;
+
+  // All entries, "." and ".." among them; nothing after a failure.
+  std::optional<std::vector<_FTP::ListedItem>> read_dir(const std::string& id) const;
+  // What to subtract from listed times. Measured once, on one of the entries of a listing.
+  time_t ClockOffset(const std::string& folder, const std::vector<_FTP::ListedItem>& items);
+  // False when the server did not answer: an empty file would be a guess.
+  bool resolve_link(_FS_FILE_V2& record) const;
+  bool IsLink(const std::string& id) const;
+  _FTP::Reply ProbeAsFile(const std::string& id) const;
+  _FTP::Reply ProbeAsFolder(const std::string& id) const;
+
+  std::atomic<bool> system_root_ = false;  // otherwise paths begin in the user's home
+  NewMode file_mode_;
+  NewMode folder_mode_;
+  std::atomic<time_t> tz_offset_ = 0;
+  std::atomic<bool> tz_offset_measured_ = false;
+};
+
+}  // namespace _SFTP

@@ -1,0 +1,246 @@
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <utime.h>
+
+#include <thread>
+
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "connectors/sftp/tests/sftp_storage.h"
+#include "tests/support/support.h"
+
+CONNECTOR_CONFORMANCE({.name = "OpenSsh",
+                       .start = test::Starts<test::SftpStorage>,
+                       .uploads_in_place = true});
+
+namespace test {
+namespace {
+
+namespace fs = std::filesystem;
+using Item = Connection::Item;
+using Values = std::map<std::string, std::string>;
+using testing::ElementsAre;
+
+class Sftp : public testing::Test {
+ protected:
+  AERROR Connect(const Values& sign_in = {}, const std::string& options = "{}") {
+    drive_.emplace(DriveSpec{"sftp", "sftp", storage_.SignIn(sign_in), FormValues(options)});
+    root_ = drive_->Root();
+    return drive_->Connect();
+  }
+  std::string Address(const std::string& path) { return storage_.server().Url("sftp") + path; }
+  size_t SignIns() { return split(storage_.server().Log(), "Accepted ").size() - 1; }
+
+  SftpStorage storage_;
+  std::optional<Connection> drive_;
+  Item root_;
+};
+
+TEST_F(Sftp, SignsInByPasswordOrKey) {
+  const std::string key = storage_.server().state() / "id", locked = key + "_locked";
+  const std::pair<Values, AERROR> cases[] = {
+      {{}, AERROR::SUCCESS},
+      {{{"password", "wrong"}}, AERROR::ACCESS_DENIED},
+      {{{"password", ""}, {"key_file", key}}, AERROR::SUCCESS},
+      {{{"password", ""}, {"key_file", locked}, {"passphrase", kSshKeyPassphrase}},
+       AERROR::SUCCESS},
+      {{{"key_file", locked}, {"passphrase", "wrong"}}, AERROR::ACCESS_DENIED},
+      {{{"url", "127.0.0.1:" + std::to_string(storage_.server().port())}}, AERROR::SUCCESS},
+      {{{"url", "sftp://127.0.0.1:1"}}, AERROR::SERVER_NOT_FOUND},
+      {{{"url", storage_.server().Url("http")}}, AERROR::FAILED}};
+  for (const auto& [values, expected] : cases) {
+    EXPECT_EQ(Connect(values), expected) << testing::PrintToString(values);
+  }
+  EXPECT_EQ((*drive_)->SetOpt("option_fields", "no JSON"), AERROR::FAILED);
+}
+
+TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
+  SftpStorage neighbour;
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(Connection(neighbour.Drive()).Connect(), AERROR::SUCCESS);
+
+  const std::string key = storage_.server().state() / "host";
+  for (const std::string algorithm : {"ed25519", "ecdsa"}) {
+    fs::remove(key);
+    Shell("ssh-keygen -q -N '' -t " + algorithm + " -f " + key);
+    storage_.server().Restart();
+    std::vector<Item> items;
+    EXPECT_EQ(drive_->List(root_, &items), AERROR::FAILED) << algorithm;
+    EXPECT_EQ(Connection(storage_.Drive()).Connect(), AERROR::FAILED) << algorithm;
+  }
+  EXPECT_EQ(SignIns(), 1u) << "the password must not reach a stranger";
+}
+
+TEST_F(Sftp, NamesThatLookLikeOthersAreListedAndDeletedAsThemselves) {
+  std::vector<std::string> names = {" a",           "a",       "a\nb", "a ", "a -> b",
+                                    "a;1700000000", "q\"u\\o", "~"};
+  for (const std::string& name : names) WriteFile(storage_.OnDisk("/" + name), name);
+  storage_.server().Restart({{"USER_HOME", "/~home"}});
+  names.push_back("~home");
+  ASSERT_EQ(Connect({}, R"({"mount_point":"System root"})"), AERROR::SUCCESS);
+  for (; !names.empty(); names.pop_back()) {
+    ASSERT_EQ(drive_->Names(root_), names);
+    const Item item = drive_->Child(root_, names.back());
+    if (item.attr == kAttrFile) {
+      EXPECT_EQ(drive_->Content(item), item.name);
+    }
+    ASSERT_EQ(drive_->Delete(root_, item), AERROR::SUCCESS) << item.name;
+  }
+}
+
+TEST_F(Sftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
+  WriteFile(storage_.OnDisk("/folder/file"), "12345");
+  fs::create_symlink("folder", storage_.OnDisk("/to folder"));
+  fs::create_symlink("folder/file", storage_.OnDisk("/to file"));
+  fs::create_symlink("nothing", storage_.OnDisk("/to nothing"));
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+
+  EXPECT_EQ(drive_->Content(drive_->Child(root_, "to file")), "12345");
+  EXPECT_EQ(drive_->Child(root_, "to nothing").size, 0);
+  for (const std::string name : {"to folder", "to file", "to nothing"}) {
+    const Item link = drive_->Child(root_, name);
+    EXPECT_EQ(link.attr, name == "to folder" ? kAttrFolder : kAttrFile) << name;
+    EXPECT_EQ(drive_->Delete(root_, link), AERROR::SUCCESS) << name;
+  }
+  EXPECT_EQ(drive_->Delete(root_, drive_->Child(root_, "folder")), AERROR::FAILED);
+  Item file = drive_->Child(drive_->Child(root_, "folder"), "file");
+  file.attr = kAttrFolder;  // as if it had replaced a folder since the last listing
+  EXPECT_EQ(drive_->Delete(root_, file), AERROR::FAILED);
+  EXPECT_THAT(drive_->Names(root_), ElementsAre("folder"));
+  EXPECT_EQ(ReadFile(storage_.OnDisk("/folder/file")), "12345");
+}
+
+TEST_F(Sftp, ALookUpFindsOutTheKind) {
+  WriteFile(storage_.OnDisk("/folder/file"), "x");
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const std::pair<const char*, unsigned> cases[] = {
+      {"", kAttrFolder}, {"/folder", kAttrFolder}, {"folder/file", kAttrFile}, {"/no/file", 0}};
+  for (const auto& [id, kind] : cases) {
+    Item item;
+    item.id = id;
+    EXPECT_EQ(drive_->Info(&item), kind ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND) << id;
+    EXPECT_EQ(item.attr, kind) << id;
+  }
+  EXPECT_EQ(SignIns(), 1u) << "a refusal must not cost the session";
+}
+
+TEST_F(Sftp, HomeAndSystemRootReachTheSameFolder) {
+  storage_.server().Restart({{"USER_HOME", "/home/peer"}});
+  WriteFile(storage_.OnDisk("/home/peer/my docs/file"), "data");
+  const std::pair<std::string, std::string> ways[] = {{"User home", "/my docs/"},
+                                                      {"System root", "/home/peer/my docs/"}};
+  for (const auto& [mount_point, path] : ways) {
+    ASSERT_EQ(Connect({{"url", Address(path)}}, R"({"mount_point":")" + mount_point + "\"}"),
+              AERROR::SUCCESS);
+    Item file = drive_->Put(root_, "new", drive_->Content(drive_->Child(root_, "file")));
+    EXPECT_EQ(drive_->Move(&file, root_, drive_->MakeFolder(root_, mount_point), "moved"),
+              AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(storage_.OnDisk("/home/peer/my docs/" + mount_point + "/moved")), "data");
+    std::string user;
+    ReceiveText([&](char* buf, int* len) { return (*drive_)->GetUserInfo(buf, len); }, &user);
+    EXPECT_EQ(user, Address(path));
+  }
+}
+
+TEST_F(Sftp, ListedTimesAreTrueInAnyZoneOfTheServer) {
+  storage_.server().Restart({{"TZ", "IST-5:30"}});
+  const time_t written = time(nullptr) / 60 * 60 - 3600;
+  const utimbuf times = {written + 45, written + 45};
+  WriteFile(storage_.OnDisk("/file"), "x");
+  ASSERT_EQ(utime(storage_.OnDisk("/file").c_str(), &times), 0);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(drive_->Child(root_, "file").mtime, TimeToRFC3339(written));
+}
+
+TEST_F(Sftp, ParallelReadsShareTheAllowedSessions) {
+  const std::string content = RandomBytes(2 << 20);
+  WriteFile(storage_.OnDisk("/file"), content);
+  ASSERT_EQ(Connect({}, R"({"max_sessions":"4"})"), AERROR::SUCCESS);
+  const Item file = drive_->Child(root_, "file");
+  // No read ends before four are under way.
+  std::atomic<int> reading = 0;
+  const Transfer meet{.on_piece = [&](long long offset) {
+    reading += offset == 0;
+    return Eventually([&] { return reading >= 4; }) ? AERROR::SUCCESS : AERROR::FAILED;
+  }};
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 8; ++i) {
+    readers.emplace_back([&] {
+      std::string data;
+      EXPECT_EQ(drive_->Read(file, 0, file.size, &data, {.on_piece = meet.on_piece}),
+                AERROR::SUCCESS);
+      EXPECT_TRUE(data == content);
+    });
+  }
+  readers.clear();
+  EXPECT_EQ(SignIns(), 4u);
+}
+
+TEST_F(Sftp, WorksOnAfterTheServerDroppedIdleSessions) {
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  storage_.server().Restart();
+  drive_->MakeFolder(root_, "after a crash");
+  // With a keep-alive request that libssh2 leaves unanswered, and a farewell.
+  storage_.server().Restart({{"IDLE", "1"}});
+  drive_->Names(root_);
+  ASSERT_TRUE(
+      Eventually([&] { return storage_.server().Log().find("Timeout") != std::string::npos; }));
+  drive_->MakeFolder(root_, "after a time-out");
+}
+
+TEST_F(Sftp, AppliesPermissionsOnlyWhereTheyAreSwitchedOn) {
+  const auto mode = [&](const Item& item) {
+    return static_cast<int>(fs::status(storage_.OnDisk(item.id)).permissions());
+  };
+  for (const std::string on : {"true", "false"}) {
+    ASSERT_EQ(Connect({}, R"({"new_file_mode":"600","new_folder_mode":"710","usefilepermission":)" +
+                              on + R"(,"usefolderpermission":)" + on + "}"),
+              AERROR::SUCCESS);
+    EXPECT_EQ(mode(drive_->Put(root_, "file " + on, "x")), on == "true" ? 0600 : 0644);
+    EXPECT_EQ(mode(drive_->MakeFolder(root_, "folder " + on)), on == "true" ? 0710 : 0755);
+  }
+}
+
+TEST_F(Sftp, KeepsToTheSpeedLimitBothWays) {
+  ASSERT_EQ(Connect({}, R"({"speedlimit":"512"})"), AERROR::SUCCESS);
+  const auto began = std::chrono::steady_clock::now();
+  const Item file = drive_->Put(root_, "file", RandomBytes(512 * 1024));
+  const auto stored = std::chrono::steady_clock::now();
+  drive_->Content(file);
+  EXPECT_GT(stored - began, std::chrono::milliseconds(800));
+  EXPECT_GT(std::chrono::steady_clock::now() - stored, std::chrono::milliseconds(800));
+}
+
+TEST_F(Sftp, RefusedChangesLeaveTheFile) {
+  WriteFile(storage_.OnDisk("/file"), "old");
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item file = drive_->Child(root_, "file"), folder;
+  const Transfer cancelled;
+  cancelled.handle->SetClose();
+  EXPECT_EQ(drive_->Upload(root_, &file, "new", cancelled), AERROR::FILE_WRITE_FAILED);
+
+  storage_.server().Restart({{"ARGS", "-R"}});
+  folder.name = "folder";
+  EXPECT_EQ(drive_->Upload(root_, &file, "new"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive_->CreateFolder(root_, &folder), AERROR::FOLDER_CREATION_FAILED);
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "other"), AERROR::FAILED);
+  EXPECT_EQ(drive_->Delete(root_, file), AERROR::FAILED);
+  EXPECT_EQ(drive_->Content(file), "old");
+}
+
+TEST_F(Sftp, ARangeIsNeverServedFromTheWrongPlace) {
+  // libcurl needs the file's size for a range, and without it reads from the start.
+  WriteFile(storage_.OnDisk("/file"), "0123456789");
+  storage_.server().Restart({{"ARGS", "-P stat"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const Item file = drive_->Child(root_, "file");
+  std::string data;
+  EXPECT_EQ(drive_->Read(file, 0, 3, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "012");
+  EXPECT_EQ(drive_->Read(file, 4, 3, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "456");
+}
+
+}  // namespace
+}  // namespace test
