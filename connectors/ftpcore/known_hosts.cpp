@@ -4,7 +4,6 @@
 
 #include "common/files.h"
 #include "common/log.h"
-#include "common/path.h"
 #include "common/places.h"
 #include "common/scope_exit.h"
 #include "common/text.h"
@@ -26,13 +25,15 @@ KnownHost::KnownHost(const std::string& url) {
   const ScopeExit free_url([&] { curl_url_cleanup(parsed); });
   curl_url_set(parsed, CURLUPART_URL, url.c_str(), 0);
   const std::string host = URLEncode(AsciiLower(UrlPart(parsed, CURLUPART_HOST)), true);
-  file_ = GetSettingsPath("known_hosts/" + host + "_" + UrlPart(parsed, CURLUPART_PORT));
+  file_ = Folder() + "/" + host + "_" + UrlPart(parsed, CURLUPART_PORT);
 }
+
+std::string KnownHost::Folder() { return GetAppDataPath() + "/" + GetSDKName() + "/known_hosts"; }
 
 bool KnownHost::Guard(CURL* curl) {
   // libcurl only warns when it can't write, and every contact would be the first.
-  const std::string folder = ParentPath(file_);
-  const bool usable = !file_.empty() && CreateDirectoryRecursively(folder) &&
+  const std::string folder = Folder();
+  const bool usable = CreateDirectoryRecursively(folder) &&
                       (access(file_.c_str(), R_OK) == 0 || access(folder.c_str(), W_OK) == 0);
   if (!usable) {
     TS_LOG(ERROR, kLogProtocol, "cannot keep the server's host key in [%s]", file_.c_str());

@@ -13,6 +13,9 @@ class KnownHost {
  public:
   explicit KnownHost(const std::string& url);
 
+  // Where the files are.
+  static std::string Folder();
+
   // Makes `curl`, which must not outlive this object, check the server's key. False when there is
   // no place to record it.
   [[nodiscard]] bool Guard(CURL* curl);

@@ -2,17 +2,18 @@
 
 #include <filesystem>
 
-#include "common/places.h"
+#include "connectors/ftpcore/known_hosts.h"
 #include "connectors/tests/server_storage.h"
 
 namespace test {
 
+// Its program also depends on `ftpcore`.
 class SftpStorage : public ServerStorage {
  public:
   explicit SftpStorage(ServerOptions options = {})
       : ServerStorage(ServerKind::kOpenSsh, std::move(options)) {
     // An earlier server may have had the same port, with another key.
-    std::filesystem::remove_all(GetSettingsPath("known_hosts"));
+    std::filesystem::remove_all(_FTP::KnownHost::Folder());
   }
 
   DriveSpec Drive() override { return {"sftp", "sftp", SignIn()}; }

@@ -1,0 +1,49 @@
+#include "connectors/ftpcore/pool.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/servers/server.h"
+#include "tests/support/support.h"
+
+namespace _FTP {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Pool : public testing::TestWithParam<Settings::Type> {
+ protected:
+  const bool sftp_ = GetParam() == Settings::Type::kSftp;
+  test::Server server_{sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd};
+  pool pool_{{.type = GetParam(),
+              .url = server_.Url(sftp_ ? "sftp" : "ftp"),
+              .user = test::kServerUser,
+              .password = test::kServerPassword,
+              .max_sessions = 1}};
+  const Request listing_{.receive = [](std::string_view) { return true; }};
+};
+
+// libcurl's own limit on slowness does not cover the steps before a file flows.
+TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
+  const Request command{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
+  for (Request request : {listing_, command, Request{.path = "/file"}}) {
+    ASSERT_TRUE(pool_.Run(listing_).ok());
+    server_.Freeze();
+    request.stall_limit = 1s;
+    const auto began = std::chrono::steady_clock::now();
+    EXPECT_EQ(pool_.Run(request).code, CURLE_OPERATION_TIMEDOUT);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
+    server_.Thaw();
+  }
+}
+
+TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {
+  server_.Stop();
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(pool_.Run(listing_).code, Reply::kNoSession);
+  server_.Start();
+  EXPECT_TRUE(pool_.Run(listing_).ok());
+}
+
+INSTANTIATE_TEST_SUITE_P(, Pool, testing::Values(Settings::Type::kFtp, Settings::Type::kSftp));
+
+}  // namespace
+}  // namespace _FTP
