@@ -47,6 +47,14 @@ std::string JoinPath(std::string_view folder, std::string_view name) {
   return path += name;
 }
 
+std::optional<std::string> PathBelow(std::string_view root, std::string_view path) {
+  while (root.ends_with('/')) root.remove_suffix(1);
+  if (!path.starts_with(root)) return std::nullopt;
+  path.remove_prefix(root.size());
+  if (!root.empty() && !path.empty() && !path.starts_with('/')) return std::nullopt;
+  return std::string(path);
+}
+
 bool IsPlainName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == kNone &&
          name.find('\0') == kNone;

@@ -1,6 +1,7 @@
 // Helpers for paths and path-like ids. None of them touches the disk.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -20,6 +21,11 @@ std::string ParentPath(std::string_view path);
 
 // `folder`, "/" unless it ends in one already, and `name`.
 std::string JoinPath(std::string_view folder, std::string_view name);
+
+// What follows the folder `root` in `path`: "/b" for "/a" and "/a/b", "" for "/a" itself, nothing
+// for
+// "/ab". The roots "" and "/" hold every path.
+std::optional<std::string> PathBelow(std::string_view root, std::string_view path);
 
 // Whether `name` can be one component of a path: not empty, ".", "..", and without "/".
 bool IsPlainName(std::string_view name);

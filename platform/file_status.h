@@ -23,4 +23,7 @@ struct FileStatus {
 // that only the system may set are passed over.
 [[nodiscard]] int CopyFileMetadata(int from, int to);
 
+// Whether the open folder carries an access-control list beyond its mode bits, or may do so.
+bool HasExtendedAcl(int folder);
+
 }  // namespace platform

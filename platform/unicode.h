@@ -13,6 +13,9 @@ std::string Normalize(std::string_view text, NormalForm form);
 // The same in every locale.
 std::string ToLower(std::string_view text);
 
+// The same text for names that differ only in case, accents or character width.
+std::string FoldName(std::string_view text);
+
 bool IsUtf8(std::string_view text);
 
 }  // namespace platform

@@ -37,4 +37,9 @@ int CopyFileMetadata(int from, int to) {
   return fchmod(to, status.st_mode & ALLPERMS) == 0 ? 0 : errno;
 }
 
+bool HasExtendedAcl(int folder) {
+  return fgetxattr(folder, "system.posix_acl_access", nullptr, 0) >= 0 ||
+         (errno != ENODATA && errno != ENOTSUP);
+}
+
 }  // namespace platform

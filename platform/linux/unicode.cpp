@@ -40,6 +40,21 @@ std::string Normalize(std::string_view text, NormalForm form) {
   return U_SUCCESS(error) ? result : std::string(text);
 }
 
+std::string FoldName(std::string_view text) {
+  UErrorCode error = U_ZERO_ERROR;
+  const icu::Normalizer2* plain_forms = icu::Normalizer2::getNFKDInstance(error);
+  if (U_FAILURE(error) || !IsUtf8(text)) return ToLower(text);
+  const icu::UnicodeString letters_and_marks =
+      plain_forms->normalize(icu::UnicodeString::fromUTF8(Piece(text)).foldCase(), error);
+  icu::UnicodeString letters;
+  for (int32_t i = 0; i < letters_and_marks.length(); i = letters_and_marks.moveIndex32(i, 1)) {
+    const UChar32 character = letters_and_marks.char32At(i);
+    if (plain_forms->getCombiningClass(character) == 0) letters.append(character);
+  }
+  std::string result;
+  return letters.toUTF8String(result);
+}
+
 std::string ToLower(std::string_view text) {
   std::string result;
   if (!IsAscii(text) && IsUtf8(text)) {

@@ -1,0 +1,81 @@
+#include "common/control/peer_gate.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <vector>
+
+namespace {
+
+constexpr size_t kRelayBufferSize = 64 * 1024;
+constexpr int kPauseWhenOutOfDescriptorsMs = 100;
+
+bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
+
+}  // namespace
+
+bool IsTrustedUser(std::optional<uid_t> uid) { return uid && (*uid == geteuid() || *uid == 0); }
+
+PeerGate::PeerGate(platform::UniqueFd listener, std::unique_ptr<platform::PrivateSocket> inner)
+    : listener_(std::move(listener)), inner_(std::move(inner)), thread_([this] { Run(); }) {}
+
+PeerGate::~PeerGate() {
+  stop_.Signal();
+  thread_.join();
+  for (Connection& connection : connections_) Pump(connection.inner, connection.outer);
+}
+
+void PeerGate::Run() {
+  enum Slot { kStop, kListener, kFirstConnection };
+  std::vector<pollfd> slots;
+  bool accepting = true;
+  for (;;) {
+    slots = {{stop_.fd(), POLLIN, 0}, {accepting ? listener_.get() : -1, POLLIN, 0}};
+    for (const Connection& connection : connections_) {
+      slots.push_back(Interest(connection.outer, connection.inner));
+      slots.push_back(Interest(connection.inner, connection.outer));
+    }
+    if (poll(slots.data(), slots.size(), accepting ? -1 : kPauseWhenOutOfDescriptorsMs) < 0) {
+      continue;
+    }
+    if (slots[kStop].revents != 0) return;
+
+    const pollfd* slot = &slots[kFirstConnection];
+    for (auto it = connections_.begin(); it != connections_.end(); slot += 2) {
+      const bool idle = slot[0].revents == 0 && slot[1].revents == 0;
+      const bool alive = idle || (Pump(it->inner, it->outer) && Pump(it->outer, it->inner));
+      it = alive ? std::next(it) : connections_.erase(it);
+    }
+    accepting = slots[kListener].revents == 0 || AcceptWaiting();
+  }
+}
+
+bool PeerGate::AcceptWaiting() {
+  platform::UniqueFd outer = platform::AcceptConnection(listener_.get());
+  if (!outer) return errno != EMFILE && errno != ENFILE;
+  if (!IsTrustedUser(platform::PeerUid(outer.get()))) return true;
+  platform::UniqueFd inner = inner_->Connect();
+  if (inner) connections_.push_back({{std::move(outer), {}}, {std::move(inner), {}}});
+  return true;
+}
+
+pollfd PeerGate::Interest(const End& end, const End& other) {
+  const short events = (other.unsent.empty() ? POLLIN : 0) | (end.unsent.empty() ? 0 : POLLOUT);
+  // An end that waits for nothing is left out: its hang-up would wake the loop again and again.
+  return {events != 0 ? end.socket.get() : -1, events, 0};
+}
+
+bool PeerGate::Pump(End& from, End& to) {
+  char buffer[kRelayBufferSize];
+  for (;;) {
+    if (to.unsent.empty()) {
+      const ssize_t received = recv(from.socket.get(), buffer, sizeof buffer, 0);
+      if (received <= 0) return received < 0 && WouldBlock();
+      to.unsent.assign(buffer, received);
+    }
+    const ssize_t sent = send(to.socket.get(), to.unsent.data(), to.unsent.size(), MSG_NOSIGNAL);
+    if (sent < 0) return WouldBlock();
+    to.unsent.erase(0, sent);
+  }
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <poll.h>
+
+#include <list>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "platform/loopback.h"
+#include "platform/unique_fd.h"
+#include "platform/wakeup.h"
+
+// Stands between a loopback port, which every local account can reach, and a private socket.
+// It passes on the bytes of connections made by this process's user or by root, and closes the
+// others. ZeroMQ can't do that itself: by the time it hands over a message, the sender's socket
+// may be gone, and with it the knowledge whose it was.
+class PeerGate {
+ public:
+  // Serves on a thread of its own until it is destroyed. `inner` is sealed and listening.
+  PeerGate(platform::UniqueFd listener, std::unique_ptr<platform::PrivateSocket> inner);
+  // Passes on what the inner side has already written, as far as the clients take it at once.
+  ~PeerGate();
+
+ private:
+  // One end of a relayed connection, with the bytes that it has not taken yet.
+  struct End {
+    platform::UniqueFd socket;
+    std::string unsent;
+  };
+  struct Connection {
+    End outer, inner;
+  };
+
+  void Run();
+  // False when the process is out of descriptors.
+  bool AcceptWaiting();
+  static pollfd Interest(const End& end, const End& other);
+  // Moves bytes until one side would block. False when the connection is over.
+  static bool Pump(End& from, End& to);
+
+  const platform::UniqueFd listener_;
+  const std::unique_ptr<platform::PrivateSocket> inner_;
+  const platform::Wakeup stop_;
+  std::list<Connection> connections_;
+  std::thread thread_;
+};
+
+// Whether a process of this user may use the control protocol of this process, or serve it.
+bool IsTrustedUser(std::optional<uid_t> uid);

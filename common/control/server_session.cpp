@@ -1,0 +1,193 @@
+#include "common/control/server_session.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <stdexcept>
+#include <thread>
+
+#include "common/control/peer_gate.h"
+#include "common/control/request_workers.h"
+#include "common/control/zmq_socket.h"
+#include "common/log.h"
+#include "common/text.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kWorkerCount = 5;
+constexpr int kLingerMs = 1000;
+constexpr int kLastPort = 65534;
+constexpr int kFirstPortAfterWrap = 4096;
+constexpr auto kPauseBetweenPorts = 100ms;
+constexpr auto kGraceForRunningRequests = 1s;
+// A copy of many small files sends events faster than a busy client reads them.
+constexpr int kEventsQueuedPerClient = 65536;
+
+// A ZeroMQ socket that is reached through a gate on a loopback port.
+class GuardedSocket {
+ public:
+  GuardedSocket(int type, platform::UniqueFd listener) : socket_(NewZmqContext(), type, kLingerMs) {
+    socket_.SetOption(ZMQ_SNDHWM, kEventsQueuedPerClient);
+    socket_.SetOption(ZMQ_BACKLOG, SOMAXCONN);
+    auto inner = platform::PrivateSocket::Create();
+    if (!inner) throw std::runtime_error("no folder for the private socket");
+    socket_.Bind("ipc://" + inner->path());
+    if (!inner->Seal()) throw std::runtime_error("the private socket is gone");
+    gate_.emplace(std::move(listener), std::move(inner));
+  }
+
+  ZmqSocket* operator->() { return &socket_; }
+
+ private:
+  std::optional<PeerGate> gate_;  // Ends after the socket, whose last messages it passes on.
+  ZmqSocket socket_;
+};
+
+}  // namespace
+
+class CZServerSession::Publisher {
+ public:
+  explicit Publisher(platform::UniqueFd listener) : socket_(ZMQ_PUB, std::move(listener)) {}
+
+  bool Send(const std::string& text) {
+    socket_->CatchUp();
+    return socket_->Send({text});
+  }
+
+ private:
+  GuardedSocket socket_;
+};
+
+// The thread that carries requests from the clients to the workers, and the replies back.
+class CZServerSession::Responder {
+ public:
+  Responder(platform::UniqueFd listener, int publish_port, ParseFunction parse)
+      : clients_(ZMQ_ROUTER, std::move(listener)),
+        publish_port_(publish_port),
+        workers_(RequestWorkers::Start(kWorkerCount, std::move(parse))),
+        thread_([this] { Run(); }) {}
+
+  ~Responder() {
+    workers_->Stop(kGraceForRunningRequests);
+    stop_.Signal();
+    thread_.join();
+  }
+
+ private:
+  void Run() {
+    enum Slot { kClients, kReplies, kStop };
+    zmq_pollitem_t slots[] = {clients_->Readable(), ReadableDescriptor(workers_->replies_fd()),
+                              ReadableDescriptor(stop_.fd())};
+    while (slots[kStop].revents == 0) {
+      if (zmq_poll(slots, std::size(slots), -1) < 0) continue;
+      // A reply for a client that has left is dropped.
+      for (const auto& reply : workers_->TakeReplies()) clients_->Send(reply);
+      if (auto request = clients_->Receive()) Dispatch(std::move(*request));
+    }
+  }
+
+  void Dispatch(RequestWorkers::Message message) {
+    // An empty frame ends the way back; the text follows it.
+    const auto delimiter = std::find(message.begin(), message.end(), "");
+    if (message.end() - delimiter < 2) return;
+    message.erase(delimiter + 2, message.end());
+    if (message.back() != kSubPortRequest) return workers_->Submit(std::move(message));
+    message.back() = SubPortReply(publish_port_);
+    clients_->Send(message);
+  }
+
+  GuardedSocket clients_;
+  const int publish_port_;
+  const platform::Wakeup stop_;
+  const std::shared_ptr<RequestWorkers> workers_;
+  std::thread thread_;
+};
+
+CZServerSession& CZServerSession::GetInstance() {
+  static auto* const instance = new CZServerSession;
+  return *instance;
+}
+
+CZServerSession::CZServerSession() : parse_([](const std::string&) { return std::string(); }) {}
+
+CZServerSession::~CZServerSession() { Stop(); }
+
+void CZServerSession::SetLogModule(const char* tag) {
+  if (tag) tag_ = tag;
+}
+
+int CZServerSession::Start(int port) {
+  const std::lock_guard lock(start_stop_mutex_);
+  return SearchPort(port, [this](int candidate) { return StartAt(candidate); });
+}
+
+int CZServerSession::SearchPort(int port, const std::function<bool(int)>& bind) {
+  while (port >= 0) {
+    TS_LOG(DEBUG, tag_.c_str(), "Try to start server with port %d", port);
+    if (bind(port)) break;
+    TS_LOG(ERROR, tag_.c_str(), "Failed to start server with port %d", port);
+    port = GetNextPort(port);
+    if (port >= 0) std::this_thread::sleep_for(kPauseBetweenPorts);
+  }
+  return port;
+}
+
+bool CZServerSession::StartAt(int port) try {
+  platform::UniqueFd request_listener = platform::ListenOnLoopback(port);
+  if (!request_listener) throw std::runtime_error("zmq_bind for clients failed");
+  TS_LOG(DEBUG, tag_.c_str(), "Report Port Bound: %d", port);
+
+  const int first_publish_port = GetNextPort(port);
+  if (first_publish_port < 0) throw std::runtime_error("GetNextPort failed");
+  TS_LOG(DEBUG, tag_.c_str(), "Try to start publish server with port %d", first_publish_port);
+  platform::UniqueFd publish_listener;
+  const int publish_port = SearchPort(first_publish_port, [&](int candidate) {
+    publish_listener = platform::ListenOnLoopback(candidate);
+    return static_cast<bool>(publish_listener);
+  });
+  if (publish_port < 0) {
+    TS_LOG(ERROR, tag_.c_str(), "Failed to start publish server");
+    throw std::runtime_error("CZServerSession::static_StartPubServer failed");
+  }
+  TS_LOG(DEBUG, tag_.c_str(), "Publish Port Bound: %d", publish_port);
+
+  // Under the lock, so that the very first request can already publish.
+  const std::lock_guard lock(publish_mutex_);
+  auto publisher = std::make_unique<Publisher>(std::move(publish_listener));
+  responder_ = std::make_unique<Responder>(std::move(request_listener), publish_port, parse_);
+  publisher_ = std::move(publisher);
+  return true;
+} catch (const std::exception& error) {
+  TS_LOG(ERROR, tag_.c_str(),
+         "Exception occurred while Start ZServerSession with last error = %d(%s)", zmq_errno(),
+         error.what());
+  return false;
+}
+
+int CZServerSession::Publish(const std::string& text) {
+  const std::lock_guard lock(publish_mutex_);
+  if (!publisher_) return -1;
+  if (publisher_->Send(text)) return static_cast<int>(text.size());
+  TS_LOG(ERROR, tag_.c_str(), "Failed to send publish message %d", zmq_errno());
+  return -1;
+}
+
+void CZServerSession::Stop() {
+  const std::lock_guard lock(start_stop_mutex_);
+  TS_LOG(ERROR, tag_.c_str(), "CZServerSession::Stop called");
+  responder_.reset();
+  const std::lock_guard publish_lock(publish_mutex_);
+  publisher_.reset();
+}
+
+int CZServerSession::GetNextPort(int port) {
+  if (port < kLastPort) return port + 1;
+  return std::exchange(wrapped_, true) ? -1 : kFirstPortAfterWrap;
+}
+
+std::string CZServerSession::SubPortReply(int port) {
+  return string_format("%d uid=%u pid=%d", port, getuid(), getpid());
+}

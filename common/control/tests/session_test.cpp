@@ -1,0 +1,115 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <future>
+#include <latch>
+
+#include "common/control/client_session.h"
+#include "common/control/server_session.h"
+#include "platform/loopback.h"
+#include "tests/support/support.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Eventually;
+
+constexpr uid_t kNobody = 65534;
+
+class ControlSession : public testing::Test {
+ protected:
+  void StartServer(CZServerSession::ParseFunction parse) {
+    server_ = std::make_unique<CZServerSession>();
+    server_->SetParseFunction(std::move(parse));
+    port_ = server_->Start(test::FreePort());
+    AnnouncePort(port_);
+  }
+  void AnnouncePort(int port) { test::WriteFile(ini_, "[NET]\nPORT=" + std::to_string(port)); }
+  std::optional<std::string> Ask(const std::string& text) {
+    return client_.Request(text, Deadline(30s));
+  }
+
+  const test::TempDir folder_;
+  const std::string ini_ = folder_ / "server.ini";
+  std::unique_ptr<CZServerSession> server_;
+  int port_ = 0;
+  CZClientSession client_{ini_};
+};
+
+std::string Echo(const std::string& text) { return text; }
+
+TEST_F(ControlSession, CarriesTextsOfAnySizeAndAnswersThePortRequestItself) {
+  StartServer(Echo);
+  for (const std::string& text :
+       {std::string(), test::RandomBytes(5'000'000), std::string("ov_req_sub_port ")}) {
+    EXPECT_TRUE(Ask(text) == text) << text.size();
+  }
+  EXPECT_THAT(*Ask("ov_req_sub_port"),
+              testing::MatchesRegex("[0-9]+ uid=0 pid=" + std::to_string(getpid())));
+}
+
+TEST_F(ControlSession, NoRequestWaitsBehindASlowOneWhileAWorkerIsFree) {
+  std::latch running(4), released(1);
+  StartServer([&](const std::string& text) {
+    if (text == "slow") running.count_down(), released.wait();
+    return text;
+  });
+  std::vector<std::future<std::optional<std::string>>> slow;
+  for (int i = 0; i < 4; ++i) slow.push_back(std::async([&] { return Ask("slow"); }));
+  running.wait();
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(Ask("quick"), "quick");
+  released.count_down();
+  for (auto& reply : slow) EXPECT_EQ(reply.get(), "slow");
+}
+
+TEST_F(ControlSession, ABurstOfEventsArrivesWholeAndInOrder) {
+  StartServer(Echo);
+  std::atomic<int> next = 0;
+  const std::string padding(300, 'x');
+  ASSERT_TRUE(client_.Subscribe(
+      [&](const std::string& event) { EXPECT_EQ(event, std::to_string(next++) + padding); },
+      Deadline(30s)));
+  for (int i = 0; i < 20'000; ++i) server_->Publish(std::to_string(i) + padding);
+  EXPECT_TRUE(Eventually([&] { return next == 20'000; })) << next;
+  client_.Stop();
+}
+
+TEST_F(ControlSession, ClientFollowsTheServerThroughARestart) {
+  static StopSignal entered;  // The abandoned request outlives the test.
+  StartServer([](const std::string&) { return entered.Stop(), pause(), ""; });
+  std::atomic<bool> heard = false;
+  ASSERT_TRUE(client_.Subscribe([&](const std::string&) { heard = true; }, Deadline(30s)));
+  auto endless = std::async([&] { return client_.Request("hang", Deadline::Never()); });
+  ASSERT_TRUE(entered.WaitFor(30s));
+
+  server_->Stop();
+  EXPECT_EQ(endless.get(), std::nullopt);
+  EXPECT_EQ(server_->Publish("late"), -1);
+  EXPECT_EQ(Ask("anybody?"), std::nullopt);
+
+  const platform::UniqueFd squatter = platform::ListenOnLoopback(port_);
+  StartServer(Echo);
+  EXPECT_EQ(Ask("hello"), "hello");
+  EXPECT_TRUE(Eventually([&] { return server_->Publish("event"), heard.load(); }));
+  client_.Stop();
+}
+
+TEST_F(ControlSession, ClientSendsNothingToAnotherUsersListener) {
+  const int port = test::FreePort();
+  ASSERT_EQ(seteuid(kNobody), 0);
+  const platform::UniqueFd impostor = platform::ListenOnLoopback(port);
+  ASSERT_EQ(seteuid(0), 0);
+  AnnouncePort(port);
+  EXPECT_EQ(client_.Request("secret", Deadline(1s)), std::nullopt);
+  EXPECT_FALSE(platform::AcceptConnection(impostor.get()));
+}
+
+TEST(PortSearch, WrapsOnceAndNeverTriesTheLastPort) {
+  CZServerSession server;
+  EXPECT_EQ(server.GetNextPort(65533), 65534);
+  EXPECT_EQ(server.GetNextPort(65534), 4096);
+  EXPECT_EQ(server.GetNextPort(65534), -1);
+}
+
+}  // namespace

@@ -1,0 +1,44 @@
+#include "common/process_waiter.h"
+
+#include <semaphore.h>
+#include <signal.h>
+
+#include <cerrno>
+#include <thread>
+
+namespace {
+
+sem_t g_sigterm_arrived;
+
+// A handler may not touch a mutex, so a thread passes the news on.
+void sigterm_handler(int) {
+  const int saved_errno = errno;
+  sem_post(&g_sigterm_arrived);
+  errno = saved_errno;
+}
+
+}  // namespace
+
+ProcessWaiter& ProcessWaiter::GetInstance(Which which) {
+  static auto* const main_waiter = new ProcessWaiter;
+  static auto* const child_waiter = new ProcessWaiter;
+  return which == PROCESS_WAITER_MAIN ? *main_waiter : *child_waiter;
+}
+
+void ProcessWaiter::NotifyOnSigterm() {
+  sem_init(&g_sigterm_arrived, 0, 0);
+  struct sigaction action {};
+  action.sa_handler = sigterm_handler;
+  action.sa_flags = SA_RESTART;
+  sigaction(SIGTERM, &action, nullptr);
+  std::thread([] {
+    while (sem_wait(&g_sigterm_arrived) != 0) {
+    }
+    GetInstance(PROCESS_WAITER_MAIN).Notify();
+  }).detach();
+}
+
+void ProcessWaiter::Wait() const {
+  while (!WaitFor(std::chrono::hours(24))) {
+  }
+}

@@ -1,0 +1,131 @@
+#include "platform/loopback.h"
+
+#include <fcntl.h>
+#include <linux/inet_diag.h>
+#include <linux/netlink.h>
+#include <linux/sock_diag.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "platform/linux/unix_address.h"
+
+namespace platform {
+namespace {
+
+constexpr int kSocketFlags = SOCK_NONBLOCK | SOCK_CLOEXEC;
+
+sockaddr_in LoopbackAddress(int port) {
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_port = htons(static_cast<uint16_t>(port));
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  return address;
+}
+
+bool SwitchOn(int socket, int level, int option) {
+  const int on = 1;
+  return setsockopt(socket, level, option, &on, sizeof on) == 0;
+}
+
+// The owner of the socket that a packet from `remote` to `local` would reach, if it is in `state`.
+std::optional<uid_t> SocketOwner(const sockaddr_in& local, const sockaddr_in& remote, int state) {
+  struct {
+    nlmsghdr header;
+    inet_diag_req_v2 body;
+  } request{};
+  request.header.nlmsg_len = sizeof request;
+  request.header.nlmsg_type = SOCK_DIAG_BY_FAMILY;
+  request.header.nlmsg_flags = NLM_F_REQUEST;
+  request.body.sdiag_family = AF_INET;
+  request.body.sdiag_protocol = IPPROTO_TCP;
+  request.body.idiag_states = ~0u;
+  request.body.id.idiag_sport = local.sin_port;
+  request.body.id.idiag_src[0] = local.sin_addr.s_addr;
+  request.body.id.idiag_dport = remote.sin_port;
+  request.body.id.idiag_dst[0] = remote.sin_addr.s_addr;
+  request.body.id.idiag_cookie[0] = request.body.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
+
+  struct {
+    nlmsghdr header;
+    inet_diag_msg body;
+  } reply{};
+  const UniqueFd kernel(socket(AF_NETLINK, SOCK_DGRAM | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+  if (!kernel || send(kernel.get(), &request, sizeof request, 0) < 0 ||
+      recv(kernel.get(), &reply, sizeof reply, 0) != static_cast<ssize_t>(sizeof reply) ||
+      reply.header.nlmsg_type != SOCK_DIAG_BY_FAMILY) {
+    return std::nullopt;
+  }
+  // A socket that its process has closed has no inode and is reported as root's.
+  if (reply.body.idiag_state != state || reply.body.idiag_inode == 0) return std::nullopt;
+  return reply.body.idiag_uid;
+}
+
+}  // namespace
+
+UniqueFd ListenOnLoopback(int port) {
+  UniqueFd listener(socket(AF_INET, SOCK_STREAM | kSocketFlags, 0));
+  const sockaddr_in address = LoopbackAddress(port);
+  // Accepted connections inherit TCP_NODELAY.
+  if (!listener || !SwitchOn(listener.get(), SOL_SOCKET, SO_REUSEADDR) ||
+      !SwitchOn(listener.get(), IPPROTO_TCP, TCP_NODELAY) ||
+      bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+      listen(listener.get(), SOMAXCONN) != 0) {
+    return {};
+  }
+  return listener;
+}
+
+UniqueFd AcceptConnection(int listener) {
+  return UniqueFd(accept4(listener, nullptr, nullptr, kSocketFlags));
+}
+
+std::optional<uid_t> PeerUid(int connection) {
+  sockaddr_in ours{}, theirs{};
+  socklen_t length = sizeof ours;
+  if (getsockname(connection, reinterpret_cast<sockaddr*>(&ours), &length) != 0 ||
+      getpeername(connection, reinterpret_cast<sockaddr*>(&theirs), &length) != 0) {
+    return std::nullopt;
+  }
+  return SocketOwner(theirs, ours, TCP_ESTABLISHED);
+}
+
+std::optional<uid_t> ListenerUid(int port) {
+  // No connection comes from port 0, so the look-up falls through to the listener.
+  return SocketOwner(LoopbackAddress(port), LoopbackAddress(0), TCP_LISTEN);
+}
+
+std::unique_ptr<PrivateSocket> PrivateSocket::Create() {
+  std::string folder = "/tmp/ts_control_XXXXXX";
+  if (mkdtemp(folder.data()) == nullptr) return nullptr;
+  return std::unique_ptr<PrivateSocket>(new PrivateSocket(folder));
+}
+
+PrivateSocket::~PrivateSocket() {
+  if (!socket_file_) RemoveName();
+}
+
+bool PrivateSocket::Seal() {
+  socket_file_ = UniqueFd(open(path().c_str(), O_PATH | O_CLOEXEC));
+  if (socket_file_) RemoveName();
+  return static_cast<bool>(socket_file_);
+}
+
+UniqueFd PrivateSocket::Connect() const {
+  UniqueFd connection(socket(AF_UNIX, SOCK_STREAM | kSocketFlags, 0));
+  const UnixAddress address("/proc/self/fd/" + std::to_string(socket_file_.get()));
+  if (!connection || connect(connection.get(), address.get(), address.size()) != 0) {
+    return {};
+  }
+  return connection;
+}
+
+void PrivateSocket::RemoveName() const {
+  unlink(path().c_str());
+  rmdir(folder_.c_str());
+}
+
+}  // namespace platform

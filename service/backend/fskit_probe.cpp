@@ -1,0 +1,3 @@
+#include "service/backend/fskit_probe.h"
+
+FSKitProbeResult FSKitProbe_Query(const std::string&) { return {}; }

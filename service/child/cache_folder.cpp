@@ -1,0 +1,141 @@
+#include "service/child/cache_folder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "common/deadline.h"
+#include "common/files.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "platform/disk.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using platform::UniqueFd;
+
+constexpr char kMarkerFile[] = ".tessara-cache";
+constexpr char kUnsentFolder[] = "unsent";
+constexpr char kAlternativeEnding[] = ".tscache";
+constexpr char kLockEnding[] = ".tscache-lock";
+constexpr mode_t kPrivateFile = 0600, kPrivateFolder = 0700;
+constexpr int kMostFoldersOfOneDrive = 100;
+constexpr std::chrono::milliseconds kPauseBetweenLockAttempts{50};
+
+// The lock of one folder: a file beside it, which names the holder's parent process.
+class FolderLock {
+ public:
+  explicit FolderLock(const std::string& folder)
+      : path_(JoinPath(ParentPath(folder), "." + get_file_name(folder) + kLockEnding)),
+        file_(open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kPrivateFile)) {}
+
+  bool IsUsable() const { return static_cast<bool>(file_); }
+
+  bool TryToTake() {
+    if (flock(file_.get(), LOCK_EX | LOCK_NB) != 0) return false;
+    const std::string parent = std::to_string(getppid());
+    if (ftruncate(file_.get(), 0) != 0 ||
+        platform::WriteAt(file_.get(), parent.data(), parent.size(), 0) != 0) {
+      TS_LOG(WARNING, kLogService, "Failed to write %s", path_.c_str());
+    }
+    return true;
+  }
+
+  // A holder of our own parent is a drive that may live on for ever; any other is about to end.
+  bool TakeFromPredecessor(Deadline deadline, const std::function<bool()>& give_up) {
+    while (!TryToTake()) {
+      if (errno != EWOULDBLOCK) return false;
+      const bool is_sibling = ParseInteger(ReadWholeFile(path_).value_or("")) == getppid();
+      if (is_sibling || deadline.HasPassed() || give_up()) return false;
+      std::this_thread::sleep_for(kPauseBetweenLockAttempts);
+    }
+    return true;
+  }
+
+  UniqueFd Keep() { return std::move(file_); }
+
+ private:
+  const std::string path_;
+  UniqueFd file_;
+};
+
+bool IsOurs(const CacheFolder::Request& request, const std::string& folder) {
+  std::error_code error;
+  return fs::is_directory(fs::symlink_status(folder, error)) &&
+         (request.is_default_root || fs::exists(JoinPath(folder, kMarkerFile), error));
+}
+
+bool IsFreeOrOurs(const CacheFolder::Request& request, const std::string& folder) {
+  std::error_code error;
+  return !fs::exists(fs::symlink_status(folder, error)) || IsOurs(request, folder);
+}
+
+// The names by which the drive's folders go, in the order in which they are tried.
+std::vector<std::string> CandidateFolders(const CacheFolder::Request& request) {
+  const std::string first = JoinPath(request.root, request.drive_name);
+  std::vector<std::string> folders{first, first + kAlternativeEnding};
+  for (int number = 2; number <= kMostFoldersOfOneDrive; ++number) {
+    folders.push_back(first + "." + std::to_string(number));
+  }
+  return folders;
+}
+
+// Links inside are removed, not followed.
+bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& folder) {
+  request.rescue(folder);
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+    const fs::path name = entry.path().filename();
+    if (name != kUnsentFolder && name != kMarkerFile) fs::remove_all(entry.path(), error);
+    if (error) break;
+  }
+  return !error;
+}
+
+bool HoldsUnsentFiles(const std::string& folder) {
+  std::error_code error;
+  return !fs::is_empty(JoinPath(folder, kUnsentFolder), error) && !error;
+}
+
+bool CreateMarked(const std::string& folder) {
+  const std::string marker = JoinPath(folder, kMarkerFile);
+  return CreateDirectoryRecursively(folder, kPrivateFolder) &&
+         UniqueFd(open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, kPrivateFile));
+}
+
+}  // namespace
+
+std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
+  if (!IsPlainName(request.drive_name) || !CreateDirectoryRecursively(request.root)) return {};
+  const std::vector<std::string> candidates = CandidateFolders(request);
+  const bool needs_alternative = !IsFreeOrOurs(request, candidates.front());
+
+  CacheFolder claimed;
+  const Deadline deadline(request.wait_for_predecessor);
+  for (const std::string& folder : candidates) {
+    if (folder == candidates[1] && !needs_alternative) continue;
+    if (!IsFreeOrOurs(request, folder)) continue;
+    FolderLock lock(folder);
+    if (!lock.IsUsable() || request.give_up()) return {};
+    if (!lock.TakeFromPredecessor(deadline, request.give_up)) continue;
+    claimed.path_ = folder;
+    claimed.locks_.push_back(lock.Keep());
+    break;
+  }
+  if (claimed.path_.empty() || !CreateMarked(claimed.path_)) return {};
+
+  for (const std::string& folder : candidates) {
+    if (folder == claimed.path_ || !IsOurs(request, folder)) continue;
+    FolderLock lock(folder);
+    if (!lock.TryToTake()) continue;
+    RescueAndEmpty(request, folder);
+    // Files for another disk are still being copied from there while the drive runs.
+    if (HoldsUnsentFiles(folder)) claimed.locks_.push_back(lock.Keep());
+  }
+  if (!RescueAndEmpty(request, claimed.path_)) return {};
+  return claimed;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/unique_fd.h"
+
+// One child's folder in the cache root, for as long as the object lives.
+//
+// A folder is emptied at every mount, so two things are made sure of. It is ours: outside the
+// default root it carries a marker, and the user's own folder of the drive's name is left alone in
+// favour of "<name>.tscache". And no other child works in it: each holds a lock beside its folder,
+// and a second drive of the same name takes "<name>.2", then "<name>.3".
+class CacheFolder {
+ public:
+  struct Request {
+    std::string root;
+    bool is_default_root = false;
+    std::string drive_name;
+    // Saves the unsent files that an earlier child has left in a folder. Called for each of the
+    // drive's folders that nobody holds before it is emptied, last for the one that is taken.
+    std::function<void(const std::string& folder)> rescue;
+    // The child of an earlier run of the service ends within 300 s, and is waited for.
+    std::chrono::milliseconds wait_for_predecessor = std::chrono::seconds(310);
+    std::function<bool()> give_up = [] { return false; };
+  };
+
+  // The folder holds nothing afterwards but what could not be rescued yet. Nothing for a name that
+  // can't be a folder's, or when no folder can be had.
+  static std::optional<CacheFolder> Claim(const Request& request);
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+  std::vector<platform::UniqueFd> locks_;
+};

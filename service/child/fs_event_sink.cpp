@@ -1,0 +1,186 @@
+#include "service/child/fs_event_sink.h"
+
+#include "common/log.h"
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "service/pipe/messages.h"
+
+namespace {
+
+const char* UploadTypeToString(UPLOAD_TYPE type) {
+  switch (type) {
+    case UPLOAD_TYPE::kSync:
+      return "sync";
+    case UPLOAD_TYPE::kAsync:
+      return "async";
+    case UPLOAD_TYPE::kRealtime:
+      return "realtime";
+  }
+  return "unknown";
+}
+
+const char* OperationName(FS_EVENT operation) {
+  switch (operation) {
+    case FS_EVENT::kReadDir:
+      return "readdir";
+    case FS_EVENT::kCreateFile:
+      return "create_file";
+    case FS_EVENT::kRead:
+      return "read";
+    case FS_EVENT::kCreateDirectory:
+      return "create_directory";
+    case FS_EVENT::kDelete:
+      return "delete";
+    case FS_EVENT::kMove:
+      return "move";
+    case FS_EVENT::kRename:
+      return "rename";
+  }
+  return nullptr;
+}
+
+JsonObject UploadItem(const char* path, const char* origin_path, const char* mount_point,
+                      const char* id) {
+  return JsonOf(
+      {{"path", path}, {"origin_path", origin_path}, {"mount_point", mount_point}, {"id", id}});
+}
+
+JsonObject SaveItem(const char* path, const char* origin_path, const char* target_path) {
+  return JsonOf({{"path", path}, {"origin_path", origin_path}, {"target_path", target_path}});
+}
+
+void DescribeError(JsonObject& data, const char* operation, AERROR result, const char* message) {
+  data.Insert("method", "error");
+  data.Insert("status", 0);
+  if (operation) data.Insert("op", operation);
+  data.Insert("aerror", static_cast<int>(result));
+  data.Insert("message", GetAERRORA(result));
+  if (message) data.Insert("protmsg", message);
+}
+
+}  // namespace
+
+FSEvent::FSEvent(std::string drive_label, EventSender send)
+    : drive_label_(std::move(drive_label)), send_(std::move(send)) {}
+
+void FSEvent::Send(const JsonObject& data) const { send_(FsEventMessage(data)); }
+
+void FSEvent::SendProgress(JsonObject item, const char* method, const char* status) const {
+  item.Insert("method", method);
+  item.Insert("status", status);
+  item.Insert("drive_label", drive_label_);
+  Send(item);
+}
+
+void FSEvent::SendFailedUpload(JsonObject item, AERROR result, const char* message) const {
+  DescribeError(item, "upload", result, message);
+  Send(item);
+}
+
+void FSEvent::BeginUpload(UPLOAD_TYPE type, const char* path, const char* origin_path, const char*,
+                          const char* mount_point, const char* id) {
+  if (!path || !origin_path || !mount_point || !id) return;
+  JsonObject item = UploadItem(path, origin_path, mount_point, id);
+  item.Insert("type", UploadTypeToString(type));
+  SendProgress(std::move(item), "upload", "begin");
+}
+
+void FSEvent::Uploading(const char* path, const char* origin_path, long long total, long long sent,
+                        double speed, const char* mount_point, const char* id) {
+  if (!path || !origin_path || !mount_point || !id) return;
+  JsonObject item = UploadItem(path, origin_path, mount_point, id);
+  item.Insert("total", total);
+  item.Insert("sent", sent);
+  item.Insert("speed", speed);
+  SendProgress(std::move(item), "upload", "uploading");
+}
+
+void FSEvent::EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char* origin_path,
+                        const char* message, const char* mount_point, const char* id) {
+  if (!path || !origin_path || !mount_point || !id) return;
+  JsonObject item = UploadItem(path, origin_path, mount_point, id);
+  item.Insert("type", UploadTypeToString(type));
+  SendProgress(item, "upload", "finished");
+  if (result == AERROR::SUCCESS) return;
+  TS_LOG(DEBUG, kLogService, "UPLOAD-FAILNOTI-EVENT origin_path=%s type=%s err=%d", origin_path,
+         UploadTypeToString(type), result);
+  SendFailedUpload(std::move(item), result, message);
+}
+
+void FSEvent::Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,
+                    const char* message) {
+  if (!path || !origin_path) return;
+  JsonObject data =
+      JsonOf({{"drive_label", drive_label_}, {"path", path}, {"origin_path", origin_path}});
+  DescribeError(data, OperationName(operation), result, message);
+  JsonObject event = FsEventMessage(data);
+  event.Insert("timestamp", GetSystemTimeRfc3339());
+  send_(event);
+}
+
+// There is nobody to ask.
+int FSEvent::UserAction(AERROR, const char*, const char*, char*, int) { return AERROR::FAILED; }
+
+// The file system calls this under locks of its own, so it takes none that a request holds.
+void FSEvent::Unmounted(const char* mount_point) {
+  gone_ = true;
+  if (!mount_point || unmounting_) return;
+  Send(JsonOf({{"method", "disconnected"},
+               {"state", "by_finder"},
+               {"drive_label", drive_label_},
+               {"drive", mount_point}}));
+}
+
+void FSEvent::BeginSave(const char* path, const char* origin_path, const char* target_path) {
+  if (!path || !origin_path || !target_path) return;
+  SendProgress(SaveItem(path, origin_path, target_path), "uploadsave", "begin");
+}
+
+void FSEvent::EndSave(AERROR result, const char* path, const char* origin_path,
+                      const char* target_path, const char* message) {
+  if (!path || !origin_path || !target_path) return;
+  const JsonObject item = SaveItem(path, origin_path, target_path);
+  SendProgress(item, "uploadsave", "finished");
+  if (result != AERROR::SUCCESS) SendFailedUpload(item, result, message);
+}
+
+void FSEvent::Unlock(const char* path, const char* file_id) {
+  if (!path || !file_id) return;
+  Send(JsonOf({{"method", "fs_file_unlock"},
+               {"drive_label", drive_label_},
+               {"path", path},
+               {"file_id", file_id}}));
+}
+
+void FSEvent::InsufficientCacheDrive(const char* cache_path, int free_gib) {
+  Send(JsonOf({{"method", "insufficient_cache_drive"},
+               {"cache_path", OrEmpty(cache_path)},
+               {"free_space", free_gib},
+               {"show_noti", true}}));
+}
+
+void FSEvent::InsufficientQuota(const char* volume_label, unsigned long long quota,
+                                unsigned long long used) {
+  const unsigned long long free_space = quota > used ? quota - used : 0;
+  TS_LOG(DEBUG, kLogService, "%s: label=%s quota=%llu used=%llu free=%llu show_noti=%d", __func__,
+         OrEmpty(volume_label), quota, used, free_space, false);
+  Send(JsonOf({{"method", "insufficient_quota"},
+               {"show_noti", false},
+               {"drive_label", OrEmpty(volume_label)},
+               {"quota", quota},
+               {"used", used},
+               {"free_space", free_space}}));
+}
+
+void FSEvent::ExceededCacheTotalSize(const char* volume_label) {
+  Send(JsonOf({{"method", "exceeded_cache_limit"},
+               {"show_noti", true},
+               {"drive_label", OrEmpty(volume_label)}}));
+}
+
+void FSEvent::ExceededWriteCache(const char* path, long long size) {
+  Send(JsonOf({{"method", "exceeded_write_cache"},
+               {"show_noti", true},
+               {"path", OrEmpty(path)},
+               {"size", size}}));
+}

@@ -1,0 +1,166 @@
+#include "service/connector/connector_host.h"
+
+#include <cstdlib>
+#include <cstring>
+
+#include "common/control/result_codes.h"
+#include "common/guarded.h"
+#include "common/places.h"
+#include "common/protocol_call.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "service/connector/protocol_table.h"
+#include "service/settings.h"
+
+namespace {
+
+constexpr long long kSlowSearchMs = 3000;
+
+int ResultOfSignIn(AERROR result) {
+  switch (result) {
+    case AERROR::SUCCESS:
+      return ret_code::kSuccess;
+    case AERROR::ACCESS_VIOLATION:
+    case AERROR::ACCESS_DENIED:
+      return ret_code::kFailed;
+    case AERROR::PATH_NOT_FOUND:
+      return ret_code::kPathNotFound;
+    case AERROR::MULTI_FACTOR_REQUIRED:
+      return ret_code::kSecondFactorRequired;
+    case AERROR::CERT_INVALID:
+    case AERROR::CERT_NEED_CONFIRM:
+    case AERROR::CERT_ISSUER_NOT_FOUND:
+      return ret_code::kCertificateError;
+    default:
+      return ret_code::kConnectFailed;
+  }
+}
+
+JsonObject MemberOf(const JsonObject& record, const char* name) {
+  return record.Find(name).value_or(JsonObject());
+}
+
+}  // namespace
+
+ConnectorHost::ConnectorHost(const JsonObject& drive, EventSender send, Use use)
+    : drive_(drive.Copy()),
+      use_(use),
+      manager_(MemberOf(drive, "protocol_info"), std::move(send)) {}
+
+ConnectorHost::~ConnectorHost() {
+  connector_.reset();
+  // In the parent other connections may share the library, and the logger outlives them all.
+  if (!module_ || use_ == Use::kBrowse) return;
+  if (const auto unbind = module_->Find<plugin_abi::UnbindLogger>("UnbindLogger")) unbind();
+}
+
+int ConnectorHost::GetProtocol() {
+  if (const int result = LoadModule(); result != ret_code::kSuccess) return result;
+  if (const int result = CreateConnector(); result != ret_code::kSuccess) return result;
+  const AERROR result = CallProtocol(*connector_, nullptr, [this](char**) { return Connect(); });
+  if (result != AERROR::SUCCESS) {
+    TS_LOG(ERROR, kLogService, "%s sign-in failed: %s(%d)", __func__, GetAERRORA(result), result);
+    connector_.reset();
+  }
+  return ResultOfSignIn(result);
+}
+
+int ConnectorHost::LoadModule() {
+  const std::string type = drive_.TextAt("type");
+  ModuleLoadDiag diag;
+  module_ = FindModule(type, diag);
+  if (!module_) {
+    TS_LOG(ERROR, kLogService,
+           "%s FindModule failed. type=%s step=%s os_error=%lu load_ms=%lld total_ms=%lld "
+           "detail=[%s]",
+           "GetProtocol", type.c_str(), diag.step.c_str(), diag.os_error, diag.load_ms,
+           diag.total_ms, diag.detail.c_str());
+    return ModuleOfProtocol(type).empty() ? ret_code::kUnknownType : ret_code::kConnectorMissing;
+  }
+  if (diag.total_ms >= kSlowSearchMs) {
+    TS_LOG(ERROR, kLogService,
+           "%s FindModule succeeded but was slow. type=%s load_ms=%lld total_ms=%lld",
+           "GetProtocol", type.c_str(), diag.load_ms, diag.total_ms);
+  }
+  return ret_code::kSuccess;
+}
+
+int ConnectorHost::CreateConnector() {
+  const auto create = module_->Find<plugin_abi::GetProtocol>("GetProtocol");
+  const auto get_auth_type = module_->Find<plugin_abi::GetAuthType>("GetAuthType");
+  if (!create || !get_auth_type) {
+    TS_LOG(ERROR, kLogService,
+           "%s '%s' module is missing required exports (GetProtocol:%d GetAuthType:%d)",
+           "GetProtocol", drive_.TextAt("type").c_str(), create != nullptr,
+           get_auth_type != nullptr);
+    return ret_code::kConnectorMissing;
+  }
+  if (const auto bind = module_->Find<plugin_abi::BindLogger>("BindLogger")) bind(ModuleLogger());
+  auth_type_ = get_auth_type();
+  IProtocol_V2* connector = nullptr;
+  if (!create(&manager_, &connector) || !connector) return ret_code::kConnectorMissing;
+  connector_ = ShareRefObject(connector);
+  return ret_code::kSuccess;
+}
+
+// A connector refuses the options that it has no use for, so their results say nothing; what it
+// throws ends the sign-in.
+AERROR ConnectorHost::Connect() {
+  const auto set = [this](const char* key, const std::string& value) {
+    connector_->SetOpt(key, value.c_str());
+  };
+  set("pid", drive_.TextAt("protocol_info/pid"));
+  set("option_fields", MemberOf(drive_, "option_info").ToText());
+  set("type", drive_.TextAt("type"));
+  if (drive_.Find("mount_info/remote_path")) {
+    set("root_path", drive_.TextAt("mount_info/remote_path"));
+  }
+  if (LogEnabled(LOGLEVEL::VERBOSE)) set("verbose", "on");
+  if (connector_->GetFeature() & kFeatureAsyncListing) {
+    set(use_ == Use::kMount ? "async_filelist" : "disable_async_filelist", "on");
+  }
+  return connector_->Connect(this, MemberOf(drive_, "connect_info").ToText().c_str());
+}
+
+AERROR ConnectorHost::SetOpt(const std::string& key, const std::string& value) {
+  return CallProtocol(*connector_, nullptr,
+                      [&](char**) { return connector_->SetOpt(key.c_str(), value.c_str()); });
+}
+
+std::optional<std::string> ConnectorHost::GetUserInfo() {
+  return AskText(&IProtocol_V2::GetUserInfo);
+}
+
+std::optional<std::string> ConnectorHost::GetRootID() { return AskText(&IProtocol_V2::GetRootID); }
+
+std::optional<std::string> ConnectorHost::AskText(AERROR (IProtocol_V2::*ask)(char*, int*)) {
+  std::string text;
+  const AERROR result = CallProtocol(*connector_, nullptr, [&](char**) {
+    return ReceiveText([&](char* buf, int* len) { return (*connector_.*ask)(buf, len); }, &text);
+  });
+  return result == AERROR::SUCCESS ? std::optional(text) : std::nullopt;
+}
+
+char* ConnectorHost::ValidateCredential(IProtocol_V2* connector, const char* sign_in_json) {
+  TS_LOG(DEBUG, kLogService, "%s", __func__);
+  std::optional<std::string> renewed;
+  if (auth_type_ == kAuthOAuth1 && sign_in_json) renewed = sign_in_json;
+  if (auth_type_ == kAuthOAuth2 && connector) {
+    RunGuarded(kLogService, __func__, [&] { renewed = RenewSignIn(*connector, sign_in_json); });
+  }
+  return renewed ? strdup(renewed->c_str()) : nullptr;
+}
+
+std::optional<std::string> ConnectorHost::RenewSignIn(IProtocol_V2& connector,
+                                                      const char* sign_in_json) {
+  char* type = nullptr;
+  if (connector.GetType(&type) != AERROR::SUCCESS) return std::nullopt;
+  return refresh_.RefreshAccessTokenOAuth2(
+      {.url = ReadServiceSetting("AUTH", "URL"),
+       .type = OrEmpty(type),
+       .app = GetSDKName(),
+       .session_key = drive_.TextAt("protocol_info/session_key")},
+      OrEmpty(sign_in_json));
+}
+
+void ConnectorHost::FreeBuffer(char* text) { std::free(text); }

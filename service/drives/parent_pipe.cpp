@@ -1,0 +1,215 @@
+#include "service/drives/parent_pipe.h"
+
+#include <csignal>
+#include <thread>
+
+#include "common/control/result_codes.h"
+#include "common/guarded.h"
+#include "platform/process.h"
+#include "service/drives/child_monitor.h"
+#include "service/drives/drive_list.h"
+#include "service/drives/events.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Lets programs that watch the events close their files on the drive.
+constexpr auto kNoticeBeforeUnmount = 500ms;
+// The child takes up to 300 s to save what it has not sent.
+constexpr auto kDisconnectReplyLimit = 330s;
+constexpr auto kRefreshReplyLimit = 120s;
+constexpr auto kReplyLimit = 60s;
+constexpr auto kTimeForChildToEnd = 5s;
+
+bool DriveIsOff(int unmount_result) {
+  return unmount_result == ret_code::kSuccess || unmount_result == ret_code::kTimedOut ||
+         unmount_result == ret_code::kNoSession;
+}
+
+}  // namespace
+
+CParentPipe::CParentPipe(const std::string& pipe_id, const JsonObject& request)
+    : DriveRecord(request), name_(PipeBaseName(pipe_id)), link_(name_) {}
+
+bool CParentPipe::Init(const std::string& pipe_id, const std::string& label) {
+  if (!ExecuteChild(pipe_id, label)) {
+    TS_LOG(ERROR, kLogService, "%s:: failed to execute child, label: %s, pipe: %s", __func__,
+           label.c_str(), pipe_id.c_str());
+    return false;
+  }
+  if (OpenPipes()) return true;
+  KillChild();
+  FinishChild();
+  return false;
+}
+
+bool CParentPipe::ExecuteChild(const std::string& pipe_id, const std::string& label) {
+  const std::string program = platform::ExecutablePath();
+  TS_LOG(DEBUG, kLogService, "exec %s", program.c_str());
+  const std::lock_guard lock(child_mutex_);
+  if (given_up_) return false;
+  child_ = platform::ChildProcess::Start(program, {"-c", pipe_id, label});
+  if (!child_) {
+    TS_LOG(ERROR, kLogService, "Failed to exec %s. errno %d", program.c_str(), errno);
+    return false;
+  }
+  return ChildMonitor::Add(shared_from_this(), child_);
+}
+
+bool CParentPipe::OpenPipes() {
+  const auto child_has_ended = [child = GetChild()] { return child->WaitUntilEnded(0s); };
+  if (!link_.CreatePipeSession(child_has_ended)) {
+    TS_LOG(ERROR, kLogService, "%s:: failed to create pipe: %s", "Init", name_.c_str());
+    return false;
+  }
+  TS_LOG(DEBUG, kLogService, "%s:: pipe %s is created", "Init", name_.c_str());
+  if (!link_.ConnectPipeSession(child_has_ended)) {
+    TS_LOG(ERROR, kLogService, "%s:: failed to connect pipe: %s", "Init", name_.c_str());
+    return false;
+  }
+  TS_LOG(DEBUG, kLogService, "%s:: pipe %s is connected", "Init", name_.c_str());
+  return true;
+}
+
+int CParentPipe::Mount() {
+  std::optional<int> result = link_.Handshake(
+      CopyRecord().ToText(), [this](const std::string& event) { ProcessChildRequest(event); });
+  {
+    const std::lock_guard lock(child_mutex_);
+    if (given_up_) result.reset();
+    state_ = result == ret_code::kSuccess ? State::kMounted : State::kUnmounted;
+  }
+  if (!result) KillChild();
+  if (result != ret_code::kSuccess) FinishChild();
+  return result.value_or(ret_code::kNoSession);
+}
+
+int CParentPipe::Unmount(bool force, bool all) {
+  std::unique_lock lock(drive_mutex_);
+  if (!IsMounted()) return ret_code::kNoSession;
+  TS_LOG(DEBUG, kLogService, "%s Found child service of %s", __func__, GetMountedPath().c_str());
+  state_ = State::kUnmounting;
+  PublishUnmountStep("try_to_disconnect");
+  std::this_thread::sleep_for(kNoticeBeforeUnmount);
+
+  const int result = RequestDisconnect(force);
+  if (!DriveIsOff(result)) {
+    state_ = State::kMounted;
+    PublishUnmountStep("failed_to_disconnect");
+    return result;
+  }
+  FinishChild();
+  state_ = State::kUnmounted;
+  RemoveSelfFromChildList();
+  lock.unlock();
+  TFLS_Close();
+  PublishUnmountStep("disconnected", all ? "disconnect_all" : nullptr);
+  return result;
+}
+
+int CParentPipe::RequestDisconnect(bool force) {
+  const Deadline deadline(kDisconnectReplyLimit);
+  const auto text =
+      link_.Exchange(JsonOf({{"cmd", "disconnect"}, {"force", force}}).ToText(), deadline);
+  const auto reply = JsonObject::Parse(text.value_or(""));
+  if (!reply) {
+    TS_LOG(ERROR, kLogService, "%s Exception occurred while unmounting %s", "Unmount",
+           GetMountedPath().c_str());
+    // Only a child that is past its own limit: any other may still be saving files.
+    if (!text && deadline.HasPassed()) KillChild();
+    return text ? ret_code::kFailed : ret_code::kNoSession;
+  }
+  if (const auto protocol_info = reply->Find("protocol_info")) {
+    PublishEvent(WriteProtocolInfoMessage("unmount", true, *protocol_info));
+  }
+  return static_cast<int>(reply->NumberAt("result", ret_code::kFailed));
+}
+
+void CParentPipe::TerminateChild() {
+  const std::lock_guard lock(child_mutex_);
+  if (state_ != State::kMounting) return;
+  given_up_ = true;
+  if (child_) child_->Signal(SIGKILL);
+}
+
+void CParentPipe::OnChildEnded() {
+  // A mount or an unmount that is under way sees the end by itself, and reports it.
+  WaitForMountAttempt();
+  std::unique_lock lock(drive_mutex_);
+  const bool was_mounted = IsMounted();
+  if (was_mounted) {
+    FinishChild();
+    RemoveSelfFromChildList();
+    NotifyDisconnected("unexpected");
+  } else {
+    link_.DrainAndClose();
+  }
+  lock.unlock();
+  if (was_mounted) TFLS_Close();
+}
+
+std::shared_ptr<platform::ChildProcess> CParentPipe::GetChild() {
+  const std::lock_guard lock(child_mutex_);
+  return child_;
+}
+
+void CParentPipe::KillChild() { GetChild()->Signal(SIGKILL); }
+
+void CParentPipe::FinishChild() {
+  if (!GetChild()->WaitUntilEnded(kTimeForChildToEnd)) return link_.Close();
+  link_.DrainAndClose();
+  ChildMonitor::ClearDeadVolume(GetMountedPath());
+}
+
+std::optional<std::string> CParentPipe::SendJsonReceiveResult(const JsonObject& request) {
+  const bool is_refresh = request.TextAt("cmd") == "refresh_path";
+  return link_.Exchange(request.ToText(), Deadline(is_refresh ? kRefreshReplyLimit : kReplyLimit));
+}
+
+int CParentPipe::SendJsonReceiveInt(const JsonObject& request) {
+  const auto text = SendJsonReceiveResult(request);
+  if (!text) return ret_code::kNoAnswer;
+  const auto reply = JsonObject::Parse(*text);
+  if (!reply) TS_LOG(ERROR, kLogService, "Json message parsing error.");
+  return reply ? static_cast<int>(reply->NumberAt("data/result", ret_code::kNoAnswer))
+               : ret_code::kNoAnswer;
+}
+
+std::string CParentPipe::SendJsonReceiveString(const JsonObject& request) {
+  return SendJsonReceiveResult(request).value_or("");
+}
+
+void CParentPipe::ProcessChildRequest(const std::string& text) {
+  const auto event = JsonObject::Parse(text);
+  if (!event) {
+    // By its length only: it may hold tokens.
+    TS_LOG(ERROR, kLogService, "%s failed to parse child ts3svc's message [%zu bytes]", __func__,
+           text.size());
+    return;
+  }
+  const std::string kind = event->TextAt("cmd");
+  if (kind != "fs_event" && kind != "write_protocol_info") return;
+  if (event->TextAt("data/method") != "fs_file_unlock") {
+    CZServerSession::GetInstance().Publish(text);
+    return;
+  }
+  // The lock server may be slow, and the drive's other events must not wait for it.
+  std::thread([self = shared_from_this(), path = event->TextAt("data/path"),
+               file_id = event->TextAt("data/file_id")] {
+    RunGuarded(kLogService, "FS_File_Unlock", [&] { self->FS_File_Unlock(path, file_id); });
+  }).detach();
+}
+
+void CParentPipe::NotifyDisconnected(const char* reason) {
+  state_ = State::kUnmounted;
+  PublishUnmountStep("disconnected", reason);
+}
+
+void CParentPipe::RemoveSelfFromChildList() { DriveList::Instance().Remove(*this); }
+
+void CParentPipe::PublishUnmountStep(const char* method, const char* state) const {
+  JsonObject data = JsonOf({{"method", method}, {"drive", GetMountedPath()}});
+  if (state) data.Insert("state", state);
+  PublishEvent(FsEventMessage(data));
+}

@@ -1,0 +1,17 @@
+// The shapes of the JSON messages that the parent, its children and the clients share.
+#pragma once
+
+#include "common/json_of.h"
+
+inline JsonObject FsEventMessage(const JsonObject& data) {
+  return JsonOf({{"cmd", "fs_event"}, {"data", data}});
+}
+
+// Asks the agent to store a drive's "protocol_info", with its renewed tokens.
+inline JsonObject WriteProtocolInfoMessage(const char* invoked_by, bool force,
+                                           const JsonObject& protocol_info) {
+  return JsonOf({{"cmd", "write_protocol_info"},
+                 {"invoked_by", invoked_by},
+                 {"write_force", force},
+                 {"data", protocol_info}});
+}

@@ -1,0 +1,83 @@
+// Talks to the user's mount service from the command line.
+//
+//   ts3request < REQUEST.json   prints the reply; fails when that reports a failure
+//   ts3request --events         prints the drives' events, one a line, until it is stopped
+#include <iostream>
+#include <iterator>
+
+#include "common/control/client_session.h"
+#include "common/control/result_codes.h"
+#include "common/json_object.h"
+#include "common/places.h"
+#include "common/process_waiter.h"
+
+namespace {
+
+enum ExitStatus { kDone = 0, kRefused = 1, kBadInput = 2, kNoService = 3 };
+
+constexpr std::pair<int, const char*> kExplanations[] = {
+    {ret_code::kFailed, "refused; for a mount: the user name or password is wrong"},
+    {ret_code::kPathNotFound, "the folder does not exist on the storage"},
+    {ret_code::kConnectFailed, "the storage could not be reached, or refused the sign-in"},
+    {ret_code::kAlreadyMounted, "something is mounted there already"},
+    {ret_code::kMountFailed, "the volume could not be mounted"},
+    {ret_code::kNoSession, "no drive is mounted there, or its process failed"},
+    {ret_code::kNoAnswer, "the drive does not answer"},
+    {ret_code::kUploadsRunning, "uploads are still running"},
+    {ret_code::kTimedOut, "it took too long"},
+    {ret_code::kSecondFactorRequired, "a two-factor code is needed"},
+    {ret_code::kConnectorMissing, "the connector's library is missing or has been altered"},
+    {ret_code::kCertificateError, "the server's certificate is not trusted"},
+    {ret_code::kException, "a member of the request is of the wrong kind"},
+    {ret_code::kBadArgument, "the request is incomplete"},
+    {ret_code::kCacheUnusable, "the cache folder or the drive's name can't be used"},
+    {ret_code::kUnknownType, "there is no such type of drive"},
+    {ret_code::kFSKitUnavailable, "the file system extension is not enabled"},
+    {ret_code::kHelperUnreachable, "the mount-point helper is not running"},
+};
+
+int Fail(ExitStatus status, const std::string& reason) {
+  std::cerr << "ts3request: " << reason << "\n";
+  return status;
+}
+
+int NoService() { return Fail(kNoService, "the mount service does not answer"); }
+
+int Judge(const JsonObject& reply) {
+  if (!reply.Find("data")) return Fail(kRefused, "the service does not understand this request");
+  const long long code = reply.NumberAt("data/ret_code");
+  if (code >= 0) return kDone;
+  for (const auto& [known, explanation] : kExplanations) {
+    if (code == known) return Fail(kRefused, explanation);
+  }
+  return kRefused;
+}
+
+int SendRequest(CZClientSession& service) {
+  const std::string text(std::istreambuf_iterator<char>(std::cin), {});
+  if (!JsonObject::Parse(text)) return Fail(kBadInput, "the request is not JSON");
+  const auto reply = service.Request(text, Deadline::Never());
+  if (!reply) return NoService();
+  std::cout << *reply << std::endl;
+  return Judge(JsonObject::Parse(*reply).value_or(JsonObject()));
+}
+
+int PrintEvents(CZClientSession& service) {
+  const auto print = [](const std::string& event) {
+    // The other kinds carry tokens.
+    if (JsonObject(event).TextAt("cmd") == "fs_event") std::cout << event << std::endl;
+  };
+  ProcessWaiter::NotifyOnSigterm();
+  if (!service.Subscribe(print, Deadline(std::chrono::seconds(3)))) return NoService();
+  ProcessWaiter::GetInstance(ProcessWaiter::PROCESS_WAITER_MAIN).Wait();
+  return kDone;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  CZClientSession service(GetSettingsPath("ts3svc.ini"));
+  if (argc == 1) return SendRequest(service);
+  if (argc == 2 && std::string_view(argv[1]) == "--events") return PrintEvents(service);
+  return Fail(kBadInput, "usage: ts3request < REQUEST.json, or ts3request --events");
+}

@@ -1,0 +1,264 @@
+#include "tests/system/service.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+#include <iostream>
+
+#include "common/control/result_codes.h"
+#include "common/crypto.h"
+#include "common/files.h"
+#include "common/path.h"
+#include "common/places.h"
+#include "common/text.h"
+#include "platform/mounts.h"
+#include "platform/profile.h"
+
+namespace test {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr auto kReplyTimeout = 120s, kEventTimeout = 60s;
+constexpr size_t kLogTailSize = 6000;
+
+// The processes "ts3svc -c PIPE-ID NAME", with their names. One that has ended has no command line.
+std::vector<std::pair<pid_t, std::string>> DriveProcesses() {
+  std::vector<std::pair<pid_t, std::string>> found;
+  for (const fs::path& process : fs::directory_iterator("/proc")) {
+    const auto pid = ParseInteger(process.filename().native());
+    const auto words = tokenize(pid ? ReadWholeFile(process / "cmdline").value_or("") : "", '\0');
+    if (words.size() > 3 && words[0].ends_with("/ts3svc") && words[1] == "-c") {
+      found.emplace_back(*pid, words[3]);
+    }
+  }
+  std::ranges::sort(found);
+  return found;
+}
+
+std::vector<std::string> MountedVolumes() {
+  std::vector<std::string> paths;
+  for (const platform::MountEntry& mount : platform::MountTable()) {
+    if (mount.path.starts_with("/Volumes/")) paths.push_back(mount.path);
+  }
+  return paths;
+}
+
+bool Matches(const JsonObject& value, const JsonObject& pattern) {
+  if (!pattern.IsObject()) return value.ToText() == pattern.ToText();
+  return value.IsObject() && std::ranges::all_of(pattern.GetKeys(), [&](const std::string& key) {
+           return Matches(value[key], pattern[key]);
+         });
+}
+
+void PrintLogs() {
+  std::error_code ignored;
+  for (const fs::path& file : fs::directory_iterator(GetLogPath(), ignored)) {
+    const std::string text = ReadWholeFile(file).value_or("");
+    std::cout << "---- " << file.filename().native() << "\n"
+              << text.substr(text.size() - std::min(text.size(), kLogTailSize));
+  }
+}
+
+void RemoveRemains() {
+  EXPECT_TRUE(Eventually([] {
+    const auto children = DriveProcesses();
+    for (const auto& [pid, name] : children) kill(pid, SIGKILL);
+    return children.empty();
+  }));
+  // Or else the system's own clean-up after a dead process has been quicker.
+  for (const std::string& path : MountedVolumes()) std::ignore = platform::Unmount(path, true);
+  std::error_code ignored;
+  for (const fs::path& folder : fs::directory_iterator("/Volumes", ignored)) rmdir(folder.c_str());
+  for (const std::string& folder :
+       {GetSettingsPath(""), GetLogPath(), GetHomePath() + "/." + GetSDKName()}) {
+    fs::remove_all(folder, ignored);
+  }
+}
+
+// Outside the sandbox, RemoveRemains would take a real user's drives and recovered files.
+void RequireSandbox() {
+  if (!GetHomePath().starts_with("/var/tmp/tessara-test.")) {
+    throw std::runtime_error("start this program through tests/support/sandbox");
+  }
+}
+
+}  // namespace
+
+Drive::Drive(const std::string& name, const DriveSpec& storage) {
+  static std::atomic<int> last_id;
+  JsonObject mount_info = JsonOf({{"name", name},
+                                  {"osx_mount_path", "/Volumes/" + name + "_root"},
+                                  {"mount_type", "network drive"},
+                                  {"remote_root", "/"}});
+  if (!storage.root_path.empty()) mount_info.Insert("remote_path", storage.root_path);
+  JsonObject protocol_info = JsonOf({{"pid", NewUUID()}, {"drive_id", std::to_string(++last_id)}});
+  for (const auto& [key, value] : storage.stored) protocol_info.Insert(key.c_str(), value);
+  request_ = JsonOf({{"cmd", "connect"},
+                     {"type", storage.type},
+                     {"mount_info", mount_info},
+                     {"connect_info", JsonObject(storage.sign_in)},
+                     {"option_info", JsonObject(storage.options)},
+                     {"protocol_info", protocol_info}});
+}
+
+Drive::Drive(const std::string& name, const std::string& folder)
+    : Drive(name, DriveSpec{.library = "localdisk", .type = "localdisk", .root_path = folder}) {}
+
+bool Drive::IsMounted() const { return platform::IsMounted(path()); }
+
+std::vector<pid_t> Drive::Children() const {
+  std::vector<pid_t> pids;
+  for (const auto& [pid, served] : DriveProcesses()) {
+    if (served == name()) pids.push_back(pid);
+  }
+  return pids;
+}
+
+pid_t Drive::Child() const {
+  std::vector<pid_t> pids;
+  // For a moment, a program that the child is starting looks like a second one.
+  if (!Eventually([&] { return (pids = Children()).size() == 1; })) {
+    throw std::runtime_error(name() + " has " + std::to_string(pids.size()) + " children");
+  }
+  return pids.front();
+}
+
+Service::Service(std::string program) : program_(std::move(program)) {
+  RequireSandbox();
+  Start();
+}
+
+Service::~Service() {
+  if (testing::Test::HasFailure()) PrintLogs();
+  Stop(SIGKILL);
+  RemoveRemains();
+}
+
+void Service::Start() {
+  pid_ = platform::Spawn(program_, {"-d"});
+  client_ = std::make_unique<CZClientSession>(GetSettingsPath("ts3svc.ini"));
+  const auto keep = [this](const std::string& text) {
+    const auto message = JsonObject::Parse(text);
+    EXPECT_TRUE(message) << "a broken event: " << text;
+    const std::lock_guard lock(mutex_);
+    events_.push_back({message.value_or(JsonObject())});
+    event_arrived_.notify_all();
+  };
+  if (pid_ < 0 || !Eventually([&] { return client_->Subscribe(keep, Deadline(kReplyTimeout)); })) {
+    throw std::runtime_error(program_ + " does not answer");
+  }
+}
+
+void Service::Stop(int signal) {
+  if (pid_ <= 0) return;
+  int status = 0;
+  EXPECT_EQ(waitpid(pid_, &status, WNOHANG), 0) << "the service had ended, status " << status;
+  kill(pid_, signal);
+  waitpid(std::exchange(pid_, 0), &status, 0);
+  if (signal == SIGTERM) {
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << status;
+  }
+}
+
+std::string Service::Send(const std::string& text) {
+  return client_->Request(text, Deadline(kReplyTimeout)).value_or("");
+}
+
+JsonObject Service::Request(const JsonObject& request) {
+  const auto reply = JsonObject::Parse(Send(request.ToText()));
+  return reply ? (*reply)["data"].Copy() : JsonObject();
+}
+
+int Service::Ask(const JsonObject& request) {
+  return static_cast<int>(Request(request).NumberAt("ret_code", ret_code::kNotOpen));
+}
+
+int Service::Disconnect(const Drive& drive, bool force) {
+  return Ask(JsonOf({{"cmd", "disconnect"},
+                     {"force", force},
+                     {"data", JsonOf({{"unmount_path", drive.path()}})}}));
+}
+
+Drive Service::Mount(const Drive& drive) {
+  // Going on would let the test work in the bare mount point.
+  if (const int result = Connect(drive); result != ret_code::kSuccess) {
+    PrintLogs();
+    throw std::runtime_error("mounting " + drive.name() + " gave " + std::to_string(result));
+  }
+  return drive;
+}
+
+void Service::Unmount(const Drive& drive) {
+  int result = ret_code::kUploadsRunning;
+  EXPECT_TRUE(Eventually([&] { return (result = Disconnect(drive)) != ret_code::kUploadsRunning; },
+                         kReplyTimeout));
+  EXPECT_EQ(result, ret_code::kSuccess) << drive.name();
+}
+
+JsonObject Service::AwaitEvent(const JsonObject& pattern) {
+  std::unique_lock lock(mutex_);
+  size_t next = 0;
+  const bool found = event_arrived_.wait_for(lock, kEventTimeout, [&] {
+    while (next < events_.size() &&
+           (events_[next].taken || !Matches(events_[next].message, pattern))) {
+      ++next;
+    }
+    return next < events_.size();
+  });
+  EXPECT_TRUE(found) << "no event like " << pattern.ToText();
+  if (!found) return {};
+  events_[next].taken = true;
+  return events_[next].message;
+}
+
+JsonObject Service::AwaitFsEvent(const JsonObject& data) {
+  return AwaitEvent(JsonOf({{"cmd", "fs_event"}, {"data", data}}))["data"].Copy();
+}
+
+void Service::AwaitUpload(const std::string& path) {
+  AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "finished"}, {"path", path}}));
+}
+
+std::vector<JsonObject> Service::Events(const JsonObject& pattern) {
+  const std::lock_guard lock(mutex_);
+  std::vector<JsonObject> matching;
+  for (const Event& event : events_) {
+    if (Matches(event.message, pattern)) matching.push_back(event.message);
+  }
+  return matching;
+}
+
+std::string Service::Leftovers() {
+  std::string text;
+  for (const std::string& path : MountedVolumes()) text += "mount " + path + "\n";
+  for (const auto& [pid, name] : DriveProcesses()) text += "child " + name + "\n";
+  for (const fs::path& entry : fs::directory_iterator("/Volumes")) text += entry.native() + "\n";
+  for (const fs::path& entry : fs::directory_iterator("/tmp")) {
+    if (entry.filename().native().starts_with("ts_")) text += entry.native() + "\n";
+  }
+  return text;
+}
+
+void SetSetting(const char* section, const char* key, const std::string& value, const char* file) {
+  const std::string path = GetSettingsPath(file);
+  EXPECT_TRUE(CreateDirectoryRecursively(ParentPath(path)) &&
+              WritePrivateProfileString(section, key, value, path));
+}
+
+std::vector<std::string> KeptCopies(const std::string& name) {
+  std::vector<std::string> contents;
+  std::error_code ignored;
+  for (const fs::path& file :
+       fs::recursive_directory_iterator(GetSettingsPath("Recovered"), ignored)) {
+    if (file.filename() == name) contents.push_back(ReadFile(file));
+  }
+  return contents;
+}
+
+}  // namespace test
