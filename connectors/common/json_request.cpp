@@ -1,11 +1,5 @@
 #include "connectors/common/json_request.h"
 
-JsonObject JsonOf(std::initializer_list<JsonMember> members) {
-  JsonObject object = JsonObject::GetEmptyObject();
-  for (const JsonMember& member : members) object.Insert(member.name, member.holder[member.name]);
-  return object;
-}
-
 _CURLRTN PerformJson(CURLImpl& curl, const char* method, const JsonObject& body) {
   if (!curl.headers().contains("Content-Type")) curl.AddHeader("Content-Type", "application/json");
   curl.SetRequest(method);

@@ -1,26 +1,11 @@
 // The small change of a connector whose service speaks JSON.
 #pragma once
 
-#include <initializer_list>
 #include <string>
 #include <utility>
 
 #include "common/http/query.h"
-#include "common/json_object.h"
-
-// One member of JsonOf; the value is anything that JsonObject::Insert takes.
-struct JsonMember {
-  template <class Value>
-  JsonMember(const char* member_name, const Value& value) : name(member_name) {
-    holder.Insert(name, value);
-  }
-
-  const char* name;
-  JsonObject holder;
-};
-
-// JsonOf({{"name", name}, {"parent", JsonOf({{"id", folder}})}, {"autorename", false}})
-JsonObject JsonOf(std::initializer_list<JsonMember> members);
+#include "common/json_of.h"
 
 // For builders: performs the request with `body` as "application/json".
 _CURLRTN PerformJson(CURLImpl& curl, const char* method, const JsonObject& body);
