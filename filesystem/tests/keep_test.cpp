@@ -1,0 +1,173 @@
+// The keep folder, and the records by which it gets the files of a mount that died.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "common/path.h"
+#include "common/text.h"
+#include "filesystem/keep/keep_store.h"
+#include "filesystem/keep/leftovers.h"
+#include "filesystem/keep/unsent_record.h"
+#include "filesystem/tests/drive.h"
+#include "platform/disk.h"
+#include "platform/mounts.h"
+#include "platform/unicode.h"
+
+namespace tskeep {
+namespace {
+
+using test::Names;
+using test::ReadFile;
+using test::WriteFile;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+Reader Writing(std::string content) {
+  return [content](const std::string& target) {
+    WriteFile(target, content);
+    return AERROR::SUCCESS;
+  };
+}
+
+class KeepFolder : public testing::Test {
+ protected:
+  KeepFolder() { Configure(root, "Work"); }
+  ~KeepFolder() override {
+    StopCopyingLeftovers();
+    platform::SetFreeSpaceForTest(std::nullopt);
+    KeepLeftovers("");
+    static_cast<void>(platform::Unmount(root, true));
+  }
+
+  std::string Batch() const { return root + "/Work/" + Names(root + "/Work").back(); }
+
+  // These members of each line of the newest journal.
+  std::vector<std::string> Journal(const std::vector<const char*>& members) const {
+    std::vector<std::string> lines;
+    for (const std::string& text : tokenize(Trimmed(ReadFile(Batch() + "/kept.jsonl")), '\n')) {
+      std::string line;
+      for (const char* member : members) line += JsonObject(text).TextAt(member, "-") + " ";
+      lines.push_back(Trimmed(line));
+    }
+    return lines;
+  }
+
+  // What a mount leaves when it dies after this file was closed.
+  void LeaveUnsent(const std::string& path, const std::string& content, long long size = -1) {
+    KeepLeftovers(cache);
+    WriteFile(cache + "/content", content);
+    EXPECT_TRUE(UnsentRecord().Write(
+        {path, "id", size < 0 ? std::ssize(content) : size, cache + "/content"}));
+    std::filesystem::remove(cache + "/content");
+  }
+
+  void PutRootOnAnotherDisk() {
+    ASSERT_EQ(test::Shell("mount -m -t tmpfs -o size=1g none " + root).status, 0);
+  }
+
+  const test::TempDir folder;
+  const std::string root = folder / "Recovered", cache = folder / "cache";
+};
+
+TEST_F(KeepFolder, NoCopyTakesAnothersName) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"/docs/a.txt", "docs/a.txt"},     {"/docs/a.txt", "docs/a (2).txt"},
+      {"/.profile", ".profile"},         {"/.profile", ".profile (2)"},
+      {"/v1..v2.doc", "v1..v2.doc"},     {"/kept.jsonl", "kept (2).jsonl"},
+      {"/.seen", ".seen (2)"},
+  };
+  for (const auto& [path, file] : cases) {
+    const std::string copy = Keep(path, file.size(), true, "", Writing(file));
+    EXPECT_EQ(copy, Batch() + "/" + file);
+    EXPECT_EQ(ReadFile(copy), file);
+    EXPECT_EQ(Journal({"event", "path", "file", "how", "new_file", "drive"}).back(),
+              "kept " + path + " " + file + " copy true Work");
+  }
+}
+
+TEST_F(KeepFolder, ANameTooLongForTheDiskIsCutAtAWholeLetter) {
+  std::string name;
+  for (int i = 0; i < 120; ++i) name += "한";
+  for (const char* ending : {"한.hwp", "한 (2).hwp"}) {
+    const std::string copy = Keep("/" + name + "/" + name + ".hwp", 1, false, "", Writing("x"));
+    EXPECT_TRUE(copy.ends_with(ending) && platform::IsUtf8(copy)) << copy;
+    EXPECT_EQ(Journal({"path"}).back(), "/" + name + "/" + name + ".hwp");
+  }
+}
+
+TEST_F(KeepFolder, ARefusalLeavesALineAndNoFile) {
+  const auto reason = [](const std::string& path, const Reader& reader) {
+    std::string why;
+    EXPECT_EQ(Keep(path, 4, false, "", reader, &why), "");
+    return why;
+  };
+  EXPECT_EQ(reason("/a/../../out", Writing("four")), "bad_path");
+  EXPECT_EQ(reason("/", Writing("four")), "bad_path");
+  EXPECT_EQ(reason("/short", Writing("one")), "copy_failed");
+  EXPECT_EQ(reason("/failed", [](auto&) { return AERROR::SAVE_FAILED; }), "copy_failed");
+  platform::SetFreeSpaceForTest((256 << 20) + 3);
+  EXPECT_EQ(reason("/full", Writing("four")), "no_space");
+  NoteServer("/cut", "deleted", 4096, 8192);
+
+  EXPECT_THAT(Names(Batch()), ElementsAre("kept.jsonl"));
+  EXPECT_THAT(Journal({"event"}), testing::Contains("not_kept").Times(5));
+  EXPECT_EQ(Journal({"event", "server", "server_size", "sent"}).back(), "server deleted 4096 8192");
+}
+
+TEST_F(KeepFolder, ABatchThatTheUserHasSeenGetsNoMoreFiles) {
+  const std::string first = Keep("/a", 1, false, "", Writing("1"));
+  WriteFile(Batch() + "/.seen", "");
+  EXPECT_NE(ParentPath(Keep("/b", 1, false, "", Writing("2"))), ParentPath(first));
+  EXPECT_THAT(Journal({"path"}), ElementsAre("/b"));
+}
+
+TEST_F(KeepFolder, ARecordFollowsItsFileAndGoesWhenDropped) {
+  KeepLeftovers(cache);
+  WriteFile(cache + "/content", "new");
+  UnsentRecord renamed, sent;
+  ASSERT_TRUE(renamed.Write({"/before", "", 3, cache + "/content"}));
+  ASSERT_TRUE(renamed.Write({"/after", "", 3, cache + "/content"}));
+  EXPECT_FALSE(renamed.Write({"/never", "", 3, cache + "/missing"}));
+  ASSERT_TRUE(sent.Write({"/sent", "", 3, cache + "/content"}));
+  sent.Drop();
+
+  EXPECT_EQ(KeepLeftovers(cache), 1);
+  EXPECT_THAT(Journal({"event", "path", "how", "new_file"}), ElementsAre("kept /after clone true"));
+  EXPECT_EQ(ReadFile(Batch() + "/after"), "new");
+  EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
+}
+
+TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
+  LeaveUnsent("/cut short", "abc", 10);
+  ASSERT_TRUE(UnsentRecord().Write({"/partly cached", "id", 10, ""}));
+  WriteFile(cache + "/unsent/9000.json", "");
+  WriteFile(cache + "/unsent/9000.data", "nameless");
+  WriteFile(cache + "/unsent/9001.data", "sent just before the crash");
+  EXPECT_EQ(KeepLeftovers(cache), 1);
+  EXPECT_THAT(Journal({"path", "reason"}),
+              ElementsAre("/cut short copy_failed", "/partly cached copy_failed", "/unsent 9000 -"));
+  EXPECT_EQ(ReadFile(Batch() + "/unsent 9000"), "nameless");
+  EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
+}
+
+TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
+  const std::string content = test::RandomBytes(3'000'000);
+  PutRootOnAnotherDisk();
+  LeaveUnsent("/big", content);
+  platform::SetFreeSpaceForTest(1000);
+  EXPECT_EQ(KeepLeftovers(cache), 0);
+  StartCopyingLeftovers();
+  ASSERT_TRUE(test::Eventually([&] { return test::Exists(Batch() + "/kept.jsonl"); }));
+  StopCopyingLeftovers();
+  EXPECT_THAT(Journal({"reason"}), ElementsAre("no_space"));
+
+  platform::SetFreeSpaceForTest(std::nullopt);
+  EXPECT_EQ(KeepLeftovers(cache), 0);
+  StartCopyingLeftovers();
+  ASSERT_TRUE(test::Eventually([&] { return Names(cache + "/unsent").empty(); }));
+  EXPECT_TRUE(ReadFile(Batch() + "/big") == content);
+}
+
+}  // namespace
+}  // namespace tskeep

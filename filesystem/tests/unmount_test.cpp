@@ -1,0 +1,193 @@
+// However a mount ends, every file is on the server or in the keep folder.
+#include <sys/wait.h>
+
+#include <csignal>
+#include <future>
+
+#include "filesystem/tests/drive_fixture.h"
+#include "platform/mounts.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::IsEmpty;
+
+using Unmounting = DriveTest;
+INSTANTIATE_FOR_ALL_KINDS(Unmounting);
+
+Tree WriteFiles(const Drive& drive, int count) {
+  Tree files;
+  for (int i = 0; i < count; ++i) {
+    const std::string name = "sub/f" + std::to_string(i);
+    WriteFile(drive / name, files[name] = RandomBytes(1000 * i, i));
+  }
+  return files;
+}
+
+TEST_P(Unmounting, AnEjectLetsQueuedUploadsFinish) {
+  for (const MOUNTTYPE flags : {MOUNTTYPE{0}, MOUNTTYPE{MT_SYNC_UPLOAD}}) {
+    server->Delay(Op::kUpload, 20ms);
+    Mount({.flags = flags});
+    Tree files = WriteFiles(drive, 40);
+    drive.Eject();
+    EXPECT_EQ(drive.Unmount(false), AERROR::FS_INVALID_LETTER);
+
+    files["sub/"];
+    EXPECT_TRUE(server->Content() == files);
+    EXPECT_THAT(drive.Journal(), IsEmpty());
+    EXPECT_FALSE(Exists(drive.path()));
+    server->Remove("sub");
+  }
+  EXPECT_EQ(drive.events().Of(Event::kUnmounted).size(), 2u);
+}
+
+TEST_P(Unmounting, AnEjectKeepsWhatASlowServerDidNotTakeInTime) {
+  server->Delay(Op::kUpload, 100ms);
+  Mount({.ini = "upload_drain_timeout=200"});
+  const Tree files = WriteFiles(drive, 40);
+  drive.Eject();
+  drive.Unmount(false);
+
+  const Tree kept = drive.Kept();
+  for (const auto& [name, content] : files) {
+    const bool is_kept = kept.contains(name) && kept.at(name) == content;
+    EXPECT_TRUE(is_kept || server->ContentOf(name) == content) << name;
+  }
+}
+
+TEST_P(Unmounting, AFileCutOffInTheMiddleOfItsWritingIsKeptAndNotSent) {
+  server->Put("doc", "the old version");
+  for (const bool force : {true, false}) {
+    Mount();
+    const OpenFile file(drive / "doc", O_WRONLY | O_TRUNC);
+    const std::string part = RandomBytes(300'000, force);
+    file.Write(part);
+    ASSERT_EQ(drive.Unmount(force), AERROR::SUCCESS);
+
+    EXPECT_LT(write(file.fd(), "more", 4), 0);
+    EXPECT_EQ(server->ContentOf("doc"), "the old version");
+    EXPECT_TRUE(drive.Kept() == (Tree{{"doc", part}}));
+  }
+}
+
+using UnmountingOnce = DriveTest;
+INSTANTIATE_FOR_KINDS(UnmountingOnce, kRealIds);
+
+// A program on the drive that the test doesn't wait for.
+class Program {
+ public:
+  Program(const Drive& drive, const std::string& command)
+      : pid_(platform::Spawn("bash", {"-c", "cd '" + drive.path() + "'; exec 2>&-; exec " + command})) {}
+  ~Program() {
+    if (pid_ > 0) kill(pid_, SIGKILL);
+  }
+
+  void Signal(int signal) const { kill(pid_, signal); }
+  // Its wait status; -1 when it doesn't end.
+  int Wait() {
+    int status = -1;
+    if (Eventually([&] { return waitpid(pid_, &status, WNOHANG) == pid_; })) pid_ = 0;
+    return status;
+  }
+
+ private:
+  pid_t pid_;
+};
+
+TEST_P(UnmountingOnce, AFileLeftOpenLongAfterItsLastWriteIsSentAsIfClosed) {
+  Mount();
+  const OpenFile file(drive / "notes", O_WRONLY | O_CREAT);
+  file.Write("written a while ago");
+  std::this_thread::sleep_for(2100ms);
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(server->Content(), (Tree{{"notes", "written a while ago"}}));
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+TEST_P(UnmountingOnce, WhatWasWrittenThroughAMemoryMapIsNotLost) {
+  server->Put("db", "0123456789");
+  Mount();
+  const TempDir signals;
+  Program program(drive, R"(python3 -Ic "
+import mmap, os, time
+pages = mmap.mmap(os.open('db', os.O_RDWR), 10)
+pages[0:3] = b'NEW'
+open(')" + signals / "written" + R"(', 'w').close()
+time.sleep(100)")");
+  ASSERT_TRUE(Eventually([&] { return Exists(signals / "written"); }));
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept(), (Tree{{"db", "NEW3456789"}}));
+}
+
+TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
+  server->Put("unread", "x");
+  server->Put("unlisted/f", "x");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::SizeIs(2));
+  const auto read = server->Hold(Op::kRead), make = server->Hold(Op::kMakeDir);
+  const auto list = server->Hold(Op::kList), upload = server->Hold(Op::kUpload);
+  WriteFile(drive / "unsent", "only here");
+  ASSERT_TRUE(upload->WaitForArrival());
+  Program programs[] = {{drive, "cat unread"}, {drive, "ls unlisted/none"}};
+  ASSERT_TRUE(read->WaitForArrival());
+  Program maker(drive, "mkdir new");
+  ASSERT_TRUE(make->WaitForArrival());
+
+  auto unmounted = std::async(std::launch::async, [&] { return drive.Unmount(true); });
+  for (Program& program : programs) EXPECT_GT(program.Wait(), 0);
+  EXPECT_GT(maker.Wait(), 0);
+  EXPECT_FALSE(platform::IsMounted(drive.path()));
+  // The file is safe before the stuck call returns, which it may never do.
+  EXPECT_TRUE(Eventually([&] { return drive.Kept() == Tree{{"unsent", "only here"}}; }));
+  server->Heal();
+  EXPECT_EQ(unmounted.get(), AERROR::SUCCESS);
+}
+
+TEST_P(UnmountingOnce, AWaitingProgramCanBeEndedButIsNotUpsetByOtherSignals) {
+  server->Put("a/f", "x");
+  Mount();
+  const auto list = server->Hold(Op::kList);
+  Program ended(drive, "stat a"), interrupted(drive, "stat a");
+  const TempDir signals;
+  Program patient(drive, R"(python3 -Ic "
+import ctypes, signal
+signal.signal(signal.SIGALRM, lambda *_: None)
+signal.setitimer(signal.ITIMER_REAL, 0.01, 0.01)
+open(')" + signals / "started" + R"(', 'w').close()
+result = ctypes.CDLL(None).access(b'a/f', 0)
+signal.setitimer(signal.ITIMER_REAL, 0)
+exit(result)")");
+  ASSERT_TRUE(list->WaitForArrival());
+  ended.Signal(SIGKILL);
+  interrupted.Signal(SIGTERM);
+  EXPECT_EQ(ended.Wait(), SIGKILL);
+  EXPECT_EQ(interrupted.Wait(), SIGTERM);
+
+  ASSERT_TRUE(Eventually([&] { return Exists(signals / "started"); }));
+  std::this_thread::sleep_for(200ms);  // For some of the timer's signals.
+  list->Open();
+  EXPECT_EQ(patient.Wait(), 0);
+}
+
+TEST_P(UnmountingOnce, AnAbortedConnectionEndsTheMountLikeAnEject) {
+  Mount();
+  const OpenFile file(drive / "f", O_WRONLY | O_CREAT);
+  file.Write("content");
+  ASSERT_EQ(platform::AbortFuseConnection(platform::FindMount(drive.path()).value()), 0);
+  ASSERT_TRUE(Eventually([&] { return !drive.events().Of(Event::kUnmounted).empty(); }));
+  EXPECT_FALSE(platform::IsMounted(drive.path()));
+  EXPECT_EQ(server->Content(), (Tree{{"f", "content"}}));
+}
+
+TEST_P(UnmountingOnce, ALazilyDetachedVolumeCanStillBeForcedOff) {
+  Mount();
+  const OpenFile file(drive / "f", O_WRONLY | O_CREAT);
+  file.Write("content");
+  ASSERT_EQ(Shell("umount --lazy '" + drive.path() + "'").status, 0);
+  EXPECT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept(), (Tree{{"f", "content"}}));
+}
+
+}  // namespace
+}  // namespace test
