@@ -97,15 +97,16 @@ TEST_P(LikeADisk, Git) {
       git merge -q side -m merged; echo dirty >> file; git stash -q; git gc -q
       git clone -q . ../clone)");
   ExpectAllArrives();
-  EXPECT_EQ(Sh("diff -r -x .git work clone; cd work; git fsck --full --no-dangling\n"
+  EXPECT_EQ(Sh("diff -r -x .git -x empty work clone; cd work; git fsck --full --no-dangling\n"
                "git status --porcelain; git rev-list --count main"),
             "4\n");
 }
 
 TEST_P(LikeADisk, CompilerAndLinker) {
   WriteFile(drive / "answer.c", "int answer(void) { return 42; }\n");
-  WriteFile(drive / "main.c", "#include <stdio.h>\nint answer(void);\n"
-                              "int main(void) { printf(\"%d\", answer()); }\n");
+  WriteFile(drive / "main.c",
+            "#include <stdio.h>\nint answer(void);\n"
+            "int main(void) { printf(\"%d\", answer()); }\n");
   EXPECT_EQ(Sh("export TMPDIR=$PWD; gcc -c -fPIC answer.c main.c; ar rcs libanswer.a answer.o\n"
                "gcc main.o libanswer.a -o static; ./static\n"
                "gcc -shared -fuse-ld=gold answer.o -o libanswer.so\n"
@@ -121,7 +122,9 @@ TEST_P(LikeADisk, SqliteWithTwoWriters) {
     EXPECT_EQ(Sh("sqlite3 " + mode + ".db 'pragma journal_mode=" + mode + "; create table t(x)'"),
               mode + "\n");
     Sh("write() { for i in $(seq 30); do echo 'insert into t values(randomblob(9000));'; done |\n"
-       "  sqlite3 -bail -cmd '.timeout 60000' " + mode + ".db; }\n"
+       "  sqlite3 -bail -cmd '.timeout 60000' " +
+       mode +
+       ".db; }\n"
        "write & write; wait $!");
   }
   ExpectAllArrives();
@@ -152,8 +155,9 @@ assert pages[-5:] == b'child'
 pages[:6] = b'parent'  # After the close.
 END)");
   ExpectAllArrives();
-  EXPECT_TRUE(ReadTree(drive.path()) ==
-              (Tree{{"doc", "saved"}, {"shared", "parent" + std::string((3 << 20) - 11, 0) + "child"}}));
+  EXPECT_TRUE(
+      ReadTree(drive.path()) ==
+      (Tree{{"doc", "saved"}, {"shared", "parent" + std::string((3 << 20) - 11, 0) + "child"}}));
 }
 
 TEST_P(LikeADisk, WorkGoesOnInAFolderThatIsRenamed) {

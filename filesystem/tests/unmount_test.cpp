@@ -78,7 +78,8 @@ INSTANTIATE_FOR_KINDS(UnmountingOnce, kRealIds);
 class Program {
  public:
   Program(const Drive& drive, const std::string& command)
-      : pid_(platform::Spawn("bash", {"-c", "cd '" + drive.path() + "'; exec 2>&-; exec " + command})) {}
+      : pid_(platform::Spawn("bash",
+                             {"-c", "cd '" + drive.path() + "'; exec 2>&-; exec " + command})) {}
   ~Program() {
     if (pid_ > 0) kill(pid_, SIGKILL);
   }
@@ -110,11 +111,12 @@ TEST_P(UnmountingOnce, WhatWasWrittenThroughAMemoryMapIsNotLost) {
   Mount();
   const TempDir signals;
   Program program(drive, R"(python3 -Ic "
-import mmap, os, time
+import mmap, os, sys, time
 pages = mmap.mmap(os.open('db', os.O_RDWR), 10)
 pages[0:3] = b'NEW'
-open(')" + signals / "written" + R"(', 'w').close()
-time.sleep(100)")");
+open(sys.argv[1], 'w').close()
+time.sleep(100)
+" )" + signals / "written");
   ASSERT_TRUE(Eventually([&] { return Exists(signals / "written"); }));
   ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   EXPECT_EQ(drive.Kept(), (Tree{{"db", "NEW3456789"}}));
@@ -144,30 +146,35 @@ TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
   EXPECT_EQ(unmounted.get(), AERROR::SUCCESS);
 }
 
-TEST_P(UnmountingOnce, AWaitingProgramCanBeEndedButIsNotUpsetByOtherSignals) {
-  server->Put("a/f", "x");
+TEST_P(UnmountingOnce, AProgramThatWaitsForTheServerCanBeEnded) {
   Mount();
-  const auto list = server->Hold(Op::kList);
-  Program ended(drive, "stat a"), interrupted(drive, "stat a");
-  const TempDir signals;
-  Program patient(drive, R"(python3 -Ic "
+  for (const int signal : {SIGKILL, SIGTERM}) {
+    const std::string folder = std::to_string(signal);
+    server->Put(folder + "/f", "x");
+    const auto list = server->Hold(Op::kList, folder);
+    ASSERT_EQ(drive->ExistsPath(folder.c_str()), AERROR::SUCCESS);
+    Program program(drive, "stat " + folder + "/f");
+    ASSERT_TRUE(list->WaitForArrival());
+    program.Signal(signal);
+    EXPECT_EQ(program.Wait(), signal);
+  }
+}
+
+TEST_P(UnmountingOnce, ATimersSignalDoesNotFailAWaitingProgram) {
+  server->Put("a/f", "x");
+  const auto list = server->Hold(Op::kList, "a");
+  Mount();
+  Program program(drive, R"(python3 -Ic "
 import ctypes, signal
 signal.signal(signal.SIGALRM, lambda *_: None)
 signal.setitimer(signal.ITIMER_REAL, 0.01, 0.01)
-open(')" + signals / "started" + R"(', 'w').close()
 result = ctypes.CDLL(None).access(b'a/f', 0)
 signal.setitimer(signal.ITIMER_REAL, 0)
-exit(result)")");
-  ASSERT_TRUE(list->WaitForArrival());
-  ended.Signal(SIGKILL);
-  interrupted.Signal(SIGTERM);
-  EXPECT_EQ(ended.Wait(), SIGKILL);
-  EXPECT_EQ(interrupted.Wait(), SIGTERM);
-
-  ASSERT_TRUE(Eventually([&] { return Exists(signals / "started"); }));
-  std::this_thread::sleep_for(200ms);  // For some of the timer's signals.
+exit(result)") ");
+      ASSERT_TRUE(list->WaitForArrival());
+  std::this_thread::sleep_for(200ms);  // For some of the signals to arrive.
   list->Open();
-  EXPECT_EQ(patient.Wait(), 0);
+  EXPECT_EQ(program.Wait(), 0);
 }
 
 TEST_P(UnmountingOnce, AnAbortedConnectionEndsTheMountLikeAnEject) {
