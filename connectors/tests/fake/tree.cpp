@@ -88,17 +88,25 @@ Item Tree::AddFile(const std::string& parent, const std::string& name, std::stri
   return Add({.id = id,
               .parent = parent,
               .name = name,
-              .bytes = std::make_shared<const std::string>(std::move(content))});
+              .bytes = std::make_shared<std::string>(std::move(content))});
 }
 
 Item Tree::Write(const std::string& id, std::string content) {
   const auto lock = Lock();
   Item& item = items_.at(id);
-  item.bytes = std::make_shared<const std::string>(std::move(content));
+  item.bytes = std::make_shared<std::string>(std::move(content));
   item.modified = std::time(nullptr);
   item.revision = ++last_revision_;
   Log(Change::Kind::kWritten, item);
   return item;
+}
+
+Item Tree::WriteAt(const std::string& id, size_t offset, const std::string& bytes) {
+  return Edit(id, [&](Item& item) {
+    std::const_pointer_cast<std::string>(item.bytes)->replace(offset, bytes.size(), bytes);
+    item.modified = std::time(nullptr);
+    item.revision = ++last_revision_;
+  });
 }
 
 Item Tree::Edit(const std::string& id, const std::function<void(Item&)>& edit) {
@@ -179,6 +187,7 @@ Item Tree::MovePath(const std::string& from, const std::string& to) {
 }
 
 std::optional<std::string> Tree::ContentOf(const std::string& path) const {
+  const auto lock = Lock();
   const auto item = Find(path);
   if (!item || item->folder) return std::nullopt;
   return item->content();

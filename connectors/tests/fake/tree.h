@@ -66,6 +66,9 @@ class Tree {
   Item AddFile(const std::string& parent, const std::string& name, std::string content,
                const std::string& id = "");
   Item Write(const std::string& id, std::string content);
+  // In place, so that a large file that arrives in ranges is not kept once for each. Every copy of
+  // the item that shares its content sees the new bytes.
+  Item WriteAt(const std::string& id, size_t offset, const std::string& bytes);
   Item Edit(const std::string& id, const std::function<void(Item&)>& edit);  // times and `extra`
   Item Move(const std::string& id, const std::string& parent, const std::string& name);
   Item Copy(const std::string& id, const std::string& parent, const std::string& name);

@@ -1,0 +1,105 @@
+// Forms, signing in, and the making of a request.
+#include "connectors/azure/blob.h"
+
+#include "common/file_list.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "connectors/common/endpoints.h"
+#include "connectors/common/form_scripts.h"
+#include "connectors/common/forms.h"
+#include "connectors/common/options.h"
+
+namespace AZUREBLOB {
+namespace {
+constexpr char kServiceVersion[] = "2017-11-09";
+}
+
+std::string AzureBlob::AuthForm() {
+  return forms::Form()
+      .AddUnlisted(forms::Group(
+          "account", "Account",
+          {forms::AccountEdit("access_id", "Storage account name"),
+           forms::AccountPassword("access_key", "Storage access key"),
+           forms::Checkbox("saveuserpassword", "Save account name and access key", true)}))
+      .Script(forms::SaveBoxScript({"access_id", "access_key"}))
+      .Text();
+}
+
+std::string AzureBlob::OptionForm() {
+  return forms::Form()
+      .Add(forms::Group("options", "Options",
+                        {forms::Checkbox("enable_move_folder", "Enable rename/move folder", true)}))
+      .Add(forms::TotalSpace())
+      .Add(forms::Bandwidth())
+      .Add(forms::ConnectionTimeout())
+      .Text();
+}
+
+AzureBlob::AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, const char* endpoint_key)
+    : HttpConnector(manager, info), type_(info.types), endpoint_(Endpoint(endpoint_key)) {}
+
+AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
+  set_sign_in_text(OrEmpty(sign_in_json));
+  std::string account, key;
+  const bool readable = ForEachFormValue(sign_in_json, [&](const auto& name, JsonObject& entry) {
+    if (name == "access_id") account = Trimmed(TextValue(entry));
+    if (name == "access_key") key = Trimmed(TextValue(entry));
+  });
+  if (!readable) TS_LOG(ERROR, kLogProtocol, "%s: the sign-in text is unreadable", __func__);
+  if (account.empty()) return AERROR::SERVER_NOT_FOUND;  // it is part of the server's name
+  key_ = azure_sign::SharedKey(account, key);
+  base_url_ = endpoint_;
+  replace_all(base_url_, "{account}", URLEncode(account, /*encode_slash=*/true));
+
+  FileList containers;
+  const AERROR result = GetContainerList(containers);
+  if (result != AERROR::SUCCESS) {
+    TS_LOG(ERROR, kLogProtocol, "%s Failed to GetContainerList", __func__);
+  }
+  return result;
+}
+
+AERROR AzureBlob::GetUserInfo(char* buf, int* len) { return CopyText(type_, buf, len); }
+
+std::string AzureBlob::PathOf(std::string_view id) {
+  while (id.starts_with('/')) id.remove_prefix(1);
+  if (id.ends_with('/')) id.remove_suffix(1);
+  return std::string(id);
+}
+
+std::string AzureBlob::PathIn(std::string_view folder_id, const std::string& name) {
+  const std::string folder = PathOf(folder_id);
+  return folder.empty() ? name : folder + "/" + name;
+}
+
+// An item with the marker's name would never be shown, and the service reads a backslash as "/".
+bool AzureBlob::IsStorable(const std::string& name) {
+  return IsPlainName(name) && name != kMarkerName && name.find('\\') == std::string::npos;
+}
+
+std::string AzureBlob::UrlOf(const std::string& path) const {
+  return base_url_ + URLEncode(path, /*encode_slash=*/false);
+}
+
+void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long content_length) const {
+  curl.SetURL(UrlOf(request.path));
+  curl.SetRequest(request.method);
+  for (const auto& [name, value] : request.query) curl.AddQuery(name, value);
+  curl.AddHeader("x-ms-version", kServiceVersion);
+  curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned
+  for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
+  key_.Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length);
+}
+
+AERROR AzureBlob::Ask(const char* name, const Request& request, _CURLRTN* answer) {
+  const auto ask = [&](CURLImpl& curl) {
+    Prepare(curl, request);
+    if (curl.method() == "HEAD") return curl.PerformHead();
+    return curl.method() == "PUT" ? curl.PerformPost({}) : curl.PerformGet();
+  };
+  return Query(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
+}
+
+}  // namespace AZUREBLOB

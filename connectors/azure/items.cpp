@@ -1,0 +1,142 @@
+// Looking up, creating, moving and deleting items.
+#include "common/log.h"
+#include "common/text.h"
+#include "connectors/azure/answers.h"
+#include "connectors/azure/blob.h"
+#include "connectors/common/root_record.h"
+
+namespace AZUREBLOB {
+
+AERROR AzureBlob::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+  if (!id || !out) return AERROR::ACCESS_VIOLATION;
+  const std::string path = PathOf(id);
+  if (path.empty()) {
+    DescribeRoot(out);
+    return AERROR::SUCCESS;
+  }
+  const bool folder = (out->attr & kAttrFolder) || IsContainer(path);
+  _CURLRTN answer;
+  if (const AERROR result = LookUp(path, folder, answer); result != AERROR::SUCCESS) return result;
+  const std::string modified = answer.Succeeded() ? LastModified(answer) : seen_times_.TimeOf(path);
+  out->id = path;
+  if (!modified.empty()) out->atime = out->mtime = modified;
+  out->size = folder ? 0 : ParseInteger(answer.Header("Content-Length")).value_or(out->size);
+  return AERROR::SUCCESS;
+}
+
+AERROR AzureBlob::LookUp(const std::string& path, bool folder, _CURLRTN& answer) {
+  if (!folder) return Ask("GetFileInfo", {"HEAD", path}, &answer);
+  if (IsContainer(path)) {
+    return Ask("GetFileInfo", {"HEAD", path, {{"restype", "container"}}}, &answer);
+  }
+  const AERROR marker = Ask("GetFileInfo", {"HEAD", path + "/" + kMarkerName}, &answer);
+  if (marker != AERROR::FILE_NOT_FOUND) return marker;
+  return answer.Header("x-ms-error-code") == "ContainerNotFound" ? marker : FindAnyBelow(path);
+}
+
+AERROR AzureBlob::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
+  const std::string path = PathIn(parent, record->name);
+  _CURLRTN answer;
+  const AERROR result = MakeFolder(path, answer);
+  if (result == AERROR::SUCCESS) DescribeNew(path, kAttrFolder, answer, record);
+  return NotFoundAsFailure(result);
+}
+
+AERROR AzureBlob::MakeFolder(const std::string& path, _CURLRTN& answer) {
+  if (IsContainer(path)) return AERROR::FAILED;  // a drive makes no containers
+  return Ask("CreateDirectory",
+             {"PUT", path + "/" + kMarkerName, {}, {{"x-ms-blob-type", "BlockBlob"}}}, &answer);
+}
+
+AERROR AzureBlob::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  return record->attr & kAttrFolder ? MoveDir(id, folder, record, msg)
+                                    : Move(id, folder, record, msg);
+}
+
+AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  if (!id || !folder || !record || record->name.empty()) return AERROR::ACCESS_DENIED;
+  if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
+  const std::string from = PathOf(id), to = PathIn(folder, record->name);
+  if (IsContainer(from) || IsContainer(to)) return AERROR::ACCESS_DENIED;
+  if (from != to && AreAliases(from, to)) {
+    TS_LOG(WARNING, kLogProtocol,
+           "%s case-only rename is not supported (same file on server) src [%s] dst [%s]", __func__,
+           from.c_str(), to.c_str());
+    return AERROR::NOT_SUPPORTED;
+  }
+  if (MoveObject(Objects(), {from}, to) != AERROR::SUCCESS) return AERROR::FAILED;
+  record->id = to;
+  record->parent = PathOf(folder);
+  record->attr = kAttrFile;
+  return GetFileInfo(to.c_str(), record, msg) == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+AERROR AzureBlob::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
+  const std::string from = PathOf(id), to = PathIn(folder, record->name);
+  // A container can be neither renamed nor made of a folder.
+  if (from != to && (IsContainer(from) || IsContainer(to))) return AERROR::ACCESS_DENIED;
+  if (from != to && MoveFolder(from, to) != AERROR::SUCCESS) return AERROR::FAILED;
+  record->id = to;
+  record->attr = kAttrFolder;
+  record->size = 0;
+  return AERROR::SUCCESS;
+}
+
+AERROR AzureBlob::MoveFolder(const std::string& from, const std::string& to) {
+  return MoveTree(Objects(), from + "/", to + "/");
+}
+
+AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = PathOf(record->id);
+  if (path.empty()) return AERROR::ACCESS_DENIED;
+  return NotFoundAsFailure(Ask("Delete", DeleteRequest(path, record->attr & kAttrFolder)));
+}
+
+AzureBlob::Request AzureBlob::DeleteRequest(const std::string& path, bool /*folder*/) const {
+  if (IsContainer(path)) return {"DELETE", path, {{"restype", "container"}}};
+  return {"DELETE", path};
+}
+
+AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = PathOf(record->id);
+  if (path.empty()) return AERROR::ACCESS_DENIED;
+  const AERROR result = DeleteFolder(path);
+  return result == AERROR::SUCCESS || result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
+}
+
+// A container is emptied, and stays.
+AERROR AzureBlob::DeleteFolder(const std::string& path) {
+  return DeleteTree(Objects(), path + "/");
+}
+
+// Paths are taken as they are here: without its last "/" another tool's marker would be the file of
+// the folder's name.
+ObjectStore AzureBlob::Objects() {
+  return {
+      .list = std::bind_front(&AzureBlob::GetFilesAtOnce, this),
+      .copy = [this](const StoredObject& source,
+                     const std::string& target) { return Copy(source.path, target); },
+      .remove =
+          [this](const StoredObject& object) {
+            _CURLRTN answer;
+            const AERROR result = Ask("Delete", {"DELETE", object.path}, &answer);
+            const bool undecided =
+                answer.code != CURLE_OK || http::ClassOf(answer.status) == http::k5xx;
+            return undecided ? AERROR::TIMEDOUT : result;
+          },
+      .look_up =
+          [this](const StoredObject& object) {
+            return Ask("Move", {"HEAD", object.path});
+          },
+      .undo_copy = true,
+  };
+}
+
+}  // namespace AZUREBLOB

@@ -1,0 +1,200 @@
+// The Blob connector against Azurite.
+
+#include <thread>
+
+#include "common/http/curl_impl.h"
+#include "common/text.h"
+#include "connectors/azure/shared_key.h"
+#include "connectors/azure/tests/sign_in.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/endpoints_file.h"
+#include "tests/servers/server.h"
+
+namespace {
+
+using fake::Named;
+using testing::ElementsAre;
+using Item = _FS_FILE_V2;
+
+constexpr long long kBlock = 64 << 20;
+
+class BlobStorage : public test::Storage {
+ public:
+  BlobStorage() {
+    fake::ShortenPauses();
+    CURLImpl curl;
+    curl.AddQuery("restype", "container");
+    Put(curl, "box");
+  }
+
+  // Behind the connector's back, and under names that it would not write.
+  void PutBlobs(const std::vector<std::string>& names) {
+    constexpr size_t kThreads = 8;
+    std::vector<std::jthread> threads;
+    for (size_t first = 0; first < kThreads; ++first) {
+      threads.emplace_back([&, first] {
+        CURLImpl curl;
+        curl.AddHeader("x-ms-blob-type", "BlockBlob");
+        for (size_t n = first; n < names.size(); n += kThreads) {
+          Put(curl, "box/" + URLEncode(names[n], /*encode_slash=*/false));
+        }
+      });
+    }
+  }
+
+  test::DriveSpec Drive() override {
+    fake::PublishEndpoint("azure_blob", "http://{account}" + Host());
+    return {.library = "azureblob",
+            .type = "azure_blob_storage",
+            .sign_in = test::AzureSignIn(" peer ", Secret() + "\n")};
+  }
+  std::string WrongSignIn() override { return test::AzureSignIn("peer", "d3Jvbmc="); }
+  std::string Secret() override { return test::kAzuriteKey; }
+  std::vector<std::string> WritableFolder() override { return {"box"}; }
+  // Azurite forgets what it has not saved when it is killed, so only the way to it is cut.
+  void Stop() override { proxy_.Stop(); }
+  void Start() override { proxy_.Start(); }
+  void Freeze() override { proxy_.Freeze(); }
+  void Thaw() override { proxy_.Thaw(); }
+
+ private:
+  std::string Host() const { return ".localhost:" + std::to_string(proxy_.port()) + "/"; }
+
+  void Put(CURLImpl& curl, const std::string& path) {
+    curl.SetURL("http://peer" + Host() + path);
+    curl.SetRequest("PUT");
+    curl.AddHeader("Content-Type", "");
+    curl.AddHeader("x-ms-version", "2017-11-09");
+    azure_sign::SharedKey("peer", test::kAzuriteKey).Sign(curl, path, 0);
+    const _CURLRTN answer = curl.PerformPost({});
+    ASSERT_TRUE(answer.Succeeded()) << path << ": " << answer.Body();
+  }
+
+  test::Server server_{test::ServerKind::kAzurite};
+  test::Server proxy_{test::ServerKind::kFaultProxy, {{"PEER", std::to_string(server_.port())}}};
+};
+
+class AzureBlobTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(drive_.Connect(), AERROR::SUCCESS);
+    box_ = drive_.Child(drive_.Root(), "box");
+  }
+
+  BlobStorage storage_;
+  test::Connection drive_{storage_.Drive()};
+  Item box_;
+};
+
+TEST_F(AzureBlobTest, AFolderOfMoreThanOnePageIsListedWhole) {
+  std::vector<std::string> names;
+  for (int n = 0; n < 5003; ++n) names.push_back("a +&%ä/" + std::to_string(n) + " +&%ä");
+  storage_.PutBlobs(names);
+  EXPECT_EQ(drive_.Names(drive_.Child(box_, "a +&%ä")).size(), 5003u);
+}
+
+// Azurite's pages cannot be made small, and it takes minutes to move a full one.
+TEST(AzureBlobPages, FolderMovesAndDeletesTakeEveryPageOnce) {
+  fake::ShortenPauses();
+  fake::Running<fake::Service> service;
+  fake::PublishEndpoint("azure_blob", service.url() + "/");
+  service.OpenRoute("GET", "/{*}", [](const fake::Request& request) {
+    const bool first = request.Query("marker") != "2+/=";
+    return fake::Response::Xml(
+        "<EnumerationResults><Blobs><Blob>" + fake::Element("Name", first ? "dir/one" : "dir/two") +
+        "</Blob></Blobs>" + fake::Element("NextMarker", first ? "2+/=" : "") +
+        "</EnumerationResults>");
+  });
+  service.OpenRoute("", "/{*}", [](const fake::Request&) {
+    return fake::Response{202, {{"x-ms-copy-status", "success"}}};
+  });
+  test::Connection drive({"azureblob", "azure_blob_storage", test::AzureSignIn("peer", "a2V5")});
+  ASSERT_EQ(drive.Connect(), AERROR::SUCCESS);
+  Item box, folder;
+  box.id = "box";
+  folder.attr = kAttrFolder;
+  for (const bool move : {true, false}) {
+    folder.id = "box/dir";
+    service.ForgetRequests();
+    service.Script({.method = "GET", .skip = 1}, fake::Fault::Status(429));
+    EXPECT_EQ(move ? drive.Move(&folder, box, box, "new") : drive.Delete(box, folder),
+              AERROR::SUCCESS);
+    std::vector<std::string> deleted;
+    for (const auto& request : service.Requests("DELETE")) deleted.push_back(request.path);
+    EXPECT_THAT(deleted, ElementsAre("/box/dir/one", "/box/dir/two"));
+    EXPECT_EQ(service.Count("PUT", "/box/new/"), move ? 2u : 0u);
+  }
+}
+
+TEST_F(AzureBlobTest, ABackslashDoesNotMoveAFileOntoItself) {
+  const Item folder = drive_.MakeFolder(box_, "a");
+  Item file = drive_.Put(folder, "b", "data");
+  EXPECT_EQ(drive_.Move(&file, folder, box_, "a\\b"), AERROR::INVALID_NAME);
+  EXPECT_EQ(drive_.Content(drive_.Child(folder, "b")), "data");
+}
+
+TEST_F(AzureBlobTest, FilesOnBothSidesOfTheBlockSizeComeBack) {
+  const std::string bytes = test::RandomBytes(kBlock + 1);
+  for (const long long size : {kBlock - 1, kBlock + 1}) {
+    const Item file = drive_.Put(box_, "f", bytes.substr(0, size));
+    EXPECT_EQ(drive_.log().find("comp=blocklist") != std::string::npos, size > kBlock);
+    EXPECT_TRUE(drive_.Content(file) == bytes.substr(0, size));
+    std::string end;
+    EXPECT_EQ(drive_.Read(file, size - 10, 10, &end), AERROR::SUCCESS);
+    EXPECT_EQ(end, bytes.substr(size - 10, 10));
+  }
+}
+
+TEST_F(AzureBlobTest, TwoUploadsOfOneFileNeverMix) {
+  // When A has sent its first block, B sends its first and is then cancelled.
+  const auto at_second_block = [](std::function<AERROR()> act) {
+    return test::Transfer{
+        .on_piece = [act](long long offset) { return offset == kBlock ? act() : AERROR::SUCCESS; }};
+  };
+  const std::string a(kBlock + 1, 'A'), b(kBlock + 1, 'B');
+  Item ours = Named("f"), theirs = Named("f");
+  const auto interleave = [&] {
+    EXPECT_NE(drive_.Upload(box_, &theirs, b, at_second_block([] { return AERROR::CANCEL; })),
+              AERROR::SUCCESS);
+    return AERROR::SUCCESS;
+  };
+  ASSERT_EQ(drive_.Upload(box_, &ours, a, at_second_block(interleave)), AERROR::SUCCESS);
+  EXPECT_TRUE(drive_.Content(ours) == a);
+}
+
+TEST_F(AzureBlobTest, AFolderWithoutAMarkerIsFoundAndKeepsItsTime) {
+  storage_.PutBlobs({"plain/deep/f", "plainer"});
+  const Item listed = drive_.Child(box_, "plain");
+  ASSERT_TRUE(test::Eventually([start = time(nullptr)] { return time(nullptr) > start; }));
+  EXPECT_EQ(drive_.Child(box_, "plain").mtime, listed.mtime);
+  const std::pair<const char*, AERROR> cases[] = {{"box/plain", AERROR::SUCCESS},
+                                                  {"box/plai", AERROR::FILE_NOT_FOUND},
+                                                  {"gone/plain", AERROR::FILE_NOT_FOUND},
+                                                  {"gone", AERROR::FILE_NOT_FOUND}};
+  for (const auto& [id, result] : cases) {
+    Item folder = listed;
+    folder.id = id;
+    EXPECT_EQ(drive_.Info(&folder), result) << id;
+    EXPECT_EQ(folder.mtime, listed.mtime);
+  }
+}
+
+TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
+  storage_.PutBlobs({"top/", "top/a/", "top/a/f", "top/a//odd"});
+  const Item top = drive_.Child(box_, "top");
+  Item folder = drive_.Child(top, "a");
+  const Item namesake = drive_.Put(top, "a", "a file of the folder's name");
+  EXPECT_THAT(drive_.Names(folder), ElementsAre("f"));
+  ASSERT_EQ(drive_.Move(&folder, top, top, "b"), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(top), ElementsAre("a", "b"));
+  ASSERT_EQ(drive_.Delete(top, folder), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(top), ElementsAre("a"));
+  EXPECT_EQ(drive_.Content(namesake), "a file of the folder's name");
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "AzureBlob",
+                       .start = test::Starts<BlobStorage>,
+                       .slow_to_start = true,
+                       .forbidden_in_names = "\\"});

@@ -1,0 +1,140 @@
+#include "common/rfc3339.h"
+#include "connectors/azure/tests/fake_azure_files.h"
+#include "connectors/azure/tests/sign_in.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/endpoints_file.h"
+
+namespace {
+
+using fake::Fault;
+using testing::ElementsAre;
+
+struct FilesStorage : fake::FakeStorage<fake::AzureFiles> {
+  FilesStorage() : FakeStorage("azurefile", "azure_file_storage") {
+    fake::PublishEndpoint("azure_file", service().url() + "/");
+  }
+
+  test::DriveSpec Drive() override {
+    test::DriveSpec drive = FakeStorage::Drive();
+    drive.sign_in = test::AzureSignIn("tess", Secret());
+    return drive;
+  }
+  std::string WrongSignIn() override { return test::AzureSignIn("tess", "d3Jvbmc="); }
+  std::string Secret() override { return fake::AzureFiles::kKey; }
+  std::vector<std::string> WritableFolder() override { return {"share"}; }
+};
+
+class AzureFilesTest : public fake::CloudTest<FilesStorage> {
+ protected:
+  void SetUp() override {
+    CloudTest::SetUp();
+    share_ = drive().Child(root_, "share");
+  }
+
+  Item share_;
+};
+
+TEST_F(AzureFilesTest, AKeyInTheUrlSafeAlphabetWorksToo) {
+  test::DriveSpec spec = storage_.Drive();
+  spec.sign_in = test::AzureSignIn("tess", "----a2V5IG9mIHRlc3Mh____");
+  Connect(spec);
+}
+
+TEST_F(AzureFilesTest, TheSourceOfAMoveGoesOnlyAfterASuccessfulCopy) {
+  const struct {
+    int pending_look_ups;
+    const char* outcome;
+    AERROR result;
+    const char* left;
+  } cases[] = {
+      {3, "success", AERROR::SUCCESS, "/share/new"},
+      {3, "failed", AERROR::FAILED, "/share/old"},
+      {fake::kAlways, "success", AERROR::FAILED, "/share/old"},
+  };
+  for (const auto& each : cases) {
+    Item file = drive().Put(share_, "old", "data");
+    service().SetCopies(each.pending_look_ups, each.outcome);
+    service().Script({"HEAD"}, Fault::Status(500));
+    EXPECT_EQ(drive().Move(&file, share_, share_, "new"), each.result);
+    ASSERT_THAT(tree().Paths(), ElementsAre("/share/", each.left));
+    EXPECT_EQ(tree().ContentOf(each.left), "data");
+    tree().RemovePath(each.left);
+  }
+}
+
+TEST_F(AzureFilesTest, ACopyIsUndoneWhenItsSourceMayNotBeDeleted) {
+  Item file = drive().Put(share_, "old", "data");
+  service().Script({"DELETE", "/old"}, Fault::Status(409));
+  EXPECT_EQ(drive().Move(&file, share_, share_, "new"), AERROR::FAILED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/share/", "/share/old"));
+}
+
+TEST_F(AzureFilesTest, AFileThatArrivesDuringAFolderMoveSurvives) {
+  tree().Put("share/old/sub/f", "moved");
+  Item folder = drive().Child(share_, "old");
+  service().Script({"DELETE"}, Fault::Before([&] { tree().Put("share/old/late", "stays"); }));
+  EXPECT_EQ(drive().Move(&folder, share_, share_, "new"), AERROR::FAILED);
+  EXPECT_EQ(tree().ContentOf("share/new/sub/f"), "moved");
+  EXPECT_EQ(tree().ContentOf("share/old/late"), "stays");
+}
+
+TEST_F(AzureFilesTest, ContentGoesUpInRangesOfFourMiB) {
+  const std::pair<size_t, size_t> ranges_by_size[] = {{0, 0}, {4 << 20, 1}, {(4 << 20) + 1, 2}};
+  for (const auto& [size, ranges] : ranges_by_size) {
+    const std::string content = test::RandomBytes(size);
+    service().ForgetRequests();
+    drive().Put(share_, "f", content);
+    EXPECT_EQ(service().Count("PUT"), 1 + ranges);
+    EXPECT_TRUE(tree().ContentOf("share/f") == content);
+  }
+}
+
+// A time that differs from the last listing's makes the drive drop the file's cached content.
+TEST_F(AzureFilesTest, ListingsCarryTheServicesTimesOnEveryPage) {
+  constexpr time_t kLongAgo = 1'000'000'000;
+  for (const char* name : {"a", "b", "c"}) {
+    tree().Edit(tree().Put(std::string("share/") + name, "").id,
+                [](fake::Item& file) { file.modified = kLongAgo; });
+  }
+  service().SetPageSize(1);
+  service().Script({"GET", "/share", 1}, Fault::Status(429));
+  EXPECT_THAT(drive().Names(share_), ElementsAre("a", "b", "c"));
+  EXPECT_EQ(drive().Child(share_, "c").mtime, TimeToRFC3339(kLongAgo));
+}
+
+TEST_F(AzureFilesTest, AnotherSpellingOfTheSameNameIsRefused) {
+  for (const char* name : {"Ärger.TXT", "ärger.txt", "Ärger.txt."}) {
+    Item file = drive().Put(share_, "Ärger.txt", "data");
+    EXPECT_EQ(drive().Move(&file, share_, share_, name), AERROR::NOT_SUPPORTED) << name;
+    EXPECT_EQ(tree().ContentOf("share/Ärger.txt"), "data");
+  }
+}
+
+TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {
+  Item docs = drive().MakeFolder(root_, "docs");
+  tree().Put("docs/sub/f", "data");
+  EXPECT_EQ(drive().Move(&docs, root_, share_, "docs"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().Delete(root_, drive().Child(root_, "docs")), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/share/"));
+}
+
+TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
+  const std::pair<Fault, AERROR> cases[] = {
+      {Fault::Status(400), AERROR::SERVER_NOT_FOUND},
+      {Fault::Status(500), AERROR::SERVER_REFUSED},
+      {Fault::Answer({200, {}, "no XML"}), AERROR::FAILED},
+      {Fault::Answer({200, {}, "<html>Sign in to this network</html>"}), AERROR::FAILED},
+  };
+  for (const auto& [fault, result] : cases) {
+    std::vector<Item> items;
+    service().Script({}, fault);
+    EXPECT_EQ(drive().List(share_, &items), result);
+  }
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "AzureFiles",
+                       .start = test::Starts<FilesStorage>,
+                       .uploads_in_place = true,
+                       .forbidden_in_names = "\"\\:|<>*?"});
