@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/export.h"
 #include "tests/servers/server.h"
-#include "tests/support/support.h"
+
+// libcurl gives up closing an SSH session that does not answer, and loses its memory.
+TS_EXPORT const char* __lsan_default_suppressions() { return "leak:libssh2.so\nleak:libcurl.so\n"; }
 
 namespace _FTP {
 namespace {
