@@ -170,8 +170,9 @@ signal.signal(signal.SIGALRM, lambda *_: None)
 signal.setitimer(signal.ITIMER_REAL, 0.01, 0.01)
 result = ctypes.CDLL(None).access(b'a/f', 0)
 signal.setitimer(signal.ITIMER_REAL, 0)
-exit(result)") ");
-      ASSERT_TRUE(list->WaitForArrival());
+exit(result)
+")");
+  ASSERT_TRUE(list->WaitForArrival());
   std::this_thread::sleep_for(200ms);  // For some of the signals to arrive.
   list->Open();
   EXPECT_EQ(program.Wait(), 0);
