@@ -92,7 +92,7 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
     return AERROR::INVALID_HANDLE;
   }
 
-  return ChangeContent(__func__, service, true, [&] {
+  const AERROR result = ChangeContent(__func__, service, true, [&] {
     const std::shared_ptr<ICacheObj> object =
         OpenCache(kCacheWrite) == AERROR::SUCCESS ? GetCacheObject() : nullptr;
     if (!object) return AERROR::FILE_WRITE_FAILED;
@@ -102,12 +102,15 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
                        .length = static_cast<long long>(length),
                        .handle = handle};
     request.file_size = std::max(size, request.offset + request.length);
-    if (const AERROR result = object->Write(&request); result != AERROR::SUCCESS) return result;
+    if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
     // Only now: a failed write must not leave a tail that was never written.
     EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
     if (done) *done = request.done;
     return AERROR::SUCCESS;
   });
+  // The kernel has put the bytes into its pages already, and would go on showing them.
+  if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  return result;
 }
 
 AERROR FileOperation::ftruncate(long long size, IExportService* service) {

@@ -79,7 +79,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
           },
       .retry_only_while_held = !HasConnectorFeature(kFeaturePathIds)};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
-                                  std::move(checks));
+                                  std::move(checks), target.place);
   TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE queued key=%s result=%d", key,
          target.result);
 }

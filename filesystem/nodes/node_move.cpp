@@ -156,11 +156,11 @@ AERROR NodeMove::Follow(Route route) {
       QueueServerMove();
       break;
     case Route::kDeferred: {
-      const std::string source_id = node_->BuildServerId();
+      _FS_FILE_V2 source = ItemUnderNewName();
+      source.name = node_->ReadData(ServerName);
       node_->PinDeferredMove(true);
       Relink();
-      node_->QueueDeferredMove(source_id, old_folder_->BuildServerId(), folder_->BuildServerId(),
-                               server_name_);
+      node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
       break;
     }
     case Route::kUpload:

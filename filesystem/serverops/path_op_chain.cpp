@@ -91,13 +91,14 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
 
 void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                             std::shared_ptr<IProtocol_V2> protocol,
-                                            const _FS_FILE_V2& item, LeftoverChecks checks) {
+                                            const _FS_FILE_V2& item, LeftoverChecks checks,
+                                            const Entry& upload) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
   entry->run = [protocol = std::move(protocol), item, checks = std::move(checks),
                 &overtaken = entry->move_went_first] {
     RunLeftoverDelete(*protocol, item, checks, [&] { return overtaken.load(); });
   };
-  Enqueue(entry, scope, item.id, name_path);
+  Enqueue(entry, scope, item.id, name_path, upload);
 }
 
 void PathOpChain::QueueMove(const std::string& scope, const std::string& source_path,
@@ -132,7 +133,8 @@ PathOpChain::Entry PathOpChain::QueueCallerMove(const std::string& scope,
 }
 
 PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
-                                        const std::string& path, const std::string& second_path) {
+                                        const std::string& path, const std::string& second_path,
+                                        const Entry& behind) {
   for (const std::string* held : {&path, &second_path}) {
     if (held->empty()) continue;
     std::string key = MakeKey(scope, *held);
@@ -141,7 +143,11 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
 
   std::unique_lock lock(mutex_);
   if (!entry->IsCallerRun()) ++pending_;
-  for (const std::string& key : entry->keys) lines_[key].push_back(entry);
+  for (const std::string& key : entry->keys) {
+    std::deque<Entry>& line = lines_[key];
+    const auto before = behind ? std::ranges::find(line, behind) : line.end();
+    line.insert(before == line.end() ? before : before + 1, entry);
+  }
   if (IsFirstLocked(*entry)) {
     entry->stage = Stage::kReady;
     if (!entry->IsCallerRun()) runnable_.push_back(entry);

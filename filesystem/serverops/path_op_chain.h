@@ -36,10 +36,12 @@ class PathOpChain {
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                    SafeSaveGuard guard = {});
-  // Deletes what an upload wrote under `name_path` for a file that has left that name.
+  // Deletes what an upload wrote under `name_path` for a file that has left that name. With
+  // `upload`, that upload's own entry, it comes right behind that one: what was queued since counts
+  // on the name being free.
   void QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                  std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                                 LeftoverChecks checks);
+                                 LeftoverChecks checks, const Entry& upload = {});
   // `item` carries the new name. `on_end` may be empty.
   void QueueMove(const std::string& scope, const std::string& source_path,
                  const std::string& target_dir, const std::string& target_path,
@@ -85,7 +87,7 @@ class PathOpChain {
   static constexpr int kMaxRunning = 4;
 
   Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
-                const std::string& second_path);
+                const std::string& second_path, const Entry& behind = {});
   bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
             const std::function<bool()>& done);
   Entry TailLocked(const std::string& key) const;

@@ -34,6 +34,7 @@ class PathOpTicket {
   }
   // False when an earlier operation is still pending: it would undo the work, so don't do it.
   bool ready() const { return ready_; }
+  const PathOpChain::Entry& entry() const { return entry_; }
 
  private:
   const PathOpChain::Entry entry_;

@@ -134,6 +134,10 @@ bool Drive::Settle(size_t open_files) {
   return Eventually([&] { return idle() && idle(); });
 }
 
+size_t Drive::OpenFiles() const {
+  return static_cast<FileSystem*>(file_system_)->GetPendingWork().open_files;
+}
+
 std::vector<JsonObject> Drive::Journal() const {
   std::vector<JsonObject> lines;
   for (const fs::path& batch : Batches(keep_root_)) {

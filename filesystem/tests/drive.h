@@ -42,6 +42,8 @@ class Drive {
   // Whether, within 30 s, all but `open_files` have been released and the server has been told
   // everything, or has refused it.
   [[nodiscard]] bool Settle(size_t open_files = 0);
+  // A closed file counts until the kernel has released it.
+  size_t OpenFiles() const;
 
   const std::string& path() const { return mount_point_; }
   std::string operator/(const std::string& name) const { return mount_point_ + "/" + name; }

@@ -3,19 +3,16 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/retry_rules.h"
 
-void FileUpload::QueueDeferredMove(const std::string& source_id,
-                                   const std::string& source_folder_id,
-                                   const std::string& target_folder_id, const std::string& name) {
+void FileUpload::QueueDeferredMove(const _FS_FILE_V2& source, const std::string& target_folder_id,
+                                   const std::string& name) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kMove);
-  job->item = SnapshotData();
-  job->item.id = source_id;
-  job->item.parent = source_folder_id;
+  job->item = source;
   job->item.name = name;
   job->target = target_folder_id;
-  job->ticket.emplace(PathOpChain::Instance().QueueCallerMove(GetMountPoint(), source_id,
-                                                              target_folder_id + "/" + name));
+  job->ticket.emplace(PathOpChain::Instance().QueueCallerMove(
+      GetMountPoint(), source.parent + "/" + source.name, target_folder_id + "/" + name));
   TS_LOG(DEBUG, kLogFileSystem, "D3-DEFERRED-MOVE-QUEUE src=%s dstdir=%s name=%s",
-         source_id.c_str(), target_folder_id.c_str(), name.c_str());
+         source.id.c_str(), target_folder_id.c_str(), name.c_str());
   Append(job, __func__);
 }
 

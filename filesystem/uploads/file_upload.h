@@ -41,6 +41,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
     AERROR result = AERROR::SUCCESS;
     bool from_rename = false;  // The file lives on under another name; else it was deleted.
     std::weak_ptr<FileOperation> folder;
+    PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
   };
 
   using FileCache::FileCache;
@@ -63,9 +64,9 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void QueueUploadJob(const char* from);
   void RequeuePendingUpload() { QueueUploadJob("RequeuePendingUpload"); }
   // Has the server's item follow a local rename or move once the running upload has ended. Call it
-  // when the node has its new name; the two folder ids are equal for a rename.
-  void QueueDeferredMove(const std::string& source_id, const std::string& source_folder_id,
-                         const std::string& target_folder_id, const std::string& name);
+  // when the node has its new name; `source` has the id, parent id and name that the server knows.
+  void QueueDeferredMove(const _FS_FILE_V2& source, const std::string& target_folder_id,
+                         const std::string& name);
   // Set before the local rename that QueueDeferredMove will follow; cleared by the job, or by the
   // caller when that rename fails.
   void PinDeferredMove(bool pinned) { deferred_move_ = pinned; }

@@ -63,6 +63,7 @@ void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AE
   }
   failed_put_leftover_.reset();
   lock.unlock();
+  target.place = transfer.ticket->entry();
   QueueDeleteForUnlinkedUpload(target);
 }
 

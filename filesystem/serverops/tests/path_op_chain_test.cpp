@@ -1,0 +1,201 @@
+#include "filesystem/serverops/path_op_chain.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "common/path.h"
+#include "filesystem/engine/bindings.h"
+#include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/tests/memory_server.h"
+#include "tests/support/support.h"
+
+namespace {
+
+using test::Op;
+using test::Tree;
+
+constexpr char kScope[] = "/Volumes/Work";
+constexpr unsigned long long kLong = 30'000;
+constexpr unsigned long long kShort = 30;
+
+class Chain : public testing::Test {
+ protected:
+  Chain() {
+    IAsyncQ* created = nullptr;
+    InitAsyncQ(16, &created, 0);
+    queue = ShareRefObject(created);
+    BindMetaQueue(created);
+  }
+  ~Chain() override {
+    server->Heal();
+    EXPECT_TRUE(chain.WaitIdle(kLong));
+    EXPECT_THAT(chain.PendingKeys(kScope), testing::IsEmpty());
+    queue->Uninitialize();
+    BindMetaQueue(nullptr);
+  }
+
+  std::string Id(const std::string& path) const { return JoinPath(server->IdOf(""), path); }
+  _FS_FILE_V2 Item(const std::string& path) const {
+    _FS_FILE_V2 item;
+    item.id = Id(path);
+    item.name = get_file_name(path);
+    return item;
+  }
+  void Delete(const std::string& path, SafeSaveGuard guard = {}) {
+    chain.QueueDelete(kScope, Id(path), server, Item(path), std::move(guard));
+  }
+  std::future<MoveOutcome> Move(const std::string& from, const std::string& to) {
+    const auto ended = std::make_shared<std::promise<MoveOutcome>>();
+    std::future<MoveOutcome> outcome = ended->get_future();
+    chain.QueueMove(kScope, Id(from), server->IdOf(""), Id(to), server, Item(to),
+                    [ended](const MoveOutcome& result) { ended->set_value(result); });
+    return outcome;
+  }
+
+  PathOpChain& chain = PathOpChain::Instance();
+  const std::shared_ptr<test::MemoryServer> server =
+      std::make_shared<test::MemoryServer>(test::kPathIds);
+  std::shared_ptr<IAsyncQ> queue;
+};
+
+TEST_F(Chain, FormsOfOnePathShareAKey) {
+  EXPECT_EQ(PathOpChain::MakeKey(kScope, "//Docs///ÄB/"), PathOpChain::MakeKey(kScope, "docs/äb"));
+  EXPECT_EQ(PathOpChain::MakeKey(kScope, "///"), PathOpChain::MakeKey(kScope, ""));
+  EXPECT_NE(PathOpChain::MakeKey(kScope, "a"), PathOpChain::MakeKey("/Volumes/Home", "a"));
+}
+
+TEST_F(Chain, AMoveWaitsForBothPathsAndHoldsBoth) {
+  server->Put("doc", "old");
+  server->Put("temp", "new");
+  server->Put("other", "");
+  const auto gate = server->Hold(Op::kMove, "doc", 1);
+  Move("doc", "backup");
+  Move("temp", "doc");
+  Delete("backup");
+  Delete("other");
+  ASSERT_TRUE(gate->WaitForArrival());
+  ASSERT_TRUE(test::Eventually([&] { return chain.PendingCount() == 3; }));
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "old"}, {"temp", "new"}}));
+  EXPECT_TRUE(chain.IsPendingMove(kScope, Id("DOC")));
+  EXPECT_TRUE(chain.IsPendingDelete(kScope, Id("backup")));
+
+  gate->Open();
+  ASSERT_TRUE(chain.WaitIdle(kLong));
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "new"}}));
+}
+
+TEST_F(Chain, FourOperationsRunAtOnce) {
+  const auto gate = server->Hold(Op::kDelete);
+  server->Put("stays/x", "");
+  for (int i = 0; i < 9; ++i) server->Put("dir/" + std::to_string(i), "");
+  for (int i = 0; i < 9; ++i) Delete("dir/" + std::to_string(i));
+  ASSERT_TRUE(gate->WaitForArrival(4));
+  EXPECT_FALSE(chain.WaitUnder(kScope, Id("dir"), kShort));
+  EXPECT_FALSE(chain.WaitUnder(kScope, Id(""), kShort));
+  EXPECT_TRUE(chain.WaitUnder(kScope, Id("di"), kShort));
+  EXPECT_EQ(server->Count(Op::kDelete), 4);
+
+  gate->Open();
+  EXPECT_TRUE(chain.WaitUnder(kScope, Id("dir"), kLong));
+  EXPECT_EQ(server->Content(), (Tree{{"dir/", ""}, {"stays/", ""}, {"stays/x", ""}}));
+}
+
+TEST_F(Chain, ATicketThatGaveUpDoesNotFreeThePath) {
+  server->Put("a", "");
+  const auto gate = server->Hold(Op::kDelete);
+  Delete("a");
+  EXPECT_FALSE(PathOpTicket(kScope, Id("a"), kShort).ready());
+  EXPECT_FALSE(PathOpTicket(kScope, Id("b"), Id("a"), kShort).ready());
+  PathOpTicket last(kScope, Id("a"), kShort);
+  EXPECT_FALSE(last.ready());
+
+  gate->Open();
+  EXPECT_TRUE(last.Wait(kLong));
+  EXPECT_FALSE(chain.IsPending(kScope, Id("b")));
+}
+
+TEST_F(Chain, ARenameOfCaseDoesNotWaitForItself) {
+  server->Put("a", "x");
+  EXPECT_EQ(Move("a", "A").get().result, AERROR::SUCCESS);
+}
+
+TEST_F(Chain, AnExistingTargetDoesNotProveAMove) {
+  server->Put("doc", "old");
+  server->Put("temp", "new");
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
+  const MoveOutcome refused = Move("temp", "doc").get();
+  EXPECT_EQ(refused.result, AERROR::ACCESS_DENIED);
+  EXPECT_FALSE(refused.source_lost);
+  EXPECT_EQ(server->Count(Op::kMove), 1);
+
+  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT);
+  EXPECT_EQ(Move("temp", "doc").get().result, AERROR::SUCCESS);
+  EXPECT_EQ(server->Count(Op::kMove), 2);
+
+  EXPECT_TRUE(Move("temp", "elsewhere").get().source_lost);
+}
+
+TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
+  test::MemoryServer ids(test::kRealIds);
+  ids.Put("a", "x");
+  ids.MakeFolder("dir");
+  ServerMove move{
+      .source_id = ids.IdOf("a"), .target_dir = ids.IdOf("dir"), .changes_folder = true};
+  move.item.name = "a";
+  ids.Fail(Op::kMove, AERROR::FAILED);
+  EXPECT_EQ(RunServerMove(ids, move, "MOVE").result, AERROR::FAILED);
+  ids.FailAfterDoing(Op::kMove, AERROR::FAILED);
+  EXPECT_EQ(RunServerMove(ids, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(ids.ContentOf("dir/a"), "x");
+}
+
+TEST_F(Chain, ADeleteIsRepeatedOnlyWhileThatCanHelp) {
+  for (const char* name : {"passing", "refused", "answer lost"}) server->Put(name, "");
+  server->Fail(Op::kDelete, AERROR::FAILED, 1, "passing");
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED, 1, "refused");
+  server->FailAfterDoing(Op::kDelete, AERROR::TIMEDOUT, 1, "answer lost");
+  for (const char* name : {"passing", "refused", "answer lost"}) Delete(name);
+  ASSERT_TRUE(chain.WaitIdle(kLong));
+  EXPECT_EQ(server->Content(), (Tree{{"refused", ""}}));
+  EXPECT_EQ(server->Count(Op::kDelete), 4);
+}
+
+TEST_F(Chain, ALeftoverIsSparedOnceItsNameIsTaken) {
+  server->Put("a", "x");
+  std::atomic<bool> taken = false;
+  server->OnCall(Op::kDelete, [&](const test::Call&) {
+    taken = true;
+    return AERROR::TIMEDOUT;
+  });
+  chain.QueueUnlinkedUploadDelete(kScope, Id("a"), server, Item("a"),
+                                  {.still_unclaimed = [&] { return !taken; }});
+  ASSERT_TRUE(chain.WaitIdle(kLong));
+  EXPECT_EQ(server->Count(Op::kDelete), 1);
+}
+
+TEST_F(Chain, AMoveThatStoppedWaitingCallsTheLeftoverDeleteOff) {
+  server->Put("a", "x");
+  {
+    const PathOpTicket upload(kScope, Id("a"), kShort);
+    chain.QueueUnlinkedUploadDelete(kScope, Id("a"), server, Item("a"),
+                                    {.still_unclaimed = [] { return true; }});
+    EXPECT_FALSE(chain.WaitUnlinkedUploadDeleteBeforeMove(kScope, Id("a"), kShort));
+  }
+  ASSERT_TRUE(chain.WaitIdle(kLong));
+  EXPECT_EQ(server->ContentOf("a"), "x");
+}
+
+TEST_F(Chain, AStoppedQueueLetsGoOfAnyNumberOfOperations) {
+  queue->Uninitialize();
+  std::shared_future<void> last;
+  {
+    const PathOpTicket first(kScope, Id("a"), kShort);
+    for (int i = 0; i < 30'000; ++i) Delete("a");
+    last = chain.Gate(kScope, Id("a"));
+  }
+  EXPECT_EQ(chain.PendingCount(), 0);
+  EXPECT_EQ(last.wait_for(std::chrono::seconds(0)), std::future_status::ready);
+  EXPECT_EQ(server->Count(Op::kDelete), 0);
+}
+
+}  // namespace

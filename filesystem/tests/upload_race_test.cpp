@@ -1,0 +1,264 @@
+// Files that are changed, renamed or deleted while their upload runs.
+#include <sys/stat.h>
+
+#include <future>
+
+#include "filesystem/tests/upload_fixture.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+using UploadRace = UploadTest;
+INSTANTIATE_FOR_ALL_KINDS(UploadRace);
+
+TEST_P(UploadRace, AChangeThatOutwaitsTheBudgetFailsAndSpoilsNothing) {
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount(Impatient());
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  const auto gate = server->Hold(Op::kUpload);
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(gate->WaitForArrival());
+
+  OpenFile file(drive / "a", O_WRONLY);
+  EXPECT_EQ(ErrnoOf(pwrite(file.fd(), "edit", 4, 200'000)), EIO);
+  EXPECT_EQ(ErrnoOf(ftruncate(file.fd(), 10)), EIO);
+  EXPECT_NE(ErrnoOf(open((drive / "a").c_str(), O_WRONLY | O_TRUNC)), 0);
+  file.Close();
+  gate->Open();
+  ExpectEverywhere({{"a", Document(1)}});
+}
+
+TEST_P(UploadRace, ASecondSaveWaitsForTheFirstAndWins) {
+  Mount();
+  const auto gate = WriteAndHold("a", Document(1));
+  auto second = std::async(std::launch::async, [&] { WriteFile(drive / "a", Document(2)); });
+  ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() > 0; }));
+  gate->Open();
+  second.get();
+  ExpectEverywhere({{"a", Document(2)}});
+}
+
+TEST_P(UploadRace, OfSavesThatWaitForAWorkerOnlyTheNewestIsSent) {
+  Mount({.ini = "simultaneous_background_upload=1"});
+  const auto gate = WriteAndHold("busy", "x");
+  for (const unsigned version : {1, 2, 3}) {
+    WriteFile(drive / "a", Document(version));
+    AwaitUploadings(2);
+  }
+  gate->Open();
+  ExpectEverywhere({{"a", Document(3)}, {"busy", "x"}});
+  EXPECT_EQ(server->Count(Op::kUpload, "a"), 1);
+}
+
+TEST_P(UploadRace, ADeleteReturnsAtOnceAndLeavesNothing) {
+  server->Put("replaced", "old");
+  server->Put("failing", "old");
+  Mount();
+  const auto created = WriteAndHold("created", Document(1));
+  const auto replaced = WriteAndHold("replaced", Document(2));
+  const auto failing = WriteAndHold("failing", Document(3));
+  for (const char* name : {"created", "replaced", "failing"}) EXPECT_EQ(Unlink(name), 0);
+  EXPECT_EQ(drive->ExistsPath("replaced"), AERROR::PATH_NOT_FOUND);
+  created->Open();
+  replaced->Open();
+  failing->Fail(AERROR::FAILED);
+  ExpectEverywhere({});
+  EXPECT_EQ(server->Count(Op::kUpload), 3);
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(UploadRace, ADeleteEndsThePauseBeforeARetry) {
+  server->Put("a", "old");
+  server->Fail(Op::kUpload, AERROR::FAILED);
+  Mount({.ini = "upload_retry_backoff=600000"});
+  WriteFile(drive / "a", "new");
+  ASSERT_TRUE(Eventually([&] { return drive.log().find("UPLOAD-RETRY") != std::string::npos; }));
+  EXPECT_EQ(Unlink("a"), 0);
+  EXPECT_TRUE(Eventually([&] { return server->Content().empty(); }, std::chrono::seconds(20)));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(UploadRace, ANameTakenAgainHoldsTheNewFileOnly) {
+  Mount();
+  const auto again = WriteAndHold("again", Document(1));
+  const auto twice = WriteAndHold("twice", Document(1));
+  for (const char* name : {"again", "twice"}) {
+    EXPECT_EQ(Unlink(name), 0);
+    WriteFile(drive / name, Document(2));
+  }
+  EXPECT_EQ(Unlink("twice"), 0);
+  again->Open();
+  twice->Open();
+  ExpectEverywhere({{"again", Document(2)}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(UploadRace, ARenameOntoTheNameOfADeletedUploadIsNotOverwritten) {
+  server->Put("other", "other's");
+  Mount();
+  const auto gate = WriteAndHold("a", Document(1));
+  EXPECT_EQ(Unlink("a"), 0);
+  auto renamed = std::async(std::launch::async, [&] { return Rename("other", "a"); });
+  renamed.wait_for(std::chrono::milliseconds(200));  // It may wait for the upload, or not.
+  gate->Open();
+  EXPECT_EQ(renamed.get(), 0);
+  ExpectEverywhere({{"a", "other's"}});
+}
+
+TEST_P(UploadRace, ARenamedNewFileIsWholeOnTheServerAtEveryMoment) {
+  Mount(Impatient());
+  const auto gate = WriteAndHold("download.part", Document(1));
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, "film");
+  EXPECT_EQ(Rename("download.part", "film"), 0);
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  if (!Has(kFeaturePathIds)) {  // There the item is moved, elsewhere sent again.
+    EXPECT_EQ(Summary(server->Content()), Summary({{"download.part", Document(1)}}));
+    EXPECT_EQ(EndsOf("film").back(), AERROR::ACCESS_DENIED);
+    ASSERT_EQ(drive->UploadCacheRetry("film"), AERROR::SUCCESS);
+  }
+  ExpectEverywhere({{"film", Document(1)}});
+}
+
+TEST_P(UploadRace, AFileMovedTwiceDuringItsUploadEndsInTheLastPlaceOnce) {
+  server->Put("old", "old");
+  server->MakeFolder("dir");
+  Mount(Impatient());
+  const auto overwrite = WriteAndHold("old", Document(1));
+  const auto creation = WriteAndHold("new", Document(2));
+  for (const std::string name : {"old", "new"}) {
+    EXPECT_EQ(Rename(name, name + "2"), 0);
+    EXPECT_EQ(Rename(name + "2", "dir/" + name), 0);
+  }
+  overwrite->Open();
+  creation->Open();
+  ExpectEverywhere({{"dir/", ""}, {"dir/old", Document(1)}, {"dir/new", Document(2)}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(UploadRace, ANewFileUnderTheOldNameIsNotCarriedAwayByTheLateMove) {
+  server->Put("log", "old");
+  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=5\nupload_retry_backoff=200"});
+  const auto gate = WriteAndHold("log", Document(1));
+  EXPECT_EQ(Rename("log", "log.1"), 0);
+  WriteFile(drive / "log", Document(2));
+  AwaitUploadings(2);
+  gate->Open();
+  ExpectEverywhere({{"log", Document(2)}, {"log.1", Document(1)}});
+}
+
+TEST_P(UploadRace, AFileMovedAndThenDeletedDuringItsUploadLeavesNothing) {
+  server->Put("old", "old");
+  server->MakeFolder("dir");
+  Mount(Impatient());
+  for (const std::string name : {"old", "new"}) {
+    const auto gate = WriteAndHold(name, Document(1));
+    EXPECT_EQ(Rename(name, "dir/" + name), 0);
+    EXPECT_EQ(Unlink("dir/" + name), 0);
+    gate->Open();
+  }
+  ExpectEverywhere({{"dir/", ""}});
+}
+
+TEST_P(UploadRace, AFolderCanBeRemovedRightAfterItWasWritten) {
+  server->Delay(Op::kUpload, std::chrono::milliseconds(20));
+  Mount();
+  Sh("mkdir -p d/e; for i in $(seq 12); do echo $i > d/$i; echo $i > d/e/$i; done; rm -r d");
+  ExpectEverywhere({});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+using UploadTimes = UploadTest;
+INSTANTIATE_FOR_KINDS(UploadTimes, kRealIds, kStoredPaths);
+
+TEST_P(UploadTimes, TheServerEndsWithTheLastTimeSet) {
+  Mount();
+  const auto pushing = server->Hold(Op::kSetTime, "a", 1);
+  const auto uploading = WriteAndHold("a", Document(1));
+  Sh("touch -c -d @1000000000 a");
+  uploading->Open();
+  ASSERT_TRUE(pushing->WaitForArrival());
+  Sh("touch -c -d @1100000000 a");
+  pushing->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->TimeOf("a"), 1'100'000'000);
+  EXPECT_EQ(Sh("stat -c %Y a"), "1100000000\n");
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
+}
+
+// Where ids are paths, deletes and renames reach the server after they have returned.
+using QueuedServerOps = UploadTest;
+INSTANTIATE_FOR_KINDS(QueuedServerOps, kPathIds);
+
+TEST_P(QueuedServerOps, ASaveWhoseMoveTimesOutOnceStillArrives) {
+  server->Put("doc", "old");
+  server->Fail(Op::kMove, AERROR::TIMEDOUT);
+  Mount();
+  WriteFile(drive / "doc.new", "new");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ExpectEverywhere({{"doc", "new"}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(QueuedServerOps, AMoveThatIsGivenUpIsReported) {
+  server->Put("doc", "old");
+  server->Put("doc.new", "new");
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
+  Mount();
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ACCESS_DENIED));
+  EXPECT_TRUE(Eventually([&] { return Exists(drive / "doc.new"); }));
+  EXPECT_EQ(ReadFile(drive / "doc.new"), "new");
+}
+
+TEST_P(QueuedServerOps, AnUploadNeverOvertakesASlowDelete) {
+  server->Put("created", "old");
+  server->Put("renamed", "old");
+  Mount(Impatient());
+  WriteFile(drive / "scratch.tmp", "new");
+  const auto gate = server->Hold(Op::kDelete);
+  EXPECT_EQ(Unlink("created"), 0);
+  EXPECT_EQ(Unlink("renamed"), 0);
+  WriteFile(drive / "created", "new");
+  EXPECT_EQ(Rename("scratch.tmp", "renamed"), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(700));  // Longer than all their waits.
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  if (EndsOf("renamed").back() == AERROR::TIMEDOUT) {
+    ASSERT_EQ(drive->UploadCacheRetry("renamed"), AERROR::SUCCESS);
+  }
+  ExpectEverywhere({{"created", "new"}, {"renamed", "new"}});
+}
+
+TEST_P(QueuedServerOps, AnEditorsBackupStaysUntilTheNewDocumentHasLanded) {
+  server->Put("lands", "old");
+  server->Put("fails", "old");
+  Mount();
+  for (const std::string name : {"lands", "fails"}) {
+    EXPECT_EQ(Rename(name, name + "~"), 0);
+    const auto gate = WriteAndHold(name, "new");
+    EXPECT_EQ(Unlink(name + "~"), 0);
+    EXPECT_EQ(server->ContentOf(name + "~"), "old");
+    gate->Fail(name == "lands" ? AERROR::SUCCESS : AERROR::ACCESS_DENIED);
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"lands", "new"}, {"fails~", "old"}}));
+}
+
+TEST_P(QueuedServerOps, QuickSavesWithBackupsDoNotBlockEachOther) {
+  server->Put("doc", "0");
+  server->Delay(Op::kAny, std::chrono::milliseconds(15));
+  Mount();
+  Sh("for i in 1 2 3 4 5; do mv doc doc~; printf $i > doc; rm doc~; done");
+  ExpectEverywhere({{"doc", "5"}});
+}
+
+}  // namespace
+}  // namespace test

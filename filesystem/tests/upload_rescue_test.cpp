@@ -1,0 +1,239 @@
+// However a mount ends, what a program has closed is on the server or in the keep folder.
+#include <sys/mount.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <filesystem>
+
+#include "filesystem/tests/upload_fixture.h"
+#include "platform/disk.h"
+#include "platform/mounts.h"
+
+namespace test {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Rescue : public UploadTest {
+ protected:
+  // One text for each journal line of that event: its path and the value of `key`.
+  std::vector<std::string> Journal(const std::string& event, const char* key) {
+    std::vector<std::string> lines;
+    for (const JsonObject& line : drive.Journal()) {
+      if (line.TextAt("event") == event)
+        lines.push_back(line.TextAt("path") + " " + line.TextAt(key));
+    }
+    return lines;
+  }
+
+  Tree WriteSixFiles() {
+    Tree files;
+    std::filesystem::create_directory(drive / "sub");
+    for (const char* name : {"a", "b", "report..v2.doc", "sub/c", "sub/d", "sub/e"}) {
+      const unsigned seed = files.size();
+      WriteFile(drive / name, files[name] = Document(seed));
+    }
+    return files;
+  }
+
+  // Mounts the drive in another process, lets `use` work on it, and kills that process.
+  void KillMountAfter(const std::function<void()>& use, const DriveOptions& options = {}) {
+    const std::string ready = signals_ / "ready";
+    const pid_t mounter = fork();
+    if (mounter == 0) {
+      Mount(options);
+      WriteFile(ready, "");
+      for (;;) pause();
+    }
+    ASSERT_TRUE(Eventually([&] { return Exists(ready); }));
+    use();
+    kill(mounter, SIGKILL);
+    waitpid(mounter, nullptr, 0);
+    ASSERT_TRUE(Eventually([&] { return !platform::FindMount(drive.path()); }));
+  }
+
+ private:
+  const TempDir signals_;
+};
+INSTANTIATE_FOR_KINDS(Rescue, kRealIds, kStoredPaths, kPathIds);
+
+TEST_P(Rescue, AForcedUnmountKeepsTheRunningUploadAndTheQueuedOnes) {
+  const auto gate = server->Hold(Op::kUpload);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  const Tree files = WriteSixFiles();
+  ASSERT_TRUE(gate->WaitForArrival());
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary(files));
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
+
+  Mount();  // Finds nothing left to keep.
+  EXPECT_EQ(Journal("kept", "file").size(), files.size());
+  EXPECT_THAT(Journal("not_kept", "reason"), IsEmpty());
+}
+
+TEST_P(Rescue, AnUnmountWithoutForceWaitsItsTurn) {
+  Mount();
+  const auto gate = WriteAndHold("a", Document(1));
+  EXPECT_EQ(drive.Unmount(false), AERROR::FS_UNMOUNT_EXIST_UPLOADING);
+  gate->Open();
+  ExpectEverywhere({{"a", Document(1)}});
+  EXPECT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  Mount();
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+TEST_P(Rescue, AnEjectLetsQueuedUploadsFinish) {
+  const auto gate = server->Hold(Op::kUpload);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Tree files = WriteSixFiles();
+  drive.Eject();
+  gate->Open();
+  drive.Unmount(false);
+  files["sub/"];
+  EXPECT_EQ(Summary(server->Content()), Summary(files));
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+TEST_P(Rescue, AnEjectKeepsWhatASilentServerDoesNotTake) {
+  server->Hold(Op::kUpload);
+  Mount(Impatient());
+  const Tree files = WriteSixFiles();
+  drive.Eject();
+  drive.Unmount(false);
+  EXPECT_EQ(Summary(drive.Kept()), Summary(files));
+}
+
+TEST_P(Rescue, APartlyCachedFileIsCompletedForItsCopy) {
+  std::string content = RandomBytes(6 << 20);
+  server->Put("queued", content);
+  server->Put("open", content);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  WriteAndHold("busy", "x");
+  OpenFile(drive / "queued", O_WRONLY).Write("0123456789", 3 << 20);
+  AwaitUploadings(2);
+  const OpenFile still_open(drive / "open", O_WRONLY);
+  still_open.Write("0123456789", 3 << 20);
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  content.replace(3 << 20, 10, "0123456789");
+  EXPECT_EQ(Summary(drive.Kept()),
+            Summary({{"busy", "x"}, {"open", content}, {"queued", content}}));
+}
+
+TEST_P(Rescue, ASilentServerCostsOnlyThePartlyCachedFile) {
+  server->Put("partial", RandomBytes(6 << 20));
+  const auto fetching = server->Hold(Op::kRead);
+  Mount(Impatient());
+  OpenFile(drive / "partial", O_WRONLY).Write("0123456789", 3 << 20);
+  ASSERT_TRUE(fetching->WaitForArrival());
+  WriteAndHold("whole", Document(1));
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"whole", Document(1)}}));
+  EXPECT_THAT(Journal("not_kept", "reason"), Contains("/partial copy_failed"));
+}
+
+TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {
+  const TempDir other_disk;
+  ASSERT_EQ(mount("tmpfs", other_disk.path().c_str(), "tmpfs", 0, "size=1m"), 0);
+  const DriveOptions options = {.keep_root = other_disk.path()};
+  Mount(options);
+  WriteAndHold("a", Document(1));
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_THAT(Journal("not_kept", "reason"), Contains("/a no_space"));
+  for (const auto& [path, content] : ReadTree(other_disk.path())) {
+    EXPECT_TRUE(path.ends_with('/') || path.ends_with("kept.jsonl")) << path;
+  }
+
+  ASSERT_EQ(mount("tmpfs", other_disk.path().c_str(), "tmpfs", MS_REMOUNT, "size=1g"), 0);
+  Mount(options);
+  EXPECT_TRUE(Eventually([&] { return !Journal("kept", "how").empty(); }));
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1)}}));
+  EXPECT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  umount2(other_disk.path().c_str(), MNT_DETACH);
+}
+
+TEST_P(Rescue, AKillRightAfterTheCloseLosesNothing) {
+  server->Put("doc", "old");
+  server->Put("dir/sent", "old");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways, "dir/refused");
+  server->Hold(Op::kUpload, "doc");
+  server->Hold(Op::kUpload, "busy");
+  KillMountAfter(
+      [&] {
+        Sh("printf new > dir/sent; printf refused > dir/refused; mv dir renamed; printf x > busy");
+        Sh("printf x > deleted; rm deleted; printf saved > draft; mv draft saved");
+        WriteFile(drive / "doc", Document(1));
+      },
+      {.ini = "simultaneous_background_upload=1\nupload_retry_count=0"});
+
+  server->Heal();
+  Mount();
+  Tree kept = drive.Kept();
+  kept.erase("renamed/sent");  // Where its close had not been delivered by the time of the rename.
+  EXPECT_EQ(Summary(kept), Summary({{"busy", "x"},
+                                    {"doc", Document(1)},
+                                    {"renamed/refused", "refused"},
+                                    {"saved", "saved"}}));
+  EXPECT_THAT(Journal("not_kept", "reason"), IsEmpty());
+  EXPECT_THAT(Names(drive.cache_folder() + "/unsent"), IsEmpty());
+}
+
+TEST_P(Rescue, AKillNeverPassesAPartlyCachedFileOffAsWhole) {
+  server->Put("a", RandomBytes(6 << 20));
+  server->Hold(Op::kRead);
+  KillMountAfter([&] { OpenFile(drive / "a", O_WRONLY).Write("0123456789", (6 << 20) - 10); });
+  server->Heal();
+  Mount();
+  EXPECT_THAT(drive.Kept(), IsEmpty());
+  EXPECT_THAT(Journal("not_kept", "reason"), ElementsAre("/a copy_failed"));
+}
+
+using QueuedAtUnmount = Rescue;
+INSTANTIATE_FOR_KINDS(QueuedAtUnmount, kPathIds);
+
+TEST_P(QueuedAtUnmount, DeletedFilesDoNotComeBack) {
+  for (int i = 0; i < 200; ++i) server->Put(std::to_string(i), "x");
+  const auto gate = server->Hold(Op::kDelete);
+  server->Delay(Op::kDelete, std::chrono::milliseconds(5));
+  Mount();
+  Sh("rm *");
+  gate->Open();
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_THAT(server->Content(), IsEmpty());
+}
+
+TEST_P(QueuedAtUnmount, AnUploadThatWaitsForADeleteIsKeptAndHoldsNothingUp) {
+  server->Put("a", "old");
+  const auto gate = server->Hold(Op::kDelete);
+  Mount(Impatient());
+  EXPECT_EQ(Unlink("a"), 0);
+  WriteFile(drive / "a", "new");
+  AwaitUploadings(1);
+  std::jthread answer([&] {
+    EXPECT_TRUE(Eventually([&] { return !drive.events().Of(Event::kUnmounted).empty(); }));
+    gate->Open();
+  });
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept(), (Tree{{"a", "new"}}));
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::UPLOAD_CANCELED));
+}
+
+TEST_P(QueuedAtUnmount, OnlyACutNewFileThatWasKeptIsTakenOffTheServer) {
+  server->Put("overwritten", "old");
+  server->SetWritesInPlace(true);
+  Mount();
+  WriteAndHold("cut", Document(1));
+  WriteAndHold("overwritten", Document(2));
+  WriteAndHold("unanswered", "all of it arrived");
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_THAT(
+      Journal("server", "server"),
+      testing::UnorderedElementsAre("/cut deleted", "/overwritten may_be_cut", "/unanswered left"));
+  EXPECT_FALSE(server->ContentOf("cut"));
+  EXPECT_EQ(server->ContentOf("unanswered"), "all of it arrived");
+  EXPECT_EQ(drive.Kept().size(), 3u);
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,244 @@
+// Uploads that fail, what the user can do about them, and what an ordinary one costs.
+#include <sys/stat.h>
+
+#include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
+#include "platform/disk.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Clock = std::chrono::steady_clock;
+
+using UploadRetry = UploadTest;
+INSTANTIATE_FOR_KINDS(UploadRetry, kRealIds, kStoredPaths, kPathIds);
+
+TEST_P(UploadRetry, PassingFailuresAreRetriedWithGrowingPauses) {
+  std::vector<Clock::time_point> attempts;
+  server->OnCall(Op::kUpload, [&](const Call&) {
+    attempts.push_back(Clock::now());
+    return attempts.size() < 3 ? AERROR::FAILED : AERROR::SUCCESS;
+  });
+  Mount({.ini = "upload_retry_backoff=100"});
+  WriteFile(drive / "a", Document(1));
+  ExpectEverywhere({{"a", Document(1)}});
+  ASSERT_EQ(attempts.size(), 3u);
+  EXPECT_GE(attempts[1] - attempts[0], 100ms);
+  EXPECT_GE(attempts[2] - attempts[1], 200ms);
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::SUCCESS));
+}
+
+TEST_P(UploadRetry, EachKindOfFailureGetsItsNumberOfAttemptsAndOneReport) {
+  const std::map<AERROR, int> attempts = {
+      {AERROR::TIMEDOUT, 2}, {AERROR::RETRY_UPLOAD, 3}, {AERROR::ACCESS_DENIED, 1}};
+  Mount({.ini = "upload_retry_count=1"});
+  for (const auto& [code, count] : attempts) {
+    const std::string name = std::to_string(code);
+    server->Fail(Op::kUpload, code, CallScript::kAlways, name);
+    WriteFile(drive / name, "x");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Count(Op::kUpload, name), count) << name;
+    EXPECT_THAT(EndsOf(name), ElementsAre(code));
+  }
+}
+
+TEST_P(UploadRetry, AConnectorThatThrowsFailsOneUploadOnly) {
+  server->OnCall(Op::kUpload, [](const Call& call) {
+    if (call.path == "bad") throw std::runtime_error("broken");
+    return AERROR::SUCCESS;
+  });
+  Mount({.ini = "simultaneous_background_upload=1"});
+  WriteFile(drive / "bad", "x");
+  WriteFile(drive / "good", "y");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("bad"), ElementsAre(AERROR::FAILED));
+  EXPECT_EQ(server->Content(), (Tree{{"good", "y"}}));
+}
+
+TEST_P(UploadRetry, ARefusedFileCanBeReadSavedAndRetried) {
+  server->Put("a", "old");
+  server->Put("large", RandomBytes(8 << 20));
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount({.cache_limit = 1 << 20});
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::ACCESS_DENIED));
+
+  // Neither a full cache nor a new listing takes the only copy.
+  ReadFile(drive / "large");
+  ASSERT_EQ(drive->ExistsPath("a"), AERROR::SUCCESS);
+  EXPECT_TRUE(ReadFile(drive / "a") == Document(1));
+
+  const TempDir local;
+  ASSERT_EQ(drive->UploadCacheSave("a", (local / "copy").c_str()), AERROR::SUCCESS);
+  ASSERT_EQ(drive->UploadCacheSave("a", (local / "missing/copy").c_str()), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(drive.events().ResultsOf(Event::kEndSave),
+              ElementsAre(AERROR::SUCCESS, AERROR::FAILED));
+  EXPECT_TRUE(ReadFile(local / "copy") == Document(1));
+  EXPECT_EQ(server->ContentOf("a"), "old");
+
+  server->Fail(Op::kUpload, AERROR::FAILED);  // A retry by the user has its own retries again.
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("a") == Document(1));
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::ACCESS_DENIED, AERROR::SUCCESS));
+}
+
+TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
+  server->Put("running", "old");
+  server->Put("queued", "old");
+  Mount({.ini = "simultaneous_background_upload=1"});
+  WriteAndHold("running", Document(1));
+  WriteFile(drive / "queued", "changed");
+  WriteFile(drive / "new", "changed");
+  AwaitUploadings(3);
+  ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
+
+  for (const char* name : {"queued", "new", "running"}) {
+    EXPECT_EQ(drive->UploadCacheCancel(name), AERROR::SUCCESS);
+    EXPECT_THAT(EndsOf(name), ElementsAre(AERROR::UPLOAD_CANCELED));
+  }
+  ExpectEverywhere({{"running", "old"}, {"queued", "old"}});
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  Mount();
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+}
+
+TEST_P(UploadRetry, SaveAndRetryDoNotWaitForEverForAStuckUpload) {
+  Mount({.ini = "upload_cancel_timeout=50"});
+  const auto gate = WriteAndHold("a", Document(1));
+  const TempDir local;
+  EXPECT_EQ(drive->UploadCacheSave("a", (local / "copy").c_str()), AERROR::SUCCESS);
+  EXPECT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  gate->Fail(AERROR::ACCESS_DENIED);
+  ExpectEverywhere({{"a", Document(1)}});
+  EXPECT_TRUE(ReadFile(local / "copy") == Document(1));
+}
+
+TEST_P(UploadRetry, NothingIsSentWhileMissingPartsCannotBeFetched) {
+  std::string content = RandomBytes(6 << 20);
+  server->Put("a", content);
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kRead, AERROR::TIMEDOUT, CallScript::kAlways);
+  Mount();
+  OpenFile(drive / "a", O_WRONLY).Write("0123456789", 3 << 20);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::TIMEDOUT));
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+
+  server->Heal();
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ExpectEverywhere({{"a", content.replace(3 << 20, 10, "0123456789")}});
+}
+
+TEST_P(UploadRetry, AnUploadCutInPlaceIsRepeatedFromTheCacheAlone) {
+  std::string content = RandomBytes(6 << 20);
+  server->Put("a", content);
+  server->Put("large", RandomBytes(8 << 20, 2));
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount({.cache_limit = 1 << 20});
+  OpenFile(drive / "a", O_WRONLY).Write("0123456789", 3 << 20);
+  ASSERT_TRUE(drive.Settle());
+  ASSERT_LT(server->ContentOf("a")->size(), content.size());
+
+  ReadFile(drive / "large");
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("a") == content.replace(3 << 20, 10, "0123456789"));
+}
+
+TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
+  server->Put("a", "old");
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "a", "second");
+  ASSERT_TRUE(drive.Settle());
+
+  server->Put("a", Document(1));
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return server->ContentOf("a") == "second";
+  }));
+}
+
+TEST_P(UploadRetry, AFullCacheDiskFailsTheWriteAndLeavesNoTail) {
+  Mount();
+  OpenFile file(drive / "a", O_WRONLY | O_CREAT);
+  file.Write("head");
+  platform::SetFreeSpaceForTest(0);
+  const int failure = platform::WriteAt(file.fd(), "tail", 4, 1 << 20);
+  platform::SetFreeSpaceForTest(std::nullopt);
+  EXPECT_NE(failure, 0);
+  file.Close();
+  ExpectEverywhere({{"a", "head"}});
+}
+
+TEST_P(UploadRetry, WithSynchronousUploadAFailureIsShownAndTheFileStays) {
+  Mount({.flags = MT_NETWORK_DRIVE | MT_SYNC_UPLOAD});
+  const auto gate = WriteAndHold("a", Document(1));
+  EXPECT_TRUE(ReadFile(drive / "a") == Document(1));
+  EXPECT_EQ(drive.Unmount(false), AERROR::FS_UNMOUNT_EXIST_UPLOADING);
+  gate->Fail(AERROR::FAILED);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::FAILED));
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1)}}));
+}
+
+using UploadCost = UploadTest;
+INSTANTIATE_FOR_KINDS(UploadCost, kPathIds);
+
+TEST_P(UploadCost, ANewFileIsOneRequestAndFourAreInFlightTogether) {
+  Mount();
+  Names(drive.path());
+  server->ForgetCalls();
+  const auto gate = server->Hold(Op::kUpload);
+  for (int i = 0; i < 20; ++i) WriteFile(drive / std::to_string(i), "x");
+  EXPECT_TRUE(gate->WaitForArrival(4));
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(ReadFile(drive / std::to_string(i)), "x");
+  EXPECT_EQ(server->Count(Op::kAny), 20) << server->DescribeCalls();
+}
+
+TEST_P(UploadCost, AFileDeletedBeforeItsTurnCostsNothing) {
+  Mount({.ini = "simultaneous_background_upload=1"});
+  const auto gate = WriteAndHold("busy", "x");
+  server->ForgetCalls();
+  WriteFile(drive / "scratch", "x");
+  AwaitUploadings(2);
+  EXPECT_EQ(Unlink("scratch"), 0);
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->DescribeCalls(), "");
+  EXPECT_THAT(EndsOf("scratch"), ElementsAre(AERROR::SUCCESS));
+}
+
+// Some services want a file to exist from its creation on.
+using UploadOnCreate = UploadTest;
+INSTANTIATE_FOR_KINDS(UploadOnCreate, kRealIds | kFeatureUploadOnCreate);
+
+TEST_P(UploadOnCreate, TheContentGoesIntoTheItemThatWasCreated) {
+  Mount();
+  OpenFile file(drive / "a", O_WRONLY | O_CREAT);
+  EXPECT_EQ(server->ContentOf("a"), "");
+  file.Write("content");
+  file.Close();
+  ExpectEverywhere({{"a", "content"}});
+
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  EXPECT_EQ(ErrnoOf(creat((drive / "b").c_str(), 0644)), EROFS);
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ACCESS_DENIED));
+  ExpectEverywhere({{"a", "content"}});
+}
+
+}  // namespace
+}  // namespace test
