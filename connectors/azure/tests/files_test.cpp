@@ -3,6 +3,7 @@
 #include "connectors/azure/tests/sign_in.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/endpoints_file.h"
+#include "connectors/tests/fake/mounted_cloud.h"
 
 namespace {
 
@@ -130,6 +131,11 @@ TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
     service().Script({}, fault);
     EXPECT_EQ(drive().List(share_, &items), result);
   }
+}
+
+TEST(MountedAzureFiles, FollowsWorkOnBothSides) {
+  FilesStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "connectors/box/records.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
 
 namespace {
@@ -188,6 +189,11 @@ TEST_F(BoxTest, ChangesArriveAfterEveryKindOfFailure) {
   const auto start = std::chrono::steady_clock::now();
   connection_.reset();
   EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+}
+
+TEST(MountedBox, FollowsWorkOnBothSides) {
+  BoxStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
 }  // namespace

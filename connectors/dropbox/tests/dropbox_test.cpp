@@ -1,5 +1,6 @@
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
 
 namespace {
@@ -28,7 +29,8 @@ using DropboxBizTest = fake::CloudTest<BusinessStorage>;
 
 TEST(FakeDropbox, ServesAnIndependentClient) {
   fake::Running<fake::Dropbox> dropbox;
-  fake::Rclone(dropbox, "type = dropbox\nbatch_mode = off\nchunk_size = 128Ki").ExpectEverydayWork();
+  fake::Rclone(dropbox, "type = dropbox\nbatch_mode = off\nchunk_size = 128Ki")
+      .ExpectEverydayWork();
   EXPECT_GT(dropbox.Count("POST", "append_v2"), 0u);
 }
 
@@ -194,6 +196,16 @@ TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
   Item namesake = drive().Child(odd, "WRL1.tmp");
   ASSERT_EQ(drive().Move(&namesake, odd, odd, "kept"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("Team/~odd.tmp/kept"), "somebody's");
+}
+
+TEST(MountedDropbox, FollowsWorkOnBothSides) {
+  PersonalStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+TEST(MountedDropboxBiz, FollowsWorkOnBothSides) {
+  BusinessStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
 }  // namespace

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+
+#include "connectors/tests/conformance.h"
+#include "connectors/tests/fake/service.h"
+
+namespace fake {
+
+// Mounts `storage`, whose far side is `cloud`, through the real mount service. Works on the drive
+// as a user does, then changes the service's files as a colleague does, and expects each side to
+// show the other's work. All this happens in the storage's writable folder, which must have the
+// same path in the fake's tree, or else `tree_folder`. The test needs the target ts3svc.
+void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
+                               const std::string& tree_folder = "");
+
+}  // namespace fake
