@@ -22,6 +22,10 @@ class MountedCloud {
       return Response::Json(Parse(cloud.SignInText())["results"]);
     });
     test::SetSetting("AUTH", "URL", cloud.url());
+    // For connectors that report no changes. The others' folders are never listed again by age.
+    for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
+      test::SetSetting("FILESYSTEM", age, "500", "tsfs.ini");
+    }
     std::string folder;
     for (const std::string& name : storage.WritableFolder()) folder += "/" + name;
     remote_ = (tree_folder.empty() ? folder : tree_folder) + "/work/";
@@ -98,7 +102,7 @@ class MountedCloud {
   void ExpectBothSides(const Files& files) const {
     if (testing::Test::HasFailure()) return;
     const auto agree = [&] { return OnService() == files && OnDrive() == files; };
-    if (test::Eventually(agree, std::chrono::seconds(90))) return;
+    if (test::Eventually(agree)) return;
     EXPECT_EQ(OnService(), files);
     EXPECT_EQ(OnDrive(), files);
   }
