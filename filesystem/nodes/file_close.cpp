@@ -28,7 +28,8 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
                                   IExportService* service) {
   // An upload that is queued or running has all of the content: a write would have dropped it, or
   // waited for it.
-  if (OutstandingUploadKind() != kNoUpload) return;
+  // New times are left to this close by an upload that is just ending.
+  if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
   if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle, service);
 
   SettleUploadState();

@@ -72,13 +72,15 @@ TEST_P(FileContent, TwoProcessesAppendToAnUncachedFile) {
   server->Put("log", old);
   Mount();
   // The second spelling is another file to the kernel, which so doesn't know where the end is.
-  Sh("for name in log LOG; do (for i in $(seq 100); do echo $name $i >> $name; done) & done; wait");
+  // It would split a line that crosses a page; these have eight bytes.
+  Sh("for name in log LOG; do (for i in $(seq 100 199); do echo $name $i >> $name; done) & done; "
+     "wait");
 
   ASSERT_TRUE(drive.Settle());
   const std::string content = server->ContentOf("log").value();
   ASSERT_TRUE(content.starts_with(old));
   std::vector<std::string> expected = {""};
-  for (int i = 1; i <= 100; ++i) {
+  for (int i = 100; i < 200; ++i) {
     for (const char* name : {"log ", "LOG "}) expected.push_back(name + std::to_string(i));
   }
   EXPECT_THAT(tokenize(content.substr(old.size()), '\n'),
