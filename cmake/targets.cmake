@@ -9,18 +9,19 @@ add_custom_target(bundle ALL)
 # The test programs that are marked THREADS.
 add_custom_target(thread_tests)
 
-# tessara_library(NAME SOURCES ... [DEPS ...] [EXPORTS symbol ...] [TESTONLY])
+# tessara_library(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [EXPORTS symbol ...] [TESTONLY])
 #
 # The static library NAME. With EXPORTS also the target NAME_shared, Frameworks/libNAME.dylib, made
 # of the same code, which shows these symbols (declared TS_EXPORT) and no others.
 # A TESTONLY library may use GoogleTest and is left out of a build without tests.
 function(tessara_library name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY" "" "SOURCES;DEPS;EXPORTS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY" "" "SOURCES;DEPS;NEEDS;EXPORTS")
   if(arg_TESTONLY AND NOT TESSARA_TESTS)
     return()
   endif()
   add_library(${name} STATIC ${arg_SOURCES})
   _tessara_target(${name} PUBLIC ${arg_DEPS})
+  add_dependencies(${name} check_layers ${arg_NEEDS})
   if(arg_TESTONLY)
     target_link_libraries(${name} PUBLIC GTest::gmock)
     _tessara_quick_to_compile(${name})

@@ -45,6 +45,7 @@ struct ConformanceRow {
   std::string name;  // Letters and digits.
   std::function<std::unique_ptr<Storage>()> start;
   bool slow_to_start = false;  // Then all tests of a process share one storage.
+  bool full_size = false;      // Mounted, it is also tried with 2,000 files and 256 MiB.
 
   // What the service lacks.
   bool has_server = true;   // Without one there is nothing to stop or freeze.
@@ -71,6 +72,7 @@ class ConformanceFixture : public testing::TestWithParam<ConformanceRow> {
   std::shared_ptr<Storage> storage_;
   std::unique_ptr<Connection> connection_;
   Item folder_;
+  std::string folder_path_;  // Of that folder, below the drive's root.
 };
 
 // The connector, called directly.
@@ -80,11 +82,21 @@ class Conformance : public ConformanceFixture {
   static std::vector<ConformanceRow> Rows(std::vector<ConformanceRow> rows);
 };
 
+// The connector behind a drive that the real service has mounted.
+class MountedConformance : public ConformanceFixture {
+ public:
+  static std::vector<ConformanceRow> Rows(std::vector<ConformanceRow> rows);
+};
+
 }  // namespace test
 
-#define CONNECTOR_CONFORMANCE(...)                                                             \
-  namespace test {                                                                             \
-  INSTANTIATE_TEST_SUITE_P(, Conformance, testing::ValuesIn(Conformance::Rows({__VA_ARGS__})), \
-                           testing::PrintToStringParamName());                                 \
-  }                                                                                            \
+#define CONNECTOR_CONFORMANCE(...)                       \
+  namespace test {                                       \
+  TS_CONFORMANCE_SUITE(Conformance, __VA_ARGS__);        \
+  TS_CONFORMANCE_SUITE(MountedConformance, __VA_ARGS__); \
+  }                                                      \
   static_assert(true)
+
+#define TS_CONFORMANCE_SUITE(Suite, ...)                                           \
+  INSTANTIATE_TEST_SUITE_P(, Suite, testing::ValuesIn(Suite::Rows({__VA_ARGS__})), \
+                           testing::PrintToStringParamName())

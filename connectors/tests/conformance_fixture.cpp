@@ -23,10 +23,12 @@ void ConformanceFixture::SetUp() {
   Item parent = connection_->Root();
   for (const std::string& name : storage_->WritableFolder()) {
     parent = connection_->Child(parent, name);
+    folder_path_ += name + "/";
   }
   const std::string name = "work-" + NewUUID().substr(0, 8);
   connection_->MakeFolder(parent, name);
   folder_ = connection_->Child(parent, name);
+  folder_path_ += name;
 }
 
 std::vector<std::string> ConformanceFixture::AwkwardNames() const {

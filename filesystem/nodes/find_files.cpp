@@ -84,7 +84,9 @@ void FindFiles::Process(void*) {
     std::unique_lock lock(folder_->listing_->lock);
     const bool matters = !obsolete && (awaited || reason != Reason::kAhead);
     lock.unlock();
-    if (matters) folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
+    if (matters && folder_->GetState() != FILE_STATE::DELETE_PENDING) {
+      folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
+    }
   }
   if (reason == Reason::kOwed) {
     TS_LOG(MESSAGE, kLogFileSystem,

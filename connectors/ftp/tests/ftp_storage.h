@@ -36,6 +36,7 @@ class FtpStorage : public ServerStorage {
 inline ConformanceRow FtpRow(std::string name, ServerKind kind, ServerOptions options = {}) {
   return {.name = std::move(name),
           .start = [=] { return std::make_unique<FtpStorage>(kind, options); },
+          .full_size = kind == ServerKind::kProFtpd && options.empty(),
           .has_server = kind != ServerKind::kVsftpd,  // it does not survive Freeze
           .uploads_in_place = true};
 }

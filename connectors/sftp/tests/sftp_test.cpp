@@ -12,6 +12,7 @@
 
 CONNECTOR_CONFORMANCE({.name = "OpenSsh",
                        .start = test::Starts<test::SftpStorage>,
+                       .full_size = true,
                        .uploads_in_place = true});
 
 namespace test {

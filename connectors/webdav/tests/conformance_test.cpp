@@ -8,5 +8,7 @@ std::unique_ptr<test::Storage> StartTlsWithTwoSchemes() {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "Apache", .start = test::Starts<test::ApacheStorage>},
+CONNECTOR_CONFORMANCE({.name = "Apache",
+                       .start = test::Starts<test::ApacheStorage>,
+                       .full_size = true},
                       {.name = "ApacheTlsDigest", .start = StartTlsWithTwoSchemes});
