@@ -20,6 +20,9 @@ constexpr std::string_view kSecretMembers[] = {
     "access_token", "refresh_token", "id_token",    "token",         "authorizationtoken",
     "user_token",   "ovuser_token",  "session_key", "client_secret", "secret",
     "password",     "pwd",           "passphrase"};
+// These members hold addresses that work without a sign-in.
+constexpr std::string_view kOpenAddresses[] = {"uploadUrl", "@microsoft.graph.downloadUrl",
+                                               "@content.downloadUrl"};
 // In a query these count too.
 constexpr std::string_view kSecretArguments[] = {"sig", "signature", "key", "code", "tempauth"};
 
@@ -129,9 +132,9 @@ std::string MaskJson(std::string_view json) {
   size_t copied = 0;
   for (size_t quote = json.find('"'); quote != kNone; quote = json.find('"', quote + 1)) {
     const size_t colon = json.find_first_not_of(kBlanks, quote + 1);
-    if (colon == kNone || json[colon] != ':' || !IsIn(kSecretMembers, NameBefore(json, quote))) {
-      continue;
-    }
+    if (colon == kNone || json[colon] != ':') continue;
+    const std::string_view name = NameBefore(json, quote);
+    if (!IsIn(kSecretMembers, name) && !IsIn(kOpenAddresses, name)) continue;
     size_t value = std::min(json.find_first_not_of(kBlanks, colon + 1), json.size());
     const size_t end = ValueEnd(json, value);
     masked.append(json.substr(copied, value - copied)).append(kMask);

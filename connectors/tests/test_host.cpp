@@ -135,6 +135,7 @@ Connection::Connection(const DriveSpec& drive)
       plugin_(drive.library),
       log_(BindLog(drive.library, plugin_)),
       host_(drive.stored) {
+  host_.renew = drive.renew;
   IProtocol_V2* made = nullptr;
   if (!plugin_.Export<plugin_abi::GetProtocol>("GetProtocol")(&host_, &made)) {
     throw std::runtime_error("GetProtocol failed");

@@ -22,6 +22,8 @@ struct DriveSpec {
   std::string options = "{}";                 // option_info
   std::string root_path;                      // Not handed over when empty.
   std::map<std::string, std::string> stored;  // protocol_info
+  // See Host::renew. For connectors that have their tokens renewed in order to sign in.
+  std::function<std::string(const std::string& sign_in)> renew = {};
 };
 
 // {"url":"x"} becomes {"values":{"url":{"id":"url","value":"x"}}}, as a form hands it back.

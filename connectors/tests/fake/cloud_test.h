@@ -64,7 +64,9 @@ class CloudTest : public testing::Test {
   void Connect(const test::DriveSpec& spec) {
     connection_.reset();
     connection_ = std::make_unique<test::Connection>(spec);
-    connection_->host().renew = [this](const std::string&) { return service().SignInText(); };
+    if (!spec.renew) {
+      connection_->host().renew = [this](const std::string&) { return service().SignInText(); };
+    }
     ASSERT_EQ(connection_->Connect(), AERROR::SUCCESS);
     root_ = connection_->Root();
   }

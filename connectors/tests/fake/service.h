@@ -102,7 +102,8 @@ class Service {
   Page<T> PageOf(const std::vector<T>& all, const std::string& marker, size_t asked) const {
     const size_t first = std::min(OffsetOf(marker), all.size());
     const size_t end = first + std::min(PageSize(asked), all.size() - first);
-    return {{all.data() + first, all.data() + end}, end < all.size() ? MarkerOf(end) : ""};
+    return {std::vector<T>(all.data() + first, all.data() + end),
+            end < all.size() ? MarkerOf(end) : ""};
   }
 
  private:

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <ranges>
+#include <string>
+
+#include "connectors/common/oauth_service.h"
+#include "connectors/common/part_upload.h"
+#include "connectors/common/shown_items.h"
+
+namespace microsoft365 {
+
+// The requests on files and folders that SharePoint and both generations of OneDrive have in
+// common. A connector adds how its ids lead to addresses and how it reads an item.
+class DriveApi : public OAuthService {
+ public:
+  using OAuthService::OAuthService;
+
+  // drive_api.cpp
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+  AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+
+  // drive_upload.cpp. Addresses the file by folder and name, and replaces one of that name.
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+  // For the requests of the objects that work for a connector.
+  using OAuthService::Perform;
+  _CURLRTN SendJson(CURLImpl& curl, const char* method, std::string url,
+                    const JsonObject& body) const;
+
+  // A signed GET whose answer goes to `read` (see OnJson). Each attempt reads `url` anew.
+  template <class Policy = ExponentialBackoff, class Read>
+  AERROR GetJson(const char* name, const std::string& url, Read read, StatusHandlers exact = {}) {
+    const auto ask = [&](CURLImpl& curl) {
+      curl.AddHeader("Accept", "application/json");
+      return Get(curl, url);
+    };
+    return Query<Policy>(name, ask, OnJson(std::move(read)), std::move(exact));
+  }
+
+ protected:
+  // How files go up that are too large for one request.
+  struct UploadSession {
+    long long from_size;
+    const char* action;
+    JsonObject item;  // what the opening request says about the file
+  };
+
+  // The address of an item; nothing for an id that names none on the service.
+  virtual std::optional<std::string> GetUrl(const char* id) const = 0;
+  // Fills `out` from an item in the same drive as the item `context`, which may be null. Throws for
+  // an unreadable one, and `out` stays as it was.
+  virtual void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const = 0;
+  // The refusal when `folder` is one of the connector's own making, else SUCCESS.
+  virtual AERROR CheckTakesItems(const char* folder) const = 0;
+  // The "parentReference" that leads a move into `folder`.
+  virtual AERROR ReferTo(const char* folder, JsonObject& reference) = 0;
+  // By default as Graph wants it.
+  virtual UploadSession SessionFor(const std::string& name) const;
+  // Null for a connector that reports no changes.
+  virtual ShownItems* shown() { return nullptr; }
+
+  // Hands the entries of all pages to `take`. An answer without entries is a failure, because the
+  // host would take it for an empty folder.
+  template <class Policy = ExponentialBackoff>
+  AERROR ListPages(const char* name, std::string url,
+                   const std::function<void(const JsonObject& entry)>& take) {
+    return GetJson<Policy>(name, url, [&](const JsonObject& page) {
+      if (!page["value"].IsArray()) return AERROR::FAILED;
+      const std::vector<JsonObject> entries = page.ItemsAt("value");
+      for (const JsonObject& entry : std::views::reverse(entries)) take(entry);
+      url = page.TextAt("@odata.nextLink");
+      return url.empty() ? AERROR::SUCCESS : AERROR::RETRY;
+    });
+  }
+
+  // FillData for one entry of many, which is skipped when it is unreadable.
+  std::optional<_FS_FILE_V2> RecordOf(const char* context, const JsonObject& item) const;
+  // The id of the item at `url`; empty when it cannot be had.
+  std::string FetchId(const char* name, const std::string& url);
+  // The builder for a Read of the item at `url`.
+  RequestBuilder ContentRequest(const std::string& url, RangedRead& read) const;
+
+ private:
+  AERROR CheckParent(const char* operation, const char* parent, const _FS_FILE_V2& record) const;
+  StatusHandlers Fills(const char* context, _FS_FILE_V2* record) const;
+  AERROR Remember(AERROR result, const char* folder, const _FS_FILE_V2& record);
+
+  AERROR UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
+                          const StatusHandlers& stored);
+  AERROR UploadLargeItem(const std::string& url, const UploadSession& session, PartUpload& parts,
+                         const StatusHandler& stored);
+};
+
+// The record of a folder that only the connector knows. All its times are `time`.
+_FS_FILE_V2 MadeUpFolder(std::string id, std::string name, const std::string& time);
+std::string TimeNow();
+
+}  // namespace microsoft365

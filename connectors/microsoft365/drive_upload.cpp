@@ -1,0 +1,91 @@
+// Storing a file: in one request, or in the pieces of an upload session.
+#include "common/log.h"
+#include "connectors/microsoft365/drive_api.h"
+
+namespace microsoft365 {
+namespace {
+
+constexpr long long kGraphSessionsFrom = 4 << 20;
+constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
+
+// The answer 202: the service has the piece and waits for more.
+AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
+  // After the last piece that means that nothing is stored, and the old version still stands.
+  if (parts.last()) return AERROR::FILE_WRITE_FAILED;
+  const JsonObject status = answer.Json();
+  if (!status.HasObject("nextExpectedRanges")) return AERROR::FAILED;
+  for (const std::string range : status.ItemsAt("nextExpectedRanges")) {
+    TS_LOG(DEBUG, kLogProtocol, "%s nextExpectedRanges: %s", "UploadLargeItem", range.c_str());
+  }
+  return parts.Accepted();
+}
+
+}  // namespace
+
+DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const {
+  return {kGraphSessionsFrom, "createUploadSession",
+          JsonOf({{"@microsoft.graph.conflictBehavior", "replace"}})};
+}
+
+AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!source || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
+    return refusal;
+  }
+  TS_LOG(DEBUG, kLogProtocol, "%s file [%s] length [%lld]", __func__, record->name.c_str(),
+         record->size);
+  const std::string url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(record->name) + ":/";
+  const StatusHandlers stored = Fills(parent, record);
+  const UploadSession session = SessionFor(record->name);
+  if (record->size < session.from_size) {
+    _UPLOADCTX content(std::move(handle), source, 0, record->size);
+    return Remember(UploadSimpleItem(url, content, stored), parent, *record);
+  }
+  PartUpload parts(record->size, kPieceSize, std::move(handle), source);
+  return Remember(UploadLargeItem(url, session, parts, stored.at(http::k2xx)), parent, *record);
+}
+
+AERROR DriveApi::UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
+                                  const StatusHandlers& stored) {
+  const auto send = [&](CURLImpl& curl) {
+    curl.SetURL(url + "content");
+    curl.SetRequest("PUT");
+    Sign(curl);
+    return Send(curl, content);
+  };
+  return Query("UploadSimpleItem", send, stored);
+}
+
+AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& session,
+                                 PartUpload& parts, const StatusHandler& stored) {
+  std::string upload_url;
+  const auto open = [&](CURLImpl& curl) {
+    return SendJson(curl, "POST", url + session.action, JsonOf({{"item", session.item}}));
+  };
+  const auto read = [&](const JsonObject& opened) {
+    upload_url = opened.TextAt("uploadUrl");
+    return !upload_url.empty() && opened.HasObject("expirationDateTime") ? AERROR::SUCCESS
+                                                                         : AERROR::FAILED;
+  };
+  if (Query("UploadLargeItem", open, OnJson(read)) != AERROR::SUCCESS) {
+    return AERROR::FILE_WRITE_FAILED;
+  }
+
+  // The address carries its own permission, and is refused together with a token.
+  const auto send = [&](CURLImpl& curl) {
+    curl.SetURL(upload_url);
+    curl.SetRequest("PUT");
+    curl.AddHeader("Content-Range", parts.ContentRange());
+    curl.AddHeader("Content-Type", "application/octet-stream");
+    return parts.Send(*this, curl);
+  };
+  const auto on_success = [&](_CURLRTN& answer) {
+    if (answer.status == http::kAccepted) return OnPieceAccepted(parts, answer);
+    const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
+    return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
+  };
+  return Query("UploadLargeItem", send, {{http::k2xx, on_success}});
+}
+
+}  // namespace microsoft365

@@ -1,0 +1,101 @@
+#include "connectors/microsoft365/onedrive_base.h"
+
+#include "common/text.h"
+
+namespace microsoft365 {
+
+AERROR OneDriveBase::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+  if (!sink) return AERROR::INVALID_PARAMETER;
+  const std::optional<std::string> url = GetUrl(id);
+  return url ? ListItems("GetFileList", *url + "/children", id, *sink) : AERROR::FAILED;
+}
+
+AERROR OneDriveBase::Read(const char* id, long long offset, long long length,
+                          std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink,
+                          char** /*msg*/) {
+  const std::optional<std::string> url = GetUrl(id);
+  if (!url) return AERROR::FAILED;
+  RangedRead read(offset, length, std::move(handle), sink);
+  return read.Result(Query("Read", ContentRequest(*url, read)));
+}
+
+std::optional<OneDriveBase::RemoteId> OneDriveBase::SplitRemoteId(const char* id) {
+  const std::vector<std::string> pieces = tokenize(OrEmpty(id), '/');
+  if (pieces.size() != 2 || pieces[1].empty()) return std::nullopt;
+  return RemoteId{pieces[0], pieces[1]};
+}
+
+AERROR OneDriveBase::FetchAccount(Account& account, bool /*first*/) {
+  return GetJson("Process", OwnDriveUrl(), [&](const JsonObject& drive) {
+    account.user = drive.GetObject("owner/user/displayName");
+    const long long total = drive.GetObject("quota/total");
+    const long long remaining = drive.GetObject("quota/remaining");
+    account.total = total;
+    account.used = std::max(total - remaining, 0LL);
+  });
+}
+
+std::optional<std::string> OneDriveBase::GetUrl(const char* id) const {
+  if (!id) return OwnDriveUrl() + "/root";
+  if (const std::optional<RemoteId> remote = SplitRemoteId(id)) {
+    return DrivesUrl() + "/" + remote->drive + "/items/" + remote->item;
+  }
+  return OwnDriveUrl() + "/items/" + id;
+}
+
+void OneDriveBase::FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const {
+  _FS_FILE_V2 record = *out;
+  record.id = item.GetObject("id");
+  if (const std::optional<RemoteId> near = SplitRemoteId(context)) {
+    record.id = near->drive + "/" + record.id;
+  }
+  record.name = item.GetObject("name");
+  record.ctime = item.TextAt("createdDateTime", record.ctime);
+  if (item.HasObject("lastModifiedDateTime")) {
+    record.atime = record.mtime = item.TextAt("lastModifiedDateTime");
+  }
+
+  // A shared item has its name and times here, and everything else in the owner's drive.
+  const std::optional<JsonObject> remote = item.Find("remoteItem");
+  if (remote && remote->Find("id") && remote->Find("parentReference/driveId")) {
+    record.id = remote->TextAt("parentReference/driveId") + "/" + remote->TextAt("id");
+  }
+  const JsonObject& target = remote ? *remote : item;
+  const bool folder = target.HasObject("folder");
+  record.attr = folder ? kAttrFolder : kAttrFile;
+  record.size = folder ? 0 : static_cast<long long>(target.GetObject("size"));
+  *out = std::move(record);
+}
+
+AERROR OneDriveBase::CheckTakesItems(const char* folder) const {
+  const std::string_view id = OrEmpty(folder);
+  return id == kVirtualRoot || id == kShared ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
+}
+
+AERROR OneDriveBase::ReferTo(const char* folder, JsonObject& reference) {
+  std::string id = OrEmpty(folder);
+  if (id.empty()) {
+    reference = JsonOf({{"path", "/drive/root:/"}});
+    return AERROR::SUCCESS;
+  }
+  if (id == kRoot) id = RealRootId();  // the service takes that word in addresses only
+  reference = JsonOf({{"id", id}});
+  return id.empty() ? AERROR::FAILED : AERROR::SUCCESS;
+}
+
+AERROR OneDriveBase::ListItems(const char* name, std::string url, const char* context,
+                               IFileList& sink) {
+  return ListPages(name, std::move(url), [&](const JsonObject& item) {
+    if (const std::optional<_FS_FILE_V2> record = RecordOf(context, item)) sink.AddFile(&*record);
+  });
+}
+
+std::string OneDriveBase::RealRootId() {
+  if (const std::lock_guard lock(root_mutex_); !real_root_id_.empty()) return real_root_id_;
+  const std::string id = FetchId("GetDriveRootId", OwnDriveUrl() + "/root");
+  const std::lock_guard lock(root_mutex_);
+  if (!id.empty()) real_root_id_ = id;
+  return real_root_id_;
+}
+
+}  // namespace microsoft365

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "connectors/microsoft365/drive_api.h"
+
+namespace microsoft365 {
+
+// What OneDrive is in both generations of its API. An id is the service's own for an item in the
+// user's drive, "drive/item" for one in somebody else's, or one of the three below.
+class OneDriveBase : public DriveApi {
+ public:
+  static constexpr char kRoot[] = "root";  // of the user's drive
+  static constexpr char kVirtualRoot[] = "virtual_root";
+  static constexpr char kShared[] = "shared";
+
+  using DriveApi::DriveApi;
+
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+
+ protected:
+  struct RemoteId {
+    std::string drive;
+    std::string item;
+  };
+  // Nothing for an id of any other form.
+  static std::optional<RemoteId> SplitRemoteId(const char* id);
+
+  // The address of the user's drive, and the one below which all drives are found.
+  virtual std::string OwnDriveUrl() const = 0;
+  virtual std::string DrivesUrl() const = 0;
+
+  AERROR FetchAccount(Account& account, bool first) override;
+  std::optional<std::string> GetUrl(const char* id) const override;
+  void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
+  AERROR CheckTakesItems(const char* folder) const override;
+  AERROR ReferTo(const char* folder, JsonObject& reference) override;
+
+  AERROR ListItems(const char* name, std::string url, const char* context, IFileList& sink);
+  // The service's own id for kRoot, which is asked for once; empty while it cannot be had.
+  std::string RealRootId();
+
+ private:
+  std::mutex root_mutex_;
+  std::string real_root_id_;
+};
+
+}  // namespace microsoft365

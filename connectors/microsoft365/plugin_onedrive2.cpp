@@ -1,0 +1,4 @@
+#include "connectors/common/plugin.h"
+#include "connectors/microsoft365/onedrive.h"
+
+TESSARA_PLUGIN(ONEDRIVE::OneDrive)

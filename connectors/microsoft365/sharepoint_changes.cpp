@@ -1,0 +1,88 @@
+// Following changes made elsewhere: a poll or a push message starts a pass over the listed sites.
+#include "common/log.h"
+#include "connectors/microsoft365/sharepoint.h"
+
+namespace SHAREPOINT {
+
+using microsoft365::DeltaFeed;
+
+AERROR SharePoint::SetChangesCallback(IFileChanges* sink) {
+  if (!sink) return AERROR::FAILED;
+  sink_ = sink;
+  background_.SetSink(sink);
+  if (GetFeature() & kFeatureReportsChanges) {
+    tracker_.Poll(sink);
+    push_.Start();
+  }
+  return AERROR::SUCCESS;
+}
+
+// Reports go to the sink of SetChangesCallback. A site that fails is read again by the next pass.
+AERROR SharePoint::GetChanges(IFileChanges* sink, char** /*msg*/) {
+  if (!sink || !sink_) return AERROR::FAILED;
+  if (tracker_.RunPass(sink_) != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogProtocol, "%s: not all sites could be read", __func__);
+  }
+  return AERROR::SUCCESS;
+}
+
+// The feed starts before anything in the site is listed, so that no change falls in between.
+void SharePoint::FollowSite(const std::string& site) {
+  if (const std::lock_guard lock(mutex_); feeds_.contains(site)) return;
+  DeltaFeed feed(*this, api_ + "/sites/" + site + "/drive");
+  const bool started = feed.Start() == AERROR::SUCCESS;
+  std::unique_lock lock(mutex_);
+  feeds_.emplace(site, std::move(feed));
+  lock.unlock();
+  if (!started) tracker_.Wake();  // the next pass tries again, and with push none may be due
+}
+
+AERROR SharePoint::ReadChanges(ChangeReport& report) {
+  std::vector<DeltaFeed*> feeds;
+  std::unique_lock lock(mutex_);
+  for (auto& [site, feed] : feeds_) feeds.push_back(&feed);
+  lock.unlock();
+
+  AERROR outcome = AERROR::SUCCESS;
+  for (DeltaFeed* feed : feeds) {
+    const AERROR result = feed->Read(report, [&](const JsonObject& item) { Report(item, report); });
+    // A failure slows the passes down, which a site without a library must not do to the others.
+    if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) outcome = result;
+  }
+  return outcome;
+}
+
+void SharePoint::Report(const JsonObject& item, ChangeReport& report) {
+  const std::string parent = ShownParentOf(item);
+  if (item.Find("deleted")) {
+    const DriveItemId gone = {item.TextAt("parentReference/driveId"), item.TextAt("id")};
+    if (!gone.item.empty()) report.Removed(parent, gone.Text(), nullptr, '|');
+  } else if (!parent.empty()) {
+    const std::optional<_FS_FILE_V2> record = RecordOf(parent.c_str(), item);
+    if (record && !record->name.empty()) report.Added(parent, *record);
+  }
+}
+
+// The id by which the host knows the item's folder; empty when the item names none.
+std::string SharePoint::ShownParentOf(const JsonObject& item) {
+  const DriveItemId parent = {item.TextAt("parentReference/driveId"),
+                              item.TextAt("parentReference/id")};
+  if (parent.item.empty()) return {};
+  const std::string whole_drive = MakeId(parent.drive, kDrive);
+  if (tracker_.shown().IsListed(parent.Text()) || !tracker_.shown().IsListed(whole_drive)) {
+    return parent.Text();
+  }
+  const std::string root = GetDriveRootId(api_ + "/drives", parent.drive);
+  if (root.empty()) throw AERROR::FAILED;  // fails the page, which is then read again
+  return root == parent.item ? whole_drive : parent.Text();
+}
+
+std::optional<std::chrono::seconds> SharePoint::WatchLibraries(const std::string& webhook_url) {
+  std::vector<std::string> drives;
+  std::unique_lock lock(mutex_);
+  for (const auto& [drive, root] : library_roots_) drives.push_back(drive);
+  lock.unlock();
+  return subscriptions_.Keep(drives, webhook_url);
+}
+
+}  // namespace SHAREPOINT

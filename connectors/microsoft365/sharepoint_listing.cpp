@@ -1,0 +1,132 @@
+// The tree of sites and libraries, and the folders in them.
+#include <algorithm>
+
+#include "common/log.h"
+#include "connectors/microsoft365/sharepoint.h"
+
+namespace SHAREPOINT {
+namespace {
+
+using microsoft365::MadeUpFolder;
+
+// The search also finds sites below sites, which show in the folder of their own parent.
+bool IsSubSite(const JsonObject& site, const std::string& root_url) {
+  constexpr int kSlashesOfTopSite = 2;  // "/sites/team"
+  if (site.Find("siteCollection")) return false;
+  const std::string url = site.TextAt("webUrl");
+  const size_t start = url.find(root_url);
+  if (start == std::string::npos) return false;
+  std::string_view path = std::string_view(url).substr(start + root_url.size());
+  if (path.ends_with('/')) path.remove_suffix(1);
+  return std::ranges::count(path, '/') > kSlashesOfTopSite;
+}
+
+void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink) {
+  _FS_FILE_V2 record;
+  record.id = std::move(id);
+  Describe(item, &record);
+  if (record.name.empty()) record.name = item.TextAt("displayName");  // as the root site has it
+  sink.AddFile(&record);
+}
+
+}  // namespace
+
+_FS_FILE_V2 SharePoint::SitesFolder() const {
+  return MadeUpFolder(MakeId(kAllSites, kVirtualFolder), "Sites", created_);
+}
+
+std::vector<std::string> SharePoint::custom_paths() const {
+  const std::lock_guard lock(mutex_);
+  return custom_paths_;
+}
+
+AERROR SharePoint::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+  if (!id) return AERROR::ACCESS_VIOLATION;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], async_filelist_ [%d]", __func__, id,
+         background_.enabled());
+  if (*id)
+    return background_.Run(id, sink,
+                           std::bind_front(&SharePoint::ListFolder, this, std::string(id)));
+  if (!sink) return AERROR::INVALID_PARAMETER;
+  const _FS_FILE_V2 sites = SitesFolder();
+  const _FS_FILE_V2 custom =
+      MadeUpFolder(MakeId(kCustomSites, kVirtualFolder), "Custom Sites", created_);
+  sink->AddFile(&sites);
+  if (!custom_paths().empty()) sink->AddFile(&custom);
+  return AERROR::SUCCESS;
+}
+
+AERROR SharePoint::ListFolder(const std::string& id, IFileList& sink) {
+  if (const std::optional<std::string> url = GetUrl(id.c_str())) {
+    ShownItems::Listing listing(tracker_.shown(), id, &sink);
+    return ListPages<SharePointExponentialBackoff>(
+        "GetFileList", *url + "/children", [&](const JsonObject& item) {
+          if (const auto record = RecordOf(id.c_str(), item)) listing.AddFile(&*record);
+        });
+  }
+  const std::optional<ItemId> folder = ItemId::Parse(id.c_str());
+  if (folder && folder->type == kSite) {
+    ListSite(folder->id, sink);
+    return AERROR::SUCCESS;
+  }
+  if (!folder || folder->type != kVirtualFolder) return AERROR::FAILED;
+  return folder->id == kCustomSites ? AddCustomSites(sink) : ListSitesOrLibraries(*folder, sink);
+}
+
+void SharePoint::ListSite(const std::string& site, IFileList& sink) {
+  FollowSite(site);
+  const std::string url = api_ + "/sites/" + site, now = microsoft365::TimeNow();
+  for (const _FS_FILE_V2& record :
+       {MadeUpFolder(MakeId(url + "/drives", kVirtualFolder), "Drives", now),
+        MadeUpFolder(MakeId(url + "/sites", kVirtualFolder), "Sites", now)}) {
+    sink.AddFile(&record);
+  }
+}
+
+AERROR SharePoint::ListSitesOrLibraries(const ItemId& folder, IFileList& sink) {
+  const bool search = folder.id == kAllSites;
+  const bool libraries = folder.id.ends_with("/drives");
+  const std::string root_url = account().root_id;
+  const auto take = [&](const JsonObject& item) {
+    const std::string id = item.TextAt("id");
+    if (id.empty() || (search && IsSubSite(item, root_url))) return;
+    if (!libraries) return AddSiteOrLibrary(MakeId(id, kSite), item, sink);
+    const bool documents = item.TextAt("driveType") == "documentLibrary";
+    const DriveItemId top = {id, documents ? GetDriveRootId(folder.id, id) : ""};
+    AddSiteOrLibrary(top.Text(), item, sink);
+  };
+  return ListPages<SharePointExponentialBackoff>(
+      "GetFileList", search ? api_ + "/sites?search=*" : folder.id, take);
+}
+
+AERROR SharePoint::AddCustomSites(IFileList& sink) {
+  constexpr std::string_view kAfterScheme = "://";
+  std::string host = account().root_id;
+  if (const size_t at = host.find(kAfterScheme); at != std::string::npos) {
+    host.erase(0, at + kAfterScheme.size());
+  }
+  for (const std::string& path : custom_paths()) {
+    const AERROR result = GetJson<SharePointExponentialBackoff>(
+        "AddCustomSites", api_ + "/sites/" + host + ":/" + path, [&](const JsonObject& site) {
+          if (!site.Find("siteCollection")) return;
+          AddSiteOrLibrary(MakeId(site.GetObject("id"), kSite), site, sink);
+        });
+    if (result != AERROR::SUCCESS) return result;
+  }
+  return AERROR::SUCCESS;
+}
+
+// Empty while it cannot be had. A library that is met here for the first time gets watched.
+std::string SharePoint::GetDriveRootId(const std::string& drives_url, const std::string& drive) {
+  std::unique_lock lock(mutex_);
+  const auto [library, is_new] = library_roots_.try_emplace(drive);
+  if (!library->second.empty()) return library->second;
+  lock.unlock();
+  if (is_new) push_.WatchAgain();
+  const std::string root = FetchId("GetDriveRootId", drives_url + "/" + drive + "/root");
+  lock.lock();
+  if (!root.empty()) library->second = root;
+  return library->second;
+}
+
+}  // namespace SHAREPOINT

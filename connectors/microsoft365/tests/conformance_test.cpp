@@ -1,0 +1,28 @@
+#include "connectors/microsoft365/tests/storages.h"
+#include "connectors/tests/fake/rclone.h"
+
+namespace {
+
+template <class Storage>
+test::ConformanceRow Row(const char* name) {
+  return {.name = name,
+          .start = test::Starts<Storage>,
+          .forbidden_in_names = test::kForbiddenInMicrosoft365};
+}
+
+TEST(FakeGraph, ServesAnIndependentClient) {
+  for (const std::string type : {"personal", "business", "documentLibrary"}) {
+    SCOPED_TRACE(type);
+    fake::Running<fake::Graph> graph(type);
+    const std::string drive = fake::Graph::kMain;
+    fake::Rclone(graph, "type = onedrive\ndrive_id = " + drive + "\ndrive_type = " + type)
+        .ExpectEverydayWork();
+  }
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE(Row<SharePointStorage>("SharePoint"), Row<OneDriveStorage>("OneDrive"),
+                      Row<OneDriveBusinessStorage>("OneDriveBusiness"),
+                      Row<OlderOneDriveStorage>("OlderOneDrive"),
+                      Row<OlderOneDriveBusinessStorage>("OlderOneDriveBusiness"));

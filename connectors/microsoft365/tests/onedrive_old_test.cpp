@@ -1,0 +1,103 @@
+#include "connectors/microsoft365/onedrive_old.h"
+
+#include <thread>
+
+#include "common/file_list.h"
+#include "common/scope_exit.h"
+#include "connectors/microsoft365/tests/graph_test.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using fake::Fault;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+using OlderOneDriveTest = test::GraphTest<test::OlderOneDriveStorage>;
+using OlderOneDriveBusinessTest = test::GraphTest<test::OlderOneDriveBusinessStorage>;
+
+TEST_F(OlderOneDriveTest, SessionsBeginAt100MiB) {
+  EXPECT_EQ(Account(), "Tess 1000/1099511627776");
+  const std::string content(100 << 20, 'x');
+  drive().Put(root_, "small", content.substr(0, 11 << 20));
+  EXPECT_THAT(Pieces(), IsEmpty());
+  EXPECT_EQ(drive().Put(root_, "a b", content).size, 100 << 20);
+  EXPECT_THAT(Pieces(), SizeIs(10));
+  EXPECT_EQ(service().Requests("POST", ":/upload.createSession").at(0).body,
+            R"({"item":{"name":"a b"}})");
+}
+
+TEST_F(OlderOneDriveTest, ARefusedAccountIsToldFromARefusedSignIn) {
+  service().Script({"GET", "/v1.0/drive"}, Fault::Status(401));
+  EXPECT_EQ(test::Connection(storage_.Drive()).Connect(), AERROR::ACCESS_VIOLATION);
+  test::DriveSpec refused = storage_.Drive();
+  refused.renew = nullptr;
+  EXPECT_EQ(test::Connection(refused).Connect(), AERROR::AUTH_FAILED);
+}
+
+TEST_F(OlderOneDriveBusinessTest, FilesAreFoundByDiscoveryAndReadWithTheirOwnToken) {
+  EXPECT_EQ(Account(), "Tess 1234/1099511627776");
+  Item theirs;
+  theirs.id = "b!colleague/" + service().drive("b!colleague").Put("memo", "their memo").id;
+  ASSERT_EQ(drive().Info(&theirs), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(theirs), "their memo");
+  EXPECT_EQ(service().Count("GET", "/my/_api/v2.0/drive"), 3u);
+
+  service().Script({.path = "/discovery"}, Fault::Answer({200, {}, R"({"value":[]})"}));
+  EXPECT_EQ(test::Connection(storage_.Drive()).Connect(), AERROR::AUTH_FAILED);
+}
+
+TEST_F(OlderOneDriveBusinessTest, TheStoredTokenOutlivesAFailedSignInAndTheGivenOne) {
+  test::DriveSpec spec = storage_.Drive();
+  service().ExpireToken();
+  service().ExpireToken();
+  spec.stored["refresh_token"] = "refresh-2";
+
+  test::Connection offline(spec);
+  offline.host().renew = nullptr;
+  EXPECT_EQ(offline.Connect(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(offline.host().Stored("refresh_token"), "refresh-2");
+
+  Connect(spec);
+  EXPECT_EQ(drive().host().Stored("refresh_token"), "refresh-3");
+}
+
+TEST_F(OlderOneDriveBusinessTest, RequestsShareOneRefreshAndTheNextWaits31Minutes) {
+  const test::DriveSpec spec = storage_.Drive();
+  test::Host host;
+  host.renew = spec.renew;
+  // Not the plug-in, whose clock is out of reach.
+  const auto connector = ShareRefObject<IProtocol_V2>(new OneDriveBiz(&host));
+  ASSERT_EQ(connector->Connect(&host, spec.sign_in.c_str()), AERROR::SUCCESS);
+  const auto list = [&] {
+    FileList items;
+    return connector->GetFileList("root", &items, nullptr);
+  };
+
+  service().ExpireToken();
+  service().Script({.path = "/children"}, Fault::Late(200ms));  // refused when all is over
+  std::vector<std::jthread> callers;
+  for (int n = 0; n < 4; ++n) callers.emplace_back([&] { EXPECT_EQ(list(), AERROR::SUCCESS); });
+  callers.clear();
+
+  service().ExpireToken();
+  EXPECT_EQ(list(), AERROR::FAILED);
+  platform::AdvanceClockForTest(31min);
+  EXPECT_EQ(list(), AERROR::SUCCESS);
+  EXPECT_EQ(host.Stored("refresh_token"), "refresh-3");
+}
+
+TEST_F(OlderOneDriveBusinessTest, TokensAreRenewedEveryHourUnasked) {
+  connection_.reset();
+  setenv("TS_RETRY_SECOND_MS", "1", /*replace=*/1);
+  const ScopeExit restore([&] {
+    connection_.reset();
+    unsetenv("TS_RETRY_SECOND_MS");
+  });
+  Connect(storage_.Drive());
+  service().ExpireToken();
+  EXPECT_TRUE(
+      test::Eventually([&] { return drive().host().Stored("refresh_token") == "refresh-2"; }));
+}
+
+}  // namespace

@@ -1,0 +1,191 @@
+#include "connectors/common/root_record.h"
+#include "connectors/microsoft365/tests/graph_test.h"
+
+namespace {
+
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+constexpr char kColleague[] = "b!colleague";
+
+using OneDriveTest = test::GraphTest<test::OneDriveStorage>;
+using OneDriveBusinessTest = test::GraphTest<test::OneDriveBusinessStorage>;
+
+TEST_F(OneDriveTest, TheRootShowsOwnAndSharedItemsAndTakesNone) {
+  EXPECT_EQ(Account(), "Tess 1234/1099511627776");
+  EXPECT_THAT(drive().Names(root_), ElementsAre("My Drive", "Shared with me"));
+  Item file = drive().Put(Top(), "f", "data");
+  service().ForgetRequests();
+  for (Item folder : {root_, Open({"Shared with me"})}) {
+    Item other = Named("other");
+    EXPECT_EQ(drive().Info(&folder), AERROR::SUCCESS);
+    EXPECT_EQ(folder.attr, kAttrFolder | kAttrVirtual);
+    EXPECT_EQ(drive().Upload(folder, &other, "data"), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(drive().CreateFolder(folder, &other), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(drive().Move(&file, Top(), folder, "f"), AERROR::ACCESS_DENIED);
+  }
+  EXPECT_EQ(service().Count(), 0u);
+
+  Reconnect(R"({"show_shared":false})");
+  EXPECT_THAT(drive().Names(root_), ElementsAre("f"));
+}
+
+TEST_F(OneDriveTest, SharedItemsAreWorkedOnInTheirOwnersDrive) {
+  fake::Tree& theirs = service().drive(kColleague);
+  theirs.Put("project/plan", "their plan");
+  theirs.Put("memo", "their memo");
+  tree().Put("project/plan", "mine, with the same ids");
+  service().Share(kColleague, "project");
+  service().Share(kColleague, "memo");
+  service().SetPageSize(1);
+
+  EXPECT_EQ(drive().Content(Open({"Shared with me", "memo"})), "their memo");
+  const Item project = Open({"Shared with me", "project"});
+  Item plan = drive().Child(project, "plan");
+  EXPECT_EQ(drive().Content(plan), "their plan");
+  ASSERT_EQ(drive().Upload(project, &plan, "edited"), AERROR::SUCCESS);
+  const Item done = drive().MakeFolder(project, "done");
+  ASSERT_EQ(drive().Move(&plan, project, done, "plan"), AERROR::SUCCESS);
+  ASSERT_EQ(drive().Move(&plan, done, done, "final"), AERROR::SUCCESS);
+  EXPECT_EQ(theirs.ContentOf("project/done/final"), "edited");
+
+  Item own = drive().Put(Top(), "gift", "from me");
+  ASSERT_EQ(drive().Move(&own, Top(), done, "gift"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(own), "from me");
+
+  ASSERT_EQ(drive().Delete(done, plan), AERROR::SUCCESS);
+  EXPECT_FALSE(theirs.Find("project/done/final"));
+  EXPECT_EQ(tree().ContentOf("project/plan"), "mine, with the same ids");
+}
+
+TEST_F(OneDriveTest, AListingSkipsAnUnreadableItemButNoPage) {
+  for (const char* name : {"a", "b", "c", "d", "e"}) tree().Put(name, "");
+  service().SetPageSize(2);
+  service().Script({.path = "/children"}, test::EditJson([](fake::Value& page) {
+                     page["value"][0].removeMember("name");
+                   }));
+  service().Script({.path = "/children"}, Fault::Status(429));
+  EXPECT_THAT(drive().Names(Top()), ElementsAre("b", "c", "d", "e"));
+
+  std::vector<Item> items;
+  service().Script({.path = "/children", .skip = 1}, Fault::Answer({200, {}, "{}"}));
+  EXPECT_EQ(drive().List(Top(), &items), AERROR::FAILED);
+}
+
+TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
+  tree().Put("sub/f", "data");
+  const Item sub = Open({"My Drive", "sub"});
+  Item file = drive().Child(sub, "f");
+  service().Script({"GET", "/drive/root"}, Fault::Status(500));
+  EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::FAILED);
+  EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("f"), "data");
+}
+
+TEST_F(OneDriveTest, ALinkLetsAnyoneView) {
+  Item file = drive().Put(Top(), "f", "data");
+  std::string link;
+  ASSERT_EQ(drive()->GetShareableLink(&file, link), AERROR::SUCCESS);
+  EXPECT_EQ(link, "https://share.example/anonymous/view/" + file.id);
+}
+
+TEST_F(OneDriveTest, BothRenewedTokensServeTheNextMount) {
+  test::DriveSpec next = storage_.Drive();
+  next.renew = nullptr;
+  service().ExpireToken();
+  drive().Put(Top(), "f", "data");
+  EXPECT_EQ(service().Count("PUT"), 2u);
+  for (const char* key : {"access_token", "refresh_token"}) {
+    next.stored[key] = drive().host().Stored(key);
+  }
+  EXPECT_EQ(next.stored["refresh_token"], "refresh-2");
+  EXPECT_EQ(test::Connection(next).Connect(), AERROR::SUCCESS);
+}
+
+TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
+  const std::string content = test::RandomBytes(4 << 20);
+  drive().Put(Top(), "small", content.substr(1));
+  EXPECT_THAT(Pieces(), IsEmpty());
+
+  service().Script({"PUT", "/upload/"}, Fault::Status(429));
+  drive().Put(Top(), "large", content);
+  EXPECT_THAT(Pieces(), ElementsAre("bytes 0-4194303/4194304", "bytes 0-4194303/4194304"));
+  EXPECT_TRUE(tree().ContentOf("large") == content);
+}
+
+TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
+  drive()->SetOpt("verbose", "on");
+  drive().Content(drive().Put(Top(), "f", std::string(4 << 20, 'x')));
+  EXPECT_THAT(drive().log(), HasSubstr("uploadUrl"));
+  EXPECT_THAT(drive().log(), Not(HasSubstr("anyones-way-in")));
+}
+
+TEST_F(OneDriveBusinessTest, DeletionsAndWhatFollowsThemArrive) {
+  const std::string top = tree().Put("top", "").id, deep = tree().Put("sub/deep", "").id;
+  const std::string sub = tree().IdOf("sub");
+  drive().Names(Open({"My Drive", "sub"}));
+  Changes();
+
+  service().SetPageSize(2);
+  tree().Remove(top);
+  tree().Put("unreadable", "");
+  tree().Remove(deep);
+  tree().Put("new", "data");
+  service().Script({.path = "/delta"}, test::EditJson([](fake::Value& page) {
+                     page["value"][2].removeMember("size");
+                   }));
+  EXPECT_THAT(Changes(), ElementsAre("Removed root " + top, "Removed " + sub + " " + deep,
+                                     "Added root new", "Refresh " + sub, "Refresh root"));
+  EXPECT_THAT(Changes(), IsEmpty());
+}
+
+TEST_F(OneDriveBusinessTest, ASafeSaveElsewhereHasTheFolderListedAnew) {
+  const std::string old = tree().Put("doc", "old").id;
+  drive().Names(Top());
+  Changes();
+  tree().Put("doc.tmp", "new");
+  tree().MovePath("doc", "doc.bak");
+  tree().MovePath("doc.tmp", "doc");
+  tree().RemovePath("doc.bak");
+  EXPECT_THAT(Changes(), ElementsAre("Added root doc", "Removed root " + old, "Refresh root"));
+
+  // The echo of the drive's own work costs no listing.
+  Item own = Open({"My Drive", "doc"});
+  ASSERT_EQ(drive().Move(&own, Top(), Top(), "mine"), AERROR::SUCCESS);
+  EXPECT_THAT(Changes(), ElementsAre("Added root mine"));
+}
+
+TEST_F(OneDriveBusinessTest, PollingOutlivesEveryKindOfFailure) {
+  drive().Names(Top());
+  service().Script({.path = "/delta"}, Fault::Status(500));
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  ASSERT_TRUE(changes_.Await("Refresh root")) << "nobody knows what happened without a link";
+
+  const std::function<void()> mishaps[] = {
+      [&] { service().Script({.path = "/delta", .times = 3}, Fault::Status(500)); },
+      [&] {
+        service().Script({.path = "/delta"}, Fault::Answer({200, {}, "<html>"}));
+      },
+      [&] { service().Stop(), service().Start(); },
+      [&] { service().ExpireToken(); },
+  };
+  int count = 0;
+  for (const auto& mishap : mishaps) {
+    mishap();
+    const std::string name = std::to_string(++count);
+    tree().Put(name, "");
+    ASSERT_TRUE(changes_.Await("Added root " + name));
+  }
+
+  changes_.Take();
+  service().ExpireDeltaLinks();
+  ASSERT_TRUE(changes_.Await("Refresh root"));
+  tree().Put("last", "");
+  EXPECT_TRUE(changes_.Await("Added root last"));
+}
+
+}  // namespace
