@@ -14,6 +14,7 @@ TEST(FakeGraph, ServesAnIndependentClient) {
   for (const std::string type : {"personal", "business", "documentLibrary"}) {
     SCOPED_TRACE(type);
     fake::Running<fake::Graph> graph(type);
+    graph.TolerateTokenOnPieces();
     const std::string drive = fake::Graph::kMain;
     fake::Rclone(graph, "type = onedrive\ndrive_id = " + drive + "\ndrive_type = " + type)
         .ExpectEverydayWork();

@@ -1,6 +1,6 @@
 #include "connectors/microsoft365/tests/fake_drives.h"
 
-#include <cinttypes>
+#include <cstdio>
 #include <set>
 
 namespace fake {
@@ -40,6 +40,11 @@ Tree& Drives::drive(const std::string& id) {
 void Drives::ExpireDeltaLinks() {
   const auto lock = tree().Lock();
   ++delta_epoch_;
+}
+
+void Drives::TolerateTokenOnPieces() {
+  const auto lock = tree().Lock();
+  token_on_pieces_ = true;
 }
 
 void Drives::RouteDrive(const std::string& pattern,
@@ -106,9 +111,7 @@ Response Drives::Serve(const std::string& drive_id, std::string path, const Requ
   const std::string action = request.method + " " + path.substr(path.starts_with('/'));
 
   if (action == "PUT content") return Store(at, request.body);
-  const bool graph = request.path.find("/me/") != std::string::npos ||
-                     request.path.find("/drives/") != std::string::npos;
-  if (action == "POST upload.createSession" || (graph && action == "POST createUploadSession")) {
+  if (action == "POST createUploadSession" || action == "POST upload.createSession") {
     return OpenSession(at, request);
   }
   if (!at.name.empty()) return Error(404, "itemNotFound");
@@ -219,7 +222,9 @@ Response Drives::OpenSession(const Address& target, const Request& request) {
 }
 
 Response Drives::TakePiece(const Request& request) {
-  if (!request.Header("Authorization").empty()) return Error(401, "unauthenticated");
+  if (!token_on_pieces_ && !request.Header("Authorization").empty()) {
+    return Error(401, "unauthenticated");
+  }
   const auto found = sessions_.find(request.args[0]);
   if (found == sessions_.end()) return Error(404, "itemNotFound");
   std::string& received = found->second.received;

@@ -20,6 +20,8 @@ class Drives : public Service {
   Tree& drive(const std::string& id);
   // Every delta link handed out so far is answered 410.
   void ExpireDeltaLinks();
+  // The real service may refuse an upload piece that carries a token. This one does until told so.
+  void TolerateTokenOnPieces();
 
  protected:
   // `drive_type`: "personal", "business" or "documentLibrary".
@@ -63,6 +65,7 @@ class Drives : public Service {
   std::map<std::string, std::unique_ptr<Tree>> other_drives_;
   std::map<std::string, Session> sessions_;
   int delta_epoch_ = 0;
+  bool token_on_pieces_ = false;
 };
 
 }  // namespace fake
