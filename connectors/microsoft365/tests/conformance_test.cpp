@@ -1,4 +1,5 @@
 #include "connectors/microsoft365/tests/storages.h"
+#include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
 
 namespace {
@@ -19,6 +20,18 @@ TEST(FakeGraph, ServesAnIndependentClient) {
     fake::Rclone(graph, "type = onedrive\ndrive_id = " + drive + "\ndrive_type = " + type)
         .ExpectEverydayWork();
   }
+}
+
+template <class Storage>
+class MountedMicrosoft365 : public testing::Test {};
+using Storages =
+    testing::Types<test::SharePointStorage, test::OneDriveStorage, test::OneDriveBusinessStorage,
+                   test::OlderOneDriveStorage, test::OlderOneDriveBusinessStorage>;
+TYPED_TEST_SUITE(MountedMicrosoft365, Storages);
+
+TYPED_TEST(MountedMicrosoft365, FollowsWorkOnBothSides) {
+  TypeParam storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service(), /*tree_folder=*/"");
 }
 
 }  // namespace

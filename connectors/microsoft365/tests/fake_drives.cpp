@@ -184,8 +184,9 @@ Response Drives::Update(const Address& at, const Request& request) {
   const Value body = request.BodyJson();
   const Value& reference = body["parentReference"];
   const std::string to_drive = reference.get("driveId", at.drive).asString();
-  const std::string parent =
-      reference.isMember("path") ? files.root_id() : reference.get("id", at.item.parent).asString();
+  const std::string parent = reference["path"] == "/drive/root:/"
+                                 ? files.root_id()
+                                 : reference.get("id", at.item.parent).asString();
   if (parent == "root") return Error(400, "invalidRequest");
   const Address to = {to_drive, Need(to_drive, parent), body.get("name", at.item.name).asString()};
 

@@ -3,6 +3,7 @@
 
 #include "connectors/microsoft365/tests/fake_graph.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "tests/system/service.h"
 
 namespace test {
 
@@ -12,7 +13,17 @@ class GraphStorage : public fake::FakeStorage<fake::Graph> {
  public:
   GraphStorage(const char* library, const char* type, const char* drive_type,
                std::vector<std::string> way_in = {})
-      : FakeStorage(library, type, drive_type), way_in_(std::move(way_in)) {}
+      : FakeStorage(library, type, drive_type), way_in_(std::move(way_in)) {
+    // The sign-in broker, without which the mount service cannot even sign the older plug-ins in.
+    service().OpenRoute("POST", "/token/", [this](const fake::Request& request) {
+      const fake::Value asked = request.BodyJson();
+      const std::string renewed =
+          service().Renew(fake::ToText(fake::Object({{"args", asked}, {"results", asked}})));
+      return renewed.empty() ? fake::Response{400}
+                             : fake::Response::Json(fake::Parse(renewed)["results"]);
+    });
+    SetSetting("AUTH", "URL", service().url());
+  }
 
   DriveSpec Drive() override {
     DriveSpec drive = FakeStorage::Drive();

@@ -15,7 +15,8 @@ using Files = std::map<std::string, std::string>;
 
 class MountedCloud {
  public:
-  MountedCloud(test::Storage& storage, Service& cloud, const std::string& tree_folder)
+  MountedCloud(test::Storage& storage, Service& cloud,
+               const std::optional<std::string>& tree_folder)
       : cloud_(cloud), tree_(cloud.tree()) {
     // The sign-in broker.
     cloud.OpenRoute("POST", "/token/", [&cloud](const Request&) {
@@ -28,7 +29,7 @@ class MountedCloud {
     }
     std::string folder;
     for (const std::string& name : storage.WritableFolder()) folder += "/" + name;
-    remote_ = (tree_folder.empty() ? folder : tree_folder) + "/work/";
+    remote_ = tree_folder.value_or(folder) + "/work/";
     tree_.Put(remote_ + "report.txt", "first");
     tree_.Put(remote_ + "old/kept.txt", "kept");
     drive_ = service_.Mount(test::Drive("Cloud", storage.Drive()));
@@ -118,7 +119,7 @@ class MountedCloud {
 }  // namespace
 
 void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
-                               const std::string& tree_folder) {
+                               const std::optional<std::string>& tree_folder) {
   MountedCloud mounted(storage, cloud, tree_folder);
   mounted.WorkHere();
   mounted.WorkElsewhere();

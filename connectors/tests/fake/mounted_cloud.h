@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "connectors/tests/conformance.h"
@@ -12,6 +13,6 @@ namespace fake {
 // show the other's work. All this happens in the storage's writable folder, which must have the
 // same path in the fake's tree, or else `tree_folder`. The test needs the target ts3svc.
 void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
-                               const std::string& tree_folder = "");
+                               const std::optional<std::string>& tree_folder = std::nullopt);
 
 }  // namespace fake
