@@ -66,6 +66,10 @@ unsigned long long SharePoint::GetFeature() {
   return background_.enabled() ? features | kFeatureAsyncListing : features;
 }
 
+AERROR SharePoint::GetType(char** out) {
+  return out ? DriveApi::GetType(out) : AERROR::ACCESS_VIOLATION;
+}
+
 AERROR SharePoint::GetRootID(char* buf, int* len) {
   if (len && account().user.empty()) return AERROR::FS_NEED_AUTHORIZE;
   return DriveApi::GetRootID(buf, len);

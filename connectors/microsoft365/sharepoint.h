@@ -37,6 +37,7 @@ class SharePoint final : public microsoft365::DriveApi {
 
   // sharepoint.cpp
   unsigned long long GetFeature() override;
+  AERROR GetType(char** out) override;
   AERROR GetRootID(char* buf, int* len) override;
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
   AERROR Read(const char* id, long long offset, long long length,

@@ -88,16 +88,21 @@ TEST_F(OlderOneDriveBusinessTest, RequestsShareOneRefreshAndTheNextWaits31Minute
 }
 
 TEST_F(OlderOneDriveBusinessTest, TokensAreRenewedEveryHourUnasked) {
+  std::atomic<int> renewals = 0;
+  test::DriveSpec spec = storage_.Drive();
+  spec.renew = [&](const std::string& sign_in) {
+    ++renewals;
+    return service().Renew(sign_in);
+  };
   connection_.reset();
   setenv("TS_RETRY_SECOND_MS", "1", /*replace=*/1);
   const ScopeExit restore([&] {
     connection_.reset();
     unsetenv("TS_RETRY_SECOND_MS");
   });
-  Connect(storage_.Drive());
-  service().ExpireToken();
-  EXPECT_TRUE(
-      test::Eventually([&] { return drive().host().Stored("refresh_token") == "refresh-2"; }));
+  Connect(spec);
+  // Each time one token for the sign-in, and one for the server with the files.
+  EXPECT_TRUE(test::Eventually([&] { return renewals == 4; }));
 }
 
 }  // namespace
