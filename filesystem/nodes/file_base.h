@@ -100,6 +100,8 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Takes over the id and the times of the server's answer to a rename or move.
   void UpdateAfterMove(const _FS_FILE_V2& moved);
+  // Under the update lock: takes those times that the server's record tells.
+  void TakeTimesLocked(const _FS_FILE_V2& reported);
 
  private:
   struct Merge;
@@ -107,7 +109,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   Merge MergeLocked(const _FS_FILE_V2& listed);
   void FinishMerge(const Merge& merge, bool reinitialize);
   void TakeRecordLocked(const _FS_FILE_V2& reported);
-  void TakeTimesLocked(const _FS_FILE_V2& reported);
 
   const std::weak_ptr<IProtocol_V2> connector_;
   const bool is_folder_;

@@ -69,10 +69,10 @@ AERROR FileOperation::UploadCacheCancel() {
 void FileOperation::DiscardLocalContent() {
   SetTimeUnchanged();
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  _FS_FILE_V2 found;
+  _FS_FILE_V2 found = ReadData(AsLastReported);
   std::string message;
   if (protocol && HasServerId() &&
-      LookUpItem(*protocol, BuildServerId(), SnapshotData(), &found, &message) == AERROR::SUCCESS) {
+      RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
     Update(&found, true, false);
   } else {
     TS_LOG(WARNING, kLogFileSystem,

@@ -12,6 +12,15 @@ constexpr size_t kSecondsEnd = 19;
 
 }  // namespace
 
+_FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data) {
+  _FS_FILE_V2 item = data;
+  item.size = data.server_size;
+  item.ctime = data.server_ctime;
+  item.atime = data.server_atime;
+  item.mtime = data.server_mtime;
+  return item;
+}
+
 std::string NormalizedName(std::string_view reported) { return unicodeNFC(Trimmed(reported)); }
 
 std::string NameKey(std::string_view name) { return platform::ToLower(name); }

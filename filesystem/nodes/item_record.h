@@ -12,6 +12,9 @@ struct _FS_FILE_EXT : _FS_FILE_V2 {
   std::string server_ctime, server_atime, server_mtime;  // As the server wrote them.
 };
 
+// The item without the local changes: a connector's answer that leaves it alone changes nothing.
+_FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data);
+
 // A name from the server as the drive shows it: trimmed, and composed like the kernel's names.
 std::string NormalizedName(std::string_view reported);
 

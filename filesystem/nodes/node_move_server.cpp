@@ -14,17 +14,11 @@ std::string NodeMove::TargetPath() const {
   return folder_id + (folder_id.ends_with('/') ? "" : "/") + server_name_;
 }
 
-// With the server's own time texts, so that an answer that leaves them alone changes nothing.
 _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
-  const _FS_FILE_EXT data = node_->SnapshotData();
-  _FS_FILE_V2 item = data;
+  _FS_FILE_V2 item = node_->ReadData(AsLastReported);
   item.id = node_->BuildServerId();
   item.parent = old_folder_->BuildServerId();
   item.name = server_name_;
-  item.size = data.server_size;
-  item.ctime = data.server_ctime;
-  item.atime = data.server_atime;
-  item.mtime = data.server_mtime;
   return item;
 }
 

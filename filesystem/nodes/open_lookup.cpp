@@ -23,10 +23,9 @@ AERROR OpenLookup::Ask() {
   const std::shared_ptr<FileBase> node = node_.lock();
   const std::shared_ptr<IProtocol_V2> protocol = node ? node->GetProtocol() : nullptr;
   if (!protocol) return AERROR::CANCEL;
-  _FS_FILE_V2 found;
+  _FS_FILE_V2 found = node->ReadData(AsLastReported);
   std::string message;
-  const AERROR result =
-      LookUpItem(*protocol, node->BuildServerId(), node->SnapshotData(), &found, &message);
+  const AERROR result = RefreshItem(*protocol, node->BuildServerId(), &found, &message);
   if (result == AERROR::SUCCESS) {
     node->UpdateUnlessChangedSince(found, asked_);
   } else {

@@ -143,8 +143,13 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
   const unsigned kind = (like.attr & kAttrFolder) ? kAttrFolder : kAttrFile;
   *found = {};
   found->attr = kind;
+  return RefreshItem(protocol, id, found, message);
+}
+
+AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
+                   std::string* message) {
   return CallProtocol(protocol, message,
-                      [&](char** msg) { return protocol.GetFileInfo(id.c_str(), found, msg); });
+                      [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
 }
 
 void RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard) {

@@ -53,6 +53,11 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message = nullptr);
 
+// GetFileInfo into a record that holds what the server said last. Some services only tell that the
+// item exists, and leave the rest alone: a blank record would then pass for an empty file.
+AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
+                   std::string* message);
+
 // Whether an item keeps its id when it is renamed or moved.
 inline bool HasLastingIds(IProtocol_V2& protocol) {
   return !(protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds));

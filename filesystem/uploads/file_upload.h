@@ -216,6 +216,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void AfterJobEnded();
 
   // time_push.cpp
+  std::string TimeTextForServer(const std::string& text) const;
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                    const char* consequence);
   bool MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);

@@ -24,14 +24,15 @@ std::string FileUpload::StatTimeToText(time_t time) const {
   return StatTimesAreLocal() ? TimeToRFC3339(time) : AdjustOffsetForServerTime(time);
 }
 
+std::string FileUpload::TimeTextForServer(const std::string& text) const {
+  return text.empty() ? text : LocalToServerTime(RFC3339ToLocalTM(text));
+}
+
 // Sends the times of `node`. After a success `item` holds what the server has made of them.
 AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                              const char* consequence) {
-  const auto for_server = [this](const std::string& text) {
-    return text.empty() ? text : LocalToServerTime(RFC3339ToLocalTM(text));
-  };
-  const std::string atime = for_server(node.atime);
-  const std::string mtime = for_server(node.mtime);
+  const std::string atime = TimeTextForServer(node.atime);
+  const std::string mtime = TimeTextForServer(node.mtime);
   _FS_FILE_V2 answer = item;
   answer.atime = atime;
   answer.mtime = mtime;
@@ -106,8 +107,6 @@ void FileUpload::RunSetFileTimeJob() {
     if (!SameTimes(data, sent)) return;  // Changed again meanwhile; another job is queued.
     SetTimeUnchanged();
     if (!pushed) return;
-    if (!item.ctime.empty()) data.ctime = ServerToLocalTime(item.ctime);
-    if (!item.atime.empty()) data.atime = ServerToLocalTime(item.atime);
-    if (!item.mtime.empty()) data.mtime = ServerToLocalTime(item.mtime);
+    TakeTimesLocked(item);
   });
 }

@@ -25,6 +25,8 @@ FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT>
   if (node.HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds)) {
     item.name = ServerName(snapshot);
   }
+  for (std::string* time : {&item.ctime, &item.atime, &item.mtime})
+    *time = node.TimeTextForServer(*time);
   if (item.size > 0) {
     handle->progress = TransferCallback;
     handle->progress_context = static_cast<ITransferCallbackContext*>(&node);

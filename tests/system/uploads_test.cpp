@@ -1,0 +1,152 @@
+// Every change reaches a real server, or the user's hands, whatever happens to the mount.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "connectors/ftp/tests/ftp_storage.h"
+#include "connectors/sftp/tests/sftp_storage.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "platform/disk.h"
+#include "platform/unique_fd.h"
+#include "tests/system/service.h"
+
+namespace test {
+namespace {
+
+constexpr int kUploadsOutstanding = -11;
+
+enum class Protocol { WebDav, Sftp, Ftp };
+
+void PrintTo(Protocol protocol, std::ostream* out) {
+  *out << (protocol == Protocol::WebDav ? "WebDav" : protocol == Protocol::Sftp ? "Sftp" : "Ftp");
+}
+
+class RealUploads : public testing::TestWithParam<Protocol> {
+ protected:
+  RealUploads() {
+    // Every open for writing asks the server first, and nothing waits for long.
+    WriteFile(settings_ / "tsfs.ini",
+              "[FILESYSTEM]\nfetch_file_info=0\nupload_retry_backoff=200\nupload_retry_count=5\n"
+              "upload_cancel_timeout=1000\n");
+    setenv("TS_TSFS_INI", (settings_ / "tsfs.ini").c_str(), 1);
+    service.emplace();
+    if (GetParam() == Protocol::WebDav) {
+      auto apache = std::make_unique<ApacheStorage>();
+      served_ = apache->folder();
+      storage = std::move(apache);
+      return;
+    }
+    std::unique_ptr<ServerStorage> server = std::make_unique<FtpStorage>();
+    if (GetParam() == Protocol::Sftp) server = std::make_unique<SftpStorage>();
+    served_ = server->OnDisk("");
+    storage = std::move(server);
+  }
+
+  Drive Mount() { return service->Mount(Drive("Work", storage->Drive())); }
+  std::string OnServer(const std::string& name) const { return served_ + "/" + name; }
+  std::string Sh(const std::string& folder, const std::string& command) const {
+    const platform::ToolResult result = Shell("cd '" + folder + "'\n" + command);
+    EXPECT_EQ(result.status, 0) << command << "\n" << result.output;
+    return result.output;
+  }
+  bool IsKept(const std::string& name, const std::string& content) const {
+    return KeptCopies(name) == std::vector{content};
+  }
+
+  std::unique_ptr<Storage> storage;
+  std::optional<Service> service;
+
+ private:
+  const TempDir settings_;
+  std::string served_;
+};
+INSTANTIATE_TEST_SUITE_P(, RealUploads,
+                         testing::Values(Protocol::WebDav, Protocol::Sftp, Protocol::Ftp),
+                         testing::PrintToStringParamName());
+
+TEST_P(RealUploads, EditsOfFilesNeverReadLeaveTheRestAsItWas) {
+  std::string large = RandomBytes(5 << 20);
+  WriteFile(OnServer("large"), large);
+  WriteFile(OnServer("log"), "first\n");
+  WriteFile(OnServer("doc"), "old");
+  const Drive drive = Mount();
+  Sh(drive.path(),
+     "printf 0123456789 | dd of=large bs=1M seek=3 conv=notrunc status=none\n"
+     "echo second >> log; echo third >> log\n"
+     "printf draft > doc.new; mv doc.new doc; printf final > doc.tmp; mv doc.tmp doc\n"
+     "head -c 3M /dev/zero > gone; rm gone; : > empty");
+  service->Unmount(drive);
+  EXPECT_TRUE(ReadFile(OnServer("large")) == large.replace(3 << 20, 10, "0123456789"));
+  EXPECT_EQ(Sh(OnServer(""), "ls; cat log doc empty"),
+            "doc\nempty\nlarge\nlog\nfirst\nsecond\nthird\nfinal");
+}
+
+TEST_P(RealUploads, AKillDuringAnOverwriteLeavesTheNewContentInTheKeepFolder) {
+  const std::string content = RandomBytes(24 << 20);  // More than the sockets hold.
+  WriteFile(OnServer("doc"), "old");
+  const Drive drive = Mount();
+  platform::UniqueFd file(open((drive / "doc").c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC));
+  ASSERT_EQ(platform::WriteAt(file.get(), content.data(), content.size(), 0), 0);
+  storage->Freeze();
+  file.reset();
+  service->AwaitFsEvent(JsonOf({{"method", "upload"}, {"path", drive / "doc"}}));
+  kill(drive.Child(), SIGKILL);
+  ASSERT_TRUE(Eventually([&] { return !drive.IsMounted(); }));
+  storage->Thaw();
+
+  const Drive again("Work", storage->Drive());
+  ASSERT_TRUE(Eventually([&] { return service->Connect(again) == 0; }));
+  EXPECT_TRUE(Eventually([&] { return IsKept("doc", content); }));
+  if (GetParam() == Protocol::WebDav) {
+    EXPECT_EQ(ReadFile(again / "doc"), "old");
+  }
+}
+
+TEST_P(RealUploads, ADisconnectIsRefusedOrKeepsWhatAFrozenServerHasNotTaken) {
+  const Drive drive = Mount();
+  Sh(drive.path(), "mkdir sub");
+  storage->Freeze();
+  for (unsigned i = 0; i < 6; ++i)
+    WriteFile(drive / "sub/" + std::to_string(i), RandomBytes(1 << 20, i));
+  EXPECT_EQ(service->Disconnect(drive), kUploadsOutstanding);
+  EXPECT_TRUE(drive.IsMounted());
+
+  std::jthread thaw([&] {
+    EXPECT_TRUE(Eventually([&] { return !KeptCopies("5").empty(); }));
+    storage->Thaw();  // Or the unmount would wait for its look at what the cut uploads have left.
+  });
+  EXPECT_EQ(service->Disconnect(drive, true), 0);
+  for (unsigned i = 0; i < 6; ++i) {
+    EXPECT_TRUE(Eventually([&] { return IsKept(std::to_string(i), RandomBytes(1 << 20, i)); }))
+        << i;
+  }
+}
+
+TEST_P(RealUploads, UploadsGoOnAfterAnEjectAndARestartOfTheServer) {
+  const Drive drive = Mount();
+  Sh(drive.path(), "mkdir sub");
+  storage->Stop();
+  Sh(drive.path(), "for i in 1 2 3 4 5; do echo $i > $i; echo $i > sub/$i; done");
+  ASSERT_TRUE(Eventually([&] { return Shell("umount '" + drive.path() + "'").status == 0; }));
+  storage->Start();
+  service->AwaitFsEvent(JsonOf({{"method", "disconnected"}, {"state", "by_finder"}}));
+  for (const std::string name : {"1", "2", "3", "4", "5"}) {
+    // A connector may take a refused connection for a failure that no retry mends.
+    const int arrived = Exists(OnServer(name)) + Exists(OnServer("sub/" + name));
+    EXPECT_EQ(arrived + KeptCopies(name).size(), 2u) << name;
+  }
+}
+
+TEST_P(RealUploads, FilesDeletedJustBeforeADisconnectStayDeleted) {
+  Sh(OnServer(""), "touch $(seq 200)");
+  const Drive drive = Mount();
+  Sh(drive.path(), "rm *");
+  EXPECT_EQ(service->Disconnect(drive, true), 0);
+  ASSERT_TRUE(Eventually([&] { return drive.Children().empty(); }));
+  EXPECT_EQ(Sh(OnServer(""), "ls"), "");
+}
+
+}  // namespace
+}  // namespace test
