@@ -26,7 +26,7 @@ constexpr milliseconds kGoingAwayCheck{100};
 // The listing lock is released while the job is handed to the queue, which may run it at once.
 std::shared_ptr<FindFiles> File::StartListing(std::unique_lock<std::mutex>& lock,
                                               ListingReason reason) {
-  const bool complete = reason == Reason::kWanted || !listing_->listed;
+  const bool complete = reason != Reason::kBackground || !listing_->listed || listing_->owed;
   auto job = std::make_shared<FindFiles>(Self(), reason, complete);
   listing_->job = job;
   listing_->changed_meanwhile.clear();

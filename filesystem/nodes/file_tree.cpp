@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/file.h"
 #include "filesystem/nodes/find_files.h"
 #include "filesystem/nodes/folder_listing.h"
@@ -208,20 +209,28 @@ void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {
 }
 
 AERROR File::CreateDirectory(const std::string& name) {
+  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
+  // A file of this name may still be on its way off the server.
+  const auto ticket = std::make_shared<PathOpTicket>(
+      GetMountPoint(), JoinPath(BuildServerId(), name), UploadDrainBudgetMs());
+  if (!ticket->ready()) return AERROR::TIMEDOUT;
+  // When the program is interrupted, the folder still appears as soon as the server has made it.
+  return RunInterruptibly(
+             [self = Self(), name, ticket] { return self->CreateServerDirectory(name); })
+      .value_or(AERROR::CANCEL);
+}
+
+AERROR File::CreateServerDirectory(const std::string& name) {
   const auto connector = GetProtocol();
   if (!connector) return AERROR::FAILED;
-  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
   const std::string id = BuildServerId();
-  // A file of this name may still be on its way off the server.
-  const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder;
   std::string message;
-  const AERROR result =
-      !ticket.ready() ? AERROR::TIMEDOUT : CallProtocol(*connector, &message, [&](char** msg) {
-        return connector->CreateDirectory(id.c_str(), &item, msg);
-      });
+  const AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
+    return connector->CreateDirectory(id.c_str(), &item, msg);
+  });
   if (result != AERROR::SUCCESS) {
     ReportError(FS_EVENT::kCreateDirectory, result, message);
     return result;
@@ -330,14 +339,7 @@ void File::Retire(bool notify) {
   if (const auto parent = GetParent()) DO_NOTIFY(NE_UPDATEDIR, parent->BuildPath('/'));
 }
 
-void File::NotifyAppeared() {
-  const std::string path = BuildPath('/');
-  if (IFileSystemInternal* file_system = GetFileSystem()) {
-    file_system->InvalidateNegativeCacheExact(path.c_str());
-    if (IsFolder()) file_system->InvalidateNegativeCacheChildren(path.c_str());
-  }
-  DO_NOTIFY(IsFolder() ? NE_MKDIR : NE_CREATE, path);
-}
+void File::NotifyAppeared() { DO_NOTIFY(IsFolder() ? NE_MKDIR : NE_CREATE, BuildPath('/')); }
 
 void File::Clear() {
   if (listing_) {

@@ -7,7 +7,7 @@
 namespace {
 
 constexpr std::chrono::seconds kLongestPause{1};  // Between two reads of one walk.
-constexpr int kStepsThatMakeAWalk = 2;
+constexpr int kStepsThatMakeAWalk = 3;
 constexpr int kCreditPerStep = 8;
 constexpr int kMaxCredit = 128;
 // Leaves threads of the meta queue to the uploads and to the listings that programs wait for.

@@ -4,7 +4,9 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/rfc3339.h"
 #include "common/scope_exit.h"
+#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/echoes.h"
 #include "filesystem/nodes/node_move.h"
 #include "filesystem/serverops/path_op_ticket.h"
@@ -14,39 +16,85 @@ std::string NodeMove::TargetPath() const {
   return folder_id + (folder_id.ends_with('/') ? "" : "/") + server_name_;
 }
 
+// With the times as the server writes them, so that an answer that leaves them alone changes
+// nothing.
 _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
-  _FS_FILE_V2 item = node_->ReadData(AsLastReported);
+  const _FS_FILE_EXT data = node_->SnapshotData();
+  _FS_FILE_V2 item = AsLastReported(data);
   item.id = node_->BuildServerId();
   item.parent = old_folder_->BuildServerId();
   item.name = server_name_;
+  const auto for_server = [this](const std::string& local, const std::string& server) {
+    if (HasFeature(kFeatureServerTimes)) return server;
+    if (local.empty() || !HasFeature(kFeatureLocalTimes)) return local;
+    return node_->LocalToServerTime(RFC3339ToLocalTM(local));
+  };
+  item.ctime = for_server(data.ctime, data.server_ctime);
+  item.atime = for_server(data.atime, data.server_atime);
+  item.mtime = for_server(data.mtime, data.server_mtime);
   return item;
 }
 
-// Also changes the tree, while listings and notices still keep away from both names.
-AERROR NodeMove::MoveOnServer() {
-  _FS_FILE_V2 item = ItemUnderNewName();
-  const std::string old_id = item.id;
-  PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(mount_point_, TargetPath(),
-                                                             node_->UploadDrainBudgetMs());
-  const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
-  if (!ticket.ready()) return AERROR::TIMEDOUT;
-  const SelfRenameInFlight echo(mount_point_, old_id, name_);
+// While it lives, listings, notices and downloads keep away from both names. It goes on when the
+// program that waited for it is interrupted; its outcome is then found like anybody else's change.
+struct NodeMove::ServerCall {
+  explicit ServerCall(std::shared_ptr<NodeMove> owner)
+      : move(std::move(owner)),
+        item(move->ItemUnderNewName()),
+        ticket(std::in_place, move->mount_point_, item.id, move->TargetPath(),
+               move->node_->UploadDrainBudgetMs()),
+        echo(move->mount_point_, item.id, move->name_) {}
 
-  std::promise<void> moved;
-  const ScopeExit release_downloads([&] { moved.set_value(); });
-  File::Nodes affected{node_};
-  if (IdsArePaths()) node_->CollectFiles(affected);
-  const std::shared_future<void> moving = moved.get_future().share();
-  for (const auto& node : affected) node->SetPendingMove(moving);
+  ~ServerCall() {
+    ticket.reset();
+    if (abandoned) {
+      move->old_folder_->ForgetListing();
+      move->folder_->ForgetListing();
+    }
+    ended.set_value();
+  }
 
+  const std::shared_ptr<NodeMove> move;
+  _FS_FILE_V2 item;
   std::string message;
+  std::optional<PathOpTicket> ticket;
+  const SelfRenameInFlight echo;
+  std::promise<void> ended;
+  bool abandoned = false;
+};
+
+AERROR NodeMove::CallServer(ServerCall& call) {
   const bool must_make_room =
       ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
-  const AERROR result = must_make_room ? ReplaceOnServer(item, &message) : CallMove(item, &message);
+  const AERROR result = must_make_room ? ReplaceOnServer(call.item, &call.message)
+                                       : CallMove(call.item, &call.message);
+  if (result == AERROR::SUCCESS) RestoreTimes(call.item);
+  return result;
+}
+
+// Changes the tree as well.
+AERROR NodeMove::MoveOnServer() {
+  const std::string old_id = node_->BuildServerId();
+  PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(mount_point_, TargetPath(),
+                                                             node_->UploadDrainBudgetMs());
+  const auto call = std::make_shared<ServerCall>(shared_from_this());
+  if (!call->ticket->ready()) return AERROR::TIMEDOUT;
+
+  File::Nodes affected{node_};
+  if (IdsArePaths()) node_->CollectFiles(affected);
+  const std::shared_future<void> moving = call->ended.get_future().share();
+  for (const auto& node : affected) node->SetPendingMove(moving);
+
+  const std::optional<AERROR> answer =
+      RunInterruptibly([call] { return call->move->CallServer(*call); });
+  call->abandoned = !answer;
+  if (!answer) return AERROR::CANCEL;
+  const AERROR result = *answer;
+  _FS_FILE_V2& item = call->item;
   const bool upload_mends_it = IsNotFound(result) && HasFeature(kFeaturePathIds) &&
                                !ChangesFolder() && node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
-    RestoreTimes(item);
+    if (node_->IsTimeChanged()) item.atime = item.mtime = "";  // Those set here are still to go up.
     node_->UpdateAfterMove(item);
   } else if (upload_mends_it) {
     TS_LOG(DEBUG, kLogFileSystem,
@@ -54,7 +102,8 @@ AERROR NodeMove::MoveOnServer() {
            "the new name -- completing rename locally: %s -> %s",
            Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
   } else {
-    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
+    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result,
+                       call->message);
     return result;
   }
   Relink();
@@ -148,8 +197,8 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
 // Some servers rename by copying, which makes the item look new.
 void NodeMove::RestoreTimes(_FS_FILE_V2& moved) {
   if (HasFeature(kFeatureServerTimes) || node_->IsModified()) return;
-  const _FS_FILE_EXT before = node_->SnapshotData();
-  if (node_->IsFolder() && moved.mtime == before.server_mtime) return;
+  const _FS_FILE_V2 before = ItemUnderNewName();
+  if (node_->IsFolder() && moved.mtime == before.mtime) return;
   _FS_FILE_V2 restored = moved;
   const AERROR result = CallProtocol(*connector_, nullptr, [&](char** msg) {
     return connector_->SetFileTime(moved.id.c_str(), "", before.atime.c_str(), before.mtime.c_str(),

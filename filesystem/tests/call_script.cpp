@@ -62,6 +62,14 @@ std::shared_ptr<Gate> CallScript::Hold(Op op, const std::string& path, int times
   return gate;
 }
 
+std::shared_ptr<Gate> CallScript::HoldAnswer(Op op, const std::string& path, int times) {
+  const auto gate = std::make_shared<Gate>();
+  std::lock_guard lock(mutex_);
+  gates_.push_back(gate);
+  rules_.push_back({op, path, times, true, [gate](auto&, auto h) { return gate->Pass(h); }});
+  return gate;
+}
+
 void CallScript::OnCall(Op op, std::function<AERROR(const Call&)> hook) {
   Add({op, kAnyPath, kAlways, false, [hook](const Call& call, auto) { return hook(call); }});
 }

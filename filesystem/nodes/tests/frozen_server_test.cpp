@@ -1,0 +1,77 @@
+// A server that has stopped answering, or has gone.
+#include <future>
+
+#include "filesystem/tests/drive_fixture.h"
+#include "platform/clock.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Eventually;
+using test::Op;
+using test::ReadFile;
+using test::ReadTree;
+using test::Tree;
+
+class FrozenServer : public test::DriveTest {
+ protected:
+  void SetUp() override {
+    for (const char* path : {"docs/cached", "docs/unread", "unlisted/a"}) server->Put(path, path);
+  }
+
+  // Old enough for every look at the server to be due.
+  void UseAndAge() {
+    ASSERT_EQ(ReadFile(drive / "docs/cached"), "docs/cached");
+    platform::AdvanceClockForTest(1h);
+  }
+};
+INSTANTIATE_FOR_ALL_KINDS(FrozenServer);
+
+TEST_P(FrozenServer, WhatIsListedAndCachedIsServed) {
+  Mount();
+  UseAndAge();
+  server->Hold(Op::kAny);
+  EXPECT_EQ(Sh("ls docs; cat docs/cached; echo edit > docs/new; cat docs/new"),
+            "cached\nunread\ndocs/cachededit\n");
+
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("docs/new"), "edit\n");
+}
+
+TEST_P(FrozenServer, WhenItHasGoneAllElseIsAnError) {
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  UseAndAge();
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, server->kAlways);
+  for (const char* command :
+       {"cat docs/unread", "ls unlisted", "touch unlisted/a", "mkdir docs/new", "mv docs papers"}) {
+    EXPECT_THAT(Sh(std::string("! ") + command + " 2>&1"), testing::HasSubstr("Input/output error"))
+        << command;
+  }
+  EXPECT_EQ(Sh("ls docs; cat docs/cached"), "cached\nunread\ndocs/cached");
+  EXPECT_LE(server->Count(Op::kList, "docs"), 3)
+      << "a failed listing is not repeated at every look";
+
+  server->Heal();
+  EXPECT_EQ(ReadTree(drive.path()), server->Content());
+}
+
+TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
+  server->MakeFolder("empty");
+  Mount();
+  ASSERT_EQ(Sh("ls docs"), "cached\nunread\n");
+  server->Hold(Op::kAny);
+  EXPECT_EQ(Sh(R"(stop() { timeout 0.5 "$@" || echo $?; }
+                  stop ls unlisted & stop cat docs/unread & stop rmdir empty & wait
+                  stop mkdir made & stop mv docs/cached moved & wait)"),
+            "124\n124\n124\n124\n124\n");
+
+  // What the server was asked for happens after all, and the drive learns of it.
+  server->Heal();
+  EXPECT_TRUE(Eventually([&] {
+    return ReadTree(drive.path()) == server->Content() && drive.Settle() &&
+           ReadTree(drive.path()) == server->Content();
+  }));
+}
+
+}  // namespace

@@ -1,0 +1,248 @@
+// What a folder shows, and how often the server is asked for it.
+#include <sys/stat.h>
+
+#include <atomic>
+#include <filesystem>
+#include <future>
+#include <thread>
+
+#include "common/text.h"
+#include "filesystem/tests/drive_fixture.h"
+#include "platform/clock.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::ErrnoOf;
+using test::Eventually;
+using test::Names;
+using test::Op;
+using test::ReadFile;
+using test::Tree;
+using test::WriteFile;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using Listing = test::DriveTest;
+INSTANTIATE_FOR_ALL_KINDS(Listing);
+
+TEST_P(Listing, CostsOneRequestAndNoneForItsEntries) {
+  for (int i = 0; i < 50; ++i) server->Put(string_format("docs/%02d", i), "text");
+  server->Put("docs/below/a", "text");
+  server->Put("other/b", "text");
+  Mount();
+
+  EXPECT_EQ(Sh("ls >/dev/null; ls -l docs | wc -l; ls -l docs >/dev/null; ! stat docs/missing "
+               "2>/dev/null"),
+            "52\n");
+  Sh("mkdir docs/new; ls docs/new; cat docs/07");
+  EXPECT_EQ(server->Count(Op::kList), 2) << "the root and docs";
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
+}
+
+TEST_P(Listing, ProgramsThatComeTogetherShareOneListing) {
+  server->Put("docs/a", "text");
+  Mount();
+  const auto gate = server->Hold(Op::kList, "docs");
+  auto list = std::async([&] { return Names(drive / "docs"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  auto create = std::async(
+      [&] { return ErrnoOf(open((drive / "docs/a").c_str(), O_CREAT | O_EXCL | O_WRONLY, 0644)); });
+  EXPECT_EQ(create.wait_for(100ms), std::future_status::timeout);
+  gate->Open();
+
+  EXPECT_THAT(list.get(), ElementsAre("a"));
+  EXPECT_EQ(create.get(), EEXIST);
+  EXPECT_EQ(server->Count(Op::kList, "docs"), 1);
+}
+
+TEST_P(Listing, AFailureIsAnErrorAndNeverAnEmptyFolder) {
+  server->Put("docs/a", "the only copy");
+  Mount();
+  server->Fail(Op::kList, AERROR::TIMEDOUT, server->kAlways, "docs");
+
+  EXPECT_NE(test::Shell("ls " + drive / "docs").status, 0);
+  EXPECT_EQ(ErrnoOf(open((drive / "docs/a").c_str(), O_CREAT | O_WRONLY, 0644)), ETIMEDOUT);
+  EXPECT_EQ(ErrnoOf(rmdir((drive / "docs").c_str())), ETIMEDOUT);
+  EXPECT_THAT(drive.events().ResultsOf(test::Event::kError, "docs"),
+              testing::Contains(AERROR::TIMEDOUT));
+
+  server->Heal();
+  EXPECT_EQ(ReadFile(drive / "docs/a"), "the only copy");
+}
+
+TEST_P(Listing, AnAnswerThatIsOlderThanOurOwnChangesDoesNotUndoThem) {
+  for (const char* name : {"deleted", "renamed", "edited"}) server->Put(name, "old");
+  Mount({.ini = "fetch_file_info=600000"});
+  ASSERT_EQ(Names(drive.path()).size(), 3u);
+  WriteFile(drive / "edited", "first");
+  ASSERT_TRUE(drive.Settle());
+
+  const auto gate = server->HoldAnswer(Op::kList, "", 1);
+  auto listing = std::async([&] { return drive->ExistsPath("/edited"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  Sh("rm deleted; mv renamed new-name; mkdir made");
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "edited", "second, and longer");
+  gate->Open();
+  EXPECT_EQ(listing.get(), AERROR::SUCCESS);
+
+  const Tree expected = {{"edited", "second, and longer"}, {"made/", ""}, {"new-name", "old"}};
+  EXPECT_EQ(test::ReadTree(drive.path()), expected);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), expected);
+}
+
+TEST_P(Listing, RmdirAsksTheServerFirst) {
+  server->MakeFolder("docs");
+  Mount();
+  ASSERT_THAT(Names(drive / "docs"), IsEmpty());
+  server->SetReporting(false);
+  server->Put("docs/just-arrived", "text");
+
+  EXPECT_EQ(ErrnoOf(rmdir((drive / "docs").c_str())), ENOTEMPTY);
+  EXPECT_EQ(ReadFile(drive / "docs/just-arrived"), "text");
+}
+
+TEST_P(Listing, AFolderThatWasJustWrittenCanBeRemoved) {
+  Mount();
+  server->Delay(Op::kUpload, 5ms);
+  server->Delay(Op::kDelete, 5ms);
+  Sh("mkdir -p a/b; for i in $(seq 20); do echo $i > a/$i; echo $i > a/b/$i; done; rm -r a");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(server->Content(), IsEmpty());
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(Listing, NamesThatTheServerSpellsOtherwiseReachTheirOwnItems) {
+  const std::string decomposed = "cafe\u0301", composed = "caf\u00e9";
+  server->Put(decomposed + "/" + decomposed, "accent");
+  server->Put("a", "bare");
+  server->Put("a ", "padded");
+  server->Put(" b", "trimmed");
+  Mount();
+
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a", "a ", "b", composed));
+  EXPECT_EQ(ReadFile(drive / (decomposed + "/" + composed)), "accent");
+  WriteFile(drive / (composed + "/" + composed), "edited");
+  Sh("rm 'a ' b");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(
+      server->Content(),
+      (Tree{{"a", "bare"}, {decomposed + "/", ""}, {decomposed + "/" + decomposed, "edited"}}));
+}
+
+using LargeListing = test::DriveTest;
+INSTANTIATE_FOR_KINDS(LargeListing, test::kPathIds, test::kReportsChanges);
+
+TEST_P(LargeListing, AWalkListsAheadSeveralAtOnceAndEachFolderOnce) {
+  constexpr int kFolders = 60;
+  for (int i = 0; i < kFolders; ++i) server->Put(string_format("top/%d/%d/file", i / 6, i), "x");
+  Mount();
+  std::atomic<int> running = 0, most = 0;
+  server->OnCall(Op::kList, [&](const test::Call&) {
+    const int now = ++running;
+    for (int seen = most; now > seen && !most.compare_exchange_weak(seen, now);) {
+    }
+    std::this_thread::sleep_for(20ms);
+    --running;
+    return AERROR::SUCCESS;
+  });
+
+  EXPECT_EQ(Sh("ls -lR top | grep -c file"), "60\n");
+  ASSERT_TRUE(Eventually([&] { return running == 0; }));
+  server->Heal();
+  EXPECT_EQ(server->Count(Op::kList), kFolders + kFolders / 6 + 2);
+  EXPECT_GE(most, 4);
+  EXPECT_LE(most, 8);
+}
+
+TEST_P(LargeListing, AShortWalkDoesNotListTheWholeDrive) {
+  for (int i = 0; i < 300; ++i) server->MakeFolder(string_format("top/%03d/below", i));
+  Mount();
+  Sh("ls top top/000 top/001 top/002 top/003");
+  std::this_thread::sleep_for(200ms);  // Room for listings that must not come.
+  EXPECT_LT(server->Count(Op::kList), 50);
+}
+
+// Anything quadratic would outlast the drive's watchdog.
+TEST_P(LargeListing, AHugeFolderIsListedRelistedAndFollowed) {
+  constexpr size_t kFiles = 30'000;
+  for (size_t i = 0; i < kFiles; ++i) server->Put(string_format("big/%zu", i), "");
+  Mount();
+  EXPECT_EQ(Names(drive / "big").size(), kFiles);
+  for (size_t i = 0; i < kFiles; ++i) server->Put(string_format("big/%zu", i + kFiles / 2), "new");
+  EXPECT_EQ(drive->ExistsPath("/big/0"), AERROR::SUCCESS);
+  EXPECT_EQ(Names(drive / "big").size(), kFiles * 3 / 2);
+}
+
+using Relisting = test::DriveTest;
+INSTANTIATE_FOR_KINDS(Relisting, test::kRealIds, test::kStoredPaths, test::kPathIds,
+                      test::kAsyncListing);
+
+TEST_P(Relisting, AnOldListingIsRenewedInTheBackground) {
+  server->Put("a", "text");
+  Mount();
+  server->SetReporting(false);
+  ASSERT_EQ(ReadFile(drive / "a"), "text");
+  server->Put("b", "text");
+  platform::AdvanceClockForTest(100s);
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
+  EXPECT_EQ(server->Count(Op::kList), 1);
+
+  platform::AdvanceClockForTest(21s);
+  EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == 2; }));
+  EXPECT_EQ(ReadFile(drive / "a"), "text");
+  EXPECT_EQ(server->Count(Op::kList), 2);
+  EXPECT_EQ(server->Count(Op::kRead), 1) << "an unchanged file stays cached";
+}
+
+TEST_P(Relisting, WithoutDelayedListingFiveSecondsAreEnough) {
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  server->SetReporting(false);
+  ASSERT_THAT(Names(drive.path()), IsEmpty());
+  server->Put("a", "text");
+  platform::AdvanceClockForTest(6s);
+  if (Has(kFeaturePathIds)) {
+    EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == 1; }));
+  } else {
+    EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
+  }
+}
+
+using FollowedListing = test::DriveTest;
+INSTANTIATE_FOR_KINDS(FollowedListing, test::kReportsChanges);
+
+TEST_P(FollowedListing, IsMadeOnceUnlessARefreshIsAskedFor) {
+  Mount();
+  ASSERT_THAT(Names(drive.path()), IsEmpty());
+  server->SetReporting(false);
+  server->Put("unreported", "text");
+  platform::AdvanceClockForTest(1h);
+  EXPECT_THAT(Names(drive.path()), IsEmpty());
+  EXPECT_EQ(server->Count(Op::kList), 1);
+
+  drive->RefreshFolder("/");
+  EXPECT_TRUE(Eventually([&] { return test::Exists(drive / "unreported"); }));
+}
+
+using WallClockServer = test::DriveTest;
+INSTANTIATE_FOR_KINDS(WallClockServer, test::kPathIds | kFeatureLocalTimes,
+                      test::kStoredPaths | kFeatureLocalTimes);
+
+TEST_P(WallClockServer, AnUnchangedFileIsNeverTakenForAChangedOne) {
+  setenv("TZ", "Asia/Seoul", 1);
+  tzset();
+  server->Put("a", "text");
+  Mount();
+  ASSERT_EQ(ReadFile(drive / "a"), "text");
+  Sh("mv a b");
+  ASSERT_TRUE(drive.Settle());
+  for (int i = 0; i < 3; ++i) ASSERT_EQ(drive->ExistsPath("/b"), AERROR::SUCCESS);
+
+  EXPECT_EQ(ReadFile(drive / "b"), "text");
+  EXPECT_EQ(server->Count(Op::kRead), 1);
+  EXPECT_EQ(Sh("stat -c %Y b"), std::to_string(server->TimeOf("b")) + "\n");
+}
+
+}  // namespace

@@ -1,0 +1,208 @@
+// What a colleague does on the server shows on the drive, and never costs an edit made here.
+#include <sys/mman.h>
+
+#include "filesystem/tests/drive_fixture.h"
+
+namespace {
+
+using test::Eventually;
+using test::Exists;
+using test::Names;
+using test::Op;
+using test::OpenFile;
+using test::ReadFile;
+using test::ReadTree;
+using test::Tree;
+using test::WriteFile;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class RemoteChange : public test::DriveTest {
+ protected:
+  // The kinds that report changes have told the drive already; the others need a listing.
+  void Notice(const std::string& folder = "") {
+    if (!Has(kFeatureReportsChanges | kFeatureAsyncListing))
+      drive->ExistsPath(("/" + folder + "/anything").c_str());
+  }
+  // The kernel hears of a change a moment after the drive.
+  [[nodiscard]] bool Shows(const Tree& tree) {
+    return Eventually([&] { return ReadTree(drive.path()) == tree; });
+  }
+};
+INSTANTIATE_FOR_ALL_KINDS(RemoteChange);
+
+TEST_P(RemoteChange, EveryKindOfChangeArrives) {
+  for (const char* path :
+       {"edited", "deleted", "renamed", "moved", "retyped", "same-size", "old/a", "gone/b"}) {
+    server->Put(path, std::string("was ") + path);
+  }
+  server->MakeFolder("docs");
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()), server->Content());
+  ASSERT_FALSE(Exists(drive / "added"));
+
+  server->Put("added", "new");
+  server->Put("edited", "much longer than it was");
+  server->Put("same-size", "now same-size");
+  server->Remove("deleted");
+  server->Remove("gone");
+  server->Remove("retyped");
+  server->Put("retyped/inside", "a folder now");
+  server->MoveItem("renamed", "new-name");
+  server->MoveItem("moved", "docs/moved");
+  server->MoveItem("old", "young");
+  Notice();
+  Notice("docs");
+
+  EXPECT_TRUE(Exists(drive / "added"));
+  EXPECT_TRUE(Shows(server->Content()));
+}
+
+TEST_P(RemoteChange, AFileThatTakesTheNameOfAnotherShowsItsOwnBytes) {
+  server->Put("a", "first");
+  server->Put("b", "other");
+  Mount();
+  ASSERT_EQ(ReadFile(drive / "a"), "first");
+  server->Remove("a");
+  Notice();
+  server->MoveItem("b", "a");
+  Notice();
+  EXPECT_TRUE(Shows({{"a", "other"}}));
+}
+
+TEST_P(RemoteChange, AReaderSeesItThroughItsOpenFileAndItsMap) {
+  server->Put("a", "old content");
+  Mount();
+  const OpenFile reader(drive / "a", O_RDONLY);
+  const auto* map =
+      static_cast<const char*>(mmap(nullptr, 3, PROT_READ, MAP_SHARED, reader.fd(), 0));
+  ASSERT_EQ(std::string(map, 3), "old");
+
+  server->Put("a", "new and longer content");
+  Notice();
+  EXPECT_TRUE(Eventually([&] { return reader.Read() == "new and longer content"; }));
+  EXPECT_EQ(std::string(map, 3), "new");
+  munmap(const_cast<char*>(map), 3);
+}
+
+TEST_P(RemoteChange, AWriterWins) {
+  server->Put("a", "old content");
+  Mount();
+  OpenFile writer(drive / "a", O_RDWR);
+  ASSERT_EQ(writer.Read(), "old content");
+  writer.Write("OUR");
+  server->Put("a", "the colleague's version");
+  Notice();
+
+  EXPECT_EQ(writer.Read(), "OUR content");
+  writer.Close();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "OUR content");
+}
+
+TEST_P(RemoteChange, WaitsForAWriterThatWritesNothing) {
+  for (const char* name : {"changed", "deleted", "replaced"}) server->Put(name, "old");
+  Mount();
+  {
+    const OpenFile changed(drive / "changed", O_RDWR), deleted(drive / "deleted", O_RDWR),
+        replaced(drive / "replaced", O_RDWR);
+    for (const OpenFile* file : {&changed, &deleted, &replaced}) ASSERT_EQ(file->Read(), "old");
+    server->Put("changed", "new version");
+    server->Remove("deleted");
+    server->Remove("replaced");
+    server->Put("replaced", "new file");
+    Notice();
+    EXPECT_THAT(Names(drive.path()), ElementsAre("changed", "deleted", "replaced"));
+    EXPECT_EQ(deleted.Read(), "old");
+  }
+  ASSERT_TRUE(drive.Settle());
+  Notice();
+  EXPECT_TRUE(Shows({{"changed", "new version"}, {"replaced", "new file"}}));
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+}
+
+TEST_P(RemoteChange, ADeleteDoesNotTakeAFileThatIsBeingEdited) {
+  server->Put("a", "old content");
+  Mount();
+  OpenFile writer(drive / "a", O_RDWR);
+  ASSERT_EQ(writer.Read(), "old content");
+  server->Remove("a");
+  Notice();
+  writer.Write("OUR");
+  writer.Close();
+  ASSERT_TRUE(drive.Settle());
+  Notice();
+
+  EXPECT_EQ(ReadFile(drive / "a"), "OUR content");
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(server->ContentOf("a").value_or(drive.Kept()["a"]), "OUR content");
+}
+
+TEST_P(RemoteChange, ADeleteOfTheFolderSparesTheEditsBelowIt) {
+  for (const char* path :
+       {"docs/clean", "docs/deep/clean", "docs/deep/edited", "docs/other/clean"}) {
+    server->Put(path, "old");
+  }
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()), server->Content());
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, server->kAlways);
+  WriteFile(drive / "docs/deep/edited", "ours");
+  WriteFile(drive / "docs/scratch.tmp", "local");
+  ASSERT_TRUE(drive.Settle());
+
+  server->Remove("docs");
+  Notice();
+  EXPECT_TRUE(Shows({{"docs/", ""},
+                     {"docs/deep/", ""},
+                     {"docs/deep/edited", "ours"},
+                     {"docs/scratch.tmp", "local"}}));
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept()["docs/deep/edited"], "ours");
+}
+
+TEST_P(RemoteChange, ARenameOfTheFolderSparesTheUploadBelowIt) {
+  server->Put("docs/deep/edited", "old");
+  Mount();
+  const auto gate = server->Hold(Op::kUpload);
+  WriteFile(drive / "docs/deep/edited", "ours");
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->MoveItem("docs", "papers");
+  Notice();
+  EXPECT_EQ(ReadFile(drive / "docs/deep/edited"), "ours");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+
+  if (Has(kFeaturePathIds | kFeatureStoredPathIds)) {
+    // The upload had nowhere to go.
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    EXPECT_EQ(drive.Kept()["docs/deep/edited"], "ours");
+  } else {
+    EXPECT_EQ(server->ContentOf("papers/deep/edited"), "ours");
+    EXPECT_TRUE(
+        Eventually([&] { return Names(drive.path()) == std::vector<std::string>{"papers"}; }));
+  }
+}
+
+using Echo = test::DriveTest;
+INSTANTIATE_FOR_KINDS(Echo, test::kReportsChanges, test::kReportsChanges | kFeatureStoredPathIds);
+
+TEST_P(Echo, OfOurOwnChangesChangesNothing) {
+  server->Put("doc", "first");
+  server->Put("again", "first");
+  server->Put("a", "moved");
+  Mount();
+  Sh("echo -n second > new; mkdir docs; mv a b; mv b docs/c; rm again; echo -n second > again");
+  ASSERT_TRUE(drive.Settle());
+  Sh("mv new doc");
+  ASSERT_TRUE(drive.Settle());
+  const Tree expected = {
+      {"again", "second"}, {"doc", "second"}, {"docs/", ""}, {"docs/c", "moved"}};
+  ASSERT_EQ(ReadTree(drive.path()), expected);
+  server->ForgetCalls();
+
+  server->EchoOwnChanges();
+  EXPECT_EQ(ReadTree(drive.path()), expected);
+  EXPECT_EQ(server->Count(Op::kRead), 0);
+}
+
+}  // namespace

@@ -1,0 +1,310 @@
+// Renames and moves, with uploads in the way and servers that refuse.
+#include <atomic>
+#include <cstdio>
+#include <future>
+#include <thread>
+
+#include "filesystem/engine/rename_over_table.h"
+#include "filesystem/tests/drive_fixture.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::ErrnoOf;
+using test::Event;
+using test::Eventually;
+using test::Names;
+using test::Op;
+using test::OpenFile;
+using test::ReadFile;
+using test::ReadTree;
+using test::Tree;
+using test::WriteFile;
+using testing::ElementsAre;
+
+class Rename : public test::DriveTest {
+ protected:
+  int Move(const std::string& from, const std::string& to) {
+    return ErrnoOf(rename((drive / from).c_str(), (drive / to).c_str()));
+  }
+
+  // At once on the drive, and on the server when all has been sent.
+  void ExpectEverywhere(const Tree& tree) {
+    EXPECT_EQ(ReadTree(drive.path()), tree);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(), tree);
+    EXPECT_EQ(ReadTree(drive.path()), tree);
+  }
+};
+INSTANTIATE_FOR_ALL_KINDS(Rename);
+
+TEST_P(Rename, MovesNoContent) {
+  server->Put("cached", "one");
+  server->Put("docs/deep/unread", "two");
+  Mount();
+  ASSERT_EQ(ReadFile(drive / "cached"), "one");
+  const time_t time = server->TimeOf("cached");
+  Sh("mv cached a; mv a docs/b; mv docs/b c; mkdir to; mv docs/deep/unread docs/deep/d; mv docs "
+     "to/papers");
+
+  ExpectEverywhere({{"c", "one"},
+                    {"to/", ""},
+                    {"to/papers/", ""},
+                    {"to/papers/deep/", ""},
+                    {"to/papers/deep/d", "two"}});
+  EXPECT_EQ(server->Count(Op::kRead), 2);
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+  EXPECT_EQ(server->TimeOf("c"), time);
+}
+
+TEST_P(Rename, ASafeSaveLeavesOneItemWithTheNewContent) {
+  server->Put("doc", "old");
+  Mount();
+  // A file that stays local, one that is on the server by then, and one that may be on its way.
+  for (const std::string temporary : {"x.tmp", "uploaded", "quick"}) {
+    const std::string id = server->IdOf("doc");
+    WriteFile(drive / temporary, "saved through " + temporary);
+    if (temporary == "uploaded") {
+      ASSERT_TRUE(drive.Settle());
+    }
+    ASSERT_EQ(Move(temporary, "doc"), 0);
+    ExpectEverywhere({{"doc", "saved through " + temporary}});
+    if (temporary == "x.tmp") {
+      EXPECT_EQ(server->IdOf("doc"), id) << "a new version of the same item";
+    }
+  }
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(Rename, TheSecondOfTwoSavesWinsWhileTheFirstStillUploads) {
+  server->Put("doc", "old");
+  for (const char* settings : {"", "upload_drain_timeout=300"}) {
+    Mount({.ini = settings});
+    const auto gate = server->Hold(Op::kUpload, "doc", 1);
+    Sh("echo -n first > x.tmp; mv x.tmp doc");
+    ASSERT_TRUE(gate->WaitForArrival());
+    auto second = std::async([&] { Sh("echo -n second > x.tmp; mv x.tmp doc"); });
+    if (*settings) second.wait();
+    gate->Open();
+    second.get();
+    ExpectEverywhere({{"doc", "second"}});
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+}
+
+TEST_P(Rename, ASaveWithABackupLeavesOnlyTheNewDocument) {
+  server->Put("doc", "old");
+  Mount();
+  server->Delay(Op::kAny, 3ms);
+  for (const std::string text : {"second", "third"}) {
+    Sh("echo -n " + text + " > new.tmp; mv doc doc~; mv new.tmp doc; rm doc~");
+    ExpectEverywhere({{"doc", text}});
+  }
+}
+
+TEST_P(Rename, WhatIsDoneToASavedFileBeforeItsUploadReachesTheOldItem) {
+  for (const char* name : {"deleted", "renamed", "cancelled"}) server->Put(name, "old");
+  Mount();
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 3);
+  Sh("for name in deleted renamed cancelled; do echo -n new > x.tmp; mv x.tmp $name; done");
+  ASSERT_TRUE(drive.Settle());
+
+  Sh("rm deleted; mv renamed other");
+  EXPECT_EQ(drive->UploadCacheRetry("/other"), AERROR::SUCCESS);
+  EXPECT_EQ(drive->UploadCacheCancel("/cancelled"), AERROR::SUCCESS);
+  ASSERT_TRUE(Eventually([&] { return ReadFile(drive / "cancelled") == "old"; }));
+  ExpectEverywhere({{"cancelled", "old"}, {"other", "new"}});
+}
+
+TEST_P(Rename, AReaderOfTheReplacedFileReadsOn) {
+  const std::string old = test::RandomBytes(900'000);
+  server->Put("doc", old);
+  server->Put("new", "new");
+  Mount();
+  const OpenFile reader(drive / "doc", O_RDONLY);
+  ASSERT_EQ(Move("new", "doc"), 0);
+  ASSERT_TRUE(drive.Settle(1));
+  EXPECT_TRUE(reader.Read() == old);
+  EXPECT_EQ(ReadFile(drive / "doc"), "new");
+}
+
+TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
+  const Tree before = {{"doc", "old"}, {"new", "other"}};
+  for (const auto& [path, content] : before) server->Put(path, content);
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()), before);
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED, server->kAlways, "new");
+
+  // Where ids are paths the rename is made here first, and taken back.
+  EXPECT_EQ(Move("new", "doc"), Has(kFeaturePathIds) ? 0 : EACCES);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), before);
+  EXPECT_TRUE(Eventually([&] { return ReadTree(drive.path()) == before; }));
+  EXPECT_THAT(drive.events().Failures(), testing::HasSubstr("ACCESS_DENIED"));
+}
+
+TEST_P(Rename, ARefusalLosesNoUnsentEditOfEitherFile) {
+  server->Put("doc", "old");
+  server->Put("docs/new", "old");
+  Mount();
+  TSFSSetPickHoldForTest(1);
+  WriteFile(drive / "doc", "edited target");
+  WriteFile(drive / "docs/new", "edited source");
+  ASSERT_TRUE(Eventually([&] { return drive->CountUploadings() == 2; }));
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED, server->kAlways, "docs/new");
+
+  EXPECT_EQ(Move("docs/new", "doc"), EACCES);
+  TSFSSetPickHoldForTest(0);
+  ExpectEverywhere({{"doc", "edited target"}, {"docs/", ""}, {"docs/new", "edited source"}});
+}
+
+TEST_P(Rename, AFolderTakesAlongWhatIsOnlyHere) {
+  const std::string large = test::RandomBytes(3'000'000);
+  server->Put("docs/deep/failed", "old");
+  server->Put("docs/deep/open", large);
+  server->Put("docs/read", large);
+  server->Put("docs/clean", "clean");
+  Mount();
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  WriteFile(drive / "docs/deep/failed", "edited");
+  WriteFile(drive / "docs/scratch.tmp", "local");
+  ASSERT_TRUE(drive.Settle());
+  OpenFile writer(drive / "docs/deep/open", O_WRONLY), reader(drive / "docs/read", O_RDONLY);
+  writer.Write("before");
+
+  ASSERT_EQ(Move("docs", "papers"), 0);
+  EXPECT_TRUE(reader.Read(2'500'000) == large.substr(2'500'000));
+  writer.Write("after", 6);
+  writer.Close();
+  reader.Close();
+  EXPECT_THAT(drive.events().ResultsOf(Event::kEndUpload, "papers/deep/failed"),
+              ElementsAre(AERROR::ACCESS_DENIED));
+  EXPECT_EQ(drive->UploadCacheRetry("/papers/deep/failed"), AERROR::SUCCESS);
+  ASSERT_EQ(Move("papers/scratch.tmp", "papers/scratch"), 0);
+
+  ASSERT_TRUE(drive.Settle());
+  const Tree expected = {{"papers/", ""},
+                         {"papers/clean", "clean"},
+                         {"papers/deep/", ""},
+                         {"papers/deep/failed", "edited"},
+                         {"papers/deep/open", "beforeafter" + large.substr(11)},
+                         {"papers/read", large},
+                         {"papers/scratch", "local"}};
+  EXPECT_TRUE(server->Content() == expected);
+  EXPECT_TRUE(ReadTree(drive.path()) == expected);
+}
+
+TEST_P(Rename, WaitingUploadsArriveAtTheNewPlaceOnly) {
+  server->Put("from/edited", "old");
+  server->MakeFolder("to");
+  Mount();
+  server->Delay(Op::kUpload, 30ms);
+  Sh(R"(mkdir -p from/sub/deep
+        for i in 1 2 3 4 5 6; do echo -n moved > from/sub/deep/$i; done
+        echo -n moved > from/edited; echo -n moved > from/new
+        mv from/new from/edited from/sub to/
+        mkdir -p from/sub/deep
+        for name in new edited sub/deep/1; do echo -n fresh > from/$name; done)");
+
+  Tree expected;
+  for (const std::string top : {"from/", "to/"}) {
+    for (const char* folder : {"", "sub/", "sub/deep/"}) expected[top + folder] = "";
+    for (const char* file : {"new", "edited", "sub/deep/1"})
+      expected[top + file] = top == "to/" ? "moved" : "fresh";
+  }
+  for (int i = 2; i <= 6; ++i) expected["to/sub/deep/" + std::to_string(i)] = "moved";
+  ExpectEverywhere(expected);
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(Rename, AFolderWhoseUploadsDoNotEndIsRefusedWhereIdsArePaths) {
+  server->MakeFolder("docs");
+  Mount({.ini = "upload_drain_timeout=300\nsamepar_settle_cap=100"});
+  const auto gate = server->Hold(Op::kUpload);
+  WriteFile(drive / "docs/a", "text");
+  ASSERT_TRUE(gate->WaitForArrival());
+
+  const bool refused = Has(kFeaturePathIds | kFeatureStoredPathIds);
+  EXPECT_EQ(Move("docs", "papers"), refused ? EACCES : 0);
+  gate->Open();
+  const std::string folder = refused ? "docs/" : "papers/";
+  ExpectEverywhere({{folder, ""}, {folder + "a", "text"}});
+}
+
+TEST_P(Rename, AFolderReplacesOnlyAnEmptyOne) {
+  server->Put("source/a", "text");
+  server->MakeFolder("empty");
+  server->MakeFolder("filled");
+  Mount();
+  ASSERT_THAT(Names(drive / "filled"), testing::IsEmpty());
+  server->SetReporting(false);
+  server->Put("filled/just-arrived", "text");
+
+  EXPECT_EQ(Move("source", "filled"), ENOTEMPTY);
+  EXPECT_EQ(Move("source", "empty"), 0);
+  ExpectEverywhere(
+      {{"empty/", ""}, {"empty/a", "text"}, {"filled/", ""}, {"filled/just-arrived", "text"}});
+}
+
+TEST_P(Rename, CaseIsKeptButIgnored) {
+  server->Put("File", "text");
+  server->MakeFolder("Empty");
+  server->Put("Full/a", "text");
+  server->Put("Doc", "old");
+  Mount();
+
+  EXPECT_EQ(Move("Full", "full/inside"), EINVAL);
+  EXPECT_EQ(Move("File", "a:b"), EOPNOTSUPP);
+  Sh("mv -T File file; mv -T Empty empty; mv -T Full full; echo -n new > x.tmp; mv x.tmp doc");
+  ExpectEverywhere(
+      {{"Doc", "new"}, {"empty/", ""}, {"file", "text"}, {"full/", ""}, {"full/a", "text"}});
+}
+
+TEST_P(Rename, AColleaguesLockProtectsBothNames) {
+  for (const char* path : {"docs/theirs", "ours", "free"}) server->Put(path, path);
+  Mount();
+  drive->FileLock("/docs/theirs", "colleague", false);
+  drive->FileLock("/ours", "me", true);
+
+  EXPECT_NE(Move("docs/theirs", "other"), 0);
+  EXPECT_NE(Move("free", "docs/theirs"), 0);
+  EXPECT_NE(Move("docs", "papers"), 0);
+  EXPECT_NE(test::Shell("mv " + drive / "ours " + drive / "other").status, 0);
+  EXPECT_EQ(Move("free", "ours"), 0) << "a program saves the file that its user has locked";
+  ExpectEverywhere({{"docs/", ""}, {"docs/theirs", "docs/theirs"}, {"ours", "free"}});
+}
+
+using QueuedRename = Rename;
+INSTANTIATE_FOR_KINDS(QueuedRename, test::kPathIds);
+
+TEST_P(QueuedRename, ReturnsAtOnceAndNeverShowsTheBytesOfTheReplacedFile) {
+  server->Put("doc", "old");
+  server->Put("new", "NEW");
+  Mount();
+  const auto gate = server->Hold(Op::kMove);
+  ASSERT_EQ(Move("new", "doc"), 0);
+  ASSERT_TRUE(gate->WaitForArrival());
+  EXPECT_EQ(drive->ExistsPath("/new"), AERROR::PATH_NOT_FOUND);
+  WriteFile(drive / "new", "third");
+
+  auto read = std::async([&] { return ReadFile(drive / "doc"); });
+  EXPECT_EQ(read.wait_for(100ms), std::future_status::timeout);
+  gate->Open();
+  EXPECT_EQ(read.get(), "NEW");
+  ExpectEverywhere({{"doc", "NEW"}, {"new", "third"}});
+}
+
+TEST(RenameOverTable, HoldsUpOtherThreadsOnThatNameOnly) {
+  RenameOverTable table;
+  std::future<void> other;
+  {
+    const RenameOverTable::Guard guard(table, "doc");
+    table.WaitSettled("doc", "getattr", "self");
+    std::async([&] { table.WaitSettled("other", "getattr", "test"); }).get();
+    other = std::async([&] { table.WaitSettled("doc", "getattr", "test"); });
+    EXPECT_EQ(other.wait_for(100ms), std::future_status::timeout);
+  }
+  EXPECT_EQ(other.wait_for(20s), std::future_status::ready);
+}
+
+}  // namespace
