@@ -7,12 +7,12 @@
 
 #include "common/crypto.h"
 #include "filesystem/nodes/item_record.h"
-#include "platform/clock.h"
 
 namespace {
 
 constexpr std::chrono::seconds kReplacedMemory{120};
 constexpr size_t kMaxReplaced = 256;
+constexpr std::chrono::seconds kLongestNoticeDelay{10};
 
 constexpr std::string_view kAsideMark = ".replaced-";
 constexpr size_t kAsideRandomLetters = 8;
@@ -84,6 +84,23 @@ void ForgetSelfReplacedId(const std::string& mount_point, const std::string& id)
   const auto newest = std::ranges::find(g_self_replaced.rbegin(), g_self_replaced.rend(),
                                         ItemKey(mount_point, id), &Replaced::key);
   if (newest != g_self_replaced.rend()) g_self_replaced.erase(std::next(newest).base());
+}
+
+bool IsRecentOwnChange(platform::TimePoint time) {
+  return time > platform::Now() - kLongestNoticeDelay;
+}
+
+void VacatedNames::Note(const std::string& key) {
+  if (!IsRecentOwnChange(swept_)) {
+    std::erase_if(times_, [](const auto& entry) { return !IsRecentOwnChange(entry.second); });
+    swept_ = platform::Now();
+  }
+  times_[key] = platform::Now();
+}
+
+bool VacatedNames::Contains(const std::string& key) const {
+  const auto found = times_.find(key);
+  return found != times_.end() && IsRecentOwnChange(found->second);
 }
 
 // Should the process die in between, the user finds the file by its name.

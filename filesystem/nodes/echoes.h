@@ -3,6 +3,9 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
+
+#include "platform/clock.h"
 
 // While it lives, the item is being given this name.
 class SelfRenameInFlight {
@@ -25,6 +28,21 @@ bool IsSelfRenameEcho(const std::string& mount_point, const std::string& id,
 void NoteSelfReplacedId(const std::string& mount_point, const std::string& id);
 bool IsSelfReplacedId(const std::string& mount_point, const std::string& id);
 void ForgetSelfReplacedId(const std::string& mount_point, const std::string& id);
+
+// A notice can have been under way while this drive changed what it tells of. So for a while after
+// such a change, a notice that contradicts it is only a reason to ask the server.
+bool IsRecentOwnChange(platform::TimePoint time);
+
+// The names that this drive has just taken out of one folder. Not thread-safe.
+class VacatedNames {
+ public:
+  void Note(const std::string& key);
+  bool Contains(const std::string& key) const;
+
+ private:
+  std::unordered_map<std::string, platform::TimePoint> times_;
+  platform::TimePoint swept_;
+};
 
 // The name under which a replaced file waits on the server until its successor is in place.
 std::string MakeAsideName(const std::string& name);

@@ -173,6 +173,9 @@ class File final : public FileOperation {
   void InsertDeferredReplacement(const _FS_FILE_V2& item) override;
   void OweRelistForDeferredDetachUpload() override;
   std::shared_ptr<File> FindChildById(const std::string& id);
+  void NoteVacated(const std::string& name);
+  bool ContradictsOwnChange(const _FS_FILE_V2& item);
+  void AskServerInstead();
   bool IsEchoOrPending(const _FS_FILE_V2& item);
   void DetachSameIdElsewhere(const _FS_FILE_V2& item);
   void UpdateFromNotice(const _FS_FILE_V2& item);

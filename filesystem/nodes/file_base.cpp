@@ -114,6 +114,16 @@ platform::TimePoint FileBase::LastUpdateTime() const {
   return updated_at_;
 }
 
+platform::TimePoint FileBase::LastOwnChange() const {
+  std::lock_guard lock(update_lock_);
+  return own_change_at_;
+}
+
+void FileBase::NoteOwnChange() {
+  std::lock_guard lock(update_lock_);
+  own_change_at_ = platform::Now();
+}
+
 bool FileBase::ChangedSince(platform::TimePoint time) const {
   std::lock_guard lock(update_lock_);
   return changed_at_ >= time;
@@ -136,24 +146,29 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::Tim
 }
 
 // The access time has no say: on many servers our own download moves it.
-FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
+bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
   const bool server_times = HasConnectorFeature(kFeatureServerTimes);
   const auto time_differs = [&](const std::string& local, const std::string& server,
                                 const std::string& reported) {
     if (reported.empty()) return false;
     return server_times ? !SameServerTime(server, reported) : local != ServerToLocalTime(reported);
   };
+  std::lock_guard lock(update_lock_);
   const bool replaced = !HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
                         !listed.id.empty() && !data_.id.empty() && listed.id != data_.id;
+  return replaced || (!is_folder_ && data_.size != listed.size) ||
+         (!data_.ctime.empty() && time_differs(data_.ctime, data_.server_ctime, listed.ctime)) ||
+         time_differs(data_.mtime, data_.server_mtime, listed.mtime);
+}
+
+FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   Merge merge;
-  merge.changed =
-      replaced || (!is_folder_ && data_.size != listed.size) ||
-      (!data_.ctime.empty() && time_differs(data_.ctime, data_.server_ctime, listed.ctime)) ||
-      time_differs(data_.mtime, data_.server_mtime, listed.mtime);
+  merge.changed = DiffersFrom(listed);
   if (merge.changed && !is_folder_) {
     merge.own_write = IsOwnWriteSettling(listed.size);
     merge.remote_content = !merge.own_write && !IsModified();
-    if (merge.remote_content) merge.diff = DescribeListingDiff(data_, listed, server_times);
+    if (merge.remote_content)
+      merge.diff = DescribeListingDiff(data_, listed, HasConnectorFeature(kFeatureServerTimes));
   }
 
   const long long local_size = data_.size;
@@ -198,6 +213,7 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const auto parents = data_.parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
+  NoteOwnChange();
   if (!renamed && !moved) {
     SetServerId(uploaded->id);
     return false;
@@ -219,6 +235,7 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   // Local changes have times of their own, which their upload takes along.
   if (!IsModified()) TakeTimesLocked(moved);
   updated_at_ = changed_at_ = platform::Now();
+  NoteOwnChange();
 }
 
 // All but the id, the name, the parent and the times.

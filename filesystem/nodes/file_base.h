@@ -56,6 +56,11 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;
 
+  // Whether the server's record tells of other content than the node has.
+  bool DiffersFrom(const _FS_FILE_V2& listed) const;
+  // When this drive last made, uploaded, renamed or moved the item.
+  platform::TimePoint LastOwnChange() const;
+
   // Merges a record from the server, unless (without `force`) local work is under way. A file whose
   // content has changed loses its cached content; `reinitialize` re-keys one that has not. The node
   // keeps its place: its parent, and its name but for the case.
@@ -98,7 +103,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Called under the update lock, after the change.
   virtual void ServerIdChanged(const std::string& /*old_id*/, const std::string& /*new_id*/) {}
 
-  // Takes over the id and the times of the server's answer to a rename or move.
+  void NoteOwnChange();
+  // Takes over the context and the times of the server's answer to a rename or move.
   void UpdateAfterMove(const _FS_FILE_V2& moved);
   // Under the update lock: takes those times that the server's record tells.
   void TakeTimesLocked(const _FS_FILE_V2& reported);
@@ -118,6 +124,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   _FS_FILE_EXT data_;
   platform::TimePoint updated_at_;
   platform::TimePoint changed_at_;
+  platform::TimePoint own_change_at_ = platform::TimePoint::min();
 };
 
 // Has `hook` told, outside all locks, of each file whose content has changed on the server; the

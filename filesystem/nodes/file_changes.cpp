@@ -6,6 +6,8 @@
 #include "common/text.h"
 #include "filesystem/nodes/echoes.h"
 #include "filesystem/nodes/file.h"
+#include "filesystem/nodes/folder_listing.h"
+#include "filesystem/nodes/tree_context.h"
 #include "filesystem/serverops/path_op_chain.h"
 
 namespace {
@@ -23,6 +25,7 @@ std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
     item.name = reported->name;  // It was given that spelling on this drive.
   }
   if (!IsPlainName(item.name) || IsEchoOrPending(*reported)) return nullptr;
+  if (ContradictsOwnChange(item)) return nullptr;
   DetachSameIdElsewhere(item);
 
   if (const auto holder = GetFileWithNoFetch(item.name)) {
@@ -59,6 +62,37 @@ bool File::IsEchoOrPending(const _FS_FILE_V2& item) {
     return true;
   }
   return false;
+}
+
+void File::NoteVacated(const std::string& name) {
+  if (!tree_->follows_changes) return;
+  std::lock_guard lock(listing_->lock);
+  listing_->vacated.Note(NameKey(name));
+}
+
+// If so, the folders concerned are listed again.
+bool File::ContradictsOwnChange(const _FS_FILE_V2& item) {
+  const auto holder = GetFileWithNoFetch(item.name);
+  const auto known = item.id.empty() ? nullptr : GetFileFromHash(item.id);
+  const auto elsewhere = known && known != holder && IsRecentOwnChange(known->LastOwnChange())
+                             ? known->GetParent()
+                             : nullptr;
+  bool doubtful = elsewhere != nullptr;
+  if (holder) {
+    doubtful |= IsRecentOwnChange(holder->LastOwnChange()) && holder->CanUpdateData() &&
+                holder->DiffersFrom(item);
+  } else {
+    std::lock_guard lock(listing_->lock);
+    doubtful |= listing_->vacated.Contains(NameKey(item.name));
+  }
+  if (elsewhere && elsewhere.get() != this) elsewhere->AskServerInstead();
+  if (doubtful) AskServerInstead();
+  return doubtful;
+}
+
+void File::AskServerInstead() {
+  OweRelist();
+  RelistIfOwed();
 }
 
 // The item was renamed or moved: its old entry goes.
@@ -135,7 +169,7 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
            "mount; the name now belongs to the renamed file (tessara3#1331)",
            id.c_str(), name.c_str());
     // Where ids are paths it may as well be somebody's delete of the successor.
-    if (FindChildById(id)) OweRelist();
+    if (FindChildById(id)) AskServerInstead();
     return AERROR::SUCCESS;
   }
   {
@@ -156,13 +190,13 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
     if (IsUploadRunningInside()) OweRelistForUploadingChild("removed-unmatched", "", id, "");
     return AERROR::FILE_NOT_FOUND;
   }
-  if (named && (named == child || id.empty() ||
-                HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds))) {
-    return RemoveOnNotice(named, id);
-  }
-  // Name and id disagree: most likely the late notice of our own rename or delete.
-  OweRelist();
-  RelistIfOwed();
+  const bool meant = named && (named == child || id.empty() ||
+                               HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
+  // An id that lasts is never used again; a path is.
+  const bool reused = meant && HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
+                      (!named->HasServerId() || IsRecentOwnChange(named->LastOwnChange()));
+  if (meant && !reused) return RemoveOnNotice(named, id);
+  AskServerInstead();  // Most likely the late notice of our own rename or delete.
   return AERROR::SUCCESS;
 }
 
@@ -199,11 +233,12 @@ AERROR File::RemoveOnNotice(const std::shared_ptr<File>& child, const std::strin
 
 void File::Changed(const _FS_FILE_V2* item) {
   const auto parent = GetParent();
-  if (parent && !item->name.empty() && item->name != SnapshotFilename()) {
-    parent->Added(item);
-  } else {
-    UpdateFromNotice(*item);
-  }
+  if (!parent) return UpdateFromNotice(*item);
+  _FS_FILE_V2 named = *item;
+  if (named.name.empty()) named.name = SnapshotFilename();
+  if (named.id.empty()) named.id = SnapshotId();
+  named.attr |= Attributes() & (kAttrFile | kAttrFolder);
+  parent->Added(&named);
 }
 
 void File::Refresh() {

@@ -51,7 +51,6 @@ std::shared_ptr<FindFiles> File::StartListing(std::unique_lock<std::mutex>& lock
 // False when the wait gave up first.
 bool File::AwaitListing(std::unique_lock<std::mutex>& lock, std::shared_ptr<FindFiles> job,
                         milliseconds limit) {
-  job->awaited = true;
   return WaitInterruptibly(listing_->changed, lock, limit, [&] { return job->done; }) ==
          WaitResult::kDone;
 }
@@ -91,6 +90,7 @@ AERROR File::FetchList(bool force) {
     return AERROR::CANCEL;
   while (!listing_->closing) {
     const auto job = listing_->job ? listing_->job : StartListing(lock, Reason::kWanted);
+    job->awaited = true;
     if (!AwaitListing(lock, job, kNoTimeLimit)) return AERROR::CANCEL;
     if (job->obsolete || !job->complete) continue;
     if (job->result == AERROR::SUCCESS || (listing_->listed && !force)) return AERROR::SUCCESS;

@@ -247,6 +247,7 @@ AERROR File::CreateServerDirectory(const std::string& name) {
     folder->listing_->time = platform::Now();
   }
   folder->SetState(FILE_STATE::NORMAL);
+  folder->NoteOwnChange();
   folder->NotifyAppeared();
   return AERROR::SUCCESS;
 }
@@ -278,6 +279,7 @@ std::shared_ptr<File> File::RemoveChild(const std::string& name, bool notify,
     return nullptr;
   }
   TakeChildLocked(NameKey(name));
+  if (child->IsUnlinked()) NoteVacated(name);
   child->SetState(FILE_STATE::DELETE_PENDING);
   lock.unlock();
   child->Retire(notify);

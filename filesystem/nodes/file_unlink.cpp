@@ -1,4 +1,7 @@
 // Deleting a file or folder, whatever its uploads are doing.
+#include <thread>
+#include <utility>
+
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "filesystem/engine/interruptible_wait.h"
@@ -121,12 +124,19 @@ SafeSaveGuard FileOperation::GuardForBackup() {
 
   const auto await = [weak = std::weak_ptr(successor),
                       path = successor->BuildPath('/')](unsigned long long budget_ms) {
+    bool looked_failed = false;
     for (unsigned long long waited = 0; waited < budget_ms; waited += kGuardCheckMs) {
       const std::shared_ptr<FileOperation> node = weak.lock();
-      // Renamed by the next save, its upload may stand behind this very delete.
-      if (!node || node->IsUnlinked() || node->BuildPath('/') != path) return UploadProbe::kFailed;
+      // The document has left that name too, so this is no longer its backup; and its upload may
+      // stand behind this very delete.
+      if (!node || node->IsUnlinked() || node->BuildPath('/') != path) return UploadProbe::kLanded;
       const UploadProbe probe = node->ProbeSafeSaveUpload(kGuardCheckMs);
-      if (probe != UploadProbe::kUnderWay) return probe;
+      // A file that is just being closed, or deleted, looks for a moment like one that has failed.
+      if (probe == UploadProbe::kFailed && !std::exchange(looked_failed, true)) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(kGuardCheckMs));
+      } else if (probe != UploadProbe::kUnderWay) {
+        return probe;
+      }
       if (node->GetFileSystem()->IsGoingAway()) break;
     }
     return UploadProbe::kUnderWay;

@@ -82,7 +82,9 @@ void FindFiles::Process(void*) {
   }
   if (outcome != AERROR::SUCCESS) {
     std::unique_lock lock(folder_->listing_->lock);
-    const bool matters = !obsolete && (awaited || reason != Reason::kAhead);
+    // A folder that has gone is no failure to a background listing: its parent's will tell.
+    const bool matters =
+        !obsolete && (awaited || (reason != Reason::kAhead && !IsNotFound(outcome)));
     lock.unlock();
     if (matters && folder_->GetState() != FILE_STATE::DELETE_PENDING) {
       folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
@@ -151,6 +153,7 @@ void FindFiles::Apply() {
       child->AdoptServerId(record.id);
     }
     child->UpdateUnlessChangedSince(record, asked_at_);
+    if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);
@@ -211,7 +214,8 @@ bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>
     return false;
   }
   if (!child->Prune(File::Spare::kUnsent, changes.dropped_below)) {
-    kept_for_upload_ |= child->IsFolder() || child->GetUploadState() != UPLOAD_STATE::NONE;
+    kept_for_upload_ |= child->IsFolder() || child->IsOpenForWriting() ||
+                        child->GetUploadState() != UPLOAD_STATE::NONE;
     return false;
   }
   TS_LOG(DEBUG, kLogFileSystem, "%s: %s will be removed.", "Process", key.c_str());

@@ -1,4 +1,4 @@
-// Where the listing of one folder stands. Private to File and FindFiles.
+// Where the listing of one folder stands. Private to File and its friends.
 #pragma once
 
 #include <condition_variable>
@@ -7,6 +7,7 @@
 #include <string>
 #include <unordered_set>
 
+#include "filesystem/nodes/echoes.h"
 #include "filesystem/nodes/file.h"
 
 struct File::Listing {
@@ -16,7 +17,8 @@ struct File::Listing {
   std::shared_ptr<FindFiles> job;  // A folder is never listed twice at once.
   // The keys and ids of children that came or went while `job` has been running.
   std::unordered_set<std::string> changed_meanwhile;
-  int uploads = 0;  // Of children, running now.
+  VacatedNames vacated;  // Only where the connector sends notices.
+  int uploads = 0;       // Of children, running now.
 
   platform::TimePoint time;  // When the last listing ended.
   bool listed = false;       // The children are complete.

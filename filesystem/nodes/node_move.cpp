@@ -235,6 +235,7 @@ void NodeMove::Relink() {
     const std::string folder_id = folder_->SnapshotId();
     std::unique_lock lock(old_folder_->children_lock_);
     if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->TakeChildLocked(old_key);
+    old_folder_->NoteVacated(old_name_);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.
       lock = std::unique_lock(folder_->children_lock_);

@@ -11,6 +11,7 @@
 #include <random>
 #include <thread>
 
+#include "common/log.h"
 #include "common/text.h"
 #include "filesystem/tests/drive_fixture.h"
 #include "platform/clock.h"
@@ -207,44 +208,47 @@ class Model : public test::DriveTest {
       server->Put(path, content);
       test::WriteFile(plain_ / path, content);
     }
-    server->OnCall(Op::kAny, [](const test::Call&) {
+    server->OnCall(Op::kAny, [](const test::Call& call) {
+      Note(string_format("  call %d: %s %s", static_cast<int>(call.op), call.path.c_str(),
+                         call.target.c_str()));
       thread_local std::minstd_rand jitter(std::random_device{}());
       std::this_thread::sleep_for(1us * (jitter() % 4 ? 0 : jitter() % 3000));
       return AERROR::SUCCESS;
     });
     Mount(options);
 
-    std::string history;
     for (int i = 1; i <= kSteps; ++i) {
       const Step step = steps.Next();
       const std::string expected = step.run(plain_);
-      history += step.description + ": " + expected + "\n";
-      ASSERT_EQ(step.run(mounted_), expected)
-          << "seed " << seed << ", after ...\n"
-          << history.substr(history.size() - std::min<size_t>(history.size(), 3000));
-      if (steps.Below(20) == 0) history += Disturb(steps);
+      Note(step.description + ": " + expected);
+      ASSERT_EQ(step.run(mounted_), expected) << step.description << ", seed " << seed;
+      if (steps.Below(20) == 0) Disturb(steps);
       if (i % (kSteps / 5) != 0) continue;
-      ASSERT_NO_FATAL_FAILURE(CompareAll()) << "seed " << seed << ", after ...\n" << history;
+      ASSERT_NO_FATAL_FAILURE(CompareAll()) << "seed " << seed;
       Remount(options);  // Nothing is cached or listed again.
-      history.clear();
     }
   }
 
  private:
+  // A failed test shows the drive's log, and in it what led there.
+  static void Note(const std::string& text) {
+    LogLine(LOGLEVEL::MESSAGE, "[TEST]", "%s", text.c_str());
+  }
+
   // What happens behind a program's back.
-  std::string Disturb(Steps& steps) {
+  void Disturb(Steps& steps) {
     if (Has(kFeatureReportsChanges) && steps.Below(2)) {
+      Note("echoes");
       server->EchoOwnChanges();
-      return "(echoes)\n";
-    }
-    // Records that come as notices, some time after they were read, can't be told from news.
-    if (!Has(kFeatureAsyncListing) && steps.Below(2)) {
+    } else if (!Has(kFeatureAsyncListing) && steps.Below(2)) {
+      // Not where an old listing's records come as notices: those can't be told from news.
+      Note("two minutes pass");
       platform::AdvanceClockForTest(121s);
-      return "(two minutes pass)\n";
+    } else {
+      const std::string path = steps.FilePath();
+      Note("listing around " + path);
+      drive->ExistsPath(path.c_str());
     }
-    const std::string path = steps.FilePath();
-    drive->ExistsPath(path.c_str());
-    return "(listing around " + path + ")\n";
   }
 
   void CompareAll() {
