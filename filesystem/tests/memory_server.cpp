@@ -33,6 +33,7 @@ MemoryServer::~MemoryServer() {
 
 std::string MemoryServer::IdFor(const std::string& path) const {
   if (!IdsArePaths()) return std::string(kIdPrefix) + std::to_string(items_.at(path).number);
+  if (wrap_ids_) return "<" + path + ">";
   return std::string(kRootPath) + (path.empty() ? "" : "/" + path);
 }
 

@@ -52,6 +52,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
 
+  // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
+  void WrapIds() { wrap_ids_ = true; }
+
   void Release() override {}  // It is held by std::shared_ptr.
   AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
   AERROR SetQuota(unsigned long long total, unsigned long long used) override;
@@ -122,6 +125,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   const unsigned long long features_;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
+  bool wrap_ids_ = false;
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};

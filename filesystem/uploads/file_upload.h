@@ -255,7 +255,8 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::atomic<int> holds_ = 0;                   // Read without the lock by the files below.
   std::shared_future<void> recreate_wait_;
-  bool delete_owed_ = false;  // The end of the running PUT must delete what it wrote.
+  bool upload_has_place_ = false;  // The running upload has its entry in the PathOpChain.
+  bool delete_owed_ = false;       // The end of the running PUT must delete what it wrote.
   std::optional<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
   std::optional<UnlinkedPutTarget> failed_put_leftover_;
   std::vector<UnlinkedPutTarget> abandoned_puts_;  // Copies under names that the file has left.

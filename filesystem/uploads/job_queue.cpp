@@ -132,6 +132,7 @@ void FileUpload::RemoveFinishedJob(const _ASYNCJOB& job) {
     if (job.type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
     if (job.type == _ASYNCJOB::kUpload) {
       settled_put_.reset();
+      upload_has_place_ = false;
       if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) SetUploadState(UPLOAD_STATE::NONE);
     }
     jobs_changed_.notify_all();

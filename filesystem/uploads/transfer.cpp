@@ -39,6 +39,9 @@ FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT>
   // of its predecessor and before that of its folder.
   ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
                                                      parent_id + "/" + item.name));
+  std::lock_guard lock(node.job_lock_);
+  node.upload_has_place_ = true;
+  node.jobs_changed_.notify_all();
 }
 
 bool FileUpload::IsGivenUp(const Transfer& transfer) {
@@ -81,6 +84,7 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
     lock.lock();
     sync_upload_.reset();
     settled_put_.reset();
+    upload_has_place_ = false;
     if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) SetUploadState(UPLOAD_STATE::NONE);
     jobs_changed_.notify_all();
     lock.unlock();

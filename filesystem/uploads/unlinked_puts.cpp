@@ -69,6 +69,8 @@ void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AE
 
 bool FileUpload::TakeServerDeleteDebt() {
   Lock lock(job_lock_);
+  // A matter of moments. Until then nothing would keep a listing from bringing the file back.
+  jobs_changed_.wait(lock, [this] { return upload_has_place_ || !IsPutInFlightLocked(); });
   if (!IsPutInFlightLocked()) return false;
   const std::optional<UnlinkedPutTarget> settled = std::exchange(settled_put_, std::nullopt);
   delete_owed_ = !settled;
