@@ -39,8 +39,8 @@ std::string MemoryServer::IdFor(const std::string& path) const {
 
 std::optional<std::string> MemoryServer::Find(const std::string& id) const {
   if (IdsArePaths()) {
-    if (!id.starts_with(kRootPath)) return std::nullopt;
-    const std::string path = PathInId(id);
+    if (!id.starts_with(wrap_ids_ ? "<" : kRootPath)) return std::nullopt;
+    const std::string path = wrap_ids_ ? id.substr(1, id.size() - 2) : PathInId(id);
     return items_.contains(path) ? std::optional(path) : std::nullopt;
   }
   if (!id.starts_with(kIdPrefix)) return std::nullopt;

@@ -1,6 +1,7 @@
 // What a colleague does on the server shows on the drive, and never costs an edit made here.
 #include <sys/mman.h>
 
+#include "filesystem/engine/file_system.h"
 #include "filesystem/tests/drive_fixture.h"
 
 namespace {
@@ -203,6 +204,25 @@ TEST_P(Echo, OfOurOwnChangesChangesNothing) {
   server->EchoOwnChanges();
   EXPECT_EQ(ReadTree(drive.path()), expected);
   EXPECT_EQ(server->Count(Op::kRead), 0);
+}
+
+TEST_P(Echo, ThatOurNextChangeHasOvertakenIsNotBelieved) {
+  Mount();
+  WriteFile(drive / "a", "first");
+  WriteFile(drive / "deleted", "first");
+  ASSERT_TRUE(drive.Settle());
+  _FS_FILE_V2 first, deleted;
+  ASSERT_EQ(server->GetFileInfo(server->IdOf("a").c_str(), &first, nullptr), AERROR::SUCCESS);
+  ASSERT_EQ(server->GetFileInfo(server->IdOf("deleted").c_str(), &deleted, nullptr), AERROR::SUCCESS);
+  Sh("echo -n ' and second' >> a; rm deleted");
+  ASSERT_TRUE(drive.Settle());
+
+  IFileChanges& sink = *static_cast<FileSystem*>(drive.operator->());
+  for (const _FS_FILE_V2* late : {&first, &deleted}) sink.Added(late->parent.c_str(), late);
+  Sh("echo -n ' and third' >> a");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "first and second and third");
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
 }
 
 }  // namespace

@@ -143,6 +143,28 @@ TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
   EXPECT_THAT(drive.events().Failures(), testing::HasSubstr("ACCESS_DENIED"));
 }
 
+TEST_P(Rename, AMoveWhoseAnswerIsLostIsFoundDone) {
+  server->Put("doc", "old");
+  server->Put("from/new", "new");
+  Mount();
+  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT, server->kAlways);
+  EXPECT_EQ(Move("from/new", "doc"), 0);
+  EXPECT_EQ(Move("from", "to"), 0);
+  ExpectEverywhere({{"doc", "new"}, {"to/", ""}});
+}
+
+TEST_P(Rename, ASourceThatHasGoneFromTheServerCostsNoTarget) {
+  server->Put("doc", "old");
+  server->Put("from/new", "new");
+  Mount();
+  ASSERT_THAT(Names(drive / "from"), ElementsAre("new"));
+  server->SetReporting(false);
+  server->Remove("from/new");
+  EXPECT_EQ(Move("from/new", "doc"), ENOENT);
+  EXPECT_EQ(ReadFile(drive / "doc"), "old");
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "old"}, {"from/", ""}}));
+}
+
 TEST_P(Rename, ARefusalLosesNoUnsentEditOfEitherFile) {
   server->Put("doc", "old");
   server->Put("docs/new", "old");
@@ -272,6 +294,20 @@ TEST_P(Rename, AColleaguesLockProtectsBothNames) {
   EXPECT_NE(test::Shell("mv " + drive / "ours " + drive / "other").status, 0);
   EXPECT_EQ(Move("free", "ours"), 0) << "a program saves the file that its user has locked";
   ExpectEverywhere({{"docs/", ""}, {"docs/theirs", "docs/theirs"}, {"ours", "free"}});
+}
+
+using WrappedIdRename = Rename;
+INSTANTIATE_FOR_KINDS(WrappedIdRename, test::kStoredPaths);
+
+TEST_P(WrappedIdRename, WhatStaysOpenLearnsItsNewIdFromTheServer) {
+  server->WrapIds();
+  server->Put("docs/deep/open", "old content");
+  Mount();
+  OpenFile writer(drive / "docs/deep/open", O_WRONLY);
+  ASSERT_EQ(Move("docs", "papers"), 0);
+  writer.Write("new");
+  writer.Close();
+  ExpectEverywhere({{"papers/", ""}, {"papers/deep/", ""}, {"papers/deep/open", "new content"}});
 }
 
 using QueuedRename = Rename;
