@@ -77,7 +77,7 @@ class NodeMove : public std::enable_shared_from_this<NodeMove> {
   AERROR MoveOnServer();
   AERROR CallServer(ServerCall& call);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
-  AERROR CallMove(_FS_FILE_V2& item, std::string* message);
+  AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message);
   void RestoreTimes(_FS_FILE_V2& moved);
   _FS_FILE_V2 ItemUnderNewName() const;
   std::string TargetPath() const;

@@ -67,7 +67,7 @@ AERROR NodeMove::CallServer(ServerCall& call) {
   const bool must_make_room =
       ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
   const AERROR result = must_make_room ? ReplaceOnServer(call.item, &call.message)
-                                       : CallMove(call.item, &call.message);
+                                       : CallMove(call.item, ChangesFolder(), &call.message);
   if (result == AERROR::SUCCESS) RestoreTimes(call.item);
   return result;
 }
@@ -113,15 +113,17 @@ AERROR NodeMove::MoveOnServer() {
   return AERROR::SUCCESS;
 }
 
-AERROR NodeMove::CallMove(_FS_FILE_V2& item, std::string* message) {
-  const auto call = !ChangesFolder()    ? &IProtocol_V2::Rename
-                    : node_->IsFolder() ? &IProtocol_V2::MoveDir
-                                        : &IProtocol_V2::Move;
-  const std::string id = item.id;
-  const std::string folder_id = folder_->BuildServerId();
-  return CallProtocol(*connector_, message, [&](char** msg) {
-    return (*connector_.*call)(id.c_str(), folder_id.c_str(), &item, msg);
-  });
+// `item` carries the old id and the new name; after a success it is the moved item.
+AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message) {
+  const ServerMove move{.source_id = item.id,
+                        .target_dir = folder_->BuildServerId(),
+                        .item = item,
+                        .changes_folder = changes_folder,
+                        .retry = false};
+  MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
+  if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
+  if (message) *message = std::move(outcome.message);
+  return outcome.result;
 }
 
 // These servers don't rename onto a name that is taken. The old file steps aside and is deleted
@@ -139,17 +141,11 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     folder_->NoteChangeLocked(NameKey(aside_name));
   });
 
-  _FS_FILE_V2 old = target;
-  old.size = target.server_size;
+  _FS_FILE_V2 old = AsLastReported(target);
   const auto rename_old = [&](const std::string& name, std::string* text) {
-    _FS_FILE_V2 renamed = old;
-    renamed.name = name;
-    renamed.parent = folder_id;
-    const AERROR result = CallProtocol(*connector_, text, [&](char** msg) {
-      return connector_->Rename(old.id.c_str(), folder_id.c_str(), &renamed, msg);
-    });
-    if (result == AERROR::SUCCESS) old = std::move(renamed);
-    return result;
+    old.name = name;
+    old.parent = folder_id;
+    return CallMove(old, false, text);
   };
 
   TS_LOG(
@@ -159,7 +155,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
       node_->BuildPath('/').c_str(), target.name.c_str(), target.id.c_str());
   NoteSelfReplacedId(mount_point_, target.id);
   AERROR result = rename_old(aside_name, message);
-  if (IsNotFound(result)) return CallMove(item, message);
+  if (IsNotFound(result)) return CallMove(item, ChangesFolder(), message);
   if (result != AERROR::SUCCESS) {
     TS_LOG(
         ERROR, kLogFileSystem,
@@ -171,7 +167,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
 
-  result = CallMove(item, message);
+  result = CallMove(item, ChangesFolder(), message);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
     RunServerDelete(*connector_, old, {});

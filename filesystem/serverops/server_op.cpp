@@ -190,7 +190,9 @@ void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag) {
   const std::string target_path = JoinPath(move.target_dir, move.item.name);
   // Some services ignore the folder that Rename is given.
-  const auto operation = move.changes_folder ? &IProtocol_V2::Move : &IProtocol_V2::Rename;
+  const auto operation = !move.changes_folder             ? &IProtocol_V2::Rename
+                         : (move.item.attr & kAttrFolder) ? &IProtocol_V2::MoveDir
+                                                          : &IProtocol_V2::Move;
   for (int attempt = 1;; ++attempt) {
     const auto start = Clock::now();
     MoveOutcome outcome;
@@ -205,13 +207,14 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     if (outcome.result == AERROR::SUCCESS) return outcome;
 
     const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
-    if (check.moved) {
+    // A source that was missing from the start has not become what is at the target.
+    if (check.moved && !(attempt == 1 && IsNotFound(outcome.result))) {
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());
       outcome.result = AERROR::SUCCESS;
       return outcome;
     }
-    const bool again = MayPassNextTime(outcome.result) && attempt < kAttempts;
+    const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,
            again ? "retrying" : "stop");

@@ -31,6 +31,7 @@ struct ServerMove {
   std::string target_dir;
   _FS_FILE_V2 item;  // Its name is the new one, its parent the folder that it leaves.
   bool changes_folder = false;
+  bool retry = true;  // Not while a program waits for the answer.
 };
 
 struct MoveOutcome {

@@ -213,7 +213,8 @@ TEST_P(Echo, ThatOurNextChangeHasOvertakenIsNotBelieved) {
   ASSERT_TRUE(drive.Settle());
   _FS_FILE_V2 first, deleted;
   ASSERT_EQ(server->GetFileInfo(server->IdOf("a").c_str(), &first, nullptr), AERROR::SUCCESS);
-  ASSERT_EQ(server->GetFileInfo(server->IdOf("deleted").c_str(), &deleted, nullptr), AERROR::SUCCESS);
+  ASSERT_EQ(server->GetFileInfo(server->IdOf("deleted").c_str(), &deleted, nullptr),
+            AERROR::SUCCESS);
   Sh("echo -n ' and second' >> a; rm deleted");
   ASSERT_TRUE(drive.Settle());
 
