@@ -14,7 +14,7 @@ class FSEvent final : public IFSEvent {
 
   // While set, the end of the volume is our own doing and not reported.
   void SetUnmounting(bool unmounting) { unmounting_ = unmounting; }
-  // The volume has gone, and its file system goes with it: nobody may call that any more.
+  // The volume has gone, by our doing or by an eject.
   bool VolumeIsGone() const { return gone_; }
 
   void Release() override { delete this; }

@@ -55,7 +55,7 @@ class CMounter {
   int AddFileProviderDomain();
   int EmptyMount();
   int AddProtocol(const std::string& remote_root);
-  // Null while nothing is mounted, and after an eject, which destroys the file system.
+  // Null while nothing is mounted, and after an eject.
   IFileSystem_V2* LiveFileSystem() const;
   template <class Request>
   AERROR OnFileSystem(const Request& request) const;

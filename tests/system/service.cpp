@@ -81,14 +81,13 @@ void RemoveRemains() {
   }
 }
 
-// Outside the sandbox, RemoveRemains would take a real user's drives and recovered files.
+}  // namespace
+
 void RequireSandbox() {
   if (!GetHomePath().starts_with("/var/tmp/tessara-test.")) {
     throw std::runtime_error("start this program through tests/support/sandbox");
   }
 }
-
-}  // namespace
 
 Drive::Drive(const std::string& name, const DriveSpec& storage) {
   static std::atomic<int> last_id;

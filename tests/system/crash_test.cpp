@@ -1,0 +1,138 @@
+// Processes die and hang at the worst moments; no file is lost and the service goes on.
+#include "platform/mounts.h"
+#include "tests/system/service_test.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using Crash = ServiceTest;
+
+TEST_F(Crash, AKilledChildsVolumeGoesAndItsUnsentFileIsSavedByTheNextMount) {
+  ApacheStorage apache;
+  const Drive drive = service_.Mount(Drive("Work", apache.Drive()));
+  const std::string content = RandomBytes(300'000);
+  WriteUnsent(apache, drive / "unsent.doc", content);
+
+  kill(drive.Child(), SIGKILL);
+  EXPECT_EQ(AwaitStep("disconnected", drive).TextAt("state"), "unexpected");
+  EXPECT_FALSE(drive.IsMounted());
+  EXPECT_EQ(CountDrives(), 0);
+
+  apache.Thaw();
+  ExpectServes(service_.Mount(drive), apache.folder());
+  EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
+  service_.Unmount(drive);
+  ExpectNothingLeft();
+}
+
+TEST_F(Crash, TheServiceClearsADeadVolumeThatNobodyElseRemoves) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  Shell("pkill -KILL -P " + std::to_string(drive.Child()) + "; pkill -KILL fusermount");
+  kill(drive.Child(), SIGKILL);
+  AwaitStep("disconnected", drive);
+  EXPECT_FALSE(drive.IsMounted());
+}
+
+TEST_F(Crash, ADeadChildsCleanUpSparesTheDriveThatIsMountedThereByNow) {
+  const Drive old = service_.Mount(LocalDrive("Old"));
+  ASSERT_EQ(platform::Unmount(old.path(), /*force=*/false), 0);
+  AwaitStep("disconnected", old);
+  ASSERT_TRUE(Eventually([&] { return !Exists(old.path()); }));
+  const Drive next =
+      service_.Mount(LocalDrive("Next").With("mount_info", "osx_mount_path", old.path()));
+  kill(old.Child(), SIGKILL);
+  EXPECT_EQ(AwaitStep("disconnected", old).TextAt("state"), "unexpected");
+  ExpectServes(next);
+}
+
+TEST_F(Crash, AChildKilledWhileItIsBeingUnmountedBlocksNothing) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  const pid_t child = drive.Child();
+  kill(child, SIGSTOP);
+  auto disconnect = std::async([&] { return service_.Disconnect(drive); });
+  AwaitStep("try_to_disconnect", drive);
+  EXPECT_EQ(disconnect.wait_for(1s), std::future_status::timeout);
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(CountDrives(), 1);
+
+  kill(child, SIGKILL);
+  EXPECT_EQ(disconnect.get(), ret_code::kNoSession);
+  EXPECT_FALSE(drive.IsMounted());
+  ExpectServes(service_.Mount(drive));
+  EXPECT_EQ(service_.Events(JsonOf({{"data", JsonOf({{"method", "disconnected"}})}})).size(), 1u);
+}
+
+TEST_F(Crash, AChildKilledWhileItMountsFailsTheRequest) {
+  ApacheStorage apache;
+  const Drive drive("Work", apache.Drive());
+  apache.Freeze();
+  auto connect = std::async([&] { return service_.Connect(drive); });
+  kill(drive.Child(), SIGKILL);
+  EXPECT_EQ(connect.get(), ret_code::kNoSession);
+  ExpectNothingLeft();
+}
+
+TEST_F(Crash, WithoutTheirParentDrivesSaveUnsentFilesAndGoOff) {
+  ApacheStorage apache;
+  const Drive work = service_.Mount(Drive("Work", apache.Drive()));
+  service_.Mount(LocalDrive("Files"));
+  const std::string content = RandomBytes(300'000);
+  WriteUnsent(apache, work / "unsent.doc", content);
+
+  service_.Stop(SIGKILL);
+  EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); }, 60s)) << Service::Leftovers();
+  EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
+}
+
+TEST_F(Crash, ANewParentsMountWaitsForTheOldChildThatIsStillSaving) {
+  ApacheStorage apache;
+  const Drive work = service_.Mount(Drive("Work", apache.Drive()));
+  const Drive files = service_.Mount(LocalDrive("Files"));
+  const std::string content = RandomBytes(300'000);
+  WriteUnsent(apache, work / "unsent.doc", content);
+  const pid_t slow_child = work.Child();
+  kill(slow_child, SIGSTOP);
+
+  service_.Stop(SIGKILL);
+  service_.Start();
+  ExpectServes(service_.Mount(files));
+  auto remount = std::async([&] { return service_.Connect(work); });
+  ASSERT_TRUE(Eventually([&] { return work.Children().size() == 2; }));
+  EXPECT_EQ(remount.wait_for(1s), std::future_status::timeout);
+
+  kill(slow_child, SIGCONT);
+  EXPECT_TRUE(Eventually([] { return !KeptCopies("unsent.doc").empty(); }));
+  apache.Thaw();
+  EXPECT_EQ(remount.get(), ret_code::kSuccess);
+  EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
+  ExpectServes(work, apache.folder());
+  service_.Unmount(work);
+  service_.Unmount(files);
+  ExpectNothingLeft();
+}
+
+TEST_F(Crash, SigtermUnmountsAndWaitsOnlyFiveSecondsForAStuckDriveOrRequest) {
+  ApacheStorage apache;
+  const Drive stuck = service_.Mount(LocalDrive("Stuck"));
+  const Drive first = service_.Mount(LocalDrive("A")), second = service_.Mount(LocalDrive("B"));
+  const pid_t stuck_child = stuck.Child();
+  kill(stuck_child, SIGSTOP);
+  const Drive mounting("Work", apache.Drive());
+  apache.Freeze();
+  auto connect = std::async([&] { return service_.Connect(mounting); });
+  mounting.Child();
+
+  const auto start = Clock::now();
+  service_.Stop(SIGTERM);
+  EXPECT_THAT(Clock::now() - start, testing::AllOf(testing::Ge(5s), testing::Lt(8s)));
+  EXPECT_FALSE(first.IsMounted() || second.IsMounted());
+  AwaitStep("disconnected", second);
+  EXPECT_NE(connect.get(), ret_code::kSuccess);
+
+  kill(stuck_child, SIGCONT);
+  apache.Thaw();
+  EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); })) << Service::Leftovers();
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,103 @@
+// What ./run does once it has built, for root and for a plain user.
+#include "common/text.h"
+#include "tests/system/service_test.h"
+
+namespace test {
+namespace {
+
+using testing::HasSubstr;
+
+// The product in a place that everybody can read, and the user "alice" as on a usual Debian: she
+// may open /dev/fuse and use sudo. All of it lies in this sandbox's own mounts.
+constexpr char kInstall[] = R"sh(
+  mkdir -p /run/tessara/{bin,build}; cd /run/tessara
+  cp -r "$source"/{run,tools,examples} .
+  mkdir -p build/Tessara3.app/Contents
+  (cd "$bundle"; cp -r --parents Helpers Resources \
+     Frameworks/lib{filesystem,cache,taskq,store_localdisk,store_webdav,store_sftp}.* \
+     /run/tessara/build/Tessara3.app/Contents)
+  mknod -m 666 fuse c 10 229; mount --bind fuse /dev/fuse
+  install -m 4755 /usr/bin/setpriv bin/become
+  printf '#!/bin/sh\nexec /run/tessara/bin/become --reuid=0 --regid=0 --clear-groups "$@"' > bin/sudo
+  chmod -R a+rX . && chmod +x bin/sudo
+  echo 'alice:x:4711:4711::/tmp/alice:/bin/sh' >> /etc/passwd
+  install -d -o 4711 /tmp/alice
+)sh";
+
+class Run : public testing::TestWithParam<std::string> {
+ protected:
+  static void SetUpTestSuite() {
+    RequireSandbox();
+    const auto result =
+        Shell("source='" + SourcePath("") + "' bundle='" + BundlePath("") + "'" + kInstall);
+    ASSERT_EQ(result.status, 0) << result.output;
+  }
+
+  void TearDown() override {
+    EXPECT_THAT(Say("./run stop"), HasSubstr("Tessara"));
+    EXPECT_EQ(Service::Leftovers(), "");
+    EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/[H]elpers'").output.empty(); }));
+  }
+
+  platform::ToolResult Try(const std::string& command) const {
+    WriteFile("/run/tessara/command", command);
+    return Shell(
+        string_format("cd /run/tessara; PATH=$PWD/bin:$PATH; chmod a+r command; "
+                      "setpriv --reuid=%s --regid=4711 --clear-groups bash -e command",
+                      GetParam().c_str()));
+  }
+  std::string Say(const std::string& command) const {
+    const auto result = Try(command);
+    EXPECT_EQ(result.status, 0) << command << ": " << result.output;
+    return result.output;
+  }
+  std::string Volume(const std::string& name) const {
+    return "/Volumes/" + name + "_" + GetParam();
+  }
+
+  // Fills in the example as its head tells the user to.
+  platform::ToolResult SendExample(const std::string& name, const std::string& url,
+                                   const std::string& password) const {
+    return Try(string_format(
+        "sed -E 's|[a-z]+://example.org[^\"]*|%s|; s/your-name/%s/; s/your-password/%s/' "
+        "examples/%s.json > /tmp/$UID.json; ./run send /tmp/$UID.json",
+        url.c_str(), kServerUser, password.c_str(), name.c_str()));
+  }
+
+  const std::string folder_ = "/tmp/my \"files\" of " + GetParam();
+  const std::string start_ = "mkdir -p '" + folder_ + "'; tools/session start '" + folder_ + "'";
+};
+
+TEST_P(Run, MountsAFolderAndAFileWrittenJustBeforeTheStopArrives) {
+  EXPECT_THAT(Say(start_), testing::AllOf(HasSubstr(Volume("Files")), HasSubstr("./run stop")));
+  EXPECT_THAT(Say("./run"), HasSubstr(folder_)) << "a second ./run tells what is running";
+  EXPECT_EQ(Say("./run list"), Volume("Files") + "\n");
+  Say("echo hello > " + Volume("Files") + "/hello.txt; ./run stop");
+  EXPECT_EQ(ReadFile(folder_ + "/hello.txt"), "hello\n");
+  EXPECT_THAT(Try("./run list").output, HasSubstr("not running"));
+}
+
+TEST_P(Run, TheExamplesMountRealServers) {
+  const Server apache(ServerKind::kApache), openssh(ServerKind::kOpenSsh);
+  Say(start_);
+  const auto refused = SendExample("webdav", apache.Url("http"), "wrong");
+  EXPECT_NE(refused.status, 0);
+  EXPECT_THAT(refused.output, HasSubstr("password is wrong"));
+  EXPECT_EQ(SendExample("webdav", apache.Url("http"), kServerPassword).status, 0);
+  EXPECT_EQ(SendExample("sftp", openssh.Url("sftp"), kServerPassword).status, 0);
+  Say("echo dav > " + Volume("WebDAV") + "/a; echo sftp > " + Volume("SFTP") + "/a");
+  Say("./run unmount " + Volume("Files") + "; ./run stop");
+  EXPECT_EQ(ReadFile(apache.folder() / "a") + ReadFile(openssh.folder() / "a"), "dav\nsftp\n");
+}
+
+TEST_P(Run, AKilledServiceComesBack) {
+  Say("tools/session start; pkill -KILL -f 'Helpers/ts3svc$'");
+  EXPECT_TRUE(Eventually([&] { return Try("./run list").status == 0; }));
+  Say("./run; touch " + Volume("Files") + "/a");
+}
+
+INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
+                         [](const auto& info) { return info.param; });
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,65 @@
+// A mounted cloud drive's tokens: renewed at the broker, handed to the agent, and taken from it.
+#include "common/places.h"
+#include "connectors/box/tests/fake_box.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "tests/system/service_test.h"
+
+namespace test {
+namespace {
+
+// Before the service, which inherits the fake's address.
+struct Cloud {
+  Cloud() { SetSetting("LOG", "LEVEL", "VERBOSE", "log.ini"); }
+  fake::FakeStorage<fake::Box> storage_{"box", "box"};
+};
+
+class Tokens : public Cloud, public ServiceTest {
+ protected:
+  Tokens() {
+    broker_.OpenRoute("POST", "/token/", [this](const fake::Request& request) {
+      EXPECT_EQ(request.Header("X-Orvel-Session-Key"), "session-key-1");
+      EXPECT_EQ(request.body, R"({"app":"Tessara3","grant_type":"refresh_token",)"
+                              R"("refresh_token":"refresh-1","type":"box"})");
+      return fake::Response{.body = JsonObject(box().SignInText())["results"].ToText()};
+    });
+    SetSetting("AUTH", "URL", broker_.url());
+    box().tree().Put("/a.txt", "from the cloud");
+    service_.Mount(drive_);
+    box().ExpireToken();
+  }
+
+  fake::Box& box() { return storage_.service(); }
+  int Update(const std::string& protocol_info) {
+    return service_.Ask(
+        JsonOf({{"cmd", "update_protocol_info"}, {"param1", "12"}, {"param2", protocol_info}}));
+  }
+
+  fake::Running<fake::Service> broker_;
+  const Drive drive_ = Drive("Box", storage_.Drive())
+                           .With("protocol_info", "drive_id", "12")
+                           .With("protocol_info", "pid", "pid-1")
+                           .With("protocol_info", "session_key", "session-key-1");
+  const JsonObject new_tokens_ =
+      JsonOf({{"pid", "pid-1"}, {"access_token", "token-2"}, {"refresh_token", "refresh-2"}});
+};
+
+TEST_F(Tokens, AnExpiredOneIsRenewedAndPublishedButNeverLogged) {
+  EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
+  service_.AwaitEvent(JsonOf({{"invoked_by", "ProtocolManager"}, {"data", new_tokens_}}));
+  service_.Unmount(drive_);
+  service_.AwaitEvent(JsonOf({{"invoked_by", "unmount"}, {"data", new_tokens_}}));
+  EXPECT_EQ(Shell("grep -rE 'token-[12]|refresh-[12]|session-key-1' '" + GetLogPath() + "'").output,
+            "");
+}
+
+TEST_F(Tokens, ThoseThatTheAgentSendsAreUsedAndBadOnesRefusedAtOnce) {
+  EXPECT_EQ(Update("not JSON"), AERROR::FAILED);
+  EXPECT_EQ(Update(new_tokens_.ToText()), ret_code::kSuccess);
+  EXPECT_EQ(Update(R"({"pid":"another drive's","access_token":"wrong"})"), AERROR::FAILED);
+  EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
+  service_.Unmount(drive_);
+  service_.AwaitEvent(JsonOf({{"invoked_by", "unmount"}, {"data", new_tokens_}}));
+}
+
+}  // namespace
+}  // namespace test
