@@ -139,7 +139,8 @@ TS_EXPORT void FS_SetUploadKeepPath(const char* keep_root, const char* drive_nam
 TS_EXPORT int FS_KeepLeftovers(const char* cache_folder);
 
 // Mounts an empty drive; AddProtocol fills it. The meta queue must be bound. `luid`, `user_name`
-// and `reserved` are not used. FS_ALREADY_MOUNTED (with that drive in `out`), FS_MOUNT_ERROR.
+// and `reserved` are not used. FS_MOUNT_ERROR, or FS_ALREADY_MOUNTED with that drive in `out`
+// (null when the volume there is another process's).
 TS_EXPORT AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type,
                        IFileSystem_V2** out, _LUID* luid, const char* user_name,
                        const char* icon_path, const char* reserved);

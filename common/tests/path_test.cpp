@@ -48,4 +48,12 @@ TEST(Path, Wildcards) {
   EXPECT_FALSE(IsNameInExpressionA("*a*a*a*a*a*a*a*a*a*a*b", std::string(255, 'a'), false));
 }
 
+TEST(PathBelow, TheRootEndsAtASlashOrAtTheEnd) {
+  EXPECT_EQ(PathBelow("/Docs", "/Docs/a.txt"), "/a.txt");
+  EXPECT_EQ(PathBelow("/Docs/", "/Docs"), "");
+  EXPECT_EQ(PathBelow("/", "/Docs"), "/Docs");
+  EXPECT_EQ(PathBelow("/Docs", "/Docs2/a.txt"), std::nullopt);
+  EXPECT_EQ(PathBelow("/Docs", "/Do"), std::nullopt);
+}
+
 }  // namespace

@@ -1,4 +1,5 @@
 #include "filesystem/engine/mount_manager.h"
+#include "platform/mounts.h"
 
 #include <atomic>
 #include <thread>
@@ -184,6 +185,12 @@ AERROR MountManager::Mount(const char* mount_path, const char* volume_name, MOUN
     }
     known->second->WaitUntilGone();
     mounts_.erase(known);
+  }
+
+  if (platform::IsMounted(mount_path)) {
+    TS_LOG(WARNING, kLogFileSystem, "%s already mounted", mount_path);
+    *out = nullptr;
+    return AERROR::FS_ALREADY_MOUNTED;
   }
 
   const MountParameter parameter = {type, mount_path, volume_name, OrEmpty(icon_path)};

@@ -170,7 +170,7 @@ TEST(ControlPort, TheNextFreeOneIsTakenAndAnnounced) {
   EXPECT_EQ(ReadProfileValue("NET", "PORT", ini), "49879");
   EXPECT_EQ(ReadProfileValue("mount", "backend", ini), "fuse");
   EXPECT_EQ(service.Send("ov_req_sub_port"), "49881 uid=0 pid=" + std::to_string(service.pid()));
-  service.Connect(Drive("Files", "/missing"));
+  service.Connect(Drive("Files", DriveSpec{.type = "floppy"}));
   service.AwaitFsEvent(JsonOf({{"method", "connect"}}));
   EXPECT_EQ(Service::Leftovers(), "");
 }

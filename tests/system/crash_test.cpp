@@ -80,7 +80,8 @@ TEST_F(Crash, WithoutTheirParentDrivesSaveUnsentFilesAndGoOff) {
   WriteUnsent(apache, work / "unsent.doc", content);
 
   service_.Stop(SIGKILL);
-  EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); }, 60s)) << Service::Leftovers();
+  ThawOnceKept(apache, "unsent.doc");
+  EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); })) << Service::Leftovers();
   EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
 }
 
@@ -101,8 +102,7 @@ TEST_F(Crash, ANewParentsMountWaitsForTheOldChildThatIsStillSaving) {
   EXPECT_EQ(remount.wait_for(1s), std::future_status::timeout);
 
   kill(slow_child, SIGCONT);
-  EXPECT_TRUE(Eventually([] { return !KeptCopies("unsent.doc").empty(); }));
-  apache.Thaw();
+  ThawOnceKept(apache, "unsent.doc");
   EXPECT_EQ(remount.get(), ret_code::kSuccess);
   EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
   ExpectServes(work, apache.folder());

@@ -70,7 +70,7 @@ TEST_F(Load, ADaysMountsFailuresAndCrashesLeaveNothingBehind) {
       EXPECT_EQ(service_.Connect(drives[i]), ret_code::kSuccess);
       EXPECT_EQ(Shell("ls " + drives[i].path()).status, 0);
     });
-    EXPECT_EQ(service_.Connect(Drive("Bad", source_ / "missing")), ret_code::kPathNotFound);
+    EXPECT_EQ(service_.Connect(Drive("Bad", DriveSpec{.type = "floppy"})), ret_code::kUnknownType);
     kill(drives[round].Child(), SIGKILL);
     service_.AwaitFsEvent(JsonOf({{"drive", drives[round].path()}, {"state", "unexpected"}}));
     service_.Mount(drives[round]);

@@ -59,15 +59,13 @@ TEST_F(Mounting, AWebDavServerIsMountedWholeOrFromAFolderAndReadOnly) {
 }
 
 TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
-  ApacheStorage apache;
-  DriveSpec wrong_password = apache.Drive();
-  wrong_password.sign_in = apache.WrongSignIn();
+  const Server server(ServerKind::kApache);
   const Drive good = LocalDrive("Good");
   WriteFile(source_ / "file", "");
   const std::pair<Drive, int> cases[] = {
-      {Drive("Denied", wrong_password), ret_code::kFailed},
+      {Drive("Denied", WebDavDrive(server.Url("http"), "wrong")), ret_code::kFailed},
       {Drive("Nobody", WebDavDrive("http://127.0.0.1:1/")), ret_code::kConnectFailed},
-      {Drive("NoFolder", source_ / "missing"), ret_code::kPathNotFound},
+      {Drive("NoFolder", WebDavDrive(server.Url("http") + "/missing/")), ret_code::kPathNotFound},
       {Drive("Unknown", DriveSpec{.type = "floppy"}), ret_code::kUnknownType},
       {Drive("NotShipped", DriveSpec{.type = "hubic"}), ret_code::kConnectorMissing},
       {good.With("mount_info", "name", ".."), ret_code::kCacheUnusable},
@@ -82,7 +80,7 @@ TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
   };
   for (const auto& [drive, code] : cases) {
     SCOPED_TRACE(drive.request().ToText());
-    EXPECT_EQ(service_.Connect(drive), code);
+    ASSERT_EQ(service_.Connect(drive), code);
     service_.AwaitFsEvent(JsonOf({{"method", "connected"}, {"drive", ""}, {"ret_code", code}}));
     EXPECT_EQ(Service::Leftovers(), "");
   }
@@ -91,14 +89,16 @@ TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
 }
 
 TEST(ConnectorLibrary, OneThatIsAlteredOrMissingIsNotLoaded) {
-  const TempDir copy;
+  const TempDir folder;
+  const fs::path copy = folder / "Tessara3.app/Contents";
+  fs::create_directories(copy);
   const std::string library = copy / "Frameworks/libstore_localdisk.dylib";
   ASSERT_EQ(Shell("cd '" + BundlePath("") + "'; cp -r --parents Helpers/ts3svc Resources " +
-                  "Frameworks/lib{filesystem,cache,taskq,store_localdisk}.* " + copy.path())
+                  "Frameworks/lib{filesystem,cache,taskq,store_localdisk}.* " + copy.native())
                 .status,
             0);
   Service service(copy / "Helpers/ts3svc");
-  const Drive drive("Files", copy / "Resources");
+  const Drive drive("Files", folder.path());
   service.Unmount(service.Mount(drive));
 
   WriteFile(library, ReadFile(library) + "x");
@@ -218,7 +218,9 @@ TEST_F(Unmounting, ARunningUploadRefusesItAndForceKeepsTheFile) {
   AwaitStep("failed_to_disconnect", drive);
   EXPECT_TRUE(ReadFile(drive / "report.doc") == content);
 
-  EXPECT_EQ(service_.Disconnect(drive, /*force=*/true), ret_code::kSuccess);
+  auto forced = std::async([&] { return service_.Disconnect(drive, /*force=*/true); });
+  ThawOnceKept(apache, "report.doc");
+  EXPECT_EQ(forced.get(), ret_code::kSuccess);
   EXPECT_TRUE(KeptCopies("report.doc") == std::vector{content});
   EXPECT_THAT(KeptCopies("kept.jsonl"), ElementsAre(HasSubstr("report.doc")));
   ExpectNothingLeft();

@@ -52,6 +52,12 @@ class ServiceTest : public testing::Test {
     service_.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}, {"path", path}}));
   }
 
+  // The file is saved without the server's help; only the clean-up after it would wait for that.
+  void ThawOnceKept(Storage& storage, const std::string& name) {
+    EXPECT_TRUE(Eventually([&] { return !KeptCopies(name).empty(); }));
+    storage.Thaw();
+  }
+
   void ExpectNothingLeft() {
     EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); })) << Service::Leftovers();
     EXPECT_EQ(CountDrives(), 0);

@@ -1,0 +1,83 @@
+#include "service/child/cache_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "common/path.h"
+#include "tests/support/support.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using test::Exists;
+using test::WriteFile;
+using testing::ElementsAre;
+
+class CacheFolders : public testing::Test {
+ protected:
+  CacheFolder::Request Request(bool is_default_root) {
+    return {
+        .root = root_.path(),
+        .is_default_root = is_default_root,
+        .drive_name = "Work",
+        .rescue = [this](const std::string& folder) {
+          rescued_.push_back(get_file_name(folder) + (Exists(folder + "/block") ? " full" : ""));
+        }};
+  }
+  static std::string Name(const std::optional<CacheFolder>& folder) {
+    return folder ? get_file_name(folder->path()) : "none";
+  }
+
+  const test::TempDir root_;
+  std::vector<std::string> rescued_;
+};
+
+TEST_F(CacheFolders, UnsentFilesAreRescuedFromEveryFreeFolderBeforeItIsEmptied) {
+  for (const char* file :
+       {"Work/block", "Work/unsent/1.data", "Work.3/block", "Other/block", "outside/file"}) {
+    WriteFile(root_ / file, "x");
+  }
+  ASSERT_EQ(symlink("../outside", (root_ / "Work/link").c_str()), 0);
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(true))), "Work");
+  EXPECT_THAT(rescued_, ElementsAre("Work.3 full", "Work full"));
+  EXPECT_EQ(test::Shell("cd " + root_.path() + "; find * ! -type d ! -name '.*' | sort").output,
+            "Other/block\nWork/unsent/1.data\noutside/file\n");
+}
+
+TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
+  for (const char* file : {"Work/mine", "Work.2/mine"}) WriteFile(root_ / file, "x");
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.tscache");
+  WriteFile(root_ / "Work.tscache/block", "x");
+  const auto again = CacheFolder::Claim(Request(false));
+  EXPECT_EQ(Name(again), "Work.tscache");
+  EXPECT_FALSE(Exists(root_ / "Work.tscache/block"));
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.3");
+  EXPECT_TRUE(Exists(root_ / "Work/mine") && Exists(root_ / "Work.2/mine"));
+}
+
+TEST_F(CacheFolders, ALivingDriveOfTheSameNameKeepsItsFolder) {
+  const auto living = CacheFolder::Claim(Request(true));
+  WriteFile(root_ / "Work/block", "x");
+  rescued_.clear();
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(true))), "Work.2");
+  EXPECT_THAT(rescued_, ElementsAre("Work.2"));
+  EXPECT_TRUE(Exists(root_ / "Work/block"));
+}
+
+TEST_F(CacheFolders, AnEarlierRunsChildIsWaitedForButNotForEver) {
+  auto predecessor = CacheFolder::Claim(Request(true));
+  ASSERT_EQ(test::Shell("printf 99999999 > " + root_ / ".Work.tscache-lock").status, 0);
+  CacheFolder::Request impatient = Request(true), orphaned = Request(true);
+  impatient.wait_for_predecessor = 10ms;
+  EXPECT_EQ(Name(CacheFolder::Claim(impatient)), "Work.2");
+  orphaned.give_up = [calls = 0]() mutable { return ++calls > 2; };
+  EXPECT_EQ(Name(CacheFolder::Claim(orphaned)), "none");
+
+  auto patient = std::async([&] { return CacheFolder::Claim(Request(true)); });
+  EXPECT_EQ(patient.wait_for(200ms), std::future_status::timeout);
+  predecessor.reset();
+  EXPECT_EQ(Name(patient.get()), "Work");
+}
+
+}  // namespace
