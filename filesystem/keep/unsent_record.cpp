@@ -95,7 +95,7 @@ void RemoveUnsentPair(const std::string& stem) {
 
 bool UnsentRecord::Write(const UnsentFile& file) {
   std::lock_guard lock(mutex_);
-  if (!stem_.empty() && file == written_) return true;
+  if (pair_ && pair_->file == file) return true;
   const std::string stem = NextStem();
   if (stem.empty()) return true;
   if (!WritePair(stem, file)) {
@@ -103,23 +103,20 @@ bool UnsentRecord::Write(const UnsentFile& file) {
     RemoveUnsentPair(stem);
     return false;
   }
-  if (!stem_.empty()) RemoveUnsentPair(stem_);
-  stem_ = stem;
-  written_ = file;
+  if (pair_) RemoveUnsentPair(pair_->stem);
+  pair_ = std::make_unique<Pair>(stem, file);
   return true;
 }
 
 void UnsentRecord::Drop() {
   std::lock_guard lock(mutex_);
-  if (stem_.empty()) return;
-  RemoveUnsentPair(stem_);
-  stem_.clear();
-  written_ = {};
+  if (pair_) RemoveUnsentPair(pair_->stem);
+  pair_.reset();
 }
 
 bool UnsentRecord::Exists() const {
   std::lock_guard lock(mutex_);
-  return !stem_.empty();
+  return pair_ != nullptr;
 }
 
 }  // namespace tskeep

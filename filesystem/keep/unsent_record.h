@@ -4,6 +4,7 @@
 // <n>.json, which says whose content it is. The next start brings them to the keep folder.
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -40,9 +41,13 @@ class UnsentRecord {
   bool Exists() const;
 
  private:
+  struct Pair {
+    std::string stem;
+    UnsentFile file;
+  };
+
   mutable std::mutex mutex_;
-  std::string stem_;  // The pair's path without its extension; empty without a pair.
-  UnsentFile written_;
+  std::unique_ptr<Pair> pair_;  // Nearly every node has none.
 };
 
 }  // namespace tskeep

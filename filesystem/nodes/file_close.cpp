@@ -96,7 +96,7 @@ void FileOperation::SetReconcileDetachDeferred() {
 
 bool FileOperation::HoldDeferredReplacement(const _FS_FILE_V2& item) {
   std::lock_guard lock(open_lock_);
-  if (detach_deferred_) deferred_replacement_ = item;
+  if (detach_deferred_) deferred_replacement_ = std::make_unique<_FS_FILE_V2>(item);
   return detach_deferred_;
 }
 
@@ -108,7 +108,7 @@ bool FileOperation::CancelReconcileDetachDeferred() {
 
 bool FileOperation::ApplyDeferredReconcileDetach() {
   std::unique_lock lock(open_lock_);
-  const std::optional<_FS_FILE_V2> replacement = std::exchange(deferred_replacement_, std::nullopt);
+  const std::unique_ptr<_FS_FILE_V2> replacement = std::move(deferred_replacement_);
   const bool deferred = std::exchange(detach_deferred_, false);
   lock.unlock();
   if (!deferred || GetState() == FILE_STATE::DELETE_PENDING || IsOfflineOnly() || IsModified() ||

@@ -135,5 +135,5 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   std::shared_ptr<OpenLookup> open_lookup_;
   std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles_;
   bool detach_deferred_ = false;
-  std::optional<_FS_FILE_V2> deferred_replacement_;
+  std::unique_ptr<_FS_FILE_V2> deferred_replacement_;
 };

@@ -160,6 +160,30 @@ TEST_P(UnmountingOnce, AProgramThatWaitsForTheServerCanBeEnded) {
   }
 }
 
+TEST_P(UnmountingOnce, AChangeGoesOnWithoutItsProgramAndSparesWhatIsWrittenMeanwhile) {
+  server->Put("doc", "old");
+  server->Put("a", "moved");
+  Mount();
+  const std::tuple<Op, const char*, const char*> changes[] = {
+      {Op::kDelete, "rm doc", "doc"}, {Op::kMove, "mv a b", "a"}, {Op::kMakeDir, "mkdir d", "d/f"}};
+  for (const auto& [op, command, written] : changes) {
+    const auto call = server->Hold(op);
+    Program program(drive, command);
+    ASSERT_TRUE(call->WaitForArrival());
+    program.Signal(SIGINT);
+    EXPECT_EQ(program.Wait(), SIGINT) << command;
+
+    std::jthread server_returns([&] {
+      std::this_thread::sleep_for(100ms);  // For the write to get ahead, if it can.
+      call->Open();
+    });
+    Sh(std::string("mkdir -p $(dirname ") + written + "); echo -n new > " + written);
+    ASSERT_TRUE(drive.Settle());
+  }
+  EXPECT_EQ(server->Content(),
+            (Tree{{"a", "new"}, {"b", "moved"}, {"d/", ""}, {"d/f", "new"}, {"doc", "new"}}));
+}
+
 TEST_P(UnmountingOnce, ATimersSignalDoesNotFailAWaitingProgram) {
   server->Put("a/f", "x");
   const auto list = server->Hold(Op::kList, "a");

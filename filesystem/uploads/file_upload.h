@@ -12,9 +12,9 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
-#include <deque>
 #include <functional>
 #include <future>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -251,14 +251,14 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
 
   std::mutex job_lock_;
   std::condition_variable jobs_changed_;  // Anything under the job lock has changed.
-  std::deque<Job> jobs_;
+  std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::atomic<int> holds_ = 0;                   // Read without the lock by the files below.
   std::shared_future<void> recreate_wait_;
   bool upload_has_place_ = false;  // The running upload has its entry in the PathOpChain.
   bool delete_owed_ = false;       // The end of the running PUT must delete what it wrote.
-  std::optional<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
-  std::optional<UnlinkedPutTarget> failed_put_leftover_;
+  std::unique_ptr<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
+  std::unique_ptr<UnlinkedPutTarget> failed_put_leftover_;
   std::vector<UnlinkedPutTarget> abandoned_puts_;  // Copies under names that the file has left.
   std::string renamed_away_leaf_;
   std::chrono::steady_clock::time_point renamed_away_at_;

@@ -55,10 +55,11 @@ void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AE
   if (result == AERROR::SUCCESS) {
     failed_put_leftover_.reset();
   } else if (transfer.server_id.empty() && !target.item.id.empty()) {
-    failed_put_leftover_ = target;  // A new file's PUT has failed, yet created an object.
+    // A new file's PUT has failed, yet created an object.
+    failed_put_leftover_ = std::make_unique<UnlinkedPutTarget>(target);
   }
   if (!std::exchange(delete_owed_, false)) {
-    settled_put_ = std::move(target);
+    settled_put_ = std::make_unique<UnlinkedPutTarget>(std::move(target));
     return;
   }
   failed_put_leftover_.reset();
@@ -72,7 +73,7 @@ bool FileUpload::TakeServerDeleteDebt() {
   // A matter of moments. Until then nothing would keep a listing from bringing the file back.
   jobs_changed_.wait(lock, [this] { return upload_has_place_ || !IsPutInFlightLocked(); });
   if (!IsPutInFlightLocked()) return false;
-  const std::optional<UnlinkedPutTarget> settled = std::exchange(settled_put_, std::nullopt);
+  const std::unique_ptr<UnlinkedPutTarget> settled = std::move(settled_put_);
   delete_owed_ = !settled;
   unlinked_ = true;
   if (settled && !settled->item.id.empty()) failed_put_leftover_.reset();
@@ -89,7 +90,7 @@ bool FileUpload::TakeServerDeleteDebt() {
 
 void FileUpload::DeleteLeftovers() {
   Lock lock(job_lock_);
-  const std::optional<UnlinkedPutTarget> leftover = std::exchange(failed_put_leftover_, {});
+  const std::unique_ptr<UnlinkedPutTarget> leftover = std::move(failed_put_leftover_);
   lock.unlock();
   if (leftover) {
     TS_LOG(

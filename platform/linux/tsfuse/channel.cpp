@@ -9,6 +9,11 @@
 #include <cstring>
 
 namespace platform::tsfuse {
+namespace {
+
+thread_local uint64_t t_last_received = 0;
+
+}  // namespace
 
 fuse_chan* Channel::NewLibfuseChannel() {
   fuse_chan_ops operations = {.send = Send};
@@ -24,6 +29,7 @@ size_t Channel::Receive(std::span<char> buffer) {
   if (length < static_cast<ssize_t>(sizeof(fuse_in_header))) return 0;
 
   auto* header = reinterpret_cast<fuse_in_header*>(buffer.data());
+  t_last_received = header->unique;
   if (header->opcode == FUSE_INIT) {
     offered_ = reinterpret_cast<const fuse_init_in*>(header + 1)->flags;
     init_request_ = header->unique;
@@ -36,6 +42,14 @@ size_t Channel::Receive(std::span<char> buffer) {
 bool Channel::IsConnected() const {
   pollfd state = {.fd = device_};
   return poll(&state, 1, 0) == 0;
+}
+
+uint64_t Channel::LastReceived() { return t_last_received; }
+
+void Channel::AnswerEarly(fuse_chan* channel, uint64_t request, int error) {
+  fuse_out_header header = {.len = sizeof header, .error = -error, .unique = request};
+  const iovec reply = {&header, sizeof header};
+  Send(channel, &reply, 1);  // Fails only when the volume has gone, and the request with it.
 }
 
 int Channel::Send(fuse_chan* channel, const iovec parts[], size_t count) {

@@ -28,6 +28,11 @@ class Channel {
   size_t Receive(std::span<char> buffer);
   bool IsConnected() const;
 
+  // The kernel's number for the request that this thread received last.
+  static uint64_t LastReceived();
+  // Fails that request behind the back of libfuse, whose own answer the kernel will then refuse.
+  static void AnswerEarly(fuse_chan* channel, uint64_t request, int error);
+
  private:
   static int Send(fuse_chan* channel, const iovec parts[], size_t count);
   int SendInitReply(const iovec parts[]) const;

@@ -38,7 +38,7 @@ const fuse_lowlevel_ops& Dispatcher::Handlers() {
       .read = Handler<&Dispatcher::Read, Request::kInspects>,
       .write = Handler<&Dispatcher::Write, Request::kWrites>,
       .flush = Handler<&Dispatcher::Flush, Request::kInspects>,
-      .release = Handler<&Dispatcher::Release, Request::kOpens>,
+      .release = Handler<&Dispatcher::Release, Request::kInspects>,
       .fsync = Handler<&Dispatcher::Sync, Request::kInspects>,
       .opendir = Handler<&Dispatcher::OpenDir, Request::kInspects>,
       .readdir = Handler<&Dispatcher::ReadDir, Request::kInspects>,
@@ -129,7 +129,7 @@ int Dispatcher::ApplyAttributes(const Target& file, const struct stat& values, i
 
 void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values, int which,
                          fuse_file_info* info) {
-  const int result = WithTarget(inode, nullptr, [&](const Target& file) {
+  const int result = Change(request, inode, nullptr, [&](const Target& file) {
     return ApplyAttributes(file, *values, which, info ? info->fh : 0);
   });
   if (result < 0) return request.Finish(LookAgainIfMissing(result));
@@ -139,7 +139,7 @@ void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values
 
 void Dispatcher::MakeNode(Request& request, fuse_ino_t folder, const char* name, mode_t mode,
                           dev_t device) {
-  const int result = WithTarget(folder, name, [&](const Target& file) {
+  const int result = Change(request, folder, name, [&](const Target& file) {
     return operations_.MakeNode(file.path, mode, device);
   });
   if (result < 0) return request.Finish(result);
@@ -147,8 +147,7 @@ void Dispatcher::MakeNode(Request& request, fuse_ino_t folder, const char* name,
 }
 
 void Dispatcher::MakeDir(Request& request, fuse_ino_t folder, const char* name, mode_t mode) {
-  const int result = WithTarget(
-      folder, name, [&](const Target& file) { return operations_.MakeDir(file.path, mode); });
+  const int result = Change(request, folder, name, [&](const Target& file) { return operations_.MakeDir(file.path, mode); });
   if (result < 0) return request.Finish(result);
   ReplyWithEntry(request, folder, name, /*is_new=*/true);
 }
@@ -160,14 +159,13 @@ void Dispatcher::MakeSymlink(Request& request, const char*, fuse_ino_t, const ch
 
 void Dispatcher::Unlink(Request& request, fuse_ino_t folder, const char* name) {
   const int result =
-      WithTarget(folder, name, [&](const Target& file) { return operations_.Unlink(file.path); });
+      Change(request, folder, name, [&](const Target& file) { return operations_.Unlink(file.path); });
   if (result == 0) notices_.Send(inodes_.Removed(folder, name));
   request.Finish(result);
 }
 
 void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name) {
-  const int result = WithTarget(
-      folder, name, [&](const Target& file) { return operations_.RemoveDir(file.path); });
+  const int result = Change(request, folder, name, [&](const Target& file) { return operations_.RemoveDir(file.path); });
   if (result == 0) notices_.Send(inodes_.Removed(folder, name));
   request.Finish(result);
 }
@@ -175,7 +173,7 @@ void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
   const InodeId source = inodes_.BeginRename(folder, name);
-  const int result = WithTarget(folder, name, [&](const Target& from) {
+  const int result = Change(request, folder, name, [&](const Target& from) {
     const Target to = Locate(new_folder, new_name);
     return to.path.empty() ? -ENOENT : operations_.Rename(from.path, to.path);
   });

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "platform/linux/tsfuse/abandoned_changes.h"
 #include "platform/linux/tsfuse/inode_table.h"
 #include "platform/linux/tsfuse/libfuse.h"
 #include "platform/linux/tsfuse/notice_sender.h"
@@ -21,7 +22,7 @@ class Dispatcher {
   static const fuse_lowlevel_ops& Handlers();
 
   Dispatcher(Operations& operations, fuse_chan* channel)
-      : operations_(operations), channel_(channel), notices_(channel) {}
+      : operations_(operations), channel_(channel), notices_(channel), changes_(channel) {}
 
   void Invalidate(const std::string& path, Stale what);
   // From now on every request counts as interrupted.
@@ -62,6 +63,11 @@ class Dispatcher {
   // call finds nothing because the file or a folder above it was being renamed, it is made again.
   template <class Call>
   int WithTarget(InodeId inode, const char* name, Call call);
+  // The same for a call that changes something.
+  template <class Call>
+  int Change(Request& request, InodeId inode, const char* name, Call call) {
+    return changes_.Run(request, [&] { return WithTarget(inode, name, call); });
+  }
   Target Locate(InodeId inode, const char* name) const;
 
   void ReplyWithEntry(Request& request, InodeId folder, const char* name, bool is_new);
@@ -74,6 +80,7 @@ class Dispatcher {
   fuse_chan* const channel_;
   InodeTable inodes_;
   NoticeSender notices_;
+  AbandonedChanges changes_;
   std::atomic<bool> volume_gone_ = false;
 
   std::mutex folders_mutex_;

@@ -37,9 +37,10 @@ std::string LowerCaseProcessName(pid_t pid) {
 
 constexpr unsigned long long SignalBit(int signal) { return 1ULL << (signal - 1); }
 
-// The kernel reports every signal, also a timer's or a child's. A disk never answers those with
-// EINTR, and programs are not written for it. A fatal signal shows as a pending SIGKILL.
+}  // namespace
+
 bool IsBeingEnded(pid_t thread) {
+  // A signal that the program doesn't handle shows as SIGKILL.
   constexpr unsigned long long kEnding = SignalBit(SIGKILL) | SignalBit(SIGINT) |
                                          SignalBit(SIGTERM) | SignalBit(SIGQUIT) |
                                          SignalBit(SIGHUP) | SignalBit(SIGABRT);
@@ -54,14 +55,14 @@ bool IsBeingEnded(pid_t thread) {
   return false;
 }
 
-}  // namespace
-
 Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone)
     : handle_(handle), kind_(kind), volume_gone_(volume_gone) {
   t_current = this;
 }
 
-Request::~Request() { t_current = nullptr; }
+Request::~Request() { Leave(); }
+
+void Request::Leave() { t_current = nullptr; }
 
 Request* Request::Current() { return t_current; }
 

@@ -13,7 +13,7 @@ class Request {
  public:
   enum Kind {
     kInspects,  // These come by the thousand, and little depends on who asks.
-    kOpens,     // Opens or closes.
+    kOpens,
     kWrites,    // The kernel knows what this and the next one change, and needs no notice.
     kChanges,
   };
@@ -30,6 +30,8 @@ class Request {
   const std::string& Process();
   bool Interrupted();
 
+  // The thread no longer serves it: operations may be called after the answer.
+  void Leave();
   // Answers with `result`, which is 0 or a negative errno.
   void Finish(int result);
 
@@ -40,5 +42,10 @@ class Request {
   bool interrupted_ = false;
   bool process_known_ = false;
 };
+
+// Whether a signal is pending that is meant to end the program. The kernel reports every signal,
+// also a timer's or a child's; a disk never answers those with EINTR, and programs are not written
+// for it.
+bool IsBeingEnded(pid_t thread);
 
 }  // namespace platform::tsfuse

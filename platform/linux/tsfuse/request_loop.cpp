@@ -1,5 +1,6 @@
 #include "platform/linux/tsfuse/request_loop.h"
 
+#include <chrono>
 #include <memory>
 #include <system_error>
 
@@ -7,7 +8,10 @@ namespace platform::tsfuse {
 namespace {
 
 constexpr size_t kMaxThreads = 1024;
-constexpr size_t kMaxIdleThreads = 8;
+// The kernel hands requests to its waiting threads in turn, and each has buffers of its own: the
+// fewer take turns, the warmer these stay. The others rest, and end when they are not needed.
+constexpr size_t kMaxReceiving = 2;
+constexpr std::chrono::seconds kLongestRest{2};
 
 }  // namespace
 
@@ -28,7 +32,7 @@ void RequestLoop::StartThread() {
   const auto slot = running_.emplace(running_.end());
   try {
     *slot = std::thread(&RequestLoop::Work, this, slot);
-    ++idle_;
+    ++receiving_;
   } catch (const std::system_error&) {
     running_.erase(slot);  // Requests then wait for a thread that exists.
   }
@@ -36,26 +40,45 @@ void RequestLoop::StartThread() {
 
 void RequestLoop::Work(Threads::iterator self) {
   const auto buffer = std::make_unique_for_overwrite<char[]>(Channel::kBufferSize);
-  while (const size_t length = channel_.Receive({buffer.get(), Channel::kBufferSize})) {
+  size_t length = 0;
+  while ((length = channel_.Receive({buffer.get(), Channel::kBufferSize})) > 0) {
     BeginRequest();
     fuse_session_process(session_, buffer.get(), length, replies_);
-    if (!EndRequest()) break;
+    if (!AwaitTurn()) break;
   }
   std::lock_guard lock(mutex_);
+  if (length == 0) {
+    volume_gone_ = true;
+    called_.notify_all();
+  }
   ended_.splice(ended_.end(), running_, self);
   thread_ended_.notify_one();
 }
 
 void RequestLoop::BeginRequest() {
   std::lock_guard lock(mutex_);
-  if (--idle_ == 0 && running_.size() < kMaxThreads) StartThread();
+  if (--receiving_ > 0) return;
+  if (resting_ > calls_) {
+    ++calls_;
+    ++receiving_;
+    called_.notify_one();
+  } else if (running_.size() < kMaxThreads) {
+    StartThread();
+  }
 }
 
-// Whether the thread is still needed.
-bool RequestLoop::EndRequest() {
-  std::lock_guard lock(mutex_);
-  if (idle_ >= kMaxIdleThreads) return false;
-  ++idle_;
+// False when the thread is no longer needed.
+bool RequestLoop::AwaitTurn() {
+  std::unique_lock lock(mutex_);
+  if (receiving_ < kMaxReceiving) {
+    ++receiving_;
+    return true;
+  }
+  ++resting_;
+  called_.wait_for(lock, kLongestRest, [this] { return calls_ > 0 || volume_gone_; });
+  --resting_;
+  if (calls_ == 0) return false;
+  --calls_;
   return true;
 }
 

@@ -26,7 +26,7 @@ class RequestLoop {
   void StartThread();
   void Work(Threads::iterator self);
   void BeginRequest();
-  bool EndRequest();
+  bool AwaitTurn();
 
   Channel& channel_;
   fuse_session* const session_;
@@ -36,7 +36,11 @@ class RequestLoop {
   std::condition_variable thread_ended_;
   Threads running_;
   Threads ended_;
-  size_t idle_ = 0;
+  std::condition_variable called_;
+  size_t receiving_ = 0;  // Threads that wait for a request, or are on their way there.
+  size_t resting_ = 0;
+  size_t calls_ = 0;  // Resting threads that have been called and not yet woken.
+  bool volume_gone_ = false;
 };
 
 }  // namespace platform::tsfuse
