@@ -130,7 +130,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // The end of the mount.
   // For a forced unmount: no upload starts any more.
   void StopUploads();
-  // The same; then files with an outstanding upload go to the keep folder, and it is aborted.
+  // The same; then all unsent files go to the keep folder, and the running uploads are aborted.
   void CancelUploadings();
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;

@@ -23,7 +23,8 @@ unsigned long long MillisecondsUntil(Clock::time_point deadline) {
 }  // namespace
 
 void FileSystem::SetForcedUnmount(bool on) {
-  forced_unmount_ms_ = on ? duration_cast<milliseconds>(Clock::now().time_since_epoch()).count() : 0;
+  forced_unmount_ms_ =
+      on ? duration_cast<milliseconds>(Clock::now().time_since_epoch()).count() : 0;
 }
 
 bool FileSystem::IsWriteCutByForcedUnmount(long long last_write_ms) {
@@ -62,6 +63,7 @@ void FileSystem::CancelUploadings() {
   rescue_.KeepOutstandingUploads(nodes);
   going_away_ = true;
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();
+  KeepUnsavedFiles();  // Before anything that a silent server can hold up.
 
   if (!cancel_deadline_) {
     const milliseconds limit(GetConfig().upload_cancel_timeout);
@@ -91,7 +93,7 @@ void FileSystem::Finalize() {
          server_operations.WaitIdle(MillisecondsUntil(deadline)) && !work_queue_.Nodes().empty()) {
   }
   CancelUploadings();
-  KeepUnsavedFiles();
+  KeepUnsavedFiles();  // The end of an aborted job may have left a file unsent.
 
   if (!server_operations.WaitIdle(MillisecondsUntil(deadline))) {
     for (const std::string& key : server_operations.PendingKeys(mount_point_)) {

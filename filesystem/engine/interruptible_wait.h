@@ -34,6 +34,7 @@ WaitResult WaitInterruptibly(Condition& condition, Lock& lock, std::chrono::mill
 
 // Runs `call`, a call to the server, on the meta queue and waits for its result. Nothing comes back
 // when the wait was interrupted or took longer than `limit`; the call then goes on alone, so it
-// must own all that it touches. Don't call it from a job of the meta queue with kNoTimeLimit.
+// must own all that it touches, and must not change anything on the server. Don't call it from a
+// job of the meta queue with kNoTimeLimit.
 std::optional<AERROR> RunInterruptibly(std::function<AERROR()> call,
                                        std::chrono::milliseconds limit = kNoTimeLimit);

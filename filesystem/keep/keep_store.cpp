@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <ctime>
 #include <mutex>
+#include <set>
 
 #include "common/files.h"
 #include "common/json_object.h"
@@ -69,6 +70,9 @@ class Store {
   void ChooseBatch();
   Outcome Place(const Request& request, const char** how);
   const char* Copy(const Request& request, const std::string& destination) const;
+
+  // An unmount tries a file more than once; the user is told once.
+  std::set<std::string> refusals_told_;
 };
 
 Store g_store;
@@ -77,6 +81,7 @@ void Store::ChooseBatch() {
   const auto seen = [this] { return Exists(JoinPath(batch, kSeenMark)); };
   for (time_t stamp = time(nullptr); batch.empty() || seen(); ++stamp) {
     batch = JoinPath(JoinPath(root, drive), LocalTime(stamp, "%Y-%m-%d %H%M%S"));
+    refusals_told_.clear();
   }
 }
 
@@ -155,8 +160,9 @@ Outcome Store::Keep(const Request& request) {
   if (outcome.copy.empty()) {
     record.Insert("event", "not_kept");
     record.Insert("reason", outcome.reason);
-    TS_LOG(ERROR, kLogFileSystem, "UPLOAD-KEEP NOT kept path=%s size=%lld reason=%s (tessara3#1245)",
-           request.path.c_str(), request.size, outcome.reason.c_str());
+    TS_LOG(ERROR, kLogFileSystem,
+           "UPLOAD-KEEP NOT kept path=%s size=%lld reason=%s (tessara3#1245)", request.path.c_str(),
+           request.size, outcome.reason.c_str());
   } else {
     record.Insert("event", "kept");
     record.Insert("file", outcome.copy.substr(batch.size() + 1));
@@ -165,7 +171,9 @@ Outcome Store::Keep(const Request& request) {
            "UPLOAD-KEEP kept path=%s size=%lld how=%s to=%s (tessara3#1245)", request.path.c_str(),
            request.size, how, outcome.copy.c_str());
   }
-  outcome.in_journal = Append(record);
+  const std::string text = record.ToText();
+  outcome.in_journal = refusals_told_.contains(text) || Append(record);
+  if (outcome.in_journal && outcome.copy.empty()) refusals_told_.insert(text);
   return outcome;
 }
 

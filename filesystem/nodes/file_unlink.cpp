@@ -17,16 +17,12 @@ using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 // A rename of the replacement doesn't wake the guard, so it looks up this often.
 constexpr unsigned long long kGuardCheckMs = 200;
 
-// CANCEL when the program was interrupted first; the next listing then shows what became of it.
+// Always to its end: a file that stayed while its delete went on could be written, and then lost.
+// The FUSE layer frees a program that is ended meanwhile.
 AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
-                  const _FS_FILE_V2& item, std::string* message) {
-  const auto text = std::make_shared<std::string>();
-  const std::optional<AERROR> result = RunInterruptibly([=, item = item]() mutable {
-    return CallProtocol(*protocol, text.get(),
-                        [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
-  });
-  if (result) *message = *text;
-  return result.value_or(AERROR::CANCEL);
+                  _FS_FILE_V2 item, std::string* message) {
+  return CallProtocol(*protocol, message,
+                      [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
 }
 
 }  // namespace
@@ -158,7 +154,7 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   await_children();
   if (IsRequestInterrupted()) return AERROR::CANCEL;
   const AERROR first = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
-  if (first == AERROR::SUCCESS || first == AERROR::CANCEL) return first;
+  if (first == AERROR::SUCCESS) return first;
 
   await_children();
   const AERROR lookup = RunInterruptibly([protocol, item] {

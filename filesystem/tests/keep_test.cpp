@@ -72,9 +72,9 @@ class KeepFolder : public testing::Test {
 
 TEST_F(KeepFolder, NoCopyTakesAnothersName) {
   const std::pair<std::string, std::string> cases[] = {
-      {"/docs/a.txt", "docs/a.txt"},     {"/docs/a.txt", "docs/a (2).txt"},
-      {"/.profile", ".profile"},         {"/.profile", ".profile (2)"},
-      {"/v1..v2.doc", "v1..v2.doc"},     {"/kept.jsonl", "kept (2).jsonl"},
+      {"/docs/a.txt", "docs/a.txt"}, {"/docs/a.txt", "docs/a (2).txt"},
+      {"/.profile", ".profile"},     {"/.profile", ".profile (2)"},
+      {"/v1..v2.doc", "v1..v2.doc"}, {"/kept.jsonl", "kept (2).jsonl"},
       {"/.seen", ".seen (2)"},
   };
   for (const auto& [path, file] : cases) {
@@ -107,6 +107,7 @@ TEST_F(KeepFolder, ARefusalLeavesALineAndNoFile) {
   EXPECT_EQ(reason("/short", Writing("one")), "copy_failed");
   EXPECT_EQ(reason("/failed", [](auto&) { return AERROR::SAVE_FAILED; }), "copy_failed");
   platform::SetFreeSpaceForTest((256 << 20) + 3);
+  EXPECT_EQ(reason("/full", Writing("four")), "no_space");
   EXPECT_EQ(reason("/full", Writing("four")), "no_space");
   NoteServer("/cut", "deleted", 4096, 8192);
 
@@ -145,8 +146,9 @@ TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
   WriteFile(cache + "/unsent/9000.data", "nameless");
   WriteFile(cache + "/unsent/9001.data", "sent just before the crash");
   EXPECT_EQ(KeepLeftovers(cache), 1);
-  EXPECT_THAT(Journal({"path", "reason"}),
-              ElementsAre("/cut short copy_failed", "/partly cached copy_failed", "/unsent 9000 -"));
+  EXPECT_THAT(
+      Journal({"path", "reason"}),
+      ElementsAre("/cut short copy_failed", "/partly cached copy_failed", "/unsent 9000 -"));
   EXPECT_EQ(ReadFile(Batch() + "/unsent 9000"), "nameless");
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }

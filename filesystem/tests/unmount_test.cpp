@@ -130,6 +130,7 @@ TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
   const auto read = server->Hold(Op::kRead), make = server->Hold(Op::kMakeDir);
   const auto list = server->Hold(Op::kList), upload = server->Hold(Op::kUpload);
   WriteFile(drive / "unsent", "only here");
+  WriteFile(drive / "local.tmp", "never sent");
   ASSERT_TRUE(upload->WaitForArrival());
   Program programs[] = {{drive, "cat unread"}, {drive, "ls unlisted/none"}};
   ASSERT_TRUE(read->WaitForArrival());
@@ -140,8 +141,9 @@ TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
   for (Program& program : programs) EXPECT_GT(program.Wait(), 0);
   EXPECT_GT(maker.Wait(), 0);
   EXPECT_FALSE(platform::IsMounted(drive.path()));
-  // The file is safe before the stuck call returns, which it may never do.
-  EXPECT_TRUE(Eventually([&] { return drive.Kept() == Tree{{"unsent", "only here"}}; }));
+  // The files are safe before the stuck call returns, which it may never do.
+  const Tree unsent = {{"local.tmp", "never sent"}, {"unsent", "only here"}};
+  EXPECT_TRUE(Eventually([&] { return drive.Kept() == unsent; }));
   server->Heal();
   EXPECT_EQ(unmounted.get(), AERROR::SUCCESS);
 }

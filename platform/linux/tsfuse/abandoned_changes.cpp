@@ -33,7 +33,12 @@ int AbandonedChanges::Run(Request& request, const std::function<int()>& change) 
     ended_.notify_all();
   }
   fuse_req_interrupt_func(request.handle(), nullptr, nullptr);  // Waits for OnInterrupt.
-  return result;
+  return running.abandoned ? -EINTR : result;
+}
+
+bool AbandonedChanges::AnyRunning() {
+  std::lock_guard lock(mutex_);
+  return abandoned_ > 0;
 }
 
 bool AbandonedChanges::WaitForTurn(Request& request) {

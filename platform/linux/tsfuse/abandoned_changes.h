@@ -16,8 +16,10 @@ class AbandonedChanges {
  public:
   explicit AbandonedChanges(fuse_chan* channel) : channel_(channel) {}
 
-  // The result of `change`, which waits its turn first. The request is answered as always.
+  // The result of `change`, which waits its turn first; -EINTR when its program has been freed.
+  // The request is answered as always.
   int Run(Request& request, const std::function<int()>& change);
+  bool AnyRunning();
   // Until no abandoned change runs; false when the request was interrupted first.
   bool WaitForTurn(Request& request);
 

@@ -100,7 +100,8 @@ void Dispatcher::GetAttr(Request& request, fuse_ino_t inode, fuse_file_info* inf
     if (file.path.empty()) attributes.st_nlink = 0;
     return found;
   });
-  if (result < 0) return request.Finish(inodes_.IsFolder(inode) ? result : LookAgainIfMissing(result));
+  if (result < 0)
+    return request.Finish(inodes_.IsFolder(inode) ? result : LookAgainIfMissing(result));
   inodes_.NoteAttributes(inode, attributes);
   attributes.st_ino = inode;
   fuse_reply_attr(request.handle(), &attributes, kKernelCacheSeconds);
@@ -147,7 +148,9 @@ void Dispatcher::MakeNode(Request& request, fuse_ino_t folder, const char* name,
 }
 
 void Dispatcher::MakeDir(Request& request, fuse_ino_t folder, const char* name, mode_t mode) {
-  const int result = Change(request, folder, name, [&](const Target& file) { return operations_.MakeDir(file.path, mode); });
+  const int result = Change(request, folder, name, [&](const Target& file) {
+    return operations_.MakeDir(file.path, mode);
+  });
   if (result < 0) return request.Finish(result);
   ReplyWithEntry(request, folder, name, /*is_new=*/true);
 }
@@ -158,28 +161,33 @@ void Dispatcher::MakeSymlink(Request& request, const char*, fuse_ino_t, const ch
 }
 
 void Dispatcher::Unlink(Request& request, fuse_ino_t folder, const char* name) {
-  const int result =
-      Change(request, folder, name, [&](const Target& file) { return operations_.Unlink(file.path); });
-  if (result == 0) notices_.Send(inodes_.Removed(folder, name));
-  request.Finish(result);
+  Remove(request, folder, name, &Operations::Unlink);
 }
 
 void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name) {
-  const int result = Change(request, folder, name, [&](const Target& file) { return operations_.RemoveDir(file.path); });
-  if (result == 0) notices_.Send(inodes_.Removed(folder, name));
-  request.Finish(result);
+  Remove(request, folder, name, &Operations::RemoveDir);
+}
+
+void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
+                        int (Operations::*remove)(const std::string&)) {
+  request.Finish(Change(request, folder, name, [&](const Target& file) {
+    const int result = (operations_.*remove)(file.path);
+    if (result == 0) notices_.Send(inodes_.Removed(folder, name));
+    return result;
+  }));
 }
 
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
-  const InodeId source = inodes_.BeginRename(folder, name);
-  const int result = Change(request, folder, name, [&](const Target& from) {
+  request.Finish(Change(request, folder, name, [&](const Target& from) {
     const Target to = Locate(new_folder, new_name);
-    return to.path.empty() ? -ENOENT : operations_.Rename(from.path, to.path);
-  });
-  if (result == 0) notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
-  inodes_.EndRename(source);
-  request.Finish(result);
+    if (to.path.empty()) return -ENOENT;
+    const InodeId source = inodes_.BeginRename(folder, name);
+    const int result = operations_.Rename(from.path, to.path);
+    if (result == 0) notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
+    inodes_.EndRename(source);
+    return result;
+  }));
 }
 
 void Dispatcher::StatFs(Request& request, fuse_ino_t) {

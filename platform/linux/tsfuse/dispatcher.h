@@ -70,6 +70,8 @@ class Dispatcher {
   }
   Target Locate(InodeId inode, const char* name) const;
 
+  void Remove(Request& request, InodeId folder, const char* name,
+              int (Operations::*remove)(const std::string&));
   void ReplyWithEntry(Request& request, InodeId folder, const char* name, bool is_new);
   fuse_entry_param RememberEntry(InodeId folder, const char* name, const struct stat& attributes,
                                  bool is_new);

@@ -17,24 +17,25 @@ void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, m
   });
   // The name has appeared since the kernel looked: only O_EXCL makes that a failure.
   if (result == -EEXIST && !(info->flags & O_EXCL)) return request.Finish(-ESTALE);
+  if (result < 0 && file.handle != 0) operations_.Release(file.handle);  // Its program has gone.
   if (result < 0) return request.Finish(result);
 
   fuse_entry_param entry = RememberEntry(folder, name, file.attributes, /*is_new=*/true);
-  // A program that has made a file chooses the size of its writes by this. Readers must not see it: they
-  // would buffer as much after every seek.
+  // A program that has made a file chooses the size of its writes by this. Readers must not see it:
+  // they would buffer as much after every seek.
   entry.attr.st_blksize = Channel::kMaxTransfer;
   inodes_.Opened(entry.ino, file);
   info->fh = file.handle;
-  request.Leave();
-  if (fuse_reply_create(request.handle(), &entry, info) == 0 || volume_gone_) return;
-  inodes_.Closed(entry.ino, file.handle);  // The program has been freed meanwhile.
-  inodes_.Forget(entry.ino, 1);
-  operations_.Release(file.handle);
+  // This fails only when the volume has gone; the handle is then closed with all that are left.
+  fuse_reply_create(request.handle(), &entry, info);
 }
 
 void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   const bool only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
-  if (!only_reads && !changes_.WaitForTurn(request)) return request.Finish(-EINTR);
+  if (!only_reads && changes_.AnyRunning()) {
+    // The name may mean another file afterwards.
+    return request.Finish(changes_.WaitForTurn(request) ? -ESTALE : -EINTR);
+  }
   OpenedFile file;
   const int result = WithTarget(inode, nullptr, [&](const Target& target) {
     if (target.path.empty()) return -ENOENT;
@@ -52,7 +53,6 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
   fuse_open_out reply = {.fh = file.handle};
   if (copy->pages_valid) reply.open_flags |= FOPEN_KEEP_CACHE;
   if (only_reads) reply.open_flags |= FOPEN_NOFLUSH;
-  // This fails only when the volume has gone; the handle is then closed with all that are left.
   fuse_reply_buf(request.handle(), reinterpret_cast<const char*>(&reply), sizeof reply);
 }
 

@@ -137,7 +137,8 @@ std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, I
   Inode* source = Find(key, name);
   if (Inode* replaced = Find(new_key, new_name)) {
     Detach(*replaced);
-    if (!source || source->file != replaced->file) AddAliasNotices(*replaced, Stale::kName, notices);
+    if (!source || source->file != replaced->file)
+      AddAliasNotices(*replaced, Stale::kName, notices);
   }
   if (source) {
     AddAliasNotices(*source, Stale::kName, notices);
@@ -210,7 +211,8 @@ const InodeTable::Inode* InodeTable::Find(InodeId id) const {
 
 InodeTable::Inode* InodeTable::Find(const NameKey& key, std::string_view name) {
   const auto [begin, end] = by_name_.equal_range(key);
-  const auto entry = std::find_if(begin, end, [&](const auto& e) { return e.second->name == name; });
+  const auto entry =
+      std::find_if(begin, end, [&](const auto& e) { return e.second->name == name; });
   return entry == end ? nullptr : entry->second;
 }
 

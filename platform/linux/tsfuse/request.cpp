@@ -60,9 +60,7 @@ Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_g
   t_current = this;
 }
 
-Request::~Request() { Leave(); }
-
-void Request::Leave() { t_current = nullptr; }
+Request::~Request() { t_current = nullptr; }
 
 Request* Request::Current() { return t_current; }
 

@@ -14,7 +14,7 @@ class Request {
   enum Kind {
     kInspects,  // These come by the thousand, and little depends on who asks.
     kOpens,
-    kWrites,    // The kernel knows what this and the next one change, and needs no notice.
+    kWrites,  // The kernel knows what this and the next one change, and needs no notice.
     kChanges,
   };
 
@@ -30,8 +30,6 @@ class Request {
   const std::string& Process();
   bool Interrupted();
 
-  // The thread no longer serves it: operations may be called after the answer.
-  void Leave();
   // Answers with `result`, which is 0 or a negative errno.
   void Finish(int result);
 
