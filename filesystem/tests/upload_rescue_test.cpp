@@ -156,7 +156,9 @@ TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {
 TEST_P(Rescue, AKillRightAfterTheCloseLosesNothing) {
   server->Put("doc", "old");
   server->Put("dir/sent", "old");
-  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways, "dir/refused");
+  for (const char* path : {"dir/refused", "renamed/refused"}) {
+    server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways, path);
+  }
   server->Hold(Op::kUpload, "doc");
   server->Hold(Op::kUpload, "busy");
   KillMountAfter(
