@@ -165,6 +165,10 @@ void FileCache::Discard() {
   }
   discard_deferred_ = false;
   if (IsModified()) return;
+  // Changes that the user has given up may have left a size of their own.
+  if (ReadData([](const _FS_FILE_EXT& data) { return data.size != data.server_size; })) {
+    EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
+  }
   const auto old = TakeObjectLocked();
   if (old) {
     TS_LOG(

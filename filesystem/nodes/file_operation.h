@@ -52,6 +52,9 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
                    unsigned long long* done, long long offset, IExportService* service);
   AERROR ftruncate(long long size, IExportService* service);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
+  AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
+    return SetEndOfFile(handle, size);
+  }
   // True once each time that the size reaches the limit.
   bool ShouldNotifyExceededWriteCache(long long size, long long limit);
 
@@ -60,6 +63,8 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   AERROR getattr(struct stat* attributes);
   // Seconds since the epoch; 0 leaves that time alone.
   AERROR SetFileTime(time_t creation, time_t access, time_t modification);
+  // Marks the item on this drive only. What the server calls read-only stays so.
+  void SetReadOnly(bool on);
 
   // ---- file_unlink.cpp ----
 
@@ -122,6 +127,7 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   SafeSaveGuard GuardForBackup();
   void DiscardLocalContent();
 
+  bool made_read_only_ = false;  // Under the update lock.
   std::atomic<int> program_handles_ = 0;
   std::atomic<int> program_writers_ = 0;
   std::atomic<bool> skip_server_operation_ = false;

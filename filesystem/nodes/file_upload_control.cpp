@@ -79,7 +79,6 @@ void FileOperation::DiscardLocalContent() {
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
            "metadata - %s: %s",
            SnapshotFilename().c_str(), message.c_str());
-    EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
   }
   ReinitializeCache(false);
 }

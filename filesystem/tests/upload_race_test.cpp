@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <future>
+#include <random>
 
 #include "filesystem/tests/upload_fixture.h"
 
@@ -171,6 +172,37 @@ TEST_P(UploadRace, AFolderCanBeRemovedRightAfterItWasWritten) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+// No order of their steps is the right one, but the server must end with what the drive shows.
+TEST_P(UploadRace, ProgramsThatFightOverAFewNamesLeaveDriveAndServerAlike) {
+  server->MakeFolder("d");
+  server->Delay(Op::kAny, std::chrono::milliseconds(1));
+  Mount({.ini = "fetch_file_info=5"});
+  const auto work = [&](unsigned seed) {
+    std::mt19937 random(seed);
+    const auto any_name = [&] { return std::array{"a", "b", "c", "d/a", "d/b"}[random() % 5]; };
+    for (int step = 0; step < 150; ++step) {
+      const std::string name = any_name();
+      if (const unsigned choice = random() % 8; choice < 2) {
+        Rename(name, any_name());
+      } else if (choice == 2) {
+        Unlink(name);
+      } else {
+        const int flags = O_RDWR | O_CREAT | O_CLOEXEC | (choice % 2 ? O_TRUNC : O_APPEND);
+        const platform::UniqueFd file(open((drive / name).c_str(), flags, 0644));
+        const std::string data = RandomBytes(random() % 3 * 40'000, random());
+        EXPECT_TRUE(!file || write(file.get(), data.data(), data.size()) == std::ssize(data));
+      }
+    }
+  };
+  {
+    std::vector<std::jthread> programs;
+    for (int i = 0; i < 4; ++i) programs.emplace_back(work, std::random_device()());
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Summary(server->Content()), Summary(ReadTree(drive.path())));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 using UploadTimes = UploadTest;
 INSTANTIATE_FOR_KINDS(UploadTimes, kRealIds, kStoredPaths);
 
@@ -235,6 +267,22 @@ TEST_P(QueuedServerOps, AnUploadNeverOvertakesASlowDelete) {
     ASSERT_EQ(drive->UploadCacheRetry("renamed"), AERROR::SUCCESS);
   }
   ExpectEverywhere({{"created", "new"}, {"renamed", "new"}});
+}
+
+TEST_P(QueuedServerOps, ALateMoveThatNeverGetsItsTurnBecomesAnUpload) {
+  server->Put("b", "old");
+  Mount(Impatient());
+  const auto deleting = server->Hold(Op::kDelete, "b", 1);
+  const auto uploading = WriteAndHold("a", Document(1));
+  EXPECT_EQ(Unlink("b"), 0);
+  EXPECT_EQ(Rename("a", "b"), 0);
+  uploading->Open();
+  ASSERT_TRUE(Eventually(
+      [&] { return drive.log().find("skipping the deferred MOVE") != std::string::npos; }));
+  deleting->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Count(Op::kMove), 0);
+  EXPECT_TRUE(server->ContentOf("b") == Document(1));
 }
 
 TEST_P(QueuedServerOps, AnEditorsBackupStaysUntilTheNewDocumentHasLanded) {

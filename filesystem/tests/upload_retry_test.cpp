@@ -108,6 +108,19 @@ TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
   EXPECT_THAT(drive.Journal(), IsEmpty());
 }
 
+TEST_P(UploadRetry, CancelSparesAReaderAndTakesEffectAtTheNextOpen) {
+  server->Put("a", "the server's version");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", "mine");
+  ASSERT_TRUE(drive.Settle());
+  OpenFile reader(drive / "a", O_RDONLY);
+  ASSERT_EQ(drive->UploadCacheCancel("a"), AERROR::SUCCESS);
+  EXPECT_EQ(reader.Read(), "mine");
+  reader.Close();
+  ExpectEverywhere({{"a", "the server's version"}});
+}
+
 TEST_P(UploadRetry, SaveAndRetryDoNotWaitForEverForAStuckUpload) {
   Mount({.ini = "upload_cancel_timeout=50"});
   const auto gate = WriteAndHold("a", Document(1));
@@ -220,6 +233,16 @@ TEST_P(UploadCost, AFileDeletedBeforeItsTurnCostsNothing) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->DescribeCalls(), "");
   EXPECT_THAT(EndsOf("scratch"), ElementsAre(AERROR::SUCCESS));
+}
+
+TEST_P(UploadCost, TheEmptyFileThatAnOfficeDocumentPassesThroughIsNotSent) {
+  server->Put("a.docx", "the old document");
+  Mount();
+  WriteFile(drive / "a.docx", "");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+  OpenFile(drive / "a.docx", O_WRONLY).Write("new", 2);
+  ExpectEverywhere({{"a.docx", std::string("\0\0new", 5)}});
 }
 
 // Some services want a file to exist from its creation on.

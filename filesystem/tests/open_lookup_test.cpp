@@ -1,0 +1,53 @@
+// The question about a file that an open puts to a server which reports no changes.
+#include <future>
+
+#include "filesystem/tests/upload_fixture.h"
+
+namespace test {
+namespace {
+
+class LookupAtOpen : public UploadTest {
+ protected:
+  // Only a file that was renamed is asked about when it is opened for reading.
+  void SetUp() override {
+    server->Put("before", "first");
+    Mount({.ini = "fetch_file_info=0"});
+    EXPECT_EQ(Rename("before", "a"), 0);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(ReadFile(drive / "a"), "first");
+    ASSERT_TRUE(drive.Settle());
+  }
+};
+INSTANTIATE_FOR_KINDS(LookupAtOpen, kRealIds, kPathIds);
+
+TEST_P(LookupAtOpen, TheOpenReturnsAtOnceAndTheReadWaitsForTheAnswer) {
+  server->Put("a", "second, and longer");
+  const auto gate = server->Hold(Op::kInfo);
+  const OpenFile file(drive / "a", O_RDONLY);
+  auto content = std::async(std::launch::async, [&] { return file.Read(); });
+  EXPECT_TRUE(gate->WaitForArrival());
+  EXPECT_EQ(content.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  gate->Open();
+  EXPECT_EQ(content.get(), "second, and longer");
+}
+
+TEST_P(LookupAtOpen, OnlyAnAnswerOfTheServerMakesCachedContentInvalid) {
+  server->Fail(Op::kInfo, AERROR::SERVER_NOT_FOUND);
+  EXPECT_EQ(ReadFile(drive / "a"), "first");
+  server->Hold(Op::kInfo, "a", 1);
+  EXPECT_EQ(ReadFile(drive / "a"), "first");
+
+  server->Remove("a");
+  const OpenFile gone(drive / "a", O_RDONLY);
+  char byte;
+  EXPECT_EQ(ErrnoOf(read(gone.fd(), &byte, 1)), EIO);
+}
+
+TEST_P(LookupAtOpen, AnAppendGoesBehindWhatAColleagueHasAdded) {
+  server->Put("a", "first, colleague's");
+  Sh("printf ', mine' >> a");
+  ExpectEverywhere({{"a", "first, colleague's, mine"}});
+}
+
+}  // namespace
+}  // namespace test
