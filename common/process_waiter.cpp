@@ -19,10 +19,9 @@ void sigterm_handler(int) {
 
 }  // namespace
 
-ProcessWaiter& ProcessWaiter::GetInstance(Which which) {
-  static auto* const main_waiter = new ProcessWaiter;
-  static auto* const child_waiter = new ProcessWaiter;
-  return which == PROCESS_WAITER_MAIN ? *main_waiter : *child_waiter;
+ProcessWaiter& ProcessWaiter::GetInstance() {
+  static auto* const instance = new ProcessWaiter;
+  return *instance;
 }
 
 void ProcessWaiter::NotifyOnSigterm() {
@@ -34,7 +33,7 @@ void ProcessWaiter::NotifyOnSigterm() {
   std::thread([] {
     while (sem_wait(&g_sigterm_arrived) != 0) {
     }
-    GetInstance(PROCESS_WAITER_MAIN).Notify();
+    GetInstance().Notify();
   }).detach();
 }
 

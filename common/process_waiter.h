@@ -5,12 +5,10 @@
 // What a program's main thread blocks on until it is told to end. Any thread.
 class ProcessWaiter {
  public:
-  enum Which { PROCESS_WAITER_MAIN = 0, PROCESS_WAITER_CHILD = 1 };
+  // The process's waiter; it is never destroyed.
+  static ProcessWaiter& GetInstance();
 
-  // The process-wide waiters; they are never destroyed.
-  static ProcessWaiter& GetInstance(Which which);
-
-  // From now on SIGTERM notifies the main waiter and no longer ends the process. Call it once.
+  // From now on SIGTERM notifies that waiter and no longer ends the process. Call it once.
   static void NotifyOnSigterm();
 
   // Returns once `Notify()` has been called, also when that was earlier.

@@ -69,7 +69,7 @@ int main(int argc, char** argv) {
   const auto text = ReadData(argv[2]);
   Children children;
   const bool started = text && StartEntries(*text, children);
-  if (started) ProcessWaiter::GetInstance(ProcessWaiter::PROCESS_WAITER_MAIN).Wait();
+  if (started) ProcessWaiter::GetInstance().Wait();
   // All are asked first, so that their times to end run side by side.
   for (const auto& [name, child] : children) child->RequestStop();
   children.clear();

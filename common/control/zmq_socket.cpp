@@ -85,3 +85,11 @@ void ZmqSocket::CatchUp() {
   size_t size = sizeof events;
   zmq_getsockopt(socket_.get(), ZMQ_EVENTS, &events, &size);
 }
+
+#ifdef __SANITIZE_THREAD__
+// ZeroMQ hands memory between its threads by atomics, which the thread sanitizer can't see in a
+// library that was built without it.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "called_from_lib:libzmq.so.5\nrace:libzmq.so.5\n";
+}
+#endif

@@ -137,16 +137,12 @@ void CParentPipe::OnChildEnded() {
   // A mount or an unmount that is under way sees the end by itself, and reports it.
   WaitForMountAttempt();
   std::unique_lock lock(drive_mutex_);
-  const bool was_mounted = IsMounted();
-  if (was_mounted) {
-    FinishChild();
-    RemoveSelfFromChildList();
-    NotifyDisconnected("unexpected");
-  } else {
-    link_.DrainAndClose();
-  }
+  FinishChild();
+  if (!IsMounted()) return;
+  RemoveSelfFromChildList();
+  NotifyDisconnected("unexpected");
   lock.unlock();
-  if (was_mounted) TFLS_Close();
+  TFLS_Close();
 }
 
 std::shared_ptr<platform::ChildProcess> CParentPipe::GetChild() {

@@ -76,7 +76,7 @@ void StartParent() {
   InitLog();
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();
-  const ProcessWaiter& waiter = ProcessWaiter::GetInstance(ProcessWaiter::PROCESS_WAITER_MAIN);
+  const ProcessWaiter& waiter = ProcessWaiter::GetInstance();
   if (StartServer(waiter)) waiter.Wait();
   StopServer();
 }

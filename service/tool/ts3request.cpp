@@ -69,7 +69,7 @@ int PrintEvents(CZClientSession& service) {
   };
   ProcessWaiter::NotifyOnSigterm();
   if (!service.Subscribe(print, Deadline(std::chrono::seconds(3)))) return NoService();
-  ProcessWaiter::GetInstance(ProcessWaiter::PROCESS_WAITER_MAIN).Wait();
+  ProcessWaiter::GetInstance().Wait();
   return kDone;
 }
 

@@ -96,6 +96,11 @@ TEST_P(Run, AKilledServiceComesBack) {
   Say("./run; touch " + Volume("Files") + "/a");
 }
 
+TEST_P(Run, StopsAlsoWhenTheLauncherWasKilled) {
+  Say(start_ + "; pkill -KILL -x launcher");
+  EXPECT_THAT(Say("./run stop"), HasSubstr("has stopped"));
+}
+
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
                          [](const auto& info) { return info.param; });
 

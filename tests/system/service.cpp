@@ -25,6 +25,7 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 constexpr auto kReplyTimeout = 120s, kEventTimeout = 60s;
+constexpr char kReportPrefix[] = "/tmp/sanitizer_report";
 constexpr size_t kLogTailSize = 6000;
 
 // The processes "ts3svc -c PIPE-ID NAME", with their names. One that has ended has no command line.
@@ -62,6 +63,23 @@ void PrintLogs() {
     const std::string text = ReadWholeFile(file).value_or("");
     std::cout << "---- " << file.filename().native() << "\n"
               << text.substr(text.size() - std::min(text.size(), kLogTailSize));
+  }
+}
+
+// A child's standard error leads nowhere, so a sanitizer's reports are sent to files.
+void RedirectSanitizerReports() {
+  for (const char* variable : {"ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"}) {
+    const std::string options = OrEmpty(getenv(variable));
+    if (options.find("log_path") != std::string::npos) continue;
+    setenv(variable, (options + " log_path=" + kReportPrefix).c_str(), /*replace=*/1);
+  }
+}
+
+void ExpectNoSanitizerReports() {
+  for (const fs::path& file : fs::directory_iterator(ParentPath(kReportPrefix))) {
+    if (!file.native().starts_with(kReportPrefix)) continue;
+    ADD_FAILURE() << ReadFile(file);
+    fs::remove(file);
   }
 }
 
@@ -130,6 +148,7 @@ pid_t Drive::Child() const {
 
 Service::Service(std::string program) : program_(std::move(program)) {
   RequireSandbox();
+  RedirectSanitizerReports();
   Start();
 }
 
@@ -137,6 +156,7 @@ Service::~Service() {
   if (testing::Test::HasFailure()) PrintLogs();
   Stop(SIGKILL);
   RemoveRemains();
+  ExpectNoSanitizerReports();
 }
 
 void Service::Start() {
