@@ -2,6 +2,9 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <random>
+#include <thread>
+
 #include "common/text.h"
 #include "connectors/localdisk/local_disk.h"
 #include "filesystem/tests/drive_fixture.h"
@@ -24,6 +27,21 @@ class LikeADisk : public DriveTest {
     drive.Mount(storage_);
   }
   void TearDown() override { drive.Unmount(true); }
+
+  // Answers come out of order, and listings and echoes of our own changes cross all that we do.
+  void MakeTheServerRestless() {
+    server->OnCall(Op::kAny, [](const Call&) {
+      thread_local std::minstd_rand random(gettid());
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 1500));
+      return AERROR::SUCCESS;
+    });
+    drive->SetConfiguration(R"({"fs": {"fetch": {"async": 50}, "fileinfo": 0}})");
+    echoes_ = std::jthread([server = server](const std::stop_token& stop) {
+      for (; !stop.stop_requested(); server->EchoOwnChanges()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      }
+    });
+  }
 
   // The drive shows the same after a new mount, and nothing has failed on the way.
   void ExpectAllArrives() {
@@ -57,6 +75,7 @@ class LikeADisk : public DriveTest {
  private:
   const TempDir local_folder_;
   std::shared_ptr<IProtocol_V2> storage_ = server;
+  std::jthread echoes_;
 };
 
 INSTANTIATE_TEST_SUITE_P(, LikeADisk,
@@ -76,6 +95,7 @@ TEST_P(LikeADisk, TarAndCp) {
 }
 
 TEST_P(LikeADisk, Rsync) {
+  MakeTheServerRestless();
   const std::string source = Source();
   const std::string rsync = "rsync -rt --delete --itemize-changes " + source + "/ mirror";
   Sh(rsync);
@@ -89,6 +109,7 @@ TEST_P(LikeADisk, Rsync) {
 }
 
 TEST_P(LikeADisk, Git) {
+  MakeTheServerRestless();
   const std::string git = "git -c user.name=T -c user.email=t@localhost -c gc.autoDetach=false ";
   Sh("git() { command " + git + "\"$@\"; }\n" + "cp -r " + Source() + R"( work; cd work
       git init -q -b main; git add -A; git commit -qm one

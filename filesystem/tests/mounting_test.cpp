@@ -1,6 +1,8 @@
 // The exports, and what the flags of a mount do.
 #include <sys/statvfs.h>
 
+#include "filesystem/engine/file_system.h"
+#include "filesystem/nodes/file.h"
 #include "filesystem/tests/drive_fixture.h"
 #include "platform/mounts.h"
 
@@ -68,7 +70,7 @@ TEST_P(Mounting, OtherUsersMayOnlyReadAndOnlyALocalDrive) {
 }
 
 TEST_P(Mounting, ScratchFilesStayLocalAsTheFlagsSay) {
-  const std::vector<std::string> names = {".DS_Store", "Thumbs.db", "a.$$$", "a.bak",
+  const std::vector<std::string> names = {".DS_Store", "Thumbs.db", "a.$$$",  "a.bak",
                                           "a.swp",     "a.TMP",     "~$a.doc"};
   const std::pair<MOUNTTYPE, Tree> cases[] = {
       {0, {{"a.$$$", "x"}, {"a.bak", "x"}, {"~$a.doc", "x"}}},
@@ -85,6 +87,35 @@ TEST_P(Mounting, ScratchFilesStayLocalAsTheFlagsSay) {
     }
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   }
+}
+
+TEST_P(Mounting, DotFilesAreMarkedHiddenWhenAsked) {
+  server->Put(".profile", "x");
+  server->Put("plain", "x");
+  const auto hidden = [&](const char* path) {
+    const auto node = static_cast<FileSystem*>(drive.operator->())->Exists(path, "", false);
+    return (node->Attributes() & kAttrHidden) != 0;
+  };
+  Mount();
+  EXPECT_FALSE(hidden(".profile"));
+  Remount({.flags = MT_HIDE_DOT_FILES});
+  EXPECT_TRUE(hidden(".profile"));
+  EXPECT_FALSE(hidden("plain"));
+}
+
+TEST_P(Mounting, ANameThatTheKernelCannotTakeDoesNotSpoilItsFolder) {
+  server->Put(std::string(5000, 'n'), "x");
+  server->Put("plain", "x");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::ElementsAre("plain"));
+}
+
+TEST_P(Mounting, ANameThatWasJustMissingIsFoundOnceAListingShowsIt) {
+  Mount();
+  EXPECT_FALSE(Exists(drive / "new"));
+  server->Put("new", "x");
+  ASSERT_EQ(drive->ExistsPath("/new"), AERROR::SUCCESS);
+  EXPECT_EQ(ReadFile(drive / "new"), "x");
 }
 
 TEST_P(Mounting, NewTokensReachTheConnector) {

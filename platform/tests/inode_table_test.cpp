@@ -1,0 +1,71 @@
+#include "platform/linux/tsfuse/inode_table.h"
+
+#include <gtest/gtest.h>
+
+namespace platform::tsfuse {
+namespace {
+
+struct stat Item(ino_t number, mode_t type = S_IFREG, off_t size = 0) {
+  struct stat attributes = {};
+  attributes.st_ino = number;
+  attributes.st_mode = type;
+  attributes.st_size = size;
+  return attributes;
+}
+
+TEST(InodeTable, AnInodeLivesUntilEveryLookupIsForgotten) {
+  InodeTable table;
+  const InodeId file = table.Remember(kRootInode, "a", Item(7));
+  ASSERT_EQ(table.Remember(kRootInode, "a", Item(7)), file);
+  table.Forget(file, 1);
+  EXPECT_EQ(table.Locate(file).path, "/a");
+  table.Forget(file, 1);
+  EXPECT_EQ(table.Locate(file).path, "");
+  EXPECT_TRUE(table.Invalidate("a", Stale::kName).empty());
+  EXPECT_NE(table.Remember(kRootInode, "a", Item(7)), file);
+}
+
+TEST(InodeTable, PathsFollowARenameAndWhatItReplacedKeepsOnlyItsHandle) {
+  InodeTable table;
+  const InodeId folder = table.Remember(kRootInode, "old", Item(1, S_IFDIR));
+  const InodeId moved = table.Remember(folder, "temp", Item(2));
+  const InodeId replaced = table.Remember(folder, "doc", Item(3));
+  table.Opened(replaced, {.handle = 9, .attributes = Item(3)});
+  table.Renamed(folder, "temp", folder, "doc");
+  table.Renamed(kRootInode, "old", kRootInode, "New");
+
+  EXPECT_EQ(table.Locate(moved).path, "/New/doc");
+  EXPECT_EQ(table.Locate(replaced).path, "");
+  EXPECT_EQ(table.Locate(replaced).handle, 9u);
+  ASSERT_EQ(table.Invalidate("new/DOC", Stale::kContent).size(), 1u);
+}
+
+TEST(InodeTable, AFileThatTakesTheNameOfAnOpenOneGetsItsOwnPages) {
+  InodeTable table;
+  const InodeId old_file = table.Remember(kRootInode, "doc", Item(1));
+  table.Opened(old_file, {.handle = 1, .attributes = Item(1)});
+  EXPECT_FALSE(table.Opened(old_file, {.handle = 2, .attributes = Item(2)}));
+  EXPECT_NE(table.Remember(kRootInode, "doc", Item(2)), old_file);
+  EXPECT_EQ(table.Locate(old_file).handle, 1u);
+}
+
+TEST(InodeTable, PagesOutlastACloseOnlyWhileNothingCanHaveChanged) {
+  InodeTable table;
+  const InodeId id = table.Remember(kRootInode, "doc", Item(1));
+  const auto open = [&](const struct stat& attributes, bool confirmed = true) {
+    const InodeTable::KernelCopy copy = table.Opened(id, {1, attributes, confirmed}).value();
+    table.Closed(id, 1);
+    return copy;
+  };
+  open(Item(1));
+  EXPECT_TRUE(open(Item(1)).pages_valid);
+  EXPECT_FALSE(open(Item(1), /*confirmed=*/false).pages_valid);
+  EXPECT_FALSE(open(Item(1, S_IFREG, 10)).attributes_valid);
+  table.Invalidate("/doc", Stale::kContent);
+  EXPECT_FALSE(open(Item(1)).pages_valid);
+  EXPECT_TRUE(open(Item(1)).pages_valid);
+  EXPECT_FALSE(open(Item(2)).pages_valid);
+}
+
+}  // namespace
+}  // namespace platform::tsfuse
