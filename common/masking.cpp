@@ -11,9 +11,10 @@ constexpr std::string_view kMask = "***";
 constexpr size_t kNone = std::string_view::npos;
 
 constexpr std::string_view kSecretHeaders[] = {
-    "authorization",  "proxy-authorization", "cookie",     "set-cookie",
-    "x-auth-token",   "x-subject-token",     "x-auth-key", "x-storage-token",
-    "x-storage-pass", "x-orvel-session-key"};
+    "authorization",       "proxy-authorization", "cookie",
+    "set-cookie",          "x-auth-token",        "x-subject-token",
+    "x-auth-key",          "x-storage-token",     "x-storage-pass",
+    "x-orvel-session-key", "x-guploader-uploadid"};
 // Their values are addresses, which may carry secrets in the query.
 constexpr std::string_view kAddressHeaders[] = {"location", "content-location", "x-ms-copy-source"};
 constexpr std::string_view kSecretMembers[] = {
@@ -24,7 +25,8 @@ constexpr std::string_view kSecretMembers[] = {
 constexpr std::string_view kOpenAddresses[] = {"uploadUrl", "@microsoft.graph.downloadUrl",
                                                "@content.downloadUrl"};
 // In a query these count too.
-constexpr std::string_view kSecretArguments[] = {"sig", "signature", "key", "code", "tempauth"};
+constexpr std::string_view kSecretArguments[] = {"sig",  "signature", "key",
+                                                 "code", "tempauth",  "upload_id"};
 
 bool IsIn(std::span<const std::string_view> names, std::string_view name) {
   return std::ranges::any_of(names, [&](auto known) { return EqualsIgnoreCase(known, name); });

@@ -31,7 +31,7 @@ void ReportItem(const JsonObject& item, ChangeReport& report) {
 }  // namespace
 
 AERROR Box::SetChangesCallback(IFileChanges* sink) {
-  if (!sink) return AERROR::FAILED;
+  if (!sink) return tracker_.Detach();
   if (position().empty() && SkipToNow() != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogProtocol, "%s: no stream position yet", __func__);
   }

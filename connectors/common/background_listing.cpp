@@ -33,10 +33,9 @@ void BackgroundListing::OnOption(const std::string& key, const std::string& valu
 }
 
 AERROR BackgroundListing::Run(const std::string& folder, IFileList* records, List list) {
-  IFileChanges* const sink = sink_;
-  if (!enabled_ || !sink) return records ? list(*records) : AERROR::INVALID_PARAMETER;
-  const auto work = [sink, folder, list = std::move(list)] {
-    Additions additions(*sink, folder);
+  if (!enabled_ || !sink_.IsSet()) return records ? list(*records) : AERROR::INVALID_PARAMETER;
+  const auto work = [this, folder, list = std::move(list)] {
+    Additions additions(sink_, folder);
     if (const AERROR result = list(additions); result != AERROR::SUCCESS) {
       TS_LOG(ERROR, kLogProtocol, "Listing [%s] failed: %s", folder.c_str(), GetAERRORA(result));
     }

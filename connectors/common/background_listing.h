@@ -7,7 +7,7 @@
 #include <mutex>
 #include <string>
 
-#include "common/host_interfaces.h"
+#include "connectors/common/sink_link.h"
 
 // Lists large folders without making the host wait: each listing runs on a thread of its own, and
 // its records reach the change sink as additions. Thread-safe.
@@ -22,7 +22,8 @@ class BackgroundListing {
   void OnOption(const std::string& key, const std::string& value);
   void Enable(bool on) { enabled_ = on && !forbidden_; }
   bool enabled() const { return enabled_; }
-  void SetSink(IFileChanges* sink) { sink_ = sink; }
+  // May be null. Listings that still run report to the new sink, if any.
+  void SetSink(IFileChanges* sink) { sink_.Set(sink); }
 
   // When enabled and given a change sink, starts `list` (which must own what it captures) and
   // answers SUCCESS at once. Otherwise `list` runs here, into `records`, and gives the result.
@@ -34,7 +35,7 @@ class BackgroundListing {
  private:
   std::atomic<bool> enabled_ = false;
   std::atomic<bool> forbidden_ = false;
-  std::atomic<IFileChanges*> sink_ = nullptr;
+  SinkLink sink_;
   std::mutex mutex_;
   std::list<std::future<void>> running_;
 };

@@ -30,6 +30,11 @@ void ChangeTracker::LongPoll(IFileChanges* sink, Wait wait) {
   Start(sink, [this, wait = std::move(wait)] { LongPollLoop(wait); });
 }
 
+AERROR ChangeTracker::Detach() {
+  sink_.Set(nullptr);
+  return AERROR::FAILED;
+}
+
 void ChangeTracker::SetPolling(bool on) {
   const std::lock_guard lock(mutex_);
   polling_ = on;
@@ -43,7 +48,7 @@ void ChangeTracker::Wake() {
 }
 
 AERROR ChangeTracker::RunPass(IFileChanges* sink) {
-  if (const std::lock_guard lock(mutex_); sink_) sink = sink_;
+  if (sink_.IsSet()) sink = &sink_;
   if (!sink) return AERROR::FAILED;
   const std::lock_guard one_at_a_time(pass_mutex_);
   ChangeReport report(shown_, *sink);
@@ -65,8 +70,8 @@ void ChangeTracker::Stop() {
 }
 
 void ChangeTracker::Start(IFileChanges* sink, std::function<void()> loop) {
+  sink_.Set(sink);
   const std::lock_guard lock(mutex_);
-  sink_ = sink;
   if (stopped_ || thread_.joinable()) return;
   thread_ = std::thread([loop = std::move(loop)] {
     TS_LOG(MESSAGE, kLogProtocol, "Changes loop started.");

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "connectors/common/shown_items.h"
+#include "connectors/common/sink_link.h"
 
 // Decides when a connector reads its service's changes, and owns the thread that does it. A failure
 // never ends that thread. Thread-safe.
@@ -28,6 +29,9 @@ class ChangeTracker {
   // These two start the thread; once it runs they only replace the sink.
   void Poll(IFileChanges* sink);
   void LongPoll(IFileChanges* sink, Wait wait);
+  // The host takes its sink back: no report reaches it once this returns. Gives FAILED, which is
+  // what SetChangesCallback answers to a null sink.
+  AERROR Detach();
 
   // For a tracker that polls: whether it does so unasked, and the request for a pass now, which is
   // repeated until one succeeds.
@@ -51,11 +55,11 @@ class ChangeTracker {
 
   const Pass pass_;
   ShownItems shown_;
+  SinkLink sink_;
   std::mutex pass_mutex_;  // taken by nothing but passes
 
   std::mutex mutex_;  // guards all below
   std::condition_variable changed_;
-  IFileChanges* sink_ = nullptr;
   bool polling_ = true;
   bool woken_ = false;
   bool stopped_ = false;

@@ -39,6 +39,14 @@ void OAuthService::TakeSignIn(const char* sign_in_json) {
   OnSignIn(sign_in);
 }
 
+void OAuthService::LogClientId(const JsonObject& sign_in) {
+  if (const std::string client = sign_in.TextAt("results/client_id"); !client.empty()) {
+    TS_LOG(DEBUG, kLogProtocol, "Using Client ID : %s ", client.c_str());
+  } else {
+    TS_LOG(ERROR, kLogProtocol, "There is no Client ID.");
+  }
+}
+
 AERROR OAuthService::GetUserInfo(char* buf, int* len) {
   const std::optional<Account> account = account_.Get();
   return account ? CopyText(account->user, buf, len) : AERROR::FS_NEED_AUTHORIZE;

@@ -38,6 +38,7 @@ class OAuthService : public HttpConnector {
   virtual AERROR FetchAccount(Account& account, bool first) = 0;
   // Called by Connect when the signer is set, before the first request.
   virtual void OnSignIn(const JsonObject& /*sign_in*/) {}
+  static void LogClientId(const JsonObject& sign_in);
   // A request that must still go out from here clears its abort function: curl.SetAbort({}).
   virtual void JoinThreads() {}
 

@@ -9,7 +9,7 @@ constexpr int kLongPollSeconds = 300;
 }
 
 AERROR DropboxBiz::SetChangesCallback(IFileChanges* sink) {
-  if (!sink) return AERROR::FAILED;
+  if (!sink) return tracker_.Detach();
   // The entry of a deleted item does not name its shared folder; the root's listing teaches them.
   if (edition_ == Edition::kBusiness && GetFileList("", nullptr, nullptr) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogProtocol, "%s: the team's folders are not known yet", __func__);

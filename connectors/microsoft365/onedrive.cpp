@@ -89,7 +89,7 @@ AERROR OneDriveBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
 }
 
 AERROR OneDriveBiz::SetChangesCallback(IFileChanges* sink) {
-  if (!sink) return AERROR::FAILED;
+  if (!sink) return tracker_.Detach();
   std::call_once(feed_started_, [this] {
     if (feed_.Start() != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "SetChangesCallback: no delta link yet");

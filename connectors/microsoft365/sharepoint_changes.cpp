@@ -7,9 +7,9 @@ namespace SHAREPOINT {
 using microsoft365::DeltaFeed;
 
 AERROR SharePoint::SetChangesCallback(IFileChanges* sink) {
-  if (!sink) return AERROR::FAILED;
   sink_ = sink;
   background_.SetSink(sink);
+  if (!sink) return tracker_.Detach();
   if (GetFeature() & kFeatureReportsChanges) {
     tracker_.Poll(sink);
     push_.Start();

@@ -18,11 +18,7 @@ class MountedCloud {
   MountedCloud(test::Storage& storage, Service& cloud,
                const std::optional<std::string>& tree_folder)
       : cloud_(cloud), tree_(cloud.tree()) {
-    // The sign-in broker.
-    cloud.OpenRoute("POST", "/token/", [&cloud](const Request&) {
-      return Response::Json(Parse(cloud.SignInText())["results"]);
-    });
-    test::SetSetting("AUTH", "URL", cloud.url());
+    ActAsBroker(cloud);
     // For connectors that report no changes. The others' folders are never listed again by age.
     for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
       test::SetSetting("FILESYSTEM", age, "500", "tsfs.ini");
@@ -117,6 +113,13 @@ class MountedCloud {
 };
 
 }  // namespace
+
+void ActAsBroker(Service& cloud) {
+  cloud.OpenRoute("POST", "/token/", [&cloud](const Request&) {
+    return Response::Json(Parse(cloud.SignInText())["results"]);
+  });
+  test::SetSetting("AUTH", "URL", cloud.url());
+}
 
 void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
                                const std::optional<std::string>& tree_folder) {

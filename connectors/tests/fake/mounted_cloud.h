@@ -8,6 +8,9 @@
 
 namespace fake {
 
+// Makes `cloud` the sign-in broker of the mount service, which then gets its current tokens.
+void ActAsBroker(Service& cloud);
+
 // Mounts `storage`, whose far side is `cloud`, through the real mount service. Works on the drive
 // as a user does, then changes the service's files as a colleague does, and expects each side to
 // show the other's work. All this happens in the storage's writable folder, which must have the

@@ -1,0 +1,39 @@
+#include "connectors/gcs/records.h"
+
+#include <cstdlib>
+
+#include "common/path.h"
+#include "connectors/common/item_path.h"
+
+namespace GOOGLECLOUDSTORAGE {
+
+Location::Location(std::string_view id) { split_container_name(id, bucket, name); }
+
+Location Inside(std::string_view folder, std::string_view name) {
+  return Location(remove_duplicated_slashes(JoinPath(folder, name)));
+}
+
+void FillData(const std::string& bucket, const JsonObject& object, _FS_FILE_V2* out) {
+  const std::string name = object.GetObject("name");
+  const std::string time = object.GetObject("updated");
+  const bool marker = name.ends_with('/');
+  const std::string size = marker ? "0" : std::string(object.GetObject("size"));
+  FillFolder(bucket + "/" + name, time, out);
+  if (marker) return;
+  out->attr = kAttrFile;
+  out->size = std::atoll(size.c_str());
+}
+
+void FillDataBucket(const JsonObject& bucket, _FS_FILE_V2* out) {
+  FillFolder(bucket.GetObject("name"), bucket.GetObject("timeCreated"), out);
+}
+
+void FillFolder(const std::string& id, const std::string& time, _FS_FILE_V2* out) {
+  out->id = id;
+  out->name = LeafName(id);
+  out->attr = kAttrFolder;
+  out->size = 0;
+  out->ctime = out->atime = out->mtime = time;
+}
+
+}  // namespace GOOGLECLOUDSTORAGE

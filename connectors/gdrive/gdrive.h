@@ -1,0 +1,139 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+
+#include "connectors/common/endpoints.h"
+#include "connectors/common/oauth_service.h"
+#include "connectors/common/push_changes.h"
+#include "connectors/common/root_record.h"
+#include "connectors/gdrive/new_ids.h"
+#include "connectors/gdrive/records.h"
+
+namespace GOOGLE {
+
+// Drive answers 403 also when it is asked too often.
+using GoogleDriveExponentialBackoff =
+    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kInternalServerError>;
+
+// Google Drive, through its API v3. Ids are Drive's own and last for an item's life. Unless the
+// options hide both, "Shared drives" and "Shared with me" stand beside the user's own root folder.
+class GoogleDrive final : public OAuthService {
+ public:
+  static constexpr unsigned long long kReservedFeatures = 0x5;  // no host reads them
+  static constexpr ConnectorInfo kInfo = {
+      .types = "gdrive",
+      .module = "google",
+      .auth_type = kAuthOAuth2,
+      .features = kReservedFeatures | kFeatureTrueTimes,
+      .root_id = kVirtualRootId,
+  };
+  static std::string OptionForm();
+
+  explicit GoogleDrive(IProtocolManager* manager);
+
+  AERROR GetRootID(char* buf, int* len) override;
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
+
+  // listing.cpp
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+  AERROR GetShareableLink(_FS_FILE_V2* record, std::string& link) override;
+
+  // mutations.cpp. Deleting bypasses the bin.
+  AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
+                     _FS_FILE_V2* out, char** msg) override;
+
+  // transfer.cpp
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+  // changes.cpp
+  AERROR SetChangesCallback(IFileChanges* sink) override;
+  AERROR GetChanges(IFileChanges* sink, char** msg) override;
+
+ private:
+  // Makes the item under `id` and gives its resource; ALREADY_EXISTS when that id is taken.
+  using Create = std::function<AERROR(const std::string& id, JsonObject& item)>;
+
+  AERROR Ask(const char* name, const RequestBuilder& builder, const StatusHandlers& classes = {},
+             StatusHandlers exact = {}, TransportErrors transport = {}) {
+    return Query<GoogleDriveExponentialBackoff>(name, builder, classes, std::move(exact),
+                                                std::move(transport));
+  }
+
+  AERROR FetchAccount(Account& account, bool first) override;
+  AERROR FetchRoot(Account& account);
+  void OnSignIn(const JsonObject& sign_in) override { LogClientId(sign_in); }
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+  AERROR UnreadableOptionsResult() const override { return AERROR::FAILED; }
+  void JoinThreads() override;
+
+  bool HasVirtualRoot() const { return show_shared_ || use_team_drive_; }
+  std::string FileUrl(const std::string& id) const;
+  // For builders: what every request about an item says, and a request with a JSON body.
+  static void AskFor(CURLImpl& curl, const std::string& fields);
+  _CURLRTN SendJson(CURLImpl& curl, const char* method, std::string url,
+                    const JsonObject& body) const;
+
+  void ListVirtualRoot(IFileList& sink) const;
+  AERROR ListFolder(const std::string& folder, IFileList& sink);
+  AERROR ListPages(const char* collection, const CURLImpl::Arguments& arguments, const char* member,
+                   const std::function<void(const JsonObject& entry)>& visit);
+  void NoteUnshownItemIn(const std::string& folder);
+  bool HoldsUnshownItems(const std::string& folder) const;
+  AERROR LookUp(const std::string& id, JsonObject& item);
+
+  AERROR Patch(const char* name, const std::string& id, const CURLImpl::Arguments& arguments,
+               const JsonObject& change, JsonObject& item);
+  AERROR Place(const char* name, const char* id, const char* folder,
+               const CURLImpl::Arguments& arguments, _FS_FILE_V2* record);
+  AERROR Remove(const _FS_FILE_V2& record);
+  AERROR GenerateIds(std::vector<std::string>& ids);
+  AERROR CreateOnce(const NewIds::Place& place, const Create& create, const Create& complete,
+                    JsonObject& item);
+
+  AERROR UploadNewFile(const std::string& parent, const std::string& name, _UPLOADCTX& content,
+                       JsonObject& item);
+  AERROR UploadOver(const std::string& id, _UPLOADCTX& content, JsonObject& item);
+  AERROR UploadOnce(const char* method, const std::string& url, const JsonObject& metadata,
+                    _UPLOADCTX& content, JsonObject& item);
+  AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item);
+
+  std::string page_token() const;
+  void set_page_token(std::string token);
+  AERROR GetLatestChangeId();
+  AERROR ReadChanges(ChangeReport& report);
+  std::optional<std::chrono::seconds> StartWatch(const std::string& webhook_url);
+  void StopWatch();
+
+  const std::string api_ = Endpoint("google") + "/drive/v3";
+  const std::string upload_url_ = Endpoint("google") + "/upload/drive/v3/files";
+  const _FS_FILE_V2 virtual_root_item_ = VirtualFolder(kVirtualRootId, "");
+  const _FS_FILE_V2 shared_item_ = VirtualFolder(kSharedId, "Shared with me");
+  const _FS_FILE_V2 teamdrive_item_ = VirtualFolder(kTeamDrivesId, "Shared drives");
+  std::atomic<bool> show_shared_ = true;
+  std::atomic<bool> use_team_drive_ = true;
+  std::atomic<bool> use_virtual_space_ = false;
+  NewIds new_ids_;
+
+  mutable std::mutex mutex_;  // guards these three
+  _FS_FILE_V2 root_item_;
+  std::set<std::string> partly_shown_;  // folders that hold more than their listings show
+  std::string page_token_;              // the position in the feed of changes
+
+  JsonObject channel_;  // the running watch, or null; belongs to the thread of `push_`
+  ChangeTracker tracker_;
+  PushChanges push_;
+};
+
+}  // namespace GOOGLE

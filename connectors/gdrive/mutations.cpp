@@ -1,0 +1,155 @@
+// Creating, renaming, moving and deleting items.
+#include "common/text.h"
+#include "connectors/gdrive/gdrive.h"
+
+namespace GOOGLE {
+namespace {
+
+constexpr int kIdsPerRequest = 100;
+
+bool IsUntouchable(std::string_view id, const _FS_FILE_V2& record) {
+  return IsVirtualId(id) || record.attr & kAttrVirtual;
+}
+
+bool LiesAt(const JsonObject& item, const NewIds::Place& place) {
+  const std::vector<JsonObject> parents = item.ItemsAt("parents");
+  return item.TextAt("name") == place.name && !item.BoolAt("explicitlyTrashed") &&
+         parents.size() == 1 && parents[0].IsText() && std::string(parents[0]) == place.parent;
+}
+
+}  // namespace
+
+// `item` is what Drive has made of it, or null after an unreadable answer.
+AERROR GoogleDrive::Patch(const char* name, const std::string& id,
+                          const CURLImpl::Arguments& arguments, const JsonObject& change,
+                          JsonObject& item) {
+  const auto ask = [&](CURLImpl& curl) {
+    AskFor(curl, kRecordFields);
+    for (const auto& [key, value] : arguments) curl.AddQuery(key, value);
+    return SendJson(curl, "PATCH", FileUrl(id), change);
+  };
+  const auto read = [&](_CURLRTN& answer) {
+    item = JsonObject::Parse(answer.Body()).value_or(JsonObject());
+    return AERROR::SUCCESS;
+  };
+  return Ask(name, ask, {{http::k2xx, read}});
+}
+
+AERROR GoogleDrive::Rename(const char* id, const char* folder, _FS_FILE_V2* record,
+                           char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  if (IsUntouchable(id, *record)) return AERROR::ACCESS_DENIED;
+  return Place("Rename", id, folder, {}, record);
+}
+
+AERROR GoogleDrive::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  if (IsUntouchable(id, *record) || IsVirtualId(folder)) return AERROR::ACCESS_DENIED;
+  CURLImpl::Arguments parents;
+  if (record->parent != folder) {
+    parents = {{"removeParents", record->parent}, {"addParents", folder}};
+  }
+  return Place("DoParentWork", id, folder, parents, record);
+}
+
+AERROR GoogleDrive::Place(const char* name, const char* id, const char* folder,
+                          const CURLImpl::Arguments& arguments, _FS_FILE_V2* record) {
+  JsonObject item;
+  const AERROR result = Patch(name, id, arguments, JsonOf({{"name", record->name}}), item);
+  // The change is made even when the answer does not describe it.
+  if (result == AERROR::SUCCESS && FillData(item, record)) tracker_.shown().Placed(folder, *record);
+  return result;
+}
+
+AERROR GoogleDrive::SetFileTime(const char* id, const char* /*ctime*/, const char* /*atime*/,
+                                const char* mtime, _FS_FILE_V2* out, char** /*msg*/) {
+  if (!id || !out) return AERROR::INVALID_PARAMETER;
+  if (IsVirtualId(id)) return AERROR::ACCESS_DENIED;
+  JsonObject change, item;
+  if (*OrEmpty(mtime)) change.Insert("modifiedTime", mtime);
+  const AERROR result = Patch("SetFileTime", id, {{"setModifiedDate", "true"}}, change, item);
+  return result == AERROR::SUCCESS && !FillData(item, out) ? AERROR::FAILED : result;
+}
+
+AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  if (IsUntouchable(record->id, *record)) return AERROR::ACCESS_DENIED;
+  const std::string id = record->id;
+  static_cast<void>(GetFileInfo(id.c_str(), record, msg));  // else the known parents decide
+  const AERROR result = Remove(*record);
+  if (result == AERROR::SUCCESS && record->parents.size() < 2) tracker_.shown().Forget(id);
+  return result;
+}
+
+AERROR GoogleDrive::Remove(const _FS_FILE_V2& record) {
+  JsonObject item;
+  if (record.parents.size() > 1) {
+    return Patch("DoParentWork", record.id, {{"removeParents", record.parent}}, JsonOf({}), item);
+  }
+  // The user takes such a folder for empty, and must not lose for good what they never saw.
+  if (HoldsUnshownItems(record.id)) {
+    NoteUnshownItemIn(record.parent);  // deleting that one would empty it out of the bin
+    return Patch("Delete", record.id, {}, JsonOf({{"trashed", true}}), item);
+  }
+  return Ask("Delete", [&](CURLImpl& curl) {
+    AskFor(curl, "");
+    return Perform(curl, "DELETE", FileUrl(record.id));
+  });
+}
+
+AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::INVALID_PARAMETER;
+  if (IsVirtualId(parent)) return AERROR::ACCESS_DENIED;
+  const NewIds::Place place = {parent, record->name, /*folder=*/true};
+  const auto create = [&](const std::string& id, JsonObject& item) {
+    JsonObject metadata = JsonOf({{"id", id}, {"name", place.name}, {"mimeType", kFolderType}});
+    metadata["parents"].InsertArrayItem(place.parent);
+    const auto ask = [&](CURLImpl& curl) {
+      AskFor(curl, kRecordFields);
+      return SendJson(curl, "POST", api_ + "/files", metadata);
+    };
+    StatusHandlers handlers = OnJson([&](const JsonObject& answer) { item = answer; });
+    handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+    return Ask("CreateDirectory", ask, handlers, {{http::kConflict, AERROR::ALREADY_EXISTS}});
+  };
+  JsonObject item;
+  const AERROR result = CreateOnce(place, create, /*complete=*/{}, item);
+  if (result != AERROR::SUCCESS) return result;
+  if (!FillData(item, record)) return AERROR::FAILED;
+  tracker_.shown().Placed(parent, *record);
+  return AERROR::SUCCESS;
+}
+
+// `complete`, if there is one, runs on an item that an earlier, unanswered attempt has made.
+AERROR GoogleDrive::CreateOnce(const NewIds::Place& place, const Create& create,
+                               const Create& complete, JsonObject& item) {
+  for (int ids_left = 2; ids_left > 0; --ids_left) {
+    std::string id;
+    AERROR result = new_ids_.IdFor(place, id);
+    if (result == AERROR::SUCCESS) result = create(id, item);
+    if (result == AERROR::ALREADY_EXISTS) {
+      result = LookUp(id, item);
+      // Renamed, moved or deleted since, it is an item with a life of its own.
+      if (result == AERROR::FILE_NOT_FOUND || (result == AERROR::SUCCESS && !LiesAt(item, place))) {
+        new_ids_.Forget(place);
+        continue;
+      }
+      if (result == AERROR::SUCCESS && complete) result = complete(id, item);
+    }
+    if (result == AERROR::SUCCESS) new_ids_.Forget(place);
+    return result;
+  }
+  return AERROR::CAN_NOT_MAKE;
+}
+
+AERROR GoogleDrive::GenerateIds(std::vector<std::string>& ids) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.AddQuery("count", kIdsPerRequest);
+    return Get(curl, api_ + "/files/generateIds");
+  };
+  return Ask("GenerateIds", ask, OnJson([&](const JsonObject& answer) {
+               for (const JsonObject& id : answer.ItemsAt("ids")) ids.push_back(id);
+             }));
+}
+
+}  // namespace GOOGLE

@@ -1,0 +1,103 @@
+#include "connectors/gdrive/records.h"
+
+#include <ranges>
+#include <span>
+#include <utility>
+
+#include "common/text.h"
+#include "connectors/common/root_record.h"
+
+namespace GOOGLE {
+namespace {
+
+using Row = std::pair<std::string_view, std::string_view>;
+
+constexpr unsigned kAttrLink = 0x4;  // no host reads it
+
+constexpr Row kDocumentKinds[] = {
+    {"application/vnd.google-apps.document", "Google Docs"},
+    {"application/vnd.google-apps.drawing", "Google Drawing"},
+    {"application/vnd.google-apps.form", "Google Forms"},
+    {"application/vnd.google-apps.fusiontable", "Google Fusion Tables"},
+    {"application/vnd.google-apps.presentation", "Google Slides"},
+    {"application/vnd.google-apps.script", "Google Apps Scripts"},
+    {"application/vnd.google-apps.sites", "Google Sites"},
+    {"application/vnd.google-apps.spreadsheet", "Google Sheets"},
+};
+
+constexpr Row kOfficeTypes[] = {
+    {"docx", "application/vnd.openxmlformats-officedocument.wordprocessingml.document"},
+    {"xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"},
+    {"pptx", "application/vnd.openxmlformats-officedocument.presentationml.presentation"},
+    {"ppsx", "application/vnd.openxmlformats-officedocument.presentationml.slideshow"},
+    {"sldx", "application/vnd.openxmlformats-officedocument.presentationml.slide"},
+    {"one", "application/onenote"},
+};
+
+std::string LookUp(std::span<const Row> table, std::string_view key) {
+  const auto row = std::ranges::find(table, key, &Row::first);
+  return row == table.end() ? std::string() : std::string(row->second);
+}
+
+std::string LinkText(std::string url) {
+  replace_all(url, "&", "&amp;");
+  replace_all(url, "<", "&lt;");
+  replace_all(url, ">", "&gt;");
+  return string_format(
+      "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+      "<!DOCTYPE plist PUBLIC \"-//Apple//DTD PLIST 1.0//EN\" "
+      "\"http://www.apple.com/DTDs/PropertyList-1.0.dtd\">\n"
+      "<plist version=\"1.0\">\n"
+      "<dict>\n"
+      "<key>URL</key>\n"
+      "<string>%s</string>\n"
+      "</dict>\n"
+      "</plist>\n",
+      url.c_str());
+}
+
+}  // namespace
+
+bool IsVirtualId(std::string_view id) {
+  return id == kVirtualRootId || id == kSharedId || id == kTeamDrivesId;
+}
+
+std::string transform_to_unicode_slash(std::string name) {
+  replace_all(name, "/", "\uFF0F");
+  return name;
+}
+
+bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
+  for (const char* member : {"id", "mimeType", "name", "modifiedTime"}) {
+    if (!item.Find(member)) return false;
+  }
+  const std::string type = item.TextAt("mimeType");
+  const std::string document_kind = LookUp(kDocumentKinds, type);
+  const bool folder = type == kFolderType;
+  if (!folder && !item.Find(document_kind.empty() ? "size" : "webViewLink")) return false;
+
+  out->id = item.TextAt("id");
+  out->name = Trimmed(transform_to_unicode_slash(item.TextAt("name")));
+  out->ctime = out->atime = out->mtime = item.TextAt("modifiedTime");
+  out->attr = folder ? kAttrFolder : kAttrFile;
+  out->size = folder ? 0 : item.NumberAt("size");
+  if (!document_kind.empty()) {
+    out->name += "." + document_kind + ".webloc";
+    out->ctx = LinkText(item.TextAt("webViewLink"));
+    out->size = std::ssize(out->ctx);
+    out->attr |= kAttrLink | kAttrVirtual;
+  }
+  if (item.Find("parents")) {
+    out->parents.clear();
+    for (const JsonObject& parent : item.ItemsAt("parents")) {
+      if (parent.IsText()) out->parents.push_front(parent);
+    }
+  }
+  return true;
+}
+
+std::string OfficeTypeOf(std::string_view name) {
+  return LookUp(kOfficeTypes, AsciiLower(name.substr(name.rfind('.') + 1)));
+}
+
+}  // namespace GOOGLE

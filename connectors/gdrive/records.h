@@ -1,0 +1,36 @@
+// Drive's file resources as item records.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "common/json_object.h"
+#include "common/records.h"
+
+namespace GOOGLE {
+
+inline constexpr char kFolderType[] = "application/vnd.google-apps.folder";
+
+// What to ask for; Drive sends little more than id and name otherwise.
+inline const std::string kRecordFields =
+    "id,mimeType,createdTime,modifiedTime,size,webViewLink,version,name,shared,parents";
+inline const std::string kRecordAndTrashFields = kRecordFields + ",trashed,explicitlyTrashed";
+
+// Folders that exist on the drive only. Nothing can be stored in them, and they cannot be changed.
+inline constexpr char kVirtualRootId[] = "virtual_root";
+inline constexpr char kSharedId[] = "shared";
+inline constexpr char kTeamDrivesId[] = "teamdrive";
+bool IsVirtualId(std::string_view id);
+
+// Drive's names may hold "/"; a look-alike stands in for it.
+std::string transform_to_unicode_slash(std::string name);
+
+// A Google document has no bytes. It becomes a link file with kAttrVirtual, whose content is the
+// record's `ctx`. False, with `out` untouched, for what can be neither file nor folder, such as a
+// shortcut.
+[[nodiscard]] bool FillData(const JsonObject& item, _FS_FILE_V2* out);
+
+// For the files that Drive would otherwise take for ZIP archives; empty for all others.
+std::string OfficeTypeOf(std::string_view name);
+
+}  // namespace GOOGLE

@@ -1,0 +1,278 @@
+#include "common/text_result.h"
+#include "connectors/gdrive/tests/drive_storage.h"
+#include "connectors/tests/fake/mounted_cloud.h"
+#include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
+
+namespace {
+
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class GoogleDriveTest : public fake::CloudTest<test::GoogleDriveStorage> {
+ protected:
+  void SetUp() override {
+    CloudTest::SetUp();
+    home_ = drive().Child(root_, "My Drive");
+  }
+
+  Item PutDocument(const std::string& name) {
+    tree().Put(name, "the document");
+    service().Set(name, "mimeType", "application/vnd.google-apps.spreadsheet");
+    return drive().Child(home_, name + ".Google Sheets.webloc");
+  }
+
+  Item home_;
+};
+
+TEST(FakeDrive, ServesAnIndependentClient) {
+  fake::Running<fake::Drive> drive;
+  fake::Rclone(drive, "type = drive\nuse_trash = false\nupload_cutoff = 0\nchunk_size = 256Ki")
+      .ExpectEverydayWork();
+}
+
+TEST_F(GoogleDriveTest, TellsOfTheAccountAndItsSpace) {
+  std::string user;
+  ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
+  EXPECT_EQ(user, "Tess (tess@example.com)");
+  EXPECT_EQ(drive()->GetFeature(), 0x45u);
+  unsigned long long total = 0, used = 0;
+  ASSERT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
+  EXPECT_EQ(std::pair(total, used), std::pair(1ULL << 61, 1ULL));
+
+  const auto set = [&](const char* values) {
+    return drive()->SetOpt("option_fields", test::FormValues(values).c_str());
+  };
+  ASSERT_EQ(set(R"({"usevirtualspace":true,"maxtotal":"10"})"), AERROR::SUCCESS);
+  ASSERT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
+  EXPECT_EQ(total, 10ULL << 40);
+  EXPECT_EQ(set(R"({"maxtotal":"many"})"), AERROR::FAILED);
+
+  service().Script({"GET", "/files/root"}, Fault::Status(502));
+  EXPECT_EQ(drive().Connect(), AERROR::AUTH_FAILED);
+}
+
+TEST_F(GoogleDriveTest, ListsInPagesAndWaitsWhenItIsAskedTo) {
+  for (int n = 0; n < 250; ++n) tree().Put(std::to_string(n), "");
+  service().ForgetRequests();
+  for (const int status : {403, 429, 500}) service().Script({.skip = 1}, Fault::Status(status));
+  EXPECT_EQ(drive().Names(home_).size(), 250u);
+  EXPECT_EQ(service().Count(), 3u + 3);
+
+  std::vector<Item> items;
+  service().Script({.skip = 1}, Fault::Answer({200, {}, "{}"}));
+  EXPECT_EQ(drive().List(home_, &items), AERROR::FAILED);
+}
+
+TEST_F(GoogleDriveTest, SharedItemsAndSharedDrivesStandBesideTheOwnFiles) {
+  tree().Put("Team/plan", "the plan");
+  service().Set("Team", "outside", "drive");
+  for (const char* name : {"given", "filed"}) {
+    tree().Put(name, name);
+    service().Set(name, "outside", "shared");
+  }
+  service().Set("filed", "also_in", home_.id);
+  tree().AddFile(home_.id, " a/b ", "");
+
+  EXPECT_THAT(drive().Names(root_), ElementsAre("My Drive", "Shared drives", "Shared with me"));
+  EXPECT_THAT(drive().Names(home_), ElementsAre("a／b", "filed"));
+  EXPECT_THAT(drive().Names(drive().Child(root_, "Shared with me")), ElementsAre("given"));
+  const Item team = drive().Child(drive().Child(root_, "Shared drives"), "Team");
+  Item plan = drive().Child(team, "plan");
+  EXPECT_EQ(drive().Content(plan), "the plan");
+  EXPECT_EQ(drive().Upload(team, &plan, "a better one"), AERROR::SUCCESS);
+  std::string link;
+  EXPECT_EQ(drive()->GetShareableLink(&plan, link), AERROR::SUCCESS);
+  EXPECT_THAT(link, HasSubstr(plan.id));
+  EXPECT_EQ(drive().Delete(team, plan), AERROR::SUCCESS);
+}
+
+TEST_F(GoogleDriveTest, ADocumentIsALinkFileThatNeedsNoRequestAndTakesNoChange) {
+  Item link = PutDocument("Budget");
+  service().ForgetRequests();
+  const std::string text = drive().Content(link);
+  EXPECT_EQ(link.size, std::ssize(text));
+  EXPECT_THAT(text, HasSubstr("<string>https://drive.example/" + link.id + "?usp=a&amp;b=c<"));
+  for (const long long offset : {100LL, link.size}) {
+    std::string piece;
+    EXPECT_EQ(drive().Read(link, offset, 1000, &piece), AERROR::SUCCESS);
+    EXPECT_EQ(piece, text.substr(offset));
+  }
+  EXPECT_EQ(drive().Move(&link, home_, home_, "other"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().Delete(home_, link), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().Upload(home_, &link, text), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(service().Count(), 0u);
+}
+
+TEST_F(GoogleDriveTest, TheVirtualFoldersRefuseEveryChange) {
+  Item file = drive().Put(home_, "f", "data");
+  for (Item folder :
+       {root_, drive().Child(root_, "Shared with me"), drive().Child(root_, "Shared drives")}) {
+    service().ForgetRequests();
+    Item fresh = Named("new");
+    EXPECT_EQ(drive().Info(&folder), AERROR::SUCCESS);
+    folder.attr = kAttrFolder;
+    for (const AERROR result :
+         {drive().Upload(folder, &fresh, "x"), drive().CreateFolder(folder, &fresh),
+          drive().Move(&file, home_, folder, "f"), drive().Move(&folder, root_, home_, "x"),
+          drive().Move(&folder, root_, root_, "x"), drive().Delete(root_, folder)}) {
+      EXPECT_EQ(result, AERROR::ACCESS_DENIED) << folder.id;
+    }
+    EXPECT_EQ(service().Count(), 0u);
+  }
+}
+
+TEST_F(GoogleDriveTest, UploadsNameOfficeTypesAndKeepTheirAddressOutOfTheLog) {
+  drive()->SetOpt("verbose", "on");
+  drive().Put(home_, "Report.DOCX", "text");
+  drive().Put(home_, "notes.txt", "text");
+  const auto sessions = service().Requests("POST", "/upload/");
+  ASSERT_EQ(sessions.size(), 2u);
+  EXPECT_THAT(sessions[0].Header("X-Upload-Content-Type"), HasSubstr("wordprocessingml"));
+  EXPECT_THAT(tree().Find("Report.DOCX")->extra.at("mimeType"), HasSubstr("wordprocessingml"));
+  EXPECT_THAT(tree().Find("notes.txt")->extra, IsEmpty());
+  EXPECT_THAT(drive().log(), HasSubstr("upload_id"));
+  EXPECT_THAT(drive().log(), Not(HasSubstr("open-sesame")));
+}
+
+TEST_F(GoogleDriveTest, AFileThatWasBinnedOrDeletedElsewhereIsCreatedAnew) {
+  const std::function<void()> removals[] = {
+      [&] { tree().RemovePath("f"); },
+      [&] { service().Set("f", "trashed", "true"); },
+  };
+  Item file = drive().Put(home_, "f", "first");
+  for (const auto& remove : removals) {
+    const std::string old_id = file.id;
+    remove();
+    ASSERT_EQ(drive().Upload(home_, &file, "edited"), AERROR::SUCCESS);
+    EXPECT_NE(file.id, old_id);
+    EXPECT_EQ(drive().Child(home_, "f").id, file.id);
+    EXPECT_EQ(drive().Content(file), "edited");
+  }
+}
+
+TEST_F(GoogleDriveTest, ContentThatLandsInABinnedFolderIsNotReportedAsSaved) {
+  const Item folder = drive().MakeFolder(home_, "folder");
+  const Item old = drive().Put(folder, "old", "data");
+  service().Set("folder", "trashed", "true");
+  // The last answer is silent about the bin.
+  service().Script(
+      {"PUT", "", 2}, Fault::Rewrite([](fake::Response& answer) {
+        answer = fake::Response::Json(fake::Object({{"id", fake::Parse(answer.body)["id"]}}));
+      }));
+  for (const Item& given : {old, Named("new"), old}) {
+    Item file = given;
+    EXPECT_EQ(drive().Upload(folder, &file, "data"), AERROR::PATH_NOT_FOUND);
+    EXPECT_EQ(file.id, given.id);
+  }
+}
+
+TEST_F(GoogleDriveTest, AnEndedSessionDoesNotMakeASecondFile) {
+  Item file = drive().Put(home_, "f", "first");
+  service().Script({"PUT"}, Fault::Status(404));
+  EXPECT_EQ(drive().Upload(home_, &file, "second"), AERROR::FAILED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/f"));
+}
+
+TEST_F(GoogleDriveTest, ACreationWhoseAnswerIsLostLeavesOneItem) {
+  Item file = Named("file"), folder = Named("folder"), retried = Named("retried");
+  service().Script({"PUT"}, Fault::CutAfter(1));
+  EXPECT_NE(drive().Upload(home_, &file, "first"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Upload(home_, &file, "second"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(file), "second");
+
+  service().Script({"POST"}, Fault::CutAfter(1));
+  EXPECT_NE(drive().CreateFolder(home_, &folder), AERROR::SUCCESS);
+  EXPECT_EQ(drive().CreateFolder(home_, &folder), AERROR::SUCCESS);
+  EXPECT_EQ(folder.id, tree().IdOf("folder"));
+
+  service().Script({"POST"}, Fault::Rewrite([](fake::Response& answer) { answer = {500}; }));
+  EXPECT_EQ(drive().CreateFolder(home_, &retried), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/file", "/folder/", "/retried/"));
+}
+
+TEST_F(GoogleDriveTest, AnUnansweredFileThatHasLeftItsPlaceIsNotOverwritten) {
+  const std::pair<std::string, std::function<void(const std::string&)>> departures[] = {
+      {"renamed", [&](const std::string& name) { tree().MovePath(name, "other name"); }},
+      {"moved", [&](const std::string& name) { tree().MovePath(name, "sub/" + name); }},
+      {"binned", [&](const std::string& name) { service().Set(name, "trashed", "true"); }},
+      {"deleted", [&](const std::string& name) { tree().RemovePath(name); }},
+  };
+  for (const auto& [name, leave] : departures) {
+    SCOPED_TRACE(name);
+    Item file = Named(name);
+    service().Script({"PUT"}, Fault::CutAfter(1));
+    ASSERT_NE(drive().Upload(home_, &file, "first"), AERROR::SUCCESS);
+    const std::string first = tree().IdOf(name);
+    leave(name);
+    ASSERT_EQ(drive().Upload(home_, &file, "second"), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Content(drive().Child(home_, name)), "second");
+    if (const auto left = tree().Get(first)) {
+      EXPECT_EQ(left->content(), "first");
+    }
+  }
+}
+
+TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
+  const Item a = drive().MakeFolder(home_, "a"), b = drive().MakeFolder(home_, "b");
+  const Item twice = drive().Put(a, "twice", "data");
+  service().Set("a/twice", "also_in", b.id);
+  ASSERT_EQ(drive().Delete(a, twice), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(b), ElementsAre("twice"));
+
+  tree().Put("a/sub/map", "cannot be shown");
+  service().Set("a/sub/map", "mimeType", "application/vnd.google-apps.map");
+  const Item sub = drive().Child(a, "sub");
+  EXPECT_THAT(drive().Names(sub), IsEmpty());
+  ASSERT_EQ(drive().Delete(a, sub), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(a), IsEmpty());
+  ASSERT_EQ(drive().Delete(home_, a), AERROR::SUCCESS);
+  ASSERT_EQ(drive().Delete(home_, b), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(home_), IsEmpty());
+  EXPECT_THAT(tree().Paths(), ElementsAre("/a/", "/a/sub/", "/a/sub/map"));  // in the bin
+}
+
+TEST_F(GoogleDriveTest, OnlyTheModificationTimeIsSet) {
+  Item file = drive().Put(home_, "f", "data");
+  const char* const time = "2024-03-10T09:30:00.000Z";
+  ASSERT_EQ(drive()->SetFileTime(file.id.c_str(), time, time, time, &file, nullptr),
+            AERROR::SUCCESS);
+  EXPECT_EQ(file.mtime, time);
+  EXPECT_THAT(service().Requests("PATCH").back().BodyJson().getMemberNames(),
+              ElementsAre("modifiedTime"));
+}
+
+TEST(MountedGoogleDrive, FollowsWorkOnBothSides) {
+  test::FollowedGoogleDriveStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
+  test::GoogleDriveStorage storage;
+  fake::Drive& cloud = storage.service();
+  cloud.tree().Put("Notes", "");
+  cloud.Set("Notes", "mimeType", "application/vnd.google-apps.document");
+  cloud.tree().Put("sub/f", "data");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const auto run = [&](const std::string& command) {
+    return test::Shell("cd '" + drive / "My Drive" + "'; " + command);
+  };
+  EXPECT_THAT(run("cat 'Notes.Google Docs.webloc'").output, HasSubstr("https://drive.example/"));
+  EXPECT_NE(run("mkdir '../Shared with me/new'").status, 0);
+
+  cloud.Script({"PATCH", "", 0, fake::kAlways}, Fault::Status(403));
+  EXPECT_NE(run("mv sub/f f").status, 0);
+  EXPECT_EQ(run("cat sub/f").output, "data");
+  service.Unmount(drive);
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "GoogleDrive", .start = test::Starts<test::GoogleDriveStorage>},
+                      {.name = "GoogleDriveFollowed",
+                       .start = test::Starts<test::FollowedGoogleDriveStorage>});

@@ -1,0 +1,32 @@
+// Ids, and the service's albums and media items as item records.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "common/json_object.h"
+#include "common/records.h"
+
+namespace GOOGLEPHOTO {
+
+// The ids of the root's three folders. Each is also the name of the service's collection, and of
+// the array in its pages. What lies in one has an id that begins with the folder's:
+// "albums/TITLE/ALBUM-ID", "sharedAlbums/TITLE/ALBUM-ID", "mediaItems/ITEM-ID".
+inline constexpr char kAlbums[] = "albums";
+inline constexpr char kMediaItems[] = "mediaItems";
+inline constexpr char kSharedAlbums[] = "sharedAlbums";
+
+// The service's id of an album, shared or not; empty when `id` names anything else.
+std::string AlbumIdOf(std::string_view id);
+
+// Albums have no time, so the record has the present one. Its id is empty when the album has none.
+_FS_FILE_V2 AlbumRecord(const std::string& collection, const JsonObject& album);
+
+// All but the size, which the service does not tell.
+void FillData(const JsonObject& item, _FS_FILE_V2* out);
+
+// Where the bytes of a media item are to be had for the next hour; empty for one that is neither
+// image nor video.
+std::string ContentUrl(const JsonObject& item);
+
+}  // namespace GOOGLEPHOTO
