@@ -1,5 +1,6 @@
 #include "filesystem/serverops/server_op.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -122,6 +123,12 @@ struct MoveCheck {
   AERROR source_lookup = AERROR::SUCCESS;
 };
 
+// Most moves keep the name, so where the folder changes only the record's word on it counts.
+bool LiesInTarget(const _FS_FILE_V2& item, const ServerMove& move) {
+  if (item.parent.empty() && !move.changes_folder) return true;
+  return item.parent == move.target_dir || std::ranges::count(item.parents, move.target_dir) > 0;
+}
+
 // An item at the target proves nothing: after an editor's save it may be the old document.
 MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::string& target_path,
                     _FS_FILE_V2* moved) {
@@ -130,8 +137,8 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
   if (IsNotFound(check.source_lookup)) {
     check.moved = LookUpItem(protocol, target_path, move.item, moved) == AERROR::SUCCESS;
   } else if (check.source_lookup == AERROR::SUCCESS && HasLastingIds(protocol)) {
-    check.moved = unicodeNFC(moved->name) == unicodeNFC(move.item.name) &&
-                  (moved->parent.empty() || moved->parent == move.target_dir);
+    check.moved =
+        unicodeNFC(moved->name) == unicodeNFC(move.item.name) && LiesInTarget(*moved, move);
   }
   return check;
 }
