@@ -6,6 +6,7 @@
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 
@@ -31,9 +32,13 @@ bool ChangePretendedFree(long long by) {
 
 int WriteAt(int fd, const void* data, size_t length, long long offset) {
   if (!ChangePretendedFree(-static_cast<long long>(length))) return ENOSPC;
+  // The kernel allocates memory in pieces as large as the write. A virtual machine has handed its
+  // large free pieces back to the host, and pays for each: a write of 1 MiB takes five times
+  // longer.
+  constexpr size_t kLargestWrite = 128 << 10;
   for (size_t done = 0; done < length;) {
-    const ssize_t count =
-        pwrite(fd, static_cast<const char*>(data) + done, length - done, offset + done);
+    const ssize_t count = pwrite(fd, static_cast<const char*>(data) + done,
+                                 std::min(length - done, kLargestWrite), offset + done);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) return count < 0 ? errno : EIO;
     done += count;
