@@ -16,6 +16,9 @@ using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 
 // A rename of the replacement doesn't wake the guard, so it looks up this often.
 constexpr unsigned long long kGuardCheckMs = 200;
+// An editor has closed the new document by the time that it deletes the backup; we hear of it
+// later.
+constexpr unsigned long long kLongestSaveMs = 2000;
 
 // Always to its end: a file that stayed while its delete went on could be written, and then lost.
 // The FUSE layer frees a program that is ended meanwhile.
@@ -118,7 +121,7 @@ SafeSaveGuard FileOperation::GuardForBackup() {
     return {};
   }
 
-  const auto await = [weak = std::weak_ptr(successor),
+  const auto await = [weak = std::weak_ptr(successor), backup = BuildServerId(),
                       path = successor->BuildPath('/')](unsigned long long budget_ms) {
     bool looked_failed = false;
     for (unsigned long long waited = 0; waited < budget_ms; waited += kGuardCheckMs) {
@@ -126,6 +129,11 @@ SafeSaveGuard FileOperation::GuardForBackup() {
       // The document has left that name too, so this is no longer its backup; and its upload may
       // stand behind this very delete.
       if (!node || node->IsUnlinked() || node->BuildPath('/') != path) return UploadProbe::kLanded;
+      // Nor is it when its name is wanted for another file, or the new one stays open like a log.
+      if (PathOpChain::Instance().IsWaitedFor(node->GetMountPoint(), backup) ||
+          (waited >= kLongestSaveMs && node->HasProgramWriter())) {
+        return UploadProbe::kLanded;
+      }
       const UploadProbe probe = node->ProbeSafeSaveUpload(kGuardCheckMs);
       // A file that is just being closed, or deleted, looks for a moment like one that has failed.
       if (probe == UploadProbe::kFailed && !std::exchange(looked_failed, true)) {

@@ -342,6 +342,13 @@ bool PathOpChain::IsPendingUnlinkedUploadDelete(const std::string& scope, const 
   return tail && tail->kind == Kind::kLeftoverDelete;
 }
 
+bool PathOpChain::IsWaitedFor(const std::string& scope, const std::string& path) {
+  const std::string key = MakeKey(scope, path);
+  std::lock_guard lock(mutex_);
+  const auto line = lines_.find(key);
+  return line != lines_.end() && line->second.size() > 1;
+}
+
 std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scope) {
   const std::string prefix = MakeKey(scope, "");
   std::unordered_set<std::string> keys;

@@ -70,6 +70,8 @@ class PathOpChain {
   bool IsPendingDelete(const std::string& scope, const std::string& path);
   bool IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path);
 
+  // Whether anything stands in line behind the first entry of the path.
+  bool IsWaitedFor(const std::string& scope, const std::string& path);
   std::unordered_set<std::string> PendingKeys(const std::string& scope);
   // Deletes and moves of all drives that have not completed.
   int PendingCount();

@@ -2,13 +2,13 @@
 // same, and in the end the server must hold what the folder does.
 //
 // TS_TEST_SEED=n runs other sequences.
-#include <dirent.h>
 #include <sys/stat.h>
 
 #include <array>
 #include <cstring>
 #include <filesystem>
 #include <random>
+#include <set>
 #include <thread>
 
 #include "common/log.h"
@@ -25,6 +25,7 @@ using test::Op;
 using test::Tree;
 
 constexpr int kSteps = 1500;
+constexpr int kPrograms = 4;
 constexpr size_t kOpenFiles = 3;
 constexpr size_t kLargest = 600'000;  // More than one piece of a download.
 
@@ -151,8 +152,13 @@ class Steps {
     if (Below(3) == 0) {
       const std::string path = FolderPrefix();
       return {"list /" + path, [=](Side& side) {
-                return test::Exists(side / path) ? testing::PrintToString(test::Names(side / path))
-                                                 : "missing";
+                std::error_code error;
+                std::set<std::string> names;
+                for (std::filesystem::directory_iterator entry(side / path, error), end;
+                     !error && entry != end; entry.increment(error)) {
+                  names.insert(entry->path().filename());
+                }
+                return error ? error.message() : testing::PrintToString(names);
               }};
     }
     const std::string path = FilePath();
@@ -199,9 +205,11 @@ class Steps {
 
 class Model : public test::DriveTest {
  protected:
-  void Run(const test::DriveOptions& options, unsigned seed) {
-    seed += ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 10;
-    Steps steps(seed);
+  static unsigned Seed(unsigned variant) {
+    return variant + ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 10;
+  }
+
+  void FillAndMount(const test::DriveOptions& options, Steps& steps) {
     for (int i = 0; i < 12; ++i) {
       const std::string path = steps.FilePath(), content = steps.Bytes();
       if (path.ends_with(".tmp")) continue;
@@ -216,7 +224,11 @@ class Model : public test::DriveTest {
       return AERROR::SUCCESS;
     });
     Mount(options);
+  }
 
+  void Run(const test::DriveOptions& options, unsigned seed) {
+    Steps steps(seed);
+    FillAndMount(options, steps);
     for (int i = 1; i <= kSteps; ++i) {
       const Step step = steps.Next();
       const std::string expected = step.run(plain_);
@@ -226,6 +238,32 @@ class Model : public test::DriveTest {
       if (i % (kSteps / 5) != 0) continue;
       ASSERT_NO_FATAL_FAILURE(CompareAll()) << "seed " << seed;
       Remount(options);  // Nothing is cached or listed again.
+    }
+  }
+
+  // No answer can be foretold, but the server must end up with what the drive shows.
+  void RunTogether(unsigned first_seed) {
+    Steps first(first_seed);
+    FillAndMount({.ini = "upload_drain_timeout=20000"}, first);
+    std::vector<std::jthread> programs;
+    for (unsigned seed = first_seed; seed < first_seed + kPrograms; ++seed) {
+      programs.emplace_back([this, seed] {
+        Steps steps(seed);
+        Side side{drive.path()};
+        for (int i = 0; i < kSteps / kPrograms; ++i) {
+          const Step step = steps.Next();
+          Note(step.description + ": " + step.run(side));
+          if (steps.Below(20) == 0) Disturb(steps);
+        }
+      });
+    }
+    programs.clear();
+    Sh("find . -name '*.tmp' -delete");
+    ASSERT_TRUE(drive.Settle());
+    const Tree shown = Digests(test::ReadTree(drive.path()));
+    ASSERT_EQ(Digests(server->Content()), shown);
+    for (const char* stall : {"TIMED OUT", "past budget", "still pending after"}) {
+      EXPECT_EQ(drive.log().find(stall), std::string::npos) << stall;
     }
   }
 
@@ -272,10 +310,12 @@ INSTANTIATE_FOR_KINDS(Model, test::kRealIds, test::kStoredPaths, test::kPathIds,
                       test::kReportsChanges, test::kAsyncListing,
                       test::kReportsChanges | kFeatureStoredPathIds);
 
-TEST_P(Model, TheDriveBehavesLikeADisk) { Run({}, 1); }
+TEST_P(Model, TheDriveBehavesLikeADisk) { Run({}, Seed(1)); }
 
 TEST_P(Model, SoItDoesWithUploadsAtCloseAndASmallCache) {
-  Run({.flags = MT_SYNC_UPLOAD | MT_NO_DELAYED_LISTING, .cache_limit = 1 << 20}, 2);
+  Run({.flags = MT_SYNC_UPLOAD | MT_NO_DELAYED_LISTING, .cache_limit = 1 << 20}, Seed(2));
 }
+
+TEST_P(Model, SeveralProgramsAtOnceLeaveDriveAndServerAlike) { RunTogether(Seed(3)); }
 
 }  // namespace
