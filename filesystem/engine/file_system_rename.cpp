@@ -96,8 +96,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
       !(features & FF_ALLOW_UPLOAD_TMP) && (HasTmpExtension(source) || HasTmpExtension(target)));
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
-  const AERROR result =
-      std::make_shared<NodeMove>(node, folder, name, replaced, process, service)->Run();
+  const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();
   if (result != AERROR::SUCCESS) return result;
 
   for (const std::string& path : {source, target}) {

@@ -136,7 +136,6 @@ class File final : public FileOperation {
   // Takes the id and gives all below it theirs.
   void AdoptServerId(const std::string& id);
   std::shared_ptr<File> CreateNewFile(_FS_FILE_V2 item);
-  AERROR CreateServerDirectory(const std::string& name);
   void CollectFiles(Nodes& files);
   bool HasPendingUpload();
   // The next upload waits for the server operations that are now pending on the node's path.

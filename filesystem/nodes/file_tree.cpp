@@ -5,7 +5,6 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
-#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/file.h"
 #include "filesystem/nodes/find_files.h"
 #include "filesystem/nodes/folder_listing.h"
@@ -209,21 +208,13 @@ void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {
 }
 
 AERROR File::CreateDirectory(const std::string& name) {
-  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
-  // A file of this name may still be on its way off the server.
-  const auto ticket = std::make_shared<PathOpTicket>(
-      GetMountPoint(), JoinPath(BuildServerId(), name), UploadDrainBudgetMs());
-  if (!ticket->ready()) return AERROR::TIMEDOUT;
-  // When the program is interrupted, the folder still appears as soon as the server has made it.
-  return RunInterruptibly(
-             [self = Self(), name, ticket] { return self->CreateServerDirectory(name); })
-      .value_or(AERROR::CANCEL);
-}
-
-AERROR File::CreateServerDirectory(const std::string& name) {
   const auto connector = GetProtocol();
   if (!connector) return AERROR::FAILED;
+  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
   const std::string id = BuildServerId();
+  // A file of this name may still be on its way off the server.
+  const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
+  if (!ticket.ready()) return AERROR::TIMEDOUT;
   _FS_FILE_V2 item;
   item.name = name;
   item.attr = kAttrFolder;

@@ -14,11 +14,10 @@
 
 struct IExportService;
 
-class NodeMove : public std::enable_shared_from_this<NodeMove> {
+class NodeMove {
  public:
   // Puts `node` into `folder` as `name`. `replaced`, unless null, is the other node of the same
-  // kind that has this name now. Hold it by a shared pointer and run it once, under an
-  // UploadWaitBudget.
+  // kind that has this name now. Run it once, under an UploadWaitBudget.
   NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
            std::shared_ptr<File> replaced, std::string process, IExportService* service);
 
@@ -73,9 +72,7 @@ class NodeMove : public std::enable_shared_from_this<NodeMove> {
   void AwaitOldFolderGone(const std::string& old_id);
 
   // node_move_server.cpp
-  struct ServerCall;
   AERROR MoveOnServer();
-  AERROR CallServer(ServerCall& call);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message);
   void RestoreTimes(_FS_FILE_V2& moved);

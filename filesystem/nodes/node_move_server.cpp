@@ -6,7 +6,6 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
-#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/echoes.h"
 #include "filesystem/nodes/node_move.h"
 #include "filesystem/serverops/path_op_ticket.h"
@@ -35,65 +34,32 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
   return item;
 }
 
-// While it lives, listings, notices and downloads keep away from both names. It goes on when the
-// program that waited for it is interrupted; its outcome is then found like anybody else's change.
-struct NodeMove::ServerCall {
-  explicit ServerCall(std::shared_ptr<NodeMove> owner)
-      : move(std::move(owner)),
-        item(move->ItemUnderNewName()),
-        ticket(std::in_place, move->mount_point_, item.id, move->TargetPath(),
-               move->node_->UploadDrainBudgetMs()),
-        echo(move->mount_point_, item.id, move->name_) {}
-
-  ~ServerCall() {
-    ticket.reset();
-    if (abandoned) {
-      move->old_folder_->ForgetListing();
-      move->folder_->ForgetListing();
-    }
-    ended.set_value();
-  }
-
-  const std::shared_ptr<NodeMove> move;
-  _FS_FILE_V2 item;
-  std::string message;
-  std::optional<PathOpTicket> ticket;
-  const SelfRenameInFlight echo;
-  std::promise<void> ended;
-  bool abandoned = false;
-};
-
-AERROR NodeMove::CallServer(ServerCall& call) {
-  const bool must_make_room =
-      ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
-  const AERROR result = must_make_room ? ReplaceOnServer(call.item, &call.message)
-                                       : CallMove(call.item, ChangesFolder(), &call.message);
-  if (result == AERROR::SUCCESS) RestoreTimes(call.item);
-  return result;
-}
-
-// Changes the tree as well.
+// Changes the tree as well, while listings, notices and downloads still keep away from both names.
 AERROR NodeMove::MoveOnServer() {
   const std::string old_id = node_->BuildServerId();
   PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(mount_point_, TargetPath(),
                                                              node_->UploadDrainBudgetMs());
-  const auto call = std::make_shared<ServerCall>(shared_from_this());
-  if (!call->ticket->ready()) return AERROR::TIMEDOUT;
+  const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
+  if (!ticket.ready()) return AERROR::TIMEDOUT;
+  const SelfRenameInFlight echo(mount_point_, old_id, name_);
 
+  std::promise<void> moved;
+  const ScopeExit release_downloads([&] { moved.set_value(); });
   File::Nodes affected{node_};
   if (IdsArePaths()) node_->CollectFiles(affected);
-  const std::shared_future<void> moving = call->ended.get_future().share();
+  const std::shared_future<void> moving = moved.get_future().share();
   for (const auto& node : affected) node->SetPendingMove(moving);
 
-  const std::optional<AERROR> answer =
-      RunInterruptibly([call] { return call->move->CallServer(*call); });
-  call->abandoned = !answer;
-  if (!answer) return AERROR::CANCEL;
-  const AERROR result = *answer;
-  _FS_FILE_V2& item = call->item;
+  _FS_FILE_V2 item = ItemUnderNewName();
+  std::string message;
+  const bool must_make_room =
+      ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
+  const AERROR result =
+      must_make_room ? ReplaceOnServer(item, &message) : CallMove(item, ChangesFolder(), &message);
   const bool upload_mends_it = IsNotFound(result) && HasFeature(kFeaturePathIds) &&
                                !ChangesFolder() && node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
+    RestoreTimes(item);
     if (node_->IsTimeChanged()) item.atime = item.mtime = "";  // Those set here are still to go up.
     node_->UpdateAfterMove(item);
   } else if (upload_mends_it) {
@@ -102,8 +68,7 @@ AERROR NodeMove::MoveOnServer() {
            "the new name -- completing rename locally: %s -> %s",
            Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
   } else {
-    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result,
-                       call->message);
+    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
     return result;
   }
   Relink();
