@@ -1,6 +1,8 @@
 // The mounted volumes. Only IsDead talks to a volume, so nothing else can hang on a stuck one.
 #pragma once
 
+#include <sys/types.h>
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -13,6 +15,7 @@ struct MountEntry {
   std::string type;  // For a FUSE volume its subtype: "tessara", "tsfs".
   bool is_fuse = false;
   int device_minor = 0;
+  uid_t fuse_owner = 0;  // The user who mounted a FUSE volume.
 };
 
 std::vector<MountEntry> MountTable();

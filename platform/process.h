@@ -22,20 +22,25 @@ std::string ProcessName(pid_t pid);
 // Whether the process that started this one has ended.
 bool ParentIsGone();
 
+// What is caught of a program's output.
+enum class Streams { kOutputAndError, kOutputOnly };
+
 // Starts a program (searched in PATH unless it has a "/") with default signal handling and no
-// descriptors but the standard ones; `output`, when given, takes the place of its standard output
-// and error. The caller collects it with waitpid. -1 with errno set when it could not be started.
-pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output = -1);
+// descriptors but the standard ones; `output`, when given, takes the place of its `streams`.
+// The caller collects it with waitpid. -1 with errno set when it could not be started.
+pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output = -1,
+            Streams streams = Streams::kOutputAndError);
 
 struct ToolResult {
   int status = -1;  // The exit status; 128 + the signal that ended it; -1 when it did not start.
   bool timed_out = false;
-  std::string output;  // Standard output and error.
+  std::string output;
 };
 
 // Runs a program to its end, or kills it after `timeout`. Does not wait for what it left running.
 ToolResult RunTool(const std::string& program, const std::vector<std::string>& args,
                    std::chrono::milliseconds timeout,
-                   const std::function<void(std::string_view)>& on_output = {});
+                   const std::function<void(std::string_view)>& on_output = {},
+                   Streams streams = Streams::kOutputAndError);
 
 }  // namespace platform

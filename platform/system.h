@@ -1,6 +1,8 @@
 // Facts about the machine and its user.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 
 namespace platform {
@@ -8,6 +10,7 @@ namespace platform {
 // From the user database, for the real user id; empty when it has no entry.
 std::string UserName();
 std::string UserHome();
+std::string UserName(uid_t user);
 
 // The certificate authorities that the system trusts, in one PEM file.
 const char* CertificateFile();
@@ -17,6 +20,9 @@ std::string BootId();
 
 // The system's words for an errno.
 std::string ErrorText(int error);
+// The words of macOS for two that Linux lacks.
+inline constexpr char kNeedAuthenticatorText[] = "Need authenticator";
+inline constexpr char kAuthenticationErrorText[] = "Authentication error";
 
 }  // namespace platform
 

@@ -83,7 +83,8 @@ std::optional<std::string> CZClientSession::Request(const std::string& text, Dea
 
 bool CZClientSession::Subscribe(EventHandler handler, Deadline deadline) {
   auto connection = ConnectToEvents(deadline);
-  if (!connection) return false;
+  const std::lock_guard lock(event_thread_mutex_);
+  if (!connection || stopped_.IsStopped()) return false;
   event_thread_ =
       std::thread(&CZClientSession::ReceiveEvents, this, std::move(connection), std::move(handler));
   return true;
@@ -92,6 +93,7 @@ bool CZClientSession::Subscribe(EventHandler handler, Deadline deadline) {
 void CZClientSession::Stop() {
   stopped_.Stop();
   stop_wakeup_.Signal();
+  const std::lock_guard lock(event_thread_mutex_);
   if (event_thread_.joinable()) event_thread_.join();
 }
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
@@ -42,5 +43,6 @@ class CZClientSession {
   const std::shared_ptr<void> context_;
   StopSignal stopped_;
   const platform::Wakeup stop_wakeup_;
+  std::mutex event_thread_mutex_;
   std::thread event_thread_;
 };

@@ -25,5 +25,6 @@ inline constexpr int kCacheUnusable = -105;
 inline constexpr int kUnknownType = -106;
 inline constexpr int kFSKitUnavailable = -110;
 inline constexpr int kHelperUnreachable = -111;
+inline constexpr int kExtensionBusy = -113;
 
 }  // namespace ret_code

@@ -29,20 +29,24 @@ std::string Unescape(const std::string& field) {
   return text;
 }
 
-// "36 35 0:52 / /Volumes/Work rw shared:1 - fuse.tessara Source rw"
+// "36 35 0:52 / /Volumes/Work rw shared:1 - fuse.tessara Source rw,user_id=0"
 MountEntry ParseLine(const std::string& line) {
   std::istringstream fields(line);
-  std::string skipped, device, path, type, source;
+  std::string skipped, device, path, type, source, options;
   fields >> skipped >> skipped >> device >> skipped >> path;
   while (fields >> skipped && skipped != "-") {
   }
-  fields >> type >> source;
-  constexpr std::string_view kFuse = "fuse.";
+  fields >> type >> source >> options;
+  constexpr std::string_view kFuse = "fuse.", kOwner = ",user_id=";
+  const size_t owner = options.find(kOwner);
   return {.path = Unescape(path),
           .source = Unescape(source),
           .type = type.starts_with(kFuse) ? type.substr(kFuse.size()) : type,
           .is_fuse = type == "fuse" || type.starts_with(kFuse),
-          .device_minor = atoi(device.c_str() + device.find(':') + 1)};
+          .device_minor = atoi(device.c_str() + device.find(':') + 1),
+          .fuse_owner = owner == options.npos
+                            ? 0
+                            : static_cast<uid_t>(atol(&options[owner + kOwner.size()]))};
 }
 
 // The path as the table has it, found without touching its last component.

@@ -64,7 +64,8 @@ std::string ProcessName(pid_t pid) {
 
 bool ParentIsGone() { return getppid() != g_first_parent; }
 
-pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output) {
+pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output,
+            Streams streams) {
   std::vector<char*> argv{const_cast<char*>(program.c_str())};
   for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
   argv.push_back(nullptr);
@@ -73,7 +74,9 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& args, in
   posix_spawn_file_actions_init(&actions);
   if (output >= 0) {
     posix_spawn_file_actions_adddup2(&actions, output, STDOUT_FILENO);
-    posix_spawn_file_actions_adddup2(&actions, output, STDERR_FILENO);
+    if (streams == Streams::kOutputAndError) {
+      posix_spawn_file_actions_adddup2(&actions, output, STDERR_FILENO);
+    }
   }
   posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
 
@@ -96,14 +99,14 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& args, in
 
 ToolResult RunTool(const std::string& program, const std::vector<std::string>& args,
                    std::chrono::milliseconds timeout,
-                   const std::function<void(std::string_view)>& on_output) {
+                   const std::function<void(std::string_view)>& on_output, Streams streams) {
   using Clock = std::chrono::steady_clock;
   const auto deadline = Clock::now() + timeout;
   ToolResult result;
   int ends[2];
   if (pipe2(ends, O_CLOEXEC) != 0) return result;
   UniqueFd output(ends[0]);
-  const pid_t pid = Spawn(program, args, UniqueFd(ends[1]).get());
+  const pid_t pid = Spawn(program, args, UniqueFd(ends[1]).get(), streams);
   if (pid < 0) return result;
   fcntl(output.get(), F_SETFL, O_NONBLOCK);
   const auto take = [&](std::string_view text) {

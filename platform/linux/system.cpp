@@ -10,10 +10,10 @@
 namespace platform {
 namespace {
 
-std::string UserField(char* passwd::*field) {
+std::string UserField(char* passwd::*field, uid_t user = getuid()) {
   passwd entry, *found = nullptr;
   char texts[16384];
-  getpwuid_r(getuid(), &entry, texts, sizeof texts, &found);
+  getpwuid_r(user, &entry, texts, sizeof texts, &found);
   return found && entry.*field ? entry.*field : "";
 }
 
@@ -21,6 +21,7 @@ std::string UserField(char* passwd::*field) {
 
 std::string UserName() { return UserField(&passwd::pw_name); }
 std::string UserHome() { return UserField(&passwd::pw_dir); }
+std::string UserName(uid_t user) { return UserField(&passwd::pw_name, user); }
 
 const char* CertificateFile() { return "/etc/ssl/certs/ca-certificates.crt"; }
 

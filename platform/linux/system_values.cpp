@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "platform/process.h"
 #include "platform/profile.h"
 
 namespace platform {
@@ -16,6 +17,24 @@ std::string PlatformIniPath() {
 
 std::string SysctlText(const std::string& name) {
   return ReadProfileValue("sysctl", name, PlatformIniPath()).value_or("");
+}
+
+std::string ToolPath(Tool tool) {
+  constexpr struct {
+    const char* name;
+    const char* stand_in;
+  } kTools[] = {{"mount", "tsfsext"},
+                {"diskutil", "tsdiskutil"},
+                {"pluginkit", "tspluginkit"},
+                {"lsregister", "tspluginkit"}};
+  const auto [name, stand_in] = kTools[static_cast<int>(tool)];
+  const std::string program = ExecutablePath();
+  return ReadProfileValue("tools", name, PlatformIniPath())
+      .value_or(program.substr(0, program.rfind('/') + 1) + stand_in);
+}
+
+std::string LiveFsSettingsPath() {
+  return ReadProfileValue("livefs", "settings", PlatformIniPath()).value_or("");
 }
 
 }  // namespace platform

@@ -8,6 +8,7 @@
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
+#include "service/fskit/fskit_session.h"
 
 namespace MsgProcessor {
 namespace {
@@ -20,7 +21,8 @@ std::string GetStringID() {
   return "_" + std::to_string(next++);
 }
 
-SessionPtr NewSession(MountBackend, const std::string& pipe_id, const JsonObject& request) {
+SessionPtr NewSession(MountBackend backend, const std::string& pipe_id, const JsonObject& request) {
+  if (backend == MountBackend::kFSKit) return std::make_shared<CFSKitSession>(pipe_id, request);
   return std::make_shared<CParentPipe>(pipe_id, request);
 }
 

@@ -37,6 +37,18 @@ constexpr struct {
     {"upload_api_command", UploadAPICommand},
     {"refresh_path", SendPathToChild},
     {"exists_path", SendPathToChild},
+    {"file_lock", TFLS_LockFile_UnlockFile},
+    {"file_unlock", TFLS_LockFile_UnlockFile},
+    {"file_lock_in_driveid", TFLS_LockFile_UnlockFile_InDriveID},
+    {"file_unlock_in_driveid", TFLS_LockFile_UnlockFile_InDriveID},
+    {"file_lock_list", TFLS_FileLockList},
+    {"file_lock_list_local", TFLS_FileLockListLocal},
+    {"tfls_is_connected", TFLS_IsConnected},
+    {"tfls_is_connected_channel", TFLS_IsConnected_Channel},
+    {"tfls_set_proxy", TFLS_SetProxy},
+    {"tfls_refresh_shell", TFLS_RefreshShell},
+    {"tfls_create_session", TFLS_CreateSession},
+    {"tfls_destroy_session", TFLS_DestroySession},
 };
 
 // Null for a word that nobody handles.

@@ -31,6 +31,18 @@ JsonObject SetLogLevel(const JsonObject& request);
 JsonObject UploadAPICommand(const JsonObject& request);
 JsonObject SendPathToChild(const JsonObject& request);
 
+// lock_commands.cpp
+JsonObject TFLS_CreateSession(const JsonObject& request);
+JsonObject TFLS_DestroySession(const JsonObject& request);
+JsonObject TFLS_SetProxy(const JsonObject& request);
+JsonObject TFLS_IsConnected(const JsonObject& request);
+JsonObject TFLS_IsConnected_Channel(const JsonObject& request);
+JsonObject TFLS_FileLockList(const JsonObject& request);
+JsonObject TFLS_FileLockListLocal(const JsonObject& request);
+JsonObject TFLS_RefreshShell(const JsonObject& request);
+JsonObject TFLS_LockFile_UnlockFile(const JsonObject& request);
+JsonObject TFLS_LockFile_UnlockFile_InDriveID(const JsonObject& request);
+
 // protocol_commands.cpp
 JsonObject ProtocolCreate(const JsonObject& request);
 JsonObject ProtocolCommand(const JsonObject& request);

@@ -190,11 +190,7 @@ void CParentPipe::ProcessChildRequest(const std::string& text) {
     CZServerSession::GetInstance().Publish(text);
     return;
   }
-  // The lock server may be slow, and the drive's other events must not wait for it.
-  std::thread([self = shared_from_this(), path = event->TextAt("data/path"),
-               file_id = event->TextAt("data/file_id")] {
-    RunGuarded(kLogService, "FS_File_Unlock", [&] { self->FS_File_Unlock(path, file_id); });
-  }).detach();
+  UnlockInBackground(event->TextAt("data/path"), event->TextAt("data/file_id"));
 }
 
 void CParentPipe::NotifyDisconnected(const char* reason) {

@@ -6,10 +6,13 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "platform/child_process.h"
 #include "service/drives/child_link.h"
 #include "service/drives/drive_record.h"
+
+class TFLSession;
 
 // The parent's session with one drive. As it stands it serves a FUSE drive through a child process;
 // another kind of session replaces the virtual operations. Always held by std::shared_ptr; every
@@ -69,24 +72,24 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   // ---- File locks (parent_pipe_locks.cpp). A server path begins with the remote root. ----
 
   // INVALID_PARAMETER for a path outside the root.
-  virtual int ToLocalPath(const std::string& server_path, std::string& inside) const;
-  // True when the drive gave no id.
-  virtual bool GetFileID(const std::string& path, std::string& id);
+  int ToLocalPath(const std::string& server_path, std::string& inside) const;
+  std::string ToServerPath(const std::string& inside) const;
+  // The storage's id of the file at that local path; empty when the drive gives none.
+  std::string GetFileID(const std::string& path);
   // Tell the file system of a lock or unlock, announced or our own, and then the clients.
-  virtual int AddLockedUnlockedFile(const std::string& op, const std::string& server_path,
-                                    const std::string& operated_by, const std::string& device_guid,
-                                    bool notice);
-  virtual int Lock_Unlock_File(const std::string& op, const std::string& server_path,
-                               const std::string& device_guid, bool force, bool notice);
+  int AddLockedUnlockedFile(const std::string& op, const std::string& server_path,
+                            const std::string& operated_by, const std::string& device_guid,
+                            bool notice);
+  int Lock_Unlock_File(const std::string& op, const std::string& server_path,
+                       const std::string& device_guid, bool force, bool notice);
   // Makes the file system's locks those of the lock service's list. 0, or 1.
-  virtual int ApplyLockedFileList(const std::string& service_list);
-  virtual std::string GetLockedListInChild();
-  virtual int ClearLockedFileList(bool clear_all);
-  // The file system has removed a locked file, whose path is one inside the drive.
-  virtual void FS_File_Unlock(const std::string& path, const std::string& file_id);
+  int ApplyLockedFileList(const std::string& service_list);
   // After a mount and after its end: takes and releases the drive's hold on its lock channel.
   void TFLS_Open();
   void TFLS_Close();
+  // The channel's news. The first blocks while the list is fetched.
+  void TFLS_Connected(TFLSession& session);
+  void TFLS_Disconnected();
 
  protected:
   // Publishes that the drive has gone without a request, and sets the state.
@@ -95,10 +98,20 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   // One event of the drive's file system: passes it on to the clients, or acts on it.
   void ProcessChildRequest(const std::string& text);
 
+  // An entry of the lock service's list that lies inside the drive.
+  struct ServiceLock {
+    std::string server_path, inside, operated_by, device_guid;
+    bool is_own = false;  // This user's, taken on this device.
+
+    const char* op() const { return is_own ? "file_lock" : "file_locked"; }
+  };
+  // Tells the file system, and then the clients. 0, or 1.
+  virtual int ApplyLocks(const std::vector<ServiceLock>& locks);
+  // The file system has removed a locked file, whose path is one inside the drive. The lock server
+  // may be slow, and the drive's other events must not wait for it.
+  void UnlockInBackground(const std::string& path, const std::string& file_id);
   void TFLS_Publish(const std::string& op, const std::string& server_path,
                     const std::string& operated_by, const std::string& device_guid, bool notice);
-  void TFLS_Publish_ClearLockedList(bool clear_all);
-  std::string ToServerPath(const std::string& inside) const;
 
  private:
   bool ExecuteChild(const std::string& pipe_id, const std::string& label);
@@ -111,10 +124,19 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   int RequestDisconnect(bool force);
   void PublishUnmountStep(const char* method, const char* state = nullptr) const;
 
+  // False when the channel has dropped meanwhile: the list is out of date then, and not applied.
+  bool FetchAndApplyLocks(TFLSession& session);
+  void ReleaseLocksOtherThan(const std::vector<ServiceLock>& locks);
+  void FS_File_Unlock(std::string path, const std::string& file_id);
+  void ReleaseLocksOfThisDevice();
+  void TFLS_Publish_ClearLockedList(bool clear_all);
+  JsonObject ChannelEvent(const char* op) const;
+
   const std::string name_;
   std::atomic<State> state_ = State::kMounting;
   std::mutex drive_mutex_;
   std::latch mount_attempt_{1};
+  std::atomic<bool> holds_lock_channel_ = false;
 
   std::mutex child_mutex_;  // Guards the next two, and the step from "mounting" to "mounted".
   std::shared_ptr<platform::ChildProcess> child_;

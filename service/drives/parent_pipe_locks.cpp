@@ -1,5 +1,6 @@
 // The lock list that counts is the file system's; the parent keeps none. Every change that has
 // reached the file system is published.
+#include <algorithm>
 #include <set>
 
 #include "common/control/result_codes.h"
@@ -8,6 +9,15 @@
 #include "platform/unicode.h"
 #include "service/drives/events.h"
 #include "service/drives/parent_pipe.h"
+#include "service/locks/step_timer.h"
+#include "service/locks/tfls_session_manager.h"
+
+namespace {
+
+constexpr std::chrono::seconds kSlowServer{15}, kSlowFileSystem{5};
+constexpr char kStalled[] = " (SLOW - child pipe stalled?)";
+
+}  // namespace
 
 int CParentPipe::ToLocalPath(const std::string& server_path, std::string& inside) const {
   const auto below = PathBelow(GetRemotePath(), server_path);
@@ -20,11 +30,10 @@ std::string CParentPipe::ToServerPath(const std::string& inside) const {
   return JoinPath(GetRemotePath(), inside.starts_with('/') ? inside.substr(1) : inside);
 }
 
-bool CParentPipe::GetFileID(const std::string& path, std::string& id) {
+std::string CParentPipe::GetFileID(const std::string& path) {
   const auto reply = JsonObject::Parse(
       SendJsonReceiveString(JsonOf({{"cmd", "get_file_id"}, {"data", JsonOf({{"path", path}})}})));
-  id = reply ? reply->TextAt("result") : "";
-  return id.empty();
+  return reply ? reply->TextAt("result") : "";
 }
 
 int CParentPipe::AddLockedUnlockedFile(const std::string& op, const std::string& server_path,
@@ -54,52 +63,144 @@ int CParentPipe::Lock_Unlock_File(const std::string& op, const std::string& serv
 }
 
 int CParentPipe::ApplyLockedFileList(const std::string& service_list) {
-  const auto list = JsonObject::Parse(service_list);
-  if (!list) TS_LOG(ERROR, kLogService, "Exception occurred");
-  if (!list || list->NumberAt("AERROR") != 0) return AERROR::FAILED;
+  const JsonObject list = JsonObject::Parse(service_list).value_or(JsonObject());
+  if (!list.IsObject()) TS_LOG(ERROR, kLogService, "Exception occurred");
+  if (!list.IsObject() || list.NumberAt("AERROR") != 0) return AERROR::FAILED;
 
-  std::set<std::string> still_locked;  // As the file system keeps them: in lower case.
-  for (const JsonObject& file : list->ItemsAt("files")) {
-    std::string inside;
-    if (ToLocalPath(file.TextAt("file_id"), inside) == AERROR::SUCCESS) {
-      still_locked.insert(platform::ToLower(inside));
+  std::vector<ServiceLock> locks;
+  for (const JsonObject& file : list.ItemsAt("files")) {
+    ServiceLock lock{.server_path = file.TextAt("file_id"),
+                     .operated_by = file.TextAt("operated_by"),
+                     .device_guid = file.TextAt("device_guid")};
+    lock.is_own = file.BoolAt("lock_owner") && lock.device_guid == GetDeviceID();
+    if (ToLocalPath(lock.server_path, lock.inside) == AERROR::SUCCESS && lock.inside.size() > 1) {
+      locks.push_back(std::move(lock));
     }
   }
-  const JsonObject reply = JsonObject::Parse(GetLockedListInChild()).value_or(JsonObject());
+  ReleaseLocksOtherThan(locks);
+  return ApplyLocks(locks);
+}
+
+void CParentPipe::ReleaseLocksOtherThan(const std::vector<ServiceLock>& locks) {
+  std::set<std::string> still_locked;  // As the file system keeps them: in lower case.
+  for (const ServiceLock& lock : locks) still_locked.insert(platform::ToLower(lock.inside));
+  const JsonObject reply =
+      JsonObject::Parse(SendJsonReceiveString(JsonOf({{"cmd", "get_file_lock_list_of_local"}})))
+          .value_or(JsonObject());
   const JsonObject held = JsonObject::Parse(reply.TextAt("result")).value_or(JsonObject());
   for (const JsonObject& file : held.ItemsAt("files")) {
     const std::string path = "/" + remove_head_slashes(file.TextAt("path"));
     if (!still_locked.contains(platform::ToLower(path))) {
-      Lock_Unlock_File("file_unlock", ToServerPath(path), GetDeviceID(), true, false);
+      Lock_Unlock_File("file_unlock", ToServerPath(path), GetDeviceID(), /*force=*/true,
+                       /*notice=*/false);
     }
   }
-  for (const JsonObject& file : list->ItemsAt("files")) {
-    const std::string device = file.TextAt("device_guid");
-    const bool is_ours = file.BoolAt("lock_owner") && device == GetDeviceID();
-    AddLockedUnlockedFile(is_ours ? "file_lock" : "file_locked", file.TextAt("file_id"),
-                          file.TextAt("operated_by"), device, false);
+}
+
+int CParentPipe::ApplyLocks(const std::vector<ServiceLock>& locks) {
+  for (const ServiceLock& lock : locks) {
+    AddLockedUnlockedFile(lock.op(), lock.server_path, lock.operated_by, lock.device_guid,
+                          /*notice=*/false);
   }
   return AERROR::SUCCESS;
 }
 
-std::string CParentPipe::GetLockedListInChild() {
-  return SendJsonReceiveString(JsonOf({{"cmd", "get_file_lock_list_of_local"}}));
+void CParentPipe::UnlockInBackground(const std::string& path, const std::string& file_id) {
+  RunDetached(kLogService, "FS_File_Unlock",
+              std::bind_front(&CParentPipe::FS_File_Unlock, shared_from_this(), path, file_id));
 }
 
-int CParentPipe::ClearLockedFileList(bool clear_all) {
-  const int result = SendJsonReceiveInt(JsonOf({{"cmd", "clear_locked_file"}}));
-  if (result == ret_code::kSuccess) TFLS_Publish_ClearLockedList(clear_all);
-  return result;
+void CParentPipe::FS_File_Unlock(std::string path, const std::string& file_id) {
+  const auto session = TFLSessionManager::GetInstance().FindSession(GetPushChannel());
+  if (!session) {
+    TS_LOG(ERROR, kLogService, "Couldn't find channel");
+    return;
+  }
+  std::ranges::replace(path, '\\', '/');
+  const LockRequest unlock{"file_unlock", GetDeviceID(), GetDriveID(),
+                           ToServerPath(unicodeNFC(path)), file_id};
+  if (session->api().LockUnlock(unlock) != ret_code::kSuccess) {
+    TS_LOG(ERROR, kLogService, "fs_file_unlock is failed : path = %s , file_id = %s",
+           unlock.server_path.c_str(), file_id.c_str());
+    return;
+  }
+  Lock_Unlock_File(unlock.op, unlock.server_path, unlock.device_guid, /*force=*/false,
+                   /*notice=*/true);
+  TS_LOG(DEBUG, kLogService, "fs_file_unlock is done : path = %s , file_id = %s",
+         unlock.server_path.c_str(), file_id.c_str());
 }
 
-void CParentPipe::FS_File_Unlock(const std::string&, const std::string&) {
-  TS_LOG(ERROR, kLogService, "Couldn't find channel");
+void CParentPipe::TFLS_Open() {
+  if (!IsSupportTFLS()) return;
+  TFLSessionManager& channels = TFLSessionManager::GetInstance();
+  // A channel that connects from now on finds the drive by itself.
+  const auto earlier = channels.FindSession(GetPushChannel());
+  const bool was_connected = earlier && earlier->IsConnected();
+  const auto session = channels.CreateSession(GetPushChannel(), GetUserToken());
+  holds_lock_channel_ = true;
+  // An unmount that has overtaken us found nothing to release.
+  if (state_ == State::kUnmounted) return TFLS_Close();
+  if (!was_connected) return;
+  RunDetached(kLogService, __func__,
+              [self = shared_from_this(), session] { self->FetchAndApplyLocks(*session); });
 }
-
-void CParentPipe::TFLS_Open() {}
 
 void CParentPipe::TFLS_Close() {
-  if (IsSupportTFLS() && GetDriveUnlock()) TFLS_Publish_ClearLockedList(false);
+  if (!holds_lock_channel_.exchange(false)) return;
+  if (GetDriveUnlock()) ReleaseLocksOfThisDevice();
+  TFLSessionManager::GetInstance().CloseSession(GetPushChannel());
+}
+
+void CParentPipe::ReleaseLocksOfThisDevice() {
+  const auto session = TFLSessionManager::GetInstance().FindSession(GetPushChannel());
+  if (!session) {
+    TS_LOG(ERROR, kLogService, "Couldn't find session for channel");
+  } else if (session->api().UnlockDrive(GetDeviceID(), GetDriveID())) {
+    TS_LOG(DEBUG, kLogService, "drive_unlock was requested.");
+  } else {
+    TS_LOG(ERROR, kLogService, "Failed to request drive_unlock");
+  }
+  TFLS_Publish_ClearLockedList(/*clear_all=*/false);
+}
+
+void CParentPipe::TFLS_Connected(TFLSession& session) {
+  if (!FetchAndApplyLocks(session)) return;
+  JsonObject event = ChannelEvent("connected");
+  event.Insert("drive_id", GetDriveID());
+  PublishEvent(event);
+  TS_LOG(DEBUG, kLogService, "Published tfls connected message");
+}
+
+bool CParentPipe::FetchAndApplyLocks(TFLSession& session) {
+  const auto generation = session.generation();
+  const StepTimer fetching(kSlowServer);
+  const auto list = session.api().GetLockedFileListFromServer(GetDriveID());
+  fetching.Log("TFLS_Connected: filelock HTTP drive=%d result=%d", GetDriveID(), list ? 0 : 1);
+  if (!session.IsConnected() || session.generation() != generation) return false;
+  if (list) {
+    const StepTimer applying(kSlowFileSystem, kStalled);
+    ApplyLockedFileList(*list);
+    applying.Log("TFLS_Connected: ApplyLockedFileList(child pipe) drive=%d", GetDriveID());
+  }
+  return true;
+}
+
+void CParentPipe::TFLS_Disconnected() {
+  const StepTimer clearing(kSlowFileSystem, kStalled);
+  if (SendJsonReceiveInt(JsonOf({{"cmd", "clear_locked_file"}})) == ret_code::kSuccess) {
+    TFLS_Publish_ClearLockedList(/*clear_all=*/true);
+  }
+  clearing.Log("TFLS_Disconnected: ClearLockedFileList(child pipe) drive=%d", GetDriveID());
+  PublishEvent(ChannelEvent("disconnected"));
+  TS_LOG(DEBUG, kLogService, "Published tfls disconnected message");
+}
+
+JsonObject CParentPipe::ChannelEvent(const char* op) const {
+  const JsonObject record = CopyRecord();
+  return JsonOf({{"cmd", "tfls"},
+                 {"op", op},
+                 {"path", GetMountedPath()},
+                 {"luid", record["mount_info"]["luid"]}});
 }
 
 void CParentPipe::TFLS_Publish(const std::string& op, const std::string& server_path,
@@ -107,13 +208,9 @@ void CParentPipe::TFLS_Publish(const std::string& op, const std::string& server_
                                bool notice) {
   std::string inside;
   if (ToLocalPath(server_path, inside) != AERROR::SUCCESS) return;
-  JsonObject event = JsonOf({{"cmd", "tfls"},
-                             {"op", op},
-                             {"path", GetMountedPath() + inside},
-                             {"operated_by", operated_by},
-                             {"device_guid", device_guid},
-                             {"drive_id", std::to_string(GetDriveID())},
-                             {"path_on_server", server_path}});
+  JsonObject event = LockEventMessage(op, device_guid, GetDriveID(), server_path);
+  event.Insert("path", GetMountedPath() + inside);
+  event.Insert("operated_by", operated_by);
   if (notice) event.Insert("noti_message", true);
   PublishEvent(event);
 }

@@ -10,6 +10,8 @@
 #include "platform/standard_streams.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
+#include "service/fskit/fskit_session.h"
+#include "service/fskit/stale_mounts.h"
 #include "service/settings.h"
 
 namespace {
@@ -67,6 +69,7 @@ void UnmountFuseDrives() {
 void StopServer() {
   UnmountFuseDrives();
   CZServerSession::GetInstance().Stop();
+  CFSKitSession::ReleaseAllForExit();
   TS_LOG(DEBUG, kLogService, "Server stopped");
 }
 
@@ -76,6 +79,7 @@ void StartParent() {
   InitLog();
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();
+  CleanupStaleFSKitMounts();
   const ProcessWaiter& waiter = ProcessWaiter::GetInstance();
   if (StartServer(waiter)) waiter.Wait();
   StopServer();

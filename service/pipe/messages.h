@@ -15,3 +15,13 @@ inline JsonObject WriteProtocolInfoMessage(const char* invoked_by, bool force,
                  {"write_force", force},
                  {"data", protocol_info}});
 }
+
+// A file has been locked or unlocked.
+inline JsonObject LockEventMessage(const std::string& op, const std::string& device_guid,
+                                   int drive_id, const std::string& server_path) {
+  return JsonOf({{"cmd", "tfls"},
+                 {"op", op},
+                 {"device_guid", device_guid},
+                 {"drive_id", std::to_string(drive_id)},
+                 {"path_on_server", server_path}});
+}
