@@ -1,5 +1,7 @@
 // What ./run does once it has built, for root and for a plain user.
 #include "common/text.h"
+#include "platform/mounts.h"
+#include "tests/system/lock_server.h"
 #include "tests/system/service_test.h"
 
 namespace test {
@@ -35,24 +37,31 @@ class Run : public testing::TestWithParam<std::string> {
 
   void TearDown() override {
     EXPECT_THAT(Say("./run stop"), HasSubstr("Tessara"));
+    WriteSettings("");
     EXPECT_EQ(Service::Leftovers(), "");
     EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/[H]elpers'").output.empty(); }));
   }
 
-  platform::ToolResult Try(const std::string& command) const {
+  platform::ToolResult Try(const std::string& command, const std::string& user = GetParam()) const {
     WriteFile("/run/tessara/command", command);
     return Shell(
         string_format("cd /run/tessara; PATH=$PWD/bin:$PATH; chmod a+r command; "
                       "setpriv --reuid=%s --regid=4711 --clear-groups bash -e command",
-                      GetParam().c_str()));
+                      user.c_str()));
   }
-  std::string Say(const std::string& command) const {
-    const auto result = Try(command);
+  std::string Say(const std::string& command, const std::string& user = GetParam()) const {
+    const auto result = Try(command, user);
     EXPECT_EQ(result.status, 0) << command << ": " << result.output;
     return result.output;
   }
   std::string Volume(const std::string& name) const {
     return "/Volumes/" + name + "_" + GetParam();
+  }
+
+  void WriteSettings(const std::string& lines, const std::string& user = GetParam()) const {
+    Say("mkdir -p ~" + user + "/Library/Application\\ Support/Tessara3; cd \"$_\"; echo '" + lines +
+            "' > ts3svc.ini",
+        user);
   }
 
   // Fills in the example as its head tells the user to.
@@ -99,6 +108,57 @@ TEST_P(Run, AKilledServiceComesBack) {
 TEST_P(Run, StopsAlsoWhenTheLauncherWasKilled) {
   Say(start_ + "; pkill -KILL -x launcher");
   EXPECT_THAT(Say("./run stop"), HasSubstr("has stopped"));
+}
+
+TEST_P(Run, OneSettingMountsTheFolderThroughFSKit) {
+  WriteSettings("[mount]\nbackend=fskit");
+  Say(start_ + "; echo hello > " + Volume("Files") + "/fskit.txt");
+  EXPECT_EQ(platform::FindMount(Volume("Files")).value().type, "tsfs");
+  EXPECT_EQ(ReadFile(folder_ + "/fskit.txt"), "hello\n");
+
+  // Also root's eject is one that the owner's service hears of.
+  Say(R"(./run send /dev/stdin <<< '{"cmd":"set_loglevel","data":{"level":"MESSAGE"}}')");
+  Say("build/*/Contents/Helpers/tsdiskutil unmount force " + Volume("Files"), "root");
+  EXPECT_TRUE(Eventually([&] { return Say("./run list").empty(); }));
+  Say("grep -r 'eject/diskutil, no remount' ~" + GetParam() + "/Library/Logs");
+  Say(start_);
+}
+
+TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
+  const std::string holder = GetParam(), other = holder == "root" ? "alice" : "root";
+  fake::Running<LockServer> server;
+  const auto send = [&](const JsonObject& request, const std::string& user) {
+    Say("./run send /dev/stdin <<< '" + request.ToText() + "'", user);
+  };
+  const auto path = [](const std::string& user) { return "/Volumes/Team_" + user; };
+  const auto can_write = [&](const std::string& user) {
+    return Try(": >> " + path(user) + "/plan", user).status == 0;
+  };
+  ASSERT_EQ(Shell("install -D -m 666 /dev/null /tmp/team/plan; chmod 777 /tmp/team").status, 0);
+  for (const std::string& user : {holder, other}) {
+    WriteSettings(server.Settings(), user);
+    Say("tools/session start", user);
+    send(Drive("Team", "/tmp/team")
+             .With("mount_info", "osx_mount_path", path(user))
+             .With("protocol_info", "drive_id", std::to_string(LockServer::kDriveId))
+             .With("protocol_info", "item_type", "team")
+             .With("protocol_info", "user_token", LockServer::TokenOf(user))
+             .With("protocol_info", "tfls_support", true)
+             .request(),
+         user);
+  }
+  ASSERT_TRUE(Eventually([&] { return server.Count("GET") == 2; }));
+  EXPECT_TRUE(can_write(other));
+  send(JsonOf({{"cmd", "file_lock"}, {"data", JsonOf({{"path", path(holder) + "/plan"}})}}),
+       holder);
+  EXPECT_TRUE(Eventually([&] { return !can_write(other); }));
+  EXPECT_TRUE(can_write(holder));
+
+  server.push().Refuse(true);
+  server.push().DropConnections();
+  EXPECT_TRUE(Eventually([&] { return can_write(other); }));
+  Say("./run stop", other);
+  WriteSettings("", other);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),

@@ -29,6 +29,10 @@ class ServiceTest : public testing::Test {
     return service_.Ask(JsonOf({{"cmd", command}, {"data", JsonOf({{"path", path}})}}));
   }
 
+  int SetLogLevel(const char* level) {
+    return service_.Ask(JsonOf({{"cmd", "set_loglevel"}, {"data", JsonOf({{"level", level}})}}));
+  }
+
   JsonObject AwaitStep(const char* method, const Drive& drive) {
     return service_.AwaitFsEvent(JsonOf({{"method", method}, {"drive", drive.path()}}));
   }
