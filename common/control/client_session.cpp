@@ -112,7 +112,7 @@ std::unique_ptr<CZClientSession::Connection> CZClientSession::ConnectToEvents(De
   if (!server) return nullptr;
   auto connection = Connect(ZMQ_SUB, std::atoi(server->c_str()));
   if (!connection || !connection->WaitUntilEstablished(deadline)) return nullptr;
-  // Asking again gives the subscription the time to arrive, and shows that it is the same server.
+  // By the time of a second answer the subscription has arrived; and it is still the same server.
   if (Request(std::string(kSubPortRequest), deadline) != server) return nullptr;
   return connection;
 }

@@ -17,8 +17,8 @@ bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
 
 bool IsTrustedUser(std::optional<uid_t> uid) { return uid && (*uid == geteuid() || *uid == 0); }
 
-PeerGate::PeerGate(platform::UniqueFd listener, std::unique_ptr<platform::PrivateSocket> inner)
-    : listener_(std::move(listener)), inner_(std::move(inner)), thread_([this] { Run(); }) {}
+PeerGate::PeerGate(std::vector<Entrance> entrances)
+    : entrances_(std::move(entrances)), thread_([this] { Run(); }) {}
 
 PeerGate::~PeerGate() {
   stop_.Signal();
@@ -27,35 +27,39 @@ PeerGate::~PeerGate() {
 }
 
 void PeerGate::Run() {
-  enum Slot { kStop, kListener, kFirstConnection };
   std::vector<pollfd> slots;
   bool accepting = true;
   for (;;) {
-    slots = {{stop_.fd(), POLLIN, 0}, {accepting ? listener_.get() : -1, POLLIN, 0}};
+    slots = {{stop_.fd(), POLLIN, 0}};
     for (const Connection& connection : connections_) {
       slots.push_back(Interest(connection.outer, connection.inner));
       slots.push_back(Interest(connection.inner, connection.outer));
     }
+    for (const Entrance& entrance : entrances_) {
+      slots.push_back({accepting ? entrance.listener.get() : -1, POLLIN, 0});
+    }
     if (poll(slots.data(), slots.size(), accepting ? -1 : kPauseWhenOutOfDescriptorsMs) < 0) {
       continue;
     }
-    if (slots[kStop].revents != 0) return;
-
-    const pollfd* slot = &slots[kFirstConnection];
+    const pollfd* slot = slots.data();
+    if (slot++->revents != 0) return;
     for (auto it = connections_.begin(); it != connections_.end(); slot += 2) {
       const bool idle = slot[0].revents == 0 && slot[1].revents == 0;
       const bool alive = idle || (Pump(it->inner, it->outer) && Pump(it->outer, it->inner));
       it = alive ? std::next(it) : connections_.erase(it);
     }
-    accepting = slots[kListener].revents == 0 || AcceptWaiting();
+    accepting = true;
+    for (const Entrance& entrance : entrances_) {
+      if (slot++->revents != 0) accepting &= AcceptWaiting(entrance);
+    }
   }
 }
 
-bool PeerGate::AcceptWaiting() {
-  platform::UniqueFd outer = platform::AcceptConnection(listener_.get());
+bool PeerGate::AcceptWaiting(const Entrance& entrance) {
+  platform::UniqueFd outer = platform::AcceptConnection(entrance.listener.get());
   if (!outer) return errno != EMFILE && errno != ENFILE;
   if (!IsTrustedUser(platform::PeerUid(outer.get()))) return true;
-  platform::UniqueFd inner = inner_->Connect();
+  platform::UniqueFd inner = entrance.inner->Connect();
   if (inner) connections_.push_back({{std::move(outer), {}}, {std::move(inner), {}}});
   return true;
 }

@@ -6,19 +6,25 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "platform/loopback.h"
 #include "platform/unique_fd.h"
 #include "platform/wakeup.h"
 
-// Stands between a loopback port, which every local account can reach, and a private socket.
+// Stands between loopback ports, which every local account can reach, and private sockets.
 // It passes on the bytes of connections made by this process's user or by root, and closes the
 // others. ZeroMQ can't do that itself: by the time it hands over a message, the sender's socket
 // may be gone, and with it the knowledge whose it was.
 class PeerGate {
  public:
-  // Serves on a thread of its own until it is destroyed. `inner` is sealed and listening.
-  PeerGate(platform::UniqueFd listener, std::unique_ptr<platform::PrivateSocket> inner);
+  struct Entrance {
+    platform::UniqueFd listener;
+    std::unique_ptr<platform::PrivateSocket> inner;  // Sealed and listening.
+  };
+
+  // Serves them on one thread of its own until it is destroyed.
+  explicit PeerGate(std::vector<Entrance> entrances);
   // Passes on what the inner side has already written, as far as the clients take it at once.
   ~PeerGate();
 
@@ -34,13 +40,12 @@ class PeerGate {
 
   void Run();
   // False when the process is out of descriptors.
-  bool AcceptWaiting();
+  bool AcceptWaiting(const Entrance& entrance);
   static pollfd Interest(const End& end, const End& other);
   // Moves bytes until one side would block. False when the connection is over.
   static bool Pump(End& from, End& to);
 
-  const platform::UniqueFd listener_;
-  const std::unique_ptr<platform::PrivateSocket> inner_;
+  const std::vector<Entrance> entrances_;
   const platform::Wakeup stop_;
   std::list<Connection> connections_;
   std::thread thread_;

@@ -26,46 +26,39 @@ constexpr auto kGraceForRunningRequests = 1s;
 // A copy of many small files sends events faster than a busy client reads them.
 constexpr int kEventsQueuedPerClient = 65536;
 
-// A ZeroMQ socket that is reached through a gate on a loopback port.
-class GuardedSocket {
- public:
-  GuardedSocket(int type, platform::UniqueFd listener) : socket_(NewZmqContext(), type, kLingerMs) {
-    socket_.SetOption(ZMQ_SNDHWM, kEventsQueuedPerClient);
-    socket_.SetOption(ZMQ_BACKLOG, SOMAXCONN);
-    auto inner = platform::PrivateSocket::Create();
-    if (!inner) throw std::runtime_error("no folder for the private socket");
-    socket_.Bind("ipc://" + inner->path());
-    if (!inner->Seal()) throw std::runtime_error("the private socket is gone");
-    gate_.emplace(std::move(listener), std::move(inner));
-  }
-
-  ZmqSocket* operator->() { return &socket_; }
-
- private:
-  std::optional<PeerGate> gate_;  // Ends after the socket, whose last messages it passes on.
-  ZmqSocket socket_;
-};
+PeerGate::Entrance BindBehindGate(ZmqSocket& socket, platform::UniqueFd listener) {
+  socket.SetOption(ZMQ_BACKLOG, SOMAXCONN);
+  auto inner = platform::PrivateSocket::Create();
+  if (!inner) throw std::runtime_error("no folder for the private socket");
+  socket.Bind("ipc://" + inner->path());
+  if (!inner->Seal()) throw std::runtime_error("the private socket is gone");
+  return {std::move(listener), std::move(inner)};
+}
 
 }  // namespace
 
-class CZServerSession::Publisher {
- public:
-  explicit Publisher(platform::UniqueFd listener) : socket_(ZMQ_PUB, std::move(listener)) {}
-
-  bool Send(const std::string& text) {
-    socket_->CatchUp();
-    return socket_->Send({text});
+// The two share the gate's thread and ZeroMQ's. So a request can't overtake the subscription that
+// its client has sent before it, and the client misses no event that follows the request.
+struct CZServerSession::Sockets {
+  Sockets(platform::UniqueFd request_listener, platform::UniqueFd publish_listener) {
+    publisher.SetOption(ZMQ_SNDHWM, kEventsQueuedPerClient);
+    std::vector<PeerGate::Entrance> entrances;
+    entrances.push_back(BindBehindGate(clients, std::move(request_listener)));
+    entrances.push_back(BindBehindGate(publisher, std::move(publish_listener)));
+    gate.emplace(std::move(entrances));
   }
 
- private:
-  GuardedSocket socket_;
+  std::optional<PeerGate> gate;  // Ends after the sockets, whose last messages it passes on.
+  ZmqContext context = NewZmqContext();
+  ZmqSocket clients{context, ZMQ_ROUTER, kLingerMs};
+  ZmqSocket publisher{context, ZMQ_PUB, kLingerMs};
 };
 
 // The thread that carries requests from the clients to the workers, and the replies back.
 class CZServerSession::Responder {
  public:
-  Responder(platform::UniqueFd listener, int publish_port, ParseFunction parse)
-      : clients_(ZMQ_ROUTER, std::move(listener)),
+  Responder(ZmqSocket& clients, int publish_port, ParseFunction parse)
+      : clients_(clients),
         publish_port_(publish_port),
         workers_(RequestWorkers::Start(kWorkerCount, std::move(parse))),
         thread_([this] { Run(); }) {}
@@ -79,13 +72,13 @@ class CZServerSession::Responder {
  private:
   void Run() {
     enum Slot { kClients, kReplies, kStop };
-    zmq_pollitem_t slots[] = {clients_->Readable(), ReadableDescriptor(workers_->replies_fd()),
+    zmq_pollitem_t slots[] = {clients_.Readable(), ReadableDescriptor(workers_->replies_fd()),
                               ReadableDescriptor(stop_.fd())};
     while (slots[kStop].revents == 0) {
       if (zmq_poll(slots, std::size(slots), -1) < 0) continue;
       // A reply for a client that has left is dropped.
-      for (const auto& reply : workers_->TakeReplies()) clients_->Send(reply);
-      if (auto request = clients_->Receive()) Dispatch(std::move(*request));
+      for (const auto& reply : workers_->TakeReplies()) clients_.Send(reply);
+      if (auto request = clients_.Receive()) Dispatch(std::move(*request));
     }
   }
 
@@ -96,10 +89,10 @@ class CZServerSession::Responder {
     message.erase(delimiter + 2, message.end());
     if (message.back() != kSubPortRequest) return workers_->Submit(std::move(message));
     message.back() = SubPortReply(publish_port_);
-    clients_->Send(message);
+    clients_.Send(message);
   }
 
-  GuardedSocket clients_;
+  ZmqSocket& clients_;
   const int publish_port_;
   const platform::Wakeup stop_;
   const std::shared_ptr<RequestWorkers> workers_;
@@ -156,9 +149,10 @@ bool CZServerSession::StartAt(int port) try {
 
   // Under the lock, so that the very first request can already publish.
   const std::lock_guard lock(publish_mutex_);
-  auto publisher = std::make_unique<Publisher>(std::move(publish_listener));
-  responder_ = std::make_unique<Responder>(std::move(request_listener), publish_port, parse_);
-  publisher_ = std::move(publisher);
+  auto sockets =
+      std::make_unique<Sockets>(std::move(request_listener), std::move(publish_listener));
+  responder_ = std::make_unique<Responder>(sockets->clients, publish_port, parse_);
+  sockets_ = std::move(sockets);
   return true;
 } catch (const std::exception& error) {
   TS_LOG(ERROR, tag_.c_str(),
@@ -169,8 +163,9 @@ bool CZServerSession::StartAt(int port) try {
 
 int CZServerSession::Publish(const std::string& text) {
   const std::lock_guard lock(publish_mutex_);
-  if (!publisher_) return -1;
-  if (publisher_->Send(text)) return static_cast<int>(text.size());
+  if (!sockets_) return -1;
+  sockets_->publisher.CatchUp();
+  if (sockets_->publisher.Send({text})) return static_cast<int>(text.size());
   TS_LOG(ERROR, tag_.c_str(), "Failed to send publish message %d", zmq_errno());
   return -1;
 }
@@ -180,7 +175,7 @@ void CZServerSession::Stop() {
   TS_LOG(ERROR, tag_.c_str(), "CZServerSession::Stop called");
   responder_.reset();
   const std::lock_guard publish_lock(publish_mutex_);
-  publisher_.reset();
+  sockets_.reset();
 }
 
 int CZServerSession::GetNextPort(int port) {

@@ -39,7 +39,7 @@ class CZServerSession {
 
  private:
   class Responder;
-  class Publisher;
+  struct Sockets;
 
   int SearchPort(int port, const std::function<bool(int)>& bind);
   bool StartAt(int port);
@@ -50,5 +50,5 @@ class CZServerSession {
   bool wrapped_ = false;
   std::unique_ptr<Responder> responder_;
   std::mutex publish_mutex_;
-  std::unique_ptr<Publisher> publisher_;
+  std::unique_ptr<Sockets> sockets_;
 };

@@ -18,9 +18,11 @@ class Tokens : public Cloud, public ServiceTest {
   Tokens() {
     broker_.OpenRoute("POST", "/token/", [this](const fake::Request& request) {
       EXPECT_EQ(request.Header("X-Orvel-Session-Key"), "session-key-1");
-      EXPECT_EQ(request.body,
-                R"({"app":"Tessara3","client_id":"client-1","grant_type":"refresh_token",)"
-                R"("refresh_token":"refresh-1","type":"box"})");
+      // Two threads of the connector may each meet the expired token.
+      EXPECT_THAT(request.body,
+                  testing::MatchesRegex(
+                      R"(."app":"Tessara3","client_id":"client-1","grant_type":"refresh_token",)"
+                      R"("refresh_token":"refresh-[12]","type":"box".)"));
       return fake::Response{.body = JsonObject(box().SignInText())["results"].ToText()};
     });
     SetSetting("AUTH", "URL", broker_.url());

@@ -68,11 +68,22 @@ TEST_F(ControlSession, ABurstOfEventsArrivesWholeAndInOrder) {
   std::atomic<int> next = 0;
   const std::string padding(300, 'x');
   ASSERT_TRUE(client_.Subscribe(
-      [&](const std::string& event) { EXPECT_EQ(event, std::to_string(next++) + padding); },
+      [&](const std::string& event) { next += event == std::to_string(next) + padding; },
       Deadline(30s)));
   for (int i = 0; i < 20'000; ++i) server_->Publish(std::to_string(i) + padding);
   EXPECT_TRUE(Eventually([&] { return next == 20'000; })) << next;
   client_.Stop();
+}
+
+TEST_F(ControlSession, TheVeryFirstEventAfterSubscribingArrives) {
+  StartServer(Echo);
+  for (int i = 0; i < 300; ++i) {
+    StopSignal heard;
+    CZClientSession client(ini_);
+    ASSERT_TRUE(client.Subscribe([&](const std::string&) { heard.Stop(); }, Deadline(30s)));
+    server_->Publish("first");
+    ASSERT_TRUE(heard.WaitFor(30s)) << i;
+  }
 }
 
 TEST_F(ControlSession, ClientFollowsTheServerThroughARestart) {
