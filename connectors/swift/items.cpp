@@ -1,0 +1,87 @@
+// Creating folders, and deleting.
+#include "common/log.h"
+#include "connectors/swift/swift.h"
+
+namespace SWIFT {
+
+AERROR Swift::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s] file: name [%s]", __func__, parent, record->name.c_str());
+  const std::optional<std::string> path = PathIn(parent, record->name);
+  if (!path) return AERROR::INVALID_NAME;
+
+  _CURLRTN answer;
+  if (const AERROR result = MakeFolder(*path, answer); result != AERROR::SUCCESS) return result;
+  const std::string time = LastModified(answer);
+  if (time.empty()) return LookUp(*path, Kind::kFolder, record);  // as for a new container
+  DescribeFolder(*path, time, record);
+  return AERROR::SUCCESS;
+}
+
+// A container or a placeholder; one that exists is as good. ALREADY_EXISTS when a file has the
+// name.
+AERROR Swift::MakeFolder(const std::string& path, _CURLRTN& answer) {
+  Request put = {"PUT", path, {}, {{"Content-Type", kDirectoryType}}};
+  if (IsObject(path)) put.headers.emplace("If-None-Match", "*");
+  AERROR result = Ask("CreateDirectory", put, &answer);
+  if (answer.status == http::kPreconditionFailed) {
+    result = Ask("CreateDirectory", {"HEAD", path}, &answer);
+    const bool file = result == AERROR::SUCCESS && !IsPlaceholder(answer) && !path.ends_with('/');
+    if (file) return AERROR::ALREADY_EXISTS;
+  }
+  return NotFoundAsFailure(result);
+}
+
+AERROR Swift::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, record->id.c_str());
+  const std::string path = PathOf(record->id);
+  if (path.empty()) return AERROR::ACCESS_DENIED;
+  return record->id.ends_with('/') || !IsObject(path) ? DeleteEmptyFolder(path)
+                                                      : DeleteObject(path);
+}
+
+AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, record->id.c_str());
+  const std::string path = PathOf(record->id);
+  if (path.empty()) return AERROR::ACCESS_DENIED;
+
+  ObjectStore store;
+  store.list = std::bind_front(&Swift::ListTree, this);
+  store.remove = [this](const StoredObject& object) {
+    return object.marker ? Ask("_Delete", {"DELETE", object.path}) : DeleteObject(object.path);
+  };
+  if (const AERROR result = DeleteTree(store, FolderId(path)); result != AERROR::SUCCESS) {
+    return result;
+  }
+  const AERROR result = DeleteEmptyFolder(path);
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+}
+
+// The manifest goes first, so that no file is ever left without its segments.
+AERROR Swift::DeleteObject(const std::string& path) {
+  Segments segments;
+  AERROR result = segments_.Find(path, segments);
+  if (result == AERROR::SUCCESS || result == AERROR::FILE_READ_FAILED) {
+    result = Ask("_Delete", {"DELETE", path});
+  }
+  if (result == AERROR::SUCCESS) segments_.Release(segments);
+  return result;
+}
+
+// The container or placeholder at `path`. A file of the folder's name is not the folder's.
+AERROR Swift::DeleteEmptyFolder(const std::string& path) {
+  if (IsObject(path)) {
+    _CURLRTN answer;
+    const AERROR result = Ask("_Delete", {"HEAD", path}, &answer);
+    if (result != AERROR::SUCCESS) return result;
+    if (!IsPlaceholder(answer)) return AERROR::FILE_NOT_FOUND;
+  }
+  return Ask("_Delete", {"DELETE", path});
+}
+
+}  // namespace SWIFT

@@ -1,0 +1,131 @@
+#include "connectors/swift/tests/swift_fixture.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class SwiftLargeObject : public SwiftFixture {
+ protected:
+  Texts Segments() { return Objects("_segments"); }
+
+  // Three segments.
+  const std::string content_ = RandomBytes(2 * kSegment + 1);
+};
+
+TEST_F(SwiftLargeObject, IsStoredInSegmentsFromTheSegmentSizeOn) {
+  c_.Put(top_, "plain", RandomBytes(kSegment - 1));
+  EXPECT_THAT(Segments(), IsEmpty());
+  c_.Put(top_, "one", RandomBytes(kSegment));
+  const Item file = c_.Put(top_, "three", content_);
+  EXPECT_THAT(Segments(),
+              ElementsAre(testing::StartsWith("one/slo/"), EndsWith("/1048576/00000000"),
+                          EndsWith("/00000001"), EndsWith("/00000002")));
+  EXPECT_TRUE(c_.Content(c_.Child(top_, "three")) == content_);
+  std::string across;
+  EXPECT_EQ(c_.Read(file, kSegment - 5, 10, &across), AERROR::SUCCESS);
+  EXPECT_EQ(across, content_.substr(kSegment - 5, 10));
+}
+
+TEST_F(SwiftLargeObject, MovesWithoutBeingJoinedAndTakesItsSegmentsWhenItGoes) {
+  Item folder = c_.MakeFolder(top_, "folder"), file = c_.Put(top_, "f", content_);
+  const Texts segments = Segments();
+  ASSERT_EQ(c_.Move(&file, top_, folder, "g"), AERROR::SUCCESS);
+  EXPECT_EQ(file.size, std::ssize(content_));
+  ASSERT_EQ(c_.Move(&folder, top_, top_, "renamed"), AERROR::SUCCESS);
+  EXPECT_TRUE(c_.Content(c_.Child(folder, "g")) == content_);
+  EXPECT_EQ(Segments(), segments);
+
+  ASSERT_EQ(c_.Delete(top_, folder), AERROR::SUCCESS);
+  EXPECT_THAT(Objects(), IsEmpty());
+  EXPECT_THAT(Segments(), IsEmpty());
+}
+
+TEST_F(SwiftLargeObject, OverwritingRemovesTheOldSegmentsAndNoOthers) {
+  // One name and size, and most likely one second.
+  const Item namesake = c_.Put(c_.MakeFolder(top_, "folder"), "f", content_);
+  Item file = c_.Put(top_, "f", RandomBytes(content_.size(), 2));
+  const std::string newer = RandomBytes(content_.size(), 3);
+  ASSERT_EQ(c_.Upload(top_, &file, newer), AERROR::SUCCESS);
+  EXPECT_TRUE(c_.Content(file) == newer);
+  EXPECT_TRUE(c_.Content(namesake) == content_);
+  EXPECT_THAT(Segments(), SizeIs(6));
+}
+
+TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
+  Item file = c_.Put(top_, "f", content_);
+  // Before the segments the container is asked for twice; the old manifest is read after them.
+  constexpr int kSecondSegment = 3, kManifest = 7;
+  for (const int request : {kSecondSegment, kManifest}) {
+    FailAfter(request, "status 507");
+    EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(content_.size(), 2)), AERROR::FAILED) << request;
+    EXPECT_TRUE(c_.Content(file) == content_);
+  }
+}
+
+TEST_F(SwiftLargeObject, ASegmentIsSentAgainAfterARefusedTokenOrAPause) {
+  proxy_.Script({"ok", "ok", "ok", "status 401", "ok", "status 429"});
+  long long reported = 0;
+  const Transfer transfer;
+  transfer.handle->progress_context = &reported;
+  transfer.handle->progress = [](long long total, long long done, double, void* last) {
+    EXPECT_EQ(total, 2 * kSegment + 1);
+    *static_cast<long long*>(last) = done;
+  };
+  Item file = {{.name = "f"}};
+  ASSERT_EQ(c_.Upload(top_, &file, content_, transfer), AERROR::SUCCESS);
+  EXPECT_EQ(reported, std::ssize(content_));
+  EXPECT_TRUE(c_.Content(file) == content_);
+}
+
+TEST_F(SwiftLargeObject, AfterAMoveThatBrokeOffEitherFileOutlivesTheOther) {
+  // The manifest is probed and read, and the note read and written, before the copy.
+  constexpr int kCopy = 4, kDelete = 5;
+  const struct {
+    int request;
+    const char *fault, *deleted, *kept;
+  } cases[] = {{kCopy, "cut 40", "new", "old"},
+               {kCopy, "cut 40", "old", "new"},
+               {kDelete, "status 500", "old", "new"}};
+  for (const auto& [request, fault, deleted, kept] : cases) {
+    SCOPED_TRACE(string_format("%s, then %s is deleted", fault, deleted));
+    Item file = c_.Put(top_, "old", content_);
+    FailAfter(request, fault);
+    c_.Move(&file, top_, top_, "new");
+    ASSERT_THAT(Objects(), ElementsAre("new", "old"));
+
+    // A further move must not make the two forget each other.
+    Item survivor = c_.Child(top_, kept);
+    ASSERT_EQ(c_.Move(&survivor, top_, top_, "survivor"), AERROR::SUCCESS);
+    ASSERT_EQ(c_.Delete(top_, At(deleted)), AERROR::SUCCESS);
+    EXPECT_TRUE(c_.Content(survivor) == content_);
+    ASSERT_EQ(c_.Delete(top_, survivor), AERROR::SUCCESS);
+    EXPECT_THAT(Segments(), IsEmpty());
+  }
+}
+
+TEST_F(SwiftLargeObject, AVersionThatIsMovedAwayDuringAnUploadKeepsItsSegments) {
+  Item file = c_.Put(top_, "f", content_), backup = file;
+  Transfer transfer;
+  transfer.on_piece = [&](long long) {
+    return backup.name == "f" ? c_.Move(&backup, top_, top_, "backup") : AERROR::SUCCESS;
+  };
+  ASSERT_EQ(c_.Upload(top_, &file, RandomBytes(kSegment, 2), transfer), AERROR::SUCCESS);
+  EXPECT_TRUE(c_.Content(backup) == content_);
+}
+
+TEST_F(SwiftLargeObject, ALinkToItIsMovedAndDeletedAsALink) {
+  const Item file = c_.Put(top_, "f", content_);
+  Store("link", "", {{"X-Symlink-Target", URLEncode(file.id, false)}});
+  Item link = At("link");
+  ASSERT_EQ(c_.Move(&link, top_, top_, "moved"), AERROR::SUCCESS);
+  EXPECT_TRUE(Stored("moved") == content_);
+  ASSERT_EQ(c_.Delete(top_, link), AERROR::SUCCESS);
+  EXPECT_TRUE(c_.Content(file) == content_);
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,132 @@
+// Reading and uploading content.
+#include <ctime>
+
+#include "common/crypto.h"
+#include "common/json_of.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "connectors/common/part_upload.h"
+#include "connectors/swift/swift.h"
+
+namespace SWIFT {
+namespace {
+
+constexpr char kSegmentPolicy[] = "Policy-1";
+constexpr char kLargeUpload[] = "UploadLargeObject";
+
+TransportErrors UploadErrors() { return {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}; }
+
+std::string SegmentContainerOf(const std::string& path) { return ContainerOf(path) + "_segments"; }
+
+// The random part keeps apart files of one name and size that go up in the same second.
+std::string NewSegmentPrefix(const std::string& path, long long size, long long segment_size) {
+  return string_format("%s/%s/slo/%lld%lld-%.8s/%lld/", SegmentContainerOf(path).c_str(),
+                       get_file_name(path).c_str(), static_cast<long long>(std::time(nullptr)),
+                       size, NewUUID().c_str(), segment_size);
+}
+
+// The server's text tells which of its limits was hit.
+AERROR LogRefusal(_CURLRTN& answer) {
+  TS_LOG(ERROR, kLogProtocol, "%s failed(%d) : %s : %s", kLargeUpload, answer.status,
+         answer.handle->url().c_str(), std::string(answer.Body()).c_str());
+  return AERROR::FAILED;
+}
+
+}  // namespace
+
+AERROR Swift::Read(const char* id, long long offset, long long length,
+                   std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+  if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
+  TS_LOG(DEBUG, kLogProtocol, "%s [%s] offset %lld, length %lld", __func__, id, offset, length);
+  const std::string path = PathOf(id);
+  if (!IsObject(path)) return AERROR::FILE_READ_FAILED;
+
+  RangedRead read(offset, length, std::move(handle), sink);
+  return read.Result(Query(__func__, [&](CURLImpl& curl) {
+    Prepare(curl, {"GET", path});
+    return Download(curl, read);
+  }));
+}
+
+AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                     _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!parent || !handle || !source || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, parent, record->name.c_str());
+  const std::optional<std::string> path = PathIn(parent, record->name);
+  if (!path) return AERROR::INVALID_NAME;
+  if (!IsObject(*path)) return AERROR::ACCESS_DENIED;  // the root holds no files
+
+  const Content content = {std::move(handle), source, record->size};
+  _CURLRTN answer;
+  const AERROR result = content.size < segment_size_ ? UploadSmallObject(*path, content, answer)
+                                                     : UploadLargeObject(*path, content, answer);
+  if (result == AERROR::SUCCESS) DescribeFile(*path, LastModified(answer), record);
+  return result;
+}
+
+AERROR Swift::UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer) {
+  _UPLOADCTX body(content.handle, content.source, 0, content.size);
+  const auto put = [&](CURLImpl& curl) {
+    Prepare(curl, {"PUT", path});
+    return Send(curl, body);
+  };
+  return Query(__func__, put, {}, {}, UploadErrors(), &answer);
+}
+
+// The object keeps its old content until the manifest is stored.
+AERROR Swift::UploadLargeObject(const std::string& path, const Content& content, _CURLRTN& answer) {
+  CreateSegmentContainer(SegmentContainerOf(path));
+  JsonObject manifest;
+  if (const AERROR sent = UploadSegments(path, content, manifest); sent != AERROR::SUCCESS) {
+    return sent;
+  }
+
+  // Only now: in the hours since the start, the old version may have been moved to another name.
+  Segments previous;
+  segments_.Find(path, previous);  // what is not found is left behind
+  const auto put = [&](CURLImpl& curl) {
+    Prepare(curl, {"PUT",
+                   path,
+                   {{"multipart-manifest", "put"}},
+                   {{"Content-Type", "application/json; charset=UTF-8"}}});
+    curl.SetAbort([&] { return !content.handle->IsOpened(); });
+    return curl.PerformPost(manifest.ToText());
+  };
+  const AERROR result =
+      Query(kLargeUpload, put, {{http::k4xx, LogRefusal}}, {}, UploadErrors(), &answer);
+  if (result == AERROR::SUCCESS) segments_.Release(previous);
+  return result;
+}
+
+AERROR Swift::UploadSegments(const std::string& path, const Content& content,
+                             JsonObject& manifest) {
+  const std::string prefix = NewSegmentPrefix(path, content.size, segment_size_);
+  PartUpload parts(content.size, segment_size_, content.handle, content.source);
+  const auto segment = [&] { return prefix + string_format("%08lld", parts.index()); };
+  const auto put = [&](CURLImpl& curl) {
+    Prepare(curl, {"PUT", segment()});
+    return parts.Send(*this, curl);
+  };
+  const auto stored = [&](_CURLRTN&) {
+    manifest.InsertArrayItem(JsonOf({{"path", segment()}, {"size_bytes", parts.length()}}));
+    return parts.Accepted();
+  };
+  return Query(kLargeUpload, put, {{http::k2xx, stored}, {http::k4xx, LogRefusal}}, {},
+               UploadErrors());
+}
+
+// A failure proves nothing: the container may exist already. The first segment will show.
+void Swift::CreateSegmentContainer(const std::string& name) {
+  _CURLRTN answer;
+  AERROR result =
+      Ask("CreateContainer", {"PUT", name, {}, {{"X-Storage-Policy", kSegmentPolicy}}}, &answer);
+  // Not every server has that policy.
+  if (answer.status == http::kBadRequest) result = Ask("CreateContainer", {"PUT", name});
+  TS_LOG(DEBUG, kLogProtocol, "%s container name [%s] : %s", __func__, name.c_str(),
+         GetAERRORA(result));
+}
+
+}  // namespace SWIFT
