@@ -176,7 +176,7 @@ TEST_P(UploadRace, AFolderCanBeRemovedRightAfterItWasWritten) {
 TEST_P(UploadRace, ProgramsThatFightOverAFewNamesLeaveDriveAndServerAlike) {
   server->MakeFolder("d");
   server->Delay(Op::kAny, std::chrono::milliseconds(1));
-  Mount({.ini = "fetch_file_info=5"});
+  Mount({.ini = "fetch_file_info=5\nupload_drain_timeout=20000"});
   const auto work = [&](unsigned seed) {
     std::mt19937 random(seed);
     const auto any_name = [&] { return std::array{"a", "b", "c", "d/a", "d/b"}[random() % 5]; };
@@ -200,6 +200,7 @@ TEST_P(UploadRace, ProgramsThatFightOverAFewNamesLeaveDriveAndServerAlike) {
   }
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(Summary(server->Content()), Summary(ReadTree(drive.path())));
+  EXPECT_EQ(drive.log().find("TIMED OUT"), std::string::npos);
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
@@ -298,6 +299,17 @@ TEST_P(QueuedServerOps, AnEditorsBackupStaysUntilTheNewDocumentHasLanded) {
   }
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"lands", "new"}, {"fails~", "old"}}));
+}
+
+TEST_P(QueuedServerOps, AGuardedBackupDoesNotHoldUpTheNextFileOfItsName) {
+  server->Put("doc", "old");
+  Mount();
+  EXPECT_EQ(Rename("doc", "doc~"), 0);
+  const OpenFile unfinished(drive / "doc", O_WRONLY | O_CREAT);
+  unfinished.Write("new");
+  EXPECT_EQ(Unlink("doc~"), 0);
+  WriteFile(drive / "doc~", "next");
+  EXPECT_TRUE(Eventually([&] { return server->ContentOf("doc~") == "next"; }));
 }
 
 TEST_P(QueuedServerOps, QuickSavesWithBackupsDoNotBlockEachOther) {
