@@ -107,19 +107,20 @@ TEST_P(UnmountingOnce, AFileLeftOpenLongAfterItsLastWriteIsSentAsIfClosed) {
 }
 
 TEST_P(UnmountingOnce, WhatWasWrittenThroughAMemoryMapIsNotLost) {
-  server->Put("db", "0123456789");
+  constexpr size_t kSize = 8'000'000;
+  server->Put("db", std::string(kSize, 'o'));
   Mount();
   const TempDir signals;
   Program program(drive, R"(python3 -Ic "
 import mmap, os, sys, time
-pages = mmap.mmap(os.open('db', os.O_RDWR), 10)
-pages[0:3] = b'NEW'
+pages = mmap.mmap(os.open('db', os.O_RDWR), 0)
+pages[:] = b'n' * len(pages)
 open(sys.argv[1], 'w').close()
 time.sleep(100)
 " )" + signals / "written");
   ASSERT_TRUE(Eventually([&] { return Exists(signals / "written"); }));
   ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
-  EXPECT_EQ(drive.Kept(), (Tree{{"db", "NEW3456789"}}));
+  EXPECT_TRUE(drive.Kept() == (Tree{{"db", std::string(kSize, 'n')}}));
 }
 
 TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {

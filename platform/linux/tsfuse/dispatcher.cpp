@@ -55,6 +55,13 @@ void Dispatcher::Invalidate(const std::string& path, Stale what) {
   notices_.Send(inodes_.Invalidate(path, what));
 }
 
+std::vector<std::string> Dispatcher::OpenPaths() const {
+  std::vector<std::string> paths;
+  for (const InodeId inode : inodes_.OpenFiles()) paths.push_back(inodes_.Locate(inode).path);
+  std::erase(paths, "");
+  return paths;
+}
+
 Target Dispatcher::Locate(InodeId inode, const char* name) const {
   Target target = inodes_.Locate(inode);
   if (name && !target.path.empty()) {

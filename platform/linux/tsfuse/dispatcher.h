@@ -25,6 +25,8 @@ class Dispatcher {
       : operations_(operations), channel_(channel), notices_(channel), changes_(channel) {}
 
   void Invalidate(const std::string& path, Stale what);
+  // The paths, as the kernel spells them, of the files that are open and have a name.
+  std::vector<std::string> OpenPaths() const;
   // From now on every request counts as interrupted.
   void SetVolumeGone() { volume_gone_ = true; }
   const std::atomic<bool>& volume_gone() const { return volume_gone_; }

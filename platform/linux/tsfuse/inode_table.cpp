@@ -45,6 +45,15 @@ bool InodeTable::IsFolder(InodeId id) const {
   return inode && inode->is_folder;
 }
 
+std::vector<InodeId> InodeTable::OpenFiles() const {
+  std::lock_guard lock(mutex_);
+  std::vector<InodeId> open;
+  for (const auto& [id, inode] : inodes_) {
+    if (!inode.handles.empty()) open.push_back(id);
+  }
+  return open;
+}
+
 InodeId InodeTable::Remember(InodeId folder, std::string_view name, const struct stat& attributes,
                              bool is_new) {
   NameKey key(folder, name);

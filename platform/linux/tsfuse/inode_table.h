@@ -38,6 +38,7 @@ class InodeTable {
   // The path, empty when the name has gone, and the newest open handle.
   Target Locate(InodeId id) const;
   bool IsFolder(InodeId id) const;
+  std::vector<InodeId> OpenFiles() const;
 
   // The kernel is about to be told of `name`, and will Forget it as often as it was told.
   // `is_new`: the item has just been made, so an inode that had the name is another one's.

@@ -59,6 +59,18 @@ void WidenReadAhead(const MountEntry& volume) {
       << Channel::kMaxTransfer / 1024;
 }
 
+// syncfs sends the changed pages of all files on their way, but only fsync waits for the answers.
+// Where one fails, the unmount must go on all the same.
+void WriteBack(const std::string& mount_point, const std::vector<std::string>& files) {
+  const UniqueFd root(open(mount_point.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (!root) return;
+  syncfs(root.get());
+  for (const std::string& path : files) {
+    const UniqueFd file(openat(root.get(), path.c_str() + 1, O_RDONLY | O_CLOEXEC));
+    if (file) fsync(file.get());
+  }
+}
+
 class FuseVolume final : public Volume {
  public:
   explicit FuseVolume(std::string path) : path_(std::move(path)) {}
@@ -135,15 +147,12 @@ bool FuseVolume::IsStillMounted() const {
 void FuseVolume::Serve() { RequestLoop(*channel_, session_, replies_).Run(); }
 
 void FuseVolume::WriteBackMappedPages() {
-  if (write_back_.joinable() || !IsStillMounted()) return;
-  std::promise<void> done;
-  const std::future<void> finished = done.get_future();
-  write_back_ = std::thread([this, done = std::move(done)]() mutable {
-    if (const UniqueFd root(open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); root) {
-      syncfs(root.get());
-    }
-    done.set_value();
-  });
+  // A mapped file counts as open.
+  std::vector<std::string> files = dispatcher_->OpenPaths();
+  if (files.empty() || write_back_.joinable() || !IsStillMounted()) return;
+  std::packaged_task<void()> task([this, files = std::move(files)] { WriteBack(path_, files); });
+  const std::future<void> finished = task.get_future();
+  write_back_ = std::thread(std::move(task));
   finished.wait_for(kWriteBackLimit);
 }
 
