@@ -1,0 +1,168 @@
+"""The programs that are compared. Another one joins with a class here and an entry in MOUNTS.
+
+All sign in with the same password. Tessara runs with its default settings. The others get the
+settings that serve them best, and upload soon in place of after their default of 5 or 10 s.
+"""
+import json
+import os
+import re
+import shutil
+import signal
+import subprocess
+from pathlib import Path
+
+from servers import CHECKOUT, PASSWORD, USER, wait_until
+
+HELPERS = CHECKOUT / "build/Tessara3.app/Contents/Helpers"
+
+
+def output_of(*command):
+    return subprocess.run(command, capture_output=True, text=True).stdout.strip()
+
+
+def children_of(pid):
+    return [int(child) for child in output_of("pgrep", "-P", str(pid)).split()]
+
+
+class Mount:
+    """One mount with an empty cache, for the length of a `with`."""
+
+    program = None  # What must be installed.
+    is_ours = False
+
+    def __init__(self, protocol, port, scratch):
+        self.protocol, self.port, self.scratch = protocol, port, scratch
+        self.path, self.cache = Path("/Volumes/Bench"), scratch / "cache"
+        self.url = f"{'http' if protocol == 'webdav' else 'sftp'}://127.0.0.1:{port}/"
+        self.pid = None
+
+    def start(self):
+        """Begins to mount, and returns the id of the process that serves the mount."""
+        raise NotImplementedError
+
+    def stop(self):
+        for pid in self.processes():
+            os.kill(pid, signal.SIGKILL)
+        subprocess.run(["umount", "--lazy", "--no-canonicalize", "--internal-only", self.path])
+
+    def __enter__(self):
+        self.cache.mkdir()
+        self.path.mkdir(exist_ok=True)
+        self.pid = self.start()
+        mounts = Path("/proc/mounts")
+        wait_until(lambda: f" {self.path} " in mounts.read_text(), f"{self.program} does not mount")
+        return self
+
+    def __exit__(self, *error):
+        self.stop()
+        shutil.rmtree(self.cache, ignore_errors=True)
+
+    def spawn(self, *command, text=""):
+        with open(self.scratch / "mounts.log", "a") as log:
+            process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=log, stderr=log)
+        with process.stdin:
+            process.stdin.write(text.encode())
+        return process
+
+    def processes(self):
+        return [self.pid, *children_of(self.pid)]
+
+    def peak_mib(self):
+        status = "".join(Path(f"/proc/{pid}/status").read_text() for pid in self.processes())
+        return sum(map(int, re.findall(r"VmHWM:\s*(\d+)", status))) / 1024
+
+
+class Tessara(Mount):
+    """Its memory is that of the drive's process, without the service that all drives share."""
+
+    program = HELPERS / "ts3svc"
+    is_ours = True
+    service = None
+
+    @staticmethod
+    def ask(**request):
+        done = subprocess.run(
+            HELPERS / "ts3request", input=json.dumps(request), capture_output=True, text=True
+        )
+        return done.returncode == 0
+
+    def start(self):
+        if not Tessara.service:
+            Tessara.service = self.spawn(self.program)
+            wait_until(lambda: self.ask(cmd="numbers_of_drive"), "the service does not answer")
+        sign_in = {"url": self.url, "user": USER, "password": PASSWORD}
+        if not self.ask(
+            cmd="connect",
+            type="dav" if self.protocol == "webdav" else "sftp",
+            mount_info={
+                "name": "Bench",
+                "osx_mount_path": str(self.path),
+                "mount_type": "network drive",
+                "remote_root": "/",
+            },
+            connect_info={"values": {id: {"id": id, "value": sign_in[id]} for id in sign_in}},
+            option_info={"values": {}},
+            protocol_info={"pid": "bench", "drive_id": "1"},
+        ):
+            raise RuntimeError(f"the service does not mount {self.url}")
+        return children_of(Tessara.service.pid)[0]
+
+    def stop(self):
+        self.ask(cmd="disconnect_all", force=True)
+        wait_until(lambda: not children_of(Tessara.service.pid), "the drive does not end", 330)
+
+
+class Davfs2(Mount):
+    program = "mount.davfs"
+
+    def start(self):
+        # With its default buf_size it lists nothing on Linux 6.16 and later. With delay_upload 0 it
+        # loses what is appended within a second of the upload before.
+        settings = self.scratch / "davfs2.conf"
+        settings.write_text(
+            f"cache_dir {self.cache}\ncache_size 4096\ndelay_upload 1\nbuf_size 256\n"
+        )
+        shutil.chown(self.cache, group="davfs2")
+        self.cache.chmod(0o775)
+        shutil.rmtree("/run/mount.davfs", ignore_errors=True)  # A killed one leaves its pid file.
+        options = f"conf={settings},username={USER}"
+        self.spawn(self.program, self.url, self.path, "-o", options, text=PASSWORD + "\n").wait()
+        return int(output_of("pgrep", "--newest", self.program))
+
+
+class Sshfs(Mount):
+    program = "sshfs"
+
+    def start(self):
+        options = (
+            f"port={self.port},password_stdin,StrictHostKeyChecking=no,"
+            "UserKnownHostsFile=/dev/null,Ciphers=aes128-gcm@openssh.com"
+        )
+        source = f"{USER}@127.0.0.1:/"
+        return self.spawn("sshfs", "-f", "-o", options, source, self.path, text=PASSWORD + "\n").pid
+
+
+class Rclone(Mount):
+    program = "rclone"
+
+    def start(self):
+        if self.protocol == "webdav":
+            server = [f"--webdav-url={self.url}", "--webdav-vendor=other"]
+        else:
+            server = ["--sftp-host=127.0.0.1", f"--sftp-port={self.port}", "--sftp-shell-type=none"]
+        return self.spawn(
+            *("rclone", "mount", f":{self.protocol}:", self.path, "--config=", *server),
+            f"--{self.protocol}-user={USER}",
+            f"--{self.protocol}-pass={output_of('rclone', 'obscure', PASSWORD)}",
+            *(f"--cache-dir={self.cache}", "--vfs-cache-mode=full", "--vfs-write-back=100ms"),
+        ).pid
+
+
+MOUNTS = {
+    "tessara-webdav": (Tessara, "webdav"),
+    "davfs2": (Davfs2, "webdav"),
+    "rclone-webdav": (Rclone, "webdav"),
+    "tessara-sftp": (Tessara, "sftp"),
+    "sshfs": (Sshfs, "sftp"),
+    "rclone-sftp": (Rclone, "sftp"),
+}
