@@ -47,6 +47,9 @@ int Judge(const JsonObject& reply) {
   if (!reply.Find("data")) return Fail(kRefused, "the service does not understand this request");
   const long long code = reply.NumberAt("data/ret_code");
   if (code >= 0) return kDone;
+  if (const std::string message = reply.TextAt("data/message"); !message.empty()) {
+    return Fail(kRefused, message);
+  }
   for (const auto& [known, explanation] : kExplanations) {
     if (code == known) return Fail(kRefused, explanation);
   }

@@ -121,7 +121,9 @@ TEST_P(Run, OneSettingMountsTheFolderThroughFSKit) {
   Say("build/*/Contents/Helpers/tsdiskutil unmount force " + Volume("Files"), "root");
   EXPECT_TRUE(Eventually([&] { return Say("./run list").empty(); }));
   Say("grep -r 'eject/diskutil, no remount' ~" + GetParam() + "/Library/Logs");
-  Say(start_);
+  EXPECT_THAT(SendExample("webdav", "http://127.0.0.1:1/", "").output,
+              HasSubstr("ts3request: mount failed: tsfsext: drives of the type \"dav\" are not"));
+  Say(start_ + "; pkill -KILL -f 'Helpers/ts3svc$'");  // The stop that follows must cope.
 }
 
 TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
