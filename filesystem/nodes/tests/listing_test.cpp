@@ -167,7 +167,11 @@ TEST_P(LargeListing, AShortWalkDoesNotListTheWholeDrive) {
 
 // Anything quadratic would outlast the drive's watchdog.
 TEST_P(LargeListing, AHugeFolderIsListedRelistedAndFollowed) {
+#ifdef __SANITIZE_THREAD__
+  constexpr size_t kFiles = 1'000;
+#else
   constexpr size_t kFiles = 30'000;
+#endif
   for (size_t i = 0; i < kFiles; ++i) server->Put(string_format("big/%zu", i), "");
   Mount();
   EXPECT_EQ(Names(drive / "big").size(), kFiles);

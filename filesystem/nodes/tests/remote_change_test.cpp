@@ -1,6 +1,8 @@
 // What a colleague does on the server shows on the drive, and never costs an edit made here.
 #include <sys/mman.h>
 
+#include <filesystem>
+
 #include "filesystem/engine/file_system.h"
 #include "filesystem/tests/drive_fixture.h"
 
@@ -25,9 +27,18 @@ class RemoteChange : public test::DriveTest {
     if (!Has(kFeatureReportsChanges | kFeatureAsyncListing))
       drive->ExistsPath(("/" + folder + "/anything").c_str());
   }
-  // The kernel hears of a change a moment after the drive.
+  // The kernel hears of a change a moment after the drive; until then a walk may stumble.
   [[nodiscard]] bool Shows(const Tree& tree) {
-    return Eventually([&] { return ReadTree(drive.path()) == tree; });
+    const test::TempDir expected;
+    for (const auto& [path, content] : tree) {
+      if (path.ends_with('/')) {
+        std::filesystem::create_directories(expected / path);
+      } else {
+        WriteFile(expected / path, content);
+      }
+    }
+    const std::string compare = "diff -r " + expected.path() + " " + drive.path();
+    return Eventually([&] { return test::Shell(compare).status == 0; });
   }
 };
 INSTANTIATE_FOR_ALL_KINDS(RemoteChange);
