@@ -1,6 +1,5 @@
 // Opening a file, and the look at the server that goes with it.
 #include "common/log.h"
-#include "common/protocol_call.h"
 #include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/file_operation.h"
 #include "filesystem/nodes/open_lookup.h"
@@ -95,7 +94,7 @@ AERROR FileOperation::AwaitLookupVerdict() {
   lock.unlock();
   if (!lookup) return AERROR::SUCCESS;
   const AERROR result = lookup->Await(kReaderPatience).value_or(AERROR::TIMEDOUT);
-  const bool refused = IsNotFound(result) || result == AERROR::ACCESS_DENIED;
+  const bool refused = OpenLookup::IsRefusal(result);
   // A rename or delete of our own may have crossed the question.
   return refused && !ChangedSince(lookup->asked()) ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
 }

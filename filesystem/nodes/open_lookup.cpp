@@ -1,6 +1,7 @@
 #include "filesystem/nodes/open_lookup.h"
 
 #include "common/log.h"
+#include "common/protocol_call.h"
 #include "filesystem/engine/bindings.h"
 #include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/serverops/server_op.h"
@@ -13,6 +14,10 @@ std::shared_ptr<OpenLookup> OpenLookup::Start(const std::shared_ptr<FileBase>& n
   // A refusal has called Canceled, which is the answer then.
   static_cast<void>(QueueAsyncMeta(lookup.get(), nullptr, ASYNCQ_PRIORITY::kHigh));
   return lookup;
+}
+
+bool OpenLookup::IsRefusal(AERROR result) {
+  return IsNotFound(result) || result == AERROR::ACCESS_DENIED;
 }
 
 void OpenLookup::Process(void*) { Finish(Ask()); }
@@ -31,6 +36,8 @@ AERROR OpenLookup::Ask() {
   } else {
     TS_LOG(WARNING, kLogFileSystem, "Open: refresh failed - %s: %s %s",
            node->SnapshotFilename().c_str(), GetAERRORA(result), message.c_str());
+    // Or the kernel would serve the reader from the pages that it has kept.
+    if (IsRefusal(result)) node->DO_NOTIFY(NE_UPDATECONTENT, node->BuildPath('/'));
   }
   return result;
 }

@@ -21,6 +21,9 @@ class OpenLookup final : private IAsyncObj {
   std::optional<AERROR> Await(std::chrono::milliseconds patience);
   bool IsPending(std::chrono::milliseconds patience);
 
+  // Whether the result is the server's word that the file is gone, or not ours to read.
+  static bool IsRefusal(AERROR result);
+
   platform::TimePoint asked() const { return asked_; }
 
  private:
