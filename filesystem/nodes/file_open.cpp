@@ -83,7 +83,8 @@ bool FileOperation::IsOpenLookupPending() {
   std::unique_lock lock(open_lock_);
   const std::shared_ptr<OpenLookup> lookup = open_lookup_;
   lock.unlock();
-  return lookup && lookup->IsPending(kReaderPatience);
+  // A refusal must reach the reader too, so the kernel may not serve the pages that it has kept.
+  return lookup && (lookup->IsPending(kReaderPatience) || AwaitLookupVerdict() != AERROR::SUCCESS);
 }
 
 // FILE_READ_FAILED when the server has said that the file is gone or not ours to read. Without an
