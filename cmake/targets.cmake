@@ -30,19 +30,30 @@ function(tessara_library name)
     add_library(${name}_shared SHARED $<TARGET_OBJECTS:${name}>)
     _tessara_target(${name}_shared PRIVATE ${arg_DEPS})
     _tessara_shared(${name}_shared ${name} ${arg_EXPORTS})
+    add_dependencies(bundle ${name}_shared)
   endif()
 endfunction()
 
-# tessara_connector(NAME SOURCES ... [DEPS ...] [EXPORTS symbol ...])
+# tessara_connector(NAME SOURCES ... [DEPS ...] [EXPORTS symbol ...] [TESTONLY])
 #
 # The plug-in store_NAME, Frameworks/libstore_NAME.dylib, with the exports that every connector has
 # and its signature file. SOURCES is the file that defines the exports; the rest lives in a library.
+# A TESTONLY plug-in lies in build/tests and is not shipped.
 function(tessara_connector name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;DEPS;EXPORTS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY" "" "SOURCES;DEPS;EXPORTS")
+  if(arg_TESTONLY AND NOT TESSARA_TESTS)
+    return()
+  endif()
   add_library(store_${name} MODULE ${arg_SOURCES})
   _tessara_target(store_${name} PRIVATE ${arg_DEPS})
   _tessara_shared(store_${name} store_${name} GetProtocol GetSupportProtocol FreeP GetAuthType
                   GetAuthFields GetOptFields BindLogger UnbindLogger LibraryVersion ${arg_EXPORTS})
+  if(arg_TESTONLY)
+    set_target_properties(store_${name} PROPERTIES
+                          LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+  else()
+    add_dependencies(bundle store_${name})
+  endif()
   add_custom_command(TARGET store_${name} POST_BUILD VERBATIM
     COMMAND sh -c "sha256sum < \"$0\" | cut -d' ' -f1 > \"$0.sig\"" $<TARGET_FILE:store_${name}>)
 endfunction()
@@ -137,5 +148,4 @@ function(_tessara_shared target file)
                       LINKER:--no-undefined)
   set_target_properties(${target} PROPERTIES OUTPUT_NAME ${file} SUFFIX .dylib LINK_DEPENDS ${script}
                         LIBRARY_OUTPUT_DIRECTORY ${TESSARA_BUNDLE}/Frameworks)
-  add_dependencies(bundle ${target})
 endfunction()

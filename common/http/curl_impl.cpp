@@ -84,6 +84,7 @@ void CURLImpl::Clear() {
   redirects_ = Redirects::kAnyHost;
   progress_ = {.curl = curl_};
   downloading_ = false;
+  secret_ = false;
 
   ResetBody();
   SetPostFileSize(kNoSize);

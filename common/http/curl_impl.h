@@ -111,6 +111,10 @@ class CURLImpl {
   // A redirect that is not followed comes back as the 3xx answer that it is.
   void SetRedirects(Redirects redirects) { redirects_ = redirects; }
 
+  // For a link that works without a sign-in, and for the request that asks for one: no log shows
+  // more of the URL than its host, nor the answer.
+  void KeepOutOfLog() { secret_ = true; }
+
   // Reports progress to `handle`, and ends the transfer when it is closed: an upload with
   // CURLE_ABORTED_BY_CALLBACK, a download with CURLE_WRITE_ERROR.
   void BindHandle(std::shared_ptr<_FS_HANDLE> handle);
@@ -143,6 +147,7 @@ class CURLImpl {
   const TransferProgress& progress() const { return progress_; }
   const std::string& sent_text() const { return body_; }  // the last body that was sent as text
   bool reusable() const { return reusable_; }
+  bool secret() const { return secret_; }
 
   std::string BuildQueryString(bool escape) const;
   CurlList BuildHeader() const;  // null without headers
@@ -188,4 +193,5 @@ class CURLImpl {
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;
   bool downloading_ = false;
+  bool secret_ = false;
 };

@@ -4,6 +4,7 @@
 
 #include "common/http/curl_impl.h"
 #include "common/http/http_status.h"
+#include "common/masking.h"
 #include "common/text.h"
 
 bool _CURLRTN::Succeeded() const { return code == CURLE_OK && http::ClassOf(status) == http::k2xx; }
@@ -20,6 +21,12 @@ std::string _CURLRTN::Info(CURLINFO kind) const {
   const char* text = nullptr;
   if (handle) curl_easy_getinfo(handle->GetCURL(), kind, &text);
   return OrEmpty(text);
+}
+
+std::string _CURLRTN::UrlForLog() const {
+  const std::string url = MaskUrl(Info(CURLINFO_EFFECTIVE_URL));
+  if (!handle || !handle->secret()) return url;
+  return url.substr(0, url.find_first_of("/?", url.find("//") + 2)) + "/***";
 }
 
 std::string FindHeader(std::string_view block, std::string_view name) {

@@ -35,6 +35,9 @@ struct _CURLRTN {
 
   // A text that libcurl knows about the transfer, such as CURLINFO_EFFECTIVE_URL. Needs `handle`.
   std::string Info(CURLINFO kind) const;
+
+  // The address that gave the answer, without its secrets. Needs `handle`.
+  std::string UrlForLog() const;
 };
 
 // The value of the last line called `name` (any capitals) in a header block, without the blanks

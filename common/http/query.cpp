@@ -4,7 +4,6 @@
 
 #include "common/http/query_logger.h"
 #include "common/log.h"
-#include "common/masking.h"
 #include "common/scope_exit.h"
 
 namespace {
@@ -80,9 +79,8 @@ void Query::LogAnswer(CURLImpl& curl, _CURLRTN& answer, std::chrono::nanoseconds
            name, answer.Info(CURLINFO_SCHEME).c_str(),
            answer.Info(CURLINFO_EFFECTIVE_METHOD).c_str(),
            static_cast<int>(took / std::chrono::milliseconds(1)),
-           static_cast<unsigned>(answer.Body().size()), answer.status,
-           MaskUrl(answer.Info(CURLINFO_EFFECTIVE_URL)).c_str(), static_cast<long long>(lookup_us),
-           connections);
+           static_cast<unsigned>(answer.Body().size()), answer.status, answer.UrlForLog().c_str(),
+           static_cast<long long>(lookup_us), connections);
   }
   if (logger) logger->DoLog(name, answer);
 }

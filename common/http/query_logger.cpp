@@ -22,10 +22,10 @@ std::shared_ptr<IQueryLogger> GetQueryLogger() { return bound_logger.lock(); }
 
 void BodyLog::DoLog(const char* name, _CURLRTN& answer) {
   if (answer.handle) {
-    TS_LOG(VERBOSE, kLogProtocol, "%s >> request %s\n%s%s", name,
-           MaskUrl(answer.Info(CURLINFO_EFFECTIVE_URL)).c_str(),
+    TS_LOG(VERBOSE, kLogProtocol, "%s >> request %s\n%s%s", name, answer.UrlForLog().c_str(),
            MaskHeaders(HeaderLines(answer.handle->headers())).c_str(),
            MaskBody(answer.handle->sent_text()).c_str());
+    if (answer.handle->secret()) return;
   }
   TS_LOG(VERBOSE, kLogProtocol, "%s >> reply\n%s%s", name,
          answer.headers ? MaskHeaders(*answer.headers).c_str() : "",

@@ -10,6 +10,7 @@ namespace {
 constexpr std::pair<std::string_view, const char*> kBuiltIn[] = {
     {"azure_blob", "https://{account}.blob.core.windows.net/"},
     {"azure_file", "https://{account}.file.core.windows.net/"},
+    {"b2", "https://api.backblazeb2.com"},
     {"box_api", "https://api.box.com"},
     {"box_upload", "https://upload.box.com"},
     {"discovery", "https://api.office.com"},
@@ -20,7 +21,10 @@ constexpr std::pair<std::string_view, const char*> kBuiltIn[] = {
     {"google", "https://www.googleapis.com"},
     {"graph", "https://graph.microsoft.com"},
     {"onedrive_old", "https://api.onedrive.com"},
+    {"pcloud", "https://api.pcloud.com"},
+    {"pcloud_europe", "https://eapi.pcloud.com"},
     {"photos", "https://photoslibrary.googleapis.com"},
+    {"yandex", "https://cloud-api.yandex.net"},
 };
 
 }  // namespace

@@ -55,6 +55,7 @@ class OAuthService : public HttpConnector {
 
   // Empty before Connect.
   Account account() const { return account_.Get().value_or(Account()); }
+  bool signed_in() const { return account_.Get().has_value(); }
   bool releasing() const { return releasing_; }
 
   // An override calls these too.

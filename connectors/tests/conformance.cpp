@@ -263,8 +263,11 @@ TEST_P(Conformance, ABrokenUploadIsAFailureAndCanBeRepeated) {
   Connection& c = *connection_;
   const std::string content = RandomBytes(kLarge);
   const Item old = c.Put(folder_, "f", "old content");
-  const auto unreadable = [](_FS_HANDLE&) { return AERROR::FILE_READ_FAILED; };
-  for (const Transfer& transfer : {InTheMiddle(Cancel), InTheMiddle(unreadable)}) {
+  Transfer unreadable;  // Every time: a connector may try again.
+  unreadable.on_piece = [](long long offset) {
+    return offset < kMiddle ? AERROR::SUCCESS : AERROR::FILE_READ_FAILED;
+  };
+  for (const Transfer& transfer : {InTheMiddle(Cancel), unreadable}) {
     Item file = old;
     EXPECT_NE(c.Upload(folder_, &file, content, transfer), AERROR::SUCCESS);
     if (!row().uploads_in_place) {

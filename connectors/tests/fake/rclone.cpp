@@ -7,6 +7,7 @@ namespace fake {
 Rclone::Rclone(Service& service, const std::string& settings)
     : service_(service), proxy_(service.port()) {
   const Value token = Object({{"access_token", service.access_token()},
+                              {"refresh_token", service.refresh_token()},
                               {"token_type", "Bearer"},
                               {"expiry", "2100-01-01T00:00:00Z"}});
   test::WriteFile(files_ / "rclone.conf",

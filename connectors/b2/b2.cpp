@@ -1,0 +1,117 @@
+// Forms, options, the sign-in and what all calls share.
+#include "connectors/b2/b2.h"
+
+#include "common/crypto.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "connectors/common/form_scripts.h"
+#include "connectors/common/forms.h"
+#include "connectors/common/options.h"
+
+namespace {
+constexpr char kApiPath[] = "/b2api/v2/";
+}
+
+std::string BackBlazeB2::AuthForm() {
+  return forms::Form()
+      .AddUnlisted(
+          forms::Group("account", "Account",
+                       {forms::AccountEdit("account_id", "keyID"),
+                        forms::AccountPassword("application_key", "applicationKey"),
+                        forms::SaveAccountBox().With("text", "Save keyID and applicationKey")}))
+      .Script(forms::SaveBoxScript({"account_id", "application_key"}))
+      .Text();
+}
+
+std::string BackBlazeB2::OptionForm() {
+  return forms::Form()
+      .Add(forms::Group("options", "Options",
+                        {forms::Checkbox("enable_delete_folder", "Enable delete folder", false)}))
+      .Add(forms::TotalSpace())
+      .Add(forms::Bandwidth())
+      .Add(forms::ConnectionTimeout())
+      .Text();
+}
+
+void BackBlazeB2::OnOptionField(const std::string& name, JsonObject& entry) {
+  if (name == "enable_delete_folder") SetFeature(kFeatureKeepsFolders, !BoolValue(entry));
+}
+
+AERROR BackBlazeB2::GetUserInfo(char* buf, int* len) { return CopyText("Backblaze B2", buf, len); }
+
+AERROR BackBlazeB2::GetCredential(char* buf, int* len) {
+  const Key given = key();
+  if (len && (given.id.empty() || given.secret.empty())) return AERROR::FS_NEED_AUTHORIZE;
+  return HttpConnector::GetCredential(buf, len);
+}
+
+AERROR BackBlazeB2::Connect(IProtocolAuth* auth, const char* sign_in_json) {
+  set_protocol_auth(auth);
+  set_sign_in_text(OrEmpty(sign_in_json));
+  Key given;
+  const auto take = [&](const std::string& name, JsonObject& entry) {
+    if (name == "account_id") given.id = TextValue(entry);
+    if (name == "application_key") given.secret = TextValue(entry);
+  };
+  if (!ForEachFormValue(OrEmpty(sign_in_json), take)) return AERROR::AUTH_FAILED;
+  {
+    const std::lock_guard lock(mutex_);
+    key_ = std::move(given);
+  }
+  return Authorize();
+}
+
+AERROR BackBlazeB2::Authorize() {
+  const Key given = key();
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetURL(authorization_url_ + kApiPath + "b2_authorize_account");
+    curl.AddHeader("Authorization", "Basic " + Base64Encode(given.id + ':' + given.secret));
+    return curl.PerformGet();
+  };
+  const auto read = [&](const JsonObject& answer) {
+    Session fresh = {.account_id = answer.TextAt("accountId", given.id),
+                     .token = answer.GetObject("authorizationToken"),
+                     .api_url = answer.GetObject("apiUrl"),
+                     .only_bucket = answer.TextAt("allowed/bucketId"),
+                     .part_size = answer["recommendedPartSize"]};
+    const std::lock_guard lock(mutex_);
+    session_ = std::move(fresh);
+  };
+  return Query("Connect", ask, OnJson(read), {{http::kUnauthorized, AERROR::FAILED}});
+}
+
+// One new authorisation for a call: B2 also answers 401 to what the key has no right to do.
+void BackBlazeB2::AddCommonHandlers(StatusHandlers& exact_handlers) {
+  exact_handlers.emplace(http::kUnauthorized, [this, renewed = false](_CURLRTN& answer) mutable {
+    const bool renewed_meanwhile = answer.handle->headers().at("Authorization") != session().token;
+    if (renewed_meanwhile) return AERROR::RETRY;
+    if (std::exchange(renewed, true)) return AERROR::FAILED;
+    const AERROR result = Authorize();
+    return result == AERROR::SUCCESS ? AERROR::RETRY : result;
+  });
+}
+
+BackBlazeB2::Key BackBlazeB2::key() const {
+  const std::lock_guard lock(mutex_);
+  return key_;
+}
+
+BackBlazeB2::Session BackBlazeB2::session() const {
+  const std::lock_guard lock(mutex_);
+  return session_;
+}
+
+void BackBlazeB2::Address(CURLImpl& curl, const char* function) const {
+  const Session current = session();
+  curl.SetURL(current.api_url + kApiPath + function);
+  curl.AddHeader("Authorization", current.token);
+}
+
+AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObject& body,
+                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
+  const auto ask = [&](CURLImpl& curl) {
+    Address(curl, function);
+    return PerformJson(curl, "POST", body);
+  };
+  return Query(name, ask, class_handlers, std::move(exact_handlers));
+}

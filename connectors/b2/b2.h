@@ -1,0 +1,107 @@
+#pragma once
+
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "connectors/b2/place.h"
+#include "connectors/common/endpoints.h"
+#include "connectors/common/http_connector.h"
+#include "connectors/common/json_request.h"
+
+// Backblaze B2, through its native API 2. The root lists the buckets; place.h describes the ids.
+// A file's id names one version of it, so every upload gives a new id, and a record's `attr` must
+// say whether a file or a folder is meant. Nothing can be renamed or moved.
+class BackBlazeB2 final : public HttpConnector {
+ public:
+  static constexpr ConnectorInfo kInfo = {.types = "backblazeb2",
+                                          .module = "backblazeb2",
+                                          .auth_type = kAuthForm,
+                                          .features = kFeatureTrueTimes | kFeatureServerTimes};
+  static std::string AuthForm();
+  static std::string OptionForm();
+
+  explicit BackBlazeB2(IProtocolManager* manager) : HttpConnector(manager, kInfo) {}
+
+  // AUTH_FAILED for an unreadable text, FAILED for a key that is refused.
+  AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
+  AERROR GetUserInfo(char* buf, int* len) override;
+  AERROR GetCredential(char* buf, int* len) override;
+
+  // listing.cpp
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+
+  // namespace.cpp. Delete removes every version, and of a folder all that is below it.
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
+
+  // transfer.cpp
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  static constexpr unsigned long long kFeatureKeepsFolders = 0x20000;
+
+  struct Key {
+    std::string id;
+    std::string secret;
+  };
+  // What an authorisation gives. Its token lasts a day at most.
+  struct Session {
+    std::string account_id;
+    std::string token;
+    std::string api_url;
+    std::string only_bucket;  // of a key that is restricted to one
+    long long part_size = 0;
+  };
+  struct Version {
+    std::string id;
+    std::string name;
+  };
+  // An address that takes one upload at a time.
+  struct UploadUrl {
+    std::string url;
+    std::string token;
+  };
+  struct FileToSend;
+  using Reader = std::function<void(const JsonObject&)>;
+
+  void OnOptionField(const std::string& name, JsonObject& entry) override;
+  void AddCommonHandlers(StatusHandlers& exact_handlers) override;
+
+  Key key() const;
+  Session session() const;
+  AERROR Authorize();
+  // For builders: addresses and signs a call of the API.
+  void Address(CURLImpl& curl, const char* function) const;
+  // One call. `body` is read for every request, so a handler may change it and answer RETRY.
+  AERROR Call(const char* name, const char* function, const JsonObject& body,
+              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {});
+
+  AERROR ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit);
+  AERROR ListFolder(const b2::Place& folder, IFileList* sink);
+  AERROR FindBucket(const std::string& id, _FS_FILE_V2* out);
+  AERROR FindFolder(const b2::Place& folder, _FS_FILE_V2* out);
+  AERROR FindFile(const std::string& file_id, const Reader& read);
+  AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
+
+  AERROR CreateBucket(_FS_FILE_V2* record);
+
+  AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
+                      UploadUrl* out);
+  AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
+                         _UPLOADCTX& content, const Reader& read);
+  AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
+  AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
+
+  const std::string authorization_url_ = Endpoint("b2");
+  mutable std::mutex mutex_;
+  Key key_;
+  Session session_;
+};

@@ -1,0 +1,75 @@
+// Making and deleting buckets, folders and files.
+#include <ranges>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "connectors/b2/b2.h"
+
+using b2::Place;
+
+AERROR BackBlazeB2::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s] file->filename[%s]", __func__, OrEmpty(id),
+         OrEmpty(folder), record ? record->name.c_str() : "");
+  return AERROR::NOT_SUPPORTED;
+}
+
+AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record || record->name.empty()) return AERROR::FAILED;
+  const Place folder = Place::Of(JoinPath(parent, record->name));
+  TS_LOG(DEBUG, kLogProtocol, "%s bucket_id [%s], object_name [%s]", __func__,
+         folder.bucket.c_str(), folder.rest.c_str());
+  if (folder.rest.empty()) return CreateBucket(record);
+
+  _UPLOADCTX nothing(nullptr, nullptr, 0, 0);
+  return UploadUsingPost({folder.bucket, folder.prefix() + b2::kPlaceholder},
+                         get_mime_type_from_ext(record->name), nothing,
+                         [&](const JsonObject& placeholder) {
+                           b2::DescribeFolder(folder.id(), record->name, record);
+                           b2::TakeSizeAndTimes(placeholder, record);
+                         });
+}
+
+AERROR BackBlazeB2::CreateBucket(_FS_FILE_V2* record) {
+  const JsonObject request =
+      JsonOf({{"accountId", session().account_id},
+              {"bucketName", URLEncode(record->name, /*encode_slash=*/false)},
+              {"bucketType", "allPrivate"}});
+  return Call("CreateDirectory", "b2_create_bucket", request, OnJson([&](const JsonObject& bucket) {
+                b2::DescribeFolder(bucket.GetObject("bucketId"), record->name, record);
+              }));
+}
+
+AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::FAILED;
+  TS_LOG(DEBUG, kLogProtocol, "%s filename [%s], id [%s]", __func__, record->name.c_str(),
+         record->id.c_str());
+  const Place item = Place::Of(record->id);
+  if (item.bucket.empty()) return AERROR::FAILED;
+  std::vector<Version> versions;
+  const AERROR listed = ListVersions(item, !(record->attr & kAttrFolder), &versions);
+  if (listed != AERROR::SUCCESS) return listed;
+
+  // Oldest first: a delete that breaks off must not leave an old version in the file's place.
+  for (const Version& version : std::views::reverse(versions)) {
+    const AERROR result = Call("DeleteVersion", "b2_delete_file_version",
+                               JsonOf({{"fileId", version.id}, {"fileName", version.name}}));
+    if (result != AERROR::SUCCESS) return result;
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR BackBlazeB2::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const Place folder = Place::Of(record ? record->id : "");
+  if (folder.bucket.empty()) return AERROR::FAILED;
+  if (folder.rest.empty()) {
+    TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", "DeleteBucket", folder.bucket.c_str());
+    return Call("DeleteBucket", "b2_delete_bucket",
+                JsonOf({{"bucketId", folder.bucket}, {"accountId", session().account_id}}));
+  }
+  if (GetFeature() & kFeatureKeepsFolders) {
+    TS_LOG(WARNING, kLogProtocol, "%s not allowed by user", "DeleteFolder");
+    return AERROR::ACCESS_DENIED;
+  }
+  return Delete(record, msg);
+}

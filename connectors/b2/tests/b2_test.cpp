@@ -1,0 +1,201 @@
+#include "common/json_of.h"
+#include "connectors/b2/tests/fake_b2.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/rclone.h"
+
+namespace {
+
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr size_t kPart = 1000;
+
+std::string SignIn(const char* key_id, const char* key = fake::B2::kKey) {
+  return test::FormValues(JsonOf({{"account_id", key_id}, {"application_key", key}}).ToText());
+}
+
+struct B2Storage : fake::FakeStorage<fake::B2> {
+  B2Storage() : FakeStorage("b2", "backblazeb2") {}
+
+  test::DriveSpec Drive() override {
+    test::DriveSpec spec = FakeStorage::Drive();
+    spec.sign_in = SignIn(fake::B2::kKeyId);
+    return spec;
+  }
+  std::string WrongSignIn() override { return SignIn(fake::B2::kKeyId, "wrong"); }
+  std::vector<std::string> WritableFolder() override { return {"box"}; }
+};
+
+class B2Test : public fake::CloudTest<B2Storage> {
+ protected:
+  void SetUp() override {
+    service().SetPartSize(kPart);
+    CloudTest::SetUp();
+    box_ = drive().Child(root_, "box");
+    service().ForgetRequests();
+  }
+
+  size_t Calls(const std::string& function) { return service().Count("", "/b2_" + function); }
+
+  Item box_;
+};
+
+TEST(FakeB2, ServesAnIndependentClient) {
+  fake::Running<fake::B2> b2;
+  b2.SetPageSize(2);
+  const fake::Rclone rclone(b2, std::string("type = b2\naccount = ") + fake::B2::kKeyId +
+                                    "\nkey = " + fake::B2::kKey +
+                                    "\nupload_cutoff = 5M\nchunk_size = 5M");
+  const auto run = [&](const std::string& arguments) {
+    const platform::ToolResult result = rclone.Run(arguments);
+    EXPECT_EQ(result.status, 0) << "rclone " << arguments << "\n" << result.output;
+    return result.output;
+  };
+  const test::TempDir in;
+  const std::string large = test::RandomBytes(11 << 20);
+  test::WriteFile(in / "a b+ä.bin", large);
+  test::WriteFile(in / "sub/deep.txt", "deep");
+  for (const char* version : {"first", "second version"}) {
+    test::WriteFile(in / "note.txt", version);
+    run("copy --size-only " + in.path() + " remote:box/work");
+  }
+  EXPECT_TRUE(b2.Contents("work/a b+ä.bin") == std::vector{large});
+  EXPECT_EQ(b2.Count("POST", "/b2_upload_part"), 3u);
+  EXPECT_THAT(b2.Contents("work/note.txt"), ElementsAre("first", "second version"));
+  EXPECT_EQ(run("lsf remote:box/work"), "a b+ä.bin\nnote.txt\nsub/\n");
+  EXPECT_EQ(run("cat --offset 7 --count 4 remote:box/work/note.txt"), "vers");
+  run("deletefile remote:box/work/note.txt");
+  EXPECT_EQ(run("lsf remote:box/work"), "a b+ä.bin\nsub/\n");
+  run("purge remote:box");
+  run("mkdir remote:new");
+  EXPECT_EQ(run("lsf remote:"), "new/\nother/\n");
+}
+
+TEST_F(B2Test, ARestrictedKeySeesItsBucketAndA401CostsOneAuthorisation) {
+  test::DriveSpec spec = storage_.Drive();
+  spec.sign_in = SignIn(fake::B2::kRestrictedKeyId);
+  Connect(spec);
+  EXPECT_THAT(drive().Names(root_), ElementsAre("box"));
+
+  service().ExpireToken();
+  const Item file = drive().Put(box_, "f", "data");
+  service().ExpireToken();
+  EXPECT_EQ(drive().Content(file), "data");
+  EXPECT_EQ(Calls("authorize_account"), 1u + 2);
+
+  Item bucket = Named("forbidden");
+  EXPECT_EQ(drive().CreateFolder(root_, &bucket), AERROR::FAILED);
+  EXPECT_EQ(Calls("authorize_account"), 1u + 2 + 1);
+  EXPECT_THAT(drive().log(), testing::Not(testing::HasSubstr(fake::B2::kKey)));
+}
+
+TEST_F(B2Test, ListsInPagesWithoutPlaceholdersOrMarkers) {
+  for (int n = 0; n < 2500; ++n) service().Put("d/" + std::to_string(n), "");
+  for (const char* hidden : {"d/.bzEmpty", "d/", "d//odd"}) service().Put(hidden, "");
+  const Item folder = drive().Child(box_, "d");
+  service().ForgetRequests();
+  EXPECT_EQ(drive().Names(folder).size(), 2500u);
+  EXPECT_EQ(Calls("list_file_names"), 3u);
+
+  // A listing that is cut short must not pass for a complete one.
+  std::vector<Item> items;
+  service().Script({.skip = 1}, Fault::Answer({200, {}, "{}"}));
+  EXPECT_EQ(drive().List(folder, &items), AERROR::FAILED);
+}
+
+TEST_F(B2Test, AFolderExistsThroughWhatIsBelowIt) {
+  service().Put("a/b/notes.bzEmpty", "not a placeholder");
+  Item folder = drive().Child(drive().Child(box_, "a"), "b");
+  EXPECT_EQ(drive().Info(&folder), AERROR::SUCCESS);
+  EXPECT_EQ(folder.name, "b");
+  EXPECT_THAT(drive().Names(folder), ElementsAre("notes.bzEmpty"));
+}
+
+TEST_F(B2Test, OnlyFilesAboveThePartSizeGoUpInParts) {
+  const std::tuple<size_t, size_t, size_t> part_size_file_size_parts[] = {
+      {kPart, kPart, 0}, {kPart, kPart + 1, 2}, {kPart, kPart * 5 / 2, 3}, {0, kPart, 0}};
+  for (const auto& [part_size, size, parts] : part_size_file_size_parts) {
+    service().SetPartSize(part_size);
+    Connect(storage_.Drive());
+    service().ForgetRequests();
+    const std::string content = test::RandomBytes(size);
+    EXPECT_TRUE(drive().Content(drive().Put(box_, "f", content)) == content);
+    EXPECT_EQ(Calls("upload_part/"), parts);
+    EXPECT_EQ(Calls("upload_file/"), parts ? 0u : 1u);
+  }
+}
+
+TEST_F(B2Test, ASpentAddressBeginsALargeFileAnewFourTimesAtMost) {
+  const std::string content = test::RandomBytes(kPart * 5 / 2);
+  const auto third = [](const fake::Request& part) {
+    return part.Header("X-Bz-Part-Number") == "3";
+  };
+  service().Script({.where = third}, Fault::Status(401));
+  // The account's token, which the finish needs, is simply renewed.
+  service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireToken(); }));
+  Item file = drive().Put(box_, "f", content);
+  EXPECT_EQ(Calls("upload_part/"), 3u + 3);
+  EXPECT_EQ(Calls("cancel_large_file"), 1u);
+
+  service().ForgetRequests();
+  service().Script({.times = fake::kAlways, .where = third}, Fault::Status(401));
+  EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::FAILED);
+  EXPECT_EQ(Calls("start_large_file"), 5u);
+  EXPECT_EQ(service().UnfinishedFiles(), 0u);
+  EXPECT_TRUE(service().Contents("f") == std::vector{content});
+}
+
+TEST_F(B2Test, ASpentAddressIsReplacedFourTimesAtMost) {
+  for (const int status : {401, 408, 500}) {
+    for (const int times : {4, 5}) {
+      service().ForgetRequests();
+      service().Script({.path = "upload_file/", .times = times}, Fault::Status(status));
+      Item file = Named("f");
+      EXPECT_EQ(drive().Upload(box_, &file, "data"), times == 4 ? AERROR::SUCCESS : AERROR::FAILED);
+      EXPECT_EQ(Calls("get_upload_url"), 5u);
+    }
+  }
+}
+
+TEST_F(B2Test, ADeleteTakesAllVersionsAndTheCurrentOneLast) {
+  service().SetPageSize(2);
+  for (const char* content : {"1", "2", "3"}) service().Put("a.txt", content);
+  service().Put("a.txt.bak", "stays");
+  const Item file = drive().Child(box_, "a.txt");
+  service().Script({.path = "delete_file_version", .skip = 1}, Fault::Status(500));
+  EXPECT_EQ(drive().Delete(box_, file), AERROR::FAILED);
+  EXPECT_THAT(service().Contents("a.txt"), ElementsAre("2", "3"));
+  EXPECT_EQ(drive().Delete(box_, file), AERROR::SUCCESS);
+  EXPECT_THAT(service().Names(), ElementsAre("a.txt.bak"));
+}
+
+TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
+  for (const char* name : {"d", "d/.bzEmpty", "d/sub/f", "d/sub/f", "d2/f"})
+    service().Put(name, "");
+  service().SetPageSize(2);
+  Item folder = box_;
+  folder.id += "/d";
+  EXPECT_EQ(drive().Delete(box_, folder), AERROR::SUCCESS);
+  EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));
+
+  test::DriveSpec spec = storage_.Drive();
+  spec.options = test::FormValues(R"({"enable_delete_folder":false})");
+  Connect(spec);
+  EXPECT_EQ(drive()->GetFeature(), 0x20140u);
+  EXPECT_EQ(drive().Delete(box_, drive().Child(box_, "d2")), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().Delete(root_, box_), AERROR::FAILED);
+  EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));
+
+  Item bucket = drive().MakeFolder(root_, "new");
+  EXPECT_EQ(drive().Info(&bucket), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(bucket), IsEmpty());
+  EXPECT_EQ(drive().Delete(root_, bucket), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Info(&bucket), AERROR::FILE_NOT_FOUND);
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE(
+    {.name = "B2", .start = test::Starts<B2Storage>, .moves_files = false, .moves_folders = false});

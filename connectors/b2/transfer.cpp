@@ -1,0 +1,162 @@
+// Reading, and uploading in one request or in parts.
+#include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
+#include "connectors/b2/b2.h"
+#include "connectors/common/part_upload.h"
+
+using b2::Place;
+
+struct BackBlazeB2::FileToSend {
+  Place object;
+  long long size;
+  long long part_size;
+  std::shared_ptr<_FS_HANDLE> handle;
+  ICacheIO* source;
+};
+
+namespace {
+
+constexpr int kMostAttempts = 5;
+
+// The answers by which an upload address says that it is spent and another must be fetched.
+StatusHandlers OnSpentAddress(const StatusHandler& handler) {
+  return {{http::kUnauthorized, handler},
+          {http::kRequestTimeout, handler},
+          {http::kInternalServerError, handler}};
+}
+
+void AddressUpload(CURLImpl& curl, const std::string& url, const std::string& token) {
+  curl.SetURL(url);
+  curl.AddHeader("Authorization", token);
+  curl.AddHeader("X-Bz-Content-Sha1", "do_not_verify");
+}
+
+std::string HashOfPart(const JsonObject& part) {
+  constexpr std::string_view kUnverified = "unverified:";
+  const std::string hash = part["contentSha1"];
+  return hash.starts_with(kUnverified) ? hash.substr(kUnverified.size()) : hash;
+}
+
+}  // namespace
+
+AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+  if (!id || !sink) return AERROR::FILE_READ_FAILED;
+  TS_LOG(DEBUG, kLogProtocol, "%s [%s] offset %lld, length %lld", __func__, id, offset, length);
+  const Place file = Place::Of(id);
+  if (file.bucket.empty()) return AERROR::FAILED;
+  RangedRead read(offset, length, std::move(handle), sink);
+  const auto ask = [&](CURLImpl& curl) {
+    Address(curl, "b2_download_file_by_id");
+    curl.AddQuery("fileId", file.rest);
+    return Download(curl, read);
+  };
+  return read.Result(Query("Read", ask, {}, {}, {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}}));
+}
+
+AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!source || !record) return AERROR::INVALID_PARAMETER;
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, OrEmpty(parent),
+         record->name.c_str());
+  if (!parent) return AERROR::ACCESS_DENIED;
+  if (!*parent || record->name.empty()) return AERROR::FAILED;
+  const Place object = Place::Of(JoinPath(parent, record->name));
+  if (object.rest.empty()) return AERROR::ACCESS_DENIED;
+
+  const auto read = [&](const JsonObject& file) { b2::DescribeFile(object.bucket, file, record); };
+  // B2 refuses a large file that has only one part.
+  if (const long long part_size = session().part_size; part_size > 0 && record->size > part_size) {
+    return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
+  }
+  _UPLOADCTX content(std::move(handle), source, 0, record->size);
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read);
+}
+
+AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
+                                 UploadUrl* out) {
+  return Call(name, function, body, OnJson([out](const JsonObject& answer) {
+                *out = {answer.GetObject("uploadUrl"), answer.GetObject("authorizationToken")};
+              }));
+}
+
+AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
+                                    _UPLOADCTX& content, const Reader& read) {
+  const auto send = [&](CURLImpl& curl) {
+    UploadUrl address;
+    if (GetUploadUrl("GetUploadUrl", "b2_get_upload_url", JsonOf({{"bucketId", object.bucket}}),
+                     &address) != AERROR::SUCCESS) {
+      _CURLRTN not_sent;
+      not_sent.code = CURLE_FAILED_INIT;
+      return not_sent;
+    }
+    AddressUpload(curl, address.url, address.token);
+    curl.AddHeader("Content-Type", content_type);
+    curl.AddHeader("X-Bz-File-Name", URLEncode(object.rest, /*encode_slash=*/false));
+    return Send(curl, content);
+  };
+  for (int attempt = 1;; ++attempt) {
+    const AERROR result =
+        Query(__func__, send, OnJson(read), OnSpentAddress(AERROR::RETRY_UPLOAD),
+              {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}, {CURLE_FAILED_INIT, AERROR::FAILED}});
+    if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
+    if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
+  }
+}
+
+AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) {
+  const JsonObject start = JsonOf({{"bucketId", file.object.bucket},
+                                   {"fileName", file.object.rest},
+                                   {"contentType", get_mime_type_from_ext(file.object.rest)}});
+  for (int attempt = 1; attempt <= kMostAttempts; ++attempt) {
+    std::string id;
+    const auto take_id = [&](const JsonObject& started) { id = started.GetObject("fileId"); };
+    if (Call("StartLargeFile", "b2_start_large_file", start, OnJson(take_id)) != AERROR::SUCCESS) {
+      return AERROR::FAILED;
+    }
+    const AERROR result = FillLargeFile(id, file, read);
+    if (result == AERROR::SUCCESS) return result;
+    if (Call("CancelLargeFile", "b2_cancel_large_file", JsonOf({{"fileId", id}})) !=
+        AERROR::SUCCESS) {
+      TS_LOG(WARNING, kLogProtocol, "%s >> the parts of %s stay in the bucket", __func__,
+             file.object.rest.c_str());
+    }
+    if (result != AERROR::RETRY_UPLOAD) return result;
+  }
+  return AERROR::FAILED;
+}
+
+// Sends the parts and finishes the file. RETRY_UPLOAD when it must be begun anew.
+AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& file,
+                                  const Reader& read) {
+  constexpr char kName[] = "UploadLargeFile";
+  JsonObject request = JsonOf({{"fileId", file_id}});
+  UploadUrl address;
+  if (GetUploadUrl("GetUploadPartUrl", "b2_get_upload_part_url", request, &address) !=
+      AERROR::SUCCESS) {
+    return AERROR::FAILED;
+  }
+
+  PartUpload parts(file.size, file.part_size, file.handle, file.source);
+  const auto send = [&](CURLImpl& curl) {
+    AddressUpload(curl, address.url, address.token);
+    curl.AddHeader("X-Bz-Part-Number", parts.index() + 1);
+    return parts.Send(*this, curl);
+  };
+  const auto accepted = [&](const JsonObject& part) {
+    request["partSha1Array"].InsertArrayItem(HashOfPart(part));
+    return parts.Accepted();
+  };
+  StatusHandlers begin_anew = OnSpentAddress(AERROR::RETRY_UPLOAD);
+  AERROR result;
+  int attempts = 0;
+  do {  // A time-out costs only its own part, once there are others to be saved.
+    result = Query(kName, send, OnJson(accepted), begin_anew,
+                   {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
+  } while (result == AERROR::TIMEDOUT && parts.index() > 0 && ++attempts < kMostAttempts);
+  if (result != AERROR::SUCCESS) return result;
+
+  begin_anew.erase(http::kUnauthorized);  // here it is the account's token, which can be renewed
+  return Call(kName, "b2_finish_large_file", request, OnJson(read), begin_anew);
+}

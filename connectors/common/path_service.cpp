@@ -1,0 +1,83 @@
+#include "connectors/common/path_service.h"
+
+#include "common/log.h"
+#include "common/text.h"
+#include "connectors/common/forms.h"
+
+namespace {
+constexpr char kJson[] = "application/json";
+}
+
+std::string PathService::OptionForm() {
+  return forms::Form().Add(forms::Bandwidth()).Add(forms::ConnectionTimeout()).Text();
+}
+
+AERROR PathService::GetRootID(char* buf, int* len) {
+  return len && !signed_in() ? AERROR::FS_NEED_AUTHORIZE : OAuthService::GetRootID(buf, len);
+}
+
+AERROR PathService::FetchAccount(Account& account, bool first) {
+  if (!first) return AERROR::SUCCESS;
+  return Ask("Process", [&](CURLImpl& curl) { return Call(curl, "GET", AccountUrl()); },
+             OnJson([&](const JsonObject& answer) { ReadAccount(answer, account); }),
+             {{http::kUnauthorized, AERROR::FAILED}});
+}
+
+AERROR PathService::Read(const char* id, long long offset, long long length,
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+  TS_LOG(DEBUG, kLogProtocol, "%s id [%s] offet [%lld] length [%lld]", __func__, OrEmpty(id),
+         offset, length);
+  if (!id || !sink) return AERROR::ACCESS_VIOLATION;
+  RangedRead read(offset, length, handle, sink);
+  Link link;
+  const auto closed = [&] { return handle && !handle->IsOpened(); };
+  if (FindDownload(id, closed, &link) != AERROR::SUCCESS) return read.Result(AERROR::FAILED);
+
+  const AERROR result = Ask("Read", [&](CURLImpl& curl) {
+    curl.SetURL(link.url);
+    curl.KeepOutOfLog();
+    curl.SetRequest(link.method);
+    curl.AddHeader("Content-Type", kJson);
+    Sign(curl);
+    return Download(curl, read);
+  });
+  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+}
+
+AERROR PathService::Ask(const char* name, const RequestBuilder& builder,
+                        const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
+  return Query<BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>>(
+      name, builder, class_handlers, std::move(exact_handlers),
+      {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
+}
+
+_CURLRTN PathService::Call(CURLImpl& curl, const char* method, std::string url,
+                           const Arguments& arguments) const {
+  for (const auto& [name, value] : arguments) curl.AddQuery(name, value);
+  AddJsonHeaders(curl);
+  const std::string_view verb = method;
+  if (verb == "POST" || verb == "PUT") curl.AddHeader("Content-Length", 0);
+  return Perform(curl, method, std::move(url));
+}
+
+_CURLRTN PathService::SendFile(CURLImpl& curl, _UPLOADCTX& file) const {
+  Sign(curl);
+  curl.SetLowSpeedTimeout(0);  // the service is silent while it files a large upload away
+  return Send(curl, file);
+}
+
+AERROR PathService::Refill(const std::string& path, _FS_FILE_V2* record) {
+  const AERROR result = GetFileInfo(path.c_str(), record, nullptr);
+  if (result != AERROR::SUCCESS) record->id = path;
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
+}
+
+void PathService::AddJsonHeaders(CURLImpl& curl) {
+  curl.AddHeader("Accept", kJson);
+  curl.AddHeader("Content-Type", kJson);
+}
+
+StatusHandlers PathService::OrCannotMake(StatusHandlers handlers) {
+  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  return handlers;
+}

@@ -1,0 +1,153 @@
+// Forms, options, the sign-in and the account.
+#include "connectors/mega/mega.h"
+
+#include "common/log.h"
+#include "common/text.h"
+#include "common/text_result.h"
+#include "connectors/common/form_scripts.h"
+#include "connectors/common/forms.h"
+#include "connectors/common/options.h"
+
+namespace MEGANZ {
+namespace {
+
+constexpr int kSdkNoProxy = 0;
+constexpr int kSdkCustomProxy = 2;
+
+std::string ProxyUrl(const ProxySettings& proxy) {
+  std::string url = proxy.host;
+  if (url.ends_with('/')) url.pop_back();
+  if (url.find("://") == url.npos && proxy.kind != ProxyKind::kSocks4) {
+    url.insert(0, proxy.kind == ProxyKind::kSocks5 ? "socks5://" : "http://");
+  }
+  return url + ':' + std::to_string(proxy.port);
+}
+
+}  // namespace
+
+std::string MEGA::AuthForm() {
+  return forms::Form().Add(forms::Account()).Script(forms::SaveBoxScript()).Text();
+}
+
+std::string MEGA::OptionForm() {
+  return forms::Form()
+      .Add(forms::Group("options", "Options", {forms::UseServerTime()}))
+      .Add(forms::Bandwidth())
+      .Text();
+}
+
+MEGA::MEGA(IProtocolManager* manager)
+    : Connector(manager, kInfo),
+      quota_([this](Account& account, bool /*first*/) { return FetchQuota(account); }) {}
+
+void MEGA::OnOption(const std::string& key, const std::string& value) {
+  if (key == "user_agent") user_agent_ = value;
+  if (key == "user") user_ = value;
+  if (key == "password") password_ = value;
+}
+
+void MEGA::OnOptionField(const std::string& name, JsonObject& entry) {
+  if (name == "use_server_time") SetFeature(kFeatureLocalTimes, BoolValue(entry));
+}
+
+AERROR MEGA::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
+  set_sign_in_text(OrEmpty(sign_in_json));
+  std::string code;
+  const auto take = [&](const std::string& name, JsonObject& entry) {
+    if (name == "user") user_ = TextValue(entry);
+    if (name == "password") password_ = TextValue(entry);
+    if (name == "passphrase") code = TextValue(entry);
+  };
+  if (!ForEachFormValue(OrEmpty(sign_in_json), take)) {
+    TS_LOG(ERROR, kLogProtocol, "Invalid Parameter.");
+    return AERROR::INVALID_PARAMETER;
+  }
+
+  DropClient();
+  client_ = NewClient(user_agent_);
+  if (!client_) {
+    TS_LOG(ERROR, kLogProtocol,
+           "MEGA drives are not supported: this build was made without the MEGA SDK (see the "
+           "build option TESSARA_MEGA_SDK).");
+    return AERROR::NOT_SUPPORTED;
+  }
+  SetUpClient();
+  const AERROR result = SignIn(code);
+  // A client without the account's tree would call every item missing.
+  if (result != AERROR::SUCCESS) DropClient();
+  return result;
+}
+
+void MEGA::SetUpClient() {
+  if (ILog* const log = ModuleLogger()) {
+    client_->setLogLevel(TSMegaLogger::toMegaLogLevel(log->GetLevel()));
+  }
+  client_->addLoggerObject(&log_bridge_);
+
+  const bool direct = proxy_.kind == ProxyKind::kNone || proxy_.host.empty();
+  client_proxy_.setProxyType(direct ? kSdkNoProxy : kSdkCustomProxy);
+  if (!direct) {
+    client_proxy_.setCredentials(proxy_.user.c_str(), proxy_.password.c_str());
+    client_proxy_.setProxyURL(ProxyUrl(proxy_).c_str());
+  }
+  client_->setProxySettings(&client_proxy_);
+}
+
+void MEGA::DropClient() {
+  if (client_) client_->removeLoggerObject(&log_bridge_);
+  client_.reset();
+  abandoned_reads_.clear();
+}
+
+AERROR MEGA::SignIn(const std::string& code) {
+  Request login([&](auto* done) {
+    if (code.empty()) {
+      client_->login(user_.c_str(), password_.c_str(), done);
+    } else {
+      client_->multiFactorAuthLogin(user_.c_str(), password_.c_str(), code.c_str(), done);
+    }
+  });
+  if (login.failed()) {
+    TS_LOG(ERROR, kLogProtocol, "Login error.");
+    return login.error() == kSdkSecondFactorRequired ? AERROR::MULTI_FACTOR_REQUIRED
+                                                     : AERROR::FAILED;
+  }
+  if (Request([&](auto* done) { client_->fetchNodes(done); }).failed()) {
+    TS_LOG(ERROR, kLogProtocol, "Error fetching nodes.");
+    return AERROR::FAILED;
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR MEGA::GetUserInfo(char* buf, int* len) {
+  if (!client_ || !len) return AERROR::INVALID_PARAMETER;
+  Request request([&](auto* done) { client_->getUserData(done); });
+  if (request.failed()) {
+    TS_LOG(ERROR, kLogProtocol, "GetUserInfo error");
+    return AERROR::FAILED;
+  }
+  const char* const name = request.answer().getName();
+  return name ? CopyText(name, buf, len) : AERROR::FAILED;
+}
+
+AERROR MEGA::GetQuota(unsigned long long* total, unsigned long long* used) {
+  if (!client_ || !total || !used) return AERROR::INVALID_PARAMETER;
+  const bool known = quota_.Get() || quota_.Load() == AERROR::SUCCESS;
+  return known && quota_.GetQuota(total, used) == AERROR::SUCCESS ? AERROR::SUCCESS
+                                                                  : AERROR::FAILED;
+}
+
+AERROR MEGA::FetchQuota(Account& account) {
+  Request request([&](auto* done) { client_->getAccountDetails(done); });
+  if (request.failed()) {
+    TS_LOG(ERROR, kLogProtocol, "GetQuota error");
+    return AERROR::FAILED;
+  }
+  const std::unique_ptr<mega::MegaAccountDetails> details(request.answer().getMegaAccountDetails());
+  if (!details) return AERROR::FAILED;
+  account.total = details->getStorageMax();
+  account.used = details->getStorageUsed();
+  return AERROR::SUCCESS;
+}
+
+}  // namespace MEGANZ

@@ -1,0 +1,69 @@
+// Listing and looking up items.
+#include <algorithm>
+#include <ranges>
+
+#include "common/rfc3339.h"
+#include "connectors/pcloud/pcloud.h"
+
+namespace PCLOUD {
+namespace {
+
+// The results that say "not there": a folder on the way, the folder, the file, either of the two.
+constexpr long long kMissing[] = {2002, 2005, 2009, 2055};
+
+std::string TimeAt(const JsonObject& item, const char* member) {
+  return item.HasObject(member) ? convert_last_modified_to_rfc3339(item[member])
+                                : TimeToRFC3339(std::time(nullptr));
+}
+
+}  // namespace
+
+void PCloud::FillData(const JsonObject& item, _FS_FILE_V2* record) {
+  record->id = item.TextAt("path", record->id);
+  record->name = item.TextAt("name", record->name);
+  record->ctime = TimeAt(item, "created");
+  record->atime = record->mtime = TimeAt(item, "modified");
+  record->size = 0;
+  if (!item.HasObject("isfolder")) return;
+  const bool is_folder = item["isfolder"];
+  record->attr = is_folder ? kAttrFolder : kAttrFile;
+  if (is_folder) return;
+  record->size = item.GetObject("size");
+  links_.Reported(*record);
+}
+
+AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+  if (!id || !sink) return AERROR::ACCESS_VIOLATION;
+  const auto read = [&](const JsonObject& answer) {
+    if (!answer["metadata"]["contents"].IsArray()) return AERROR::FAILED;
+    const std::vector<JsonObject> items = answer.ItemsAt("metadata/contents");
+    for (const JsonObject& item : std::views::reverse(items)) {
+      _FS_FILE_V2 record;
+      FillData(item, &record);
+      if (!record.id.empty()) sink->AddFile(&record);
+    }
+    return AERROR::SUCCESS;
+  };
+  return Ask("GetFileList", Api("GET", "/listfolder", {{"path", PathOf(id)}}), OnJson(read));
+}
+
+AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+  if (!id || !out) return AERROR::INVALID_PARAMETER;
+  const std::string path = id;
+  if (path.empty()) {
+    out->id.clear();
+    out->attr = kAttrFolder;
+    out->size = 0;
+    return AERROR::SUCCESS;
+  }
+  const auto read = [&](const JsonObject& answer) {
+    if (std::ranges::count(kMissing, answer.NumberAt("result"))) return AERROR::FILE_NOT_FOUND;
+    const JsonObject item = answer.GetObject("metadata");
+    out->id = path;
+    FillData(item, out);
+    return AERROR::SUCCESS;
+  };
+  return Ask("GetFileInfo", Api("GET", "/stat", {{"path", path}}), OnJson(read));
+}
+
+}  // namespace PCLOUD

@@ -1,0 +1,92 @@
+// Renaming, moving, making, deleting and publishing items. Links are dropped whatever the answer:
+// a request that failed may have been carried out all the same.
+#include "common/path.h"
+#include "connectors/pcloud/pcloud.h"
+
+namespace PCLOUD {
+namespace {
+bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
+}  // namespace
+
+AERROR PCloud::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !*id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  return Relocate("Rename", id, JoinPath(ParentPath(id), record->name), record);
+}
+
+AERROR PCloud::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
+  const std::string target = JoinPath(folder, record->name);
+  // The copy of a folder keeps its name, and would overwrite what another folder of that name
+  // holds.
+  const bool renames_folder = IsFolder(*record) && get_file_name(id) != record->name;
+  if (target == id || renames_folder) return Relocate("Move", id, target, record);
+  return CopyAndDelete(id, folder, record);
+}
+
+AERROR PCloud::Relocate(const char* name, const std::string& from, const std::string& to,
+                        _FS_FILE_V2* record) {
+  if (from == to) {
+    record->id = to;
+    return AERROR::SUCCESS;
+  }
+  const AERROR result = Ask(name,
+                            Api("GET", IsFolder(*record) ? "/renamefolder" : "/renamefile",
+                                {{"path", from}, {"topath", to}, {"toname", record->name}}),
+                            OnResult());
+  links_.Drop(from);
+  links_.Drop(to);
+  return result == AERROR::SUCCESS ? Refill(to, record) : result;
+}
+
+AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& folder,
+                             _FS_FILE_V2* record) {
+  const bool is_folder = IsFolder(*record);
+  const std::string target = JoinPath(folder, record->name);
+  const RequestBuilder copy =
+      is_folder ? Api("POST", "/copyfolder", {{"path", from}, {"topath", PathOf(folder.c_str())}})
+                : Api("POST", "/copyfile", {{"path", from}, {"topath", target}});
+  const auto check_name = [&](const JsonObject& answer) {
+    const std::string name = answer.GetObject("metadata/name");
+    return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
+  };
+  AERROR result = Ask("Move", copy, OnJson(check_name));
+  links_.Drop(target);
+  if (result == AERROR::SUCCESS) result = Remove(from, is_folder);
+  return result == AERROR::SUCCESS ? Refill(target, record) : result;
+}
+
+AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = JoinPath(parent, record->name);
+  const auto read = [&](const JsonObject& answer) {
+    const JsonObject folder = answer.GetObject("metadata");
+    record->id = path;
+    FillData(folder, record);
+  };
+  return Ask("CreateDirectory",
+             Api("PUT", "/createfolder", {{"path", path}, {"name", record->name}}),
+             OrCannotMake(OnJson(read)));
+}
+
+AERROR PCloud::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  return record ? Remove(record->id, IsFolder(*record)) : AERROR::ACCESS_VIOLATION;
+}
+
+AERROR PCloud::Remove(const std::string& path, bool is_folder) {
+  const auto check_file = [](const JsonObject& answer) {
+    return answer.BoolAt("metadata/isdeleted") ? AERROR::SUCCESS : AERROR::FAILED;
+  };
+  const AERROR result = Ask(
+      "Delete", Api("GET", is_folder ? "/deletefolderrecursive" : "/deletefile", {{"path", path}}),
+      is_folder ? OnResult() : OnJson(check_file));
+  links_.Drop(path);
+  return result;
+}
+
+AERROR PCloud::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  return Ask("GetShareableLink", Api("GET", "/getfilepublink", {{"path", record->id}}),
+             OnJson([&](const JsonObject& answer) { link = answer.GetObject("link"); }));
+}
+
+}  // namespace PCLOUD

@@ -1,0 +1,38 @@
+#include "connectors/pcloud/pcloud.h"
+
+#include "common/log.h"
+
+namespace PCLOUD {
+namespace {
+constexpr char kEuropeanLocation[] = "2";
+}
+
+void PCloud::OnSignIn(const JsonObject& sign_in) {
+  if (sign_in.TextAt("results/locationid") == kEuropeanLocation) {
+    api_base_ = Endpoint("pcloud_europe");
+  }
+}
+
+void PCloud::ReadAccount(const JsonObject& answer, Account& account) const {
+  account.user = answer.GetObject("email");
+  account.total = answer.GetObject("quota");
+  account.used = answer.GetObject("usedquota");
+}
+
+RequestBuilder PCloud::Api(const char* method, const char* function, Arguments arguments) const {
+  return [this, method, function, arguments = std::move(arguments)](CURLImpl& curl) {
+    return Call(curl, method, api_base_ + function, arguments);
+  };
+}
+
+StatusHandlers PCloud::OnResult() {
+  return OnJson([](const JsonObject& answer) {
+    const long long result = answer.NumberAt("result", /*fallback=*/-1);
+    if (result == 0) return AERROR::SUCCESS;
+    TS_LOG(ERROR, kLogProtocol, "pCloud refuses with %lld: %s", result,
+           answer.TextAt("error").c_str());
+    return AERROR::FAILED;
+  });
+}
+
+}  // namespace PCLOUD

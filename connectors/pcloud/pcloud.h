@@ -1,0 +1,60 @@
+#pragma once
+
+#include <string>
+
+#include "connectors/common/endpoints.h"
+#include "connectors/common/path_service.h"
+#include "connectors/pcloud/link_cache.h"
+
+namespace PCLOUD {
+
+// pCloud, through its JSON API. An id is the item's path, "/a/b". The service answers its refusals
+// with HTTP 200, so only an answer's "result" tells whether something was done.
+class PCloud final : public PathService {
+ public:
+  static constexpr ConnectorInfo kInfo = {
+      .types = "pcloud", .module = "pcloud", .auth_type = kAuthOAuth2, .features = kFeatures};
+
+  explicit PCloud(IProtocolManager* manager) : PathService(manager, kInfo, "Bearer") {}
+
+  AERROR SetChangesCallback(IFileChanges*) override { return AERROR::NOT_SUPPORTED; }
+
+  // listing.cpp
+  AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
+  AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
+
+  // namespace.cpp
+  AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
+  AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
+  AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR GetShareableLink(_FS_FILE_V2* record, std::string& link) override;
+
+  // transfer.cpp
+  AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
+
+ private:
+  void OnSignIn(const JsonObject& sign_in) override;
+  std::string AccountUrl() const override { return api_base_ + "/userinfo"; }
+  void ReadAccount(const JsonObject& answer, Account& account) const override;
+  AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
+                      Link* link) override;
+
+  // The builder of one call of the API; `function` is "/stat".
+  RequestBuilder Api(const char* method, const char* function, Arguments arguments) const;
+  // The handlers of a call that returns nothing but its "result".
+  static StatusHandlers OnResult();
+
+  // Throws for a file without a size.
+  void FillData(const JsonObject& item, _FS_FILE_V2* record);
+  AERROR Relocate(const char* name, const std::string& from, const std::string& to,
+                  _FS_FILE_V2* record);
+  AERROR CopyAndDelete(const std::string& from, const std::string& folder, _FS_FILE_V2* record);
+  AERROR Remove(const std::string& path, bool is_folder);
+
+  std::string api_base_ = Endpoint("pcloud");
+  LinkCache links_;
+};
+
+}  // namespace PCLOUD

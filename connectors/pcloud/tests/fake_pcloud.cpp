@@ -1,0 +1,216 @@
+#include "connectors/pcloud/tests/fake_pcloud.h"
+
+namespace fake {
+namespace {
+
+enum Result {
+  kNoParent = 2002,
+  kAccessDenied = 2003,
+  kExists = 2004,
+  kNoFolder = 2005,
+  kNoFile = 2009,
+  kIntoItself = 2043,
+  kNoItem = 2055,
+};
+
+std::string Date(std::time_t time, int zone_hours = 0) {
+  std::string text = HttpTime(time + zone_hours * 3600);
+  return text.replace(text.size() - 3, 3, "+0" + std::to_string(zone_hours) + "00");
+}
+
+bool IsAboutFolder(const Request& request) {
+  return request.path.find("folder") != std::string::npos;
+}
+
+}  // namespace
+
+PCloud::PCloud(const std::string& endpoint) : Service({endpoint}, "0") {
+  Function("userinfo", &PCloud::UserInfo);
+  Function("listfolder", &PCloud::ListFolder);
+  Function("stat", &PCloud::Stat);
+  Function("checksumfile", &PCloud::Checksum);
+  Function("createfolder", &PCloud::CreateFolder);
+  Function("renamefile", &PCloud::Rename);
+  Function("renamefolder", &PCloud::Rename);
+  Function("copyfile", &PCloud::CopyFile);
+  Function("copyfolder", &PCloud::CopyFolder);
+  Function("deletefile", &PCloud::Delete);
+  Function("deletefolderrecursive", &PCloud::Delete);
+  Function("uploadfile", &PCloud::Upload);
+  Function("getfilelink", &PCloud::FileLink);
+  Function("getfilepublink", &PCloud::PublicLink);
+  OpenRoute("GET", "/secret-link-{}/content", [this](const Request& request) {
+    return Response::Content(request, linked_.at(std::stoul(request.args[0])).content());
+  });
+}
+
+Response PCloud::Refusal(int result) {
+  return Response::Json(Object({{"result", result}, {"error", "Refused."}}));
+}
+
+void PCloud::SetLinkLifetime(std::time_t seconds) {
+  const auto lock = tree().Lock();
+  link_lifetime_ = seconds;
+}
+
+void PCloud::Function(const std::string& name, Value (PCloud::*function)(const Request&)) {
+  Route("", "/" + name, [this, function](const Request& request) {
+    Value answer = (this->*function)(request);
+    answer["result"] = 0;
+    return Response::Json(answer);
+  });
+}
+
+// The item that "fileid" or "folderid" names, or else "path".
+Item PCloud::Need(const Request& request, bool folder) const {
+  const std::string id = request.Query(folder ? "folderid" : "fileid");
+  const auto item = id.empty() ? tree().Find(request.Query("path")) : tree().Get(id);
+  if (!item || item->folder != folder) throw Refusal(folder ? kNoFolder : kNoFile);
+  return *item;
+}
+
+Item PCloud::NeedFolder(const std::string& path) const {
+  const std::optional<Item> item = tree().Find(path);
+  if (!item || !item->folder) throw Refusal(kNoParent);
+  return *item;
+}
+
+PCloud::Place PCloud::Target(const Request& request, const Item& source) const {
+  if (!request.query.contains("topath")) {
+    return {request.Query("tofolderid"), request.Query("toname")};
+  }
+  const auto [folder, name] = SplitPath(request.Query("topath"));
+  return {NeedFolder(folder).id, name.empty() ? source.name : name};
+}
+
+Value PCloud::Describe(const Item& item) const {
+  Value json = Object({{"id", (item.folder ? "d" : "f") + item.id},
+                       {item.folder ? "folderid" : "fileid", std::stoi(item.id)},
+                       {"name", item.parent.empty() ? "/" : item.name},
+                       {"isfolder", item.folder},
+                       {"created", Date(item.created)},
+                       {"modified", Date(item.modified)}});
+  if (!item.folder) json["size"] = item.size();
+  return json;
+}
+
+Item PCloud::Store(const Place& place, std::string content) {
+  const std::optional<Item> old = tree().Child(place.parent, place.name);
+  if (old && old->folder) throw Refusal(kExists);
+  return old ? tree().Write(old->id, std::move(content))
+             : tree().AddFile(place.parent, place.name, std::move(content));
+}
+
+// A copied folder is mixed into one of the same name, whose files it overwrites.
+Item PCloud::Merge(const Item& folder, const std::string& parent) {
+  const std::optional<Item> old = tree().Child(parent, folder.name);
+  if (old && !old->folder) throw Refusal(kExists);
+  const Item copy = old ? *old : tree().AddFolder(parent, folder.name);
+  for (const Item& child : tree().Children(folder.id)) {
+    child.folder ? Merge(child, copy.id) : Store({copy.id, child.name}, child.content());
+  }
+  return copy;
+}
+
+Value PCloud::UserInfo(const Request&) {
+  return Object({{"userid", 123},
+                 {"email", "tess@example.com"},
+                 {"quota", std::int64_t{10} << 30},
+                 {"usedquota", 4}});
+}
+
+Value PCloud::Contents(const Request& request, const Item& folder) const {
+  Value contents = Array();
+  for (const Item& child : tree().Children(folder.id)) {
+    Value& entry = contents.append(Describe(child));
+    // Only those who ask by path are told paths.
+    if (request.query.contains("path")) entry["path"] = tree().PathOf(child.id);
+    if (child.folder && request.Number("recursive")) entry["contents"] = Contents(request, child);
+  }
+  return contents;
+}
+
+Value PCloud::ListFolder(const Request& request) {
+  const Item folder = Need(request, /*folder=*/true);
+  Value answer = Metadata(folder);
+  answer["metadata"]["contents"] = Contents(request, folder);
+  return answer;
+}
+
+Value PCloud::Stat(const Request& request) {
+  NeedFolder(SplitPath(request.Query("path")).first);
+  const std::optional<Item> item = tree().Find(request.Query("path"));
+  if (!item) throw Refusal(kNoItem);
+  return Metadata(*item);
+}
+
+Value PCloud::Checksum(const Request& request) { return Metadata(Need(request, /*folder=*/false)); }
+
+Value PCloud::CreateFolder(const Request& request) {
+  Place place = {request.Query("folderid"), request.Query("name")};
+  if (place.parent.empty()) {
+    const auto [folder, name] = SplitPath(request.Query("path"));
+    place = {NeedFolder(folder).id, name};
+  }
+  if (tree().Child(place.parent, place.name)) throw Refusal(kExists);
+  return Metadata(tree().AddFolder(place.parent, place.name));
+}
+
+Value PCloud::Rename(const Request& request) {
+  const Item item = Need(request, IsAboutFolder(request));
+  const Place place = Target(request, item);
+  if (tree().IsWithin(place.parent, item.id)) throw Refusal(kIntoItself);
+  if (const auto old = tree().Child(place.parent, place.name); old && old->id != item.id) {
+    if (old->folder || item.folder) throw Refusal(kExists);
+    tree().Remove(old->id);
+  }
+  return Metadata(tree().Move(item.id, place.parent, place.name));
+}
+
+Value PCloud::CopyFile(const Request& request) {
+  const Item file = Need(request, /*folder=*/false);
+  return Metadata(Store(Target(request, file), file.content()));
+}
+
+Value PCloud::CopyFolder(const Request& request) {
+  const Item folder = Need(request, /*folder=*/true);
+  const Item parent = NeedFolder(request.Query("topath"));
+  if (tree().IsWithin(parent.id, folder.id)) throw Refusal(kIntoItself);
+  return Metadata(Merge(folder, parent.id));
+}
+
+Value PCloud::Delete(const Request& request) {
+  const Item item = Need(request, IsAboutFolder(request));
+  if (item.parent.empty()) throw Refusal(kAccessDenied);
+  tree().Remove(item.id);
+  if (item.folder) return Object();
+  Value answer = Metadata(item);
+  answer["metadata"]["isdeleted"] = true;
+  return answer;
+}
+
+// The published API takes the bare file by PUT and forms by POST. That the service also takes the
+// bare file by POST, as our connector sends it, is assumed here and has not been seen.
+Value PCloud::Upload(const Request& request) {
+  const bool form = request.Header("Content-Type").starts_with("multipart/");
+  Item file = Store({Need(request, /*folder=*/true).id, request.Query("filename")},
+                    form ? request.Parts().back().content : request.body);
+  file = tree().Edit(file.id,
+                     [&](Item& item) { item.modified = request.Number("mtime", item.modified); });
+  return Object({{"fileids", Array({std::stoi(file.id)})},
+                 {"metadata", Array({Describe(file)})},
+                 {"checksums", Array({Object()})}});
+}
+
+Value PCloud::FileLink(const Request& request) {
+  linked_.push_back(Need(request, /*folder=*/false));
+  return Object({{"hosts", Array({request.Header("Host"), "second.example"})},
+                 {"path", "/secret-link-" + std::to_string(linked_.size() - 1) + "/content"},
+                 {"expires", Date(std::time(nullptr) + link_lifetime_, /*zone_hours=*/2)}});
+}
+
+Value PCloud::PublicLink(const Request& request) {
+  return Object({{"link", "https://public.example/" + Need(request, /*folder=*/false).id}});
+}
+
+}  // namespace fake

@@ -1,0 +1,192 @@
+#include "common/text_result.h"
+#include "connectors/pcloud/link_cache.h"
+#include "connectors/pcloud/tests/fake_pcloud.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/mounted_cloud.h"
+#include "connectors/tests/fake/rclone.h"
+
+namespace {
+
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr int kOverQuota = 2008, kInternalError = 5000;
+
+struct PCloudStorage : fake::FakeStorage<fake::PCloud> {
+  PCloudStorage() : FakeStorage("pcloud", "pcloud") {}
+};
+
+class PCloudTest : public fake::CloudTest<PCloudStorage> {
+ protected:
+  void Refuse(const std::string& function, int result) {
+    service().Script({.path = function}, Fault::Answer(fake::PCloud::Refusal(result)));
+  }
+
+  std::vector<std::string> TakeCalls() {
+    std::vector<std::string> calls;
+    for (const auto& request : service().Requests()) calls.push_back(request.path);
+    service().ForgetRequests();
+    return calls;
+  }
+};
+
+TEST(FakePCloud, ServesAnIndependentClient) {
+  fake::Running<fake::PCloud> pcloud;
+  fake::Rclone(pcloud, "type = pcloud").ExpectEverydayWork();
+}
+
+TEST(LinkCache, KeepsTheLinksUsedLastAndNoneThatAChangeOvertook) {
+  PCLOUD::LinkCache links;
+  const std::time_t expiry = std::time(nullptr) + 3600;
+  for (size_t n = 0; n <= links.kCapacity; ++n) {
+    links.Put("/" + std::to_string(n), "url", expiry, links.epoch());
+    ASSERT_TRUE(links.Find("/0"));
+  }
+  EXPECT_FALSE(links.Find("/1"));
+  EXPECT_TRUE(links.Find("/2"));
+
+  const auto asked = links.epoch();
+  links.Drop("/2");
+  links.Put("/2", "of the old content", expiry, asked);
+  EXPECT_FALSE(links.Find("/2"));
+  EXPECT_TRUE(links.Find("/20"));
+}
+
+TEST_F(PCloudTest, TheRegionChoosesTheHostAndStoredTokensWin) {
+  fake::Running<fake::PCloud> europe("pcloud_europe");
+  const std::pair<const char*, bool> cases[] = {
+      {"2", true}, {"\"2\"", true}, {"1", false}, {"20", false}};
+  for (const auto& [location, european] : cases) {
+    test::DriveSpec spec = storage_.Drive();
+    spec.sign_in =
+        R"({"results":{"access_token":"old","locationid":)" + std::string(location) + "}}";
+    spec.stored["access_token"] = service().access_token();
+    europe.ForgetRequests();
+    Connect(spec);
+    EXPECT_EQ(europe.Count(), european ? 1u : 0u) << location;
+  }
+
+  std::string user;
+  unsigned long long total = 0, used = 0;
+  ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
+  EXPECT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
+  EXPECT_EQ(user, "tess@example.com");
+  EXPECT_EQ(total, 10ull << 30);
+  EXPECT_EQ(used, 4u);
+}
+
+TEST_F(PCloudTest, AnExpiredTokenIsRenewedOnceAndABusyServiceWaitedFor) {
+  service().ExpireToken();
+  service().Script({.path = "/uploadfile", .times = 2}, Fault::Status(503));
+  drive().Put(root_, "f", "data");
+  EXPECT_EQ(tree().ContentOf("f"), "data");
+  EXPECT_EQ(service().Count("POST", "/uploadfile"), 2u + 1 + 1);
+  EXPECT_EQ(drive().host().Stored("access_token"), "token-2");
+}
+
+TEST_F(PCloudTest, ALinkServesUntilItIsAboutToExpireAndShowsInNoLog) {
+  drive()->SetOpt("verbose", "on");
+  const Item lasting = drive().Put(root_, "lasting", "1"), brief = drive().Put(root_, "brief", "2");
+  drive().Content(lasting);
+  drive().Names(root_);
+  drive().Content(lasting);
+  EXPECT_EQ(service().Count("GET", "/getfilelink"), 1u);
+
+  service().SetLinkLifetime(59);
+  drive().Content(brief);
+  drive().Content(brief);
+  EXPECT_EQ(service().Count("GET", "/getfilelink"), 1u + 2);
+  EXPECT_THAT(drive().log(), Not(HasSubstr("secret-link")));
+}
+
+TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
+  const auto folder = [&](const char* name) { return drive().Child(root_, name); };
+  const auto bring = [&](const Item& from, const char* name, const Item& to, const char* new_name) {
+    Item item = drive().Child(from, name);
+    ASSERT_EQ(drive().Move(&item, from, to, new_name), AERROR::SUCCESS);
+  };
+  // Each puts "NEW" at /a/f. Ours keep the size, and mostly the second.
+  const std::function<void()> replacements[] = {
+      [&] { drive().Put(folder("a"), "f", "NEW"); },
+      [&] { tree().Put("a/g", "NEW"), bring(folder("a"), "g", folder("a"), "f"); },
+      [&] { tree().Put("g", "NEW"), bring(root_, "g", folder("a"), "f"); },
+      [&] {
+        tree().Put("b/f", "NEW"), bring(root_, "a", root_, "c"), bring(root_, "b", root_, "a");
+      },
+      [&] { drive().Delete(root_, folder("a")), tree().Put("a/f", "NEW"); },
+      [&] { tree().Put("a/f", "NEW and longer"), drive().Names(folder("a")); },
+  };
+  for (const auto& replace : replacements) {
+    SCOPED_TRACE(&replace - replacements);
+    const Item file =
+        drive().Put(tree().Find("a") ? folder("a") : drive().MakeFolder(root_, "a"), "f", "old");
+    ASSERT_EQ(drive().Content(file), "old");
+    replace();
+    EXPECT_EQ(drive().Content(file), "NEW");
+  }
+}
+
+TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
+  Item file = drive().Put(root_, "f", "old");
+  drive().Put(root_, "g", "another");
+  EXPECT_EQ(service().Requests("POST", "/uploadfile")[0].Query("nopartial"), "1");
+  Refuse("/uploadfile", kOverQuota);
+  EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
+  Refuse("/renamefile", kInternalError);
+  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::FAILED);
+  Refuse("/stat", kInternalError);
+  EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
+  Refuse("/deletefile", kInternalError);
+  EXPECT_EQ(drive().Delete(root_, file), AERROR::FAILED);
+  std::vector<Item> items;
+  Refuse("/listfolder", kInternalError);
+  EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
+  Item folder = Named("f");
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::FAILED);
+}
+
+TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {
+  const Item target = drive().MakeFolder(root_, "target");
+  Item file = drive().Put(root_, "f", "data");
+  Refuse("/copyfile", kOverQuota);
+  EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::FAILED);
+  service().Script({.path = "/copyfile"},
+                   Fault::Answer({200, {}, R"json({"result":0,"metadata":{"name":"f (1)"}})json"}));
+  EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::FAILED);
+  EXPECT_EQ(drive()->Move("/f", "", &file, nullptr), AERROR::SUCCESS);
+  ASSERT_EQ(tree().ContentOf("f"), "data");
+
+  TakeCalls();
+  EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::SUCCESS);
+  EXPECT_THAT(TakeCalls(), ElementsAre("/copyfile", "/deletefile", "/stat"));
+  EXPECT_EQ(file.id, "/target/f");
+}
+
+TEST_F(PCloudTest, AFolderMovedUnderANewNameSparesItsNamesake) {
+  tree().Put("docs/f", "moved");
+  tree().Put("target/docs/f", "somebody else's");
+  Item docs = drive().Child(root_, "docs");
+  ASSERT_EQ(drive().Move(&docs, root_, drive().Child(root_, "target"), "new"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("target/new/f"), "moved");
+  EXPECT_EQ(tree().ContentOf("target/docs/f"), "somebody else's");
+  EXPECT_FALSE(tree().Find("docs"));
+}
+
+TEST_F(PCloudTest, GivesAPublicLink) {
+  Item file = drive().Put(root_, "f", "data");
+  std::string link;
+  EXPECT_EQ(drive()->GetShareableLink(&file, link), AERROR::SUCCESS);
+  EXPECT_EQ(link, "https://public.example/" + tree().IdOf("f"));
+}
+
+TEST(MountedPCloud, FollowsWorkOnBothSides) {
+  PCloudStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "PCloud", .start = test::Starts<PCloudStorage>});

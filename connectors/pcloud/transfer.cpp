@@ -1,0 +1,59 @@
+// Download links and uploads.
+#include "common/log.h"
+#include "common/path.h"
+#include "common/rfc3339.h"
+#include "connectors/pcloud/pcloud.h"
+
+namespace PCLOUD {
+
+AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& cancelled,
+                            Link* link) {
+  constexpr char kFunction[] = "getfilelink";
+  if (std::optional<std::string> url = links_.Find(id)) {
+    TS_LOG(DEBUG, kLogProtocol, "%s [%s] download link (cache): ***", kFunction, id.c_str());
+    link->url = std::move(*url);
+    return AERROR::SUCCESS;
+  }
+
+  const auto epoch = links_.epoch();
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetAbort(cancelled);
+    curl.KeepOutOfLog();
+    return Call(curl, "GET", api_base_ + "/" + kFunction, {{"path", id}});
+  };
+  const auto read = [&](const JsonObject& answer) {
+    const std::string host = answer.ItemsAt("hosts").at(0);
+    const std::string path = answer.GetObject("path");
+    const std::string expires = answer.GetObject("expires");
+    const std::time_t expiry = RFC3339ToLocalTM(convert_last_modified_to_rfc3339(expires));
+    TS_LOG(DEBUG, kLogProtocol, "%s [%s] expires: %s", kFunction, id.c_str(), expires.c_str());
+    TS_LOG(DEBUG, kLogProtocol, "%s [%s] expires_unix: %lld", kFunction, id.c_str(),
+           static_cast<long long>(expiry));
+    TS_LOG(DEBUG, kLogProtocol, "%s [%s] download link: ***", kFunction, id.c_str());
+    const std::string scheme = api_base_.substr(0, api_base_.find(':'));
+    link->url = scheme + "://" + host + path;
+    links_.Put(id, link->url, expiry, epoch);
+  };
+  return Ask("Read", ask, OnJson(read));
+}
+
+AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                      _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
+  if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;
+  const std::string path = JoinPath(parent, record->name);
+  _UPLOADCTX file(std::move(handle), source, 0, record->size);
+  const auto send = [&](CURLImpl& curl) {
+    curl.SetURL(api_base_ + "/uploadfile");
+    if (*parent) curl.AddQuery("path", parent);
+    curl.AddQuery("filename", record->name);
+    curl.AddQuery("nopartial", 1);  // or a broken upload's stump replaces the file
+    AddJsonHeaders(curl);
+    return SendFile(curl, file);
+  };
+  const AERROR result = Ask("Upload", send, OnResult());
+  links_.Drop(path);
+  return result == AERROR::SUCCESS ? Refill(path, record) : result;
+}
+
+}  // namespace PCLOUD

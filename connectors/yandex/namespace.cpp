@@ -1,0 +1,94 @@
+// Renaming, moving, making, deleting and publishing items.
+#include "common/deadline.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "connectors/yandex/yandex.h"
+
+namespace YANDEX {
+namespace {
+
+constexpr std::chrono::seconds kPollPause{1};
+constexpr std::chrono::seconds kLongestOperation{60};
+
+}  // namespace
+
+AERROR Yandex::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  return MovePath("Rename", id, JoinPath(ParentPath(id), record->name), record);
+}
+
+AERROR Yandex::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
+  return MovePath("Move", id, JoinPath(folder, record->name), record);
+}
+
+AERROR Yandex::MovePath(const char* name, const std::string& from, const std::string& to,
+                        _FS_FILE_V2* record) {
+  constexpr char kStep[] = "AfterPathMove";
+  const AERROR result =
+      Ask(name, Resources("POST", "/move", {{"from", from}, {"path", to}}), OnceFinished(kStep),
+          {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kConflict, AERROR::ALREADY_EXISTS}});
+  if (result == AERROR::SUCCESS && Refill(to, record) != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogProtocol, "%s >> moved, but GetFileInfo on the new path failed", kStep);
+  }
+  return result;
+}
+
+// The handlers of a request that the service may carry out in the background.
+StatusHandlers Yandex::OnceFinished(const char* name) {
+  const auto handler = [this, name](_CURLRTN& answer) {
+    if (answer.status != http::kAccepted) return AERROR::SUCCESS;
+    const std::string operation = ErrorTextAt(answer, "href");
+    if (!operation.empty()) return WaitOperation(operation);
+    TS_LOG(ERROR, kLogProtocol, "%s >> 202 without operation href", name);
+    return AERROR::FAILED;
+  };
+  return {{http::k2xx, handler}};
+}
+
+AERROR Yandex::WaitOperation(const std::string& url) {
+  const Deadline deadline(kLongestOperation);
+  std::string status;
+  for (std::chrono::seconds paused{0};; paused += kPollPause) {
+    const AERROR result = Ask(
+        __func__, [&](CURLImpl& curl) { return Call(curl, "GET", url); },
+        OnJson([&](const JsonObject& operation) { status = operation.GetObject("status"); }));
+    if (result != AERROR::SUCCESS || status == "success") return result;
+    if (status == "failed") {
+      TS_LOG(ERROR, kLogProtocol, "%s >> move operation failed", __func__);
+      return AERROR::FAILED;
+    }
+    if (paused >= kLongestOperation || deadline.HasPassed()) break;
+    if (!WaitBeforeRetry(kPollPause, [this] { return releasing(); })) return AERROR::CANCEL;
+  }
+  TS_LOG(ERROR, kLogProtocol, "%s >> move operation still \"%s\" after 60s", __func__,
+         status.c_str());
+  return AERROR::TIMEDOUT;
+}
+
+AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+  if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = JoinPath(parent, record->name);
+  const AERROR result =
+      Ask("CreateDirectory", Resources("PUT", "", {{"path", path}}), OrCannotMake({}));
+  return result == AERROR::SUCCESS ? Refill(path, record) : result;
+}
+
+AERROR Yandex::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  return Ask(__func__, Resources("DELETE", "", {{"path", record->id}}), OnceFinished(__func__));
+}
+
+AERROR Yandex::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  std::string published;
+  const AERROR result =
+      Ask(__func__, Resources("PUT", "/publish", {{"path", record->id}}),
+          OnJson([&](const JsonObject& answer) { published = answer.GetObject("href"); }));
+  if (result != AERROR::SUCCESS) return AERROR::FAILED;
+  return Ask(__func__, [&](CURLImpl& curl) { return Call(curl, "GET", published); },
+             OnJson([&](const JsonObject& item) { link = item.GetObject("public_url"); }),
+             {{http::kUnauthorized, AERROR::FAILED}});
+}
+
+}  // namespace YANDEX

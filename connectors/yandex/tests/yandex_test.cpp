@@ -1,0 +1,152 @@
+#include "common/text_result.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/tests/fake/mounted_cloud.h"
+#include "connectors/tests/fake/rclone.h"
+#include "connectors/yandex/tests/fake_yandex.h"
+#include "tests/system/service.h"
+
+namespace {
+
+using fake::Fault;
+using fake::Named;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+struct YandexStorage : fake::FakeStorage<fake::Yandex> {
+  YandexStorage() : FakeStorage("yandex", "yandex") {}
+};
+
+using YandexTest = fake::CloudTest<YandexStorage>;
+
+TEST(FakeYandex, ServesAnIndependentClient) {
+  fake::Running<fake::Yandex> yandex;
+  fake::Rclone(yandex, "type = yandex").ExpectEverydayWork();
+}
+
+TEST_F(YandexTest, TheAccountIsAskedForOnceAndWithoutARenewal) {
+  std::string user;
+  unsigned long long total = 0;
+  ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
+  EXPECT_EQ(drive()->GetQuota(&total, nullptr), AERROR::SUCCESS);
+  EXPECT_EQ(user, "Tess");
+  EXPECT_EQ(total, 10ull << 30);
+
+  service().ExpireToken();
+  EXPECT_EQ(drive().Connect(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(service().Count(), 2u);
+}
+
+TEST_F(YandexTest, ListsInPagesAndRenewsItsTokenOnTheWay) {
+  for (int n = 0; n < 250; ++n) tree().Put(std::to_string(n), "");
+  service().Script({.path = "/resources", .skip = 1},
+                   Fault::Before([&] { service().ExpireToken(); }));
+  EXPECT_EQ(drive().Names(root_).size(), 250u);
+  std::vector<std::string> offsets;
+  for (const auto& page : service().Requests("GET", "/resources")) {
+    offsets.push_back(page.Query("offset"));
+  }
+  EXPECT_THAT(offsets, ElementsAre("0", "100", "100", "200"));
+
+  // A listing that is cut short must not pass for a complete one.
+  std::vector<Item> items;
+  service().Script({.path = "/resources", .skip = 1}, Fault::Answer({200, {}, "{}"}));
+  EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
+}
+
+TEST_F(YandexTest, TransfersGoThroughLinksThatShowInNoLog) {
+  drive()->SetOpt("verbose", "on");
+  Item file = drive().Put(root_, "f", "0123456789");
+  std::string data;
+  EXPECT_EQ(drive().Read(file, 2, 3, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "234");
+  EXPECT_EQ(service().Requests("GET", "-storage").at(0).Header("Range"), "bytes=2-4");
+  EXPECT_THAT(drive().log(), Not(HasSubstr("secret-link")));
+
+  service().Script({"GET", "-storage"}, Fault::Status(416));
+  EXPECT_EQ(drive().Read(file, 2, 3, &data), AERROR::FILE_READ_FAILED);
+  service().Script({"PUT", "-up"}, Fault::Status(507));
+  EXPECT_EQ(drive().Upload(root_, &file, "too much"), AERROR::FAILED);
+}
+
+TEST_F(YandexTest, WorkInTheBackgroundIsFollowedToItsEnd) {
+  struct Case {
+    int polls;
+    const char* ending;
+    AERROR result;
+  };
+  const Case cases[] = {{0, "failed", AERROR::FAILED},
+                        {fake::kAlways, "success", AERROR::TIMEDOUT},
+                        {2, "success", AERROR::SUCCESS}};
+  tree().Put("moved/f", "data");
+  tree().Put("deleted/f", "data");
+  Item moved = drive().Child(root_, "moved");
+  for (const auto& [polls, ending, result] : cases) {
+    service().SetOperations(polls, ending);
+    EXPECT_EQ(drive().Move(&moved, root_, root_, "new"), result);
+    EXPECT_EQ(drive().Delete(root_, drive().Child(root_, "deleted")), result);
+  }
+  EXPECT_THAT(tree().Paths(), ElementsAre("/new/", "/new/f"));
+  EXPECT_EQ(moved.id, "disk:/new");
+
+  service().Script({"POST", "/move"}, Fault::Answer({202, {}, "{}"}));
+  EXPECT_EQ(drive().Move(&moved, root_, root_, "newer"), AERROR::FAILED);
+}
+
+TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
+  Item file = drive().Put(root_, "f", "mine"), folder = Named("taken");
+  tree().Put("taken", "theirs");
+  EXPECT_EQ(drive().Move(&file, root_, root_, "taken"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::CAN_NOT_MAKE);
+
+  // Done is done, even when the look-up afterwards fails.
+  service().Script({"GET", "/resources"}, Fault::Status(500));
+  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(file), "mine");
+  tree().RemovePath("g");
+  EXPECT_EQ(drive().Move(&file, root_, root_, "h"), AERROR::FILE_NOT_FOUND);
+}
+
+// A drive shows "a " as "a" and hands that name back.
+TEST_F(YandexTest, ADeleteGoesByTheIdAlone) {
+  tree().Put("a", "stays");
+  Item padded = drive().Put(root_, "a ", "goes");
+  padded.name = "a";
+  EXPECT_EQ(drive().Delete(root_, padded), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/a"));
+}
+
+TEST_F(YandexTest, GivesAPublicLink) {
+  Item file = drive().Put(root_, "a%20b", "data");
+  std::string link;
+  EXPECT_EQ(drive()->GetShareableLink(&file, link), AERROR::SUCCESS);
+  EXPECT_EQ(link, "https://public.example/" + tree().IdOf("a%20b"));
+}
+
+TEST(MountedYandex, FollowsWorkOnBothSides) {
+  YandexStorage storage;
+  fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+// Only here an item's id, "disk:/a", does not begin with that of its folder, which is empty.
+TEST(MountedYandex, WorksInTheRoot) {
+  YandexStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  tree.Put("doc", "old");
+  tree.Put("folder/inner", "inner");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Disk", storage.Drive()));
+  const platform::ToolResult result = test::Shell("cd '" + drive.path() + R"('
+    for version in 1 2; do printf $version > part; mv part doc; done
+    mv folder renamed; printf ' more' >> renamed/inner; mv renamed/inner outer
+    printf x > gone; rm gone; rmdir renamed)");
+  EXPECT_EQ(result.status, 0) << result.output;
+  service.Unmount(drive);
+  EXPECT_THAT(tree.Paths(), ElementsAre("/doc", "/outer"));
+  EXPECT_EQ(tree.ContentOf("doc"), "2");
+  EXPECT_EQ(tree.ContentOf("outer"), "inner more");
+}
+
+}  // namespace
+
+CONNECTOR_CONFORMANCE({.name = "Yandex", .start = test::Starts<YandexStorage>});

@@ -1,0 +1,46 @@
+// Transfer links and uploads.
+#include "common/path.h"
+#include "connectors/yandex/yandex.h"
+
+namespace YANDEX {
+
+AERROR Yandex::FindLink(const char* name, const RequestBuilder& request,
+                        const std::function<bool()>& cancelled, Link* link) {
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetAbort(cancelled);
+    curl.KeepOutOfLog();
+    return request(curl);
+  };
+  return Ask(name, ask, OnJson([&](const JsonObject& answer) {
+               *link = {answer.GetObject("href"), answer.GetObject("method")};
+             }));
+}
+
+AERROR Yandex::FindDownload(const std::string& id, const std::function<bool()>& cancelled,
+                            Link* link) {
+  return FindLink("Read", Resources("GET", "/download", {{"path", id}}), cancelled, link);
+}
+
+AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
+                      _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+  if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
+  if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;
+  const std::string path = JoinPath(parent, record->name);
+  Link link;
+  const RequestBuilder ask = Resources("GET", "/upload", {{"path", path}, {"overwrite", "true"}});
+  const auto closed = [&] { return handle && !handle->IsOpened(); };
+  if (FindLink("Upload", ask, closed, &link) != AERROR::SUCCESS) return AERROR::FAILED;
+  if (link.url.empty()) return AERROR::FILE_WRITE_FAILED;
+
+  _UPLOADCTX file(handle, source, 0, record->size);
+  const AERROR result = Ask("Upload", [&](CURLImpl& curl) {
+    curl.SetURL(link.url);
+    curl.KeepOutOfLog();
+    curl.SetRequest(link.method);
+    curl.AddHeader("Content-Type", "");
+    return SendFile(curl, file);
+  });
+  return result == AERROR::SUCCESS ? Refill(path, record) : result;
+}
+
+}  // namespace YANDEX
