@@ -1,16 +1,9 @@
 // Renaming, moving, making, deleting and publishing items.
-#include "common/deadline.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/yandex/yandex.h"
 
 namespace YANDEX {
-namespace {
-
-constexpr std::chrono::seconds kPollPause{1};
-constexpr std::chrono::seconds kLongestOperation{60};
-
-}  // namespace
 
 AERROR Yandex::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
@@ -47,22 +40,21 @@ StatusHandlers Yandex::OnceFinished(const char* name) {
 }
 
 AERROR Yandex::WaitOperation(const std::string& url) {
-  const Deadline deadline(kLongestOperation);
+  constexpr char kName[] = "WaitOperation";
   std::string status;
-  for (std::chrono::seconds paused{0};; paused += kPollPause) {
-    const AERROR result = Ask(
-        __func__, [&](CURLImpl& curl) { return Call(curl, "GET", url); },
-        OnJson([&](const JsonObject& operation) { status = operation.GetObject("status"); }));
-    if (result != AERROR::SUCCESS || status == "success") return result;
-    if (status == "failed") {
-      TS_LOG(ERROR, kLogProtocol, "%s >> move operation failed", __func__);
-      return AERROR::FAILED;
-    }
-    if (paused >= kLongestOperation || deadline.HasPassed()) break;
-    if (!WaitBeforeRetry(kPollPause, [this] { return releasing(); })) return AERROR::CANCEL;
-  }
-  TS_LOG(ERROR, kLogProtocol, "%s >> move operation still \"%s\" after 60s", __func__,
-         status.c_str());
+  const auto read = [&](const JsonObject& operation) {
+    status = operation.GetObject("status");
+    if (status != "failed") return AERROR::SUCCESS;
+    TS_LOG(ERROR, kLogProtocol, "%s >> move operation failed", kName);
+    return AERROR::FAILED;
+  };
+  const auto ask = [&](CURLImpl& curl) { return Call(curl, "GET", url); };
+  const AERROR result = Poll([&] {
+    const AERROR asked = Ask(kName, ask, OnJson(read));
+    return asked == AERROR::SUCCESS && status != "success" ? AERROR::PENDING : asked;
+  });
+  if (result != AERROR::PENDING) return result;
+  TS_LOG(ERROR, kLogProtocol, "%s >> move operation still \"%s\" after 60s", kName, status.c_str());
   return AERROR::TIMEDOUT;
 }
 

@@ -33,14 +33,30 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (link.url.empty()) return AERROR::FILE_WRITE_FAILED;
 
   _UPLOADCTX file(handle, source, 0, record->size);
-  const AERROR result = Ask("Upload", [&](CURLImpl& curl) {
+  const auto send = [&](CURLImpl& curl) {
     curl.SetURL(link.url);
     curl.KeepOutOfLog();
     curl.SetRequest(link.method);
     curl.AddHeader("Content-Type", "");
     return SendFile(curl, file);
+  };
+  const auto stored = [&](_CURLRTN& answer) {
+    return answer.status == http::kAccepted ? AwaitFile(path, record) : Refill(path, record);
+  };
+  return Ask("Upload", send, {{http::k2xx, stored}});
+}
+
+// The service has the bytes but has not put them on the disk yet. Until it has, a look-up shows the
+// old file or none, and that must not become the upload's result.
+AERROR Yandex::AwaitFile(const std::string& path, _FS_FILE_V2* record) {
+  const AERROR result = Poll([&] {
+    _FS_FILE_V2 found = *record;
+    const AERROR asked = GetFileInfo(path.c_str(), &found, nullptr);
+    if (asked == AERROR::FILE_NOT_FOUND || found.size != record->size) return AERROR::PENDING;
+    if (asked == AERROR::SUCCESS) *record = std::move(found);
+    return asked;
   });
-  return result == AERROR::SUCCESS ? Refill(path, record) : result;
+  return result == AERROR::PENDING ? AERROR::TIMEDOUT : result;
 }
 
 }  // namespace YANDEX

@@ -41,6 +41,10 @@ class Yandex final : public PathService {
   // The builder of a call on "resources" followed by `action`, such as "/move".
   RequestBuilder Resources(const char* method, const char* action, Arguments arguments) const;
 
+  // Repeats `check` once a second while it answers PENDING, for a minute. Gives its last answer.
+  AERROR Poll(const std::function<AERROR()>& check) const;
+
+  AERROR AwaitFile(const std::string& path, _FS_FILE_V2* record);
   AERROR FindLink(const char* name, const RequestBuilder& request,
                   const std::function<bool()>& cancelled, Link* link);
   AERROR MovePath(const char* name, const std::string& from, const std::string& to,

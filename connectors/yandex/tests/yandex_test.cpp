@@ -93,6 +93,19 @@ TEST_F(YandexTest, WorkInTheBackgroundIsFollowedToItsEnd) {
   EXPECT_EQ(drive().Move(&moved, root_, root_, "newer"), AERROR::FAILED);
 }
 
+TEST_F(YandexTest, AnUploadThatIsOnlyAcceptedIsWaitedFor) {
+  Item file = drive().Put(root_, "f", "old");
+  service().Script({"PUT", "-up", 0, fake::kAlways}, Fault::Status(202));
+  EXPECT_EQ(drive().Upload(root_, &file, "never filed"), AERROR::TIMEDOUT);
+
+  const auto look_up = [](const fake::Request& request) {
+    return request.path.ends_with("/resources");
+  };
+  service().Script({.skip = 2, .where = look_up}, Fault::Before([&] { tree().Put("f", "late"); }));
+  EXPECT_EQ(drive().Upload(root_, &file, "late"), AERROR::SUCCESS);
+  EXPECT_EQ(file.size, 4);
+}
+
 TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
   Item file = drive().Put(root_, "f", "mine"), folder = Named("taken");
   tree().Put("taken", "theirs");
