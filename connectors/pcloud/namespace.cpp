@@ -16,11 +16,10 @@ AERROR PCloud::Rename(const char* id, const char* folder, _FS_FILE_V2* record, c
 AERROR PCloud::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
   if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
   const std::string target = JoinPath(folder, record->name);
-  // The copy of a folder keeps its name, and would overwrite what another folder of that name
-  // holds.
-  const bool renames_folder = IsFolder(*record) && get_file_name(id) != record->name;
-  if (target == id || renames_folder) return Relocate("Move", id, target, record);
-  return CopyAndDelete(id, folder, record);
+  // Copying a folder would merge it into a namesake, and deleting it afterwards would take along
+  // the files that arrived in between.
+  if (target == id || IsFolder(*record)) return Relocate("Move", id, target, record);
+  return CopyAndDelete(id, target, record);
 }
 
 AERROR PCloud::Relocate(const char* name, const std::string& from, const std::string& to,
@@ -38,20 +37,16 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
   return result == AERROR::SUCCESS ? Refill(to, record) : result;
 }
 
-AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& folder,
+AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
                              _FS_FILE_V2* record) {
-  const bool is_folder = IsFolder(*record);
-  const std::string target = JoinPath(folder, record->name);
-  const RequestBuilder copy =
-      is_folder ? Api("POST", "/copyfolder", {{"path", from}, {"topath", PathOf(folder.c_str())}})
-                : Api("POST", "/copyfile", {{"path", from}, {"topath", target}});
+  const RequestBuilder copy = Api("POST", "/copyfile", {{"path", from}, {"topath", target}});
   const auto check_name = [&](const JsonObject& answer) {
     const std::string name = answer.GetObject("metadata/name");
     return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
   };
   AERROR result = Ask("Move", copy, OnJson(check_name));
   links_.Drop(target);
-  if (result == AERROR::SUCCESS) result = Remove(from, is_folder);
+  if (result == AERROR::SUCCESS) result = Remove(from, /*is_folder=*/false);
   return result == AERROR::SUCCESS ? Refill(target, record) : result;
 }
 

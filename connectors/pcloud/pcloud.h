@@ -50,7 +50,7 @@ class PCloud final : public PathService {
   void FillData(const JsonObject& item, _FS_FILE_V2* record);
   AERROR Relocate(const char* name, const std::string& from, const std::string& to,
                   _FS_FILE_V2* record);
-  AERROR CopyAndDelete(const std::string& from, const std::string& folder, _FS_FILE_V2* record);
+  AERROR CopyAndDelete(const std::string& from, const std::string& target, _FS_FILE_V2* record);
   AERROR Remove(const std::string& path, bool is_folder);
 
   std::string api_base_ = Endpoint("pcloud");

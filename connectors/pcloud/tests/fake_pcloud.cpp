@@ -33,7 +33,6 @@ PCloud::PCloud(const std::string& endpoint) : Service({endpoint}, "0") {
   Function("renamefile", &PCloud::Rename);
   Function("renamefolder", &PCloud::Rename);
   Function("copyfile", &PCloud::CopyFile);
-  Function("copyfolder", &PCloud::CopyFolder);
   Function("deletefile", &PCloud::Delete);
   Function("deletefolderrecursive", &PCloud::Delete);
   Function("uploadfile", &PCloud::Upload);
@@ -101,17 +100,6 @@ Item PCloud::Store(const Place& place, std::string content) {
              : tree().AddFile(place.parent, place.name, std::move(content));
 }
 
-// A copied folder is mixed into one of the same name, whose files it overwrites.
-Item PCloud::Merge(const Item& folder, const std::string& parent) {
-  const std::optional<Item> old = tree().Child(parent, folder.name);
-  if (old && !old->folder) throw Refusal(kExists);
-  const Item copy = old ? *old : tree().AddFolder(parent, folder.name);
-  for (const Item& child : tree().Children(folder.id)) {
-    child.folder ? Merge(child, copy.id) : Store({copy.id, child.name}, child.content());
-  }
-  return copy;
-}
-
 Value PCloud::UserInfo(const Request&) {
   return Object({{"userid", 123},
                  {"email", "tess@example.com"},
@@ -170,13 +158,6 @@ Value PCloud::Rename(const Request& request) {
 Value PCloud::CopyFile(const Request& request) {
   const Item file = Need(request, /*folder=*/false);
   return Metadata(Store(Target(request, file), file.content()));
-}
-
-Value PCloud::CopyFolder(const Request& request) {
-  const Item folder = Need(request, /*folder=*/true);
-  const Item parent = NeedFolder(request.Query("topath"));
-  if (tree().IsWithin(parent.id, folder.id)) throw Refusal(kIntoItself);
-  return Metadata(Merge(folder, parent.id));
 }
 
 Value PCloud::Delete(const Request& request) {

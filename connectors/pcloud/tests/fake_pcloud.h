@@ -32,7 +32,6 @@ class PCloud : public Service {
   Value Metadata(const Item& item) const { return Object({{"metadata", Describe(item)}}); }
   Value Contents(const Request& request, const Item& folder) const;
   Item Store(const Place& place, std::string content);
-  Item Merge(const Item& folder, const std::string& parent);
 
   Value UserInfo(const Request& request);
   Value ListFolder(const Request& request);
@@ -41,7 +40,6 @@ class PCloud : public Service {
   Value CreateFolder(const Request& request);
   Value Rename(const Request& request);
   Value CopyFile(const Request& request);
-  Value CopyFolder(const Request& request);
   Value Delete(const Request& request);
   Value Upload(const Request& request);
   Value FileLink(const Request& request);
