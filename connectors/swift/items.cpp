@@ -1,8 +1,25 @@
 // Creating folders, and deleting.
+#include <algorithm>
+#include <set>
+
 #include "common/log.h"
+#include "common/path.h"
 #include "connectors/swift/swift.h"
 
 namespace SWIFT {
+namespace {
+
+bool HasFolderWithoutPlaceholder(const std::string& top, const std::vector<StoredObject>& objects) {
+  std::set<std::string> shown = {top};
+  for (const StoredObject& object : objects) {
+    if (object.marker && !object.path.ends_with('/')) shown.insert(object.path + "/");
+  }
+  return std::ranges::any_of(objects, [&](const StoredObject& object) {
+    return !shown.contains(ParentPath(object.path) + "/");
+  });
+}
+
+}  // namespace
 
 AERROR Swift::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
   if (!parent || !record) return AERROR::INVALID_PARAMETER;
@@ -51,7 +68,12 @@ AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
   if (path.empty()) return AERROR::ACCESS_DENIED;
 
   ObjectStore store;
-  store.list = std::bind_front(&Swift::ListTree, this);
+  store.list = [this](const std::string& prefix, std::vector<StoredObject>& objects) {
+    const AERROR result = ListTree(prefix, objects);
+    // Listings then hide such folders: nobody means to delete what they have never seen.
+    const bool hides_some = !process_subdir_ && HasFolderWithoutPlaceholder(prefix, objects);
+    return result == AERROR::SUCCESS && hides_some ? AERROR::DIR_NOT_EMPTY : result;
+  };
   store.remove = [this](const StoredObject& object) {
     return object.marker ? Ask("_Delete", {"DELETE", object.path}) : DeleteObject(object.path);
   };

@@ -38,6 +38,15 @@ TEST_F(SwiftItems, PagesEndAnywhereAndEveryFolderShowsOnce) {
   EXPECT_THAT(c_.Names(top_), ElementsAre("0", "1", "a", "a-1", "a.txt", "z"));
 }
 
+TEST_F(SwiftItems, AFolderWithHiddenFoldersIsNotDeleted) {
+  c_->SetOpt("option_fields", FormValues(R"({"process_subdir":false})").c_str());
+  for (const char* name : {"a", "a/shown", "b"}) StorePlaceholder(name);
+  for (const char* name : {"a/shown/f", "b/hidden/f"}) Store(name, "x");
+  EXPECT_EQ(c_.Delete(top_, c_.Child(top_, "a")), AERROR::SUCCESS);
+  EXPECT_EQ(c_.Delete(top_, c_.Child(top_, "b")), AERROR::DIR_NOT_EMPTY);
+  EXPECT_THAT(c_.Names(At("b/hidden/")), ElementsAre("f"));
+}
+
 TEST_F(SwiftItems, NamesThatNoPathLeadsToAreLeftOut) {
   for (const char* name : {"/x", "a//b", "a/../c", "a/d"}) Store(name, "x");
   StorePlaceholder("a/");
