@@ -1,0 +1,30 @@
+#include <gtest/gtest.h>
+
+#include "common/text.h"
+#include "tests/support/support.h"
+
+namespace {
+
+TEST(Layers, IncludesMustPointDown) {
+  const struct {
+    const char *file, *included;
+    bool allowed;
+  } cases[] = {
+      {"cache/a.cpp", "taskq/taskq.h", true},
+      {"cache/tests/a.cpp", "service/a.h", true},
+      {"platform/linux/a.cpp", "common/log.h", false},
+      {"connectors/box/a.h", "filesystem/a.h", false},
+      {"cache/a.cpp", "../service/a.h", false},
+      {"cache/a.cpp", "cache/tests/fake.h", false},
+  };
+  for (const auto& [file, included, allowed] : cases) {
+    const test::TempDir tree;
+    test::WriteFile(tree / file, string_format("#include \"%s\"\n", included));
+    const auto check =
+        test::Shell("cd " + tree.path() + "; '" + test::SourcePath("cmake/check_layers") + "'");
+    EXPECT_EQ(check.status == 0, allowed) << file << " includes " << included << "\n"
+                                          << check.output;
+  }
+}
+
+}  // namespace
