@@ -100,6 +100,9 @@ void connection::SetFtpOptions() {
 
 bool connection::SetSftpOptions() {
   Set(CURLOPT_PROTOCOLS_STR, "sftp");
+  // Without any time limit libcurl spins while it waits for a command or for a file's close.
+  constexpr std::chrono::seconds kLongestPossible = std::chrono::days(24);
+  handle_.SetOperationTimeout(kLongestPossible.count());
   if (!settings_.key_file.empty()) {
     TS_LOG(DEBUG, kLogProtocol, "key_file: %s", settings_.key_file.c_str());
     Set(CURLOPT_SSH_AUTH_TYPES, long{CURLSSH_AUTH_PUBLICKEY});
