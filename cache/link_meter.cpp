@@ -14,7 +14,7 @@ constexpr double kWeightOfThePast = 0.5;
 constexpr long long kLeastMeasurable = 512 * kKiB;
 
 constexpr Seconds kLongRangeTime{0.25};
-constexpr double kLongRangeLatencies = 4;
+constexpr double kLongRangeLatencies = 10;
 constexpr long long kUnmeasuredLongRange = 4 * kMiB;
 constexpr double kShortestLongRange = kMiB;
 constexpr double kLongestRange = 32 * kMiB;

@@ -30,7 +30,8 @@ class ReadWindow {
 
  private:
   static constexpr double kSmallest = 512 * 1024;
-  static constexpr double kLargest = 8 * 1024 * 1024;  // libssh2 asks for no more
+  // Answers wait in memory while libssh2 decrypts, and that is its limit before the line is.
+  static constexpr double kLargest = 4 * 1024 * 1024;
 
   long long bytes_ = 2 * 1024 * 1024;
 };
