@@ -22,6 +22,10 @@ std::string ProcessName(pid_t pid);
 // Whether the process that started this one has ended.
 bool ParentIsGone();
 
+// For a process whose many threads take turns at transfers: makes them share their freed memory.
+// Call it before the first thread starts.
+void KeepHeapCompact();
+
 // What is caught of a program's output.
 enum class Streams { kOutputAndError, kOutputOnly };
 

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "common/text.h"
+#include "platform/process.h"
 #include "platform/system.h"
 #include "service/child/child_main.h"
 #include "service/parent/parent_main.h"
@@ -48,6 +49,7 @@ void ServiceMainProc(const std::vector<std::string>& arguments) {
 
 int main(int argc, char** argv) {
   if (std::signal(SIGPIPE, SIG_IGN) == SIG_ERR) ReportError("could not ignore SIGPIPE");
+  platform::KeepHeapCompact();
   xmlInitParser();
   curl_global_init(CURL_GLOBAL_ALL);
   RaiseOpenFileLimit();

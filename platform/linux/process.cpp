@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
+#include <malloc.h>
 #include <poll.h>
 #include <spawn.h>
 #include <sys/syscall.h>
@@ -60,6 +61,12 @@ std::string ProcessName(pid_t pid) {
   if (!name.empty()) return name.substr(name.rfind('/') + 1);
   getline(std::ifstream(folder + "/comm"), name);  // Cut to 15 characters, so second choice.
   return name.empty() ? std::to_string(pid) : name;
+}
+
+// The C library would keep eight heaps for each processor, each as large as it has ever been.
+void KeepHeapCompact() {
+  constexpr int kHeaps = 4;
+  mallopt(M_ARENA_MAX, kHeaps);  // A refusal costs only memory.
 }
 
 bool ParentIsGone() { return getppid() != g_first_parent; }
