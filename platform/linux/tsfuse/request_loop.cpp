@@ -13,6 +13,9 @@ constexpr size_t kMaxThreads = 1024;
 constexpr size_t kMaxReceiving = 2;
 constexpr std::chrono::seconds kLongestRest{2};
 
+// Each delete is followed by a "forget", beside the next delete: not worth waking a thread for.
+bool MayWait(const fuse_in_header& request) { return request.opcode != FUSE_FORGET; }
+
 }  // namespace
 
 void RequestLoop::Run() {
@@ -42,9 +45,10 @@ void RequestLoop::Work(Threads::iterator self) {
   const auto buffer = std::make_unique_for_overwrite<char[]>(Channel::kBufferSize);
   size_t length = 0;
   while ((length = channel_.Receive({buffer.get(), Channel::kBufferSize})) > 0) {
-    BeginRequest();
+    const bool may_wait = MayWait(*reinterpret_cast<const fuse_in_header*>(buffer.get()));
+    if (may_wait) BeginRequest();
     fuse_session_process(session_, buffer.get(), length, replies_);
-    if (!AwaitTurn()) break;
+    if (may_wait && !AwaitTurn()) break;
   }
   std::lock_guard lock(mutex_);
   if (length == 0) {
