@@ -1,7 +1,8 @@
 """Mounts one served folder with each program in turn, times the same work on it, and prints the
 medians as a Markdown table. Behind Tessara's figures stand their ratios to the best other program
 with the same protocol, and to the best of all; 1.0 or less is a win. It ends with 1 when Tessara
-gave a wrong result or none."""
+gave a wrong result or none. With all programs a round takes about 2 minutes, and 6 with --delay 10.
+"""
 import argparse
 import collections
 import os
@@ -24,7 +25,7 @@ def read_options():
     installed = [name for name, (kind, _) in MOUNTS.items() if shutil.which(kind.program)]
     parser = argparse.ArgumentParser(prog="bench/run", description=__doc__)
     add = parser.add_argument
-    add("--delay", type=int, nargs="+", default=[0], metavar="MS", help="each way; a table for each")
+    add("--delay", type=int, nargs="+", default=[0], metavar="MS", help="each way, a table each")
     add("--rounds", type=int, default=3)
     add("--mounts", nargs="+", choices=installed, default=installed)
     add("--steps", nargs="+", choices=work.STEPS, default=list(work.STEPS))

@@ -74,7 +74,8 @@ def run(*command):
 
 
 def same(one, other):
-    return subprocess.run(["diff", "-rq", "-x.DAV", one, other], capture_output=True).returncode == 0
+    compared = subprocess.run(["diff", "-rq", "-x.DAV", one, other], capture_output=True)
+    return compared.returncode == 0
 
 
 def entries(folder):
