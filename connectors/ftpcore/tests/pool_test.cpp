@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+#include <thread>
+
 #include "platform/export.h"
 #include "tests/servers/server.h"
 
@@ -37,6 +40,24 @@ TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
     EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
     server_.Thaw();
   }
+}
+
+TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
+  const Request command{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
+  ASSERT_TRUE(pool_.Run(listing_).ok());
+  server_.Freeze();
+  const std::jthread thaw([&] {
+    std::this_thread::sleep_for(1s);
+    server_.Thaw();
+  });
+  const auto processor_time = [] {
+    timespec used;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
+  };
+  const auto before = processor_time();
+  EXPECT_TRUE(pool_.Run(command).ok());
+  EXPECT_LT(processor_time() - before, 100ms);
 }
 
 TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {

@@ -1,0 +1,74 @@
+// What everyday work costs in requests, from the program down to a real server. Unlike a time, this
+// does not depend on the machine, and a request too many slows everything down at a distance.
+#include <gtest/gtest.h>
+
+#include <map>
+#include <sstream>
+
+#include "connectors/webdav/tests/apache_storage.h"
+#include "tests/system/service.h"
+
+namespace test {
+namespace {
+
+using Counts = std::map<std::string, int>;
+
+class RequestCount : public testing::Test {
+ protected:
+  // By method, since the last call.
+  Counts TakeRequests() {
+    Counts counts;
+    std::istringstream lines(ReadFile(server_.state() / "access.log").substr(log_position_));
+    for (std::string line; std::getline(lines, line) && !lines.eof();) {
+      log_position_ += line.size() + 1;
+      ++counts[line.substr(0, line.find(' '))];
+    }
+    return counts;
+  }
+
+  // A request is logged only after its answer, and some run behind the program's back. One too
+  // many that comes late counts for the next work.
+  void ExpectCost(const std::string& work, const Counts& expected) {
+    const platform::ToolResult done = Shell("cd " + drive_.path() + "; " + work);
+    ASSERT_EQ(done.status, 0) << work << ": " << done.output;
+    Counts counts;
+    static_cast<void>(Eventually([&] {
+      for (const auto& [method, count] : TakeRequests()) counts[method] += count;
+      return counts == expected;
+    }));
+    ASSERT_EQ(counts, expected) << work;
+  }
+
+  Server server_{ServerKind::kApache};
+  Service service_;
+  const Drive drive_{"Counted", WebDavDrive(server_.Url("http"))};
+  size_t log_position_ = 0;
+};
+
+TEST_F(RequestCount, NothingIsAskedTwice) {
+  ASSERT_EQ(Shell("cd " + server_.folder().string() +
+                  "; mkdir -p list tree/{1..30}; touch tree/{1..30}/file;"
+                  "for i in {1..50}; do echo $i > list/$i; done")
+                .status,
+            0);
+  // However slow the machine is, nothing that was listed grows old.
+  SetSetting("FILESYSTEM", "fetch_file_info", "600000", "tsfs.ini");
+  SetSetting("FILESYSTEM", "fetch_list_sync", "600000", "tsfs.ini");
+  service_.Mount(drive_);
+
+  // The sign-in's challenge and answer, the question for the quota, and the root.
+  ExpectCost("df .; ls", {{"PROPFIND", 4}});
+  ExpectCost("ls -l list; ls -l list; ! ls list/missing", {{"PROPFIND", 1}});
+  ExpectCost("ls -lR tree", {{"PROPFIND", 31}});
+  ExpectCost("cat list/*; cat list/*", {{"GET", 50}});
+  // Each change but a delete is read back once.
+  ExpectCost("cp -r list copy", {{"MKCOL", 1}, {"PUT", 50}, {"PROPFIND", 51}});
+  ExpectCost("cat copy/*; mv tree moved", {{"MOVE", 1}, {"PROPFIND", 1}});
+  // A folder is listed afresh before it goes.
+  ExpectCost("rm -r list", {{"DELETE", 51}, {"PROPFIND", 1}});
+  service_.Unmount(drive_);
+  EXPECT_EQ(TakeRequests(), Counts());
+}
+
+}  // namespace
+}  // namespace test
