@@ -16,9 +16,9 @@ size_t EntrySize(std::string_view name) {
   return FUSE_DIRENT_ALIGN(FUSE_NAME_OFFSET_DIRENTPLUS + name.size());
 }
 
-fuse_attr KernelAttributes(InodeId inode, const struct stat& from) {
+fuse_attr KernelAttributes(const struct stat& from) {
   fuse_attr to = {};
-  to.ino = inode;
+  to.ino = from.st_ino;
   to.size = from.st_size;
   to.blocks = from.st_blocks;
   to.atime = from.st_atim.tv_sec;
@@ -53,9 +53,9 @@ void DirectoryReply::Add(std::string_view name, InodeId inode, const struct stat
   auto* entry = reinterpret_cast<fuse_direntplus*>(bytes_.data() + start);
   entry->entry_out.nodeid = inode;
   entry->entry_out.entry_valid = kKernelCacheSeconds;
-  entry->entry_out.attr_valid = kKernelCacheSeconds;
-  entry->entry_out.attr = KernelAttributes(inode, attributes);
-  entry->dirent.ino = inode;
+  entry->entry_out.attr_valid = AttributeCacheSeconds(inode, attributes);
+  entry->entry_out.attr = KernelAttributes(attributes);
+  entry->dirent.ino = attributes.st_ino;
   entry->dirent.off = next;
   entry->dirent.namelen = name.size();
   entry->dirent.type = IFTODT(attributes.st_mode);

@@ -13,6 +13,10 @@ namespace platform::tsfuse {
 
 // How long the kernel keeps a name or attributes.
 inline constexpr int kKernelCacheSeconds = 1;
+// Attributes that show another number than the inode's id depend on who asks.
+inline int AttributeCacheSeconds(InodeId inode, const struct stat& attributes) {
+  return attributes.st_ino == inode ? kKernelCacheSeconds : 0;
+}
 
 class DirectoryReply {
  public:

@@ -1,10 +1,14 @@
 #include "platform/linux/tsfuse/dispatcher.h"
 
 #include "platform/linux/tsfuse/directory_reply.h"
+#include "platform/process.h"
 #include "platform/unicode.h"
 
 namespace platform::tsfuse {
 namespace {
+
+// No inode's id has this bit, so the kernel isn't allowed to keep a number that has it.
+constexpr InodeId kOtherSpelling = 1ULL << 62;
 
 // Makes a libfuse handler of a member that takes a Request in the place of its first argument.
 template <auto Member, Request::Kind kKind, class... Arguments>
@@ -72,13 +76,24 @@ Target Dispatcher::Locate(InodeId inode, const char* name) const {
   return target;
 }
 
+// By the number `cp Foo foo` sees that it would empty its own source. But mv would refuse to change
+// a name's case for the same reason, so to that one program the spellings are different files.
+void Dispatcher::Number(InodeId inode, struct stat* attributes) {
+  attributes->st_ino = inodes_.FirstAlias(inode);
+  if (attributes->st_ino == inode) return;
+  if (ProcessName(fuse_req_ctx(Request::Current()->handle())->pid) == "mv") {
+    attributes->st_ino = inode | kOtherSpelling;
+  }
+}
+
 fuse_entry_param Dispatcher::RememberEntry(InodeId folder, const char* name,
                                            const struct stat& attributes, bool is_new) {
   fuse_entry_param entry = {};
   entry.ino = inodes_.Remember(folder, name, attributes, is_new);
   entry.attr = attributes;
-  entry.attr.st_ino = entry.ino;
-  entry.attr_timeout = entry.entry_timeout = kKernelCacheSeconds;
+  Number(entry.ino, &entry.attr);
+  entry.entry_timeout = kKernelCacheSeconds;
+  entry.attr_timeout = AttributeCacheSeconds(entry.ino, entry.attr);
   return entry;
 }
 
@@ -110,8 +125,8 @@ void Dispatcher::GetAttr(Request& request, fuse_ino_t inode, fuse_file_info* inf
   if (result < 0)
     return request.Finish(inodes_.IsFolder(inode) ? result : LookAgainIfMissing(result));
   inodes_.NoteAttributes(inode, attributes);
-  attributes.st_ino = inode;
-  fuse_reply_attr(request.handle(), &attributes, kKernelCacheSeconds);
+  Number(inode, &attributes);
+  fuse_reply_attr(request.handle(), &attributes, AttributeCacheSeconds(inode, attributes));
 }
 
 int Dispatcher::ApplyAttributes(const Target& file, const struct stat& values, int which,
@@ -177,6 +192,8 @@ void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name
 
 void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
                         int (Operations::*remove)(const std::string&)) {
+  // A server that is moving the folder would be told of the old path, and find nothing to delete.
+  if (!inodes_.WaitForRenames(folder)) return request.Finish(-EINTR);
   request.Finish(Change(request, folder, name, [&](const Target& file) {
     const int result = (operations_.*remove)(file.path);
     if (result == 0) notices_.Send(inodes_.Removed(folder, name));
@@ -186,6 +203,7 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
 
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
+  if (!inodes_.WaitForRenames(folder)) return request.Finish(-EINTR);
   request.Finish(Change(request, folder, name, [&](const Target& from) {
     const Target to = Locate(new_folder, new_name);
     if (to.path.empty()) return -ENOENT;

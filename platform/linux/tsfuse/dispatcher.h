@@ -75,6 +75,8 @@ class Dispatcher {
   void Remove(Request& request, InodeId folder, const char* name,
               int (Operations::*remove)(const std::string&));
   void ReplyWithEntry(Request& request, InodeId folder, const char* name, bool is_new);
+  // Puts the number that the program is to see into `attributes`.
+  void Number(InodeId inode, struct stat* attributes);
   fuse_entry_param RememberEntry(InodeId folder, const char* name, const struct stat& attributes,
                                  bool is_new);
   int ApplyAttributes(const Target& file, const struct stat& values, int which, Handle handle);

@@ -119,6 +119,7 @@ void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t 
     if (!DirectoryReply::IsAcceptable(entry.name)) continue;
     if (!reply.HasRoomFor(entry.name)) break;
     if (entry.name == "." || entry.name == "..") {
+      entry.attributes.st_ino = inode;
       reply.Add(entry.name, inode, entry.attributes, index + 1);
       continue;
     }
@@ -132,6 +133,7 @@ void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t 
       if (result < 0) break;
     }
     const InodeId child = inodes_.Remember(inode, entry.name, entry.attributes);
+    Number(child, &entry.attributes);
     reply.Add(entry.name, child, entry.attributes, index + 1);
   }
   fuse_reply_buf(request.handle(), reply.bytes().data(), reply.bytes().size());

@@ -54,6 +54,16 @@ std::vector<InodeId> InodeTable::OpenFiles() const {
   return open;
 }
 
+InodeId InodeTable::FirstAlias(InodeId id) {
+  std::lock_guard lock(mutex_);
+  const Inode* inode = Find(id);
+  if (!inode) return id;
+  for (const Inode* alias : AliasesOf(*inode)) {
+    if (alias->folder != 0) id = std::min(id, alias->id);
+  }
+  return id;
+}
+
 InodeId InodeTable::Remember(InodeId folder, std::string_view name, const struct stat& attributes,
                              bool is_new) {
   NameKey key(folder, name);

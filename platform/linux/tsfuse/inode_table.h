@@ -39,6 +39,8 @@ class InodeTable {
   Target Locate(InodeId id) const;
   bool IsFolder(InodeId id) const;
   std::vector<InodeId> OpenFiles() const;
+  // The one id by which all aliases of the inode's file can be known.
+  InodeId FirstAlias(InodeId id);
 
   // The kernel is about to be told of `name`, and will Forget it as often as it was told.
   // `is_new`: the item has just been made, so an inode that had the name is another one's.
