@@ -73,10 +73,12 @@ Outcome KeepLeftover(const Leftover& leftover, Reader reader) {
 
 int KeepLeftovers(const std::string& cache_folder) {
   std::lock_guard lock(g_mutex);
-  g_to_copy.clear();
+  const std::string folder = cache_folder.empty() ? "" : JoinPath(cache_folder, kUnsentFolder);
+  // A drive may have had several cache folders, and each is asked about in turn.
+  std::erase_if(g_to_copy,
+                [&](const Leftover& earlier) { return earlier.stem.starts_with(folder); });
   int kept = 0;
-  for (const std::string& stem :
-       OpenUnsentFolder(cache_folder.empty() ? "" : JoinPath(cache_folder, kUnsentFolder))) {
+  for (const std::string& stem : OpenUnsentFolder(folder)) {
     const Leftover leftover = {stem, ReadUnsentPair(stem)};
     const Outcome outcome = KeepLeftover(leftover, nullptr);
     kept += !outcome.copy.empty();
@@ -91,8 +93,9 @@ void StartCopyingLeftovers() {
   g_copier = std::jthread([leftovers = std::exchange(g_to_copy, {})](std::stop_token stop) {
     for (const Leftover& leftover : leftovers) {
       if (stop.stop_requested()) return;
-      KeepLeftover(leftover,
-                   [&](const std::string& target) { return CopyData(leftover.file, target, stop); });
+      KeepLeftover(leftover, [&](const std::string& target) {
+        return CopyData(leftover.file, target, stop);
+      });
     }
   });
 }

@@ -1,5 +1,7 @@
 #include "filesystem/keep/unsent_record.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -11,6 +13,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
+#include "platform/unique_fd.h"
 
 namespace tskeep {
 namespace {
@@ -28,11 +31,25 @@ std::string NextStem() {
   return g_folder.empty() ? "" : JoinPath(g_folder, std::to_string(++g_last_number));
 }
 
-// The data comes first, so that a record never lacks data that it could have had.
-bool WritePair(const std::string& stem, const UnsentFile& file) {
-  if (!file.cache_file.empty() && link(file.cache_file.c_str(), (stem + kData).c_str()) != 0) {
-    return false;
+// A crash between a new pair and the end of the old one leaves both. The older would cut the data,
+// which they share, to its size.
+void RemoveOutdatedPairs(std::vector<std::string>& stems) {
+  std::set<ino_t> newer;
+  for (size_t i = stems.size(); i-- > 0;) {
+    struct stat data;
+    if (stat((stems[i] + kData).c_str(), &data) != 0 || newer.insert(data.st_ino).second) continue;
+    RemoveUnsentPair(stems[i]);
+    stems.erase(stems.begin() + i);
   }
+}
+
+// On a full disk there is still room for an empty record, which saves the data without its name.
+bool WriteEmptyRecord(const std::string& stem) {
+  return static_cast<bool>(
+      platform::UniqueFd(open((stem + kRecord).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600)));
+}
+
+bool WriteRecord(const std::string& stem, const UnsentFile& file) {
   JsonObject record;
   record.Insert("path", file.path);
   record.Insert("id", file.server_id);
@@ -69,6 +86,7 @@ std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
     stems.push_back(JoinPath(folder, std::to_string(number)));
     g_last_number = std::max(g_last_number, number);
   }
+  RemoveOutdatedPairs(stems);
   return stems;
 }
 
@@ -98,14 +116,21 @@ bool UnsentRecord::Write(const UnsentFile& file) {
   if (pair_ && pair_->file == file) return true;
   const std::string stem = NextStem();
   if (stem.empty()) return true;
-  if (!WritePair(stem, file)) {
+
+  // The data comes first, so that a record never lacks data that it could have had.
+  const bool has_data = !file.cache_file.empty();
+  const bool linked = has_data && link(file.cache_file.c_str(), (stem + kData).c_str()) == 0;
+  const bool written = (linked || !has_data) && WriteRecord(stem, file);
+  if (!written) {
     TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot record %s (errno %d)", file.path.c_str(), errno);
-    RemoveUnsentPair(stem);
-    return false;
+    if (!linked || !WriteEmptyRecord(stem)) {
+      RemoveUnsentPair(stem);
+      return false;
+    }
   }
   if (pair_) RemoveUnsentPair(pair_->stem);
-  pair_ = std::make_unique<Pair>(stem, file);
-  return true;
+  pair_ = std::make_unique<Pair>(stem, written ? file : UnsentFile());
+  return written;
 }
 
 void UnsentRecord::Drop() {

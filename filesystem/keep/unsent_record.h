@@ -34,7 +34,7 @@ void RemoveUnsentPair(const std::string& stem);
 class UnsentRecord {
  public:
   // Writes a new pair, then removes the old one; cheap when nothing differs. False when the disk
-  // refused (logged); the old pair then stays.
+  // refused (logged); the old pair then stays, unless the data could be saved without its name.
   bool Write(const UnsentFile& file);
   // The content is sent, kept, deleted or given up. Call it before the cache object turns 'r'.
   void Drop();

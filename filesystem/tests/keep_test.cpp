@@ -153,6 +153,38 @@ TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }
 
+TEST_F(KeepFolder, ACrashBetweenTwoRecordsOfOneFileDoesNotCutIt) {
+  KeepLeftovers(cache);
+  WriteFile(cache + "/content", "first, second");
+  ASSERT_TRUE(UnsentRecord().Write({"/log", "", 5, cache + "/content"}));
+  ASSERT_TRUE(UnsentRecord().Write({"/log", "", 13, cache + "/content"}));
+  EXPECT_EQ(KeepLeftovers(cache), 1);
+  EXPECT_EQ(ReadFile(Batch() + "/log"), "first, second");
+}
+
+TEST_F(KeepFolder, ContentThatHasFilledTheCacheDiskIsKeptWithoutItsName) {
+  const std::string disk = root + "/cache", content(64 << 10, 'x');
+  ASSERT_EQ(test::Shell("mount -m -t tmpfs -o size=64k none " + root).status, 0);
+  KeepLeftovers(disk);
+  WriteFile(disk + "/content", content);
+  EXPECT_FALSE(UnsentRecord().Write({"/last", "", std::ssize(content), disk + "/content"}));
+  std::filesystem::remove(disk + "/content");
+
+  ASSERT_EQ(test::Shell("mount -o remount,size=1m " + root).status, 0);
+  ASSERT_EQ(KeepLeftovers(disk), 1);
+  EXPECT_TRUE(ReadFile(Batch() + Journal({"path"}).back()) == content);
+}
+
+TEST_F(KeepFolder, EveryCacheFolderOfADriveGetsItsCopies) {
+  PutRootOnAnotherDisk();
+  LeaveUnsent("/a", "from the second folder");
+  KeepLeftovers(cache);
+  KeepLeftovers(folder / "own cache");
+  StartCopyingLeftovers();
+  ASSERT_TRUE(test::Eventually([&] { return Names(cache + "/unsent").empty(); }));
+  EXPECT_THAT(Journal({"event", "path"}), ElementsAre("kept /a"));
+}
+
 TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
   const std::string content = test::RandomBytes(3'000'000);
   PutRootOnAnotherDisk();
