@@ -99,8 +99,9 @@ int FileSystem::Unlink(const char* path, IExportService* service, const std::str
     LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " %s is locked. Failed to delete.",
                   exact_path.c_str());
   } else {
-    result = GetFile(exact_path, node);
+    result = AwaitRenamesFrom(exact_path);
   }
+  if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   // The kernel may still take the name for the file that it was a moment ago.
   if (result == AERROR::SUCCESS && node->IsFolder()) return -EISDIR;
   if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, service, process);
@@ -132,9 +133,10 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   if (result == AERROR::SUCCESS) {
     result = DeleteNode(*folder, exact_path, nullptr, process);
   } else if (result != AERROR::DIR_NOT_EMPTY) {
-    TS_LOG(ERROR, kLogFileSystem,
-           "%s: ReadDir failed with %d -- refusing delete, cannot confirm the directory is empty: %s",
-           __func__, ConvertAERROR(result), path);
+    TS_LOG(
+        ERROR, kLogFileSystem,
+        "%s: ReadDir failed with %d -- refusing delete, cannot confirm the directory is empty: %s",
+        __func__, ConvertAERROR(result), path);
   }
   return Conclude(__func__, process, result, path);
 }
@@ -196,8 +198,8 @@ int FileSystem::ChangeMode(const char* path, unsigned short mode, IExportService
 int FileSystem::ChangeOwner(const char*, unsigned int user, unsigned int group,
                             const std::string&) {
   constexpr unsigned int kUnchanged = -1;
-  const bool same = (user == kUnchanged || user == getuid()) &&
-                    (group == kUnchanged || group == getgid());
+  const bool same =
+      (user == kUnchanged || user == getuid()) && (group == kUnchanged || group == getgid());
   return ConvertAERROR(same ? AERROR::SUCCESS : AERROR::NOT_SUPPORTED);
 }
 

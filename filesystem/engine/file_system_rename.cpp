@@ -45,6 +45,7 @@ int FileSystem::Rename(const char* from, const char* to, IExportService* service
 
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   AERROR result = CheckRenameLocks(source, target, process);
+  if (result == AERROR::SUCCESS) result = AwaitRenamesFrom(target);
   if (result == AERROR::SUCCESS) {
     result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), service,
                         process);
@@ -81,6 +82,10 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (!node->IsFolder() && name.find(':') != std::string::npos) return AERROR::NOT_SUPPORTED;
   ConfirmOperated(*node, process, source, true);
   if (const AERROR result = GetParent(target, folder); result != AERROR::SUCCESS) return result;
+  // Such a server would replace, or mix this folder into, one that it has got since our listing.
+  const bool list_afresh =
+      node->IsFolder() && node->HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds);
+  if (const AERROR listed = list_afresh ? folder->FetchList(true) : AERROR::SUCCESS) return listed;
   const AERROR found = folder->GetFile(name, false, &replaced);
   if (found != AERROR::SUCCESS && found != AERROR::FILE_NOT_FOUND) return found;
   if (folder->GetProtocol() != node->GetProtocol()) return AERROR::NOT_SUPPORTED;
@@ -89,6 +94,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
     replaced = nullptr;
   }
   if (replaced && replaced->IsFolder() != node->IsFolder()) return AERROR::ALREADY_EXISTS;
+  if (folder->HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
 
   const FS_FEATURE features = GetFeature();
   node->SetSkipFileOperTempFile(
@@ -105,6 +111,12 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   }
   ConfirmOperated(*node, process, target, true);
   return AERROR::SUCCESS;
+}
+
+AERROR FileSystem::AwaitRenamesFrom(const std::string& exact_path) {
+  std::shared_ptr<File> folder;
+  if (const AERROR result = GetParent(exact_path, folder)) return result;
+  return folder->AwaitRenamesFrom(std::string(GetObjectName(exact_path)));
 }
 
 void FileSystem::WaitRenameOverSettled(const std::string& exact_path, const char* operation,

@@ -102,6 +102,12 @@ class File final : public FileOperation {
   // SUCCESS when a listing of this moment shows the folder empty, else DIR_NOT_EMPTY or the
   // listing's error. What this drive is still deleting there is waited for, and doesn't count.
   AERROR ConfirmEmpty();
+  // Whether the server has an item of just this name that can't be shown beside a child.
+  bool HasHiddenTwin(const std::string& name) const;
+  // Where ids are paths, a rename returns before the server has made it, and its program goes on as
+  // if the old name were free. So whatever would overwrite or delete that name asks here first: it
+  // waits for such a rename, and is refused (ACCESS_DENIED) when one has just failed.
+  AERROR AwaitRenamesFrom(const std::string& name);
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
 
@@ -162,7 +168,9 @@ class File final : public FileOperation {
                     std::chrono::milliseconds limit);
   void RelistIfDue(std::unique_lock<std::mutex>& lock);
   void EndListing(AERROR result);
-  void OweRelist();
+  void OweRelist() override;
+  void BeginQueuedRename(const std::string& old_key);
+  void EndQueuedRename(const std::string& old_key, bool file_stayed);
   void ForgetListing();  // The next look into the folder waits for a new one.
   void BeginChildUpload() override;
   void EndChildUpload() override;

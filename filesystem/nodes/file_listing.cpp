@@ -204,6 +204,35 @@ AERROR File::ConfirmEmpty() {
                                                             : AERROR::DIR_NOT_EMPTY;
 }
 
+bool File::HasHiddenTwin(const std::string& name) const {
+  std::lock_guard lock(listing_->lock);
+  return std::ranges::count(listing_->hidden_twins, name) > 0;
+}
+
+void File::BeginQueuedRename(const std::string& old_key) {
+  std::lock_guard lock(listing_->lock);
+  listing_->being_vacated.insert(old_key);
+}
+
+void File::EndQueuedRename(const std::string& old_key, bool file_stayed) {
+  std::lock_guard lock(listing_->lock);
+  listing_->being_vacated.erase(listing_->being_vacated.find(old_key));
+  if (file_stayed) listing_->not_vacated.Note(old_key);
+  listing_->changed.notify_all();
+}
+
+AERROR File::AwaitRenamesFrom(const std::string& name) {
+  const std::string key = NameKey(name);
+  const milliseconds budget(UploadDrainBudgetMs());
+  const auto settled = [&] { return !listing_->being_vacated.contains(key); };
+  std::unique_lock lock(listing_->lock);
+  if (!settled() &&
+      WaitInterruptibly(listing_->changed, lock, budget, settled) != WaitResult::kDone) {
+    return AERROR::TIMEDOUT;
+  }
+  return listing_->not_vacated.Contains(key) ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
+}
+
 AERROR File::readdir(void* buffer, DirFiller filler) {
   if (!listing_) return AERROR::INVALID_DIRECTORY;
   if (!GetProtocol()) return AERROR::FAILED;

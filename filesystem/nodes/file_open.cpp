@@ -50,7 +50,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
 
 bool FileOperation::IsLookupDue(bool for_writing) {
   const FILE_STATE state = GetState();
-  const bool first_writer = for_writing && state == FILE_STATE::NEW && program_handles_ == 0;
+  // Readers don't hinder it: they go on with the new content.
+  const bool first_writer = for_writing && state == FILE_STATE::NEW;
   if (IsFolder() || (state != FILE_STATE::NORMAL && !first_writer)) return false;
   // While local work is under way the answer would not be taken, or the server can't give it yet.
   return platform::Now() - LastUpdateTime() >

@@ -104,6 +104,7 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
   virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
   virtual void OweRelistForDeferredDetachUpload() = 0;
+  virtual void OweRelist() = 0;  // On a folder.
 
  private:
   bool IsLookupDue(bool for_writing);
@@ -125,6 +126,7 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   SafeSaveGuard GuardForBackup();
+  std::function<void(AERROR)> ReportOfLateRefusal();
   void DiscardLocalContent();
 
   bool made_read_only_ = false;  // Under the update lock.

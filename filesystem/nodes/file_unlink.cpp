@@ -100,8 +100,10 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   if (TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = SnapshotData();
   if (!HasConnectorFeature(kFeaturePathIds)) {
-    return item.id.empty() ? AERROR::SUCCESS
-                           : CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    if (item.id.empty()) return AERROR::SUCCESS;
+    const AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    // No listing takes an unsent edit away, so it could never be got rid of.
+    return IsNotFound(result) && IsModified() ? AERROR::SUCCESS : result;
   }
 
   // Where ids are paths even a file without an id may stand for something on the server: a failed
@@ -109,8 +111,20 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   if (item.id.empty() && !HasEverBegunPut() && GetState() == FILE_STATE::NEW)
     return AERROR::SUCCESS;
   item.id = BuildServerId();
-  PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, GuardForBackup());
+  PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, GuardForBackup(),
+                                      ReportOfLateRefusal());
   return AERROR::SUCCESS;
+}
+
+// The program has been told that the file is gone; the user must hear that it isn't.
+std::function<void(AERROR)> FileOperation::ReportOfLateRefusal() {
+  return [weak_folder = std::weak_ptr(GetParentNode()), path = BuildLocalPath('/'),
+          origin = BuildOriginPath()](AERROR result) {
+    const std::shared_ptr<FileOperation> folder = weak_folder.lock();
+    if (!folder) return;
+    folder->OweRelist();
+    folder->Error(FS_EVENT::kDelete, result, path.c_str(), origin.c_str(), nullptr);
+  };
 }
 
 SafeSaveGuard FileOperation::GuardForBackup() {

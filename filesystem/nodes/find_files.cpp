@@ -66,8 +66,9 @@ AERROR FindFiles::AddFile(const _FS_FILE_V2* item) {
     return AERROR::SUCCESS;
   }
   auto& records = Trimmed(record.name).size() == record.name.size() ? records_ : padded_;
-  std::string key = NameKey(record.name);
-  records.insert_or_assign(std::move(key), std::move(record));
+  const auto [place, is_first] = records.try_emplace(NameKey(record.name));
+  if (!is_first && &records == &records_) twins_.push_back(std::move(place->second));
+  place->second = std::move(record);
   return AERROR::SUCCESS;
 }
 
@@ -144,6 +145,7 @@ void FindFiles::Apply() {
     }
     if (folder_->GetState() == FILE_STATE::DELETE_PENDING) return;
     NotePendingOperations();
+    ChooseAmongTwinsLocked();
     KeepUntrimmedNamesLocked();
     ReconcileLocked(changes);
   }
@@ -161,6 +163,21 @@ void FindFiles::Apply() {
     for (const auto& child : changes.added) child->NotifyAppeared();
   }
   if (kept_for_upload_) folder_->OweRelist();
+}
+
+// Only one item can show under a key. It stays the one that programs have read, or their next save
+// would go over the other.
+void FindFiles::ChooseAmongTwinsLocked() {
+  std::vector<std::string> hidden;
+  for (_FS_FILE_V2& twin : twins_) {
+    _FS_FILE_V2& shown = records_.at(NameKey(twin.name));
+    const auto child = folder_->GetFileWithNoFetch(twin.name);
+    if (child && child->SnapshotId() == twin.id) std::swap(shown, twin);
+    if (twin.name != shown.name) hidden.push_back(twin.name);
+  }
+  std::lock_guard lock(folder_->listing_->lock);
+  if (complete || !folder_->tree_->lists_in_background)
+    folder_->listing_->hidden_twins.swap(hidden);
 }
 
 // A name is shown without the blanks around it, unless the file was given them on this drive or

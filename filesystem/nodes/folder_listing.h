@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 #include <unordered_set>
+#include <vector>
 
 #include "filesystem/nodes/echoes.h"
 #include "filesystem/nodes/file.h"
@@ -20,6 +21,9 @@ struct File::Listing {
   VacatedNames vacated;  // Only where the connector sends notices.
   int uploads = 0;       // Of children, running now.
 
+  std::unordered_multiset<std::string> being_vacated;  // By renames that are still queued.
+  VacatedNames not_vacated;                            // By those that have failed.
+
   platform::TimePoint time;  // When the last listing ended.
   bool listed = false;       // The children are complete.
   bool ever_listed = false;  // Programs may remember what was there, or missing.
@@ -29,4 +33,6 @@ struct File::Listing {
   bool closing = false;
   // The server has more in it than the children show: names that no file can have here.
   bool has_nameless_items = false;
+  // The server has these too, each beside a child whose name differs from it only in case.
+  std::vector<std::string> hidden_twins;
 };

@@ -176,18 +176,26 @@ void NodeMove::QueueServerMove() {
   const std::string target_id = TargetPath();
   // Also a move that is cancelled lets go of the promise, and so of those who wait.
   const auto done = std::make_shared<std::promise<void>>();
-  const auto on_end = [done, source_id, target_id, weak_node = std::weak_ptr(node_),
+  const std::string old_key = NameKey(old_name_);
+  const bool vacates = old_key != NameKey(name_);
+  const auto on_end = [done, old_key, vacates, source_id, target_id,
+                       weak_node = std::weak_ptr(node_),
                        weak_folder = std::weak_ptr(folder_)](const MoveOutcome& outcome) {
     const auto folder = weak_folder.lock();
     const auto node = weak_node.lock();
     if (folder && node) EndQueuedMove(*folder, node, outcome, source_id, target_id);
-    if (folder && outcome.result != AERROR::SUCCESS) folder->ForgetListing();
+    const bool failed = outcome.result != AERROR::SUCCESS;
+    if (folder && failed) folder->ForgetListing();
+    const bool wanted = node && !node->IsUnlinked();
+    if (folder && vacates)
+      folder->EndQueuedRename(old_key, failed && !outcome.source_lost && wanted);
     done->set_value();
   };
 
   // A listing must meet either the pending move or the old name, and `on_end` the new name.
   std::lock_guard lock(folder_->children_lock_);
   node_->SetPendingMove(done->get_future().share());
+  if (vacates) folder_->BeginQueuedRename(old_key);
   PathOpChain::Instance().QueueMove(mount_point_, source_id, folder_->BuildServerId(), target_id,
                                     connector_, ItemUnderNewName(), on_end);
   Relink();

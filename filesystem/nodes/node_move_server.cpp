@@ -135,10 +135,14 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   result = CallMove(item, ChangesFolder(), message);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
-    RunServerDelete(*connector_, old, {});
+    static_cast<void>(RunServerDelete(*connector_, old, {}));  // Else the next listing shows it.
     return result;
   }
-  if (rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
+  // Only the answer may have been lost, and some of these servers do rename over what they find.
+  _FS_FILE_V2 found;
+  const bool name_is_free =
+      !IdsArePaths() || IsNotFound(LookUpItem(*connector_, target.id, target, &found));
+  if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(
         MESSAGE, kLogFileSystem,
         "RENAME-REPLACE-RESTORED path=%s id=%s restored=%d -- the rename failed and the target is "

@@ -81,10 +81,12 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                              SafeSaveGuard guard) {
+                              SafeSaveGuard guard, std::function<void(AERROR)> on_failure) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
-  entry->run = [protocol = std::move(protocol), item, guard = std::move(guard)] {
-    RunServerDelete(*protocol, item, guard);
+  entry->run = [protocol = std::move(protocol), item, guard = std::move(guard),
+                on_failure = std::move(on_failure)] {
+    const AERROR result = RunServerDelete(*protocol, item, guard);
+    if (result != AERROR::SUCCESS && on_failure) on_failure(result);
   };
   Enqueue(entry, scope, path, {});
 }

@@ -35,7 +35,7 @@ class PathOpChain {
 
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                   SafeSaveGuard guard = {});
+                   SafeSaveGuard guard = {}, std::function<void(AERROR)> on_failure = {});
   // Deletes what an upload wrote under `name_path` for a file that has left that name. With
   // `upload`, that upload's own entry, it comes right behind that one: what was queued since counts
   // on the name being free.

@@ -159,11 +159,14 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
                       [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
 }
 
-void RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard) {
-  if (!GuardPasses(guard, item.id)) return;
+AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                       const SafeSaveGuard& guard) {
+  if (!GuardPasses(guard, item.id)) return AERROR::SUCCESS;
   DeleteRun run(protocol, item, kAttempts);
-  while (!run.Try("B-PATHOP DELETE", "") && run.PrepareNext()) {
+  while (!run.Try("B-PATHOP DELETE", "")) {
+    if (!run.PrepareNext()) return run.result();
   }
+  return AERROR::SUCCESS;
 }
 
 void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

@@ -41,8 +41,8 @@ struct MoveOutcome {
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
-// The outcome of a delete is only logged: the next listing shows what the server holds.
-void RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard);
+// A failure is logged. It is none when the guard keeps the item.
+AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete.
 void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                        const LeftoverChecks& checks, const std::function<bool()>& overtaken);

@@ -299,9 +299,7 @@ AERROR MemoryServer::MoveOnServer(const std::string& id,
     if (!folder) return AERROR::PATH_NOT_FOUND;
     const std::string to = Join(*folder, rec->name);
     if (to.starts_with(*from + "/")) return AERROR::INVALID_NAME;
-    if (to != *from && items_.contains(to) && !(features_ & kFeaturePathIds)) {
-      return AERROR::ALREADY_EXISTS;
-    }
+    if (to != *from && items_.contains(to) && !moves_overwrite_) return AERROR::ALREADY_EXISTS;
     Relocate(*from, to, own_changes_);
     *rec = Describe(to);
     return AERROR::SUCCESS;
@@ -397,6 +395,7 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
   if (!by_id && items_.contains(path) && (!IdsArePaths() || !items_[path].content)) {
     return AERROR::ALREADY_EXISTS;
   }
+  if (rewrite_) data = rewrite_(data);
   Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
   *rec = Describe(path);
   return AERROR::SUCCESS;

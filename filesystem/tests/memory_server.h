@@ -52,6 +52,12 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
 
+  // Like a Unix server: a move takes the place of what has the name.
+  void SetMovesOverwrite(bool on) { moves_overwrite_ = on; }
+  // Like a service that stamps documents: it stores what this makes of them. Only before the mount.
+  void RewriteUploads(std::function<std::string(const std::string&)> rewrite) {
+    rewrite_ = std::move(rewrite);
+  }
   // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
   void WrapIds() { wrap_ids_ = true; }
 
@@ -125,6 +131,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   const unsigned long long features_;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
+  std::atomic<bool> moves_overwrite_ = features_ & kFeaturePathIds;
+  std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;
 
   mutable std::mutex mutex_;

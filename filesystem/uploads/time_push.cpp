@@ -73,6 +73,7 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
     const bool left_its_name =
         UpdateAfterUpload(&item, transfer.snapshot.name, transfer.snapshot.parent);
     data.attr &= ~kAttrOfflineOnly;
+    data.size = current.size;  // That of the cached content, whatever the server has made of it.
     const bool changed_again = !SameTimes(current, sent);
     if (server_keeps_times || changed_again) CopyTimes(current, data);
     if (!changed_again) SetTimeUnchanged();

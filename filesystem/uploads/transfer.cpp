@@ -207,6 +207,8 @@ void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FI
     transfer.superseded = true;
   }
   if (!transfer.superseded) SetUnmodified();
+  // Some services write into the documents that they are given.
+  if (item.size != transfer.item.size) ReinitializeCache(false);
   if (!abandoned) DeleteAbandonedPuts();
   QueueTimeSync("RequeueTimeSync");
 

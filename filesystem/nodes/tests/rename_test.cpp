@@ -321,12 +321,13 @@ TEST_P(QueuedRename, ReturnsAtOnceAndNeverShowsTheBytesOfTheReplacedFile) {
   ASSERT_EQ(Move("new", "doc"), 0);
   ASSERT_TRUE(gate->WaitForArrival());
   EXPECT_EQ(drive->ExistsPath("/new"), AERROR::PATH_NOT_FOUND);
-  WriteFile(drive / "new", "third");
+  auto written = std::async([&] { WriteFile(drive / "new", "third"); });
 
   auto read = std::async([&] { return ReadFile(drive / "doc"); });
   EXPECT_EQ(read.wait_for(100ms), std::future_status::timeout);
   gate->Open();
   EXPECT_EQ(read.get(), "NEW");
+  written.get();
   ExpectEverywhere({{"doc", "NEW"}, {"new", "third"}});
 }
 

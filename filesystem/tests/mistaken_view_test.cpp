@@ -1,0 +1,149 @@
+// The drive, or a program on it, believes something of the server that isn't so. No file may pay
+// for that.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "filesystem/tests/upload_fixture.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+using MistakenView = UploadTest;
+INSTANTIATE_FOR_KINDS(MistakenView, kRealIds, kStoredPaths, kPathIds);
+
+TEST_P(MistakenView, ACopyOntoAnotherSpellingOfItselfIsRefused) {
+  server->Put("Docs/Report", "only copy");
+  Mount();
+  Sh("ls -l Docs; ! cp Docs/Report Docs/report && ! cp -r Docs/. docs/ && mv -T Docs docs");
+  ExpectEverywhere({{"docs/", ""}, {"docs/Report", "only copy"}});
+}
+
+TEST_P(MistakenView, AFolderIsNotMovedOverOneThatTheServerHasJustGot) {
+  server->Put("mine/a", "mine");
+  Mount();
+  Sh("ls");
+  server->Put("photos/a", "theirs");
+  EXPECT_NE(Rename("mine", "photos"), 0);
+  EXPECT_EQ(server->ContentOf("photos/a"), "theirs");
+  EXPECT_EQ(server->ContentOf("mine/a"), "mine");
+}
+
+TEST_P(MistakenView, ANameKeepsItsItemWhenATwinInAnotherCaseAppears) {
+  server->Put("Notes", "mine");
+  server->Put("Photos/a", "mine");
+  Mount();
+  Sh("ls");
+  server->Put("notes", "theirs");
+  server->Put("photos/b", "theirs");
+  ASSERT_EQ(drive->ExistsPath("Notes"), AERROR::SUCCESS);  // Lists again.
+
+  Sh("printf edited > Notes");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_NE(Rename("Notes", "notes"), 0);
+  EXPECT_NE(Rename("Photos", "photos"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"Notes", "edited"},
+                                     {"notes", "theirs"},
+                                     {"Photos/", ""},
+                                     {"Photos/a", "mine"},
+                                     {"photos/", ""},
+                                     {"photos/b", "theirs"}}));
+}
+
+TEST_P(MistakenView, AnAppendSeesTheServersVersionAlsoWhileSomebodyReads) {
+  server->Put("log", "one ");
+  Mount({.ini = "fetch_file_info=1"});
+  OpenFile reader(drive / "log", O_RDONLY);
+  server->Put("log", "one two ");
+  Sh("sleep 0.01; printf three >> log");
+  reader.Close();
+  ExpectEverywhere({{"log", "one two three"}});
+}
+
+TEST_P(MistakenView, AFileThatTheServerRewritesOnUploadIsNotReadAsAMixture) {
+  server->RewriteUploads([](const std::string& sent) { return "stamp " + sent; });
+  Mount();
+  WriteFile(drive / "a", "content");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "a") == "stamp content"; },
+                         std::chrono::seconds(10)));
+}
+
+TEST_P(MistakenView, AnUnsentEditOfAFileThatHasLeftTheServerCanBeDeleted) {
+  server->Put("a", "old");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", "edit");
+  ASSERT_TRUE(drive.Settle());
+  server->Remove("a");
+  EXPECT_EQ(Unlink("a"), 0);
+  ExpectEverywhere({});
+}
+
+TEST_P(MistakenView, AFileDeletedWhileItsFolderMovesDoesNotComeBack) {
+  server->Put("d/a", "x");
+  Mount();
+  Sh("ls d");
+  const OpenFile folder(drive / "d", O_RDONLY | O_DIRECTORY);
+  const auto moved = server->HoldAnswer(Op::kMove, "d", 1);
+  auto renamed = std::async(std::launch::async, [&] { return Rename("d", "e"); });
+  ASSERT_TRUE(moved->WaitForArrival());
+  auto deleted =
+      std::async(std::launch::async, [&] { return ErrnoOf(unlinkat(folder.fd(), "a", 0)); });
+  deleted.wait_for(std::chrono::milliseconds(200));  // It may wait for the move, or not.
+  moved->Open();
+  EXPECT_EQ(renamed.get(), 0);
+  EXPECT_EQ(deleted.get(), 0);
+  ExpectEverywhere({{"e/", ""}});
+}
+
+using LostAnswer = UploadTest;
+INSTANTIATE_FOR_KINDS(LostAnswer, kStoredPaths);
+
+TEST_P(LostAnswer, TheOldDocumentIsNotPutBackOverASaveThatHasArrived) {
+  server->Put("doc", "old");
+  server->Put("doc.new", "new");
+  server->SetMovesOverwrite(true);
+  Mount();
+  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT, 1, "doc.new");
+  server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, "doc.new");
+  EXPECT_NE(Rename("doc.new", "doc"), 0);
+  EXPECT_EQ(server->ContentOf("doc"), "new");
+}
+
+// Where ids are paths, a rename or delete has returned before the server refuses it.
+using LateRefusal = UploadTest;
+INSTANTIATE_FOR_KINDS(LateRefusal, kPathIds);
+
+TEST_P(LateRefusal, AProgramThatCountsOnItsRenameDoesNotDestroyTheFile) {
+  for (const char* name : {"a", "b", "c", "d", "e", "f", "other"}) server->Put(name, name);
+  const Tree before = server->Content();
+  server->OnCall(Op::kMove, [](const Call& call) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    return call.path == "other" ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
+  });
+  Mount();
+  // The next step comes before the refusal, and then after it.
+  Sh("mv a a.1 && ! echo new > a && mv b b.1 && ! mv other b && mv c c.1");
+  Sh("rm -f c || true; mv d d.1; mv e e.1; mv f f.1");
+  ASSERT_TRUE(drive.Settle());
+  Sh("! echo new > d && ! mv other e && ! rm -f f");
+  ExpectEverywhere(before);
+}
+
+TEST_P(LateRefusal, ARefusedDeleteIsReportedAndTheFileShowsAgain) {
+  server->Put("a", "x");
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED);
+  Mount({.ini = "fetch_list_sync=1"});
+  EXPECT_EQ(Unlink("a"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(Eventually([&] { return Exists(drive / "a"); }));
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError, "a"), ElementsAre(AERROR::ACCESS_DENIED));
+}
+
+}  // namespace
+}  // namespace test
