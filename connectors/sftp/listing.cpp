@@ -134,6 +134,8 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
     if (probe.code == CURLE_OPERATION_TIMEDOUT) return AERROR::TIMEDOUT;
   }
   probe = ProbeAsFile(item);
+  // Without it an append would start from the size in an old listing, and cut the file there.
+  if (probe.ok() && probe.size && record->attr & kAttrFile) record->size = *probe.size;
   if (Exists(probe)) return found_as(kAttrFile);
   // Other servers refuse to open a folder.
   if (kind_known && probe.code != CURLE_REMOTE_FILE_NOT_FOUND && !Unanswered(probe)) {

@@ -66,6 +66,17 @@ INSTANTIATE_TEST_SUITE_P(, RealUploads,
                          testing::Values(Protocol::WebDav, Protocol::Sftp, Protocol::Ftp),
                          testing::PrintToStringParamName());
 
+TEST_P(RealUploads, WhatOthersDidSinceTheListingIsNotOverwritten) {
+  Sh(OnServer(""), "printf 'one ' > log; mkdir mine; echo mine > mine/a; chmod -R a+rwX *");
+  const Drive drive = Mount();
+  Sh(drive / "", "ls");
+  Sh(OnServer(""), "printf 'two ' >> log; mkdir photos; echo theirs > photos/b; chmod -R a+rwX *");
+
+  Sh(drive / "", "printf three >> log; ! mv -T mine photos");
+  EXPECT_TRUE(Eventually([&] { return ReadFile(OnServer("log")) == "one two three"; }));
+  EXPECT_EQ(Sh(OnServer(""), "cat mine/a photos/b"), "mine\ntheirs\n");
+}
+
 TEST_P(RealUploads, EditsOfFilesNeverReadLeaveTheRestAsItWas) {
   std::string large = RandomBytes(5 << 20);
   WriteFile(OnServer("large"), large);
