@@ -60,6 +60,7 @@ void FileSystem::StopUploads() {
 void FileSystem::CancelUploadings() {
   StopUploads();
   const std::vector<WorkQueue::Node> nodes = NodesWithWork();
+  for (const WorkQueue::Node& node : nodes) node->spool().SpoolOutstandingUploads();
   rescue_.KeepOutstandingUploads(nodes);
   going_away_ = true;
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();

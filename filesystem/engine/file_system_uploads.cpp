@@ -1,11 +1,15 @@
 // The drive's side of uploads: the work queue, and what the user does about a failed one.
 #include <unordered_set>
 
+#include "common/protocol_call.h"
+#include "common/text.h"
 #include "filesystem/engine/exact_path.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/nodes/file.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/spool/config.h"
+#include "filesystem/spool/recovery.h"
 
 void FileSystem::QueueFile(std::shared_ptr<FileOperation> node, const char* from) {
   if (!node) return;
@@ -67,7 +71,20 @@ AERROR FileSystem::UploadCacheRetry(const char* path) {
 }
 
 AERROR FileSystem::UploadCacheCancel(const char* path) {
-  return ControlUpload(__func__, path, [](File& file) { return file.UploadCacheCancel(); });
+  const AERROR result =
+      ControlUpload(__func__, path, [](File& file) { return file.UploadCacheCancel(); });
+  const bool not_open = IsNotFound(result) || result == AERROR::CACHE_NOT_OPENED;
+  return not_open && SpoolBridge::ForgetCancelledPath(ToExactPath(path, true)) ? AERROR::SUCCESS
+                                                                               : result;
+}
+
+bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long long cap_bytes) {
+  if (!tsspool::Configure(OrEmpty(folder), OrEmpty(volume_key), cap_bytes,
+                          tsspool::kDefaultAheadLimit)) {
+    return false;
+  }
+  tsspool::RecoverInterrupted(OrEmpty(folder), OrEmpty(volume_key));
+  return true;
 }
 
 void FileSystem::NoteFailedInplacePut(const std::string& path, long long size) {

@@ -33,6 +33,7 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle, service);
 
   SettleUploadState();
+  spool().DropCancelledReplayOnPlainClose();
   // Without an object there is nothing to release; with unsent content this changes nothing.
   static_cast<void>(SetCacheMode(kCacheRead));
   if (!ApplyDeferredReconcileDetach()) RefreshAfterMissedRemoteUpdate();
@@ -49,7 +50,10 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
                             item.id.empty() && !ever_written_);
   if (item.size == 0 && (placeholder || HasConnectorFeature(kFeatureSkipEmptyUpload))) {
     std::lock_guard lock(change_lock_);  // The next writer may have come already.
-    if (Size() == 0) SetUnmodified();
+    if (Size() > 0) return false;
+    SetUnmodified();
+    spool().DropAheadRecord(placeholder ? "closed without an upload (Office zero-byte placeholder)"
+                                        : "closed without an upload (zero bytes)");
     return false;
   }
 
@@ -81,6 +85,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
     queue = true;
   }
   if (queue) {
+    spool().BeginAheadForJob(SpoolBridge::AheadMode::kClose, change_lock_);
     QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
   } else {
     // The program's close has returned; a failure reaches the user by the upload's event.

@@ -122,6 +122,14 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
                   _READDATA& request);
   AERROR ChangeContent(const char* operation, IExportService* service, bool marks_modified,
                        const std::function<AERROR()>& change);
+  AERROR WriteToCache(_WRITEDATA request);
+  void NoteWrite();
+
+  // file_realtime_write.cpp. Nothing when no realtime upload takes the write.
+  std::optional<AERROR> WriteRealtime(const _WRITEDATA& request, IExportService* service);
+  AERROR WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffer>& buffer, _WRITEDATA& request);
+  AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, IExportService* service,
+                               const std::function<bool()>& busy, const char* label);
 
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);

@@ -92,25 +92,30 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
     return AERROR::INVALID_HANDLE;
   }
 
-  const AERROR result = ChangeContent(__func__, service, true, [&] {
-    const std::shared_ptr<ICacheObj> object =
-        OpenCache(kCacheWrite) == AERROR::SUCCESS ? GetCacheObject() : nullptr;
-    if (!object) return AERROR::FILE_WRITE_FAILED;
-    const long long size = Size();
-    _WRITEDATA request{.buffer = buffer,
-                       .offset = offset == kAppend ? size : offset,
-                       .length = static_cast<long long>(length),
-                       .handle = handle};
-    request.file_size = std::max(size, request.offset + request.length);
-    if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
-    // Only now: a failed write must not leave a tail that was never written.
-    EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
-    if (done) *done = request.done;
-    return AERROR::SUCCESS;
-  });
+  const _WRITEDATA request{.buffer = buffer,
+                           .offset = offset,
+                           .length = static_cast<long long>(length),
+                           .handle = handle};
+  std::optional<AERROR> result = WriteRealtime(request, service);
+  if (!result)
+    result = ChangeContent(__func__, service, true, [&] { return WriteToCache(request); });
+  if (result == AERROR::SUCCESS && done) *done = length;
   // The kernel has put the bytes into its pages already, and would go on showing them.
   if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
-  return result;
+  return *result;
+}
+
+AERROR FileOperation::WriteToCache(_WRITEDATA request) {
+  const std::shared_ptr<ICacheObj> object =
+      OpenCache(kCacheWrite) == AERROR::SUCCESS ? GetCacheObject() : nullptr;
+  if (!object) return AERROR::FILE_WRITE_FAILED;
+  const long long size = Size();
+  if (request.offset == kAppend) request.offset = size;
+  request.file_size = std::max(size, request.offset + request.length);
+  if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
+  // Only now: a failed write must not leave a tail that was never written.
+  EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
+  return AERROR::SUCCESS;
 }
 
 AERROR FileOperation::ftruncate(long long size, IExportService* service) {
@@ -144,6 +149,11 @@ AERROR FileOperation::ChangeContent(const char* operation, IExportService* servi
   if (const AERROR result = change(); result != AERROR::SUCCESS) return result;
   if (marks_modified) SetModified();
   if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
+  NoteWrite();
+  return AERROR::SUCCESS;
+}
+
+void FileOperation::NoteWrite() {
   NoteContentChanged();
   ever_written_ = true;
   last_write_ms_ = SteadyNowMs();
@@ -152,7 +162,6 @@ AERROR FileOperation::ChangeContent(const char* operation, IExportService* servi
     data.attr &= ~kAttrClearedByWrite;
     if (!now.empty()) data.mtime = now;
   });
-  return AERROR::SUCCESS;
 }
 
 bool FileOperation::ShouldNotifyExceededWriteCache(long long size, long long limit) {

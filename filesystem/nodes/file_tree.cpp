@@ -320,6 +320,7 @@ void File::PruneChildren(Spare spare, Nodes& dropped) {
 void File::Retire(bool notify) {
   SetState(FILE_STATE::DELETE_PENDING);
   Unregister();
+  spool().DropAheadRecord("removed from the volume");
   const bool cached = IsCacheOpened();
   if (cached && SetCacheMode(kCacheDetached) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogFileSystem, "%s: the cache may evict parts of %s", __func__,

@@ -23,7 +23,9 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
   if (!target) return AERROR::INVALID_PARAMETER;
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
+  const unsigned long long discarded = NewestUploadJobSeq();
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
+  spool().DropReplayOfDiscardedJob(discarded, "a save-as discarded it");
   if (was_queued && OutstandingUploadKind() == kNoUpload && IsModified()) {
     // The file is still unsent: the user must be shown a row from which to retry it.
     SettleUploadState();
@@ -37,6 +39,7 @@ AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
   AllowRetries();
+  spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, change_lock_);
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;
 }
@@ -44,12 +47,16 @@ AERROR FileOperation::UploadCacheRetry() {
 AERROR FileOperation::UploadCacheCancel() {
   const UploadHold hold(*this);
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
+  const unsigned long long discarded = NewestUploadJobSeq();
+  spool().MarkUploadsCancelledByUser();
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, true);
+  spool().DropReplayOfDiscardedJob(discarded, "the user cancelled it");
   SettleUploadState();
   if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::UPLOAD_CANCELED);
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
 
   SetUnmodified();
+  spool().ForgetCancelledUploadSpool();
   if (program_handles_ > 0 || IsPutInFlight()) {
     TS_LOG(WARNING, kLogFileSystem, "%s: %s is still open or uploading - keeping the local content",
            __func__, SnapshotFilename().c_str());

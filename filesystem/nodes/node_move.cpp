@@ -94,6 +94,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (takes_over) TakeOverReplacedItem();
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
+  node_->spool().FollowRename(row.path);
 
   const auto filter = node_->GetFSFilter();
   const bool goes_online =
@@ -226,6 +227,7 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
 
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.
 void NodeMove::TakeOverReplacedItem() {
+  node_->spool().InheritReplacedServerBase(replaced_->spool());
   const _FS_FILE_EXT target = replaced_->SnapshotData();
   node_->EditData([&](_FS_FILE_EXT& data) {
     data.ctx = target.ctx;

@@ -53,6 +53,7 @@ AERROR NodeMove::RenameFolder() {
     } else {
       result = MoveDrainedFolder();
     }
+    if (result == AERROR::SUCCESS) node_->spool().FollowRename(path);
   }
   for (const UploadRow& row : rows) {
     if (result == AERROR::SUCCESS) {

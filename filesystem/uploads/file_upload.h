@@ -27,9 +27,11 @@
 #include "filesystem/nodes/file_state.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/async_job.h"
+#include "filesystem/uploads/spool_bridge.h"
 
 class FileOperation;
 struct IExportService;
+struct IRealtimeBuffer;
 
 class FileUpload : public FileCache, public FileState, public FileHandles {
  public:
@@ -105,6 +107,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   int CountUploadings();       // Upload jobs, queued or running.
   int CountPendingUploads();   // Without any: 1 while the upload state says that one is due.
   bool HasPendingUploadJob();  // One that no worker has taken.
+  unsigned long long NewestUploadJobSeq();  // 0 without an upload job.
   bool HasInflightUploadWithoutJob();
   bool IsPutInFlight() { return OutstandingUploadKind() == kUploadRunning; }
   int QueuedTimeJobs() const { return queued_time_jobs_; }
@@ -140,6 +143,23 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void KeepOutstandingUploads();
   void KeepUnsavedOnUnmount();
   bool IsContentCached();
+  SpoolBridge& spool() { return spool_; }
+
+  // ---- An upload that reads the file while it is written (realtime_upload.cpp) ----
+  // Nothing starts one so far. Its sender attaches the buffer, sends from it, sets the state
+  // UPLOADED or FAILED, and clears it. For every wait it counts as an UploadNow.
+
+  // Closing `handle` aborts the upload. Refused while the node has another job.
+  bool AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
+                     std::shared_ptr<_FS_HANDLE_EXT> handle);
+  std::shared_ptr<IRealtimeBuffer> GetEvCache();
+  void ClearEvCache();
+  // Whether the cache has got every byte that the buffer has.
+  bool IsRealtimeTeeIntact() const { return realtime_tee_intact_; }
+  void SetRealtimeTeeIntact(bool intact) { realtime_tee_intact_ = intact; }
+  bool SetBufferedIfRealtimeLive(const std::shared_ptr<IRealtimeBuffer>& buffer);
+  // Leaves the content to an ordinary upload; refused when the cache lacks some of it.
+  bool DemoteRealtimeUpload();
 
  protected:
   // What the tree does for the uploads (nodes/file_upload_hooks.cpp). The first two are called on
@@ -178,6 +198,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void ArmOwnWriteSettling();
 
  private:
+  friend class SpoolBridge;
   friend class UploadHold;
   using Job = std::shared_ptr<_ASYNCJOB>;
   using Lock = std::unique_lock<std::mutex>;
@@ -239,6 +260,9 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   UnlinkedPutTarget TargetOf(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
   AERROR EndUploadResultOf(AERROR result);
 
+  // realtime_upload.cpp
+  void DetachEvCacheLocked();
+
   // own_writes.cpp
   static bool WritesInPlace(IProtocol_V2& protocol);
   void NoteOwnUpload(long long size);
@@ -254,6 +278,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::atomic<int> holds_ = 0;                   // Read without the lock by the files below.
+  std::shared_ptr<IRealtimeBuffer> realtime_buffer_;
   std::shared_future<void> recreate_wait_;
   bool upload_has_place_ = false;  // The running upload has its entry in the PathOpChain.
   bool delete_owed_ = false;       // The end of the running PUT must delete what it wrote.
@@ -268,6 +293,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::atomic<bool> cancelled_ = false;
   std::atomic<bool> unlinked_ = false;
   std::atomic<bool> ever_begun_put_ = false;
+  std::atomic<bool> realtime_tee_intact_ = false;
 
   // Keeps the record from outliving "modified". Taken before the cache's locks.
   std::mutex content_lock_;
@@ -275,6 +301,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   std::atomic<unsigned long long> content_version_ = 1;
   std::atomic<unsigned long long> kept_version_ = 0;  // What lies in the keep folder.
   std::atomic<bool> cut_by_unmount_ = false;
+  SpoolBridge spool_{*this};
 
   std::atomic<long long> own_upload_size_ = -1;
   std::atomic<std::chrono::steady_clock::time_point> own_upload_time_{};

@@ -144,12 +144,14 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
   Transfer transfer(*this, job.handle, nullptr);
   AERROR result = AERROR::UPLOAD_CANCELED;
-  if (WaitForRecreateGate(transfer)) {
+  const SpoolBridge::Pick pick = spool_.SpoolAtPick(job.seq);
+  if (!pick.cancelled_replay && WaitForRecreateGate(transfer)) {
     result = SendWithRetries(transfer);
   } else {
     SettlePut(transfer, transfer.item, result);
   }
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
+  spool_.SettleUpload(pick, result);
 }
 
 AERROR FileUpload::SendWithRetries(Transfer& transfer) {

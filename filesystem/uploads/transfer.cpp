@@ -96,6 +96,7 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
   const bool shown = announce && transfer.item.size > 0;
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
   const AERROR result = SendOnce(transfer);
+  if (result == AERROR::SUCCESS) spool_.SettleUploadedNow();
   if (shown || (announce && result != AERROR::SUCCESS)) {
     if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
     ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);

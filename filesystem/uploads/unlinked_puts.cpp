@@ -10,6 +10,7 @@ void FileUpload::MarkUnlinked() {
     unlinked_ = true;
     unsent_.Drop();
   }
+  spool_.ForgetDeleted();
   DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
   SettleUploadState();
 }

@@ -54,6 +54,7 @@ void FileUpload::RecordUnsent() {
 
 void FileUpload::RefreshUnsentRecord() {
   if (unsent_.Exists()) RecordUnsent();
+  spool_.RetargetAheadRecord();
 }
 
 void FileUpload::KeepOutstandingUploads() {

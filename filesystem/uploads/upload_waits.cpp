@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "filesystem/engine/export_service.h"
 #include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/realtime/realtime_buffer.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/wait_budget.h"
 
@@ -108,7 +109,7 @@ void FileUpload::AbortUploads() {
   DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kMove, _ASYNCJOB::kSetFileTime, _ASYNCJOB::kSave});
 
   std::lock_guard lock(job_lock_);
-  int aborted = 0;
+  int aborted = realtime_buffer_ && realtime_buffer_->AbortUpload();
   for (const auto& handle :
        {IsJobRunningLocked() ? jobs_.front()->handle : nullptr, sync_upload_}) {
     if (!handle || !handle->IsOpened()) continue;
@@ -178,6 +179,15 @@ int FileUpload::CountPendingUploads() {
 bool FileUpload::HasPendingUploadJob() {
   std::lock_guard lock(job_lock_);
   return CountJobsLocked(_ASYNCJOB::kUpload, true) > 0;
+}
+
+unsigned long long FileUpload::NewestUploadJobSeq() {
+  std::lock_guard lock(job_lock_);
+  unsigned long long newest = 0;
+  for (const Job& job : jobs_) {
+    if (job->type == _ASYNCJOB::kUpload) newest = job->seq;
+  }
+  return newest;
 }
 
 bool FileUpload::HasInflightUploadWithoutJob() {
