@@ -51,6 +51,7 @@ class Mount:
         self.pid = self.start()
         mounts = Path("/proc/mounts")
         wait_until(lambda: f" {self.path} " in mounts.read_text(), f"{self.program} does not mount")
+        self.path.stat()  # sshfs signs in only after it has mounted.
         return self
 
     def __exit__(self, *error):
