@@ -9,6 +9,8 @@ namespace {
 
 // After this long without an answer, a reader gets what is cached.
 constexpr std::chrono::seconds kReaderPatience{3};
+// From this size on, one more request counts for little beside the download.
+constexpr long long kLargeDownload = 1 << 20;
 
 }  // namespace
 
@@ -48,11 +50,20 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   return AERROR::SUCCESS;
 }
 
+// A path leads to the newest version, of which a download would get as much as the listing says. A
+// small file is spared the question unless its folder is overdue.
+bool FileOperation::IsListingTooOldForDownload() {
+  if (!HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) ||
+      HasConnectorFeature(kFeatureReportsChanges) || IsContentCached()) {
+    return false;
+  }
+  return Size() >= kLargeDownload ||
+         platform::Now() - LastUpdateTime() > std::chrono::milliseconds(GetConfig().fetchasync);
+}
+
 bool FileOperation::IsLookupDue(bool for_writing) {
-  const FILE_STATE state = GetState();
-  // Readers don't hinder it: they go on with the new content.
-  const bool first_writer = for_writing && state == FILE_STATE::NEW;
-  if (IsFolder() || (state != FILE_STATE::NORMAL && !first_writer)) return false;
+  if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING) return false;
+  if (GetState() == FILE_STATE::NEW && !for_writing && !IsListingTooOldForDownload()) return false;
   // While local work is under way the answer would not be taken, or the server can't give it yet.
   return platform::Now() - LastUpdateTime() >
              std::chrono::milliseconds(GetConfig().fileinfo_interval) &&

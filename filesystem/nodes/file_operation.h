@@ -107,6 +107,7 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   virtual void OweRelist() = 0;  // On a folder.
 
  private:
+  bool IsListingTooOldForDownload();
   bool IsLookupDue(bool for_writing);
   std::shared_ptr<OpenLookup> StartLookup();
   AERROR RefreshForWriting();

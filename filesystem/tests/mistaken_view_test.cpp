@@ -101,6 +101,36 @@ TEST_P(MistakenView, AFileDeletedWhileItsFolderMovesDoesNotComeBack) {
   ExpectEverywhere({{"e/", ""}});
 }
 
+using PathsForIds = UploadTest;
+INSTANTIATE_FOR_KINDS(PathsForIds, kStoredPaths, kPathIds);
+
+TEST_P(PathsForIds, AFileThatHasGrownIsNotReadCutToItsOldSize) {
+  server->Put("small/a", "short");
+  server->Put("large", RandomBytes(2 << 20, 1));
+  Mount({.ini = "fetch_file_info=1\nfetch_list_async=500"});
+  Sh("ls . small");
+  server->Hold(Op::kList);
+  server->Put("small/a", "longer than before");
+  const std::string large = RandomBytes(3 << 20, 2);
+  server->Put("large", large);
+
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_TRUE(Sh("cat large") == large);
+  EXPECT_EQ(Sh("sleep 0.5; cat small/a"), "longer than before");
+}
+
+TEST_P(PathsForIds, AFileWhoseLateMoveIsRefusedIsSentUnderItsNewName) {
+  server->Put("log", "old");
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
+  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=5\nupload_retry_backoff=200"});
+  const auto gate = WriteAndHold("log", Document(1));
+  EXPECT_EQ(Rename("log", "log.1"), 0);
+  WriteFile(drive / "log", Document(2));
+  AwaitUploadings(2);
+  gate->Open();
+  ExpectEverywhere({{"log", Document(2)}, {"log.1", Document(1)}});
+}
+
 using LostAnswer = UploadTest;
 INSTANTIATE_FOR_KINDS(LostAnswer, kStoredPaths);
 

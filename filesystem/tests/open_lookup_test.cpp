@@ -8,7 +8,7 @@ namespace {
 
 class LookupAtOpen : public UploadTest {
  protected:
-  // Only a file that was renamed is asked about when it is opened for reading.
+  // A file that was renamed is asked about whenever it is opened for reading.
   void SetUp() override {
     server->Put("before", "first");
     Mount({.ini = "fetch_file_info=0"});

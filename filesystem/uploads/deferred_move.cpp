@@ -39,7 +39,17 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
     ReportError(move.changes_folder ? FS_EVENT::kMove : FS_EVENT::kRename, outcome.result,
                 outcome.message);
+    if (!HasLastingIds(*protocol)) SendUnderNewName();
   }
+}
+
+// The server's copy has stayed under a name that the next file may have taken, and will overwrite.
+void FileUpload::SendUnderNewName() {
+  if (unlinked_ || !IsContentCached()) return;
+  DropQueuedJobs({_ASYNCJOB::kMove});  // They would move that next file.
+  SetServerId("");
+  RequeuePendingUpload();
+  RecordUnsent();
 }
 
 // The job's ticket also stands behind that of an UploadNow of this file.

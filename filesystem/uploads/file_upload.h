@@ -223,6 +223,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   // deferred_move.cpp
   void RunMoveJob(_ASYNCJOB& job);
   bool WaitForMoveTurn(_ASYNCJOB& job);
+  void SendUnderNewName();
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // transfer.cpp
