@@ -1,5 +1,5 @@
 // A really mounted drive with its spool switched on. Each mount is a process, as in the service.
-#include <filesystem>
+#include <random>
 
 #include "filesystem/engine/file_system.h"
 #include "filesystem/spool/replays.h"
@@ -139,6 +139,37 @@ TEST_P(SpooledDrive, AFailedUploadsEntryFollowsVersionsAndNames) {
     EXPECT_EQ(drive->UploadCacheRetry("/b"), AERROR::SUCCESS);
     ExpectEverywhere({{"b", "second"}, {"folder/", ""}});
     EXPECT_THAT(tsspool::ListFiles(dir), IsEmpty());
+    EXPECT_EQ(CloseTimeRecords(), 0u);
+  });
+}
+
+// Nothing waits here, so renames and deletes overtake closes, picks and failures.
+TEST_P(SpooledDrive, AfterAnyRushItHoldsExactlyTheUnsentFiles) {
+  server->MakeFolder("x");
+  WithMount([&] {
+    RefuseUploads();
+    std::mt19937 random(GetParam());
+    std::string folder = "x", other = "y";
+    const auto any_file = [&] { return folder + "/" + std::to_string(random() % 5); };
+    for (int step = 0; step < 200; ++step) {
+      const unsigned kind = random() % 10;
+      if (kind < 5) {
+        const std::string content = std::to_string(1000 + step);
+        OpenFile(drive / any_file(), O_WRONLY | O_CREAT).Write(content);
+      } else if (kind < 8) {
+        Rename(any_file(), any_file());
+      } else if (kind < 9) {
+        Unlink(any_file());
+      } else if (Rename(folder, other) == 0) {
+        folder.swap(other);
+      }
+    }
+    ASSERT_TRUE(drive.Settle());
+    std::vector<std::string> unsent;
+    for (const auto& [path, content] : ReadTree(drive.path())) {
+      if (!path.ends_with('/')) unsent.push_back("/" + path + "=" + content);
+    }
+    EXPECT_EQ(Entries(dir), unsent);
     EXPECT_EQ(CloseTimeRecords(), 0u);
   });
 }
