@@ -63,7 +63,7 @@ int CMounter::TryMount() {
 }
 
 std::string CMounter::RemoteRoot() {
-  const std::string chosen = drive_.TextAt("mount_info/remote_root");
+  const std::string chosen = drive_["mount_info"]["remote_root"];
   return chosen.empty() || chosen == "/" ? host_.GetRootID().value_or(chosen) : chosen;
 }
 

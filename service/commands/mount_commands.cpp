@@ -1,8 +1,10 @@
 // "connect", "disconnect" and "disconnect_all".
+#include <algorithm>
 #include <atomic>
 
 #include "common/control/result_codes.h"
 #include "common/log.h"
+#include "common/path.h"
 #include "common/scope_exit.h"
 #include "service/backend/mount_backend.h"
 #include "service/commands/msg_processor.h"
@@ -61,6 +63,15 @@ bool Replace(CParentPipe& older) {
   return !older.IsMounted();
 }
 
+// A child mounts when it finds its path free. Two at once might both, one volume over the other.
+bool IsPathSpokenFor(const CParentPipe& session, const Sessions& older) {
+  const std::string path = remove_tail_slashes(session.GetMountedPath());
+  return session.IsFuseDrive() && std::ranges::any_of(older, [&](const SessionPtr& other) {
+           return other->GetState() == State::kMounting &&
+                  remove_tail_slashes(other->GetMountedPath()) == path;
+         });
+}
+
 // For a machine that can mount only through an extension that is not usable yet. A drive that is
 // mounted stays so.
 JsonObject RefuseMount(const JsonObject& request) {
@@ -86,10 +97,12 @@ JsonObject RefuseMount(const JsonObject& request) {
 int MountSession(CParentPipe& session, const std::string& pipe_id, const Sessions& older) try {
   const std::string label = session.CopyRecord()["mount_info"]["name"];
   bool replaced = true;
-  for (const SessionPtr& other : older) replaced &= Replace(*other);
+  for (const SessionPtr& other : older) {
+    if (other->HasDriveID(session.GetDriveIDText())) replaced &= Replace(*other);
+  }
   TS_LOG(DEBUG, kLogService, "pipe id %s,", pipe_id.c_str());
   PublishConnect(label);
-  if (!replaced) return ret_code::kAlreadyMounted;
+  if (!replaced || IsPathSpokenFor(session, older)) return ret_code::kAlreadyMounted;
   if (!session.Init(pipe_id, label)) {
     return session.IsFuseDrive() ? ret_code::kNoSession : ret_code::kMountFailed;
   }

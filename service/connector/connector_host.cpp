@@ -112,9 +112,8 @@ AERROR ConnectorHost::Connect() {
   set("pid", drive_.TextAt("protocol_info/pid"));
   set("option_fields", MemberOf(drive_, "option_info").ToText());
   set("type", drive_.TextAt("type"));
-  if (drive_.Find("mount_info/remote_path")) {
-    set("root_path", drive_.TextAt("mount_info/remote_path"));
-  }
+  // One of the wrong kind throws: taken for none, it would open the whole storage.
+  if (const auto folder = drive_.Find("mount_info/remote_path")) set("root_path", *folder);
   if (LogEnabled(LOGLEVEL::VERBOSE)) set("verbose", "on");
   if (connector_->GetFeature() & kFeatureAsyncListing) {
     set(use_ == Use::kMount ? "async_filelist" : "disable_async_filelist", "on");

@@ -22,14 +22,9 @@ DriveList& DriveList::Instance() {
 }
 
 Sessions DriveList::Add(SessionPtr session) {
-  const std::string id = session->GetDriveIDText();
-  Sessions older;
-  {
-    const std::lock_guard lock(mutex_);
-    older = sessions_;
-    sessions_.push_back(std::move(session));
-  }
-  std::erase_if(older, [&](const SessionPtr& other) { return !other->HasDriveID(id); });
+  const std::lock_guard lock(mutex_);
+  Sessions older = sessions_;
+  sessions_.push_back(std::move(session));
   return older;
 }
 

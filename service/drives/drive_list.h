@@ -18,8 +18,7 @@ class DriveList {
   // The process's list; it is never destroyed.
   static DriveList& Instance();
 
-  // Returns the older sessions of the same drive, so of two mounts at once exactly one sees the
-  // other.
+  // Returns the older sessions, so of two mounts at once exactly one sees the other.
   Sessions Add(SessionPtr session);
   void Remove(const CParentPipe& session);
 

@@ -46,6 +46,30 @@ TEST_F(Crash, ADeadChildsCleanUpSparesTheDriveThatIsMountedThereByNow) {
   ExpectServes(next);
 }
 
+// The new volume gets the old one's device number, while the old child still waits for its server.
+TEST_F(Crash, ALateUnmountSparesTheDriveThatIsMountedThereByNow) {
+  ApacheStorage apache;
+  const Drive old = service_.Mount(Drive("Old", apache.Drive()));
+  WriteFile(old / "a", "a");
+  service_.AwaitUpload(old / "a");
+  apache.Freeze();
+  auto stuck = std::async(std::launch::async, [&] { return mkdir((old / "new").c_str(), 0755); });
+  ASSERT_EQ(stuck.wait_for(500ms), std::future_status::timeout);
+  ASSERT_EQ(platform::Unmount(old.path(), /*force=*/true), 0);
+  stuck.wait();
+  const Drive next =
+      service_.Mount(LocalDrive("Next").With("mount_info", "osx_mount_path", old.path()));
+
+  const Drive moved = old.With("mount_info", "osx_mount_path", "/Volumes/Elsewhere");
+  auto remount = std::async(std::launch::async, [&] { return service_.Connect(moved); });
+  AwaitStep("try_to_disconnect", old);
+  EXPECT_EQ(remount.wait_for(1500ms), std::future_status::timeout);
+  apache.Thaw();
+  EXPECT_EQ(remount.get(), ret_code::kSuccess);
+  ASSERT_TRUE(next.IsMounted());
+  ExpectServes(next);
+}
+
 TEST_F(Crash, AChildKilledWhileItIsBeingUnmountedBlocksNothing) {
   const Drive drive = service_.Mount(LocalDrive("Files"));
   const pid_t child = drive.Child();

@@ -77,6 +77,8 @@ TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
       {good.With("mount_info", "osx_mount_path", "/no/such/place"), ret_code::kMountFailed},
       {good.With("mount_info", "use_fileprovider", true), ret_code::kMountFailed},
       {good.With("mount_info", "read_only", "yes"), ret_code::kException},
+      {good.With("mount_info", "remote_path", JsonObject("[1]")), ret_code::kConnectFailed},
+      {good.With("mount_info", "remote_root", JsonObject("[1]")), ret_code::kException},
   };
   for (const auto& [drive, code] : cases) {
     SCOPED_TRACE(drive.request().ToText());
@@ -168,6 +170,20 @@ TEST_F(Mounting, ASecondDriveOnOneMountPathIsRefusedAndTheFirstGoesOn) {
   ExpectServes(first);
   service_.Unmount(first);
   ExpectNothingLeft();
+}
+
+TEST_F(Mounting, AMountPathIsTakenAsSoonAsADriveIsOnItsWayThere) {
+  ApacheStorage apache;
+  const Drive first("First", apache.Drive());
+  apache.Freeze();
+  auto connect = std::async(std::launch::async, [&] { return service_.Connect(first); });
+  first.Child();
+  EXPECT_EQ(
+      service_.Connect(LocalDrive("Second").With("mount_info", "osx_mount_path", first.path())),
+      ret_code::kAlreadyMounted);
+  apache.Thaw();
+  ASSERT_EQ(connect.get(), ret_code::kSuccess);
+  ExpectServes(first, apache.folder());
 }
 
 TEST_F(Mounting, TwoDrivesOfOneNameKeepTheirCachesApart) {

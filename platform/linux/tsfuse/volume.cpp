@@ -87,6 +87,7 @@ class FuseVolume final : public Volume {
 
  private:
   bool StartSession(fuse_args& arguments, Operations& operations);
+  bool MayBeMounted() const;
   bool IsStillMounted() const;
 
   const std::string path_;
@@ -135,14 +136,17 @@ FuseVolume::~FuseVolume() {
   }
   if (device_) fuse_chan_destroy(device_);
   // A volume whose connection was aborted, or never served, is still in the mount table.
-  if (IsStillMounted() && IsDead(path_) && Unmount(path_, /*force=*/true) != 0) return;
+  if (MayBeMounted() && IsDead(path_) && Unmount(path_, /*force=*/true) != 0) return;
   RemoveMountPoint(path_);
 }
 
-bool FuseVolume::IsStillMounted() const {
+bool FuseVolume::MayBeMounted() const {
   const std::optional<MountEntry> now = FindMount(path_);
   return entry_ && now && now->device_minor == entry_->device_minor;
 }
+
+// The device number is ours only while the connection lives: the next volume gets the same one.
+bool FuseVolume::IsStillMounted() const { return MayBeMounted() && channel_->IsConnected(); }
 
 void FuseVolume::Serve() { RequestLoop(*channel_, session_, replies_).Run(); }
 
