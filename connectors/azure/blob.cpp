@@ -74,9 +74,11 @@ std::string AzureBlob::PathIn(std::string_view folder_id, const std::string& nam
   return folder.empty() ? name : folder + "/" + name;
 }
 
-// An item with the marker's name would never be shown, and the service reads a backslash as "/".
+// An item with the marker's name would never be shown. The service reads a backslash as "/" and
+// drops a dot at the end, so such a name is another file's, or that of the very file being moved.
 bool AzureBlob::IsStorable(const std::string& name) {
-  return IsPlainName(name) && name != kMarkerName && name.find('\\') == std::string::npos;
+  return IsPlainName(name) && name != kMarkerName && name.find('\\') == std::string::npos &&
+         !name.ends_with('.');
 }
 
 std::string AzureBlob::UrlOf(const std::string& path) const {

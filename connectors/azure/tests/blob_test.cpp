@@ -126,10 +126,11 @@ TEST(AzureBlobPages, FolderMovesAndDeletesTakeEveryPageOnce) {
   }
 }
 
-TEST_F(AzureBlobTest, ABackslashDoesNotMoveAFileOntoItself) {
+TEST_F(AzureBlobTest, ABackslashOrALastDotDoesNotMoveAFileOntoItself) {
   const Item folder = drive_.MakeFolder(box_, "a");
   Item file = drive_.Put(folder, "b", "data");
   EXPECT_EQ(drive_.Move(&file, folder, box_, "a\\b"), AERROR::INVALID_NAME);
+  EXPECT_EQ(drive_.Move(&file, folder, folder, "b."), AERROR::INVALID_NAME);
   EXPECT_EQ(drive_.Content(drive_.Child(folder, "b")), "data");
 }
 

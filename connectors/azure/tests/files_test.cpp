@@ -104,11 +104,21 @@ TEST_F(AzureFilesTest, ListingsCarryTheServicesTimesOnEveryPage) {
 }
 
 TEST_F(AzureFilesTest, AnotherSpellingOfTheSameNameIsRefused) {
-  for (const char* name : {"Ärger.TXT", "ärger.txt", "Ärger.txt."}) {
+  for (const char* name : {"Ärger.TXT", "ärger.txt"}) {
     Item file = drive().Put(share_, "Ärger.txt", "data");
     EXPECT_EQ(drive().Move(&file, share_, share_, name), AERROR::NOT_SUPPORTED) << name;
     EXPECT_EQ(tree().ContentOf("share/Ärger.txt"), "data");
   }
+}
+
+// Blobs lose such a dot too, which their emulator does not imitate.
+TEST_F(AzureFilesTest, ANameThatEndsInADotReplacesNoOtherFile) {
+  Item kept = drive().Put(share_, "notes", "kept"), other = drive().Put(share_, "other", "other");
+  Item dotted = fake::Named("notes.");
+  EXPECT_EQ(drive().Upload(share_, &dotted, "new"), AERROR::INVALID_NAME);
+  EXPECT_EQ(drive().Move(&other, share_, share_, "notes."), AERROR::INVALID_NAME);
+  EXPECT_EQ(drive().Move(&kept, share_, share_, "notes."), AERROR::INVALID_NAME);
+  EXPECT_EQ(tree().ContentOf("share/notes"), "kept");
 }
 
 TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {
