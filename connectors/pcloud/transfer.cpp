@@ -51,7 +51,14 @@ AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     AddJsonHeaders(curl);
     return SendFile(curl, file);
   };
-  const AERROR result = Ask("Upload", send, OnResult());
+  // "No error" is also the answer to a request in which the service has found no file; the look-up
+  // would then describe the old one.
+  const auto stored = [](_CURLRTN& answer) {
+    const AERROR result = OnResult().at(http::k2xx)(answer);
+    const JsonObject json = answer.Json();
+    return json.Find("fileids") && json.ItemsAt("fileids").empty() ? AERROR::FAILED : result;
+  };
+  const AERROR result = Ask("Upload", send, {{http::k2xx, stored}});
   links_.Drop(path);
   return result == AERROR::SUCCESS ? Refill(path, record) : result;
 }

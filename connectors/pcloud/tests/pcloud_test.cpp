@@ -135,6 +135,9 @@ TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   EXPECT_EQ(service().Requests("POST", "/uploadfile")[0].Query("nopartial"), "1");
   Refuse("/uploadfile", kOverQuota);
   EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
+  const fake::Response none_stored = {200, {}, R"({"result":0,"fileids":[],"metadata":[]})"};
+  service().Script({.path = "/uploadfile"}, fake::Fault::Answer(none_stored));
+  EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
   Refuse("/renamefile", kInternalError);
   EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::FAILED);
   Refuse("/stat", kInternalError);
