@@ -23,7 +23,7 @@ constexpr std::string_view kSecretMembers[] = {
     "password",     "pwd",           "passphrase"};
 // These members hold addresses that work without a sign-in.
 constexpr std::string_view kOpenAddresses[] = {"uploadUrl", "@microsoft.graph.downloadUrl",
-                                               "@content.downloadUrl"};
+                                               "@content.downloadUrl", "baseUrl"};
 // In a query these count too.
 constexpr std::string_view kSecretArguments[] = {"sig",  "signature", "key",
                                                  "code", "tempauth",  "upload_id"};

@@ -82,6 +82,7 @@ void GooglePhoto::Describe(const JsonObject& item, _FS_FILE_V2* out) {
 std::optional<long long> GooglePhoto::GetFileSize(const std::string& url) {
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(url);
+    curl.KeepOutOfLog();
     Sign(curl);
     return curl.PerformHead();
   };

@@ -26,6 +26,7 @@ AERROR GooglePhoto::Read(const char* id, long long offset, long long length,
   RangedRead read(offset, length, std::move(handle), sink);
   const AERROR result = Ask("Read", [&](CURLImpl& curl) {
     curl.SetURL(url);
+    curl.KeepOutOfLog();
     Sign(curl);
     return Download(curl, read);
   });

@@ -54,6 +54,7 @@ TEST_F(PhotosTest, SignsInWithTheRightTokenOnlyAndKeepsItOutOfTheLog) {
   service().ExpireToken();
   EXPECT_EQ(drive().Content(drive().Put(photos_, "a.jpg", "data")), "data");
   EXPECT_THAT(drive().log(), Not(HasSubstr(storage_.Secret())));
+  EXPECT_THAT(drive().log(), Not(HasSubstr("/content/"))) << "anybody can fetch these addresses";
   std::string user;
   ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
   EXPECT_EQ(user, "Tess");
