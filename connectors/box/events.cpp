@@ -15,7 +15,8 @@ constexpr std::string_view kWantedTypes[] = {"ITEM_CREATE",
                                              kTrash,
                                              "ITEM_RENAME",
                                              "ITEM_MAKE_CURRENT_VERSION",
-                                             "ITEM_MODIFY"};
+                                             "ITEM_MODIFY",
+                                             "ITEM_UNDELETE_VIA_TRASH"};
 
 }  // namespace
 

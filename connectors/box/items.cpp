@@ -50,7 +50,8 @@ AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!out) return AERROR::INVALID_PARAMETER;
   const std::string item = id ? id : kInfo.root_id;
   const auto ask = [&](CURLImpl& curl) {
-    curl.AddQuery("fields", kRecordFields);
+    // By the parent the host tells whether a move without an answer has taken place.
+    curl.AddQuery("fields", std::string(kRecordFields) + ",parent");
     return Get(curl, ItemUrl(IsFolder(*out) || item == kInfo.root_id, item));
   };
   return Query("GetFileInfo", ask, Fills(out), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});

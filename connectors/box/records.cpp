@@ -36,6 +36,8 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   record.size = type == "file" ? static_cast<long long>(item.GetObject("size")) : 0;
   record.ctime = TimeOrNow(item.GetObject("content_created_at"));
   record.atime = record.mtime = TimeOrNow(item.GetObject("content_modified_at"));
+  if (const std::string parent = item.TextAt("parent/id"); !parent.empty())
+    record.parents = {parent};
   *out = std::move(record);
   return true;
 }

@@ -46,6 +46,7 @@ AERROR Box::Read(const char* id, long long offset, long long length,
   RangedRead read(offset, length, std::move(handle), sink);
   return read.Result(Query("Read", [&](CURLImpl& curl) {
     curl.SetURL(ItemUrl(/*folder=*/false, id) + "/content");
+    curl.KeepOutOfLog();  // it is redirected to a link that needs no sign-in
     Sign(curl);
     return Download(curl, read);
   }));

@@ -129,6 +129,23 @@ TEST_F(BoxTest, TimesAreSetInBoxsForm) {
   EXPECT_EQ(file.ctime, file.mtime);
 }
 
+TEST_F(BoxTest, DownloadLinksStayOutOfTheLog) {
+  drive()->SetOpt("verbose", "on");
+  EXPECT_EQ(drive().Content(drive().Put(root_, "f", "data")), "data");
+  EXPECT_THAT(drive().log(), testing::Not(testing::HasSubstr("/d/")));
+}
+
+TEST_F(BoxTest, AnItemRestoredFromTheTrashComesBack) {
+  Changes();
+  tree().Put("restored", "data");
+  service().Script({"GET", "/events"}, Fault::Rewrite([](fake::Response& response) {
+                     fake::Value page = fake::Parse(response.body);
+                     page["entries"][0]["event_type"] = "ITEM_UNDELETE_VIA_TRASH";
+                     response.body = fake::ToText(page);
+                   }));
+  EXPECT_THAT(Changes(), ElementsAre("Added 0 restored"));
+}
+
 TEST_F(BoxTest, ManyEventsOfOneItemGiveOneReport) {
   const std::string folder = tree().PutFolder("folder").id;
   Changes();
@@ -194,6 +211,11 @@ TEST_F(BoxTest, ChangesArriveAfterEveryKindOfFailure) {
 TEST(MountedBox, FollowsWorkOnBothSides) {
   BoxStorage storage;
   fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+TEST(MountedBox, AMoveIsJudgedByItsEffect) {
+  BoxStorage storage;
+  fake::ExpectMovesAreJudgedByTheirEffect(storage, storage.service(), "PUT");
 }
 
 }  // namespace

@@ -25,6 +25,16 @@ Value Brief(const Item& item) {
   return Object({{"type", type}, {"id", item.id}, {"name", item.name}});
 }
 
+// A request that names "fields" gets nothing else, but for what identifies the item.
+Value AsAskedFor(const Request& request, Value item) {
+  if (request.Query("fields").empty()) return item;
+  const std::string wanted = ",type,id,name," + request.Query("fields") + ",";
+  for (const std::string& member : item.getMemberNames()) {
+    if (wanted.find("," + member + ",") == wanted.npos) item.removeMember(member);
+  }
+  return item;
+}
+
 void SetTime(const Value& text, std::time_t& time) {
   if (text.isNull()) return;
   time = ParseIsoTime(text.asString());
@@ -70,7 +80,7 @@ Box::Box() : Service({"box_api", "box_upload"}, "0", Tree::Names::kAnyCapitals) 
   Route("GET", "/2.0/folders/{}/items", this, &Box::List);
   Route("POST", "/2.0/folders", this, &Box::CreateFolder);
   Route("GET", "/2.0/{}/{}", [this](const Request& request) {
-    return Response::Json(Describe(Need(request.args[0], request.args[1])));
+    return Response::Json(AsAskedFor(request, Describe(Need(request.args[0], request.args[1]))));
   });
   Route("PUT", "/2.0/{}/{}", this, &Box::Update);
   Route("DELETE", "/2.0/{}/{}", this, &Box::Delete);
@@ -128,7 +138,7 @@ Response Box::List(const Request& request) {
   const Page page = PageOf(tree().Children(Need("folders", request.args[0]).id),
                            request.Query("marker"), request.Number("limit", 100));
   Value json = Object({{"entries", Array()}});
-  for (const Item& item : page.entries) json["entries"].append(Describe(item));
+  for (const Item& item : page.entries) json["entries"].append(AsAskedFor(request, Describe(item)));
   if (request.Query("usemarker") == "true") {
     json["next_marker"] = page.next.empty() ? Value() : page.next;
   }

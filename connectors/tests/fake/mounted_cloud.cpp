@@ -67,6 +67,14 @@ class MountedCloud {
                      {"oldest/theirs.txt", "theirs"}});
   }
 
+  void MoveWithBadAnswers(const char* method) {
+    cloud_.Script({method}, Fault::Status(403));
+    Run("! mv report.txt old/");
+    cloud_.Script({method}, Fault::Rewrite([](Response& response) { response = {502}; }));
+    Run("mv report.txt old/");
+    ExpectBothSides({{"old/", ""}, {"old/kept.txt", "kept"}, {"old/report.txt", "first"}});
+  }
+
  private:
   void Run(const std::string& command) {
     const platform::ToolResult result = test::Shell("cd '" + local_ + "'; " + command);
@@ -126,6 +134,11 @@ void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
   MountedCloud mounted(storage, cloud, tree_folder);
   mounted.WorkHere();
   mounted.WorkElsewhere();
+}
+
+void ExpectMovesAreJudgedByTheirEffect(test::Storage& storage, Service& cloud, const char* method,
+                                       const std::optional<std::string>& tree_folder) {
+  MountedCloud(storage, cloud, tree_folder).MoveWithBadAnswers(method);
 }
 
 }  // namespace fake

@@ -18,4 +18,10 @@ void ActAsBroker(Service& cloud);
 void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
                                const std::optional<std::string>& tree_folder = std::nullopt);
 
+// Likewise, for a service whose items keep their ids: a move that was carried out, although its
+// request (of that `method`) is answered by a gateway's error, succeeds, and a refused one fails.
+void ExpectMovesAreJudgedByTheirEffect(
+    test::Storage& storage, Service& cloud, const char* method,
+    const std::optional<std::string>& tree_folder = std::nullopt);
+
 }  // namespace fake
