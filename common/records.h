@@ -16,6 +16,7 @@ enum FILE_ATTRIBUTE : unsigned {
   kAttrClearedByWrite = 0x10,
   kAttrRoot = 0x20,
   kAttrOfflineOnly = 0x100,  // Set by the file system only: the item never goes to the server.
+  kAttrUnreported = 0x8000,  // A folder that the connector's change reports do not cover.
 };
 
 struct _FS_FILE_V1 {

@@ -10,7 +10,13 @@ AERROR DriveApi::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!out) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;
-  return Query("GetFileInfo", [&](CURLImpl& curl) { return Get(curl, *url); }, Fills(id, out),
+  const auto read = [&](const JsonObject& item) {
+    FillData(id, item, out);
+    // By it the host tells whether a move without an answer has taken place.
+    if (const std::string parent = ShownParentOf(id, item); !parent.empty())
+      out->parents = {parent};
+  };
+  return Query("GetFileInfo", [&](CURLImpl& curl) { return Get(curl, *url); }, OnJson(read),
                {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
@@ -98,6 +104,7 @@ std::string DriveApi::FetchId(const char* name, const std::string& url) {
 RequestBuilder DriveApi::ContentRequest(const std::string& url, RangedRead& read) const {
   return [this, url, &read](CURLImpl& curl) {
     curl.SetURL(url + "/content");
+    curl.KeepOutOfLog();  // it is redirected to a link that needs no sign-in
     Sign(curl);
     return Download(curl, read);
   };

@@ -56,6 +56,8 @@ class DriveApi : public OAuthService {
   // Fills `out` from an item in the same drive as the item `context`, which may be null. Throws for
   // an unreadable one, and `out` stays as it was.
   virtual void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const = 0;
+  // The id by which the host knows the folder of such an item; empty when it cannot be told.
+  virtual std::string ShownParentOf(const char* context, const JsonObject& item) = 0;
   // The refusal when `folder` is one of the connector's own making, else SUCCESS.
   virtual AERROR CheckTakesItems(const char* folder) const = 0;
   // The "parentReference" that leads a move into `folder`.

@@ -75,6 +75,7 @@ AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& se
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(upload_url);
+    curl.KeepOutOfLog();
     curl.SetRequest("PUT");
     curl.AddHeader("Content-Range", parts.ContentRange());
     curl.AddHeader("Content-Type", "application/octet-stream");

@@ -37,6 +37,7 @@ AERROR OneDriveBiz::GetRootID(char* buf, int* len) {
 _FS_FILE_V2 OneDriveBiz::VirtualFolder(const char* id, const char* name) const {
   _FS_FILE_V2 record = microsoft365::MadeUpFolder(id, name, created_);
   record.attr |= kAttrVirtual;
+  if (record.id == kShared) record.attr |= kAttrUnreported;
   return record;
 }
 
@@ -107,11 +108,9 @@ AERROR OneDriveBiz::GetChanges(IFileChanges* sink, char** /*msg*/) {
 
 AERROR OneDriveBiz::ReadChanges(ChangeReport& report) {
   // Changes name the root by its real id, which the host has never heard.
-  const std::string root = RealRootId();
-  if (root.empty()) return AERROR::FAILED;
+  if (RealRootId().empty()) return AERROR::FAILED;
   return feed_.Read(report, [&](const JsonObject& item) {
-    std::string parent = item.TextAt("parentReference/id");
-    if (parent == root) parent = kRoot;
+    const std::string parent = ShownParentOf(nullptr, item);
     if (item.Find("deleted")) return report.Removed(parent, item.TextAt("id"));
     if (parent.empty()) return;
     if (const auto record = RecordOf(nullptr, item)) report.Added(parent, *record);

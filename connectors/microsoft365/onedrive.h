@@ -13,7 +13,7 @@
 namespace ONEDRIVEBIZ {
 
 // While shared items are shown, the root holds "My Drive" and "Shared with me". Changes are
-// followed in the user's own drive.
+// followed in the user's own drive; what others share is left to the host to list again.
 class OneDriveBiz : public microsoft365::OneDriveBase {
  public:
   static constexpr ConnectorInfo kInfo = {

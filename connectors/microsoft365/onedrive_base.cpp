@@ -63,8 +63,19 @@ void OneDriveBase::FillData(const char* context, const JsonObject& item, _FS_FIL
   const JsonObject& target = remote ? *remote : item;
   const bool folder = target.HasObject("folder");
   record.attr = folder ? kAttrFolder : kAttrFile;
+  if (folder && SplitRemoteId(record.id.c_str())) record.attr |= kAttrUnreported;
   record.size = folder ? 0 : static_cast<long long>(target.GetObject("size"));
   *out = std::move(record);
+}
+
+// Knows the root once RealRootId does, which a move there and a pass see to.
+std::string OneDriveBase::ShownParentOf(const char* context, const JsonObject& item) {
+  const std::string parent = item.TextAt("parentReference/id");
+  if (parent.empty()) return parent;
+  if (const std::optional<RemoteId> near = SplitRemoteId(context))
+    return near->drive + "/" + parent;
+  const std::lock_guard lock(root_mutex_);
+  return parent == real_root_id_ ? kRoot : parent;
 }
 
 AERROR OneDriveBase::CheckTakesItems(const char* folder) const {

@@ -37,6 +37,7 @@ class OneDriveBase : public DriveApi {
   AERROR FetchAccount(Account& account, bool first) override;
   std::optional<std::string> GetUrl(const char* id) const override;
   void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
+  std::string ShownParentOf(const char* context, const JsonObject& item) override;
   AERROR CheckTakesItems(const char* folder) const override;
   AERROR ReferTo(const char* folder, JsonObject& reference) override;
 

@@ -121,6 +121,7 @@ void SharePoint::FillData(const char* context, const JsonObject& item, _FS_FILE_
   if (id.drive.empty() || id.item.empty()) throw AERROR::JSON_ERROR;
   out->id = id.Text();
   Describe(item, out);
+  if (out->attr == kAttrFolder) out->attr = FolderAttributesIn(id.drive);
 }
 
 AERROR SharePoint::CheckTakesItems(const char* folder) const {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -22,7 +23,8 @@ namespace SHAREPOINT {
 //                                / Sites  / a sub-site / ...
 //
 // Only what lies in a library can be changed. Changes made elsewhere are followed in the default
-// library of each site that has been listed.
+// library of each site that has been listed; the other libraries are left to the host to list
+// again.
 class SharePoint final : public microsoft365::DriveApi {
  public:
   static constexpr ConnectorInfo kInfo = {
@@ -58,6 +60,7 @@ class SharePoint final : public microsoft365::DriveApi {
   void JoinThreads() override;
   std::optional<std::string> GetUrl(const char* id) const override;
   void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
+  std::string ShownParentOf(const char* context, const JsonObject& item) override;
   AERROR CheckTakesItems(const char* folder) const override;
   AERROR ReferTo(const char* folder, JsonObject& reference) override;
   ShownItems* shown() override { return &tracker_.shown(); }
@@ -71,19 +74,20 @@ class SharePoint final : public microsoft365::DriveApi {
   std::string GetDriveRootId(const std::string& drives_url, const std::string& drive);
 
   void FollowSite(const std::string& site);
+  unsigned FolderAttributesIn(const std::string& drive) const;
   AERROR ReadChanges(ChangeReport& report);
   void Report(const JsonObject& item, ChangeReport& report);
-  std::string ShownParentOf(const JsonObject& item);
   std::optional<std::chrono::seconds> WatchLibraries(const std::string& webhook_url);
 
   const std::string api_ = Endpoint("graph") + "/v1.0";
   const std::string created_ = microsoft365::TimeNow();
   std::atomic<IFileChanges*> sink_ = nullptr;
 
-  mutable std::mutex mutex_;  // guards these three; never held during a request or a report
+  mutable std::mutex mutex_;  // guards these four; never held during a request or a report
   std::vector<std::string> custom_paths_;
   // By site. Entries never go, and once here a feed is used by passes only.
   std::map<std::string, microsoft365::DeltaFeed> feeds_;
+  std::set<std::string> default_libraries_;           // the drives that those feeds tell of
   std::map<std::string, std::string> library_roots_;  // by drive; empty while unknown
 
   Subscriptions subscriptions_;  // used by the thread of push_ while that runs

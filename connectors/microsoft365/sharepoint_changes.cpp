@@ -29,12 +29,20 @@ AERROR SharePoint::GetChanges(IFileChanges* sink, char** /*msg*/) {
 // The feed starts before anything in the site is listed, so that no change falls in between.
 void SharePoint::FollowSite(const std::string& site) {
   if (const std::lock_guard lock(mutex_); feeds_.contains(site)) return;
-  DeltaFeed feed(*this, api_ + "/sites/" + site + "/drive");
+  const std::string url = api_ + "/sites/" + site + "/drive";
+  DeltaFeed feed(*this, url);
   const bool started = feed.Start() == AERROR::SUCCESS;
+  const std::string library = FetchId("GetDefaultDriveId", url);
   std::unique_lock lock(mutex_);
   feeds_.emplace(site, std::move(feed));
+  if (!library.empty()) default_libraries_.insert(library);
   lock.unlock();
   if (!started) tracker_.Wake();  // the next pass tries again, and with push none may be due
+}
+
+unsigned SharePoint::FolderAttributesIn(const std::string& drive) const {
+  const std::lock_guard lock(mutex_);
+  return default_libraries_.contains(drive) ? kAttrFolder : kAttrFolder | kAttrUnreported;
 }
 
 AERROR SharePoint::ReadChanges(ChangeReport& report) {
@@ -53,7 +61,9 @@ AERROR SharePoint::ReadChanges(ChangeReport& report) {
 }
 
 void SharePoint::Report(const JsonObject& item, ChangeReport& report) {
-  const std::string parent = ShownParentOf(item);
+  const std::string parent = ShownParentOf(nullptr, item);
+  // Its folder may be a library's root that cannot be had now. The page fails and is read again.
+  if (parent.empty() && !item.TextAt("parentReference/id").empty()) throw AERROR::FAILED;
   if (item.Find("deleted")) {
     const DriveItemId gone = {item.TextAt("parentReference/driveId"), item.TextAt("id")};
     if (!gone.item.empty()) report.Removed(parent, gone.Text(), nullptr, '|');
@@ -63,8 +73,7 @@ void SharePoint::Report(const JsonObject& item, ChangeReport& report) {
   }
 }
 
-// The id by which the host knows the item's folder; empty when the item names none.
-std::string SharePoint::ShownParentOf(const JsonObject& item) {
+std::string SharePoint::ShownParentOf(const char* /*context*/, const JsonObject& item) {
   const DriveItemId parent = {item.TextAt("parentReference/driveId"),
                               item.TextAt("parentReference/id")};
   if (parent.item.empty()) return {};
@@ -73,7 +82,7 @@ std::string SharePoint::ShownParentOf(const JsonObject& item) {
     return parent.Text();
   }
   const std::string root = GetDriveRootId(api_ + "/drives", parent.drive);
-  if (root.empty()) throw AERROR::FAILED;  // fails the page, which is then read again
+  if (root.empty()) return root;
   return root == parent.item ? whole_drive : parent.Text();
 }
 

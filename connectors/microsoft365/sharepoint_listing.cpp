@@ -21,10 +21,12 @@ bool IsSubSite(const JsonObject& site, const std::string& root_url) {
   return std::ranges::count(path, '/') > kSlashesOfTopSite;
 }
 
-void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink) {
+void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink,
+                      unsigned attr = kAttrFolder) {
   _FS_FILE_V2 record;
   record.id = std::move(id);
   Describe(item, &record);
+  record.attr = attr;
   if (record.name.empty()) record.name = item.TextAt("displayName");  // as the root site has it
   sink.AddFile(&record);
 }
@@ -93,7 +95,7 @@ AERROR SharePoint::ListSitesOrLibraries(const ItemId& folder, IFileList& sink) {
     if (!libraries) return AddSiteOrLibrary(MakeId(id, kSite), item, sink);
     const bool documents = item.TextAt("driveType") == "documentLibrary";
     const DriveItemId top = {id, documents ? GetDriveRootId(folder.id, id) : ""};
-    AddSiteOrLibrary(top.Text(), item, sink);
+    AddSiteOrLibrary(top.Text(), item, sink, FolderAttributesIn(id));
   };
   return ListPages<SharePointExponentialBackoff>(
       "GetFileList", search ? api_ + "/sites?search=*" : folder.id, take);

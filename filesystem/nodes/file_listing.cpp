@@ -21,6 +21,12 @@ using std::chrono::milliseconds;
 constexpr milliseconds kRelistPatience{3000};
 constexpr milliseconds kGoingAwayCheck{100};
 
+// Any other folder is listed again when its listing has aged.
+bool HearsOfChanges(const File& folder) {
+  return folder.HasConnectorFeature(kFeatureReportsChanges) &&
+         !(folder.Attributes() & kAttrUnreported);
+}
+
 }  // namespace
 
 // The listing lock is released while the job is handed to the queue, which may run it at once.
@@ -109,7 +115,7 @@ void File::RelistIfDue(std::unique_lock<std::mutex>& lock) {
   const bool aged = age >= milliseconds(settings.fetchsync);
   if (aged && (listing_->failed || listing_->owed)) {
     StartListing(lock, listing_->owed ? Reason::kOwed : Reason::kBackground);
-  } else if (HasConnectorFeature(kFeatureReportsChanges)) {
+  } else if (HearsOfChanges(*this)) {
     return;
   } else if (!HasDriveFeature(FF_NO_DELAYED_LISTING)) {
     if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
@@ -133,8 +139,7 @@ AERROR File::RefreshFolder() {
 }
 
 bool File::ListAheadOfWalk() {
-  const bool follows_closely =
-      HasDriveFeature(FF_NO_DELAYED_LISTING) && !HasConnectorFeature(kFeatureReportsChanges);
+  const bool follows_closely = HasDriveFeature(FF_NO_DELAYED_LISTING) && !HearsOfChanges(*this);
   const milliseconds max_age(GetConfig().fetchsync);
   std::unique_lock lock(listing_->lock);
   if (listing_->closing || listing_->job) return false;

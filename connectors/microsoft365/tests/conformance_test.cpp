@@ -34,6 +34,44 @@ TYPED_TEST(MountedMicrosoft365, FollowsWorkOnBothSides) {
   fake::ExpectMountedDriveFollows(storage, storage.service(), /*tree_folder=*/"");
 }
 
+TYPED_TEST(MountedMicrosoft365, AMoveIsJudgedByItsEffect) {
+  TypeParam storage;
+  fake::ExpectMovesAreJudgedByTheirEffect(storage, storage.service(), "PATCH", /*tree_folder=*/"");
+}
+
+// `way` leads to the folder "project" of `files`, of whose changes the drive is not told.
+void ExpectChangesShow(test::GraphStorage& storage, fake::Tree& files, const std::string& way) {
+  for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
+    test::SetSetting("FILESYSTEM", age, "200", "tsfs.ini");
+  }
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const auto shown = [&] {
+    return test::Shell("cd '" + drive / way + "' && grep -r '' project | sort").output;
+  };
+  EXPECT_EQ(shown(), "project/deep/plan:first\n");
+  files.MovePath("project/deep/plan", "project/plan");
+  files.Put("project/deep/memo", "new");
+  const std::string expected = "project/deep/memo:new\nproject/plan:first\n";
+  EXPECT_TRUE(test::Eventually([&] { return shown() == expected; })) << shown();
+  service.Unmount(drive);
+}
+
+TEST(MountedSharePoint, ChangesShowOutsideTheDefaultLibrary) {
+  test::SharePointStorage storage;
+  fake::Tree& archive = storage.service().drive(fake::Graph::kArchive);
+  archive.Put("project/deep/plan", "first");
+  ExpectChangesShow(storage, archive, "Sites/team/Drives/Archive");
+}
+
+TEST(MountedOneDrive, ChangesShowInWhatOthersShare) {
+  test::OneDriveStorage storage;
+  fake::Tree& theirs = storage.service().drive("b!colleague");
+  theirs.Put("project/deep/plan", "first");
+  storage.service().Share("b!colleague", "project");
+  ExpectChangesShow(storage, theirs, "Shared with me");
+}
+
 }  // namespace
 
 CONNECTOR_CONFORMANCE(Row<SharePointStorage>("SharePoint"), Row<OneDriveStorage>("OneDrive"),

@@ -20,10 +20,12 @@ TEST_F(OneDriveTest, TheRootShowsOwnAndSharedItemsAndTakesNone) {
   EXPECT_THAT(drive().Names(root_), ElementsAre("My Drive", "Shared with me"));
   Item file = drive().Put(Top(), "f", "data");
   service().ForgetRequests();
+  EXPECT_TRUE(Open({"Shared with me"}).attr & kAttrUnreported);
+  EXPECT_FALSE(Top().attr & kAttrUnreported);
   for (Item folder : {root_, Open({"Shared with me"})}) {
     Item other = Named("other");
     EXPECT_EQ(drive().Info(&folder), AERROR::SUCCESS);
-    EXPECT_EQ(folder.attr, kAttrFolder | kAttrVirtual);
+    EXPECT_EQ(folder.attr & ~kAttrUnreported, kAttrFolder | kAttrVirtual);
     EXPECT_EQ(drive().Upload(folder, &other, "data"), AERROR::ACCESS_DENIED);
     EXPECT_EQ(drive().CreateFolder(folder, &other), AERROR::ACCESS_DENIED);
     EXPECT_EQ(drive().Move(&file, Top(), folder, "f"), AERROR::ACCESS_DENIED);
@@ -52,6 +54,8 @@ TEST_F(OneDriveTest, SharedItemsAreWorkedOnInTheirOwnersDrive) {
   ASSERT_EQ(drive().Move(&plan, project, done, "plan"), AERROR::SUCCESS);
   ASSERT_EQ(drive().Move(&plan, done, done, "final"), AERROR::SUCCESS);
   EXPECT_EQ(theirs.ContentOf("project/done/final"), "edited");
+  EXPECT_EQ(drive().Info(&plan), AERROR::SUCCESS);
+  EXPECT_THAT(plan.parents, ElementsAre(done.id));
 
   Item own = drive().Put(Top(), "gift", "from me");
   ASSERT_EQ(drive().Move(&own, Top(), done, "gift"), AERROR::SUCCESS);
@@ -84,6 +88,8 @@ TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
   EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::FAILED);
   EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("f"), "data");
+  EXPECT_EQ(drive().Info(&file), AERROR::SUCCESS);
+  EXPECT_THAT(file.parents, ElementsAre(Top().id));
 }
 
 TEST_F(OneDriveTest, ALinkLetsAnyoneView) {
@@ -121,7 +127,10 @@ TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
   drive()->SetOpt("verbose", "on");
   drive().Content(drive().Put(Top(), "f", std::string(4 << 20, 'x')));
   EXPECT_THAT(drive().log(), HasSubstr("uploadUrl"));
-  EXPECT_THAT(drive().log(), Not(HasSubstr("anyones-way-in")));
+  // A personal account's addresses have their permission in the path.
+  for (const char* secret : {"anyones-way-in", "/upload/", "/download/"}) {
+    EXPECT_THAT(drive().log(), Not(HasSubstr(secret)));
+  }
 }
 
 TEST_F(OneDriveBusinessTest, DeletionsAndWhatFollowsThemArrive) {

@@ -42,6 +42,8 @@ TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {
   EXPECT_THAT(drive().Names(Top()), ElementsAre("file", "folder"));
   EXPECT_THAT(drive().Names(drive().Child(Top(), "folder")), ElementsAre("a", "b", "c"));
 
+  EXPECT_EQ(Top().attr, kAttrFolder);
+  EXPECT_EQ(Open({"Sites", "team", "Drives", "Archive"}).attr, kAttrFolder | kAttrUnreported);
   EXPECT_EQ(Top().id, R"({"id":"b!main|01ROOT","type":"drive"})");
   EXPECT_EQ(service().Count("GET", "/drives/b!main/root"), 1u);
   EXPECT_EQ(service().Count("GET", "team/drive/root/delta"), 1u);
