@@ -99,7 +99,7 @@ int FileSystem::Unlink(const char* path, IExportService* service, const std::str
     LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " %s is locked. Failed to delete.",
                   exact_path.c_str());
   } else {
-    result = AwaitRenamesFrom(exact_path);
+    result = AwaitNameSettled(exact_path);
   }
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   // The kernel may still take the name for the file that it was a moment ago.

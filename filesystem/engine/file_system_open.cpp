@@ -45,7 +45,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   std::shared_ptr<File> parent;
   HandleTable::Pointer opened;
   AERROR result = CheckMayCreate(path, exact_path, process);
-  if (result == AERROR::SUCCESS) result = AwaitRenamesFrom(exact_path);
+  if (result == AERROR::SUCCESS) result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) result = FindPlaceForNewName(exact_path, parent);
   if (result == AERROR::SUCCESS) {
     result = CreateNewFile(*parent, std::string(GetObjectName(path)), service, process, opened);
@@ -110,7 +110,7 @@ int FileSystem::Open(const char* path, int flags, unsigned long disposition, Han
   std::shared_ptr<File> node;
   HandleTable::Pointer opened;
   AERROR result = CheckMayOpen(exact_path, flags, process);
-  if (result == AERROR::SUCCESS && mode == 'w') result = AwaitRenamesFrom(exact_path);
+  if (result == AERROR::SUCCESS && mode == 'w') result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   if (result == AERROR::SUCCESS && HasColon(exact_path)) result = AERROR::NOT_SUPPORTED;
   if (result == AERROR::SUCCESS) {

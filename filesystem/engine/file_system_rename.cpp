@@ -45,7 +45,7 @@ int FileSystem::Rename(const char* from, const char* to, IExportService* service
 
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   AERROR result = CheckRenameLocks(source, target, process);
-  if (result == AERROR::SUCCESS) result = AwaitRenamesFrom(target);
+  if (result == AERROR::SUCCESS) result = AwaitNameSettled(target);
   if (result == AERROR::SUCCESS) {
     result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), service,
                         process);
@@ -113,9 +113,10 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   return AERROR::SUCCESS;
 }
 
-AERROR FileSystem::AwaitRenamesFrom(const std::string& exact_path) {
+AERROR FileSystem::AwaitNameSettled(const std::string& exact_path) {
   std::shared_ptr<File> folder;
   if (const AERROR result = GetParent(exact_path, folder)) return result;
+  folder->AwaitRunningListing();
   return folder->AwaitRenamesFrom(std::string(GetObjectName(exact_path)));
 }
 

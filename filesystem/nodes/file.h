@@ -102,6 +102,8 @@ class File final : public FileOperation {
   // SUCCESS when a listing of this moment shows the folder empty, else DIR_NOT_EMPTY or the
   // listing's error. What this drive is still deleting there is waited for, and doesn't count.
   AERROR ConfirmEmpty();
+  // Before a name is taken to be free: gives a listing that is under way a moment to end.
+  void AwaitRunningListing();
   // Whether the server has an item of just this name that can't be shown beside a child.
   bool HasHiddenTwin(const std::string& name) const;
   // Where ids are paths, a rename returns before the server has made it, and its program goes on as

@@ -30,6 +30,10 @@ std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
 
   if (const auto holder = GetFileWithNoFetch(item.name)) {
     const std::string holder_id = holder->SnapshotId();
+    if (!holder_id.empty() && holder_id != item.id && holder->SnapshotFilename() != item.name) {
+      AskServerInstead();  // Whether it has replaced the holder or stands beside it.
+      return nullptr;
+    }
     const bool same_item =
         holder->IsFolder() == IsFolderItem(item) && !holder_id.empty() &&
         (holder_id == item.id || HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
@@ -190,8 +194,9 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
     if (IsUploadRunningInside()) OweRelistForUploadingChild("removed-unmatched", "", id, "");
     return AERROR::FILE_NOT_FOUND;
   }
-  const bool meant = named && (named == child || id.empty() ||
-                               HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
+  const bool meant = named && !HasHiddenTwin(NormalizedName(name)) &&
+                     (named == child || id.empty() ||
+                      HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
   // An id that lasts is never used again; a path is.
   const bool reused = meant && HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
                       (!named->HasServerId() || IsRecentOwnChange(named->LastOwnChange()));

@@ -209,6 +209,17 @@ AERROR File::ConfirmEmpty() {
                                                             : AERROR::DIR_NOT_EMPTY;
 }
 
+// The look-up of a name starts the listing of an overdue folder, but is answered from the old one,
+// which may be hours old. Where ids are paths, the server would overwrite what it has got since.
+void File::AwaitRunningListing() {
+  if (!HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds)) return;
+  std::unique_lock lock(listing_->lock);
+  const std::shared_ptr<FindFiles> job = listing_->job;
+  if (!job) return;
+  const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
+  if (left.count() > 0) AwaitListing(lock, job, left);
+}
+
 bool File::HasHiddenTwin(const std::string& name) const {
   std::lock_guard lock(listing_->lock);
   return std::ranges::count(listing_->hidden_twins, name) > 0;

@@ -36,6 +36,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
 
   const Reason reason;
   const bool complete;
+  platform::TimePoint asked_at() const { return asked_at_; }
 
   // Under the folder's listing lock.
   bool awaited = false;   // Somebody is to be told of a failure.

@@ -13,7 +13,8 @@ namespace {
 using testing::ElementsAre;
 
 using MistakenView = UploadTest;
-INSTANTIATE_FOR_KINDS(MistakenView, kRealIds, kStoredPaths, kPathIds);
+INSTANTIATE_FOR_KINDS(MistakenView, kRealIds, kStoredPaths, kPathIds, kReportsChanges,
+                      kStoredPaths | kAsyncListing);
 
 TEST_P(MistakenView, ACopyOntoAnotherSpellingOfItselfIsRefused) {
   server->Put("Docs/Report", "only copy");
@@ -52,6 +53,8 @@ TEST_P(MistakenView, ANameKeepsItsItemWhenATwinInAnotherCaseAppears) {
                                      {"Photos/a", "mine"},
                                      {"photos/", ""},
                                      {"photos/b", "theirs"}}));
+  server->Remove("notes");
+  EXPECT_EQ(ReadFile(drive / "Notes"), "edited");
 }
 
 TEST_P(MistakenView, AnAppendSeesTheServersVersionAlsoWhileSomebodyReads) {
@@ -117,6 +120,21 @@ TEST_P(PathsForIds, AFileThatHasGrownIsNotReadCutToItsOldSize) {
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_TRUE(Sh("cat large") == large);
   EXPECT_EQ(Sh("sleep 0.5; cat small/a"), "longer than before");
+}
+
+TEST_P(PathsForIds, ANewNameInAnOverdueFolderWaitsForItsListing) {
+  server->Put("one/a", "mine");
+  server->Put("two/a", "mine");
+  Mount({.ini = "fetch_list_async=300"});
+  Sh("ls one two");
+  server->Put("one/log", "theirs, ");
+  server->Put("two/photos/a", "theirs");
+  server->Delay(Op::kList, std::chrono::milliseconds(100));
+  Sh("sleep 0.3; printf mine >> one/log");
+  EXPECT_NE(Rename("two/a", "two/photos"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("one/log"), "theirs, mine");
+  EXPECT_EQ(server->ContentOf("two/photos/a"), "theirs");
 }
 
 TEST_P(PathsForIds, AFileWhoseLateMoveIsRefusedIsSentUnderItsNewName) {
