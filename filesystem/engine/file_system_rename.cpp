@@ -5,10 +5,14 @@
 #include <optional>
 
 #include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
 #include "filesystem/engine/exact_path.h"
 #include "filesystem/engine/file_system.h"
+#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/engine/office_rules.h"
 #include "filesystem/nodes/node_move.h"
+#include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/wait_budget.h"
 
 namespace {
@@ -28,6 +32,21 @@ bool IsSafeSaveName(std::string_view name) {
 bool OwnLockForbidsRename(const std::string& process, std::string_view new_name) {
   if (!MSOfficeHelper::IsFSKitProcess(process)) return process == "finder" || process == "mv";
   return !HasTmpExtension(new_name) && !new_name.starts_with('~') && !IsSafeSaveName(new_name);
+}
+
+// Where ids are paths, the server would replace a folder that it has got since our listing, or mix
+// the moved one into it. One look-up rules that out, unless folders are only the beginnings of
+// names, which a listing alone is sure to show.
+bool MayHitUnseenFolder(File& parent, const std::string& name) {
+  const std::shared_ptr<IProtocol_V2> protocol = parent.GetProtocol();
+  if (!protocol || HasLastingIds(*protocol)) return false;
+  if (!parent.HasConnectorFeature(kFeaturePathIds) && !WritesInPlace(*protocol)) return true;
+  const auto look_up = [protocol, id = JoinPath(parent.BuildServerId(), name)] {
+    _FS_FILE_V2 folder;
+    folder.attr = kAttrFolder;
+    return RefreshItem(*protocol, id, &folder, nullptr);
+  };
+  return !IsNotFound(RunInterruptibly(look_up).value_or(AERROR::CANCEL));
 }
 
 }  // namespace
@@ -82,9 +101,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (!node->IsFolder() && name.find(':') != std::string::npos) return AERROR::NOT_SUPPORTED;
   ConfirmOperated(*node, process, source, true);
   if (const AERROR result = GetParent(target, folder); result != AERROR::SUCCESS) return result;
-  // Such a server would replace, or mix this folder into, one that it has got since our listing.
-  const bool list_afresh =
-      node->IsFolder() && node->HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds);
+  const bool list_afresh = node->IsFolder() && MayHitUnseenFolder(*folder, name);
   if (const AERROR listed = list_afresh ? folder->FetchList(true) : AERROR::SUCCESS) return listed;
   const AERROR found = folder->GetFile(name, false, &replaced);
   if (found != AERROR::SUCCESS && found != AERROR::FILE_NOT_FOUND) return found;

@@ -1,18 +1,22 @@
 #include "filesystem/serverops/server_op.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <thread>
 
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/text.h"
 #include "platform/unicode.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
+
+constexpr std::array<std::string_view, 4> kInPlaceTypes = {"ftp", "sftp", "ftps", "ad_ftp"};
 
 constexpr int kAttempts = 3;
 constexpr int kLeftoverAttempts = 4;
@@ -144,6 +148,16 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 }
 
 }  // namespace
+
+bool WritesInPlace(IProtocol_V2& protocol) {
+  char* types = nullptr;
+  if (CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&types); }) !=
+      AERROR::SUCCESS) {
+    return false;
+  }
+  const std::vector<std::string> own = tokenize(OrEmpty(types), ';');
+  return std::ranges::find_first_of(own, kInPlaceTypes) != own.end();
+}
 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {

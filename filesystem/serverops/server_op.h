@@ -59,6 +59,9 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message);
 
+// FTP and SFTP, which work on the server's own files: an upload empties the old copy first.
+bool WritesInPlace(IProtocol_V2& protocol);
+
 // Whether an item keeps its id when it is renamed or moved.
 inline bool HasLastingIds(IProtocol_V2& protocol) {
   return !(protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds));

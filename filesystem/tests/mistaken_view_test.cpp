@@ -107,6 +107,22 @@ TEST_P(MistakenView, AFileDeletedWhileItsFolderMovesDoesNotComeBack) {
 using PathsForIds = UploadTest;
 INSTANTIATE_FOR_KINDS(PathsForIds, kStoredPaths, kPathIds);
 
+TEST_P(PathsForIds, WhereFoldersAreRealOneLookUpGuardsTheirRename) {
+  server->SetWritesInPlace(true);
+  server->SetMovesOverwrite(true);
+  server->Put("in/mine/a", "mine");
+  Mount();
+  Sh("ls in");
+  server->Put("in/photos/a", "theirs");
+  EXPECT_NE(Rename("in/mine", "in/photos"), 0);
+
+  server->ForgetCalls();
+  EXPECT_EQ(Rename("in/mine", "in/free"), 0);
+  EXPECT_EQ(server->Count(Op::kList, "in"), 0);
+  EXPECT_EQ(server->ContentOf("in/photos/a"), "theirs");
+  EXPECT_EQ(server->ContentOf("in/free/a"), "mine");
+}
+
 TEST_P(PathsForIds, AFileThatHasGrownIsNotReadCutToItsOldSize) {
   server->Put("small/a", "short");
   server->Put("large", RandomBytes(2 << 20, 1));

@@ -265,7 +265,6 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void DetachEvCacheLocked();
 
   // own_writes.cpp
-  static bool WritesInPlace(IProtocol_V2& protocol);
   void NoteOwnUpload(long long size);
 
   // unsent_content.cpp

@@ -1,9 +1,6 @@
 // Small things that a node remembers of its own uploads and renames.
-#include <algorithm>
-#include <array>
 #include <utility>
 
-#include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/uploads/file_upload.h"
 #include "platform/clock.h"
@@ -12,19 +9,8 @@ namespace {
 
 constexpr std::chrono::minutes kOwnWriteSettling{5};
 constexpr std::chrono::minutes kRenamedAwayLife{3};
-constexpr std::array<std::string_view, 4> kInPlaceTypes = {"ftp", "sftp", "ftps", "ad_ftp"};
 
 }  // namespace
-
-bool FileUpload::WritesInPlace(IProtocol_V2& protocol) {
-  char* types = nullptr;
-  if (CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&types); }) !=
-      AERROR::SUCCESS) {
-    return false;
-  }
-  const std::vector<std::string> own = tokenize(OrEmpty(types), ';');
-  return std::ranges::find_first_of(own, kInPlaceTypes) != own.end();
-}
 
 void FileUpload::NoteOwnUpload(long long size) {
   own_upload_size_ = size;

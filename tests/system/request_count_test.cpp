@@ -63,7 +63,7 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   ExpectCost("cat list/*; cat list/*", {{"GET", 50}});
   // Each change but a delete is read back once.
   ExpectCost("cp -r list copy", {{"MKCOL", 1}, {"PUT", 50}, {"PROPFIND", 51}});
-  // A folder is listed afresh before another is moved into it, and before it goes.
+  // A folder's new name is looked up first, and a folder is listed afresh before it goes.
   ExpectCost("cat copy/*; mv tree moved", {{"MOVE", 1}, {"PROPFIND", 2}});
   ExpectCost("rm -r list", {{"DELETE", 51}, {"PROPFIND", 1}});
   service_.Unmount(drive_);
