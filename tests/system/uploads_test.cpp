@@ -4,7 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
+#include <filesystem>
+#include <future>
+#include <random>
+#include <set>
 
+#include "common/files.h"
+#include "common/places.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "connectors/webdav/tests/apache_storage.h"
@@ -148,6 +154,62 @@ TEST_P(RealUploads, UploadsGoOnAfterAnEjectAndARestartOfTheServer) {
     const int arrived = Exists(OnServer(name)) + Exists(OnServer("sub/" + name));
     EXPECT_EQ(arrived + KeptCopies(name).size(), 2u) << name;
   }
+}
+
+// True when the program has been told that all is written.
+bool WriteAndClose(const std::string& path, const std::string& content) {
+  platform::UniqueFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+  return file && platform::WriteAt(file.get(), content.data(), content.size(), 0) == 0 &&
+         close(file.release()) == 0;
+}
+
+// Saves documents, directly or as editors do, until the drive fails. Gives the last content that
+// was confirmed for each, but for the one that it was about to replace.
+std::map<std::string, std::string> SaveUntilFailure(const std::string& folder, unsigned seed) {
+  std::mt19937 random(seed);
+  std::map<std::string, std::string> saved;
+  while (true) {
+    const std::string path = folder + "/doc" + std::to_string(random() % 12);
+    const std::string content = RandomBytes(16 + random() % 200'000, random());
+    const std::string written = random() % 2 ? path : path + ".new";
+    saved.erase(path);
+    if (!WriteAndClose(written, content)) return saved;
+    if (written != path && rename(written.c_str(), path.c_str()) != 0) return saved;
+    saved[path] = content;
+  }
+}
+
+std::set<std::string> ContentsBelow(const std::string& folder) {
+  std::set<std::string> contents;
+  std::error_code missing;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, missing)) {
+    contents.insert(ReadWholeFile(entry.path()).value_or(""));
+  }
+  return contents;
+}
+
+TEST_P(RealUploads, AKillAtAnyMomentLosesNoClosedFile) {
+  const Drive drive = Mount();
+  size_t checked = 0;
+  for (int round = 0; round < 12; ++round) {
+    const std::string folder = "round" + std::to_string(round);
+    const pid_t child = drive.Child();
+    ASSERT_TRUE(CreateDirectoryRecursively(drive / folder));
+    auto saving = std::async(std::launch::async, SaveUntilFailure, drive / folder, round);
+    saving.wait_for(std::chrono::milliseconds(20 + 37 * round));
+    kill(child, SIGKILL);
+    const auto saved = saving.get();
+    ASSERT_TRUE(Eventually([&] { return service->Connect(drive) == 0; }));
+
+    for (const auto& [path, content] : saved) {
+      EXPECT_TRUE(Eventually([&] {
+        return ContentsBelow(OnServer(folder)).contains(content) ||
+               ContentsBelow(GetSettingsPath("Recovered")).contains(content);
+      })) << path;
+    }
+    checked += saved.size();
+  }
+  EXPECT_GT(checked, 0u);
 }
 
 TEST_P(RealUploads, FilesDeletedJustBeforeADisconnectStayDeleted) {
