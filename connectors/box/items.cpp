@@ -89,8 +89,7 @@ AERROR Box::MoveItem(const char* name, bool is_folder, const char* id, const cha
 
 AERROR Box::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
-  StatusHandlers handlers = Fills(record);
-  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  const StatusHandlers handlers = OrCannotMake(Fills(record));
   const auto ask = [&](CURLImpl& curl) {
     return Perform(curl, "POST", api_ + "/folders", Place(parent, record->name));
   };

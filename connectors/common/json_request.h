@@ -26,5 +26,12 @@ StatusHandlers OnJson(Read read) {
   return {{http::k2xx, handler}};
 }
 
+// For CreateDirectory: `handlers`, and CAN_NOT_MAKE for every refusal.
+StatusHandlers OrCannotMake(StatusHandlers handlers);
+
+// The exact handlers of a request whose 401 a new token would not cure, such as one to our own
+// server.
+inline StatusHandlers NoTokenRenewal() { return {{http::kUnauthorized, AERROR::FAILED}}; }
+
 // The text at `path` in the JSON body of a refusal; empty when there is none. Never throws.
 std::string ErrorTextAt(const _CURLRTN& answer, const char* path);

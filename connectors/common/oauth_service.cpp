@@ -76,6 +76,12 @@ _CURLRTN OAuthService::Perform(CURLImpl& curl, const char* method, std::string u
   return PerformJson(curl, method, body);
 }
 
+_CURLRTN OAuthService::SendJson(CURLImpl& curl, const char* method, std::string url,
+                                const JsonObject& body) const {
+  curl.AddHeader("Content-Type", "application/json; charset=UTF-8");
+  return Perform(curl, method, std::move(url), body);
+}
+
 void OAuthService::PrepareRequest(CURLImpl& curl) {
   curl.SetAbort([this] { return releasing(); });
 }

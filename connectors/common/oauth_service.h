@@ -52,6 +52,9 @@ class OAuthService : public HttpConnector {
   _CURLRTN Perform(CURLImpl& curl, const char* method, std::string url) const;
   _CURLRTN Perform(CURLImpl& curl, const char* method, std::string url,
                    const JsonObject& body) const;
+  // The same for a service that wants to be told the body's character set.
+  _CURLRTN SendJson(CURLImpl& curl, const char* method, std::string url,
+                    const JsonObject& body) const;
 
   // Empty before Connect.
   Account account() const { return account_.Get().value_or(Account()); }

@@ -18,9 +18,9 @@ AERROR PathService::GetRootID(char* buf, int* len) {
 
 AERROR PathService::FetchAccount(Account& account, bool first) {
   if (!first) return AERROR::SUCCESS;
-  return Ask("Process", [&](CURLImpl& curl) { return Call(curl, "GET", AccountUrl()); },
-             OnJson([&](const JsonObject& answer) { ReadAccount(answer, account); }),
-             {{http::kUnauthorized, AERROR::FAILED}});
+  return Ask(
+      "Process", [&](CURLImpl& curl) { return Call(curl, "GET", AccountUrl()); },
+      OnJson([&](const JsonObject& answer) { ReadAccount(answer, account); }), NoTokenRenewal());
 }
 
 AERROR PathService::Read(const char* id, long long offset, long long length,
@@ -75,9 +75,4 @@ AERROR PathService::Refill(const std::string& path, _FS_FILE_V2* record) {
 void PathService::AddJsonHeaders(CURLImpl& curl) {
   curl.AddHeader("Accept", kJson);
   curl.AddHeader("Content-Type", kJson);
-}
-
-StatusHandlers PathService::OrCannotMake(StatusHandlers handlers) {
-  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
-  return handlers;
 }

@@ -54,8 +54,6 @@ class PathService : public OAuthService {
 
   static std::string PathOf(const char* id) { return *id ? id : "/"; }
   static void AddJsonHeaders(CURLImpl& curl);
-  // `handlers`, and CAN_NOT_MAKE for every refusal.
-  static StatusHandlers OrCannotMake(StatusHandlers handlers);
 
  private:
   AERROR FetchAccount(Account& account, bool first) override;

@@ -9,9 +9,6 @@
 
 namespace {
 
-// A refusal by our own server says nothing about the storage service's token.
-StatusHandlers NoTokenRenewal() { return {{http::kUnauthorized, AERROR::FAILED}}; }
-
 std::string PushServerAddress() {
   return ReadProfileValue("PUSH", "URL", GetSettingsPath("ts3svc.ini")).value_or(Endpoint("push"));
 }

@@ -109,11 +109,10 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
 
 AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
-  StatusHandlers handlers = OnJson([&](const JsonObject& made) {
+  const StatusHandlers handlers = OrCannotMake(OnJson([&](const JsonObject& made) {
     records_.FillData(made["metadata"], record, "folder");
     tracker_.shown().Listed(record->id);
-  });
-  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  }));
   const std::string path = Records::PathOf(parent) + "/" + record->name;
   return Call("CreateDirectory", "create_folder_v2",
               JsonOf({{"path", path}, {"autorename", false}}), handlers);

@@ -117,8 +117,7 @@ AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* reco
 AERROR GoogleCloudStorage::CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out) {
   const auto ask = [&](CURLImpl& curl) {
     curl.AddQuery("project", project_id_);
-    curl.AddHeader("Content-Type", "application/json; charset=UTF-8");
-    return Perform(curl, "POST", api_ + "/b", JsonOf({{"name", bucket}}));
+    return SendJson(curl, "POST", api_ + "/b", JsonOf({{"name", bucket}}));
   };
   return Ask("CreateDirectoryBucket", ask,
              OnJson([&](const JsonObject& made) { FillDataBucket(made, out); }));

@@ -98,10 +98,4 @@ void GoogleDrive::AskFor(CURLImpl& curl, const std::string& fields) {
   if (!fields.empty()) curl.AddQuery("fields", fields);
 }
 
-_CURLRTN GoogleDrive::SendJson(CURLImpl& curl, const char* method, std::string url,
-                               const JsonObject& body) const {
-  curl.AddHeader("Content-Type", "application/json; charset=UTF-8");
-  return Perform(curl, method, std::move(url), body);
-}
-
 }  // namespace GOOGLE

@@ -80,10 +80,8 @@ class GoogleDrive final : public OAuthService {
 
   bool HasVirtualRoot() const { return show_shared_ || use_team_drive_; }
   std::string FileUrl(const std::string& id) const;
-  // For builders: what every request about an item says, and a request with a JSON body.
+  // For builders: what every request about an item says.
   static void AskFor(CURLImpl& curl, const std::string& fields);
-  _CURLRTN SendJson(CURLImpl& curl, const char* method, std::string url,
-                    const JsonObject& body) const;
 
   void ListVirtualRoot(IFileList& sink) const;
   AERROR ListFolder(const std::string& folder, IFileList& sink);

@@ -108,8 +108,8 @@ AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
       AskFor(curl, kRecordFields);
       return SendJson(curl, "POST", api_ + "/files", metadata);
     };
-    StatusHandlers handlers = OnJson([&](const JsonObject& answer) { item = answer; });
-    handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+    const StatusHandlers handlers =
+        OrCannotMake(OnJson([&](const JsonObject& answer) { item = answer; }));
     return Ask("CreateDirectory", ask, handlers, {{http::kConflict, AERROR::ALREADY_EXISTS}});
   };
   JsonObject item;

@@ -11,11 +11,10 @@ AERROR GooglePhoto::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
     return Perform(curl, "POST", api_ + kAlbums,
                    JsonOf({{"album", JsonOf({{"title", record->name}})}}));
   };
-  StatusHandlers handlers = OnJson([&](const JsonObject& album) {
+  const StatusHandlers handlers = OrCannotMake(OnJson([&](const JsonObject& album) {
     *record = AlbumRecord(kAlbums, JsonOf({{"id", album.GetObject("id")},
                                            {"title", album.TextAt("title", record->name)}}));
-  });
-  handlers.insert({{http::k4xx, AERROR::CAN_NOT_MAKE}, {http::k5xx, AERROR::CAN_NOT_MAKE}});
+  }));
   return Ask("CreateDirectory", ask, handlers);
 }
 

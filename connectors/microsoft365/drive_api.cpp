@@ -78,12 +78,6 @@ AERROR DriveApi::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   return result;
 }
 
-_CURLRTN DriveApi::SendJson(CURLImpl& curl, const char* method, std::string url,
-                            const JsonObject& body) const {
-  curl.AddHeader("Content-Type", "application/json; charset=UTF-8");
-  return Perform(curl, method, std::move(url), body);
-}
-
 std::optional<_FS_FILE_V2> DriveApi::RecordOf(const char* context, const JsonObject& item) const {
   try {
     _FS_FILE_V2 record;

@@ -30,8 +30,6 @@ class DriveApi : public OAuthService {
 
   // For the requests of the objects that work for a connector.
   using OAuthService::Perform;
-  _CURLRTN SendJson(CURLImpl& curl, const char* method, std::string url,
-                    const JsonObject& body) const;
 
   // A signed GET whose answer goes to `read` (see OnJson). Each attempt reads `url` anew.
   template <class Policy = ExponentialBackoff, class Read>

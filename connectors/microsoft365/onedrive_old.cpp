@@ -13,8 +13,6 @@ constexpr std::chrono::minutes kPauseBetweenRefreshes{31};
 constexpr std::chrono::hours kRefreshInterval{1};
 constexpr char kRefreshToken[] = "refresh_token";
 
-StatusHandlers NoTokenRenewal() { return {{http::kUnauthorized, AERROR::FAILED}}; }
-
 }  // namespace
 
 namespace microsoft365 {

@@ -78,9 +78,10 @@ AERROR Yandex::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
       Ask(__func__, Resources("PUT", "/publish", {{"path", record->id}}),
           OnJson([&](const JsonObject& answer) { published = answer.GetObject("href"); }));
   if (result != AERROR::SUCCESS) return AERROR::FAILED;
-  return Ask(__func__, [&](CURLImpl& curl) { return Call(curl, "GET", published); },
-             OnJson([&](const JsonObject& item) { link = item.GetObject("public_url"); }),
-             {{http::kUnauthorized, AERROR::FAILED}});
+  return Ask(
+      __func__, [&](CURLImpl& curl) { return Call(curl, "GET", published); },
+      OnJson([&](const JsonObject& item) { link = item.GetObject("public_url"); }),
+      NoTokenRenewal());
 }
 
 }  // namespace YANDEX
