@@ -7,9 +7,7 @@
 
 namespace BOX {
 
-std::string Box::OptionForm() {
-  return forms::ChangeFollowingForm();
-}
+std::string Box::OptionForm() { return forms::ChangeFollowingForm(); }
 
 Box::Box(IProtocolManager* manager)
     : OAuthService(manager, kInfo, StoredTokens::kBoth),

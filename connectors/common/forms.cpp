@@ -103,9 +103,8 @@ std::string Form::Text() const { return json_.ToText(); }
 
 std::string ChangeFollowingForm() {
   return Form()
-      .Add(Group(
-          "options", "Options",
-          {Checkbox("use_get_changes", "Receive changes to files from server", true)}))
+      .Add(Group("options", "Options",
+                 {Checkbox("use_get_changes", "Receive changes to files from server", true)}))
       .Add(Bandwidth())
       .Add(ConnectionTimeout())
       .Text();

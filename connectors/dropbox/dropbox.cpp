@@ -82,8 +82,8 @@ _CURLRTN DropboxBiz::PerformCall(CURLImpl& curl, const char* call,
 AERROR DropboxBiz::Call(const char* name, const char* call, const JsonObject& arguments,
                         const StatusHandlers& class_handlers, _CURLRTN* answer) {
   return Query<Backoff>(
-      name, [&](CURLImpl& curl) { return PerformCall(curl, call, arguments); }, class_handlers,
-      {}, {}, answer);
+      name, [&](CURLImpl& curl) { return PerformCall(curl, call, arguments); }, class_handlers, {},
+      {}, answer);
 }
 
 }  // namespace DROPBOX_BIZ

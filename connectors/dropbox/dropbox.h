@@ -65,7 +65,8 @@ class DropboxBiz : public OAuthService {
   AERROR Call(const char* name, const char* call, const JsonObject& arguments,
               const StatusHandlers& class_handlers = {}, _CURLRTN* answer = nullptr);
 
-  AERROR GetMetadata(const char* name, const std::string& path, JsonObject& metadata, _CURLRTN& answer);
+  AERROR GetMetadata(const char* name, const std::string& path, JsonObject& metadata,
+                     _CURLRTN& answer);
   AERROR MoveTo(const char* name, const std::string& from, const std::string& folder_path,
                 _FS_FILE_V2* record);
   AERROR FindLink(const std::string& path, std::string& link);

@@ -87,7 +87,8 @@ AERROR DropboxBiz::SendContent(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* sou
   const auto send = [&](CURLImpl& curl) {
     JsonObject arguments = JsonOf({{"close", false}});
     if (!session.empty()) arguments.Insert("cursor", Cursor(session, pieces.offset()));
-    curl.SetURL(content_api_ + "/files/upload_session/" + (session.empty() ? "start" : "append_v2"));
+    curl.SetURL(content_api_ + "/files/upload_session/" +
+                (session.empty() ? "start" : "append_v2"));
     SetUploadArguments(curl, arguments);
     Sign(curl);
     return pieces.Send(*this, curl);

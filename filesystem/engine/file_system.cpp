@@ -26,8 +26,8 @@ std::string SettingsPath(const std::string& mount_path) {
 }
 
 std::shared_ptr<IFSFilter> FilterFor(FS_FEATURE features) {
-  auto filter =
-      std::make_shared<DefaultFilter>(features & FF_REALTIME_UPLOAD, features & FF_ALLOW_UPLOAD_TMP);
+  auto filter = std::make_shared<DefaultFilter>(features & FF_REALTIME_UPLOAD,
+                                                features & FF_ALLOW_UPLOAD_TMP);
   if (features & FF_PREVENT_OFFICE_TEMP) filter->AddPattern("~$*");
   if (features & FF_PREVENT_HWP_TEMP) {
     filter->AddPattern("*.$$$");
@@ -197,6 +197,7 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
 
 int FileSystem::Conclude(const char* operation, const std::string& process, AERROR result,
                          const char* path) const {
-  LOG_OPERATION(LevelOfResult(result), operation, process, "  => %s : %s", GetAERRORA(result), path);
+  LOG_OPERATION(LevelOfResult(result), operation, process, "  => %s : %s", GetAERRORA(result),
+                path);
   return ConvertAERROR(result);
 }

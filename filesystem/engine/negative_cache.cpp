@@ -37,5 +37,6 @@ void NegativeCache::InvalidateChildren(const std::string& path) {
   std::lock_guard lock(mutex_);
   ++generation_;
   auto entry = expiries_.lower_bound(prefix);
-  while (entry != expiries_.end() && entry->first.starts_with(prefix)) entry = expiries_.erase(entry);
+  while (entry != expiries_.end() && entry->first.starts_with(prefix))
+    entry = expiries_.erase(entry);
 }

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <string>
 
-
 #include "platform/clock.h"
 
 // Takes exact paths. Thread-safe.

@@ -7,7 +7,7 @@
 #include "common/log.h"
 
 // "<operation>: [<mount point>:<process>]" and the rest. For members of FileSystem.
-#define LOG_OPERATION(level, operation, process, format, ...)                                   \
+#define LOG_OPERATION(level, operation, process, format, ...)                             \
   TS_LOG_AT(level, kLogFileSystem, "%s: [%s:%s]" format, operation, mount_point_.c_str(), \
             std::string(process).c_str() __VA_OPT__(, ) __VA_ARGS__)
 

@@ -82,8 +82,8 @@ Quota QuotaMonitor::Ask() const {
   std::shared_ptr<IProtocol_V2> connector;
   for (int i = 0; file_system_.GetProtocol(i, connector) == AERROR::SUCCESS; ++i) {
     unsigned long long total = 0, used = 0;
-    sum.result =
-        CallProtocol(*connector, nullptr, [&](char**) { return connector->GetQuota(&total, &used); });
+    sum.result = CallProtocol(*connector, nullptr,
+                              [&](char**) { return connector->GetQuota(&total, &used); });
     if (sum.result != AERROR::SUCCESS) break;
     sum.total += total;
     sum.used += used;

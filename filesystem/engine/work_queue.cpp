@@ -59,7 +59,8 @@ WorkQueue::Node WorkQueue::TakeRunnable() {
       work_.wait_for(lock, kPickHoldCheck);
       continue;
     }
-    const auto next = std::ranges::find_if(waiting_, [this](const Node& node) { return MayStart(node); });
+    const auto next =
+        std::ranges::find_if(waiting_, [this](const Node& node) { return MayStart(node); });
     if (next == waiting_.end()) {
       work_.wait(lock);
       continue;

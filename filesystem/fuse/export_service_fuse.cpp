@@ -50,7 +50,8 @@ AERROR ExportServiceFUSE::Mount(MountParameter& parameter) {
   std::string error;
   volume_ = platform::tsfuse::Volume::Mount(parameter.mount_path, options, *this, &error);
   if (volume_) return AERROR::SUCCESS;
-  TS_LOG(ERROR, kLogFileSystem, "%s: %s: %s", __func__, parameter.mount_path.c_str(), error.c_str());
+  TS_LOG(ERROR, kLogFileSystem, "%s: %s: %s", __func__, parameter.mount_path.c_str(),
+         error.c_str());
   return AERROR::FS_MOUNT_ERROR;
 }
 

@@ -32,8 +32,10 @@ struct Request {
   long long size = 0;
   bool new_file = false;
   std::string source;
-  Reader reader;  // Without one, a file that needs a copy gets kNeedsCopy and no line in the journal.
-  bool source_is_final = false;  // Nobody changes it any more, so a hard link is as good as a clone.
+  Reader
+      reader;  // Without one, a file that needs a copy gets kNeedsCopy and no line in the journal.
+  bool source_is_final =
+      false;  // Nobody changes it any more, so a hard link is as good as a clone.
 };
 struct Outcome {
   std::string copy;

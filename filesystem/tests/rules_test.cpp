@@ -17,8 +17,13 @@ using namespace std::chrono_literals;
 
 TEST(ExactPath, HasOneSpelling) {
   const std::pair<const char*, const char*> cases[] = {
-      {"/Docs/Report.TXT", "docs/report.txt"}, {"//", ""},     {nullptr, ""}, {"a\\b", "a/b"},
-      {"/a/./b/../c/", "a/c"},                 {"/../x", "x"}, {"Ä/a..b", "ä/a..b"},
+      {"/Docs/Report.TXT", "docs/report.txt"},
+      {"//", ""},
+      {nullptr, ""},
+      {"a\\b", "a/b"},
+      {"/a/./b/../c/", "a/c"},
+      {"/../x", "x"},
+      {"Ä/a..b", "ä/a..b"},
   };
   for (const auto& [path, exact] : cases) EXPECT_EQ(ToExactPath(path), exact);
   EXPECT_EQ(ToExactPath("/Docs//Ä", /*keep_case=*/true), "Docs/Ä");
@@ -108,9 +113,12 @@ TEST(OfficeRules, RecognisesOwnerFiles) {
     long long size;
     bool is_owner_file;
   } writes[] = {
-      {"Microsoft Word", "a/~$r.DOCX", 162, true},  {"microsoft word", "a/~$r.docx", 165, false},
-      {"microsoft excel", "~$b.xlsx", 165, true},   {"microsoft excel", "~$r.docx", 162, false},
-      {"fskit", "~$s.pptx", 165, true},             {"vim", "~$r.docx", 162, false},
+      {"Microsoft Word", "a/~$r.DOCX", 162, true},
+      {"microsoft word", "a/~$r.docx", 165, false},
+      {"microsoft excel", "~$b.xlsx", 165, true},
+      {"microsoft excel", "~$r.docx", 162, false},
+      {"fskit", "~$s.pptx", 165, true},
+      {"vim", "~$r.docx", 162, false},
       {"microsoft word", "a/x~$r.docx", 162, false},
   };
   for (const auto& [process, path, size, is_owner_file] : writes) {
@@ -140,8 +148,9 @@ TEST(Settings, ComeFromTheIniFileAndThenFromJson) {
   EXPECT_EQ(config.Get().upload_retry_count, 2u);
   EXPECT_EQ(config.worker_count(), 8);
 
-  EXPECT_EQ(config.Parse(R"({"fs": {"timeout": 30000, "fetch": {"sync": "7000"}, "callback": true}})"),
-            AERROR::SUCCESS);
+  EXPECT_EQ(
+      config.Parse(R"({"fs": {"timeout": 30000, "fetch": {"sync": "7000"}, "callback": true}})"),
+      AERROR::SUCCESS);
   EXPECT_EQ(config.Parse(R"({"fs": {"timeout": 1, "callback": []}})"), AERROR::JSON_PARSE_FAILED);
   EXPECT_EQ(config.Parse("{"), AERROR::JSON_PARSE_FAILED);
   const _FS_SETTINGS settings = config.Get();

@@ -25,7 +25,8 @@ TEST_P(Sharing, AColleaguesLockLeavesOnlyReading) {
   EXPECT_EQ(ErrnoOf(rename((drive / "mine").c_str(), path.c_str())), EIO);
   EXPECT_EQ(ErrnoOf(rename((drive / "Docs").c_str(), (drive / "Other").c_str())), EIO);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"Docs/", ""}, {"Docs/Plan.txt", "theirs"}, {"mine", "mine"}}));
+  EXPECT_EQ(server->Content(),
+            (Tree{{"Docs/", ""}, {"Docs/Plan.txt", "theirs"}, {"mine", "mine"}}));
 
   ASSERT_EQ(drive->FileUnlock("/Docs/Plan.txt", "Kim", false, false), AERROR::SUCCESS);
   EXPECT_EQ(ErrnoOf(unlink(path.c_str())), 0);
@@ -47,7 +48,8 @@ TEST_P(Sharing, OnesOwnLockAllowsWritingAndGoesWithTheFile) {
 platform::ToolResult AsWord(const Drive& drive, const std::string& command) {
   const TempDir programs;
   std::filesystem::copy_file("/bin/bash", programs / "Microsoft Word");
-  return platform::RunTool(programs / "Microsoft Word", {"-ec", "cd \"$0\"; " + command, drive.path()},
+  return platform::RunTool(programs / "Microsoft Word",
+                           {"-ec", "cd \"$0\"; " + command, drive.path()},
                            std::chrono::seconds(60));
 }
 
