@@ -1,5 +1,6 @@
 // A mounted FSKit drive: its requests, its events and its locks.
 #include "service/fskit/fskit_session.h"
+#include "service/drives/child_monitor.h"
 
 #include <cctype>
 
@@ -120,10 +121,20 @@ std::unique_ptr<CtlEventPoller> CFSKitSession::StartPoller() {
            "FSKit session: fs_file_unlock %s after the session ended -- dropped -- %s",
            path.c_str(), mount_point.c_str());
   };
+  // Now and then the system leaves a dead extension's volume in place; the watcher would wait for
+  // ever.
+  const auto drain = [channel = channel_, mount_point = mount_point_,
+                      config = config_path_](std::string& text) {
+    const int result = channel.DrainEvents(text);
+    if (result == 0) return result;
+    const auto volume = platform::FindMount(mount_point);
+    if (volume && IsMountedFrom(*volume, config)) ChildMonitor::ClearDeadVolume(mount_point);
+    return result;
+  };
   return std::make_unique<CtlEventPoller>(
       mount_point_,
       CtlEventPoller::Hooks{
-          .drain = std::bind_front(&CtlChannel::DrainEvents, channel_),
+          .drain = drain,
           .publish = [](const std::string& text) { CZServerSession::GetInstance().Publish(text); },
           .file_unlock = unlock,
           .protocol_info_changed = TokenWriteBack(channel_, ProtocolInfo(), PublishEvent)});

@@ -279,6 +279,12 @@ TEST_F(FSKit, AnEjectIsToldFromACrash) {
   kill(std::stoi(Extensions()), SIGKILL);
   expect_end("unexpected");
 
+  // Without the process that would take the dead volume off.
+  service_.Mount(files_);
+  ASSERT_EQ(Shell("pkill -KILL '^fusermount'").status, 0);
+  kill(std::stoi(Extensions()), SIGKILL);
+  expect_end("unexpected");
+
   service_.Mount(files_);
   Script(R"({"replies": {"refresh_path": {"die": true}}})");
   EXPECT_EQ(AskAboutPath("refresh_path", files_.path()), ret_code::kNoSession);
