@@ -5,11 +5,7 @@
 #include <ctime>
 #include <thread>
 
-#include "platform/export.h"
 #include "tests/servers/server.h"
-
-// libcurl gives up closing an SSH session that does not answer, and loses its memory.
-TS_EXPORT const char* __lsan_default_suppressions() { return "leak:libssh2.so\nleak:libcurl.so\n"; }
 
 namespace _FTP {
 namespace {
