@@ -13,6 +13,9 @@ void Require(bool succeeded, const char* step) {
 }  // namespace
 
 ZmqContext NewZmqContext() {
+  // The first context sets up libraries behind ZeroMQ and the last one shuts them down, without a
+  // lock between the two. This one is never used and never ends, so none is the last.
+  [[maybe_unused]] static void* const anchor = zmq_ctx_new();
   void* context = zmq_ctx_new();
   Require(context != nullptr, "zmq_ctx_new");
   return ZmqContext(context, [](void* ended) {
