@@ -275,7 +275,9 @@ std::vector<std::string> KeptCopies(const std::string& name) {
   std::error_code ignored;
   for (const fs::path& file :
        fs::recursive_directory_iterator(GetSettingsPath("Recovered"), ignored)) {
-    if (file.filename() == name) contents.push_back(ReadFile(file));
+    // A clone that the disk refuses is there for a moment, before the copy takes its place.
+    if (file.filename() != name) continue;
+    if (auto content = ReadWholeFile(file)) contents.push_back(std::move(*content));
   }
   return contents;
 }
