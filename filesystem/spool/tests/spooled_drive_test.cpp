@@ -90,7 +90,11 @@ TEST_P(SpooledDrive, AClosedFileSurvivesAKillBeforeItsUpload) {
                 ElementsAre("/doc=13", "/half=", "/sub/large=", "/twice="));
     EXPECT_THAT(Entries(dir, "base_mtime"),
                 testing::Contains("/doc=" + std::to_string(server->TimeOf("doc"))));
-    EXPECT_EQ(CloseTimeRecords(), 0u);
+    // The unmount closes "half", and the kill may come before that record has its text.
+    const std::string ahead = tsspool::AheadDir(dir);
+    for (const std::string& uuid : tsspool::ListFiles(ahead, tsspool::kIntentSuffix)) {
+      EXPECT_EQ(ReadFile(tsspool::EntryFiles(ahead, uuid).intent), "");
+    }
   });
 }
 
