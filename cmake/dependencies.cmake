@@ -5,12 +5,15 @@ find_package(CURL REQUIRED)                     # CURL::libcurl
 find_package(OpenSSL REQUIRED)                  # OpenSSL::Crypto, OpenSSL::SSL
 find_package(ZLIB REQUIRED)                     # ZLIB::ZLIB
 find_package(LibXml2 REQUIRED)                  # LibXml2::LibXml2
-find_package(ICU REQUIRED COMPONENTS uc)        # ICU::uc
+find_package(ICU REQUIRED COMPONENTS uc i18n)   # ICU::uc, ICU::i18n
 pkg_check_modules(JsonCpp REQUIRED IMPORTED_TARGET jsoncpp)
 pkg_check_modules(Event REQUIRED IMPORTED_TARGET libevent libevent_pthreads)
 pkg_check_modules(Fuse REQUIRED IMPORTED_TARGET fuse)
 pkg_check_modules(Zmq REQUIRED IMPORTED_TARGET libzmq)
 pkg_check_modules(SqlCipher REQUIRED IMPORTED_TARGET sqlcipher)
+find_package(Qt5 5.15 REQUIRED COMPONENTS       # Qt5::Core ...
+             Core Concurrent DBus Gui Network Qml Quick QuickControls2 Script Svg Test WebSockets Widgets)
+find_package(QCoro5 REQUIRED COMPONENTS Coro Core)  # QCoro5::Core
 
 if(TESSARA_TESTS)
   find_package(GTest REQUIRED)

@@ -9,35 +9,58 @@ add_custom_target(bundle ALL)
 # The test programs that are marked THREADS.
 add_custom_target(thread_tests)
 
-# tessara_library(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [EXPORTS symbol ...] [TESTONLY])
+# Tools in build/tests find the libraries where the bundle's programs find them.
+file(MAKE_DIRECTORY ${TESSARA_BUNDLE}/Frameworks)
+file(CREATE_LINK Tessara3.app/Contents/Frameworks ${PROJECT_BINARY_DIR}/Frameworks SYMBOLIC)
+
+# Libraries, programs and tests also take:
+#   QT                  it uses Qt; the headers of its sources go through moc
+#   RESOURCES file ...  QML files and the like, as ":/<path in the checkout>" in whatever links it
+
+# tessara_library(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [EXPORTS symbol ...]
+#                 [CLASSES class ...] [TESTONLY])
 #
-# The static library NAME. With EXPORTS also the target NAME_shared, Frameworks/libNAME.dylib, made
-# of the same code, which shows these symbols (declared TS_EXPORT) and no others.
+# The static library NAME. With EXPORTS or CLASSES also the target NAME_shared,
+# Frameworks/libNAME.4.dylib, made of the same code, which shows these symbols (declared TS_EXPORT)
+# and the members of these classes (declared TS_VISIBLE), and no others. CLASSES also takes
+# namespaces, and functions with C++ linkage.
 # A TESTONLY library may use GoogleTest and is left out of a build without tests.
 function(tessara_library name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY" "" "SOURCES;DEPS;NEEDS;EXPORTS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY;QT" "" "SOURCES;DEPS;NEEDS;EXPORTS;CLASSES;RESOURCES")
   if(arg_TESTONLY AND NOT TESSARA_TESTS)
     return()
   endif()
   add_library(${name} STATIC ${arg_SOURCES})
   _tessara_target(${name} PUBLIC ${arg_DEPS})
   add_dependencies(${name} check_layers ${arg_NEEDS})
+  if(arg_QT)
+    _tessara_qt(${name} PUBLIC)
+  endif()
+  if(arg_RESOURCES)
+    _tessara_qt_resources(${name} INTERFACE ${arg_RESOURCES})
+  endif()
   if(arg_TESTONLY)
     target_link_libraries(${name} PUBLIC GTest::gmock)
     _tessara_quick_to_compile(${name})
   endif()
-  if(arg_EXPORTS)
+  if(arg_EXPORTS OR arg_CLASSES)
     add_library(${name}_shared SHARED $<TARGET_OBJECTS:${name}>)
     _tessara_target(${name}_shared PRIVATE ${arg_DEPS})
-    _tessara_shared(${name}_shared ${name} ${arg_EXPORTS})
+    _tessara_shared(${name}_shared ${name} ${arg_EXPORTS} CLASSES ${arg_CLASSES})
+    if(arg_QT)
+      target_link_libraries(${name}_shared PUBLIC Qt5::Core)
+    endif()
+    if(arg_RESOURCES)
+      target_link_libraries(${name}_shared PRIVATE ${name}_resources)
+    endif()
     add_dependencies(bundle ${name}_shared)
   endif()
 endfunction()
 
 # tessara_connector(NAME SOURCES ... [DEPS ...] [EXPORTS symbol ...] [TESTONLY])
 #
-# The plug-in store_NAME, Frameworks/libstore_NAME.dylib, with the exports that every connector has
-# and its signature file. SOURCES is the file that defines the exports; the rest lives in a library.
+# The plug-in store_NAME, Frameworks/libstore_NAME.4.dylib, with the exports that every connector
+# has. SOURCES is the file that defines the exports; the rest lives in a library.
 # A TESTONLY plug-in lies in build/tests and is not shipped.
 function(tessara_connector name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "TESTONLY" "" "SOURCES;DEPS;EXPORTS")
@@ -54,22 +77,32 @@ function(tessara_connector name)
   else()
     add_dependencies(bundle store_${name})
   endif()
-  add_custom_command(TARGET store_${name} POST_BUILD VERBATIM
-    COMMAND sh -c "sha256sum < \"$0\" | cut -d' ' -f1 > \"$0.sig\"" $<TARGET_FILE:store_${name}>)
 endfunction()
 
-# tessara_program(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [FOLDER Helpers] [FILE name])
+# tessara_program(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [FOLDER Helpers|MacOS]
+#                 [FILE name] [EXPORTS symbol ...])
 #
 # A program in that folder of the bundle. Without FOLDER it is a tool for tests and measurements,
-# in build/tests. NEEDS names what it loads or starts when it runs.
+# in build/tests. NEEDS names what it loads or starts when it runs. It can find its own EXPORTS
+# (declared TS_EXPORT) by name.
 function(tessara_program name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" "FOLDER;FILE" "SOURCES;DEPS;NEEDS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "QT" "FOLDER;FILE" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
   if(NOT arg_FOLDER AND NOT TESSARA_TESTS)
     return()
   endif()
   add_executable(${name} ${arg_SOURCES})
   _tessara_target(${name} PRIVATE ${arg_DEPS})
   add_dependencies(${name} check_layers ${arg_NEEDS})
+  if(arg_QT)
+    _tessara_qt(${name} PRIVATE)
+  endif()
+  if(arg_RESOURCES)
+    _tessara_qt_resources(${name} PRIVATE ${arg_RESOURCES})
+  endif()
+  foreach(symbol ${arg_EXPORTS})
+    target_link_options(${name} PRIVATE LINKER:--require-defined=${symbol}
+                        LINKER:--export-dynamic-symbol=${symbol})
+  endforeach()
   if(arg_FILE)
     set_target_properties(${name} PROPERTIES OUTPUT_NAME ${arg_FILE})
   endif()
@@ -90,17 +123,23 @@ function(tessara_resources)
   endforeach()
 endfunction()
 
-# tessara_test(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [SHARDS n] [TIMEOUT s] [THREADS])
+# tessara_test(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [SHARDS n] [TIMEOUT s] [THREADS]
+#              [EXPORTS symbol ...])
 #
 # The GoogleTest program build/tests/NAME. It runs in tests/support/sandbox, as SHARDS processes
-# side by side. With THREADS, ./test runs it under the thread sanitizer as well.
+# side by side. With THREADS, ./test runs it under the thread sanitizer as well. With QT its
+# tests have an off-screen QApplication, unless its sources bring a `main` of their own.
 function(tessara_test name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS" "SHARDS;TIMEOUT" "SOURCES;DEPS;NEEDS")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "THREADS;QT" "SHARDS;TIMEOUT" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
   if(NOT TESSARA_TESTS)
     return()
   endif()
-  tessara_program(${name} SOURCES ${arg_SOURCES} NEEDS ${arg_NEEDS}
-                  DEPS ${arg_DEPS} test_support GTest::gmock_main)
+  set(support test_support GTest::gmock_main)
+  if(arg_QT)
+    set(support qt_test_main QT)
+  endif()
+  tessara_program(${name} SOURCES ${arg_SOURCES} NEEDS ${arg_NEEDS} EXPORTS ${arg_EXPORTS}
+                  RESOURCES ${arg_RESOURCES} DEPS ${arg_DEPS} ${support})
   _tessara_quick_to_compile(${name})
   if(NOT arg_SHARDS)
     set(arg_SHARDS 1)
@@ -130,22 +169,59 @@ function(_tessara_target target scope)
   add_dependencies(${target} check_layers)
 endfunction()
 
+# No file's content passes through Qt code, so it gets the optimisation that compiles faster.
+function(_tessara_qt target scope)
+  set_target_properties(${target} PROPERTIES AUTOMOC ON AUTOGEN_ORIGIN_DEPENDS OFF)
+  target_compile_options(${target} PRIVATE -O1)
+  target_link_libraries(${target} ${scope} Qt5::Core)
+endfunction()
+
+# Nothing names a resource's object file, so a linker would leave it in its archive: it is handed
+# to each user of the target by itself.
+function(_tessara_qt_resources target scope)
+  set(entries "")
+  foreach(file ${ARGN})
+    cmake_path(ABSOLUTE_PATH file NORMALIZE)
+    cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${PROJECT_SOURCE_DIR} OUTPUT_VARIABLE alias)
+    string(APPEND entries "<file alias=\"${alias}\">${file}</file>\n")
+    list(APPEND files ${file})
+  endforeach()
+  set(stem ${CMAKE_CURRENT_BINARY_DIR}/${target}_resources)
+  file(CONFIGURE OUTPUT ${stem}.qrc CONTENT "<RCC><qresource>\n${entries}</qresource></RCC>\n")
+  add_custom_command(OUTPUT ${stem}.cpp DEPENDS ${stem}.qrc ${files}
+                     COMMAND Qt5::rcc --name ${target} --output ${stem}.cpp ${stem}.qrc)
+  add_library(${target}_resources OBJECT ${stem}.cpp)
+  target_link_libraries(${target} ${scope} $<TARGET_OBJECTS:${target}_resources> Qt5::Core)
+  add_dependencies(${target} ${target}_resources)
+endfunction()
+
 # Test code is long and runs once: optimising it costs more than it gains.
 function(_tessara_quick_to_compile target)
   target_compile_options(${target} PRIVATE -O0)
 endfunction()
 
-# Every shared library carries its own copy of the core library, with its own logger. The export
-# list and -Bsymbolic keep one copy's calls from landing in another.
+# Every shared library has a signature file beside it, and carries its own copy of the core library,
+# with its own logger. The export list and -Bsymbolic keep one copy's calls from landing in another.
 function(_tessara_shared target file)
-  list(JOIN ARGN "; " symbols)
+  cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "CLASSES")
+  set(symbols ${arg_UNPARSED_ARGUMENTS})
+  foreach(class ${arg_CLASSES})
+    string(LENGTH ${class} length)
+    # As mangled: the name itself, its members, and its tables and thunks.
+    list(APPEND symbols _Z${length}${class}* _ZN${length}${class}* _ZNK${length}${class}*
+         _ZT*${length}${class}*)
+  endforeach()
+  list(JOIN symbols "; " symbols)
   set(script ${CMAKE_CURRENT_BINARY_DIR}/${target}.exports)
   file(CONFIGURE OUTPUT ${script} CONTENT "{ global: ${symbols}; local: *; };\n")
-  foreach(symbol ${ARGN})
+  foreach(symbol ${arg_UNPARSED_ARGUMENTS})
     target_link_options(${target} PRIVATE LINKER:--require-defined=${symbol})
   endforeach()
   target_link_options(${target} PRIVATE LINKER:--version-script=${script} LINKER:-Bsymbolic
                       LINKER:--no-undefined)
-  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${file} SUFFIX .dylib LINK_DEPENDS ${script}
+  set_target_properties(${target} PROPERTIES OUTPUT_NAME ${file} LINK_DEPENDS ${script}
+                        SUFFIX .${PROJECT_VERSION_MAJOR}.dylib
                         LIBRARY_OUTPUT_DIRECTORY ${TESSARA_BUNDLE}/Frameworks)
+  add_custom_command(TARGET ${target} POST_BUILD VERBATIM
+    COMMAND sh -c "sha256sum < \"$0\" | cut -d' ' -f1 > \"$0.sig\"" $<TARGET_FILE:${target}>)
 endfunction()

@@ -5,6 +5,7 @@
 #include <openssl/sha.h>
 #include <zlib.h>
 
+#include <charconv>
 #include <memory>
 #include <random>
 
@@ -19,19 +20,25 @@ unsigned char* WritableBytes(std::string& text) {
   return reinterpret_cast<unsigned char*>(text.data());
 }
 
-// Up to the first zero byte, with which the last block is filled.
-std::string DecryptEcb(std::string_view cipher, std::string_view key) {
-  constexpr size_t kBlockSize = 16, kKeySize = 32;
+std::string Aes256Ecb(std::string_view blocks, std::string_view key, bool encrypt) {
+  constexpr size_t kKeySize = 32;
   const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
       EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
-  std::string plain(cipher.size() + kBlockSize, '\0');
+  std::string result(blocks.size() + kAesBlockSize, '\0');
   int length = 0;
-  const bool deciphered =
-      context && key.size() == kKeySize && cipher.size() % kBlockSize == 0 &&
-      EVP_DecryptInit(context.get(), EVP_aes_256_ecb(), Bytes(key), nullptr) &&
+  const bool done =
+      context && key.size() == kKeySize && blocks.size() % kAesBlockSize == 0 &&
+      EVP_CipherInit(context.get(), EVP_aes_256_ecb(), Bytes(key), nullptr, encrypt) &&
       EVP_CIPHER_CTX_set_padding(context.get(), 0) &&
-      EVP_DecryptUpdate(context.get(), WritableBytes(plain), &length, Bytes(cipher), cipher.size());
-  return deciphered ? plain.c_str() : "";
+      EVP_CipherUpdate(context.get(), WritableBytes(result), &length, Bytes(blocks), blocks.size());
+  result.resize(done ? length : 0);
+  return result;
+}
+
+std::string Hmac(const EVP_MD* kind, std::string_view key, std::string_view bytes) {
+  std::string digest(EVP_MD_get_size(kind), '\0');
+  HMAC(kind, key.data(), key.size(), Bytes(bytes), bytes.size(), WritableBytes(digest), nullptr);
+  return digest;
 }
 
 }  // namespace
@@ -70,17 +77,43 @@ std::string HexEncode(std::string_view bytes) {
   return text;
 }
 
+std::optional<std::string> HexDecode(std::string_view text) {
+  if (text.size() % 2 != 0) return std::nullopt;
+  std::string bytes;
+  for (const char* pair = text.data(); pair != text.data() + text.size(); pair += 2) {
+    unsigned char byte = 0;
+    if (std::from_chars(pair, pair + 2, byte, 16).ptr != pair + 2) return std::nullopt;
+    bytes += byte;
+  }
+  return bytes;
+}
+
 std::string Sha256(std::string_view bytes) {
   std::string digest(SHA256_DIGEST_LENGTH, '\0');
   SHA256(Bytes(bytes), bytes.size(), WritableBytes(digest));
   return digest;
 }
 
-std::string HmacSha256(std::string_view key, std::string_view bytes) {
-  std::string digest(SHA256_DIGEST_LENGTH, '\0');
-  HMAC(EVP_sha256(), key.data(), key.size(), Bytes(bytes), bytes.size(), WritableBytes(digest),
-       nullptr);
+std::string Sha3_256(std::string_view bytes) {
+  std::string digest(EVP_MD_get_size(EVP_sha3_256()), '\0');
+  EVP_Digest(bytes.data(), bytes.size(), WritableBytes(digest), nullptr, EVP_sha3_256(), nullptr);
   return digest;
+}
+
+std::string HmacSha1(std::string_view key, std::string_view bytes) {
+  return Hmac(EVP_sha1(), key, bytes);
+}
+
+std::string HmacSha256(std::string_view key, std::string_view bytes) {
+  return Hmac(EVP_sha256(), key, bytes);
+}
+
+std::string Aes256EcbEncrypt(std::string_view blocks, std::string_view key) {
+  return Aes256Ecb(blocks, key, true);
+}
+
+std::string Aes256EcbDecrypt(std::string_view blocks, std::string_view key) {
+  return Aes256Ecb(blocks, key, false);
 }
 
 std::string NewUUID() {
@@ -113,7 +146,8 @@ std::string FileCrypt::Decrypt(const std::string& path, std::string_view key) {
   std::string text;
   for (size_t at = 0; at < file.size(); at += kPieceSize) {
     const auto cipher = Base64Decode(std::string_view(file).substr(at, kPieceSize));
-    if (cipher) text += DecryptEcb(*cipher, key);
+    // Up to the first zero byte, with which the last block is filled.
+    if (cipher) text += Aes256EcbDecrypt(*cipher, key).c_str();
   }
   return text;
 }

@@ -11,10 +11,18 @@ void append_64encoded(std::string& out, const void* bytes, size_t length);
 // The text lies in a buffer of the calling thread until its next call; null for empty input.
 const char* base64(const unsigned char* bytes, unsigned long length);
 
-std::string HexEncode(std::string_view bytes);  // Lower case.
+std::string HexEncode(std::string_view bytes);                // Lower case.
+std::optional<std::string> HexDecode(std::string_view text);  // Either case.
 
 std::string Sha256(std::string_view bytes);
+std::string Sha3_256(std::string_view bytes);
+std::string HmacSha1(std::string_view key, std::string_view bytes);
 std::string HmacSha256(std::string_view key, std::string_view bytes);
+
+// Empty unless the key has 32 bytes and the input is whole blocks.
+inline constexpr size_t kAesBlockSize = 16;
+std::string Aes256EcbEncrypt(std::string_view blocks, std::string_view key);
+std::string Aes256EcbDecrypt(std::string_view blocks, std::string_view key);
 
 // Random, 36 characters.
 std::string NewUUID();

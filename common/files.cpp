@@ -7,7 +7,6 @@
 
 #include "common/log.h"
 #include "common/path.h"
-#include "platform/disk.h"
 #include "platform/unique_fd.h"
 
 namespace {
@@ -50,23 +49,4 @@ std::optional<std::string> ReadWholeFile(const std::string& path) {
     }
   }
   return content;
-}
-
-bool ReplaceFile(const std::string& path, std::string_view content, mode_t mode,
-                 Durability durability) {
-  const bool flush = durability == Durability::kSurvivesPowerLoss;
-  std::string temporary = path + ".XXXXXX";
-  const platform::UniqueFd file(mkostemp(temporary.data(), O_CLOEXEC));
-  if (!file) return false;
-  int error = platform::WriteAt(file.get(), content.data(), content.size(), 0);
-  if (!error && fchmod(file.get(), mode) != 0) error = errno;
-  if (!error && flush) error = platform::FlushToDisk(file.get());
-  if (!error && rename(temporary.c_str(), path.c_str()) != 0) error = errno;
-  if (error) unlink(temporary.c_str());
-  if (!error && flush) {
-    const std::string folder = ParentPath(path);
-    error = platform::FlushFolder(folder.empty() ? "." : folder);
-  }
-  errno = error;
-  return !error;
 }

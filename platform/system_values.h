@@ -9,7 +9,7 @@ namespace platform {
 // The key `name` of the section [sysctl]; empty when it is missing.
 std::string SysctlText(const std::string& name);
 
-// The system's tools for FSKit volumes. Their stand-ins (platform/tools) lie beside the running
+// The system's tools for FSKit volumes. Their stand-ins (standins/) lie beside the running
 // program, unless the section [tools] names others: mount, diskutil, pluginkit, lsregister.
 enum class Tool { kMount, kDiskutil, kPluginkit, kLsregister };
 std::string ToolPath(Tool tool);

@@ -46,7 +46,7 @@ TEST_P(Conformance, ThePluginDescribesItself) {
   const DriveSpec drive = storage_->Drive();
   const Plugin& plugin = connection_->plugin();
   EXPECT_TRUE(
-      VerifyEmbeddedSignatures(BundlePath("Frameworks/libstore_" + drive.library + ".dylib")));
+      VerifyEmbeddedSignatures(BundlePath("Frameworks/libstore_" + drive.library + ".4.dylib")));
 
   char* types = nullptr;
   plugin.Export<plugin_abi::GetSupportProtocol>("GetSupportProtocol")(&types);

@@ -93,7 +93,7 @@ std::string FormValues(const std::string& flat_json) {
 }
 
 Plugin::Plugin(const std::string& library)
-    : handle_(dlopen(BundlePath("Frameworks/libstore_" + library + ".dylib").c_str(),
+    : handle_(dlopen(BundlePath("Frameworks/libstore_" + library + ".4.dylib").c_str(),
                      RTLD_NOW | RTLD_LOCAL)) {
   if (!handle_) throw std::runtime_error(dlerror());
 }

@@ -1,6 +1,5 @@
 #include "platform/profile.h"
 
-#include <fcntl.h>
 #include <strings.h>
 #include <sys/stat.h>
 
@@ -10,8 +9,7 @@
 #include <fstream>
 #include <vector>
 
-#include "platform/disk.h"
-#include "platform/unique_fd.h"
+#include "platform/replace_file.h"
 
 namespace {
 
@@ -55,21 +53,6 @@ Place Locate(const std::vector<std::string>& lines, const std::string& section,
     }
   }
   return place;
-}
-
-bool Replace(const std::string& path, const std::string& content) {
-  struct stat old;
-  const mode_t mode = stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644;
-  std::string temporary = path + ".XXXXXX";
-  const platform::UniqueFd file(mkostemp(temporary.data(), O_CLOEXEC));
-  if (!file) return false;
-  int error = platform::WriteAt(file.get(), content.data(), content.size(), 0);
-  if (!error && (fchmod(file.get(), mode) != 0 || rename(temporary.c_str(), path.c_str()) != 0)) {
-    error = errno;
-  }
-  if (error) unlink(temporary.c_str());
-  errno = error;
-  return !error;
 }
 
 }  // namespace
@@ -116,5 +99,6 @@ bool WritePrivateProfileString(const std::string& section, const std::string& ke
   }
   std::string content;
   for (const std::string& line : lines) content += line + '\n';
-  return Replace(path, content);
+  struct stat old;
+  return ReplaceFile(path, content, stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644);
 }

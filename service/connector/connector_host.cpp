@@ -7,9 +7,9 @@
 #include "common/guarded.h"
 #include "common/places.h"
 #include "common/protocol_call.h"
+#include "common/protocol_table.h"
 #include "common/text.h"
 #include "common/text_result.h"
-#include "service/connector/protocol_table.h"
 #include "service/settings.h"
 
 namespace {

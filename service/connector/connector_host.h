@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
+#include "common/module_loader.h"
 #include "common/protocol.h"
 #include "service/connector/credential_refresh.h"
-#include "service/connector/module_loader.h"
 #include "service/connector/protocol_manager.h"
 
 // One drive's connector and what it needs of its host: its library, its stored state, and somebody

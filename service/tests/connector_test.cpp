@@ -1,10 +1,10 @@
 // What the service is to a connector: its loader, its store, and the way to the sign-in broker.
 #include <gmock/gmock.h>
 
+#include "common/module_loader.h"
 #include "common/text_result.h"
 #include "connectors/tests/fake/service.h"
 #include "service/connector/credential_refresh.h"
-#include "service/connector/module_loader.h"
 #include "service/connector/protocol_manager.h"
 #include "tests/support/support.h"
 
@@ -29,8 +29,8 @@ TEST(ModuleLoader, LoadsOnlyAnIntactLibraryThatServesTheType) {
       {"cp $real libstore_webdav.dylib; sign", "dav", "type-mismatch"},
   };
   const std::string tools =
-      "real='" + test::BundlePath("Frameworks/libstore_localdisk.dylib") + "' other='" +
-      test::BundlePath("Frameworks/libtaskq.dylib") +
+      "real='" + test::BundlePath("Frameworks/libstore_localdisk.4.dylib") + "' other='" +
+      test::BundlePath("Frameworks/libtaskq.4.dylib") +
       "'; sign() { for f in *.dylib; do sha256sum < $f | cut -c1-64 > $f.sig; done; }; cd ";
   for (const auto& [prepare, type, failed_step] : cases) {
     const test::TempDir folder;

@@ -36,7 +36,7 @@ class FSKitMachine {
     waitpid(std::exchange(helper_, 0), nullptr, 0);
   }
 
-  // See platform/tools/tsfsext/script.h and platform/system_values.h.
+  // See standins/fskit/script.h and platform/system_values.h.
   void Script(const std::string& json) const { Replace("script", JsonObject(json).ToText()); }
   void DescribePlatform(const std::string& ini) const { Replace("platform.ini", ini); }
 

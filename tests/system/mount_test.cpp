@@ -94,7 +94,7 @@ TEST(ConnectorLibrary, OneThatIsAlteredOrMissingIsNotLoaded) {
   const TempDir folder;
   const fs::path copy = folder / "Tessara3.app/Contents";
   fs::create_directories(copy);
-  const std::string library = copy / "Frameworks/libstore_localdisk.dylib";
+  const std::string library = copy / "Frameworks/libstore_localdisk.4.dylib";
   ASSERT_EQ(Shell("cd '" + BundlePath("") + "'; cp -r --parents Helpers/ts3svc Resources " +
                   "Frameworks/lib{filesystem,cache,taskq,store_localdisk}.* " + copy.native())
                 .status,

@@ -17,7 +17,7 @@ using testing::HasSubstr;
 void UseInMemoryPlugin() {
   static const int status = [] {
     test::RequireSandbox();
-    return test::Shell("for end in dylib dylib.sig; do mount --bind '" +
+    return test::Shell("for end in 4.dylib 4.dylib.sig; do mount --bind '" +
                        test::BuildPath("tests/libstore_mega_in_memory.") + "'$end '" +
                        test::BundlePath("Frameworks/libstore_mega.") + "'$end; done")
         .status;

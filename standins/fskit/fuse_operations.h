@@ -3,8 +3,8 @@
 #define FUSE_USE_VERSION 29
 #include <fuse.h>
 
-#include "platform/tools/tsfsext/control_slots.h"
-#include "platform/tools/tsfsext/folder_drive.h"
+#include "standins/fskit/control_slots.h"
+#include "standins/fskit/folder_drive.h"
 
 namespace tsfsext {
 

@@ -1,4 +1,4 @@
-#include "platform/tools/tsfsext/fuse_operations.h"
+#include "standins/fskit/fuse_operations.h"
 
 #include <dirent.h>
 #include <fcntl.h>

@@ -1,9 +1,9 @@
-#include "platform/tools/tsfsext/control_slots.h"
+#include "standins/fskit/control_slots.h"
 
 #include <cstdlib>
 
-#include "platform/tools/tsfsext/script.h"
 #include "platform/volume_attr.h"
+#include "standins/fskit/script.h"
 
 namespace tsfsext {
 

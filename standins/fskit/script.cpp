@@ -1,4 +1,4 @@
-#include "platform/tools/tsfsext/script.h"
+#include "standins/fskit/script.h"
 
 #include <algorithm>
 #include <cstdlib>

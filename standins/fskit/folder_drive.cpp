@@ -1,11 +1,11 @@
-#include "platform/tools/tsfsext/folder_drive.h"
+#include "standins/fskit/folder_drive.h"
 
 #include <sys/stat.h>
 
 #include "common/path.h"
 #include "filesystem/engine/exact_path.h"
-#include "platform/tools/tsfsext/script.h"
 #include "service/pipe/messages.h"
+#include "standins/fskit/script.h"
 
 namespace tsfsext {
 namespace {

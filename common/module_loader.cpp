@@ -1,4 +1,4 @@
-#include "service/connector/module_loader.h"
+#include "common/module_loader.h"
 
 #include <dlfcn.h>
 
@@ -8,11 +8,11 @@
 
 #include "common/path.h"
 #include "common/protocol.h"
+#include "common/protocol_table.h"
 #include "common/scope_exit.h"
 #include "common/text.h"
 #include "platform/process.h"
 #include "platform/signature.h"
-#include "service/connector/protocol_table.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <mutex>
 #include <string>
 
-#include "platform/tools/tsfsext/folder_drive.h"
 #include "service/fskit/tsfsctl_serving.h"
+#include "standins/fskit/folder_drive.h"
 
 namespace tsfsext {
 

@@ -1,4 +1,4 @@
-#include "service/connector/protocol_table.h"
+#include "common/protocol_table.h"
 
 #include <algorithm>
 #include <utility>

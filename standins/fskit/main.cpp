@@ -19,10 +19,10 @@
 #include "platform/mounts.h"
 #include "platform/standard_streams.h"
 #include "platform/system.h"
-#include "platform/tools/tsfsext/fuse_operations.h"
-#include "platform/tools/tsfsext/script.h"
 #include "platform/unique_fd.h"
 #include "service/fskit/drive_config.h"
+#include "standins/fskit/fuse_operations.h"
+#include "standins/fskit/script.h"
 
 namespace tsfsext {
 namespace {
