@@ -1,0 +1,270 @@
+// What every catalogue must keep to, whoever translates it.
+
+#include <gmock/gmock.h>
+#include <unicode/translit.h>
+
+#include <QRegularExpression>
+#include <set>
+
+#include "tests/support/support.h"  // UNTIL
+#include "ui/l10n/locale.h"
+#include "ui/l10n/message.h"
+#include "ui/l10n/tests/source_catalogue.h"
+
+namespace ui {
+namespace {
+
+using test::Texts;
+using Names = std::set<std::string>;
+
+Names Words(const QString& text) {
+  Names words;
+  for (const QString& word : text.split(' ', Qt::SkipEmptyParts)) words.insert(word.toStdString());
+  return words;
+}
+
+const Names kSameEverywhere = Words(
+    "loginContinueWithApple loginContinueWithGoogle driveAddProxyHttp driveAddProxySocks5 "
+    "proxyTypeHttp proxyTypeSocks5 aboutReleaseBeta aboutReleaseKindAdded aboutReleaseKindImproved "
+    "aboutReleaseKindFixed aboutReleaseKindEtc aboutCopyright aboutReleaseBuild driveGroupCount "
+    "browseForceUnlockItem browseModifiedAt browseOpErrorUnknown");
+
+// A message taken apart, its plural forms included.
+struct Anatomy {
+  explicit Anatomy(const QString& text) { Add(Message::Parse(text)); }
+
+  void Add(const Message& message) {
+    for (const Message::Piece& piece : message.pieces()) {
+      literals += piece.literal;
+      if (!piece.argument.isEmpty()) arguments.insert(piece.argument.toStdString());
+      for (const auto& [name, form] : piece.forms) {
+        forms.insert(name.toStdString());
+        Add(form);
+      }
+    }
+  }
+
+  QString literals;
+  Names arguments;
+  Names forms;
+};
+
+Texts WithInherited(const std::string& language) {
+  Texts texts = test::ReadCatalogue(language);
+  if (language == "zh_Hant") texts.merge(test::ReadCatalogue("zh"));
+  return texts;
+}
+
+std::vector<std::string> Languages() {
+  std::vector<std::string> names;
+  for (const Locale& locale : supportedLocales()) names.push_back(locale.toString().toStdString());
+  std::erase_if(names, [](auto& n) {
+    return !test::Exists(test::SourcePath("ui/l10n/" + n + ".json"));
+  });  // UNTIL
+  return names;
+}
+
+class CatalogueTest : public testing::TestWithParam<std::string> {
+ protected:
+  bool IsOneOf(const char* languages) const { return Words(languages).contains(GetParam()); }
+
+  const Texts english_ = test::ReadCatalogue("en");
+  const Texts texts_ = WithInherited(GetParam());
+};
+
+INSTANTIATE_TEST_SUITE_P(All, CatalogueTest, testing::ValuesIn(Languages()),
+                         [](const auto& test) { return test.param; });
+
+TEST_P(CatalogueTest, HasEnglishsKeysAndArguments) {
+  EXPECT_EQ(texts_.size(), english_.size());
+  for (const auto& [key, english] : english_) {
+    ASSERT_TRUE(texts_.contains(key)) << key;
+    const QString& text = texts_.at(key);
+    EXPECT_TRUE(!text.isEmpty() && text == text.trimmed()) << key;
+    const Anatomy anatomy(text);
+    EXPECT_EQ(anatomy.arguments, Anatomy(english).arguments) << key;
+    // What a single apostrophe before an argument leaves.
+    EXPECT_FALSE(anatomy.literals.contains('{') || anatomy.literals.contains('}')) << key;
+    EXPECT_EQ(text.count('\n'), english.count('\n')) << key;
+  }
+}
+
+TEST_P(CatalogueTest, HasItsLanguagesPluralForms) {
+  const std::map<std::string, QString> also_selecting = {
+      {"browseConflictTitle", "da fi fr he sv"},
+      {"browseDeleteTitle", "da fi fr he"},
+      {"browseFailuresTitle", "da fr he"},
+      {"browseLoadingCount", "da fi fr he"},
+      {"browseLockMoveSkipped", "da fi fr he sv"},
+      {"browseMoveItemCount", "da fi fr he"},
+      {"browseReauthRedoBatch", "da he"},
+      {"browseStatusCounts", "da fi fr sv"},
+      {"drivesSubtitle", "fr"},
+      {"logoutConfirmBody", "da fr"},
+      {"serviceRestartWarning", "da fr"},
+      {"uploadsCancelManyTitle", "da fr he sv"},
+      {"uploadsCancelUnsaved", "fi fr he"},
+      {"uploadsErrorSkipped", "da fi fr he sv"},
+  };
+  for (const auto& [key, text] : texts_) {
+    QString forms;
+    if (key == "browseDragCount") {
+      forms = IsOneOf("cs sk")      ? "one few other"
+              : IsOneOf("pl ru uk") ? "one few many other"
+              : IsOneOf("lv")       ? "zero one other"
+                                    : "one other";
+    } else if (also_selecting.contains(key) &&
+               Words("ca de en es it nl " + also_selecting.at(key)).contains(GetParam())) {
+      forms = "one other";
+    }
+    EXPECT_EQ(Anatomy(text).forms, Words(forms)) << key;
+  }
+}
+
+// French and Armenian take the one form for 0; Latvian, Russian and Ukrainian for 21.
+TEST_P(CatalogueTest, ShowsTheCountThatItWasGiven) {
+  const Names never_zero = Words("browseDragCount uploadsCancelUnsaved uploadsErrorSkipped");
+  const LocaleRules rules(QString::fromStdString(GetParam()));
+  for (const auto& [key, text] : texts_) {
+    const Anatomy anatomy(text);
+    if (anatomy.forms.empty()) continue;
+    for (const qint64 count : {0, 2, 5, 21}) {
+      if (count == 0 && never_zero.contains(key)) continue;
+      std::vector<MessageArgument> arguments;
+      for (const std::string& name : anatomy.arguments) arguments.push_back({name.c_str(), count});
+      EXPECT_EQ(Message::Parse(text).Format(arguments, rules).count(QString::number(count)),
+                static_cast<int>(arguments.size()))
+          << key << " with " << count;
+    }
+  }
+}
+
+TEST_P(CatalogueTest, LeavesOnlyTheSharedTextsInEnglish) {
+  const std::map<std::string, QString> scripts = {
+      {"he", "\\p{Hebrew}"}, {"hy", "\\p{Armenian}"}, {"ja", "\\p{Han}\\p{Hiragana}\\p{Katakana}"},
+      {"ko", "\\p{Hangul}"}, {"ru", "\\p{Cyrillic}"}, {"uk", "\\p{Cyrillic}"},
+      {"zh", "\\p{Han}"},    {"zh_Hant", "\\p{Han}"}};
+  const QRegularExpression own_letter(
+      scripts.contains(GetParam()) ? "^OK$|[" + scripts.at(GetParam()) + "]" : "\\p{Latin}");
+  const QRegularExpression three_words("\\pL+\\PL+\\pL+\\PL+\\pL");
+  for (const auto& [key, text] : texts_) {
+    if (kSameEverywhere.contains(key)) {
+      EXPECT_EQ(text, english_.at(key)) << key;
+      continue;
+    }
+    const QString literals = Anatomy(text).literals;
+    EXPECT_TRUE(literals.contains(own_letter)) << key;
+    EXPECT_FALSE(!IsOneOf("en") && text == english_.at(key) && literals.contains(three_words))
+        << key;
+  }
+}
+
+TEST_P(CatalogueTest, KeepsNamesAndNumbers) {
+  QStringList names = {
+      "Tessara", "SDK",         "App Store", "Google Play", "FSKit",        "Finder",
+      "macOS",   "Mac",         "Windows",   "MS Office",   "desktop.ini",  ".tmp",
+      "PikPak",  "Apple",       "tsagent",   "Local Disk",  "extensionKit", "516",
+      "60",      "14",          "ⓘ",         "↗",           "*.$$$, *.BAK", "…",
+      " · ",     "'Orvel Inc.'"};
+  if (!IsOneOf("ko"))
+    names << "HWP"
+          << "Google";
+  for (const auto& [key, text] : texts_) {
+    for (const QString& name : names) {
+      EXPECT_TRUE(text.contains(name) || !english_.at(key).contains(name))
+          << key << " lost " << name.toStdString();
+    }
+    EXPECT_FALSE(text.contains("...")) << key;
+  }
+}
+
+TEST_P(CatalogueTest, UsesItsLanguagesQuotationMarks) {
+  const std::pair<const char*, QString> marks[] = {
+      {"cs de sk", "„“"},     {"hu pl", "„”"},    {"fi sv", "”"}, {"ca es fr hy it ru uk", "«»"},
+      {"ja zh_Hant", "「」"}, {"tr vi zh", "“”"}, {"nl", "‘"}};
+  for (const auto& [languages, own] : marks) {
+    if (!IsOneOf(languages)) continue;
+    for (const auto& [key, text] : texts_) {
+      for (const QChar mark : QString("\"„“”«»「」‘"))
+        EXPECT_TRUE(own.contains(mark) || !text.contains(mark)) << key;
+    }
+  }
+}
+
+TEST_P(CatalogueTest, SaysOneThingOneWay) {
+  // The two keys, and the languages that may word them apart.
+  const std::tuple<const char*, const char*, const char*> equal[] = {
+      {"driveAddSectionName", "driveAddName", ""},
+      {"browseColumnName", "driveAddName", ""},
+      {"browseNameLabel", "driveAddName", ""},
+      {"driveEditTeamTitle", "driveAddTeamTitle", ""},
+      {"driveAddSubViewOk", "driveEditSubmit", ""},
+      {"driveAddProxyType", "proxyTypeLabel", ""},
+      {"driveAddProxyPort", "driveFormPort", ""},
+      {"driveAddProxyUser", "proxyUser", ""},
+      {"driveAddProxyPassword", "loginPassword", ""},
+      {"browseNewFolderTitle", "browseNewFolder", ""},
+      {"aboutReleaseNotes", "updateOfferReleaseNotes", ""},
+      {"driveAddProxyUseSystem", "proxyUseSystem", "en nl ru zh_Hant"},
+      {"browseRenameConfirm", "browseRenameTitle", "ca ja ko nl"},
+      {"browseDeleteConfirm", "spoolDelete", "ko sk sv"},
+      {"browseDownload", "aboutDownload", "ko"},
+      {"browseOpErrorNetwork", "browseErrorNetwork", "ko"},
+      {"browseOpErrorUnsupported", "browseErrorUnsupported", "ca it ko"},
+  };
+  for (const auto& [one, other, apart] : equal)
+    EXPECT_TRUE(IsOneOf(apart) || texts_.at(one) == texts_.at(other)) << one;
+}
+
+TEST_P(CatalogueTest, CallsControlsByTheirCaptions) {
+  const std::pair<const char*, const char*> mentions[] = {
+      {"unmountConfirmFailedUploads", "uploadsSaveLocal"},
+      {"unmountConfirmFailedUploads", "navUploading"},
+      {"settingsUploadProgressFskit", "navUploading"},
+      {"spoolRequeueBody", "spoolExtract"},
+      {"browseReauthWaitHint", "commonCancel"},
+      {"browseEmptyFolderHint", "browseUpload"},
+      {"browseErrorTeamSetupRequired", "navDrives"},
+      {"proxyAuthReenterPassword", "proxyTitle"},
+      {"mountBusy", "navSettings"},
+      {"mountBusy", "settingsSectionTrouble"},
+      {"mountBusy", "settingsRestartServices"},
+  };
+  for (const auto& [key, caption] : mentions)
+    EXPECT_TRUE(texts_.at(key).contains(QString(texts_.at(caption)).remove(u'…'))) << key;
+  const QString& downloaded = texts_.at("uploadsSectionDownloaded");
+  EXPECT_EQ(downloaded, downloaded.toUpper());
+}
+
+TEST(CataloguesTest, NoneIsACopyOfAnother) {
+  std::map<std::string, Texts> earlier;
+  for (const std::string& language : Languages()) {
+    const Texts texts = WithInherited(language);
+    for (const auto& [neighbour, theirs] : earlier) {
+      size_t same = 0;
+      for (const auto& [key, text] : texts) same += theirs.at(key) == text;
+      EXPECT_LT(same, texts.size() / 5) << language << " and " << neighbour;
+    }
+    earlier[language] = texts;
+  }
+}
+
+TEST(CataloguesTest, TraditionalChineseHasNoSimplifiedCharacter) {
+  if (Languages().back() != "zh_Hant") GTEST_SKIP();  // UNTIL
+  UErrorCode error = U_ZERO_ERROR;
+  const std::unique_ptr<icu::Transliterator> to_traditional(
+      icu::Transliterator::createInstance("Hans-Hant", UTRANS_FORWARD, error));
+  ASSERT_TRUE(U_SUCCESS(error));
+  Texts texts = WithInherited("zh_Hant");
+  texts.merge(test::ReadTexts("ui/assets/i18n/protocol_forms/zh_Hant.json"));
+  for (auto& [key, text] : texts) {
+    text.remove(u'台');  // At home in both scripts.
+    icu::UnicodeString converted = icu::UnicodeString::fromUTF8(text.toStdString());
+    to_traditional->transliterate(converted);
+    std::string traditional;
+    EXPECT_EQ(text.toStdString(), converted.toUTF8String(traditional)) << key;
+  }
+}
+
+}  // namespace
+}  // namespace ui
