@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "common/text.h"
+#include "platform/unicode.h"
 
 namespace {
 
@@ -48,6 +49,28 @@ const Json::Value* FollowOrThrow(const Json::Value& root, const char* path) {
   const Walk walk = Follow(root, OrEmpty(path));
   if (walk.blocked) throw AERROR::JSON_ERROR;
   return walk.found;
+}
+
+bool AllUtf8(const Json::Value& value) {
+  const char *begin = nullptr, *end = nullptr;
+  if (value.isString()) return !value.getString(&begin, &end) || platform::IsUtf8({begin, end});
+  for (auto member = value.begin(); member != value.end(); ++member) {
+    begin = member.memberName(&end);
+    if ((begin && !platform::IsUtf8({begin, end})) || !AllUtf8(*member)) return false;
+  }
+  return true;
+}
+
+// The writer takes any byte for the start of a character, and swallows the letters after it.
+Json::Value WithValidUtf8(const Json::Value& value) {
+  if (value.isString()) return platform::ToValidUtf8(value.asString());
+  if (!value.isObject() && !value.isArray()) return value;
+  Json::Value mended(value.type());
+  for (auto member = value.begin(); member != value.end(); ++member) {
+    (value.isArray() ? mended[member.index()] : mended[platform::ToValidUtf8(member.name())]) =
+        WithValidUtf8(*member);
+  }
+  return mended;
 }
 
 }  // namespace
@@ -267,5 +290,5 @@ void JsonObject::Remove(const char* name) {
 std::string JsonObject::ToText() const {
   Json::FastWriter writer;
   writer.omitEndingLineFeed();
-  return writer.write(Value());
+  return AllUtf8(Value()) ? writer.write(Value()) : writer.write(WithValidUtf8(Value()));
 }

@@ -95,6 +95,7 @@ class JsonObject {
 
   JsonObject Copy() const;
   // Compact, members in name order, and pure ASCII, so that it also fits into an HTTP header.
+  // What is not UTF-8 is written as U+FFFD.
   std::string ToText() const;
 
  private:

@@ -1,5 +1,8 @@
 #include "common/path.h"
 
+#include <algorithm>
+#include <climits>
+
 namespace {
 constexpr std::string_view kSlashes = "/\\";
 constexpr size_t kNone = std::string_view::npos;
@@ -58,4 +61,20 @@ std::optional<std::string> PathBelow(std::string_view root, std::string_view pat
 bool IsPlainName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." && name.find('/') == kNone &&
          name.find('\0') == kNone;
+}
+
+std::string CleanLocalName(std::string_view name) {
+  std::string clean(name);
+  std::ranges::replace_if(
+      clean, [](char byte) { return byte == '/' || byte == '\0'; }, '_');
+  if (!IsPlainName(clean)) return std::string(std::max<size_t>(clean.size(), 1), '_');
+  if (clean.size() <= NAME_MAX) return clean;
+
+  constexpr size_t kLongestExtension = 16;
+  const size_t dot = clean.rfind('.');
+  const size_t tail =
+      dot != kNone && clean.size() - dot <= kLongestExtension ? clean.size() - dot : 0;
+  size_t head = NAME_MAX - tail;
+  while (head > NAME_MAX / 2 && (clean[head] & 0xC0) == 0x80) --head;  // Not inside a character.
+  return clean.erase(head, clean.size() - tail - head);
 }

@@ -30,6 +30,11 @@ std::optional<std::string> PathBelow(std::string_view root, std::string_view pat
 // Whether `name` can be one component of a path: not empty, ".", "..", and without "/".
 bool IsPlainName(std::string_view name);
 
+// A name from a server as one component of a local path. Most come back as they are. Otherwise "_"
+// stands for each "/" and NUL and for the dots of "." and "..", and a name too long for the disk is
+// cut before its extension.
+std::string CleanLocalName(std::string_view name);
+
 // By the extension; "application/octet-stream" for an unknown one.
 std::string get_mime_type_from_ext(std::string_view name);
 

@@ -24,6 +24,9 @@ namespace platform {
 // can't do it (ext4) this fails and leaves no target.
 [[nodiscard]] int CloneFile(const std::string& source, const std::string& target);
 
+// Renames, but answers EEXIST rather than replace anything.
+[[nodiscard]] int RenameWithoutReplacing(const std::string& from, const std::string& to);
+
 struct DiskSpace {
   unsigned long long total = 0;
   unsigned long long available = 0;  // To a user without privileges.

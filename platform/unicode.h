@@ -18,6 +18,9 @@ std::string FoldName(std::string_view text);
 
 bool IsUtf8(std::string_view text);
 
+// With U+FFFD in place of each sequence that is not UTF-8.
+std::string ToValidUtf8(std::string_view text);
+
 }  // namespace platform
 
 inline std::string unicodeNFC(std::string_view text) {

@@ -10,6 +10,7 @@ _UPLOADCTX::_UPLOADCTX(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, lon
     : handle_(std::move(handle)), source_(source), start_(offset), length_(length) {}
 
 long long _UPLOADCTX::Read(char* buffer, size_t capacity) {
+  begun_ = true;
   if (handle_ && !handle_->IsOpened()) return -1;
   if (left() <= 0) return 0;
 

@@ -30,6 +30,8 @@ class _UPLOADCTX {
   long long start() const { return start_; }
   long long length() const { return length_; }
   long long left() const { return length_ - position_; }
+  // Whether Read was called, so that the server has begun to store the file.
+  bool begun() const { return begun_; }
 
  private:
   std::shared_ptr<_FS_HANDLE> handle_;
@@ -38,6 +40,7 @@ class _UPLOADCTX {
   long long length_;
   long long position_ = 0;
   unsigned flags_ = 0;
+  bool begun_ = false;
 };
 
 // libcurl read and seek functions over an _UPLOADCTX. What Read refuses ends the transfer with

@@ -74,4 +74,12 @@ TEST(JsonObject, LenientReadersTakeAnything) {
   EXPECT_EQ(json.NumberAt("huge", -1), -1);
 }
 
+TEST(JsonObject, BytesThatAreNoUtf8CostNoOtherLetter) {
+  JsonObject names, json;
+  names.InsertArrayItem("caf\xE9.txt");
+  names.InsertArrayItem("café");
+  json.Insert("\xFFk", names);
+  EXPECT_EQ(json.ToText(), R"({"\ufffdk":["caf\ufffd.txt","caf\u00e9"]})");
+}
+
 }  // namespace

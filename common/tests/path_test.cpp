@@ -56,4 +56,12 @@ TEST(PathBelow, TheRootEndsAtASlashOrAtTheEnd) {
   EXPECT_EQ(PathBelow("/Docs", "/Do"), std::nullopt);
 }
 
+TEST(Path, ARemoteNameBecomesOneLocalComponent) {
+  const std::string stem(250, 'n');
+  const std::pair<std::string, std::string> cases[] = {
+      {"a\\b: c.txt", "a\\b: c.txt"},  {"../../x", ".._.._x"},          {"..", "__"}, {"", "_"},
+      {std::string("a\0b", 3), "a_b"}, {stem + "öö.txt", stem + ".txt"}};
+  for (const auto& [remote, local] : cases) EXPECT_EQ(CleanLocalName(remote), local);
+}
+
 }  // namespace

@@ -122,7 +122,7 @@ Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* 
   request.upload = &body;
   request.speed_limit = speed_limit();
   const Reply reply = Run("Upload", id, request);
-  if (!reply.ok() && body.left() < body.length()) record.id = id;
+  if (!reply.ok() && body.begun()) record.id = id;
   return reply;
 }
 

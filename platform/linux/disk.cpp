@@ -3,12 +3,14 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 
 #include "platform/unique_fd.h"
 
@@ -81,6 +83,15 @@ int CloneFile(const std::string& source, const std::string& target) {
   const int error = errno;
   unlink(target.c_str());
   return error;
+}
+
+int RenameWithoutReplacing(const std::string& from, const std::string& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL) return errno;
+  // The disk doesn't know the flag, as network disks don't. Looking first is all that is left.
+  struct stat taken;
+  if (lstat(to.c_str(), &taken) == 0) return EEXIST;
+  return errno == ENOENT && rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
 }
 
 std::optional<DiskSpace> GetDiskSpace(const std::string& path) {

@@ -28,6 +28,12 @@ bool IsUtf8(std::string_view text) {
   return error != U_INVALID_CHAR_FOUND;
 }
 
+std::string ToValidUtf8(std::string_view text) {
+  if (IsUtf8(text)) return std::string(text);
+  std::string result;
+  return icu::UnicodeString::fromUTF8(Piece(text)).toUTF8String(result);
+}
+
 std::string Normalize(std::string_view text, NormalForm form) {
   if (IsAscii(text) || !IsUtf8(text)) return std::string(text);
   UErrorCode error = U_ZERO_ERROR;

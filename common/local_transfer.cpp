@@ -1,0 +1,78 @@
+#include "common/local_transfer.h"
+
+#include <string_view>
+
+#include "common/local_file_io.h"
+#include "common/protocol_call.h"
+#include "common/text.h"
+
+namespace {
+
+AERROR CannotOpen(std::string* message) {
+  if (message) *message = "cannot open local file";
+  return AERROR::FILE_OPEN_FAILED;
+}
+
+AERROR Fetch(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle, _FS_FILE_V2& item,
+             LocalFileIo& file, std::string* message) {
+  const std::string id = item.id;
+  AERROR result = CallProtocol(
+      protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), &item, msg); });
+  if (result != AERROR::SUCCESS) return result;
+  if ((item.attr & kAttrFolder) || item.size < 0) return AERROR::FILE_READ_FAILED;
+
+  handle->context = item.ctx;
+  if (handle->progress) handle->progress(item.size, 0, 0, handle->progress_context);
+  result = CallProtocol(protocol, message, [&](char** msg) {
+    return protocol.Read(id.c_str(), 0, item.size, handle, &file, msg);
+  });
+  // FTP refuses to read nothing.
+  if (item.size == 0 && result == AERROR::FILE_READ_FAILED) return AERROR::SUCCESS;
+  if (result == AERROR::SUCCESS && file.received() < item.size) return AERROR::FILE_READ_FAILED;
+  return result;
+}
+
+// FTP and SFTP write under the real name from the first byte on, and tell it by setting the id.
+void RemoveStump(IProtocol_V2& protocol, _FS_FILE_V2 item) {
+  CallProtocol(protocol, nullptr, [&](char** msg) {
+    char* type = nullptr;
+    const bool in_place = protocol.GetType(&type) == AERROR::SUCCESS &&
+                          std::string_view(OrEmpty(type)).find("ftp") != std::string_view::npos;
+    return in_place && !item.id.empty() ? protocol.Delete(&item, msg) : AERROR::SUCCESS;
+  });
+}
+
+}  // namespace
+
+AERROR DownloadToFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle,
+                      _FS_FILE_V2& item, const std::string& path, std::string* message) {
+  LocalFileIo file;
+  if (!file.OpenForWriting(path)) return CannotOpen(message);
+  file.BindHandle(handle);
+  const AERROR result = Fetch(protocol, handle, item, file, message);
+  const bool closed = file.Close();
+  if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  return result == AERROR::SUCCESS && !closed ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+AERROR UploadFromFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle,
+                      const std::string& parent, _FS_FILE_V2& item, const std::string& path,
+                      std::string* message) {
+  LocalFileIo file;
+  if (!file.OpenForReading(path)) return CannotOpen(message);
+  file.BindHandle(handle);
+  item.size = file.size();
+  const bool is_new = item.id.empty();
+  const AERROR result = CallProtocol(protocol, message, [&](char** msg) {
+    return protocol.Upload(parent.c_str(), handle, &file, &item, UPLOAD_FLAG::kBrowser, msg);
+  });
+  if (result != AERROR::SUCCESS && is_new) RemoveStump(protocol, item);
+  if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  return file.HasChanged() ? AERROR::FILE_READ_FAILED : result;
+}
+
+std::optional<long long> UploadSourceSize(const std::string& path) {
+  LocalFileIo file;
+  if (!file.OpenForReading(path)) return std::nullopt;
+  return file.size();
+}
