@@ -7,7 +7,10 @@
 std::string GetServerIniPath();
 
 // The embedded server's port: PORT, else one that differs from user to user.
-int GetServerPort();
+int GetServerPort(const std::string& ini_path = GetServerIniPath());
+
+// Whether URL is empty.
+bool UsesEmbeddedServer();
 
 // URL, else the embedded server's address. Without a last "/".
 std::string GetServerUrl();

@@ -2,7 +2,8 @@
 //
 // On the wire it is a line protocol. The client sends the channel's name, the server answers "ok"
 // once it delivers to that client, and every further line is one message. Addresses are
-// "wss://host[:port]" (TLS, the certificate is checked) or "tcp://host:port" (in the clear).
+// "wss://host[:port]" (TLS, the certificate is checked) or, in the clear, "ws://host:port"
+// and "tcp://host:port".
 #pragma once
 
 #include <string>

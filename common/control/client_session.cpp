@@ -3,9 +3,10 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "common/control/peer_gate.h"
 #include "common/control/zmq_socket.h"
 #include "common/guarded.h"
+#include "common/trust.h"
+#include "platform/loopback.h"
 #include "platform/profile.h"
 
 namespace {

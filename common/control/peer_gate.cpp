@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <vector>
 
+#include "common/trust.h"
+
 namespace {
 
 constexpr size_t kRelayBufferSize = 64 * 1024;
@@ -14,8 +16,6 @@ constexpr int kPauseWhenOutOfDescriptorsMs = 100;
 bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
 
 }  // namespace
-
-bool IsTrustedUser(std::optional<uid_t> uid) { return uid && (*uid == geteuid() || *uid == 0); }
 
 PeerGate::PeerGate(std::vector<Entrance> entrances)
     : entrances_(std::move(entrances)), thread_([this] { Run(); }) {}

@@ -50,6 +50,3 @@ class PeerGate {
   std::list<Connection> connections_;
   std::thread thread_;
 };
-
-// Whether a process of this user may use the control protocol of this process, or serve it.
-bool IsTrustedUser(std::optional<uid_t> uid);

@@ -11,6 +11,7 @@
 #include "common/http/curl_runtime.h"
 #include "common/http/shared_dns_cache.h"
 #include "common/text.h"
+#include "common/trust.h"
 #include "platform/system.h"
 
 namespace {
@@ -85,6 +86,7 @@ void CURLImpl::Clear() {
   progress_ = {.curl = curl_};
   downloading_ = false;
   secret_ = false;
+  to_own_server_ = false;
 
   ResetBody();
   SetPostFileSize(kNoSize);
@@ -101,6 +103,13 @@ void CURLImpl::Clear() {
   SetOperationTimeout(0);
   SetSpeedLimit(0);
   SetProxy({});
+  Set(CURLOPT_NOPROXY, nullptr);
+}
+
+void CURLImpl::SetServerURL(std::string url) {
+  url_ = std::move(url);
+  to_own_server_ = true;
+  Set(CURLOPT_NOPROXY, IsLoopbackUrl(url_) ? "*" : nullptr);
 }
 
 void CURLImpl::ResetBody() {
@@ -200,6 +209,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
 // Why the request must not even begin, or CURLE_OK.
 CURLcode CURLImpl::Refusal() const {
   if (progress_.Cancelled()) return CodeForCancel();
+  if (to_own_server_ && !MaySendSecretsTo(url_)) return CURLE_COULDNT_CONNECT;
   const bool broken = std::ranges::any_of(headers_, [](const auto& header) {
     return HasLineBreak(header.first) || HasLineBreak(header.second);
   });

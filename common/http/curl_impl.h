@@ -81,6 +81,9 @@ class CURLImpl {
   // ---- Per request ----
 
   void SetURL(std::string url) { url_ = std::move(url); }
+  // The same for one of our own servers, by the rules of common/trust.h: on this machine no proxy
+  // is used, whatever is set, and an impostor gives CURLE_COULDNT_CONNECT.
+  void SetServerURL(std::string url);
   void SetRequest(std::string method) { method_ = std::move(method); }
 
   // One value a name. An empty value removes libcurl's own header of that name. A line break in
@@ -194,4 +197,5 @@ class CURLImpl {
   TransferProgress progress_;
   bool downloading_ = false;
   bool secret_ = false;
+  bool to_own_server_ = false;
 };

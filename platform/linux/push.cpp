@@ -29,7 +29,8 @@ struct Target {
 std::string CurlUrl(const std::string& address) {
   const size_t scheme_end = address.find("://");
   if (scheme_end == std::string::npos) return "https://" + address;
-  return (address.starts_with("tcp:") ? "http" : "https") + address.substr(scheme_end);
+  const bool plain = address.starts_with("tcp:") || address.starts_with("ws:");
+  return (plain ? "http" : "https") + address.substr(scheme_end);
 }
 
 // One connection. Abort may come from any thread and ends whatever it waits for.

@@ -1,0 +1,17 @@
+// Every user of this machine can open a loopback port. Whom a program believes there. Any thread.
+#pragma once
+
+#include <sys/types.h>
+
+#include <optional>
+#include <string>
+
+// Whether a process of this user may use the control protocol of this process, or serve it.
+bool IsTrustedUser(std::optional<uid_t> uid);
+
+// Whether the address names this machine. Such a server is never reached through a proxy.
+bool IsLoopbackUrl(const std::string& url);
+
+// Ask it before a token or a password goes to one of our servers. False for the embedded one, which
+// has no certificate, while its port is not held by a trusted user: it then counts as down.
+bool MaySendSecretsTo(const std::string& url);
