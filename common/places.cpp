@@ -48,3 +48,5 @@ std::string GetTsfsIniPath() {
 }
 
 std::string GetLogPath() { return GetHomePath() + "/Library/Logs/" + GetSDKName() + "/ts3log"; }
+
+std::string GetDefaultCachePath() { return GetHomePath() + "/." + GetSDKName() + "/_cache_"; }

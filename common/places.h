@@ -24,3 +24,6 @@ std::string GetSettingsPath(const std::string& file);
 std::string GetTsfsIniPath();
 
 std::string GetLogPath();
+
+// Where the drives keep their caches unless the user has chosen another folder.
+std::string GetDefaultCachePath();

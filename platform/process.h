@@ -19,6 +19,9 @@ std::string ModulePath();
 // The name of the program that a process or thread runs; the number when nothing else is known.
 std::string ProcessName(pid_t pid);
 
+// False for one that has ended, also while nobody has collected it.
+bool IsProcessRunning(pid_t pid);
+
 // Whether the process that started this one has ended.
 bool ParentIsGone();
 

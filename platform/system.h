@@ -15,6 +15,13 @@ std::string UserName(uid_t user);
 // The certificate authorities that the system trusts, in one PEM file.
 const char* CertificateFile();
 
+std::string HostName();
+// The version of macOS that the machine passes for (system_values.h), else the kernel's release.
+std::string SystemVersion();
+
+// A text that no other machine has: the value "kern.uuid", else the system's own; or empty.
+std::string MachineId();
+
 // A text that changes with every start of the machine; empty when unknown.
 std::string BootId();
 

@@ -2,8 +2,6 @@
 
 #include <syslog.h>
 
-#include <thread>
-
 #include "common/files.h"
 #include "common/log.h"
 #include "common/log_settings.h"
@@ -15,8 +13,6 @@
 namespace {
 
 constexpr char kEventSource[] = "Tessara3_Service";
-constexpr int kPortWriteAttempts = 5;
-constexpr std::chrono::milliseconds kPauseBetweenPortWrites{200};
 
 std::string SettingsFile(const char* name) {
   std::string path = GetSettingsPath(name);
@@ -41,29 +37,6 @@ std::string GetINIFilePath() { return SettingsFile("ts3svc.ini"); }
 
 std::string ReadServiceSetting(const char* section, const char* key, const char* fallback) {
   return ReadProfileValue(section, key, GetINIFilePath()).value_or(fallback);
-}
-
-void WritePort(int port) {
-  const std::string path = GetINIFilePath();
-  if (path.empty()) {
-    TS_LOG(ERROR, kLogService, "Failed to get INI file path");
-    return;
-  }
-  TS_LOG(MESSAGE, kLogService, "INI: Update INI file %s", path.c_str());
-  TS_LOG(MESSAGE, kLogService, "INI: Update port number %d", port);
-  for (int attempt = 1; attempt <= kPortWriteAttempts; ++attempt) {
-    if (attempt > 1) std::this_thread::sleep_for(kPauseBetweenPortWrites);
-    if (CreateDirectoryRecursively(ParentPath(path)) &&
-        WritePrivateProfileString("NET", "PORT", std::to_string(port), path)) {
-      if (attempt > 1) {
-        TS_LOG(ERROR, kLogService, "INI: Updated port number %d on attempt %d", port, attempt);
-      }
-      return;
-    }
-    TS_LOG(ERROR, kLogService, "INI: Failed to update port number %d, errno = %d", port, errno);
-  }
-  TS_LOG(ERROR, kLogService, "INI: Gave up updating port number %d after %d attempts", port,
-         kPortWriteAttempts);
 }
 
 void InitLog() {

@@ -9,9 +9,6 @@ std::string GetINIFilePath();
 // One value of that file, read anew at each call.
 std::string ReadServiceSetting(const char* section, const char* key, const char* fallback = "");
 
-// Tells the clients where the control server listens. A failure is logged.
-void WritePort(int port);
-
 // Opens the parent's log.
 void InitLog();
 

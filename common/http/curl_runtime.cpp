@@ -18,11 +18,6 @@ namespace {
 constexpr int kDefaultDnsCacheSeconds = 900;
 constexpr int kMostDnsCacheSeconds = 86400;
 
-std::string ReadBundledAuthorities() {
-  constexpr std::string_view kKey = TESSARA_CA_RESOURCE_KEY;
-  return kKey.empty() ? "" : FileCrypt::Decrypt(GetResourcePath() + "orvel.res", kKey);
-}
-
 }  // namespace
 
 void StartCurlOnce() {
@@ -41,6 +36,11 @@ long DnsCacheTimeout() {
   static const int seconds =
       GetPrivateProfileInt("NET", "DNS_CACHE_TIMEOUT", 0, GetSettingsPath("ts3svc.ini"));
   return seconds >= 1 && seconds <= kMostDnsCacheSeconds ? seconds : kDefaultDnsCacheSeconds;
+}
+
+std::string ReadBundledAuthorities() {
+  constexpr std::string_view kKey = TESSARA_CA_RESOURCE_KEY;
+  return kKey.empty() ? "" : FileCrypt::Decrypt(GetResourcePath() + "orvel.res", kKey);
 }
 
 CURLcode AddBundledAuthorities(CURL*, void* ssl_context, void*) {

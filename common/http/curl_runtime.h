@@ -3,6 +3,8 @@
 
 #include <curl/curl.h>
 
+#include <string>
+
 // Initialises libcurl at the first call.
 void StartCurlOnce();
 
@@ -12,5 +14,8 @@ void LogCurlRuntimeInfoOnce();
 // Seconds that a resolved name is kept: DNS_CACHE_TIMEOUT of the service's settings, else 900.
 long DnsCacheTimeout();
 
-// CURLOPT_SSL_CTX_FUNCTION: also trusts the authorities in the bundle's enciphered resource file.
+// The PEM text of the authorities in the bundle's enciphered resource file; empty without one.
+std::string ReadBundledAuthorities();
+
+// CURLOPT_SSL_CTX_FUNCTION: also trusts those.
 CURLcode AddBundledAuthorities(CURL* curl, void* ssl_context, void* unused);

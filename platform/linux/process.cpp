@@ -69,6 +69,13 @@ void KeepHeapCompact() {
   mallopt(M_ARENA_MAX, kHeaps);  // A refusal costs only memory.
 }
 
+bool IsProcessRunning(pid_t pid) {
+  std::string status;
+  std::getline(std::ifstream("/proc/" + std::to_string(pid) + "/stat"), status, '\0');
+  const size_t name_end = status.rfind(") ");  // The state follows the name, which may hold this.
+  return name_end != std::string::npos && status[name_end + 2] != 'Z';
+}
+
 bool ParentIsGone() { return getppid() != g_first_parent; }
 
 pid_t Spawn(const std::string& program, const std::vector<std::string>& args, int output,

@@ -1,11 +1,14 @@
 #include "platform/system.h"
 
 #include <pwd.h>
+#include <sys/utsname.h>
 #include <syslog.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <system_error>
+
+#include "platform/system_values.h"
 
 namespace platform {
 namespace {
@@ -24,6 +27,23 @@ std::string UserHome() { return UserField(&passwd::pw_dir); }
 std::string UserName(uid_t user) { return UserField(&passwd::pw_name, user); }
 
 const char* CertificateFile() { return "/etc/ssl/certs/ca-certificates.crt"; }
+
+std::string HostName() {
+  utsname names;
+  return uname(&names) == 0 ? names.nodename : "";
+}
+
+std::string SystemVersion() {
+  const std::string version = SysctlText("kern.osproductversion");
+  utsname names;
+  return version.empty() && uname(&names) == 0 ? names.release : version;
+}
+
+std::string MachineId() {
+  std::string id = SysctlText("kern.uuid");
+  if (id.empty()) std::ifstream("/etc/machine-id") >> id;
+  return id;
+}
 
 std::string BootId() {
   std::string id;

@@ -42,14 +42,9 @@ void CloseLog_Child(const std::optional<std::string>& name) {
   if (name) ReleaseLogger(name->c_str());
 }
 
-std::string GetDefaultCachePath() {
-  const std::string product = GetSDKName();
-  if (product.empty()) TS_LOG(ERROR, kLogService, "Failed to get sdk name");
-  return GetHomePath() + "/." + product + "/_cache_";
-}
-
 std::optional<CacheFolder> ClaimCacheFolder(const JsonObject& drive, const std::string& drive_name,
                                             CChildPipe& pipe) {
+  if (GetSDKName().empty()) TS_LOG(ERROR, kLogService, "Failed to get sdk name");
   const std::string default_root = GetDefaultCachePath();
   const std::string chosen_root = drive.TextAt("cache_info/path");
   const std::string root = chosen_root.empty() ? default_root : chosen_root;

@@ -1,8 +1,7 @@
 // The commands that report on the drives, and those that are passed on to them.
 #include "common/control/result_codes.h"
-#include "common/crypto.h"
+#include "common/control/serving.h"
 #include "common/log.h"
-#include "common/text.h"
 #include "service/backend/mount_backend.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
@@ -12,11 +11,6 @@ namespace MsgProcessor {
 namespace {
 
 constexpr const char* kStateNames[] = {"mounting", "mounted", "unmounting", "unmounted"};
-
-// Lets an account recognise its own mounts without the token being shown.
-std::string OwnerTag(const std::string& user_token) {
-  return user_token.empty() ? "" : AsciiUpper(HexEncode(Sha256("ts3-mount-owner:" + user_token)));
-}
 
 JsonObject MountsRecord(const CParentPipe& session, const JsonObject& mount_info) {
   JsonObject record = JsonOf({{"path", session.GetMountedPath()},

@@ -3,13 +3,12 @@
 #include <string_view>
 
 #include "common/control/result_codes.h"
+#include "common/control/serving.h"
 #include "common/log.h"
 #include "common/places.h"
 
 namespace MsgProcessor {
 namespace {
-
-constexpr char kUnusableRequest[] = "{}";
 
 JsonObject CheckSDKName(const JsonObject& request) {
   return JsonOf({{"ret_code", request.Find("data") && request.TextAt("data/key") == GetSDKName()}});
@@ -57,10 +56,6 @@ JsonObject Handle(const std::string& word, const JsonObject& request) {
     if (command.word == word) return command.handler(request);
   }
   return {};
-}
-
-std::string MakeReturnString(const std::string& word, const JsonObject& result) {
-  return JsonOf({{"cmd", "result"}, {"response_of", word}, {"data", result}}).ToText();
 }
 
 }  // namespace

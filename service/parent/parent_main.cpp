@@ -4,10 +4,9 @@
 
 #include <filesystem>
 
-#include "common/control/server_session.h"
+#include "common/control/serving.h"
 #include "common/log.h"
 #include "common/process_waiter.h"
-#include "platform/standard_streams.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/fskit/fskit_session.h"
@@ -19,7 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int kFirstControlPort = 49878;
-constexpr auto kPauseBetweenPortSearches = 3s;
 // Well within the 8 s after which the launcher kills the service.
 constexpr std::chrono::milliseconds kTimeToUnmountAtExit = 5s;
 
@@ -29,22 +27,6 @@ void CleanPipe() {
   for (const auto& entry : std::filesystem::directory_iterator(kPipeFolder, ignored)) {
     if (entry.path().filename().native().starts_with(kPipePrefix)) unlink(entry.path().c_str());
   }
-}
-
-// False when the service was told to stop before it found a port.
-bool StartServer(const ProcessWaiter& waiter) {
-  CZServerSession& server = CZServerSession::GetInstance();
-  server.SetParseFunction(MsgProcessor::Process);
-  while (waiter.GetRunning()) {
-    if (const int port = server.Start(kFirstControlPort); port >= 0) {
-      WritePort(port);
-      TS_LOG(MESSAGE, kLogService, "Server starts with port %d", port);
-      return true;
-    }
-    TS_LOG(ERROR, kLogService, "Failed to start server");
-    waiter.WaitFor(kPauseBetweenPortSearches);
-  }
-  return false;
 }
 
 void UnmountFuseDrives() {
@@ -80,18 +62,15 @@ void StartParent() {
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();
   CleanupStaleFSKitMounts();
-  const ProcessWaiter& waiter = ProcessWaiter::GetInstance();
-  if (StartServer(waiter)) waiter.Wait();
+  if (StartControlServer(
+          {kFirstControlPort, GetINIFilePath(), kLogService, MsgProcessor::Process})) {
+    ProcessWaiter::GetInstance().Wait();
+  }
   StopServer();
 }
 
 void StartParentAsDaemon() {
-  setlogmask(LOG_UPTO(LOG_NOTICE));
-  openlog("ts3svc", LOG_PID | LOG_CONS | LOG_NDELAY | LOG_PERROR, LOG_USER);
-  syslog(LOG_INFO, "Entering Daemon");
-  if (!platform::SilenceStreams({STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})) {
-    syslog(LOG_ERR, "cannot redirect stdio to /dev/null (errno %d)", errno);
-  }
+  EnterDaemon("ts3svc");
   StartParent();
   closelog();
 }

@@ -1,7 +1,8 @@
-// Talks to the user's mount service from the command line.
+// Talks to the user's mount service, or agent, from the command line.
 //
 //   ts3request < REQUEST.json   prints the reply; fails when that reports a failure
 //   ts3request --events         prints the drives' events, one a line, until it is stopped
+//   ts3request --agent < REQUEST.json   the first, with the agent
 #include <iostream>
 #include <iterator>
 
@@ -56,13 +57,20 @@ int Judge(const JsonObject& reply) {
   return kRefused;
 }
 
-int SendRequest(CZClientSession& service) {
+int JudgeAgent(const JsonObject& reply) {
+  const long long code = reply.NumberAt("data/code", ret_code::kFailed);
+  // That command's code is a status, not a result.
+  if (code == 0 || reply.TextAt("response_of") == "get_agent_status") return kDone;
+  return Fail(kRefused, reply.TextAt("data/message", "the agent answers " + std::to_string(code)));
+}
+
+int SendRequest(CZClientSession& server, bool is_agent) {
   const std::string text(std::istreambuf_iterator<char>(std::cin), {});
   if (!JsonObject::Parse(text)) return Fail(kBadInput, "the request is not JSON");
-  const auto reply = service.Request(text, Deadline::Never());
-  if (!reply) return NoService();
+  const auto reply = server.Request(text, Deadline::Never());
+  if (!reply) return is_agent ? Fail(kNoService, "the agent does not answer") : NoService();
   std::cout << *reply << std::endl;
-  return Judge(JsonObject::Parse(*reply).value_or(JsonObject()));
+  return (is_agent ? JudgeAgent : Judge)(JsonObject::Parse(*reply).value_or(JsonObject()));
 }
 
 int PrintEvents(CZClientSession& service) {
@@ -79,8 +87,10 @@ int PrintEvents(CZClientSession& service) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  CZClientSession service(GetSettingsPath("ts3svc.ini"));
-  if (argc == 1) return SendRequest(service);
-  if (argc == 2 && std::string_view(argv[1]) == "--events") return PrintEvents(service);
-  return Fail(kBadInput, "usage: ts3request < REQUEST.json, or ts3request --events");
+  const std::string_view option = argc == 2 ? argv[1] : "";
+  const bool to_agent = option == "--agent";
+  CZClientSession server(GetSettingsPath(to_agent ? "tsagent.ini" : "ts3svc.ini"));
+  if (argc == 1 || to_agent) return SendRequest(server, to_agent);
+  if (option == "--events") return PrintEvents(server);
+  return Fail(kBadInput, "usage: ts3request [--agent] < REQUEST.json, or ts3request --events");
 }
