@@ -1,0 +1,36 @@
+#include "push/socket_setup.h"
+
+#include <QCoreApplication>
+#include <QSettings>
+#include <QSslConfiguration>
+#include <QWebSocket>
+
+#include "common/http/curl_runtime.h"
+#include "common/path.h"
+#include "common/servers.h"
+
+namespace vivovoz {
+
+QString AccessSetting(const QString& key, const QString& fallback) {
+  const QVariant value = QSettings().value(QCoreApplication::applicationName() + "Access/" + key);
+  return value.isNull() ? fallback : value.toString();
+}
+
+QString PushServerAddress() {
+  const std::string api = AccessSetting("APIServer", {}).toStdString();
+  const std::string usual =
+      api.starts_with("http") ? "ws" + remove_tail_slashes(api.substr(4)) + "/" : GetPushUrl();
+  return AccessSetting("PushServer", QString::fromStdString(usual));
+}
+
+void TrustBundledAuthorities(QWebSocket& socket) {
+  const auto bundled =
+      QSslCertificate::fromData(QByteArray::fromStdString(ReadBundledAuthorities()), QSsl::Pem);
+  if (bundled.isEmpty()) return;
+  QSslConfiguration configuration = socket.sslConfiguration();
+  // Once a list is set, Qt no longer looks the system's up by itself.
+  configuration.setCaCertificates(QSslConfiguration::systemCaCertificates() + bundled);
+  socket.setSslConfiguration(configuration);
+}
+
+}  // namespace vivovoz
