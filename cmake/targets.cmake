@@ -3,6 +3,7 @@
 set(TESSARA_BUNDLE ${PROJECT_BINARY_DIR}/Tessara3.app/Contents)
 
 add_custom_target(check_layers COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_layers
+                  COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_awaits
                   WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} COMMENT "Checking the layers")
 # All that is shipped: the programs, shared libraries and connectors of the bundle.
 add_custom_target(bundle ALL)

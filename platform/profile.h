@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "platform/replace_file.h"
+
 // Nothing when the file, the section or the key is missing.
 std::optional<std::string> ReadProfileValue(const std::string& section, const std::string& key,
                                             const std::string& path);
@@ -20,5 +22,10 @@ int GetPrivateProfileInt(const char* section, const char* key, int fallback,
 
 // Sets one value and keeps the rest of the file, which is replaced in one step. On failure errno
 // tells why.
-[[nodiscard]] bool WritePrivateProfileString(const std::string& section, const std::string& key,
-                                             const std::string& value, const std::string& path);
+[[nodiscard]] bool WritePrivateProfileString(
+    const std::string& section, const std::string& key, const std::string& value,
+    const std::string& path, Durability durability = Durability::kSurvivesPowerLoss);
+
+// Removes one value in the same way. True also when there was none.
+[[nodiscard]] bool RemoveProfileValue(const std::string& section, const std::string& key,
+                                      const std::string& path, Durability durability);

@@ -9,8 +9,6 @@
 #include <fstream>
 #include <vector>
 
-#include "platform/replace_file.h"
-
 namespace {
 
 std::string Strip(const std::string& text) {
@@ -55,6 +53,15 @@ Place Locate(const std::vector<std::string>& lines, const std::string& section,
   return place;
 }
 
+bool WriteLines(const std::vector<std::string>& lines, const std::string& path,
+                Durability durability) {
+  std::string content;
+  for (const std::string& line : lines) content += line + '\n';
+  struct stat old;
+  return ReplaceFile(path, content, stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644,
+                     durability);
+}
+
 }  // namespace
 
 std::optional<std::string> ReadProfileValue(const std::string& section, const std::string& key,
@@ -84,7 +91,8 @@ int GetPrivateProfileInt(const char* section, const char* key, int fallback,
 }
 
 bool WritePrivateProfileString(const std::string& section, const std::string& key,
-                               const std::string& value, const std::string& path) {
+                               const std::string& value, const std::string& path,
+                               Durability durability) {
   std::ifstream file(path);
   if (!file && errno != ENOENT) return false;  // Its other values would be lost.
   std::vector<std::string> lines = ReadLines(file);
@@ -97,8 +105,16 @@ bool WritePrivateProfileString(const std::string& section, const std::string& ke
   } else {
     lines.insert(lines.end(), {"[" + section + "]", entry});
   }
-  std::string content;
-  for (const std::string& line : lines) content += line + '\n';
-  struct stat old;
-  return ReplaceFile(path, content, stat(path.c_str(), &old) == 0 ? old.st_mode & 0777 : 0644);
+  return WriteLines(lines, path, durability);
+}
+
+bool RemoveProfileValue(const std::string& section, const std::string& key, const std::string& path,
+                        Durability durability) {
+  std::ifstream file(path);
+  if (!file) return errno == ENOENT;
+  std::vector<std::string> lines = ReadLines(file);
+  const Place place = Locate(lines, section, key);
+  if (!place.key) return true;
+  lines.erase(lines.begin() + *place.key);
+  return WriteLines(lines, path, durability);
 }

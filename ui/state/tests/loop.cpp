@@ -1,0 +1,60 @@
+#include "ui/state/tests/loop.h"
+
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QStringList>
+#include <mutex>
+
+namespace test {
+namespace {
+
+std::mutex allowed_mutex;
+QStringList allowed_warnings = {
+    "XDG_RUNTIME_DIR not set",       // The sandbox has no session,
+    "This plugin does not support",  // and its screen no window manager.
+};
+
+void FailOnWarning(QtMsgType type, const QMessageLogContext&, const QString& message) {
+  if (type == QtDebugMsg || type == QtInfoMsg) {
+    fprintf(stderr, "%s\n", qUtf8Printable(message));
+    return;
+  }
+  const std::lock_guard lock(allowed_mutex);
+  for (const QString& allowed : allowed_warnings) {
+    if (message.contains(allowed)) return;
+  }
+  ADD_FAILURE() << "Qt warns: " << message.toStdString();
+}
+
+class StrictWarnings : public testing::Environment {
+  void SetUp() override { qInstallMessageHandler(FailOnWarning); }
+  void TearDown() override {
+    Settle();
+    qInstallMessageHandler(nullptr);
+  }
+};
+
+[[maybe_unused]] const auto* const kStrict = testing::AddGlobalTestEnvironment(new StrictWarnings);
+
+}  // namespace
+
+void Settle() {
+  // Each round runs one more link of a chain of flows that wake each other.
+  for (int round = 0; round < 32; ++round) {
+    QCoreApplication::processEvents();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  }
+}
+
+AllowedWarning::AllowedWarning(QString text) : text_(std::move(text)) {
+  const std::lock_guard lock(allowed_mutex);
+  allowed_warnings.append(text_);
+}
+
+AllowedWarning::~AllowedWarning() {
+  const std::lock_guard lock(allowed_mutex);
+  allowed_warnings.removeOne(text_);
+}
+
+}  // namespace test
