@@ -1,0 +1,85 @@
+#include "agent/settings/settings.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "agent/base/log.h"
+#include "agent/base/mount_service.h"
+#include "common/control/agent_codes.h"
+#include "common/files.h"
+#include "common/json_of.h"
+#include "common/log_settings.h"
+#include "common/places.h"
+#include "platform/profile.h"
+
+namespace agent {
+namespace {
+
+constexpr const char* kLevelNames[] = {"VERBOSE", "DEBUG", "MESSAGE",
+                                       "WARNING", "ERROR", "CRITICAL"};
+constexpr char kLowDiskKey[] = "notify_cache_path_size";
+constexpr int kDefaultLowDiskGib = 10;
+
+JsonObject Defaults() {
+  return JsonOf({{"auto_update", true},
+                 {"open_explorer", false},
+                 {"beta_update", false},
+                 {"drive_unlock", false},
+                 {"fb_file_open_msg", false},
+                 {"show_upload_progress", false},
+                 {"cache_path", GetDefaultCachePath()},
+                 {"cache_size", 4},
+                 {"language", ""},
+                 {"skip_version", ""},
+                 {"sort_by", ""}});
+}
+
+bool StoreLowDiskLimit(const std::string& gib) {
+  std::string path = GetTsfsIniPath();
+  if (path.starts_with(GetResourcePath())) {
+    // The user's file takes the shipped one's place, so it starts as a copy.
+    const std::string shipped = ReadWholeFile(path).value_or("");
+    path = GetSettingsPath("tsfs.ini");
+    if (access(path.c_str(), F_OK) != 0 && !ReplaceFile(path, shipped, 0600)) return false;
+  }
+  return WritePrivateProfileString("CACHE", kLowDiskKey, gib, path);
+}
+
+bool StoreLogLevel(const std::string& level) {
+  if (!WriteLogIniPreservingVersion(GetLogIniPath(), level, kProductVersion)) return false;
+  if (ILog* log = ModuleLogger()) log->SetLevel(StringToLogLevel(level));
+  // A service that is not there reads the file when it starts.
+  mount_service::Send(JsonOf({{"cmd", "set_loglevel"}, {"data", JsonOf({{"level", level}})}}),
+                      mount_service::kShortLimitMs);
+  return true;
+}
+
+}  // namespace
+
+Settings::Settings() : group_("settings", Defaults()) {}
+
+JsonObject Settings::Get() const {
+  JsonObject settings = group_.Get();
+  settings.Insert(kLowDiskKey,
+                  GetPrivateProfileInt("CACHE", kLowDiskKey, kDefaultLowDiskGib, GetTsfsIniPath()));
+  settings.Insert("loglevel", *std::ranges::find(kLevelNames, GetLogLevel(), StringToLogLevel));
+  settings.Insert("log_path", GetLogPath());
+  return settings;
+}
+
+int Settings::Set(const JsonObject& changes) {
+  JsonObject before = Get();
+  before.Remove("log_path");
+  if (!HasKindsOf(changes, before)) return agent_code::kBadRequest;
+  const std::string level = changes.TextAt("loglevel", before.TextAt("loglevel"));
+  if (std::ranges::count(kLevelNames, level) == 0) return agent_code::kBadRequest;
+  const std::string low_disk = changes.TextAt(kLowDiskKey, before.TextAt(kLowDiskKey));
+
+  const bool stored = group_.Set(changes) &&
+                      (low_disk == before.TextAt(kLowDiskKey) || StoreLowDiskLimit(low_disk)) &&
+                      (level == before.TextAt("loglevel") || StoreLogLevel(level));
+  return stored ? agent_code::kSuccess : agent_code::kFailed;
+}
+
+}  // namespace agent

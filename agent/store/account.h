@@ -1,0 +1,48 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+
+#include "agent/base/job_queue.h"
+#include "agent/tscore/tscore.h"
+
+namespace agent {
+
+// The interface processes that use an account. Any thread.
+class ClientProcesses {
+ public:
+  void Add(long long process_id);  // One below 1 is nobody's.
+  // Forgets that one, and those that have ended without a word. True when none is left.
+  bool Remove(long long process_id);
+
+ private:
+  std::mutex mutex_;
+  std::set<int> ids_;
+};
+
+// A signed-in account. Always held by AccountPtr; any thread.
+struct Account {
+  Account(const std::string& account_token, TSCore::Host host);
+
+  // Whose drives it has. Empty for a remembered token whose user has yet to be asked for.
+  std::string Email() const { return core.GetUserInfo().email; }
+
+  const std::string token;
+  TSCore core;
+  ClientProcesses processes;
+  std::atomic<bool> remember = false;
+  // No command finds it any more; its drives may still be unmounting.
+  std::atomic<bool> leaving = false;
+  // Its push messages and refreshes, one after another.
+  JobQueue messages{"account's message"};
+  // Whatever reads or writes its drives at the server and then stores the outcome. Taking turns
+  // keeps an older list from undoing a newer change.
+  JobQueue server_turns{"account's request"};
+};
+
+using AccountPtr = std::shared_ptr<Account>;
+
+}  // namespace agent

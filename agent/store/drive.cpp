@@ -1,0 +1,106 @@
+#include "agent/store/drive.h"
+
+#include <algorithm>
+#include <random>
+
+#include "common/json_of.h"
+#include "common/text.h"
+
+namespace agent {
+namespace {
+
+constexpr const char* kTokenNames[] = {"access_token", "refresh_token"};
+constexpr const char* kAgentsMembers[] = {"drive_id",     "user_token",    "device_id",
+                                          "item_type",    "session_key",   "drive_unlock",
+                                          "tfls_support", "api_server_url"};
+// Days of hourly renewals.
+constexpr size_t kMostReplacedTokens = 256;
+
+}  // namespace
+
+void Drive::SetRecord(const JsonObject& newer) {
+  const JsonObject before = TokensOf(record), after = TokensOf(newer);
+  for (const char* name : kTokenNames) {
+    const std::string token = before.TextAt(name);
+    if (!token.empty() && token != after.TextAt(name)) replaced_tokens.push_back(token);
+    std::erase(replaced_tokens, after.TextAt(name));
+  }
+  while (replaced_tokens.size() > kMostReplacedTokens) replaced_tokens.pop_front();
+  record = newer;
+}
+
+bool Drive::KeepNewerTokens(JsonObject& copy) const {
+  const JsonObject present = TokensOf(record), offered = TokensOf(copy);
+  bool changed = false;
+  for (const std::string& name : present.GetKeys()) {
+    if (std::ranges::count(replaced_tokens, offered.TextAt(name.c_str())) == 0) continue;
+    ObjectIn(copy, "protocol_info").Insert(name.c_str(), present[name]);
+    changed = true;
+  }
+  return changed;
+}
+
+std::string NewLocalDriveId() {
+  // A letter first: the service takes leading digits for the number of a drive with locks.
+  std::random_device random;
+  return string_format("d%010u%010u_local", random(), random());
+}
+
+JsonObject StorableRecord(const JsonObject& info, const std::string& guid) {
+  JsonObject record = info.Copy();
+  JsonObject protocol_info = ObjectIn(record, "protocol_info");
+  for (const char* name : kAgentsMembers) protocol_info.Remove(name);
+  // Without one the service passes no renewed token on.
+  if (protocol_info.TextAt("pid").empty()) protocol_info.Insert("pid", guid);
+  return record;
+}
+
+JsonObject TokensOf(const JsonObject& record) {
+  JsonObject tokens = JsonOf({});
+  for (const char* name : kTokenNames) {
+    // The sign-in's own serve until the connector has stored others.
+    for (const std::string place : {"connect_info/results/", "protocol_info/"}) {
+      const std::string token = record.TextAt((place + name).c_str());
+      if (!token.empty()) tokens.Insert(name, token);
+    }
+  }
+  return tokens;
+}
+
+JsonObject TakeOneTimeValues(JsonObject& record) {
+  JsonObject taken = JsonOf({});
+  auto values = record.Find("connect_info/values");
+  if (!values || !values->IsObject()) return taken;
+  for (const std::string& name : values->GetKeys()) {
+    if (!(*values)[name].BoolAt("will_delete")) continue;
+    taken.Insert(name.c_str(), (*values)[name]);
+    values->Remove(name.c_str());
+  }
+  return taken;
+}
+
+void PutOneTimeValues(JsonObject& record, const JsonObject& values) {
+  for (const std::string& name : values.GetKeys()) {
+    JsonObject connect_info = ObjectIn(record, "connect_info");
+    ObjectIn(connect_info, "values").Insert(name.c_str(), values[name]);
+  }
+}
+
+bool IsTeamDrive(const JsonObject& record) { return record.TextAt("item_type") == "team"; }
+
+bool NeedsTypedPassword(const JsonObject& record) {
+  const auto saved = record.Find("connect_info/values/saveuserpassword/value");
+  return saved && saved->IsBool() && !static_cast<bool>(*saved);
+}
+
+bool LacksMembersSetUp(const JsonObject& record) {
+  return IsTeamDrive(record) &&
+         !EqualsIgnoreCase(record.TextAt("team_drive_modified_by_member"), "true");
+}
+
+JsonObject ObjectIn(JsonObject& parent, const char* name) {
+  if (!parent[name].IsObject()) parent.Insert(name, JsonObject::GetEmptyObject());
+  return parent[name];
+}
+
+}  // namespace agent

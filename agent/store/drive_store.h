@@ -1,0 +1,60 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/store/drive.h"
+#include "agent/tscore/tscore.h"
+
+class KeyedDatabase;
+
+namespace agent {
+
+using Drives = std::vector<Drive>;
+
+// Null when there is none with that id.
+Drive* FindDrive(Drives& drives, const std::string& id);
+
+// drives.dat: every user's drives, by e-mail address, so that a new token finds them; and what is
+// known of the remembered accounts. Reads come from memory. Any thread.
+class DriveStore {
+ public:
+  // It runs under the store's lock.
+  using Edit = std::function<void(Drives& drives)>;
+
+  // A file that can't be opened is renamed and a new one begun: it may be the only copy of local
+  // drives. When there can be no file at all, nothing is stored.
+  DriveStore();
+  ~DriveStore();
+
+  Drives DrivesOf(const std::string& email) const;
+  std::optional<Drive> Find(const std::string& email, const std::string& id) const;
+
+  // False, with nothing changed, when it can't be written.
+  [[nodiscard]] bool Change(const std::string& email, const Edit& edit);
+  // For what has happened elsewhere already: when it can't be written, it holds all the same, and
+  // is stored with the next change.
+  void Note(const std::string& email, const Edit& edit);
+
+  // Gives `core` the user's information and session key that are stored for its token, if any.
+  void LoadAccount(TSCore& core);
+  // A failure of these two is logged.
+  void SaveAccount(const TSCore& core);
+  void ForgetAccount(const std::string& token);
+
+ private:
+  void Open(const std::string& path, const std::string& passphrase);
+  bool Apply(const std::string& email, const Edit& edit, bool even_unwritten);
+  bool Use(const std::function<void(KeyedDatabase&)>& work);
+
+  mutable std::mutex mutex_;
+  std::unique_ptr<KeyedDatabase> database_;
+  std::map<std::string, Drives> drives_;
+};
+
+}  // namespace agent
