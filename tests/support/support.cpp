@@ -12,6 +12,7 @@
 
 #include "common/files.h"
 #include "common/path.h"
+#include "common/places.h"
 #include "platform/system.h"
 #include "platform/unique_fd.h"
 
@@ -35,6 +36,12 @@ TempDir::~TempDir() {
 // path out of the object files, which the compiler cache shares.
 std::string BuildPath(std::string_view below_build_folder) {
   return JoinPath(ParentPath(ParentPath(platform::ExecutablePath())), below_build_folder);
+}
+
+void RequireSandbox() {
+  if (!GetHomePath().starts_with("/var/tmp/tessara-test.")) {
+    throw std::runtime_error("start this program through tests/support/sandbox");
+  }
 }
 
 std::string SourcePath(std::string_view below_checkout) {

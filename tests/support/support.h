@@ -31,6 +31,9 @@ class TempDir {
   std::string path_;
 };
 
+// Throws outside the sandbox, where cleaning up would take a real user's drives and files.
+void RequireSandbox();
+
 std::string SourcePath(std::string_view below_checkout);
 std::string BuildPath(std::string_view below_build_folder);
 std::string BundlePath(std::string_view below_contents);  // "Helpers/ts3svc"

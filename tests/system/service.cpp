@@ -101,12 +101,6 @@ void RemoveRemains() {
 
 }  // namespace
 
-void RequireSandbox() {
-  if (!GetHomePath().starts_with("/var/tmp/tessara-test.")) {
-    throw std::runtime_error("start this program through tests/support/sandbox");
-  }
-}
-
 Drive::Drive(const std::string& name, const DriveSpec& storage) {
   static std::atomic<int> last_id;
   JsonObject mount_info = JsonOf({{"name", name},

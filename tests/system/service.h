@@ -106,9 +106,6 @@ class Service {
   std::unique_ptr<CZClientSession> client_;
 };
 
-// Throws outside the sandbox, where cleaning up would take a real user's drives and files.
-void RequireSandbox();
-
 // Writes a value into the user's ts3svc.ini, or another file beside it.
 void SetSetting(const char* section, const char* key, const std::string& value,
                 const char* file = "ts3svc.ini");

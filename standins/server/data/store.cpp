@@ -1,0 +1,77 @@
+#include "standins/server/data/store.h"
+
+#include "common/passphrase.h"
+
+namespace server {
+namespace {
+
+constexpr char kSchema[] = R"(
+CREATE TABLE IF NOT EXISTS accounts (
+  id INTEGER PRIMARY KEY,
+  email TEXT NOT NULL UNIQUE,
+  kind INTEGER NOT NULL,
+  password_hash TEXT NOT NULL,
+  team TEXT NOT NULL DEFAULT '',
+  maintainer INTEGER NOT NULL DEFAULT 0,
+  awaits_first_use INTEGER NOT NULL DEFAULT 0);
+
+-- A token is looked up by its digest, so that the time of a search tells nothing about it.
+CREATE TABLE IF NOT EXISTS devices (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  account INTEGER NOT NULL REFERENCES accounts,
+  guid TEXT NOT NULL,
+  name TEXT NOT NULL,
+  token TEXT NOT NULL,
+  token_digest TEXT NOT NULL UNIQUE,
+  session_key TEXT NOT NULL,
+  approved INTEGER NOT NULL,
+  UNIQUE (account, guid));
+
+-- A drive has an account or a team. Only a published one has a snapshot.
+CREATE TABLE IF NOT EXISTS drives (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  guid TEXT NOT NULL,
+  account INTEGER REFERENCES accounts,
+  team TEXT,
+  info TEXT NOT NULL,
+  snapshot TEXT);
+
+CREATE TABLE IF NOT EXISTS member_copies (
+  drive INTEGER NOT NULL REFERENCES drives ON DELETE CASCADE,
+  account INTEGER NOT NULL REFERENCES accounts,
+  info TEXT NOT NULL,
+  PRIMARY KEY (drive, account));
+
+CREATE TABLE IF NOT EXISTS locks (
+  drive INTEGER NOT NULL REFERENCES drives ON DELETE CASCADE,
+  folded_path TEXT NOT NULL,
+  path TEXT NOT NULL,
+  item_id TEXT NOT NULL,
+  account INTEGER NOT NULL REFERENCES accounts,
+  device_guid TEXT NOT NULL,
+  device_name TEXT NOT NULL,
+  PRIMARY KEY (drive, folded_path));
+
+CREATE TABLE IF NOT EXISTS subscriptions (
+  device INTEGER NOT NULL REFERENCES devices ON DELETE CASCADE,
+  drive INTEGER NOT NULL REFERENCES drives ON DELETE CASCADE,
+  hook TEXT NOT NULL UNIQUE,
+  channel TEXT NOT NULL UNIQUE,
+  PRIMARY KEY (device, drive));
+
+PRAGMA user_version = 1;
+)";
+
+}  // namespace
+
+Store::Store(const std::string& path) : database(path, GetPassphrase("server").value_or("")) {
+  if (database.QueryOne("PRAGMA user_version").value().Number(0) == 0) {
+    database.Transaction([this] { database.RunScript(kSchema); });
+  }
+}
+
+long long Store::ForeignVersion() {
+  return database.QueryOne("PRAGMA data_version").value().Number(0);
+}
+
+}  // namespace server

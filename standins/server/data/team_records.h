@@ -1,0 +1,15 @@
+// What of a team drive's record reaches the team's members. Records are JSON objects; whatever is
+// inside them may be of any kind.
+#pragma once
+
+#include "common/json_object.h"
+
+namespace server {
+
+// The maintainer's record as the members get it: without his credentials, unless he shares them.
+JsonObject SnapshotForMembers(const JsonObject& record);
+
+// A member's own record, with what is not his to change taken from the snapshot.
+JsonObject MemberCopy(const JsonObject& record, const JsonObject& snapshot);
+
+}  // namespace server

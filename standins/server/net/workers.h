@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QObject>
+#include <QThreadPool>
+#include <functional>
+
+#include "standins/server/http/router.h"
+
+namespace server {
+
+// The threads for slow answers. Each kind has its own, so that a silent provider keeps nobody from
+// signing in.
+class Workers {
+ public:
+  Workers();
+
+  // From the main thread, on which `deliver` is called later; with a 503 when too many are waiting.
+  void Run(SlowAnswer slow, std::function<void(const Response&)> deliver);
+
+ private:
+  struct Pool {
+    QThreadPool threads;
+    int jobs = 0;
+  };
+
+  QObject main_thread_;
+  Pool hashing_, provider_calls_;
+};
+
+}  // namespace server

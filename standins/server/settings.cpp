@@ -1,0 +1,109 @@
+#include "standins/server/settings.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "common/files.h"
+#include "common/servers.h"
+#include "common/text.h"
+#include "platform/profile.h"
+
+namespace server {
+namespace {
+
+constexpr char kFirstContent[] = R"([SERVER]
+; The server that Tessara uses. Empty: the one that runs on this machine.
+URL=
+; Its port. Empty: 23000 + your user id modulo 4000.
+PORT=
+; To serve other machines: the address to listen on, and the PEM files for TLS.
+LISTEN=
+CERTIFICATE=
+KEY=
+; How browsers reach it. Empty: http://localhost:PORT
+PUBLIC_URL=
+
+; A section for each cloud storage, named like its type, and [login.google] or [login.apple] for
+; social sign-in. Register PUBLIC_URL/oauth/callback/ at the provider. WEBHOOKS=1 only when the
+; provider can reach PUBLIC_URL.
+;[gdrive]
+;AUTHORIZE_URL=
+;TOKEN_URL=
+;CLIENT_ID=
+;CLIENT_SECRET=
+;SCOPES=
+;WEBHOOKS=0
+
+; The version that is offered as an update.
+;[RELEASE]
+;VERSION=
+;BUILD=
+;DOWNLOAD_URL=
+;BETA=0
+;FORCE=0
+)";
+
+}  // namespace
+
+bool IsPlainWord(const std::string& text) {
+  return !text.empty() && std::ranges::all_of(AsciiLower(text), [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_' || c == '-';
+  });
+}
+
+bool Settings::PrepareFile() const {
+  if (chmod(IniPath().c_str(), 0600) == 0) return true;
+  return errno == ENOENT && CreateDirectoryRecursively(folder_) &&
+         ReplaceFile(IniPath(), kFirstContent, 0600);
+}
+
+int Settings::Port() const { return GetServerPort(IniPath()); }
+
+std::string Settings::PublicUrl() const {
+  std::string url = Read("SERVER", "PUBLIC_URL");
+  while (url.ends_with('/')) url.pop_back();
+  return url.empty() ? "http://localhost:" + std::to_string(Port()) : url;
+}
+
+std::optional<Provider> Settings::StorageProvider(const std::string& types) const {
+  constexpr size_t kLongestList = 200;  // Each name costs a reading of the file.
+  if (types.size() > kLongestList) return std::nullopt;
+  for (const std::string& type : tokenize(types, ';')) {
+    if (auto provider = IsPlainWord(type) ? ReadProvider(type) : std::nullopt) return provider;
+  }
+  return std::nullopt;
+}
+
+std::optional<Provider> Settings::LoginProvider(const std::string& name) const {
+  return ReadProvider("login." + name);
+}
+
+std::optional<Release> Settings::LatestRelease() const {
+  const std::string section = "RELEASE", version = Read(section, "VERSION");
+  if (version.empty()) return std::nullopt;
+  return Release{version, Read(section, "BUILD"), Read(section, "DOWNLOAD_URL"),
+                 ReadFlag(section, "BETA"), ReadFlag(section, "FORCE")};
+}
+
+std::string Settings::Read(const std::string& section, const char* key) const {
+  return ReadProfileValue(section, key, IniPath()).value_or("");
+}
+
+bool Settings::ReadFlag(const std::string& section, const char* key) const {
+  const std::string value = Read(section, key);
+  return value == "1" || EqualsIgnoreCase(value, "true");
+}
+
+std::optional<Provider> Settings::ReadProvider(const std::string& section) const {
+  const Provider provider{Read(section, "AUTHORIZE_URL"), Read(section, "TOKEN_URL"),
+                          Read(section, "CLIENT_ID"),     Read(section, "CLIENT_SECRET"),
+                          Read(section, "SCOPES"),        ReadFlag(section, "WEBHOOKS")};
+  if (provider.authorize_url.empty() || provider.token_url.empty() || provider.client_id.empty()) {
+    return std::nullopt;
+  }
+  return provider;
+}
+
+}  // namespace server

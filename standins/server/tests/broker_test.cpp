@@ -1,0 +1,178 @@
+// Signing in at a provider, and the other answers that come from the settings.
+#include <thread>
+
+#include "common/places.h"
+#include "common/text.h"
+#include "standins/server/tests/oauth_provider.h"
+#include "standins/server/tests/server_test.h"
+
+namespace test {
+namespace {
+
+using fake::Fault;
+
+constexpr char kListener[] = "http://localhost:27001";
+
+class Broker : public ServerTest {
+ protected:
+  Broker() { provider_.RegisterAt(server_, "box"); }
+
+  HttpReply Begin(const std::string& type, const std::string& redirect_uri) const {
+    return Get("/oauth/?type=" + type +
+               "&guid=desk&client_id=evil&redirect_uri=" + URLEncode(redirect_uri, true));
+  }
+  static HttpReply Follow(const HttpReply& reply) { return Fetch("GET", reply.Header("Location")); }
+
+  // What the client's listener is given.
+  fake::Fields Consent() const {
+    const std::string back = Follow(Follow(Begin("box", kListener))).Header("Location");
+    EXPECT_THAT(back, testing::StartsWith(kListener + std::string("/?")));
+    return fake::ParseQuery(back.substr(back.find('?') + 1));
+  }
+  HttpReply Exchange(const std::string& code, const char* member = "hostname",
+                     const char* value = "evil.example") const {
+    JsonObject body = JsonOf({{"grant_type", "authorization_code"},
+                              {"code", code},
+                              {"type", "box"},
+                              {"guid", "desk"},
+                              {"redirect_uri", kListener}});
+    body.Insert(member, value);
+    return server_.Call("POST", "/token/", {}, body);
+  }
+  HttpReply Renew(const char* token, const char* type = "box") const {
+    return server_.Call("POST", "/token/", {},
+                        JsonOf({{"grant_type", "refresh_token"},
+                                {"refresh_token", token},
+                                {"type", type},
+                                {"resource", "https://site/"}}));
+  }
+
+  // What the waiting client hears.
+  JsonObject SignInSocially(const std::string& name) const {
+    const JsonObject channel = Get("/api/v1/push_channel/").Json();
+    const std::string key = channel.TextAt("channel_lookup_key");
+    EXPECT_FALSE(WebSocket(key).opened());
+    ChannelClient client = WebSocket(channel.TextAt("channel_id"));
+    Browse(server_.url() + "/accounts/" + name + "/login/?process=login&next=" +
+           URLEncode("/auth_completed/" + key + "?guid=desk&name=Desk&", true));
+    return JsonObject(client.Next());
+  }
+
+  fake::Running<fake::OAuthProvider> provider_;
+};
+
+TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
+  fake::Fields given = Consent();
+  EXPECT_EQ(given["client_id"], "client-1");
+  EXPECT_EQ(provider_.Requests("GET").at(0).Query("access_type"), "offline");
+  EXPECT_EQ(provider_.Requests("GET").at(0).Query("scope"), "email files");
+  EXPECT_EQ(Exchange(given["code"]).body,
+            R"({"access_token":"token-1","client_id":"client-1","expires_in":3600,)"
+            R"("refresh_token":"refresh-1","token_type":"Bearer"})");
+  EXPECT_EQ(Exchange(given["code"]).status, 400);
+  provider_.RegisterAt(server_, "gdrive");
+  for (const auto& [member, value] : {std::pair{"guid", "laptop"},
+                                      {"type", "gdrive"},
+                                      {"redirect_uri", "http://localhost:27002"}}) {
+    EXPECT_EQ(Exchange(Consent()["code"], member, value).status, 400) << member;
+  }
+  EXPECT_EQ(provider_.Count("POST"), 1u);
+
+  for (const char* foreign : {"http://evil.example", "http://localhost:1@evil.example", "",
+                              "http://localhost:1/x", "http://localhost:1\r\nX: y"}) {
+    EXPECT_EQ(Begin("box", foreign).status, 400) << foreign;
+  }
+  const HttpReply consent = Follow(Begin("box", kListener));
+  EXPECT_EQ(Follow(consent).status, 302);
+  EXPECT_EQ(Follow(consent).status, 400) << "a state was good twice";
+  provider_.Deny(true);
+  EXPECT_EQ(Consent(), (fake::Fields{{"error", "access_denied"}}));
+  EXPECT_THAT(Begin("dropbox", kListener).body,
+              testing::AllOf(HasSubstr("[dropbox]"), HasSubstr("/oauth/callback/")));
+}
+
+TEST_F(Broker, ARenewalTellsARefusalFromAnOutage) {
+  EXPECT_EQ(Renew("refresh-1", "crate;box").Json().TextAt("refresh_token"), "refresh-2");
+  EXPECT_EQ(fake::ParseQuery(provider_.Requests("POST").at(0).body)["resource"], "https://site/");
+  EXPECT_EQ(Renew("refresh-1").status, 400);
+  provider_.RegisterAt(server_, "login.google");
+  EXPECT_EQ(Renew("refresh-2", "login.google").status, 400);
+  const std::pair<Fault, int> cases[] = {{Fault::Status(401), 400},
+                                         {Fault::Answer({.body = R"({"error": "no"})"}), 400},
+                                         {Fault::Status(503), 502},
+                                         {Fault::Status(429), 502},
+                                         {Fault::Status(307, {{"Location", "/token"}}), 502},
+                                         {Fault::Answer({.body = "<html>"}), 502},
+                                         {Fault::Drop(), 502}};
+  for (const auto& [fault, status] : cases) {
+    provider_.Script({}, fault);
+    EXPECT_EQ(Renew("refresh-2").status, status);
+  }
+
+  provider_.ForgetRequests();
+  provider_.Script({}, Fault::Hang());
+  std::thread waiting([&] { EXPECT_EQ(Renew("refresh-2").status, 502); });
+  EXPECT_TRUE(Eventually([&] { return provider_.Count() == 1; }));
+  EXPECT_EQ(Renew("refresh-2").status, 200) << "a silent provider holds up the others";
+  provider_.Stop();
+  waiting.join();
+  EXPECT_EQ(Renew("refresh-3").status, 502);
+}
+
+TEST_F(Broker, ASocialSignInNeedsAVerifiedAddressOfAnAccount) {
+  const std::string failed = R"({"code":"1"})";
+  server_.AddAccount(kAnn, "--social");
+  provider_.RegisterAt(server_, "login.google");
+  provider_.SetUser("Ann@example.org");
+  const JsonObject outcome = SignInSocially("google");
+  EXPECT_EQ(outcome["code"].ToText(), R"("0")");
+  EXPECT_EQ(Get("/api/devices/?guid=desk", outcome.TextAt("token")).Json().NumberAt("count"), 1);
+
+  EXPECT_EQ(SignInSocially("apple").ToText(), failed);
+  provider_.Script({"POST"}, Fault::Status(500));
+  EXPECT_EQ(SignInSocially("google").ToText(), failed);
+  provider_.SetUser(kAnn, /*verified=*/false);
+  EXPECT_EQ(SignInSocially("google").ToText(), failed);
+  provider_.SetUser(kBob);
+  EXPECT_EQ(SignInSocially("google").ToText(), failed);
+  server_.AddAccount(kBob, "--two-factor");
+  EXPECT_EQ(SignInSocially("google").ToText(), failed) << "the second factor was skipped";
+  server_.Approve(kBob);
+  EXPECT_TRUE(SignInSocially("google").Find("token"));
+  provider_.Deny(true);
+  EXPECT_EQ(SignInSocially("google").ToText(), failed);
+  EXPECT_EQ(Get("/accounts/google/login/?next=/auth_completed/made-up%3Fguid=x").status, 400);
+}
+
+TEST_F(Broker, OnlyItsOwnClientWithWebHooksIsToldNotToPoll) {
+  const auto owner = [&](const std::string& id) {
+    return Get("/api/v1/check_oauth_client_id/?drive_type=box&oauth_client_id=" + id).body;
+  };
+  EXPECT_THAT(owner("client-1"), HasSubstr("user"));
+  server_.Set("box", "WEBHOOKS", "1");
+  EXPECT_THAT(owner("client-2"), HasSubstr("user"));
+  EXPECT_EQ(owner("client-1"), R"({"client_id":"client-1","drive_type":"box","owner":"system"})");
+}
+
+using Versions = ServerTest;
+
+TEST_F(Versions, ABetaIsOfferedOnlyToWhoWantsOne) {
+  const std::string token = server_.NewUser(kAnn);
+  const auto ask = [&](const std::string& rest) {
+    return Get("/api/v1/version/Tessara3/" + rest, token).Json();
+  };
+  EXPECT_EQ(ask("latest/?include_beta=true").TextAt("version"), kProductVersion);
+  server_.Set("RELEASE", "VERSION", "4.1.0");
+  server_.Set("RELEASE", "DOWNLOAD_URL", "https://example.org/4.1.0");
+  EXPECT_EQ(ask("latest/?include_beta=false").TextAt("download_url"), "https://example.org/4.1.0");
+  server_.Set("RELEASE", "BETA", "1");
+  EXPECT_EQ(ask("latest/?include_beta=false").TextAt("version"), kProductVersion);
+  EXPECT_EQ(ask("latest/?include_beta=true").TextAt("version"), "4.1.0");
+  EXPECT_TRUE(ask("4.1.0/").BoolAt("is_beta"));
+  const JsonObject running = ask(kProductVersion + std::string("/"));
+  EXPECT_FALSE(running.BoolAt("is_beta", true));
+  EXPECT_THAT(Browse(running.TextAt("release_note_url")).body, HasSubstr(kProductVersion));
+}
+
+}  // namespace
+}  // namespace test
