@@ -1,0 +1,33 @@
+#include "ui/flavor/flavor.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/user_defaults.h"
+#include "ui/log/tests/log_capture.h"
+#include "ui/state/tests/loop.h"
+
+namespace ui {
+namespace {
+
+TEST(Flavor, TheOverrideInTheDefaultsMovesThePushServerToo) {
+  platform::WriteUserDefault("com.orvel.Tessara3", "Tessara3Access.APIServer",
+                             "https://a.test:8//");
+  const LogCapture log;
+  const Flavor flavor = loadFlavorWithServerOverride();
+  EXPECT_EQ(flavor.apiServer, "https://a.test:8");
+  EXPECT_EQ(flavor.pushServer, "wss://a.test:8/");
+  EXPECT_EQ(flavor.ssoServer, Flavor::builtIn().ssoServer);
+  EXPECT_TRUE(log.Has("API=https://a.test:8 SSO="));
+}
+
+TEST(Flavor, AnOverrideThatIsNoWebAddressIsIgnored) {
+  for (const char* address : {"", " ", "ftp://a.test", "a.test", "https://", "file:///etc"}) {
+    const LogCapture log;
+    EXPECT_EQ(applyServerOverride(std::nullopt, address).ssoServer, Flavor::builtIn().ssoServer);
+    EXPECT_TRUE(log.Has(QString("SSOServer=\"%1\" 은(는)").arg(address))) << log.Text();
+    EXPECT_FALSE(log.Has("QSettings"));
+  }
+}
+
+}  // namespace
+}  // namespace ui
