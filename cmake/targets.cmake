@@ -14,6 +14,15 @@ add_custom_target(thread_tests)
 file(MAKE_DIRECTORY ${TESSARA_BUNDLE}/Frameworks)
 file(CREATE_LINK Tessara3.app/Contents/Frameworks ${PROJECT_BINARY_DIR}/Frameworks SYMBOLIC)
 
+# tools/newer_libssh2 made it. Every program names it, so that libcurl gets it and not the system's.
+if(EXISTS ${PROJECT_SOURCE_DIR}/.cache/libssh2.so.1)
+  configure_file(.cache/libssh2.so.1 ${TESSARA_BUNDLE}/Frameworks/libssh2.so.1 COPYONLY)
+  configure_file(.cache/libssh2.COPYING ${TESSARA_BUNDLE}/Resources/libssh2.COPYING COPYONLY)
+  set(TESSARA_LIBSSH2
+      LINKER:--push-state,--no-as-needed,${TESSARA_BUNDLE}/Frameworks/libssh2.so.1,--pop-state)
+  set(CMAKE_BUILD_RPATH $ORIGIN/../Frameworks)
+endif()
+
 # Libraries, programs and tests also take:
 #   QT                  it uses Qt; the headers of its sources go through moc
 #   RESOURCES file ...  QML files and the like, as ":/<path in the checkout>" in whatever links it
@@ -92,6 +101,7 @@ function(tessara_program name)
     return()
   endif()
   add_executable(${name} ${arg_SOURCES})
+  target_link_options(${name} PRIVATE ${TESSARA_LIBSSH2})
   _tessara_target(${name} PRIVATE ${arg_DEPS})
   add_dependencies(${name} check_layers ${arg_NEEDS})
   if(arg_QT)

@@ -27,11 +27,22 @@ install_packages() {
   as_root tools/install_packages "${missing[@]}" || die "the packages could not be installed"
 }
 
+# The bundle carries a libssh2 of its own where the system's is too old; cmake/ looks for it here.
+provide_libssh2() {
+  local version
+  version=$(dpkg-query -Wf '${Version}\n' libssh2-1 libssh2-1t64 2> /dev/null | sort -V | tail -n 1) || true
+  [ ! -e .cache/libssh2.so.1 ] && dpkg --compare-versions "$version" lt 1.11 || return 0
+  echo "Building a newer libssh2"
+  tools/newer_libssh2 .cache || echo "tessara: going on with the system's libssh2: SFTP won't work" \
+    "with RSA keys, nor with servers that allow only ETM, GCM or ChaCha20" >&2
+}
+
 # build PRESET TARGET [CMAKE-OPTION...]
 build() {
   local preset=$1 target=$2 folder=build-$1
   shift 2
   [ "$preset" != default ] || folder=build
+  provide_libssh2
   cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null || die "the build could not be configured"
   cmake --build "$folder" --target "$target" || die "the build failed"
 }

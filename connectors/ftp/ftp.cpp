@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "common/masking.h"
 #include "common/path.h"
 #include "common/text.h"
 #include "connectors/common/charset.h"
@@ -13,6 +14,10 @@ namespace {
 
 constexpr std::string_view kPlainScheme = "ftp://";
 constexpr std::string_view kTlsScheme = "ftps://";
+constexpr std::string_view kImplicitTlsPort = ":990";
+
+// 7.88 can't; 8.14 is the oldest that is known to.
+bool CanDoActiveTls() { return curl_version_info(CURLVERSION_NOW)->version_num >= 0x080e00; }
 
 std::string WithScheme(std::string_view scheme, const std::string& url) {
   const size_t scheme_end = url.find("://");
@@ -59,17 +64,15 @@ void FTP::OnOptionField(const std::string& name, JsonObject& entry) {
 AERROR FTP::Connect(IProtocolAuth*, const char* sign_in_json) {
   // After an unreadable text, what is known so far is still worth a try.
   ReadSignIn(sign_in_json, ReadSignInValue);
-  AERROR result = SignIn();
-  TS_LOG(DEBUG, kLogProtocol, "%s with explicit FTPS url:%s, return %d", __func__,
-         settings().url.c_str(), result);
-  // A server that refused the account has understood us; asking again would only hide its answer.
-  if (result != AERROR::SUCCESS && result != AERROR::ACCESS_DENIED && settings().ssl) {
-    ChangeSettings([](Settings& settings) { settings.url = WithScheme(kTlsScheme, settings.url); });
-    result = SignIn();
-    TS_LOG(DEBUG, kLogProtocol, "%s with implicit FTPS url:%s, return %d", __func__,
-           settings().url.c_str(), result);
+  if (settings().ssl && settings().active && !CanDoActiveTls()) {
+    TS_LOG(WARNING, kLogProtocol,
+           "this libcurl hangs in active mode under TLS; using passive mode");
+    ChangeSettings([](Settings& settings) { settings.active = false; });
   }
-  if (result != AERROR::SUCCESS) return result;
+  if (const AERROR result = SignInEitherWay()) return result;
+  if (!settings().root_path.empty() && ProbeAsFolder("/") == AERROR::FILE_NOT_FOUND) {
+    return AERROR::PATH_NOT_FOUND;
+  }
 
   if (sessions()->IsSupportMLSD()) {
     tz_offset_ = 0;
@@ -78,6 +81,27 @@ AERROR FTP::Connect(IProtocolAuth*, const char* sign_in_json) {
     CheckTimezoneGap();
   }
   return AERROR::SUCCESS;
+}
+
+AERROR FTP::SignInEitherWay() {
+  const auto sign_in = [this](bool implicit) {
+    ChangeSettings([&](Settings& settings) {
+      if (settings.ssl)
+        settings.url = WithScheme(implicit ? kTlsScheme : kPlainScheme, settings.url);
+    });
+    const AERROR result = SignIn();
+    TS_LOG(DEBUG, kLogProtocol, "%s with %s FTPS url:%s, return %d", "Connect",
+           implicit ? "implicit" : "explicit", MaskUrl(settings().url).c_str(), result);
+    return result;
+  };
+  // Asking an implicit server for TLS takes the whole time-out.
+  const bool implicit_first = settings().ssl && settings().url.ends_with(kImplicitTlsPort);
+  const AERROR result = sign_in(implicit_first);
+  // A server that got as far as its certificate has understood us; asking again would only hide
+  // its answer.
+  const bool understood = result == AERROR::SUCCESS || result == AERROR::ACCESS_DENIED ||
+                          result == AERROR::CERT_INVALID;
+  return understood || !settings().ssl ? result : sign_in(!implicit_first);
 }
 
 AERROR FTP::GetUserInfo(char* buf, int* len) {

@@ -26,7 +26,7 @@ class FTP final : public SessionConnector {
 
   explicit FTP(IProtocolManager* manager);
 
-  // An "ftps" address is tried with TLS on request, then with TLS from the first byte.
+  // An "ftps" address is tried with TLS on request, and with TLS from the first byte.
   AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
   // Wants room for a terminating zero, writes none, and sets `len` only when there is too little.
   AERROR GetUserInfo(char* buf, int* len) override;
@@ -34,7 +34,7 @@ class FTP final : public SessionConnector {
   AERROR SetQuota(unsigned long long total, unsigned long long used) override;
   AERROR GetChanges(IFileChanges*, char**) override { return AERROR::SUCCESS; }
 
-  // listing.cpp
+  // listing.cpp. A symbolic link shows as what it leads to, or as an empty file.
   AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) override;
 
@@ -49,6 +49,9 @@ class FTP final : public SessionConnector {
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
  private:
+  enum class ListAll { kUntried, kWorks, kRefused };
+
+  AERROR SignInEitherWay();
   void OnOptionField(const std::string& name, JsonObject& entry) override;
 
   // As commands name an item: from the folder in which a session starts. Empty for that folder.
@@ -63,7 +66,13 @@ class FTP final : public SessionConnector {
 
   // The folder's items, with the times as listed.
   Reply read_dir(const std::string& id, std::vector<ListedItem>& items);
-  void Describe(const ListedItem& item, _FS_FILE_V2& record) const;
+  Reply ListWith(const std::string& command, const std::string& id, std::vector<ListedItem>& items);
+  // `record` has the item's id. False when the server did not answer what a link leads to.
+  bool Describe(const ListedItem& item, _FS_FILE_V2& record);
+  bool ResolveLink(_FS_FILE_V2& record);
+  bool IsLink(const std::string& id);
+  // SUCCESS when the folder can be entered, FILE_NOT_FOUND when the server refuses that.
+  AERROR ProbeAsFolder(const std::string& id);
   AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
   AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
 
@@ -74,6 +83,7 @@ class FTP final : public SessionConnector {
   void CheckTimezoneGap();
 
   std::atomic<unsigned long long> quota_used_ = 1;
+  std::atomic<ListAll> list_all_ = ListAll::kUntried;  // "LIST -a"
   std::atomic<bool> vxworks_listing_ = false;
   std::atomic<time_t> tz_offset_ = 0;      // how far LIST is ahead of the true time
   std::atomic<time_t> manual_offset_ = 0;  // what the user wants added to listed times

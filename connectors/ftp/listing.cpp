@@ -32,9 +32,10 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   std::vector<ListedItem> items;
   if (!read_dir(id, items).ok()) return AERROR::FAILED;
   for (const ListedItem& item : items) {
+    if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
     record.id = JoinPath(AbsoluteId(id), item.name);
-    Describe(item, record);
+    if (!Describe(item, record)) return AERROR::FAILED;
     LogListed(record);
     sink->AddFile(&record);
   }
@@ -42,22 +43,47 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
 }
 
 Reply FTP::read_dir(const std::string& id, std::vector<ListedItem>& items) {
-  std::string text;
-  Request request{.receive = [&](std::string_view bytes) {
-    text += bytes;
-    return true;
-  }};
   // Some servers take a bracket in the argument for a wildcard.
   const std::shared_ptr<pool> current = sessions();
-  const bool mlsd = current && current->IsSupportMLSD() && id.find('[') == id.npos;
-  if (const std::string path = CommandPath(id); mlsd) {
-    request.list_command = path.empty() ? "MLSD" : "MLSD " + path;
-  } else {
-    request.path = JoinPath(ItemPath(id), "");
+  if (current && current->IsSupportMLSD() && id.find('[') == id.npos)
+    return ListWith("MLSD", id, items);
+  if (list_all_ == ListAll::kRefused) return ListWith("LIST", id, items);
+
+  // Without the option most servers leave out hidden names. Others refuse it, or take it for the
+  // name of a file and list nothing else.
+  const Reply all = ListWith("LIST -a", id, items);
+  if (std::ranges::any_of(items, [](const ListedItem& item) { return item.name != "-a"; })) {
+    list_all_ = ListAll::kWorks;
   }
-  Reply reply = Run(__func__, id, request);
+  const bool option_refused = all.code == CURLE_FTP_COULDNT_RETR_FILE && Refused(all);
+  if (list_all_ == ListAll::kWorks || (!all.ok() && !option_refused)) return all;
+  items.clear();
+  const Reply plain = ListWith("LIST", id, items);
+  if (plain.ok() && (option_refused || items.size() > 1)) list_all_ = ListAll::kRefused;
+  return plain;
+}
+
+Reply FTP::ListWith(const std::string& command, const std::string& id,
+                    std::vector<ListedItem>& items) {
+  std::string text;
+  Request request{.list_command = command, .receive = [&](std::string_view bytes) {
+                    text += bytes;
+                    return true;
+                  }};
+  const bool mlsd = command == "MLSD";
+  if (!mlsd) {
+    request.path = JoinPath(ItemPath(id), "");
+  } else if (const std::string path = CommandPath(id); !path.empty()) {
+    request.list_command += " " + path;
+  }
+  Reply reply = Run("read_dir", id, request);
   // To libcurl this answer means "empty", which is true only of LIST.
   if (mlsd && reply.status == kTemporarilyUnavailable) reply.code = CURLE_FTP_COULDNT_RETR_FILE;
+  if (reply.ok() && reply.words.find("truncated") != std::string::npos) {
+    TS_LOG(ERROR, kLogProtocol, "the server lists only a part of the folder [%s]: %s", id.c_str(),
+           reply.words.c_str());
+    reply.code = CURLE_PARTIAL_FILE;
+  }
   if (!reply.ok()) return reply;
 
   LogListing(id, text);
@@ -69,19 +95,45 @@ Reply FTP::read_dir(const std::string& id, std::vector<ListedItem>& items) {
     std::optional<ListedItem> item = mlsd               ? ParseMlsdLine(line)
                                      : vxworks_listing_ ? ParseVxWorksLine(line)
                                                         : ParseListingLine(line, now);
-    if (item && IsPlainName(item->name)) items.push_back(std::move(*item));
+    if (item) items.push_back(std::move(*item));
   }
   return reply;
 }
 
-void FTP::Describe(const ListedItem& item, _FS_FILE_V2& record) const {
+bool FTP::Describe(const ListedItem& item, _FS_FILE_V2& record) {
   record.name = NameForHost(item.name);
-  // What a link leads to is not told; it may be possible to enter it.
   record.attr = item.kind == ListedItem::Kind::kFile ? kAttrFile : kAttrFolder;
   record.size = item.size;
   if (item.precision != ListedItem::Precision::kNone) {
     SetTimes(record, item.time - tz_offset_ + manual_offset_);
   }
+  return item.kind != ListedItem::Kind::kLink || ResolveLink(record);
+}
+
+// Only a file has a size, and only a folder can be entered.
+bool FTP::ResolveLink(_FS_FILE_V2& record) {
+  const Reply sized = Run({.path = ItemPath(record.id), .want_time = true});
+  if (!sized.ok() && sized.code != CURLE_REMOTE_FILE_NOT_FOUND && !Refused(sized)) return false;
+  const AERROR entered =
+      sized.ok() && sized.size ? AERROR::FILE_NOT_FOUND : ProbeAsFolder(record.id);
+  record.attr = entered == AERROR::SUCCESS ? kAttrFolder : kAttrFile;
+  record.size = sized.size.value_or(0);
+  if (sized.time) SetTimes(record, *sized.time + manual_offset_);
+  return entered == AERROR::SUCCESS || entered == AERROR::FILE_NOT_FOUND;
+}
+
+bool FTP::IsLink(const std::string& id) {
+  std::vector<ListedItem> siblings;
+  return read_dir(ParentPath(id), siblings).ok() &&
+         std::ranges::any_of(siblings, [name = get_file_name(id)](const ListedItem& item) {
+           return item.name == name && item.kind == ListedItem::Kind::kLink;
+         });
+}
+
+AERROR FTP::ProbeAsFolder(const std::string& id) {
+  const Reply entered = Run({.path = JoinPath(ItemPath(id), "")});
+  if (entered.ok()) return AERROR::SUCCESS;
+  return Refused(entered) ? AERROR::FILE_NOT_FOUND : LookupFailure(entered);
 }
 
 AERROR FTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
@@ -115,16 +167,14 @@ AERROR FTP::GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& reco
     return gone ? AERROR::FILE_NOT_FOUND : LookupFailure(listed);
   }
   if (const auto found = std::ranges::find(items, name, &ListedItem::name); found != items.end()) {
-    Describe(*found, record);
-    return AERROR::SUCCESS;
+    return Describe(*found, record) ? AERROR::SUCCESS : AERROR::FAILED;
   }
   if (!name.starts_with('.')) return AERROR::FILE_NOT_FOUND;
 
   // Many servers leave hidden names out of their listings.
-  const Reply entered = Run({.path = ItemPath(id) + "/"});
-  if (entered.ok()) record.attr = kAttrFolder;
-  if (entered.ok()) return AERROR::SUCCESS;
-  return Refused(entered) ? AERROR::FILE_NOT_FOUND : LookupFailure(entered);
+  const AERROR entered = ProbeAsFolder(id);
+  if (entered == AERROR::SUCCESS) record.attr = kAttrFolder;
+  return entered;
 }
 
 AERROR FTP::ftp_get_info(const std::string& id, _FS_FILE_V2& record) {

@@ -34,7 +34,8 @@ std::optional<ListedItem> ParseMlsdLine(std::string_view line) {
     if (name != "type" || value == "file") continue;
     // The listed folder and its parent, which some servers call by their real names.
     if (value == "cdir" || value == "pdir") return std::nullopt;
-    item.kind = ListedItem::Kind::kFolder;
+    const bool link = value.starts_with("os.unix=slink") || value.starts_with("os.unix=symlink");
+    item.kind = link ? ListedItem::Kind::kLink : ListedItem::Kind::kFolder;
     item.size = 0;
   }
   return item;

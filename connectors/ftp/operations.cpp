@@ -54,7 +54,9 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
 AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }
 
 AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
-  return DeleteWith("RMD ", record, msg);
+  const AERROR result = DeleteWith("RMD ", record, msg);
+  // A link to a folder was listed as a folder, but goes like a file.
+  return result == AERROR::FAILED && IsLink(AbsoluteId(record->id)) ? Delete(record, msg) : result;
 }
 
 AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg) {

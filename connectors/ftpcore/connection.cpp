@@ -1,10 +1,15 @@
 #include "connectors/ftpcore/connection.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstring>
 #include <thread>
 #include <utility>
 
 #include "common/log.h"
+#include "common/masking.h"
+#include "common/text.h"
 #include "connectors/ftpcore/exchange.h"
 
 namespace _FTP {
@@ -12,8 +17,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-AERROR SignInResult(CURLcode code) {
+constexpr long kServiceNotAvailable = 421, kNotLoggedIn = 530;
+
+AERROR SignInResult(CURLcode code, Settings::Type type) {
   switch (code) {
+    case CURLE_PEER_FAILED_VERIFICATION:  // of SFTP, it is the host key
+      return type == Settings::Type::kFtp ? AERROR::CERT_INVALID : AERROR::FAILED;
     case CURLE_OK:
       return AERROR::SUCCESS;
     case CURLE_COULDNT_RESOLVE_HOST:
@@ -51,7 +60,9 @@ AERROR connection::connect() {
   if (!settings_.password.empty()) Set(CURLOPT_PASSWORD, settings_.password.c_str());
   handle_.SetProxy(settings_.proxy);
   handle_.SetLowSpeedTimeout(0);
-  Set(CURLOPT_DEBUGFUNCTION, CURLDebug);
+  Set(CURLOPT_ERRORBUFFER, error_);
+  Set(CURLOPT_DEBUGFUNCTION, &connection::Remark);
+  Set(CURLOPT_DEBUGDATA, this);
   Set(CURLOPT_PATH_AS_IS, 1L);
   if (settings_.type == Settings::Type::kFtp) {
     SetFtpOptions();
@@ -65,10 +76,39 @@ AERROR connection::connect() {
     needs_tickets_ = true;
     code = SignIn();
   }
-  if (code != CURLE_OK) {
-    TS_LOG(ERROR, kLogProtocol, "connect: %s (%d)", curl_easy_strerror(code), code);
+  if (code != CURLE_OK) LogFailedSignIn(code);
+  key_failure_.reset();
+  return SignInResult(code, settings_.type);
+}
+
+// One result code stands for many causes, and only the log can tell them apart.
+void connection::LogFailedSignIn(CURLcode code) const {
+  TS_LOG(ERROR, kLogProtocol, "connect: %s (%d) %s", curl_easy_strerror(code), code,
+         MaskUrl(error_).c_str());
+  if (known_host_ && code == CURLE_FAILED_INIT && access(known_host_->file().c_str(), F_OK) == 0) {
+    TS_LOG(ERROR, kLogProtocol,
+           "if the server has a new host key of another type, remove [%s] to accept it",
+           known_host_->file().c_str());
   }
-  return SignInResult(code);
+  if (!key_failure_ || code != CURLE_LOGIN_DENIED) return;
+  const char* const key_file = settings_.key_file.c_str();
+  if (access(key_file, R_OK) != 0) {
+    TS_LOG(ERROR, kLogProtocol, "cannot read the key file [%s]: %s", key_file, strerror(errno));
+  } else {
+    TS_LOG(ERROR, kLogProtocol, "the key [%s] was not taken:%s", key_file, key_failure_->c_str());
+  }
+}
+
+int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, void* self) try {
+  constexpr std::string_view kKeyFailed = "SSH public key authentication failed:";
+  auto& session = *static_cast<connection*>(self);
+  const std::string_view remark(text, size);
+  if (session.key_failure_ && kind == CURLINFO_TEXT && remark.starts_with(kKeyFailed)) {
+    session.key_failure_ = Trimmed(remark).substr(kKeyFailed.size());
+  }
+  return CURLDebug(curl, kind, text, size, nullptr);
+} catch (...) {  // nothing may unwind through libcurl
+  return 0;
 }
 
 CURLcode connection::SignIn() {
@@ -90,9 +130,10 @@ void connection::SetFtpOptions() {
     // Servers want each data connection to resume the TLS session. In TLS 1.3 that takes a fresh
     // ticket each time, and libcurl never reads the one that comes during an upload.
     Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2} | CURL_SSLVERSION_MAX_TLSv1_2);
-    // Without a tunnel an HTTP proxy would get the password in the clear.
-    if (settings_.proxy.kind == ProxyKind::kHttp) Set(CURLOPT_HTTPPROXYTUNNEL, 1L);
   }
+  // Else libcurl speaks HTTP to an HTTP proxy, also to one that the environment names: it sends the
+  // password in the clear and none of the commands, and takes every answer for a success.
+  Set(CURLOPT_HTTPPROXYTUNNEL, 1L);
   if (settings_.active) Set(CURLOPT_FTPPORT, "-");
   Set(CURLOPT_PREREQFUNCTION, &connection::BeforeRequest);
   Set(CURLOPT_PREREQDATA, this);
@@ -105,6 +146,7 @@ bool connection::SetSftpOptions() {
   handle_.SetOperationTimeout(kLongestPossible.count());
   if (!settings_.key_file.empty()) {
     TS_LOG(DEBUG, kLogProtocol, "key_file: %s", settings_.key_file.c_str());
+    key_failure_.emplace();
     Set(CURLOPT_SSH_AUTH_TYPES, long{CURLSSH_AUTH_PUBLICKEY});
     Set(CURLOPT_SSH_PRIVATE_KEYFILE, settings_.key_file.c_str());
     if (!settings_.passphrase.empty()) Set(CURLOPT_KEYPASSWD, settings_.passphrase.c_str());
@@ -121,21 +163,25 @@ bool connection::SwitchToUtf8() {
 
 int connection::BeforeRequest(void* self, char*, char*, int, int local_port) {
   auto& session = *static_cast<connection*>(self);
+  session.request_begun_ = true;
   const bool is_new = std::exchange(session.local_port_, local_port) != local_port;
   session.Set(CURLOPT_QUOTE, is_new ? session.greeting_.get() : nullptr);
   return CURL_PREREQFUNC_OK;
 }
 
 Reply connection::exec(const Request& request) {
+  request_begun_ = turned_away_ = false;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
-  Set(CURLOPT_VERBOSE, long{LogEnabled(LOGLEVEL::MESSAGE)});
+  Set(CURLOPT_VERBOSE, long{key_failure_ || LogEnabled(LOGLEVEL::MESSAGE)});
   handle_.SetSpeedLimit(request.speed_limit);
   const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
   if (pipelined) SetSftpBuffers(request);
 
   Exchange exchange(handle_.GetCURL(), settings_, request);
   const Reply reply = exchange.Finish(loop_.Perform());
+  turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&
+                 (reply.status == kServiceNotAvailable || reply.status == kNotLoggedIn);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
   return reply;

@@ -21,10 +21,14 @@ class connection {
   connection& operator=(const connection&) = delete;
 
   // Signs in. ACCESS_DENIED for a refused account, SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when
-  // the server is not reached, FAILED for all else, an untrusted certificate or host key included.
+  // the server is not reached, CERT_INVALID, FAILED for all else, an untrusted host key included.
   AERROR connect();
 
   Reply exec(const Request& request);
+
+  // Whether an FTP server refused the last sign-in as it does when it has sessions enough. Nothing
+  // of the request for which that was needed has been sent.
+  bool WasTurnedAway() const { return turned_away_; }
 
   // Whether the next request would fail on this idle session, and needs a new one.
   bool IsSpent() const;
@@ -38,10 +42,12 @@ class connection {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
   CURLcode SignIn();
+  void LogFailedSignIn(CURLcode code) const;
   void SetFtpOptions();
   bool SetSftpOptions();
   void SetSftpBuffers(const Request& request);
   void LearnReadWindow(long long received);
+  static int Remark(CURL* curl, curl_infotype kind, char* text, size_t size, void* self);
   static int BeforeRequest(void* self, char* peer, char* local, int peer_port, int local_port);
 
   const Settings settings_;
@@ -50,6 +56,10 @@ class connection {
   int local_port_ = 0;          // tells one session from the next
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
+  bool request_begun_ = false;
+  bool turned_away_ = false;
+  std::optional<std::string> key_failure_;  // why a key was not taken; listened for while it is set
+  char error_[CURL_ERROR_SIZE] = {};
   ReadWindow read_window_;
   CURLLogger handle_;  // uses those above until it ends
   TransferLoop loop_;

@@ -26,12 +26,16 @@ Exchange::Exchange(CURL* curl, const Settings& settings, const Request& request)
       progress_{.curl = curl, .handle = request.handle, .stall_limit = request.stall_limit} {
   SetTarget(settings.url);
   SetContent();
+  Set(CURLOPT_HEADERFUNCTION, &Exchange::Hear);
+  Set(CURLOPT_HEADERDATA, this);
   Set(CURLOPT_XFERINFOFUNCTION, &Exchange::Watch);
   Set(CURLOPT_XFERINFODATA, this);
   Set(CURLOPT_NOPROGRESS, 0L);
 }
 
 Exchange::~Exchange() {
+  Set(CURLOPT_HEADERFUNCTION, nullptr);
+  Set(CURLOPT_HEADERDATA, nullptr);
   Set(CURLOPT_POSTQUOTE, nullptr);
   Set(CURLOPT_NOPROGRESS, 1L);
 }
@@ -68,6 +72,7 @@ void Exchange::SetContent() {
 
 Reply Exchange::Finish(CURLcode code) const {
   Reply reply{.code = stalled_ ? CURLE_OPERATION_TIMEDOUT : code,
+              .words = last_words_,
               .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),
               .time = KnownNumber(CURLINFO_FILETIME_T)};
   curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &reply.status);
@@ -97,6 +102,13 @@ size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try 
   // Without a receiver this is libcurl's own description of a file.
   return !request.receive || request.receive(bytes) ? size * count : 0;
 } catch (...) {  // nothing may unwind through libcurl
+  return 0;
+}
+
+size_t Exchange::Hear(char* line, size_t size, size_t count, void* self) try {
+  static_cast<Exchange*>(self)->last_words_ = Trimmed({line, size * count});
+  return size * count;
+} catch (...) {
   return 0;
 }
 

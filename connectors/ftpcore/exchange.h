@@ -33,6 +33,7 @@ class Exchange {
   size_t LeftBeforeRange() const;
 
   static size_t Receive(char* data, size_t size, size_t count, void* self);
+  static size_t Hear(char* line, size_t size, size_t count, void* self);
   static int Watch(void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
                    curl_off_t sent);
 
@@ -43,6 +44,7 @@ class Exchange {
   TransferProgress progress_;
   Pacer pacer_;
   long long received_ = 0;
+  std::string last_words_;
   bool stalled_ = false;
 };
 

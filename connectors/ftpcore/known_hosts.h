@@ -16,6 +16,8 @@ class KnownHost {
   // Where the files are.
   static std::string Folder();
 
+  const std::string& file() const { return file_; }
+
   // Makes `curl`, which must not outlive this object, check the server's key. False when there is
   // no place to record it.
   [[nodiscard]] bool Guard(CURL* curl);

@@ -68,10 +68,19 @@ void ReadHttpTime(WallClock clock, std::string_view time_of_day, ListedItem& ite
   item.precision = Precision::kExact;
 }
 
+std::optional<int> ReadMode(std::string_view word) {
+  constexpr std::string_view kSet[] = {"r", "w", "xst"};
+  if (word.size() < std::string_view("-rwxrwxrwx").size()) return std::nullopt;
+  int mode = 0;
+  for (size_t bit = 0; bit < 9; ++bit)
+    mode = mode << 1 | (kSet[bit % 3].find(word[1 + bit]) != npos);
+  return mode;
+}
+
 // "-rw-r--r--   1 owner    group        1024 Jan  5 12:30 notes.txt"
 std::optional<ListedItem> ParseUnix(std::string_view line, time_t now) {
   LineScanner scanner(line);
-  scanner.Word();  // permissions
+  const std::string_view permissions = scanner.Word();
   const std::string_view links = scanner.Word();
   // One server for the Macintosh writes "folder" in place of link count and owner.
   if (links.size() != 6 || !links.starts_with('f')) scanner.Word();
@@ -89,7 +98,7 @@ std::optional<ListedItem> ParseUnix(std::string_view line, time_t now) {
   if (!scanner.Skip(' ')) return std::nullopt;
   std::string_view name = scanner.rest();
 
-  ListedItem item;
+  ListedItem item{.mode = ReadMode(permissions)};
   if (HasHttpDate(words, last, name)) {
     ReadHttpTime({.year = number, .month = *month, .day = LeadingNumber(words.back())}, last, item);
     words.resize(words.size() - 2);

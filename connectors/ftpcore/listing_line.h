@@ -24,6 +24,7 @@ struct ListedItem {
   long long size = 0;
   time_t time = 0;
   Precision precision = Precision::kNone;
+  std::optional<int> mode;  // the nine permission bits, where the line shows them
 };
 
 // Understands the formats of UNIX (also as NetWare and Windows imitate it), EPLF, VMS and MS-DOS.

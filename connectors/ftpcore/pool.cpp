@@ -10,8 +10,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// With fewer, a running upload and a download would keep everything else waiting.
-constexpr int kFewestSessions = 3;
+// Without a usable setting. With fewer, an upload and a download keep everything else waiting.
+constexpr int kFallbackSessions = 3;
+constexpr auto kServerLimitKept = 30s;
+constexpr auto kHangUpNoticedWithin = 3s;
 
 // Whether the request ended by an answer of the server or by our own choice.
 bool LeavesSessionUsable(CURLcode code) {
@@ -41,7 +43,7 @@ Reply ExecWithPatience(connection& session, const Request& request) {
 }  // namespace
 
 pool::pool(Settings settings)
-    : max_sessions_(std::max(settings.max_sessions, kFewestSessions)),
+    : max_sessions_(settings.max_sessions > 0 ? settings.max_sessions : kFallbackSessions),
       settings_(std::move(settings)) {}
 
 AERROR pool::TestConnect() {
@@ -53,11 +55,40 @@ AERROR pool::TestConnect() {
 }
 
 Reply pool::Run(const Request& request) {
-  std::unique_ptr<connection> session;
-  Reply reply;
-  const ScopeExit give_back([&] { push_con(std::move(session), LeavesSessionUsable(reply.code)); });
-  if (get_con(session) == AERROR::SUCCESS) reply = ExecWithPatience(*session, request);
-  return reply;
+  for (;;) {
+    std::unique_ptr<connection> session;
+    Reply reply;
+    const ScopeExit give_back(
+        [&] { push_con(std::move(session), LeavesSessionUsable(reply.code)); });
+    const bool signed_in = get_con(session) == AERROR::SUCCESS;
+    if (signed_in) reply = ExecWithPatience(*session, request);
+    if (session->WasTurnedAway()) {
+      reply = {};
+      if (ExpectRoom()) continue;
+    } else if (signed_in && (!LeavesSessionUsable(reply.code) || reply.code == CURLE_WRITE_ERROR)) {
+      NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
+    }
+    return reply;
+  }
+}
+
+bool pool::ExpectRoom() {
+  std::unique_lock lock(mutex_);
+  if (const int others = in_use_ - 1 + static_cast<int>(idle_.size()); others > 0) {
+    admitted_ = others;
+    probe_again_ = Clock::now() + kServerLimitKept;
+    return true;
+  }
+  // Not without cause: the password may be wrong, and servers lock out who keeps trying.
+  if (Clock::now() >= hang_up_noticed_by_) return false;
+  lock.unlock();
+  std::this_thread::sleep_for(100ms);
+  return true;
+}
+
+void pool::NoteHangUp() {
+  const std::lock_guard lock(mutex_);
+  hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
 }
 
 void pool::SetInfo(Settings settings) {
@@ -67,12 +98,14 @@ void pool::SetInfo(Settings settings) {
 
 AERROR pool::get_con(std::unique_ptr<connection>& session) {
   std::unique_lock lock(mutex_);
-  freed_.wait(lock, [&] { return in_use_ < max_sessions_; });
+  freed_.wait(lock,
+              [&] { return in_use_ < (Clock::now() < probe_again_ ? admitted_ : max_sessions_); });
   ++in_use_;
   if (!idle_.empty()) {
     session = std::move(idle_.front());
     idle_.pop_front();
     if (!session->IsSpent()) return AERROR::SUCCESS;
+    hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
   }
   const Settings settings = settings_;
   lock.unlock();
@@ -89,7 +122,7 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep) {
   const std::lock_guard lock(mutex_);
   if (session) idle_.push_back(std::move(session));
   --in_use_;
-  freed_.notify_one();
+  freed_.notify_all();
 }
 
 void pool::init_con(connection& session, const Settings& settings) {

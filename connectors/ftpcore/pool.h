@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -20,8 +21,8 @@ class pool {
   // Signs in the first session; the result is that of connection::connect.
   AERROR TestConnect();
 
-  // Runs the request on a session of its own, and waits for one while all are in use. The reply is
-  // Reply::kNoSession when a new one could not sign in.
+  // Runs the request on a session of its own, and waits for one while all are in use or the
+  // server admits no more. The reply is Reply::kNoSession when a new one could not sign in.
   Reply Run(const Request& request);
 
   // For the sessions that sign in from now on. The limit stays.
@@ -32,10 +33,15 @@ class pool {
   bool IsSupportMLSD() const { return mlsd_supported_; }
 
  private:
+  using Clock = std::chrono::steady_clock;
+
   // Takes a place among the sessions, which push_con gives back, also after a failure.
   AERROR get_con(std::unique_ptr<connection>& session);
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
+  // For the holder of a place whose sign-in was turned away: whether another try is worth it.
+  bool ExpectRoom();
+  void NoteHangUp();
 
   const int max_sessions_;
   std::atomic<bool> utf8_supported_ = false;
@@ -46,6 +52,10 @@ class pool {
   Settings settings_;
   std::deque<std::unique_ptr<connection>> idle_;  // longest idle first
   int in_use_ = 0;
+  int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
+  Clock::time_point probe_again_;
+  Clock::time_point
+      hang_up_noticed_by_;  // until then the server may count a session that we closed
 };
 
 }  // namespace _FTP

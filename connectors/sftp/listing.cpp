@@ -104,11 +104,11 @@ bool SFTP::resolve_link(_FS_FILE_V2& record) const {
   return !opened || !(Unanswered(listed) || Unanswered(*opened));
 }
 
-bool SFTP::IsLink(const std::string& id) const {
+std::optional<ListedItem> SFTP::FindListed(const std::string& id) const {
   const auto siblings = read_dir(ParentPath(id));
-  return siblings && std::ranges::any_of(*siblings, [name = get_file_name(id)](const auto& item) {
-           return item.name == name && item.kind == ListedItem::Kind::kLink;
-         });
+  if (!siblings) return std::nullopt;
+  const auto found = std::ranges::find(*siblings, get_file_name(id), &ListedItem::name);
+  return found == siblings->end() ? std::nullopt : std::optional(*found);
 }
 
 AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {

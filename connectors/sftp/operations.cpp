@@ -1,5 +1,7 @@
+#include "common/aside_name.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "common/text.h"
 #include "connectors/sftp/sftp.h"
 
 namespace _SFTP {
@@ -31,9 +33,29 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   if (target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
 
   Request request = Command("rename", {id, target});
+  CarryModeOver(AbsoluteId(id), target, request);
   request.stall_limit = Request::kNoStallLimit;  // a server may have to copy
   const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
   return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
+}
+
+// Programs save by renaming a new file over the old one. A private file must stay private then, and
+// a script executable.
+void SFTP::CarryModeOver(const std::string& id, const std::string& target, Request& request) {
+  if (IsAsideName(get_file_name(target))) {
+    const auto old = FindListed(id);
+    if (!old || old->kind != ListedItem::Kind::kFile || !old->mode) return;
+    const std::lock_guard lock(modes_mutex_);
+    modes_of_replaced_[id] = *old->mode;
+    return;
+  }
+  std::unique_lock lock(modes_mutex_);
+  const auto replaced = modes_of_replaced_.extract(target);
+  lock.unlock();
+  if (!replaced) return;
+  // With "*" libcurl goes on when the server refuses.
+  const Request chmod = Command(string_format("*chmod %o", replaced.mapped()).c_str(), {id});
+  request.commands.insert(request.commands.begin(), chmod.commands.front());
 }
 
 AERROR SFTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
@@ -61,7 +83,8 @@ AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   const Reply reply = Run(__func__, id, Command("rmdir", {id}));
   if (reply.ok()) return AERROR::SUCCESS;
   // A link to a folder was listed as a folder, but goes like a file.
-  return reply.code == CURLE_QUOTE_ERROR && IsLink(id) ? Delete(record, msg) : AERROR::FAILED;
+  const auto listed = reply.code == CURLE_QUOTE_ERROR ? FindListed(id) : std::nullopt;
+  return listed && listed->kind == ListedItem::Kind::kLink ? Delete(record, msg) : AERROR::FAILED;
 }
 
 AERROR SFTP::Read(const char* id, long long offset, long long length,

@@ -48,7 +48,13 @@ void SFTP::OnOptionField(const std::string& name, JsonObject& entry) {
 
 AERROR SFTP::Connect(IProtocolAuth*, const char* sign_in_json) {
   TS_LOG(DEBUG, kLogProtocol, "%s curl version: %s", __func__, curl_version());
-  return ReadSignIn(sign_in_json, ReadSignInValue) ? SignIn() : AERROR::FAILED;
+  if (!ReadSignIn(sign_in_json, ReadSignInValue)) return AERROR::FAILED;
+  if (const AERROR result = SignIn()) return result;
+  // Opening is cheaper than listing, but not every server opens a folder.
+  const bool missing = !settings().root_path.empty() &&
+                       ProbeAsFile("/.").code == CURLE_REMOTE_FILE_NOT_FOUND &&
+                       ProbeAsFolder("/").code == CURLE_REMOTE_FILE_NOT_FOUND;
+  return missing ? AERROR::PATH_NOT_FOUND : AERROR::SUCCESS;
 }
 
 AERROR SFTP::GetUserInfo(char* buf, int* len) {

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <initializer_list>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -65,19 +67,25 @@ class SFTP final : public _FTP::SessionConnector {
   // The request for one of libcurl's SFTP commands on these items.
   _FTP::Request Command(const char* word, std::initializer_list<std::string> ids) const;
 
+  // Adds to the rename `request` what lets a file that replaces another have that one's mode.
+  void CarryModeOver(const std::string& id, const std::string& target, _FTP::Request& request);
+
   // All entries, "." and ".." among them; nothing after a failure.
   std::optional<std::vector<_FTP::ListedItem>> read_dir(const std::string& id) const;
   // What to subtract from listed times. Measured once, on one of the entries of a listing.
   time_t ClockOffset(const std::string& folder, const std::vector<_FTP::ListedItem>& items);
   // False when the server did not answer: an empty file would be a guess.
   bool resolve_link(_FS_FILE_V2& record) const;
-  bool IsLink(const std::string& id) const;
+  // The item's entry in a new listing of its folder.
+  std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
   _FTP::Reply ProbeAsFile(const std::string& id) const;
   _FTP::Reply ProbeAsFolder(const std::string& id) const;
 
   std::atomic<bool> system_root_ = false;  // otherwise paths begin in the user's home
   NewMode file_mode_;
   NewMode folder_mode_;
+  std::mutex modes_mutex_;
+  std::map<std::string, int> modes_of_replaced_;  // by the id that the file had
   std::atomic<time_t> tz_offset_ = 0;
   std::atomic<bool> tz_offset_measured_ = false;
 };

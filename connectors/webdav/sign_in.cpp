@@ -38,7 +38,7 @@ AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
     lock.unlock();
     if (!tried) result = SignIn();
   }
-  return result == AERROR::RETRY ? AERROR::ACCESS_DENIED : result;
+  return result == AERROR::RETRY ? AERROR::SOCK_SSL_HANDSHAKE_FAILED : result;
 }
 
 void WebDAV::ReadSignIn(const char* sign_in_json) {
@@ -77,8 +77,18 @@ AERROR WebDAV::SignIn() {
     settings_.auth_schemes = schemes;
     return AERROR::SUCCESS;
   };
+  const auto refused = [&](_CURLRTN& answer) {
+    long redirects = 0;
+    curl_easy_getinfo(answer.handle->GetCURL(), CURLINFO_REDIRECT_COUNT, &redirects);
+    if (redirects > 0) {
+      TS_LOG(ERROR, kLogProtocol,
+             "the server has moved to [%s]; a password is sent only to the address of the drive",
+             answer.UrlForLog().c_str());
+    }
+    return AERROR::ACCESS_DENIED;
+  };
   return Query<WebDAVExponentialBackoff>("Connect", ask, {},
-                                         {{http::kUnauthorized, AERROR::ACCESS_DENIED},
+                                         {{http::kUnauthorized, refused},
                                           {http::kNotFound, AERROR::PATH_NOT_FOUND},
                                           {http::kMethodNotAllowed, AERROR::PATH_NOT_FOUND},
                                           {http::kAnyStatus, learn_schemes}},

@@ -5,7 +5,6 @@
 #include <mutex>
 #include <unordered_set>
 
-#include "common/crypto.h"
 #include "filesystem/nodes/item_record.h"
 
 namespace {
@@ -13,10 +12,6 @@ namespace {
 constexpr std::chrono::seconds kReplacedMemory{120};
 constexpr size_t kMaxReplaced = 256;
 constexpr std::chrono::seconds kLongestNoticeDelay{10};
-
-constexpr std::string_view kAsideMark = ".replaced-";
-constexpr size_t kAsideRandomLetters = 8;
-constexpr size_t kLongestNameKeptAside = 200;
 
 struct Replaced {
   std::string key;
@@ -104,12 +99,3 @@ bool VacatedNames::Contains(const std::string& key) const {
 }
 
 // Should the process die in between, the user finds the file by its name.
-std::string MakeAsideName(const std::string& name) {
-  return (name.size() <= kLongestNameKeptAside ? name : "file") + std::string(kAsideMark) +
-         NewUUID().substr(0, kAsideRandomLetters);
-}
-
-bool IsAsideName(const std::string& name) {
-  return name.size() > kAsideRandomLetters &&
-         std::string_view(name).substr(0, name.size() - kAsideRandomLetters).ends_with(kAsideMark);
-}

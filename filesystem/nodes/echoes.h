@@ -43,7 +43,3 @@ class VacatedNames {
   std::unordered_map<std::string, platform::TimePoint> times_;
   platform::TimePoint swept_;
 };
-
-// The name under which a replaced file waits on the server until its successor is in place.
-std::string MakeAsideName(const std::string& name);
-bool IsAsideName(const std::string& name);

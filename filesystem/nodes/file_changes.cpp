@@ -1,6 +1,7 @@
 // The changes that others make on the server, and the rules that keep them from undoing our own.
 #include <algorithm>
 
+#include "common/aside_name.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"

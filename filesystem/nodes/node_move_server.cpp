@@ -1,6 +1,7 @@
 // The calls to the server that a rename or move makes at once.
 #include <future>
 
+#include "common/aside_name.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"

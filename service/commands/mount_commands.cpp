@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "common/control/result_codes.h"
+#include "common/crypto.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/scope_exit.h"
@@ -17,10 +18,11 @@ namespace {
 
 using State = CParentPipe::State;
 
-// The next pipe id: "_0", "_1" ...
+// The next pipe id: "_0_<random>", "_1_<random>" ... Pipes lie where every user can make files, so
+// nobody may know their names beforehand.
 std::string GetStringID() {
   static std::atomic<unsigned long long> next;
-  return "_" + std::to_string(next++);
+  return "_" + std::to_string(next++) + "_" + NewUUID().substr(24);
 }
 
 SessionPtr NewSession(MountBackend backend, const std::string& pipe_id, const JsonObject& request) {

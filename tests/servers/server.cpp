@@ -34,6 +34,12 @@ const char* ScriptName(ServerKind kind) {
   switch (kind) {
     case ServerKind::kApache:
       return "apache";
+    case ServerKind::kNginx:
+      return "nginx";
+    case ServerKind::kPureFtpd:
+      return "pure_ftpd";
+    case ServerKind::kHttpProxy:
+      return "http_proxy";
     case ServerKind::kOpenSsh:
       return "openssh";
     case ServerKind::kProFtpd:
@@ -133,7 +139,10 @@ ProcessStatus ReadStatus(pid_t pid) {
 }  // namespace
 
 Server::Server(ServerKind kind, ServerOptions options)
-    : kind_(kind), options_(std::move(options)), port_(TakeFreePorts()), home_(MakeHome(kind)) {
+    : kind_(kind),
+      options_(std::move(options)),
+      port_(options_.contains("PORT") ? std::stoi(options_["PORT"]) : TakeFreePorts()),
+      home_(MakeHome(kind)) {
   Start();
 }
 

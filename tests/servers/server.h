@@ -11,7 +11,18 @@
 namespace test {
 
 // Each has a script in start/, whose head tells its options and the files it leaves in state().
-enum class ServerKind { kApache, kOpenSsh, kProFtpd, kVsftpd, kSwift, kAzurite, kFaultProxy };
+enum class ServerKind {
+  kApache,
+  kNginx,
+  kOpenSsh,
+  kProFtpd,
+  kPureFtpd,
+  kVsftpd,
+  kHttpProxy,
+  kSwift,
+  kAzurite,
+  kFaultProxy
+};
 
 // Such as {{"TLS", "1"}, {"RATE", "512"}}.
 using ServerOptions = std::map<std::string, std::string>;
@@ -28,6 +39,7 @@ inline constexpr char kAzuriteKey[] =
 // with the server's log. For one thread at a time.
 class Server {
  public:
+  // The option PORT chooses the port.
   explicit Server(ServerKind kind, ServerOptions options = {});
   ~Server();
   Server(const Server&) = delete;

@@ -3,6 +3,7 @@
 
 #include <clocale>
 #include <future>
+#include <thread>
 
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
@@ -13,9 +14,8 @@
 
 CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
                       FtpRow("ProFtpdListOverTls", ServerKind::kProFtpd,
-                             {{"MLSD", "off"}, {"TLS", "required"}, {"DOTFILES", "1"}}),
-                      FtpRow("VsftpdOverTls", ServerKind::kVsftpd,
-                             {{"TLS", "1"}, {"DOTFILES", "1"}}));
+                             {{"MLSD", "off"}, {"TLS", "required"}}),
+                      FtpRow("VsftpdOverTls", ServerKind::kVsftpd, {{"TLS", "1"}}));
 
 namespace test {
 namespace {
@@ -80,6 +80,136 @@ TEST_F(Ftp, SignsInPlainAndWithBothKindsOfTls) {
   EXPECT_EQ(Connect(Address("ftp://127.0.0.1:1")), AERROR::SERVER_NOT_FOUND);
 }
 
+TEST_F(Ftp, AMissingFolderInTheAddressFailsTheSignInAndAPasswordThereStaysOutOfTheLog) {
+  Serve();
+  const std::string port = std::to_string(storage_->server().port());
+  EXPECT_EQ(Connect(Address("ftp://peer:peerpass@127.0.0.1:" + port + "/no/such")),
+            AERROR::PATH_NOT_FOUND);
+  EXPECT_THAT(drive_->log(), Not(HasSubstr(kServerPassword)));
+}
+
+TEST_F(Ftp, OnItsUsualPortImplicitTlsIsTriedFirst) {
+  Serve({{"TLS", "implicit"}, {"PORT", "990"}});
+  EXPECT_EQ(Connect(), AERROR::SUCCESS);
+  EXPECT_THAT(drive_->log(), Not(HasSubstr("explicit")));
+}
+
+TEST_F(Ftp, ActiveModeWithTlsListsAndTransfers) {
+  Serve({{"TLS", "required"}});
+  ASSERT_EQ(Connect(R"({"active":true})"), AERROR::SUCCESS);
+  drive_->Put(root_, "f", "data");
+  EXPECT_EQ(drive_->Content(drive_->Child(root_, "f")), "data");
+}
+
+TEST_F(Ftp, AnHttpProxyIsAlwaysAskedForATunnel) {
+  Serve();
+  const Server proxy(ServerKind::kHttpProxy);
+  const auto check = [&](const std::string& name, const std::string& options) {
+    EXPECT_EQ(Connect(R"({"password":"wrong"})", options), AERROR::ACCESS_DENIED);
+    ASSERT_EQ(Connect("{}", options), AERROR::SUCCESS);
+    drive_->Put(drive_->MakeFolder(root_, name), "doc", "work");
+    EXPECT_EQ(ReadFile(storage_->OnDisk("/" + name + "/doc")), "work");
+  };
+  const auto tunnels = [&] { return split(proxy.Log(), "CONNECT 127").size() - 1; };
+  check("chosen",
+        R"({"values":{"proxy":{"value":{"type":"HTTP without TUNNEL","host":"127.0.0.1","port":")" +
+            std::to_string(proxy.port()) + R"("}}}})");
+  const size_t for_chosen = tunnels();
+  EXPECT_GT(for_chosen, 0u);
+
+  setenv("ftp_proxy", proxy.Url("http").c_str(), 1);
+  const ScopeExit restore([] { unsetenv("ftp_proxy"); });
+  check("inherited", "");
+  EXPECT_GT(tunnels(), for_chosen);
+  EXPECT_THAT(proxy.Log(), Not(HasSubstr("ftp://")));
+}
+
+TEST_F(Ftp, HiddenNamesAreListed) {
+  const auto check = [&] {
+    WriteFile(storage_->OnDisk("/[p]/.env"), "old");
+    EXPECT_THAT(drive_->Names(drive_->Child(root_, "[p]")), ElementsAre(".env"));
+  };
+  OnEveryServer(check);
+  Serve({}, ServerKind::kPureFtpd);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  check();
+}
+
+TEST_F(Ftp, AServerThatRefusesTheOptionForHiddenNamesIsAskedWithout) {
+  Serve({{"MLSD", "off"}, {"CONFIG", "<Limit LIST>\nDenyFilter -a\n</Limit>"}});
+  WriteFile(storage_->OnDisk("/file"), "x");
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  EXPECT_THAT(drive_->Names(root_), ElementsAre("file"));
+  EXPECT_THAT(drive_->Names(root_), ElementsAre("file"));
+  EXPECT_EQ(Count("LIST -a"), 1u);
+}
+
+TEST_F(Ftp, AListingThatTheServerCutsShortFails) {
+  Serve({{"MOST_LISTED", "5"}}, ServerKind::kPureFtpd);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  for (const std::string folder : {"many", "[many]"}) {
+    for (int i = 0; i < 9; ++i)
+      WriteFile(storage_->OnDisk("/" + folder + "/" + std::to_string(i)), "");
+    std::vector<Item> items;
+    EXPECT_EQ(drive_->List(drive_->Child(root_, folder), &items), AERROR::FAILED);
+    EXPECT_THAT(drive_->log(), HasSubstr(folder + "]: 226 Output truncated"));
+  }
+}
+
+TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
+  const auto check = [&] {
+    WriteFile(storage_->OnDisk("/folder/file"), "12345");
+    std::filesystem::create_symlink("folder", storage_->OnDisk("/to folder"));
+    std::filesystem::create_symlink("folder/file", storage_->OnDisk("/to file"));
+    EXPECT_EQ(drive_->Content(drive_->Child(root_, "to file")), "12345");
+    for (const std::string name : {"to folder", "to file"}) {
+      const Item link = drive_->Child(root_, name);
+      EXPECT_EQ(link.attr, name == "to folder" ? kAttrFolder : kAttrFile) << name;
+      EXPECT_EQ(drive_->Delete(root_, link), AERROR::SUCCESS) << name;
+    }
+    EXPECT_THAT(drive_->Names(root_), ElementsAre("folder"));
+    EXPECT_EQ(ReadFile(storage_->OnDisk("/folder/file")), "12345");
+  };
+  OnEveryServer(check);
+  Serve({}, ServerKind::kPureFtpd);
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  check();
+}
+
+TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {
+  const std::string content = RandomBytes(4 << 20);
+  for (const auto& [kind, clients] : {std::pair{ServerKind::kVsftpd, "1"},
+                                      {ServerKind::kVsftpd, "3"},
+                                      {ServerKind::kProFtpd, "2"}}) {
+    SCOPED_TRACE(clients);
+    Serve({{"CLIENTS", clients}}, kind);
+    WriteFile(storage_->OnDisk("/file"), content);
+    // The server may still count the connection that found it listening.
+    ASSERT_TRUE(Eventually([&] { return Connect() == AERROR::SUCCESS; }));
+    const Item file = drive_->Child(root_, "file");
+    std::vector<std::jthread> users;
+    for (int user = 0; user < 5; ++user) {
+      users.emplace_back([&, user] {
+        for (const long long offset : {0, 1 << 20, 2 << 20}) {  // each is broken off
+          std::string data;
+          EXPECT_EQ(drive_->Read(file, offset, 1000, &data), AERROR::SUCCESS);
+          EXPECT_TRUE(data == content.substr(offset, 1000));
+        }
+        drive_->Put(root_, std::to_string(user), "work");
+      });
+    }
+  }
+}
+
+TEST_F(Ftp, OneAllowedSessionIsOne) {
+  Serve();
+  ASSERT_EQ(Connect("{}", FormValues(R"({"max_sessions":"1"})")), AERROR::SUCCESS);
+  std::vector<std::jthread> users;
+  for (int user = 0; user < 5; ++user) users.emplace_back([&] { drive_->Names(root_); });
+  users.clear();
+  EXPECT_EQ(Count("PASS"), 1u);
+}
+
 TEST_F(Ftp, TransfersFollowEachOtherOnAServerThatSpeaksOnlyTls13) {
   Serve({{"TLS", "1.3"}}, ServerKind::kVsftpd);
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
@@ -92,7 +222,7 @@ TEST_F(Ftp, NoPasswordGoesToAServerWithoutTlsOrWithAStrangeCertificate) {
   const std::string secure = Address(storage_->server().Url("ftps"));
   EXPECT_EQ(Connect(secure), AERROR::SOCK_SSL_HANDSHAKE_FAILED);
   storage_->server().Restart({{"TLS", "1"}});
-  EXPECT_NE(Connect(secure), AERROR::SUCCESS);
+  EXPECT_EQ(Connect(secure), AERROR::CERT_INVALID);
   storage_->server().TrustCertificate();
   const std::string port = std::to_string(storage_->server().port());
   EXPECT_NE(Connect(Address("ftps://other.localhost:" + port)), AERROR::SUCCESS);

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "common/aside_name.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
 #include "common/text_result.h"
@@ -22,6 +23,7 @@ namespace fs = std::filesystem;
 using Item = Connection::Item;
 using Values = std::map<std::string, std::string>;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 class Sftp : public testing::Test {
  protected:
@@ -48,12 +50,59 @@ TEST_F(Sftp, SignsInByPasswordOrKey) {
        AERROR::SUCCESS},
       {{{"key_file", locked}, {"passphrase", "wrong"}}, AERROR::ACCESS_DENIED},
       {{{"url", "127.0.0.1:" + std::to_string(storage_.server().port())}}, AERROR::SUCCESS},
+      {{{"url", Address("/no/such")}}, AERROR::PATH_NOT_FOUND},
       {{{"url", "sftp://127.0.0.1:1"}}, AERROR::SERVER_NOT_FOUND},
       {{{"url", storage_.server().Url("http")}}, AERROR::FAILED}};
   for (const auto& [values, expected] : cases) {
     EXPECT_EQ(Connect(values), expected) << testing::PrintToString(values);
   }
   EXPECT_EQ((*drive_)->SetOpt("option_fields", "no JSON"), AERROR::FAILED);
+}
+
+TEST_F(Sftp, TheLogTellsWhyAKeyDidNotServe) {
+  const std::string state = storage_.server().state();
+  const std::pair<Values, const char*> cases[] = {
+      {{{"key_file", state + "/none"}}, "cannot read the key file"},
+      {{{"key_file", state + "/id_locked"}, {"passphrase", "wrong"}},
+       "was not taken: Unable to extract public key from private key file: Wrong passphrase"}};
+  for (const auto& [values, told] : cases) {
+    EXPECT_EQ(Connect(values), AERROR::ACCESS_DENIED);
+    EXPECT_THAT(drive_->log(), HasSubstr(told));
+  }
+}
+
+// These need the libssh2 that the set-up puts into the bundle.
+TEST(SftpAlgorithms, RsaKeysAndStrictServersWork) {
+  const ServerOptions servers[] = {
+      {{"KEYS", "rsa"}},
+      {{"CONFIG", "MACs hmac-sha2-256-etm@openssh.com\nCiphers aes256-ctr"}},
+      {{"CONFIG", "Ciphers aes256-gcm@openssh.com"}},
+      {{"CONFIG", "Ciphers chacha20-poly1305@openssh.com"}}};
+  const std::string content = RandomBytes(1 << 20);
+  for (const ServerOptions& options : servers) {
+    SCOPED_TRACE(testing::PrintToString(options));
+    SftpStorage storage(options);
+    Connection drive({"sftp", "sftp",
+                      storage.SignIn({{"key_file", storage.server().state() / "id_locked"},
+                                      {"passphrase", kSshKeyPassphrase}})});
+    ASSERT_EQ(drive.Connect(), AERROR::SUCCESS);
+    EXPECT_TRUE(drive.Content(drive.Put(drive.Root(), "file", content)) == content);
+  }
+}
+
+TEST_F(Sftp, AFileThatReplacesAnotherGetsItsModeWhereTheServerAllows) {
+  for (const auto& [mode, refused] : {std::pair{0600, false}, {0755, false}, {0600, true}}) {
+    storage_.server().Restart({{"ARGS", refused ? "-P setstat" : ""}});
+    WriteFile(storage_.OnDisk("/doc"), "old");
+    fs::permissions(storage_.OnDisk("/doc"), static_cast<fs::perms>(mode));
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    Item old = drive_->Child(root_, "doc"), saved = drive_->Put(root_, "doc.new", "new");
+    ASSERT_EQ(drive_->Move(&old, root_, root_, MakeAsideName("doc")), AERROR::SUCCESS);
+    ASSERT_EQ(drive_->Move(&saved, root_, root_, "doc"), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(storage_.OnDisk("/doc")), "new");
+    EXPECT_EQ(static_cast<int>(fs::status(storage_.OnDisk("/doc")).permissions()),
+              refused ? 0644 : mode);
+  }
 }
 
 TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
@@ -68,7 +117,9 @@ TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
     storage_.server().Restart();
     std::vector<Item> items;
     EXPECT_EQ(drive_->List(root_, &items), AERROR::FAILED) << algorithm;
-    EXPECT_EQ(Connection(storage_.Drive()).Connect(), AERROR::FAILED) << algorithm;
+    Connection fresh(storage_.Drive());
+    EXPECT_EQ(fresh.Connect(), AERROR::FAILED) << algorithm;
+    EXPECT_THAT(fresh.log(), HasSubstr("remove [" + _FTP::KnownHost::Folder())) << algorithm;
   }
   EXPECT_EQ(SignIns(), 1u) << "the password must not reach a stranger";
 }

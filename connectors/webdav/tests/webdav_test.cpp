@@ -64,6 +64,14 @@ class WebDav : public testing::Test {
   size_t seen_ = 0;
 };
 
+TEST_F(WebDav, ARedirectThatCostsThePasswordIsNamedInTheLog) {
+  const Server elsewhere(ServerKind::kApache);
+  Start({{"MODULES", "alias"}, {"CONFIG", "Redirect 301 / " + elsewhere.Url("http") + "/"}});
+  Connection drive(WebDavDrive(server_->Url("http")));
+  EXPECT_EQ(drive.Connect(), AERROR::ACCESS_DENIED);
+  EXPECT_THAT(drive.log(), testing::HasSubstr("has moved to [" + elsewhere.Url("http")));
+}
+
 TEST_F(WebDav, SignInTellsWhatIsWrong) {
   Start({{"CONFIG", Canned("/page", 207, "<html>Welcome</html>")}});
   const std::string url = server_->Url("http");
@@ -72,7 +80,7 @@ TEST_F(WebDav, SignInTellsWhatIsWrong) {
       {WebDavDrive(url + "/missing"), AERROR::PATH_NOT_FOUND},
       {WebDavDrive(url + "/page"), AERROR::FAILED},
       {WebDavDrive("http://127.0.0.1:1"), AERROR::SERVER_NOT_FOUND},
-      {WebDavDrive(server_->Url("https")), AERROR::ACCESS_DENIED},  // It speaks no TLS.
+      {WebDavDrive(server_->Url("https")), AERROR::SOCK_SSL_HANDSHAKE_FAILED},  // It speaks no TLS.
   };
   for (const auto& [drive, result] : cases) {
     EXPECT_EQ(Connection(drive).Connect(), result) << drive.sign_in;
