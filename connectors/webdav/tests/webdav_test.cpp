@@ -66,8 +66,8 @@ class WebDav : public testing::Test {
 
 TEST_F(WebDav, ARedirectThatCostsThePasswordIsNamedInTheLog) {
   const Server elsewhere(ServerKind::kApache);
-  Start({{"MODULES", "alias"}, {"CONFIG", "Redirect 301 / " + elsewhere.Url("http") + "/"}});
-  Connection drive(WebDavDrive(server_->Url("http")));
+  Start({{"CONFIG", "Redirect 301 /old " + elsewhere.Url("http") + "/"}});
+  Connection drive(WebDavDrive(server_->Url("http") + "/old"));
   EXPECT_EQ(drive.Connect(), AERROR::ACCESS_DENIED);
   EXPECT_THAT(drive.log(), testing::HasSubstr("has moved to [" + elsewhere.Url("http")));
 }
