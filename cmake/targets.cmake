@@ -7,6 +7,8 @@ add_custom_target(check_layers COMMAND ${PROJECT_SOURCE_DIR}/cmake/check_layers
                   WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} COMMENT "Checking the layers")
 # All that is shipped: the programs, shared libraries and connectors of the bundle.
 add_custom_target(bundle ALL)
+add_custom_target(all_connectors)
+add_dependencies(bundle all_connectors)
 # The test programs that are marked THREADS.
 add_custom_target(thread_tests)
 
@@ -85,7 +87,7 @@ function(tessara_connector name)
     set_target_properties(store_${name} PROPERTIES
                           LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
   else()
-    add_dependencies(bundle store_${name})
+    add_dependencies(all_connectors store_${name})
   endif()
 endfunction()
 
