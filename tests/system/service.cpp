@@ -1,7 +1,6 @@
 #include "tests/system/service.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 
 #include <algorithm>
 #include <atomic>
@@ -24,7 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-constexpr auto kReplyTimeout = 120s, kEventTimeout = 60s;
+constexpr auto kTimeForUploads = 120s;
 constexpr char kReportPrefix[] = "/tmp/sanitizer_report";
 constexpr size_t kLogTailSize = 6000;
 
@@ -48,13 +47,6 @@ std::vector<std::string> MountedVolumes() {
     if (mount.path.starts_with("/Volumes/")) paths.push_back(mount.path);
   }
   return paths;
-}
-
-bool Matches(const JsonObject& value, const JsonObject& pattern) {
-  if (!pattern.IsObject()) return value.ToText() == pattern.ToText();
-  return value.IsObject() && std::ranges::all_of(pattern.GetKeys(), [&](const std::string& key) {
-           return Matches(value[key], pattern[key]);
-         });
 }
 
 void PrintLogs() {
@@ -140,7 +132,7 @@ pid_t Drive::Child() const {
   return pids.front();
 }
 
-Service::Service(std::string program) : program_(std::move(program)) {
+Service::Service(std::string program) : ControlledProgram(std::move(program), "ts3svc.ini", 1) {
   RequireSandbox();
   RedirectSanitizerReports();
   Start();
@@ -151,41 +143,6 @@ Service::~Service() {
   Stop(SIGKILL);
   RemoveRemains();
   ExpectNoSanitizerReports();
-}
-
-void Service::Start() {
-  pid_ = platform::Spawn(program_, {"-d"});
-  client_ = std::make_unique<CZClientSession>(GetSettingsPath("ts3svc.ini"));
-  const auto keep = [this](const std::string& text) {
-    const auto message = JsonObject::Parse(text);
-    EXPECT_TRUE(message) << "a broken event: " << text;
-    const std::lock_guard lock(mutex_);
-    events_.push_back({message.value_or(JsonObject())});
-    event_arrived_.notify_all();
-  };
-  if (pid_ < 0 || !Eventually([&] { return client_->Subscribe(keep, Deadline(kReplyTimeout)); })) {
-    throw std::runtime_error(program_ + " does not answer");
-  }
-}
-
-void Service::Stop(int signal) {
-  if (pid_ <= 0) return;
-  int status = 0;
-  EXPECT_EQ(waitpid(pid_, &status, WNOHANG), 0) << "the service had ended, status " << status;
-  kill(pid_, signal);
-  waitpid(std::exchange(pid_, 0), &status, 0);
-  if (signal == SIGTERM) {
-    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == 1) << status;
-  }
-}
-
-std::string Service::Send(const std::string& text) {
-  return client_->Request(text, Deadline(kReplyTimeout)).value_or("");
-}
-
-JsonObject Service::Request(const JsonObject& request) {
-  const auto reply = JsonObject::Parse(Send(request.ToText()));
-  return reply ? (*reply)["data"].Copy() : JsonObject();
 }
 
 int Service::Ask(const JsonObject& request) {
@@ -210,41 +167,12 @@ Drive Service::Mount(const Drive& drive) {
 void Service::Unmount(const Drive& drive) {
   int result = ret_code::kUploadsRunning;
   EXPECT_TRUE(Eventually([&] { return (result = Disconnect(drive)) != ret_code::kUploadsRunning; },
-                         kReplyTimeout));
+                         kTimeForUploads));
   EXPECT_EQ(result, ret_code::kSuccess) << drive.name();
-}
-
-JsonObject Service::AwaitEvent(const JsonObject& pattern) {
-  std::unique_lock lock(mutex_);
-  size_t next = 0;
-  const bool found = event_arrived_.wait_for(lock, kEventTimeout, [&] {
-    while (next < events_.size() &&
-           (events_[next].taken || !Matches(events_[next].message, pattern))) {
-      ++next;
-    }
-    return next < events_.size();
-  });
-  EXPECT_TRUE(found) << "no event like " << pattern.ToText();
-  if (!found) return {};
-  events_[next].taken = true;
-  return events_[next].message;
-}
-
-JsonObject Service::AwaitFsEvent(const JsonObject& data) {
-  return AwaitEvent(JsonOf({{"cmd", "fs_event"}, {"data", data}}))["data"].Copy();
 }
 
 void Service::AwaitUpload(const std::string& path) {
   AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "finished"}, {"path", path}}));
-}
-
-std::vector<JsonObject> Service::Events(const JsonObject& pattern) {
-  const std::lock_guard lock(mutex_);
-  std::vector<JsonObject> matching;
-  for (const Event& event : events_) {
-    if (Matches(event.message, pattern)) matching.push_back(event.message);
-  }
-  return matching;
 }
 
 std::string Service::Leftovers() {

@@ -9,15 +9,13 @@
 
 #include <sys/types.h>
 
-#include <condition_variable>
-#include <mutex>
 #include <string>
 #include <vector>
 
-#include "common/control/client_session.h"
 #include "common/json_of.h"
 #include "connectors/tests/test_host.h"
 #include "tests/support/support.h"
+#include "tests/system/controlled_program.h"
 
 namespace test {
 
@@ -52,25 +50,15 @@ class Drive {
   JsonObject request_;
 };
 
-// `ts3svc -d`, with a client that keeps all its events. Any thread may send requests and await
-// events. The logs are printed when the test has failed.
-class Service {
+// `ts3svc -d`. The logs are printed when the test has failed.
+class Service : public ControlledProgram {
  public:
   // Returns when it answers. Its children inherit this process's environment.
   explicit Service(std::string program = BundlePath("Helpers/ts3svc"));
   // Ends it and all drives, also stuck ones, and removes what they have left in the home folder.
   ~Service();
 
-  pid_t pid() const { return pid_; }
-  // Sends the signal and returns when the service has ended; its children are left to themselves.
-  void Stop(int signal);
-  void Start();
-
-  // The whole reply; empty when there is none.
-  std::string Send(const std::string& text);
-  // The reply's "data".
-  JsonObject Request(const JsonObject& request);
-  // Its "ret_code".
+  // The reply's "ret_code".
   int Ask(const JsonObject& request);
 
   int Connect(const Drive& drive) { return Ask(drive.request()); }
@@ -79,31 +67,11 @@ class Service {
   Drive Mount(const Drive& drive);
   void Unmount(const Drive& drive);
 
-  // The first event that no earlier call has taken and that has all members of `pattern`, at any
-  // depth, with their values. Null when none comes.
-  JsonObject AwaitEvent(const JsonObject& pattern);
-  // The same for the "data" of an "fs_event"; returns that.
-  JsonObject AwaitFsEvent(const JsonObject& data);
   // The end of the upload of that file, well or not.
   void AwaitUpload(const std::string& path);
-  // All so far that match, taken or not.
-  std::vector<JsonObject> Events(const JsonObject& pattern = JsonOf({}));
 
   // Mounts, mount points, children and FIFOs that exist, one a line.
   static std::string Leftovers();
-
- private:
-  struct Event {
-    JsonObject message;
-    bool taken = false;
-  };
-
-  const std::string program_;
-  pid_t pid_ = 0;
-  std::mutex mutex_;
-  std::condition_variable event_arrived_;
-  std::vector<Event> events_;
-  std::unique_ptr<CZClientSession> client_;
 };
 
 // Writes a value into the user's ts3svc.ini, or another file beside it.
