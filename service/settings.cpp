@@ -7,6 +7,7 @@
 #include "common/log_settings.h"
 #include "common/path.h"
 #include "common/places.h"
+#include "common/servers.h"
 #include "platform/profile.h"
 #include "platform/system.h"
 
@@ -31,6 +32,11 @@ void RememberLogLevel(const std::string& level_name) {
   }
 }
 
+std::string UrlOr(const char* section, std::string (*usual)()) {
+  const std::string url = ReadServiceSetting(section, "URL");
+  return url.empty() ? usual() : url;
+}
+
 }  // namespace
 
 std::string GetINIFilePath() { return SettingsFile("ts3svc.ini"); }
@@ -38,6 +44,10 @@ std::string GetINIFilePath() { return SettingsFile("ts3svc.ini"); }
 std::string ReadServiceSetting(const char* section, const char* key, const char* fallback) {
   return ReadProfileValue(section, key, GetINIFilePath()).value_or(fallback);
 }
+
+std::string GetApiServer() { return UrlOr("API", GetServerUrl); }
+std::string GetSignInBroker() { return UrlOr("AUTH", GetServerUrl); }
+std::string GetLockPushServer() { return UrlOr("PUSH", GetPushUrl); }
 
 void InitLog() {
   if (!OpenProcessLog("_ts3svc_")) {

@@ -9,6 +9,11 @@ std::string GetINIFilePath();
 // One value of that file, read anew at each call.
 std::string ReadServiceSetting(const char* section, const char* key, const char* fallback = "");
 
+// [API] URL, [AUTH] URL and [PUSH] URL; where one is empty, the server of common/servers.h.
+std::string GetApiServer();
+std::string GetSignInBroker();
+std::string GetLockPushServer();
+
 // Opens the parent's log.
 void InitLog();
 

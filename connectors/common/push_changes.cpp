@@ -3,6 +3,8 @@
 #include "common/log.h"
 #include "common/places.h"
 #include "common/scope_exit.h"
+#include "common/servers.h"
+#include "common/trust.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/json_request.h"
 #include "platform/profile.h"
@@ -10,7 +12,9 @@
 namespace {
 
 std::string PushServerAddress() {
-  return ReadProfileValue("PUSH", "URL", GetSettingsPath("ts3svc.ini")).value_or(Endpoint("push"));
+  std::string address = ReadProfileValue("PUSH", "URL", GetSettingsPath("ts3svc.ini")).value_or("");
+  if (address.empty()) address = Endpoint("push");
+  return address.empty() ? GetPushUrl() : address;
 }
 
 }  // namespace
@@ -71,10 +75,14 @@ void PushChanges::Disconnected() {
   changed_.notify_all();
 }
 
+std::string PushChanges::GetPushServer() {
+  return MaySendSecretsTo(push_server_) ? push_server_ : "";
+}
+
 void PushChanges::Run() {
   const std::string api_server = connector_.GetFromConfiguration("api_server_url");
   push_server_ = PushServerAddress();
-  if (api_server.empty() || push_server_.empty()) return;
+  if (api_server.empty()) return;
   if (!CanWebHook(api_server) || !Subscribe(api_server)) return;
   IPush* push = nullptr;
   GetPushPP(&push);
@@ -90,7 +98,7 @@ bool PushChanges::CanWebHook(const std::string& api_server) {
     return false;
   }
   const auto ask = [&](CURLImpl& curl) {
-    curl.SetURL(api_server + "/api/v1/check_oauth_client_id/");
+    curl.SetServerURL(api_server + "/api/v1/check_oauth_client_id/");
     curl.AddQuery("drive_type", storage_type_);
     curl.AddQuery("oauth_client_id", client_id);
     return curl.PerformGet();
@@ -111,7 +119,7 @@ bool PushChanges::Subscribe(const std::string& api_server) {
   const std::string device = connector_.GetFromConfiguration("device_id");
   if (user_token.empty() || drive.empty() || device.empty()) return false;
   const auto ask = [&](CURLImpl& curl) {
-    curl.SetURL(api_server + "/api/v1/change_subscriptions/");
+    curl.SetServerURL(api_server + "/api/v1/change_subscriptions/");
     curl.AddHeader("Authorization", "token " + user_token);
     return PerformJson(
         curl, "POST",

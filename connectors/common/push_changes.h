@@ -46,7 +46,7 @@ class PushChanges final : private IPushCallback {
   void MessageReceived(const char* text) override;
   void Disconnected() override;
   const char* GetChannel() override { return channel_.c_str(); }
-  std::string GetPushServer() override { return push_server_; }
+  std::string GetPushServer() override;
 
   void Run();
   bool CanWebHook(const std::string& api_server);

@@ -155,7 +155,7 @@ std::optional<std::string> ConnectorHost::RenewSignIn(IProtocol_V2& connector,
   char* type = nullptr;
   if (connector.GetType(&type) != AERROR::SUCCESS) return std::nullopt;
   return refresh_.RefreshAccessTokenOAuth2(
-      {.url = ReadServiceSetting("AUTH", "URL"),
+      {.url = GetSignInBroker(),
        .type = OrEmpty(type),
        .app = GetSDKName(),
        .session_key = drive_.TextAt("protocol_info/session_key")},

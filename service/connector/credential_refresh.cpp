@@ -20,10 +20,6 @@ void InsertAll(JsonObject& object, const std::map<std::string, std::string>& mem
 
 std::optional<std::string> CredentialRefresh::RefreshAccessTokenOAuth2(
     const Broker& broker, const std::string& sign_in_json) {
-  if (broker.url.empty()) {
-    TS_LOG(ERROR, kLogService, "Cannot renew the sign-in: [AUTH] URL is not set in ts3svc.ini");
-    return std::nullopt;
-  }
   if (!FromJsonObject(JsonObject::Parse(sign_in_json).value_or(JsonObject()))) return std::nullopt;
   args_["type"] = broker.type;
   args_["app"] = broker.app;
@@ -68,7 +64,7 @@ std::optional<std::string> CredentialRefresh::Post(const std::string& url,
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     CURLLogger request;
     request.SetSSLDefaults();
-    request.SetURL(url);
+    request.SetServerURL(url);
     request.AddHeader("Content-Type", "application/json; charset=UTF-8");
     for (const auto& [name, value] : headers_) request.AddHeader(name, value);
     const _CURLRTN response = request.PerformPost(body);

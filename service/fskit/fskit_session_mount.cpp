@@ -30,8 +30,7 @@ constexpr auto kPauseBetweenLooks = 250ms;
 const MountFailure kCancelled = {ret_code::kMountFailed};
 
 FSKitOAuthEndpoints BrokerEndpoints() {
-  const std::string broker = ReadServiceSetting("AUTH", "URL");
-  if (broker.empty()) return {.app = GetSDKName()};
+  const std::string broker = GetSignInBroker();
   return {JoinPath(broker, "oauth/"), JoinPath(broker, "token/"), GetSDKName()};
 }
 

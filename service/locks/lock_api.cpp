@@ -87,15 +87,10 @@ std::optional<std::string> LockApi::PostChange(JsonObject body) {
 }
 
 std::optional<std::string> LockApi::APIRequest(const char* method, const JsonObject& body) {
-  const std::string base = ReadServiceSetting("API", "URL");
-  if (base.empty()) {
-    TS_LOG(ERROR, kLogService, "Cannot reach the lock service: [API] URL is not set in ts3svc.ini");
-    return std::nullopt;
-  }
   const LockProxy proxy = GetProxy();
   CURLLogger request;
   request.SetSSLDefaults();
-  request.SetURL(JoinPath(base, "api/v1/filelock/"));
+  request.SetServerURL(JoinPath(GetApiServer(), "api/v1/filelock/"));
   request.SetRequest(method);
   request.AddHeader("Authorization", "token " + token_);
   request.AddHeader("Content-Type", "application/json");

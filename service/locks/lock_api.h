@@ -23,7 +23,7 @@ struct LockRequest {
   bool force = false;  // An unlock of somebody else's lock.
 };
 
-// The REST side of the file-lock service, at [API] URL of ts3svc.ini, for one account. Any thread;
+// The REST side of the file-lock service, at GetApiServer(), for one account. Any thread;
 // the calls block.
 class LockApi {
  public:

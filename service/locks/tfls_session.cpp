@@ -5,6 +5,7 @@
 #include "common/crypto.h"
 #include "common/guarded.h"
 #include "common/http/backoff.h"
+#include "common/trust.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
 #include "service/locks/step_timer.h"
@@ -88,7 +89,7 @@ void TFLSession::Connect() {
     return;
   }
   TS_LOG(DEBUG, kLogService, "TFLS Connect");
-  const LockProxy proxy = api_.GetProxy();
+  const LockProxy proxy = IsLoopbackUrl(GetLockPushServer()) ? LockProxy() : api_.GetProxy();
   if (push_) push_->Connect(this, proxy.uri.c_str(), proxy.user.c_str(), proxy.password.c_str());
 }
 
@@ -105,13 +106,11 @@ void TFLSession::Close() {
   TS_LOG(DEBUG, kLogService, "TFLS is Closed");
 }
 
+// The channel's name holds the token. No address makes the attempt fail, as with a server that is
+// down.
 std::string TFLSession::GetPushServer() {
-  std::string address = ReadServiceSetting("PUSH", "URL");
-  if (address.empty()) {
-    TS_LOG(ERROR, kLogService,
-           "Cannot reach the lock service: [PUSH] URL is not set in ts3svc.ini");
-  }
-  return address;
+  const std::string address = GetLockPushServer();
+  return MaySendSecretsTo(address) ? address : "";
 }
 
 // On a thread of its own, so that a slow list holds up neither the notices nor the news of a drop.

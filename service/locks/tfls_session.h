@@ -9,7 +9,7 @@
 #include "platform/push.h"
 #include "service/locks/lock_api.h"
 
-// One channel of the file-lock service, at [PUSH] URL of ts3svc.ini. It keeps the lock lists of the
+// One channel of the file-lock service, at GetLockPushServer(). It keeps the lock lists of the
 // channel's drives in step: filled when it connects, changed by every notice, emptied when it
 // drops. After a drop it connects again until it is closed. Made by TFLSessionManager. Any thread.
 class TFLSession final : private IPushCallback, public std::enable_shared_from_this<TFLSession> {

@@ -2,8 +2,9 @@
 #include <mutex>
 
 #include "clientlib/ts3api.h"
-#include "tests/system/lock_server.h"
+#include "platform/loopback.h"
 #include "tests/system/service_test.h"
+#include "tests/system/team.h"
 
 namespace test {
 namespace {
@@ -71,7 +72,8 @@ TEST_F(ClientLibrary, MountsAndFollowsTheServiceToAnotherPort) {
   service_.Stop(SIGKILL);
   EXPECT_EQ(Request(first.request()), ret_code::kNoAnswer);
   int old_port = 49878;
-  const platform::UniqueFd squatter(fake::ListenOnLoopback(old_port));
+  const platform::UniqueFd squatter = platform::ListenOnLoopback(old_port);
+  ASSERT_TRUE(squatter);
   SetSetting("NET", "PORT", "0");  // The fixture would wait for the squatter's answer.
   service_.Start();
   const Drive second = LocalDrive("Second");
@@ -104,25 +106,23 @@ TEST_F(ClientLibrary, BrowsesAStorageWithoutAMount) {
 }
 
 TEST_F(ClientLibrary, LocksFiles) {
-  fake::Running<LockServer> server;
-  SetSetting("API", "URL", server.url());
-  SetSetting("PUSH", "URL", server.push().url());
-  const std::string name = LockServer::ChannelOf("bob");
+  const Team team;
+  const std::string name = team.ChannelOf(team.bob);
   const char* channel = name.c_str();
-  constexpr int kDrive = LockServer::kDriveId;
   EXPECT_EQ(TFLS_IS_CONNECTED_CHANNEL(channel), ret_code::kConnectFailed);
-  EXPECT_EQ(TFLS_CREATE_SESSION(channel, LockServer::TokenOf("bob").c_str()), 0);
+  EXPECT_EQ(TFLS_CREATE_SESSION(channel, team.bob.c_str()), 0);
   ASSERT_TRUE(lock_events_.Await("channel_opened"));
   EXPECT_EQ(TFLS_IS_CONNECTED_CHANNEL(channel), 0);
 
-  server.Lock("/hers", "alice", "");
-  EXPECT_EQ(TFLS_LOCK_FILE_IN_DRIVEID(channel, "desk", kDrive, "/mine", "id-7"), 0);
+  ASSERT_EQ(team.server.Lock(team.alice, team.drive, "/hers"), 0);
+  EXPECT_EQ(TFLS_LOCK_FILE_IN_DRIVEID(channel, "desk", team.drive, "/mine", "id-7"), 0);
   EXPECT_TRUE(lock_events_.Await("/mine"));
-  EXPECT_THAT(Text(std::bind_front(TFLS_GET_LOCKED_FILE_LIST, channel, kDrive)), HasSubstr("id-7"));
+  EXPECT_THAT(Text(std::bind_front(TFLS_GET_LOCKED_FILE_LIST, channel, team.drive)),
+              HasSubstr("id-7"));
   constexpr int kFalseAsBool = 0x4200;  // Above a bool's byte there may be anything.
-  EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", kDrive, "/hers", kFalseAsBool),
-            LockServer::kLockedByOtherUser);
-  EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", kDrive, "/hers", true), 0);
+  EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", team.drive, "/hers", kFalseAsBool),
+            Team::kLockedByOtherUser);
+  EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", team.drive, "/hers", true), 0);
   EXPECT_EQ(TFLS_DESTROY_SESSION(channel), 0);
   EXPECT_FALSE(events_.Has("tfls"));
 }

@@ -1,32 +1,39 @@
 // File locks on a team drive, for both kinds of mount. The service is bob's; alice works elsewhere.
+#include <sys/fsuid.h>
+
 #include "common/places.h"
+#include "common/text.h"
+#include "connectors/tests/fake/push_server.h"
+#include "connectors/tests/fake/service.h"
+#include "platform/loopback.h"
+#include "tests/servers/fault_proxy.h"
 #include "tests/system/fskit_machine.h"
-#include "tests/system/lock_server.h"
 #include "tests/system/service_test.h"
+#include "tests/system/team.h"
 
 namespace test {
 namespace {
 
-using News = LockServer::News;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
 constexpr char kThisDevice[] = "bobs-desk";
 
-struct QuickRetries {
-  QuickRetries() { setenv("TS_RETRY_SECOND_MS", "20", 1); }
+struct Environment {
+  Environment() {
+    setenv("TS_RETRY_SECOND_MS", "20", 1);
+    setenv("http_proxy", "http://127.0.0.1:1", 1);  // Not for a server on this machine.
+  }
 };
 
-class FileLocks : QuickRetries,
+class FileLocks : Environment,
                   protected FSKitMachine,
                   public ServiceTest,
                   public testing::WithParamInterface<const char*> {
  protected:
   FileLocks() {
     SetSetting("mount", "backend", GetParam());
-    SetSetting("API", "URL", server_.url());
-    SetSetting("PUSH", "URL", server_.push().url());
     for (const char* name : {"a.txt", "b.txt", "docs/\u00c9t\u00e9.txt"})
       WriteFile(OnServer(name), "");
   }
@@ -52,19 +59,31 @@ class FileLocks : QuickRetries,
     return bool(platform::UniqueFd(open((drive_ / name).c_str(), O_WRONLY | O_CLOEXEC)));
   }
 
+  // From another machine.
+  void Lock(const std::string& path, const std::string& token, const char* device = "laptop") {
+    EXPECT_EQ(server_.Lock(token, team_.drive, path, device), 0) << path;
+  }
+  void Unlock(const std::string& path) {
+    EXPECT_EQ(server_.Unlock(team_.alice, team_.drive, path, "laptop"), 0) << path;
+  }
+  void ExpectNoChannel() {
+    EXPECT_TRUE(Eventually([&] { return server_.Connections() == 0; }));
+  }
+
   // Notices keep their order, so all that were sent before have been dealt with afterwards.
   void AwaitNotices() {
-    server_.Lock(OnServer("mark"), "alice", "");
-    server_.Unlock(OnServer("mark"));
+    Lock(OnServer("mark"), team_.alice);
+    Unlock(OnServer("mark"));
     AwaitLockEvent("file_unlocked", drive_ / "mark");
   }
 
-  fake::Running<LockServer> server_;
-  const std::string channel_ = LockServer::ChannelOf("bob");
+  Team team_;
+  AccountServer& server_ = team_.server;
+  const std::string channel_ = team_.ChannelOf(team_.bob);
   const Drive drive_ = LocalDrive("Team")
-                           .With("protocol_info", "drive_id", std::to_string(LockServer::kDriveId))
+                           .With("protocol_info", "drive_id", std::to_string(team_.drive))
                            .With("protocol_info", "item_type", "team")
-                           .With("protocol_info", "user_token", LockServer::TokenOf("bob"))
+                           .With("protocol_info", "user_token", team_.bob)
                            .With("protocol_info", "device_id", kThisDevice)
                            .With("protocol_info", "tfls_support", true);
 };
@@ -73,15 +92,15 @@ TEST_P(FileLocks, AColleaguesLockGuardsTheFileUntilItIsReleased) {
   MountAndConnect(drive_);
   EXPECT_EQ(AskAboutPath("tfls_is_connected", drive_ / "a.txt"), 0);
   const std::string name = "docs/\u00c9t\u00e9.txt";
-  server_.Lock(source_ / "Team2/a.txt", "alice", "laptop");  // Beside the drive's root.
-  server_.Lock(OnServer(name), "alice", "laptop");
+  Lock(source_ / "Team2/a.txt", team_.alice);  // Beside the drive's root.
+  Lock(OnServer(name), team_.alice);
   EXPECT_EQ(AwaitLockEvent("file_locked", drive_ / name).ToText(),
             JsonOf({{"cmd", "tfls"},
                     {"op", "file_locked"},
                     {"path", drive_ / name},
-                    {"operated_by", "alice"},
+                    {"operated_by", Team::kAlice},
                     {"device_guid", "laptop"},
-                    {"drive_id", "77"},
+                    {"drive_id", std::to_string(team_.drive)},
                     {"path_on_server", OnServer(name)},
                     {"noti_message", true}})
                 .ToText());
@@ -92,8 +111,8 @@ TEST_P(FileLocks, AColleaguesLockGuardsTheFileUntilItIsReleased) {
   EXPECT_EQ(ReadFile(drive_ / name), "");
   EXPECT_TRUE(CanWrite("a.txt"));
 
-  EXPECT_EQ(AskAboutPath("file_lock", drive_ / name), LockServer::kAlreadyLocked);
-  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / name), LockServer::kLockedByOtherUser);
+  EXPECT_EQ(AskAboutPath("file_lock", drive_ / name), Team::kAlreadyLocked);
+  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / name), Team::kLockedByOtherUser);
   EXPECT_FALSE(CanWrite(name));
   const std::string decomposed = drive_ / "docs/E\u0301te\u0301.txt";
   EXPECT_EQ(Ask("file_unlock", JsonOf({{"path", decomposed}, {"force", true}})), 0);
@@ -102,35 +121,36 @@ TEST_P(FileLocks, AColleaguesLockGuardsTheFileUntilItIsReleased) {
 
 TEST_P(FileLocks, AnOwnLockAllowsWritingAndGoesWithTheFileOrTheDrive) {
   MountAndConnect(drive_.With("protocol_info", "drive_unlock", true));
-  server_.Lock(OnServer("hers"), "alice", "laptop");
+  Lock(OnServer("hers"), team_.alice);
   for (const char* name : {"a.txt", "b.txt"})
     EXPECT_EQ(AskAboutPath("file_lock", drive_ / name), 0);
-  EXPECT_EQ(server_.Requests("POST").front().BodyJson()["file_path"].asString(), OnServer("a.txt"));
+  EXPECT_EQ(server_.Locks(team_.bob, team_.drive).at(0).TextAt("file_path"), OnServer("a.txt"));
   EXPECT_TRUE(AwaitLockEvent("file_lock", drive_ / "a.txt").BoolAt("noti_message"));
   AwaitNotices();
   EXPECT_TRUE(CanWrite("a.txt")) << "the echo of the lock was taken for somebody else's";
 
   ASSERT_EQ(unlink((drive_ / "a.txt").c_str()), 0);
   AwaitLockEvent("file_unlock", drive_ / "a.txt");
-  EXPECT_THAT(server_.LockedPaths(), ElementsAre(OnServer("b.txt"), OnServer("hers")));
+  EXPECT_THAT(team_.LockedPaths(), ElementsAre(OnServer("b.txt"), OnServer("hers")));
 
   service_.Unmount(drive_);
   EXPECT_FALSE(AwaitLockEvent("clear_locked_file", drive_.path()).BoolAt("clear_all"));
-  EXPECT_THAT(server_.LockedPaths(), ElementsAre(OnServer("hers")));
-  EXPECT_TRUE(Eventually([&] { return server_.push().Listeners(channel_) == 0; }));
+  EXPECT_THAT(team_.LockedPaths(), ElementsAre(OnServer("hers")));
+  ExpectNoChannel();
 }
 
 TEST_P(FileLocks, ADroppedChannelClearsTheLocksAndTheNextOneBringsThemBack) {
-  server_.Lock(OnServer("a.txt"), "bob", "bobs-laptop");
-  server_.Lock(OnServer("b.txt"), "bob", kThisDevice);
-  server_.Script({.method = "GET", .times = 4}, fake::Fault::Status(503));
+  Lock(OnServer("a.txt"), team_.bob, "bobs-laptop");
+  Lock(OnServer("b.txt"), team_.bob, kThisDevice);
+  FaultProxy flaky(server_.port());
+  flaky.Script({"status 503", "status 503", "status 503", "status 503"});
+  SetSetting("API", "URL", flaky.Url("http"));
   MountAndConnect(drive_);
   EXPECT_FALSE(AwaitLockEvent("file_locked", drive_ / "a.txt").HasObject("noti_message"));
   EXPECT_FALSE(CanWrite("a.txt"));
   EXPECT_TRUE(CanWrite("b.txt"));
 
-  server_.push().Refuse(true);
-  server_.push().DropConnections();
+  server_.Stop();
   EXPECT_TRUE(AwaitLockEvent("clear_locked_file", drive_.path()).BoolAt("clear_all"));
   AwaitLockEvent("disconnected", drive_.path());
   EXPECT_TRUE(CanWrite("a.txt"));
@@ -138,24 +158,30 @@ TEST_P(FileLocks, ADroppedChannelClearsTheLocksAndTheNextOneBringsThemBack) {
   EXPECT_EQ(AskAboutPath("file_lock_list_local", drive_.path()), ret_code::kConnectFailed);
 
   EXPECT_TRUE(Eventually([&] { return CountLockEvents("channel_closed") > 2; }));
-  server_.push().Refuse(false);
+  server_.Start();
   AwaitLockEvent("connected", drive_.path());
   EXPECT_FALSE(CanWrite("a.txt"));
-  EXPECT_EQ(server_.push().Listeners(channel_), 1u);
+  flaky.Stop();
+  EXPECT_TRUE(Eventually([&] { return server_.Connections() == 1; }));
 }
 
 TEST_P(FileLocks, AFreshListMendsWhatWasMissedAndLeavesTheRest) {
+  const fake::PushServer mute;
+  SetSetting("PUSH", "URL", mute.url());
   const std::string kept = "docs/\u00c9t\u00e9.txt";
-  server_.Lock(OnServer(kept), "alice", "");
-  server_.Lock(OnServer("a.txt"), "alice", "");
+  Lock(OnServer(kept), team_.alice);
+  Lock(OnServer("a.txt"), team_.alice);
   MountAndConnect(drive_);
-  server_.Unlock(OnServer("a.txt"), News::kUnannounced);
-  server_.Lock(OnServer("b.txt"), "alice", "", News::kUnannounced);
+  Unlock(OnServer("a.txt"));
+  Lock(OnServer("b.txt"), team_.alice);
+  fake::Running<fake::Service> broken;
+  SetSetting("API", "URL", broken.url());
   for (const char* useless : {R"({"AERROR": 3})", "[]", "<html>"}) {
-    server_.Script({}, fake::Fault::Answer({.body = useless}));
+    broken.Script({}, fake::Fault::Answer({.body = useless}));
     EXPECT_EQ(AskAboutPath("tfls_refresh_shell", drive_.path()), 0);
     EXPECT_FALSE(CanWrite("a.txt")) << useless;
   }
+  SetSetting("API", "URL", "");
   const JsonObject list(
       Command("file_lock_list_local", JsonOf({{"path", drive_ / "docs"}})).TextAt("result"));
   EXPECT_EQ(
@@ -168,10 +194,9 @@ TEST_P(FileLocks, AFreshListMendsWhatWasMissedAndLeavesTheRest) {
 }
 
 TEST_P(FileLocks, AMountJoinsTheChannelOfAClientWhichOutlastsIt) {
-  const JsonObject channel =
-      JsonOf({{"channel", channel_}, {"user_token", LockServer::TokenOf("bob")}});
+  const JsonObject channel = JsonOf({{"channel", channel_}, {"user_token", team_.bob}});
   JsonObject file = JsonOf({{"channel", channel_},
-                            {"drive_id", LockServer::kDriveId},
+                            {"drive_id", team_.drive},
                             {"device_guid", kThisDevice},
                             {"path", OnServer("a.txt")}});
   EXPECT_EQ(Ask("file_lock_in_driveid", file), ret_code::kFailed);
@@ -181,9 +206,10 @@ TEST_P(FileLocks, AMountJoinsTheChannelOfAClientWhichOutlastsIt) {
 
   // Without a drive the clients are told all the same.
   EXPECT_EQ(Ask("file_lock_in_driveid", file), 0);
-  server_.Lock(OnServer("b.txt"), "alice", "");
-  service_.AwaitEvent(
-      JsonOf({{"op", "file_lock"}, {"drive_id", "77"}, {"device_guid", kThisDevice}}));
+  Lock(OnServer("b.txt"), team_.alice);
+  service_.AwaitEvent(JsonOf({{"op", "file_lock"},
+                              {"drive_id", std::to_string(team_.drive)},
+                              {"device_guid", kThisDevice}}));
   service_.AwaitEvent(JsonOf({{"op", "file_locked"}, {"path_on_server", OnServer("b.txt")}}));
 
   service_.Mount(drive_);
@@ -198,37 +224,45 @@ TEST_P(FileLocks, AMountJoinsTheChannelOfAClientWhichOutlastsIt) {
 
   EXPECT_EQ(Ask("tfls_destroy_session", channel), 0);
   EXPECT_EQ(Ask("tfls_is_connected_channel", channel), ret_code::kConnectFailed);
-  EXPECT_TRUE(Eventually([&] { return server_.push().Listeners(channel_) == 0; }));
+  ExpectNoChannel();
   EXPECT_EQ(CountLockEvents("channel_opened"), 1u);
 }
 
 TEST_P(FileLocks, ABrokenServerLocksNothingAndHarmsNothing) {
   SetLogLevel("VERBOSE");
+  fake::PushServer garbling;
+  SetSetting("PUSH", "URL", garbling.url());
   MountAndConnect(drive_);
   for (const char* notice :
        {"", "[", "7", R"({"op": {}})", R"({"op": "file_locked"})",
-        R"({"op": "file_locked", "drive_id": "77", "operated_by": ""})",
-        R"({"op": "file_locked", "drive_id": 77, "operated_by": "", "number_of_files": 9,
+        R"({"op": "file_locked", "drive_id": "1", "operated_by": ""})",
+        R"({"op": "file_locked", "drive_id": 1, "operated_by": "", "number_of_files": 9,
             "files": [3, {"file_id": {}}], "client_data": 1})"}) {
     std::string line = notice;
     std::erase(line, '\n');
-    server_.push().Send(channel_, line);
+    garbling.Send(channel_, line);
   }
-  AwaitNotices();
+  garbling.Send(channel_, R"({"op": "file_locked", "drive_id": 1, "operated_by": "", "files": )"
+                          R"([{"file_id": ")" +
+                              OnServer("mark") + R"("}]})");
+  AwaitLockEvent("file_locked", drive_ / "mark");
+  fake::Running<fake::Service> broken;
+  SetSetting("API", "URL", broken.url());
   const std::pair<fake::Fault, int> cases[] = {
       {fake::Fault::Status(500), ret_code::kNoAnswer},
       {fake::Fault::Drop(), ret_code::kNoAnswer},
       {fake::Fault::Answer({.body = "<html>"}), ret_code::kBadArgument},
       {fake::Fault::Answer({.body = R"({"AERROR": null})"}), ret_code::kBadArgument}};
   for (const auto& [fault, result] : cases) {
-    server_.Script({}, fault);
+    broken.Script({}, fault);
     EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), result);
   }
   EXPECT_EQ(AskAboutPath("file_lock", drive_.path() + "2/a.txt"), ret_code::kNoSession);
-  server_.Script({.times = 5}, fake::Fault::Status(500));
+  broken.Script({.times = 5}, fake::Fault::Status(500));
   EXPECT_EQ(AskAboutPath("file_lock_list_local", drive_.path()), ret_code::kConnectFailed);
   EXPECT_EQ(CountLockEvents("file_lock"), 0u);
-  EXPECT_EQ(Shell("grep -r of-bob '" + GetLogPath() + "'").output, "") << "the token is in a log";
+  EXPECT_EQ(Shell("grep -r " + team_.bob + " '" + GetLogPath() + "'").output, "")
+      << "the token is in a log";
 }
 
 INSTANTIATE_TEST_SUITE_P(, FileLocks, testing::Values("fuse", "fskit"),
@@ -239,9 +273,9 @@ using FuseFileLocks = FileLocks;
 TEST_P(FuseFileLocks, AHangingServerHoldsUpNeitherTheEventsNorTheUnmount) {
   MountAndConnect(drive_);
   ASSERT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), 0);
-  server_.Script({.times = fake::kAlways}, fake::Fault::Hang());
+  server_.Freeze();
   ASSERT_EQ(unlink((drive_ / "a.txt").c_str()), 0);
-  ASSERT_TRUE(Eventually([&] { return server_.Count("POST") == 2; }));
+  ASSERT_TRUE(Eventually([&] { return server_.Connections() == 2; }));
 
   // Their events are several times what the pipe from the child holds.
   const auto path = [&](int n) { return drive_ / std::string(200, 'n') + std::to_string(n); };
@@ -256,11 +290,25 @@ TEST_P(FuseFileLocks, AKilledDriveReleasesItsLocksAndItsChannel) {
   MountAndConnect(drive_.With("protocol_info", "drive_unlock", true));
   ASSERT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), 0);
   kill(drive_.Child(), SIGKILL);
-  EXPECT_TRUE(Eventually([&] { return server_.push().Listeners(channel_) == 0; }));
-  EXPECT_THAT(server_.LockedPaths(), IsEmpty());
+  ExpectNoChannel();
+  EXPECT_THAT(team_.LockedPaths(), IsEmpty());
 }
 
-TEST_P(FuseFileLocks, BothFacesOfTheServerAreReachedThroughTheProxy) {
+TEST_P(FuseFileLocks, AStrangerOnTheServersPortIsNotTold) {
+  server_.Stop();
+  setfsuid(4711);
+  const platform::UniqueFd stranger = platform::ListenOnLoopback(server_.port());
+  setfsuid(0);
+  ASSERT_TRUE(stranger);
+  service_.Mount(drive_);
+  AwaitLockEvent("disconnected", drive_.path());
+  EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), ret_code::kNoAnswer);
+  EXPECT_FALSE(platform::AcceptConnection(stranger.get()));
+}
+
+TEST_P(FuseFileLocks, BothFacesOfAFarServerAreReachedThroughTheProxy) {
+  // This machine all the same, under a name that doesn't say so.
+  SetSetting("SERVER", "URL", string_format("http://0.0.0.0:%d", server_.port()), "server.ini");
   const Server proxy(ServerKind::kApache, {{"MODULES", "proxy proxy_connect"},
                                            {"CONFIG", "ProxyRequests On\nAllowCONNECT 1-65535\n"}});
   EXPECT_EQ(Ask("tfls_set_proxy", JsonOf({{"uri", "http://127.0.0.1:1"}})), 0);
@@ -269,6 +317,12 @@ TEST_P(FuseFileLocks, BothFacesOfTheServerAreReachedThroughTheProxy) {
   EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), ret_code::kNoAnswer);
   Ask("tfls_set_proxy", JsonOf({{"uri", "http://127.0.0.1:" + std::to_string(proxy.port())}}));
   AwaitLockEvent("connected", drive_.path());
+  EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), 0);
+}
+
+TEST_P(FuseFileLocks, TheProxyIsPassedOverForAServerOnThisMachine) {
+  EXPECT_EQ(Ask("tfls_set_proxy", JsonOf({{"uri", "http://127.0.0.1:1"}})), 0);
+  MountAndConnect(drive_);
   EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), 0);
 }
 

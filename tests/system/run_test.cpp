@@ -1,8 +1,8 @@
 // What ./run does once it has built, for root and for a plain user.
 #include "common/text.h"
 #include "platform/mounts.h"
-#include "tests/system/lock_server.h"
 #include "tests/system/service_test.h"
+#include "tests/system/team.h"
 
 namespace test {
 namespace {
@@ -26,6 +26,10 @@ constexpr char kInstall[] = R"sh(
   install -d -o 4711 /tmp/alice
 )sh";
 
+std::string SendCommand(const JsonObject& request) {
+  return "./run send /dev/stdin <<< '" + request.ToText() + "'";
+}
+
 class Run : public testing::TestWithParam<std::string> {
  protected:
   static void SetUpTestSuite() {
@@ -38,6 +42,7 @@ class Run : public testing::TestWithParam<std::string> {
   void TearDown() override {
     EXPECT_THAT(Say("./run stop"), HasSubstr("Tessara"));
     WriteSettings("");
+    WriteSettings("", GetParam(), "server.ini");
     EXPECT_EQ(Service::Leftovers(), "");
     EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/[H]elpers'").output.empty(); }));
   }
@@ -58,9 +63,10 @@ class Run : public testing::TestWithParam<std::string> {
     return "/Volumes/" + name + "_" + GetParam();
   }
 
-  void WriteSettings(const std::string& lines, const std::string& user = GetParam()) const {
+  void WriteSettings(const std::string& lines, const std::string& user = GetParam(),
+                     const std::string& file = "ts3svc.ini") const {
     Say("mkdir -p ~" + user + "/Library/Application\\ Support/Tessara3; cd \"$_\"; echo '" + lines +
-            "' > ts3svc.ini",
+            "' > " + file,
         user);
   }
 
@@ -128,9 +134,9 @@ TEST_P(Run, OneSettingMountsTheFolderThroughFSKit) {
 
 TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
   const std::string holder = GetParam(), other = holder == "root" ? "alice" : "root";
-  fake::Running<LockServer> server;
+  Team team(AccountServer::Place::kElsewhere);
   const auto send = [&](const JsonObject& request, const std::string& user) {
-    Say("./run send /dev/stdin <<< '" + request.ToText() + "'", user);
+    Say(SendCommand(request), user);
   };
   const auto path = [](const std::string& user) { return "/Volumes/Team_" + user; };
   const auto can_write = [&](const std::string& user) {
@@ -138,29 +144,32 @@ TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
   };
   ASSERT_EQ(Shell("install -D -m 666 /dev/null /tmp/team/plan; chmod 777 /tmp/team").status, 0);
   for (const std::string& user : {holder, other}) {
-    WriteSettings(server.Settings(), user);
+    WriteSettings("[SERVER]\nURL=" + team.server.url(), user, "server.ini");
     Say("tools/session start", user);
     send(Drive("Team", "/tmp/team")
              .With("mount_info", "osx_mount_path", path(user))
-             .With("protocol_info", "drive_id", std::to_string(LockServer::kDriveId))
+             .With("protocol_info", "drive_id", std::to_string(team.drive))
              .With("protocol_info", "item_type", "team")
-             .With("protocol_info", "user_token", LockServer::TokenOf(user))
+             .With("protocol_info", "user_token", user == holder ? team.alice : team.bob)
              .With("protocol_info", "tfls_support", true)
              .request(),
          user);
   }
-  ASSERT_TRUE(Eventually([&] { return server.Count("GET") == 2; }));
+  for (const std::string& user : {holder, other}) {
+    const JsonObject ask =
+        JsonOf({{"cmd", "tfls_is_connected"}, {"data", JsonOf({{"path", path(user)}})}});
+    ASSERT_TRUE(Eventually([&] { return Try(SendCommand(ask), user).status == 0; }));
+  }
   EXPECT_TRUE(can_write(other));
   send(JsonOf({{"cmd", "file_lock"}, {"data", JsonOf({{"path", path(holder) + "/plan"}})}}),
        holder);
   EXPECT_TRUE(Eventually([&] { return !can_write(other); }));
   EXPECT_TRUE(can_write(holder));
 
-  server.push().Refuse(true);
-  server.push().DropConnections();
+  team.server.Stop();
   EXPECT_TRUE(Eventually([&] { return can_write(other); }));
   Say("./run stop", other);
-  WriteSettings("", other);
+  WriteSettings("", other, "server.ini");
 }
 
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),

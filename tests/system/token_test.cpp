@@ -2,6 +2,7 @@
 #include "common/places.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "standins/server/tests/oauth_provider.h"
 #include "tests/system/service_test.h"
 
 namespace test {
@@ -16,16 +17,7 @@ struct Cloud {
 class Tokens : public Cloud, public ServiceTest {
  protected:
   Tokens() {
-    broker_.OpenRoute("POST", "/token/", [this](const fake::Request& request) {
-      EXPECT_EQ(request.Header("X-Orvel-Session-Key"), "session-key-1");
-      // Two threads of the connector may each meet the expired token.
-      EXPECT_THAT(request.body,
-                  testing::MatchesRegex(
-                      R"(."app":"Tessara3","client_id":"client-1","grant_type":"refresh_token",)"
-                      R"("refresh_token":"refresh-[12]","type":"box".)"));
-      return fake::Response{.body = JsonObject(box().SignInText())["results"].ToText()};
-    });
-    SetSetting("AUTH", "URL", broker_.url());
+    provider_.RegisterAt(broker_, "box");
     box().tree().Put("/a.txt", "from the cloud");
     service_.Mount(drive_);
     box().ExpireToken();
@@ -37,7 +29,8 @@ class Tokens : public Cloud, public ServiceTest {
         JsonOf({{"cmd", "update_protocol_info"}, {"param1", "12"}, {"param2", protocol_info}}));
   }
 
-  fake::Running<fake::Service> broker_;
+  AccountServer broker_;
+  fake::Running<fake::OAuthProvider> provider_{&box()};
   const Drive drive_ = Drive("Box", storage_.Drive())
                            .With("protocol_info", "drive_id", "12")
                            .With("protocol_info", "pid", "pid-1")
@@ -53,6 +46,19 @@ TEST_F(Tokens, AnExpiredOneIsRenewedAndPublishedButNeverLogged) {
   service_.AwaitEvent(JsonOf({{"invoked_by", "unmount"}, {"data", new_tokens_}}));
   EXPECT_EQ(Shell("grep -rE 'token-[12]|refresh-[12]|session-key-1' '" + GetLogPath() + "'").output,
             "");
+}
+
+TEST_F(Tokens, TheServicesOwnSettingNamesAnotherBroker) {
+  fake::Running<fake::Service> other;
+  other.Script({.times = fake::kAlways},
+               fake::Fault::Answer({.body = JsonObject(box().SignInText())["results"].ToText()}));
+  SetSetting("AUTH", "URL", other.url());
+  EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
+  const fake::Request request = other.Requests("POST", "/token/").at(0);
+  EXPECT_EQ(request.Header("X-Orvel-Session-Key"), "session-key-1");
+  EXPECT_EQ(request.body,
+            R"({"app":"Tessara3","client_id":"client-1","grant_type":"refresh_token",)"
+            R"("refresh_token":"refresh-1","type":"box"})");
 }
 
 TEST_F(Tokens, ThoseThatTheAgentSendsAreUsedAndBadOnesRefusedAtOnce) {

@@ -104,6 +104,11 @@ void AccountServer::Thaw() const {
   if (pid_ > 0) kill(pid_, SIGCONT);
 }
 
+int AccountServer::Connections() const {
+  return std::stoi(
+      Shell(string_format("ss -Htn state established dport = :%d | wc -l", port_)).output);
+}
+
 void AccountServer::Set(const std::string& section, const std::string& key,
                         const std::string& value) const {
   WriteValue(section, key, value, folder_ / "server.ini");

@@ -55,6 +55,8 @@ class AccountServer {
   // Between the two it answers nothing, while its connections stay open.
   void Freeze() const;
   void Thaw() const;
+  // How many connections to it are open; between requests, those of the channels.
+  int Connections() const;
 
   // A value of its own server.ini, such as [RELEASE] VERSION.
   void Set(const std::string& section, const std::string& key, const std::string& value) const;
