@@ -33,13 +33,14 @@ AERROR Fetch(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle, 
 }
 
 // FTP and SFTP write under the real name from the first byte on, and tell it by setting the id.
-void RemoveStump(IProtocol_V2& protocol, _FS_FILE_V2 item) {
-  CallProtocol(protocol, nullptr, [&](char** msg) {
+void RemoveStump(IProtocol_V2& protocol, _FS_FILE_V2& item) {
+  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
     char* type = nullptr;
     const bool in_place = protocol.GetType(&type) == AERROR::SUCCESS &&
                           std::string_view(OrEmpty(type)).find("ftp") != std::string_view::npos;
     return in_place && !item.id.empty() ? protocol.Delete(&item, msg) : AERROR::SUCCESS;
   });
+  if (result == AERROR::SUCCESS) item.id.clear();
 }
 
 }  // namespace

@@ -20,7 +20,8 @@
 
 // Sends the regular file `path` into the folder `parent`. `item` brings the name and, to overwrite,
 // the id; its size is taken from the file. On success it is the server's item.
-// What a broken upload without an id leaves on the server under that name is deleted, if possible.
+// What a broken upload without an id leaves on the server under that name is deleted, if possible:
+// after a failure such an item has an id only when a file of this upload is still there.
 // FILE_OPEN_FAILED: no readable regular file. FILE_READ_FAILED: it changed while it was sent.
 [[nodiscard]] AERROR UploadFromFile(IProtocol_V2& protocol,
                                     const std::shared_ptr<_FS_HANDLE>& handle,

@@ -1,0 +1,155 @@
+// The exports that list a folder or change one item.
+#include <utility>
+
+#include "browse/events.h"
+#include "browse/file_record.h"
+#include "browse/result.h"
+#include "browse/session.h"
+#include "common/json_of.h"
+#include "common/protocol_call.h"
+
+namespace tsbr {
+namespace {
+
+class ChunkedFileList final : public IFileList {
+ public:
+  ChunkedFileList(int64_t req_id, std::string folder_id)
+      : req_id_(req_id), folder_id_(std::move(folder_id)) {}
+
+  AERROR AddFile(const _FS_FILE_V2* file) override {
+    if (!file || ++count_ > kTsbrMaxListed) return AERROR::SUCCESS;
+    JsonObject record = FileToJson(*file);
+    if (file->parent.empty()) record.Insert("parent", folder_id_);
+    pending_["files"].InsertArrayItem(record);
+    if (count_ % kChunkSize == 0) Flush();
+    return AERROR::SUCCESS;
+  }
+
+  void Flush() {
+    if (!pending_.IsValid()) return;
+    pending_.Insert("req_id", req_id_);
+    EmitChunk(req_id_, pending_);
+    pending_ = JsonObject();
+  }
+
+  int64_t count() const { return count_; }
+  bool truncated() const { return count_ > kTsbrMaxListed; }
+
+ private:
+  static constexpr int kChunkSize = 500;
+
+  const int64_t req_id_;
+  const std::string folder_id_;
+  JsonObject pending_;
+  int64_t count_ = 0;
+};
+
+// One call of a session's connector, and the answer to its failure.
+class Call {
+ public:
+  template <class Function>
+  Call(const Session& session, Function function) : session_(session) {
+    IProtocol_V2& protocol = *session.protocol;
+    result_ =
+        CallProtocol(protocol, &message_, [&](char** msg) { return function(protocol, msg); });
+  }
+
+  bool failed() const { return result_ != AERROR::SUCCESS; }
+  char* Failure(const char* default_message) const {
+    return Fail(MapSessionError(session_, result_), message_.empty() ? default_message : message_,
+                result_);
+  }
+
+ private:
+  const Session& session_;
+  std::string message_;
+  AERROR result_;
+};
+
+char* OkWithFile(const _FS_FILE_V2& file) { return Ok(JsonOf({{"file", FileToJson(file)}})); }
+
+}  // namespace
+}  // namespace tsbr
+
+using namespace tsbr;
+
+char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id) {
+  return Answer(__func__, [&] {
+    if (!folder_id) return Fail(TSBR_INVALID_ARGUMENT, "folder_id is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    ChunkedFileList sink(req_id, folder_id);
+    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
+      return protocol.GetFileList(folder_id, &sink, msg);
+    });
+    sink.Flush();
+    if (call.failed()) return call.Failure("GetFileList failed");
+    return Ok(JsonOf({{"count", sink.count()}, {"truncated", sink.truncated()}}));
+  });
+}
+
+char* tsbr_mkdir(int64_t handle, const char* parent_id, const char* name) {
+  return Answer(__func__, [&] {
+    if (!parent_id || !name) return Fail(TSBR_INVALID_ARGUMENT, "parent_id or name is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 folder;
+    folder.name = name;
+    folder.attr = kAttrFolder;
+    folder.parent = parent_id;
+    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
+      return protocol.CreateDirectory(parent_id, &folder, msg);
+    });
+    return call.failed() ? call.Failure("CreateDirectory failed") : OkWithFile(folder);
+  });
+}
+
+char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name) {
+  return Answer(__func__, [&] {
+    if (!file_json || !new_name)
+      return Fail(TSBR_INVALID_ARGUMENT, "file_json or new_name is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 file;
+    if (!JsonToFile(file_json, &file)) return NotAFileEntry();
+    _FS_FILE_V2 renamed = file;
+    renamed.name = new_name;
+    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
+      return protocol.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
+    });
+    renamed.parent = file.parent;
+    return call.failed() ? call.Failure("Rename failed") : OkWithFile(renamed);
+  });
+}
+
+char* tsbr_move(int64_t handle, const char* file_json, const char* dest_id, const char* new_name) {
+  return Answer(__func__, [&] {
+    if (!file_json || !dest_id) return Fail(TSBR_INVALID_ARGUMENT, "file_json or dest_id is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 file;
+    if (!JsonToFile(file_json, &file)) return NotAFileEntry();
+    _FS_FILE_V2 moved = file;
+    if (new_name && *new_name) moved.name = new_name;
+    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
+      return IsDirectory(file) ? protocol.MoveDir(file.id.c_str(), dest_id, &moved, msg)
+                               : protocol.Move(file.id.c_str(), dest_id, &moved, msg);
+    });
+    moved.parent = dest_id;
+    return call.failed() ? call.Failure("Move failed") : OkWithFile(moved);
+  });
+}
+
+char* tsbr_delete(int64_t handle, const char* file_json) {
+  return Answer(__func__, [&] {
+    if (!file_json) return Fail(TSBR_INVALID_ARGUMENT, "file_json is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 file;
+    if (!JsonToFile(file_json, &file)) return NotAFileEntry();
+    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
+      return IsDirectory(file) ? protocol.DeleteDirectory(&file, msg) : protocol.Delete(&file, msg);
+    });
+    return call.failed() ? call.Failure("Delete failed") : Ok();
+  });
+}
