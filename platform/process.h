@@ -44,6 +44,8 @@ struct ToolResult {
   std::string output;
 };
 
+inline constexpr std::chrono::milliseconds kNoToolTimeout = std::chrono::years(100);
+
 // Runs a program to its end, or kills it after `timeout`. Does not wait for what it left running.
 ToolResult RunTool(const std::string& program, const std::vector<std::string>& args,
                    std::chrono::milliseconds timeout,

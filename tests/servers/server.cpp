@@ -40,6 +40,8 @@ const char* ScriptName(ServerKind kind) {
       return "pure_ftpd";
     case ServerKind::kHttpProxy:
       return "http_proxy";
+    case ServerKind::kSocksProxy:
+      return "socks_proxy";
     case ServerKind::kOpenSsh:
       return "openssh";
     case ServerKind::kProFtpd:

@@ -19,6 +19,7 @@ enum class ServerKind {
   kPureFtpd,
   kVsftpd,
   kHttpProxy,
+  kSocksProxy,
   kSwift,
   kAzurite,
   kFaultProxy
