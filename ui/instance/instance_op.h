@@ -1,0 +1,33 @@
+// What a later start may ask of the running instance, and its form on the instance socket.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace ui {
+
+struct InstanceOp {
+  enum class Kind { show, quit, fileLockList };
+
+  const char* name() const;
+  bool operator==(const InstanceOp&) const = default;
+
+  Kind kind;
+  std::string path;  // Of a file-lock list; never empty there.
+};
+
+inline InstanceOp InstanceShow() { return {InstanceOp::Kind::show}; }
+inline InstanceOp InstanceQuit() { return {InstanceOp::Kind::quit}; }
+inline InstanceOp InstanceFileLockList(std::string path) {
+  return {InstanceOp::Kind::fileLockList, std::move(path)};
+}
+
+// One line, without its line feed.
+std::string encodeInstanceOp(const InstanceOp& op);
+std::optional<InstanceOp> decodeInstanceOp(std::string_view line);
+
+// "/tmp/<product>_<USER>_INST"
+std::string instanceSocketName(const std::string& product = "Tessara3");
+
+}  // namespace ui

@@ -1,0 +1,102 @@
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <future>
+
+#include "platform/user_socket.h"
+#include "ui/instance/instance_channel.h"
+#include "ui/instance/tests/stranger.h"
+#include "ui/state/tests/loop.h"
+
+namespace ui {
+namespace {
+
+using namespace std::chrono_literals;
+using enum SingleInstanceResult;
+using testing::ElementsAre;
+
+class InstanceTest : public testing::Test {
+ protected:
+  void Listen() {
+    first_.listen([this](const InstanceOp& op) { ops_.push_back(encodeInstanceOp(op)); });
+  }
+  void Send(const std::string& bytes) {
+    EXPECT_TRUE(platform::SendAll(platform::ConnectToOwnUser(path_, 1s).get(), bytes, 1s));
+  }
+
+  const std::string path_ =
+      std::string("/tmp/") + testing::UnitTest::GetInstance()->current_test_info()->name();
+  InstanceChannel first_{path_}, second_{path_};
+  std::vector<std::string> ops_;
+};
+
+TEST_F(InstanceTest, ThePrimaryAnswersAndKeepsRequestsWhileItsLoopStandsStill) {
+  ASSERT_EQ(first_.acquire(), primary);
+  const platform::UniqueFd silent = platform::ConnectToOwnUser(path_, 1s);
+  ASSERT_EQ(second_.acquire(), secondary);
+  second_.sendToPrimary(InstanceFileLockList("/Volumes/a \"b\"\n"));
+  ASSERT_EQ(second_.acquire(), secondary);
+  Listen();
+  second_.sendToPrimary(InstanceQuit());
+  ASSERT_TRUE(test::RunUntil([&] { return ops_.size() == 2; }));
+  EXPECT_THAT(ops_, ElementsAre(R"({"op":"filelocklist","path":"/Volumes/a \"b\"\n"})", "quit"));
+
+  std::string nothing;
+  EXPECT_EQ(platform::Receive(silent.get(), nothing), platform::Received::kNothing);
+  first_.close();
+  EXPECT_EQ(platform::Receive(silent.get(), nothing, 30s), platform::Received::kEnd);
+}
+
+TEST_F(InstanceTest, GarbageCostsAtMostItsConnection) {
+  ASSERT_EQ(first_.acquire(), primary);
+  Listen();
+  Send("\xff\nquit\n");
+  Send(
+      "SHOW\n\n[]\n{\"op\":\"filelocklist\",\"path\":\"\"}\n{\"op\":\"filelocklist\",\"path\":5}\n"
+      "  show ");
+  ASSERT_TRUE(test::RunUntil([&] { return !ops_.empty(); }));
+  EXPECT_THAT(ops_, ElementsAre("show"));
+}
+
+TEST_F(InstanceTest, AHungInstanceIsTakenOver) {
+  const platform::UniqueFd hung = platform::ListenForOwnUser(path_);
+  EXPECT_EQ(first_.acquire(), primary);
+  EXPECT_EQ(second_.acquire(), secondary);
+}
+
+TEST_F(InstanceTest, OfManyStartsOverALeftOverFileOneWins) {
+  for (int round = 0; round < 20; ++round) {
+    std::vector<std::unique_ptr<InstanceChannel>> starts;
+    std::vector<std::future<SingleInstanceResult>> results;
+    for (int i = 0; i < 4; ++i) {
+      starts.push_back(std::make_unique<InstanceChannel>(path_));
+      results.push_back(std::async(&InstanceChannel::acquire, starts.back().get()));
+    }
+    EXPECT_EQ(std::ranges::count_if(results, [](auto& got) { return got.get() == primary; }), 1);
+  }
+}
+
+TEST_F(InstanceTest, AnotherUserIsNotHeard) {
+  ASSERT_EQ(first_.acquire(), primary);
+  Listen();
+  struct stat file;
+  ASSERT_EQ(stat(path_.c_str(), &file), 0);
+  EXPECT_EQ(file.st_mode & 0777, 0600u);
+  EXPECT_EQ(test::SendAsStranger(path_, R"(b'quit\nping\n')"), "");
+  Send("show\n");
+  ASSERT_TRUE(test::RunUntil([&] { return !ops_.empty(); }));
+  EXPECT_THAT(ops_, ElementsAre("show"));
+}
+
+TEST_F(InstanceTest, AnotherUsersSocketIsDenied) {
+  ASSERT_TRUE(test::ListenAsStranger(path_));
+  EXPECT_EQ(first_.acquire(), denied);
+  EXPECT_TRUE(first_.status().contains("권한으로 막혔다"));
+}
+
+TEST(InstanceChannel, APathThatIsTooLongIsNotCut) {
+  EXPECT_THROW(InstanceChannel("/tmp/" + std::string(99, 'a')).acquire(), std::system_error);
+}
+
+}  // namespace
+}  // namespace ui
