@@ -25,8 +25,8 @@ constexpr std::string_view kSecretMembers[] = {
 constexpr std::string_view kOpenAddresses[] = {"uploadUrl", "@microsoft.graph.downloadUrl",
                                                "@content.downloadUrl", "baseUrl"};
 // In a query these count too.
-constexpr std::string_view kSecretArguments[] = {"sig",  "signature", "key",
-                                                 "code", "tempauth",  "upload_id"};
+constexpr std::string_view kSecretArguments[] = {"sig",      "signature", "key", "code",
+                                                 "tempauth", "upload_id", "sso", "session"};
 
 bool IsIn(std::span<const std::string_view> names, std::string_view name) {
   return std::ranges::any_of(names, [&](auto known) { return EqualsIgnoreCase(known, name); });

@@ -30,6 +30,8 @@ std::nullptr_t Fail(ModuleLoadDiag& diag, const char* step, std::string detail =
   return nullptr;
 }
 
+}  // namespace
+
 std::unique_ptr<Module> CheckProtocolLibrary(const std::string& path, const std::string& type,
                                              ModuleLoadDiag& diag) {
   if (!VerifyEmbeddedSignatures(path)) return Fail(diag, "signature", path);
@@ -55,8 +57,6 @@ std::unique_ptr<Module> CheckProtocolLibrary(const std::string& path, const std:
   }
   return module;
 }
-
-}  // namespace
 
 Module::Module(void* handle, std::string path) : handle_(handle, dlclose), path_(std::move(path)) {}
 

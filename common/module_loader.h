@@ -40,5 +40,9 @@ std::unique_ptr<Module> FindModule(const std::string& type, ModuleLoadDiag& diag
 std::unique_ptr<Module> FindModuleIn(const std::string& folder, const std::string& type,
                                      ModuleLoadDiag& diag);
 
+// Loads that one file, if it is intact and serves the type.
+std::unique_ptr<Module> CheckProtocolLibrary(const std::string& path, const std::string& type,
+                                             ModuleLoadDiag& diag);
+
 // "store_webdav" for "dav": the name of the library that `FindModule` loads, or empty.
 std::string ProtocolLibraryBasename(const std::string& type);

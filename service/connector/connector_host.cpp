@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/control/result_codes.h"
+#include "common/drive_options.h"
 #include "common/guarded.h"
 #include "common/places.h"
 #include "common/protocol_call.h"
@@ -103,21 +104,9 @@ int ConnectorHost::CreateConnector() {
   return ret_code::kSuccess;
 }
 
-// A connector refuses the options that it has no use for, so their results say nothing; what it
-// throws ends the sign-in.
 AERROR ConnectorHost::Connect() {
-  const auto set = [this](const char* key, const std::string& value) {
-    connector_->SetOpt(key, value.c_str());
-  };
-  set("pid", drive_.TextAt("protocol_info/pid"));
-  set("option_fields", MemberOf(drive_, "option_info").ToText());
-  set("type", drive_.TextAt("type"));
-  // One of the wrong kind throws: taken for none, it would open the whole storage.
-  if (const auto folder = drive_.Find("mount_info/remote_path")) set("root_path", *folder);
-  if (LogEnabled(LOGLEVEL::VERBOSE)) set("verbose", "on");
-  if (connector_->GetFeature() & kFeatureAsyncListing) {
-    set(use_ == Use::kMount ? "async_filelist" : "disable_async_filelist", "on");
-  }
+  SetDriveOptions(*connector_, drive_,
+                  {.name_type = true, .background_listing = use_ == Use::kMount});
   return connector_->Connect(this, MemberOf(drive_, "connect_info").ToText().c_str());
 }
 

@@ -1,11 +1,10 @@
 #pragma once
 
 #include <chrono>
-#include <map>
 #include <optional>
 #include <string>
 
-#include "common/json_object.h"
+#include "common/oauth_record.h"
 
 // Renews one connector's OAuth 2 tokens at the sign-in broker, which holds the client secrets.
 // It remembers what earlier calls brought, for a later one that lacks it. One thread at a time.
@@ -27,14 +26,8 @@ class CredentialRefresh {
                                                       const std::string& sign_in_json);
 
  private:
-  using Store = std::map<std::string, std::string>;
-
-  bool FromJsonObject(const JsonObject& sign_in);
-  std::optional<std::string> RequestBody() const;
   std::optional<std::string> Post(const std::string& url, const std::string& body) const;
-  bool TakeTokens(const JsonObject& response);
-  std::string Answer() const;
 
   const std::chrono::milliseconds pause_after_failure_;
-  Store headers_, results_, args_, cargs_;
+  OAuthRecord record_;
 };

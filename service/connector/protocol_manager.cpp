@@ -4,7 +4,6 @@
 
 #include "common/log.h"
 #include "common/text.h"
-#include "common/text_result.h"
 #include "service/pipe/messages.h"
 
 namespace {
@@ -19,8 +18,9 @@ std::string Fingerprint(const std::string& token) {
 }  // namespace
 
 ProtocolManager::ProtocolManager(const JsonObject& protocol_info, EventSender send)
-    : send_(std::move(send)),
-      configuration_(protocol_info.IsObject() ? protocol_info.Copy() : JsonObject()) {}
+    : send_(std::move(send)) {
+  store_.Merge(protocol_info);
+}
 
 AERROR ProtocolManager::CheckValidation(const char* module_text, char*, int*) {
   TS_LOG(DEBUG, kLogService, "connector %s", OrEmpty(module_text));
@@ -31,35 +31,14 @@ AERROR ProtocolManager::WriteConfiguration(const char* pid, const char* key, con
                                            bool force) {
   const std::string name = OrEmpty(key);
   if (!pid || (name.empty() && !value)) return AERROR::INVALID_PARAMETER;
-  const std::lock_guard in_order(write_order_mutex_);
-  Store(name, OrEmpty(value));
-  if (*pid) send_(WriteProtocolInfoMessage("ProtocolManager", force, ToJson()));
+  store_.Write(name, OrEmpty(value), [&](const JsonObject& all) {
+    if (*pid) send_(WriteProtocolInfoMessage("ProtocolManager", force, all));
+  });
   return AERROR::SUCCESS;
 }
 
-void ProtocolManager::Store(const std::string& key, const std::string& value) {
-  const std::lock_guard lock(mutex_);
-  if (!key.empty()) {
-    configuration_.Insert(key.c_str(), value);
-  } else if (const auto members = JsonObject::Parse(value); members && members->IsObject()) {
-    for (const std::string& name : members->GetKeys()) {
-      configuration_.Insert(name.c_str(), (*members)[name]);
-    }
-  }
-}
-
 AERROR ProtocolManager::ReadConfiguration(const char*, const char* key, char* buf, int* len) {
-  if (!key || !len) return AERROR::INVALID_PARAMETER;
-  const JsonObject configuration = ToJson();
-  const JsonObject value = configuration[key];
-  if (!value.IsValid()) return AERROR::FAILED;
-  return CopyText(value.IsObject() || value.IsArray() ? value.ToText() : std::string(value), buf,
-                  len);
-}
-
-JsonObject ProtocolManager::ToJson() const {
-  const std::lock_guard lock(mutex_);
-  return configuration_.Copy();
+  return store_.Read(key, buf, len);
 }
 
 void ProtocolManager::UpdateTokens(const JsonObject& protocol_info) {
@@ -68,9 +47,8 @@ void ProtocolManager::UpdateTokens(const JsonObject& protocol_info) {
   for (const char* name : {kAccessToken, kRefreshToken}) {
     if (!protocol_info.Find(name)) continue;
     const std::string token = protocol_info.TextAt(name);
-    const std::lock_guard lock(mutex_);
-    if (configuration_.Find(name) && configuration_.TextAt(name) == token) continue;
-    configuration_.Insert(name, token);
+    if (store_.Find(name) == token) continue;
+    store_.Set(name, token);
     changed += (changed.empty() ? "" : ", ") + std::string(name);
   }
   TS_LOG(MESSAGE, kLogService, "UPDATE-PROTOCOL-INFO pm_ tokens: %s (%s -> %s) (#1177)",
@@ -79,7 +57,7 @@ void ProtocolManager::UpdateTokens(const JsonObject& protocol_info) {
 }
 
 std::string ProtocolManager::TokenPrints() const {
-  const std::lock_guard lock(mutex_);
-  return "at=" + Fingerprint(configuration_.TextAt(kAccessToken)) +
-         " rt=" + Fingerprint(configuration_.TextAt(kRefreshToken));
+  const JsonObject stored = ToJson();
+  return "at=" + Fingerprint(stored.TextAt(kAccessToken)) +
+         " rt=" + Fingerprint(stored.TextAt(kRefreshToken));
 }

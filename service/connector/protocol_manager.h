@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <mutex>
 #include <string>
 
+#include "common/connector_store.h"
 #include "common/host_interfaces.h"
 #include "common/json_object.h"
 
@@ -22,18 +22,13 @@ class ProtocolManager final : public IProtocolManager {
                             bool force) override;
   AERROR ReadConfiguration(const char* pid, const char* key, char* buf, int* len) override;
 
-  JsonObject ToJson() const;
+  JsonObject ToJson() const { return store_.ToJson(); }
   // Takes over the tokens that somebody else has renewed.
   void UpdateTokens(const JsonObject& protocol_info);
   // Fingerprints of the two tokens, by which log lines can be compared.
   std::string TokenPrints() const;
 
  private:
-  void Store(const std::string& key, const std::string& value);
-
   const EventSender send_;
-  // Held from a write until it is sent, or an older token could be the last that the agent sees.
-  std::mutex write_order_mutex_;
-  mutable std::mutex mutex_;
-  JsonObject configuration_;
+  ConnectorStore store_;
 };
