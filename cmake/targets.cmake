@@ -27,7 +27,8 @@ endif()
 
 # Libraries, programs and tests also take:
 #   QT                  it uses Qt; the headers of its sources go through moc
-#   RESOURCES file ...  QML files and the like, as ":/<path in the checkout>" in whatever links it
+#   RESOURCES file ...  QML files and the like, as ":/<path in the checkout>" in whatever links it;
+#                       after "PREFIX name" among them, as ":/name/<file name>"
 
 # tessara_library(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [EXPORTS symbol ...]
 #                 [CLASSES class ...] [TESTONLY])
@@ -193,9 +194,14 @@ endfunction()
 # to each user of the target by itself.
 function(_tessara_qt_resources target scope)
   set(entries "")
-  foreach(file ${ARGN})
+  cmake_parse_arguments(PARSE_ARGV 2 resources "" "PREFIX" "")
+  foreach(file ${resources_UNPARSED_ARGUMENTS})
     cmake_path(ABSOLUTE_PATH file NORMALIZE)
     cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${PROJECT_SOURCE_DIR} OUTPUT_VARIABLE alias)
+    if(resources_PREFIX)
+      cmake_path(GET file FILENAME alias)
+      set(alias ${resources_PREFIX}/${alias})
+    endif()
     string(APPEND entries "<file alias=\"${alias}\">${file}</file>\n")
     list(APPEND files ${file})
   endforeach()

@@ -1,0 +1,4 @@
+#include "widgets/ovui_data.h"
+
+OVUIData::OVUIData(QObject* parent) : QObject(parent) {}
+OVUIData::~OVUIData() = default;
