@@ -1,0 +1,18 @@
+#include "fileview/connector/find_module.h"
+
+#include "platform/signature.h"
+
+std::unique_ptr<Module> FindModule(std::string type, ModuleLoadDiag* diag) {
+  ModuleLoadDiag unwanted;
+  return FindModule(type, diag ? *diag : unwanted);
+}
+
+std::unique_ptr<Module> CheckProtocolLibrary(std::string path, std::string type,
+                                             ModuleLoadDiag* diag) {
+  ModuleLoadDiag unwanted;
+  return CheckProtocolLibrary(path, type, diag ? *diag : unwanted);
+}
+
+bool VerifyEmbeddedSignatures(const char* path) {
+  return path && VerifyEmbeddedSignatures(std::string(path));
+}

@@ -1,0 +1,149 @@
+#include "fileview/connector/protocol_dll.h"
+
+#include <QApplication>
+#include <map>
+#include <mutex>
+
+#include "agent/tscore/tscore.h"
+#include "common/json_of.h"
+#include "common/servers.h"
+#include "common/text_result.h"
+#include "fileview/connector/find_module.h"
+#include "fileview/logger.h"
+#include "push/socket_setup.h"
+#include "signin/signin.h"
+
+namespace {
+
+// All windows share one image of a library, and so its logger.
+std::mutex users_mutex;
+std::map<std::string, int> users_by_path;
+
+std::string Description(const std::function<int(char*, int*)>& get) {
+  std::string text;
+  const AERROR result =
+      ReceiveText([&](char* buf, int* len) { return static_cast<AERROR>(get(buf, len)); }, &text);
+  return result == AERROR::SUCCESS ? text : "";
+}
+
+}  // namespace
+
+void GetAccountPwdKeyLabel(JsonObject form, std::string& account, QString& account_label,
+                           std::string& password, QString& password_label) {
+  const auto controls = form.Find("account/controls");
+  if (!controls || !controls->IsObject()) return;
+  for (const std::string& name : controls->GetKeys()) {
+    const JsonObject control = (*controls)[name];
+    const std::string property = control.TextAt("property");
+    if (property != "account" && property != "password") continue;
+    (property == "account" ? account : password) = name;
+    (property == "account" ? account_label : password_label) =
+        QApplication::tr(control.TextAt("label").c_str());
+  }
+}
+
+JsonObject OAuthAddresses() {
+  const auto address = [](const char* key, const char* path) {
+    return vivovoz::AccessSetting(key, QString::fromStdString(GetServerUrl() + path)).toStdString();
+  };
+  return JsonOf({{"auth", address("oauth", "/oauth/")}, {"token", address("Token", "/token/")}});
+}
+
+ProtocolDll::ProtocolDll(std::string type, std::string name, QString help)
+    : type_(std::move(type)), name_(std::move(name)), help_(help) {}
+
+ProtocolDll::~ProtocolDll() { Free(); }
+
+template <class Function>
+Function* ProtocolDll::Export(const char* name) const {
+  return module_ ? module_->Find<Function>(name) : nullptr;
+}
+
+QString ProtocolDll::GetHelpMsg() const {
+  return help_.isEmpty() ? help_ : QApplication::tr(help_.toUtf8());
+}
+
+bool ProtocolDll::Load() {
+  Free();
+  FollowHostLogger();
+  ModuleLoadDiag diag;
+  module_ = FindModule(type_, diag);
+  if (!module_) {
+    TS_LOG(ERROR, kLogQt, "No connector for %s: %s %s", type_.c_str(), diag.step.c_str(),
+           diag.detail.c_str());
+    return false;
+  }
+  const std::lock_guard lock(users_mutex);
+  ++users_by_path[module_->path()];
+  if (const auto bind = Export<plugin_abi::BindLogger>("BindLogger")) bind(logger);
+  return Export<void()>("GetAuthFields") && Export<void()>("GetAuthType") &&
+         Export<void()>("GetOptFields") && Export<void()>("GetProtocol");
+}
+
+void ProtocolDll::Free() {
+  if (!module_) return;
+  const std::lock_guard lock(users_mutex);
+  const auto unbind = Export<plugin_abi::UnbindLogger>("UnbindLogger");
+  if (--users_by_path[module_->path()] == 0 && unbind) unbind();
+  module_.reset();
+}
+
+PT_AUTH ProtocolDll::GetAuthType() const {
+  const auto get = Export<plugin_abi::GetAuthType>("GetAuthType");
+  return get ? static_cast<PT_AUTH>(get()) : kAuthNone;
+}
+
+std::string ProtocolDll::GetAuthFields() const {
+  const auto for_type = Export<int(const char*, char*, int*)>("GetAuthFieldsForType");
+  if (for_type && !type_.empty())
+    return Description([&](char* buf, int* len) { return for_type(type_.c_str(), buf, len); });
+  const auto get = Export<plugin_abi::GetAuthFields>("GetAuthFields");
+  return get ? Description(get) : "";
+}
+
+std::string ProtocolDll::GetOptFields() const {
+  const auto get = Export<plugin_abi::GetOptFields>("GetOptFields");
+  return get ? Description(get) : "";
+}
+
+void ProtocolDll::GetAccountPwdKeyLabel(std::string& account, QString& account_label,
+                                        std::string& password, QString& password_label) const {
+  if (const auto form = JsonObject::Parse(GetAuthFields()))
+    ::GetAccountPwdKeyLabel(*form, account, account_label, password, password_label);
+}
+
+IProtocol_V2* ProtocolDll::GetProtocol(IProtocolManager* manager) const {
+  const auto create = Export<plugin_abi::GetProtocol>("GetProtocol");
+  IProtocol_V2* connector = nullptr;
+  return create && create(manager, &connector) ? connector : nullptr;
+}
+
+std::shared_ptr<IOAuth2_V3> ProtocolDll::MakeOAuth() const {
+  const PT_AUTH kind = GetAuthType();
+  void* auth = nullptr;
+  const bool made = (kind == kAuthOAuth1 && GetOAuth1("", &auth)) ||
+                    (kind == kAuthOAuth2 && GetOAuth2("", &auth));
+  return made ? ShareRefObject(static_cast<IOAuth2_V3*>(auth)) : nullptr;
+}
+
+bool ProtocolDll::DoOAuth(TSCore* core, std::shared_ptr<IAuth> auth, IAuthCallback_V2* callback,
+                          bool show) const {
+  if (!core || !auth || !callback || GetAuthType() == kAuthForm) return false;
+  const std::string email = core->GetUserInfo().email;
+  JsonObject args = JsonOf({{"type", type_},
+                            {"app", QApplication::applicationName().toStdString()},
+                            {"guid", TSCore::QueryDeviceID()},
+                            {"version", QApplication::applicationVersion().toStdString()},
+                            {"name", TSCore::GetHostName()},
+                            {"os", TSCore::GetOS()},
+                            {"osver", TSCore::GetOSVersion()},
+                            {"sso", core->GetSSOToken("")},
+                            {"email", email}});
+  if (email.empty()) args.Insert("session", core->GetSession());
+  const JsonObject params =
+      JsonOf({{"width", 400},
+              {"height", 400},
+              {"title", QApplication::tr("Wait for authentication...").toStdString()}});
+  const JsonObject setup = JsonOf({{"urls", OAuthAddresses()}, {"args", args}, {"params", params}});
+  return auth->FromJson(setup.ToText().c_str()) && auth->DoAuth(callback, show);
+}

@@ -1,0 +1,103 @@
+#include "fileview/forms/proxy_selector.h"
+
+#include <QButtonGroup>
+#include <QFormLayout>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QRegExpValidator>
+
+#include "widgets/controls/flat_dialog_buttons.h"
+#include "widgets/kit/form.h"
+
+namespace {
+
+struct ProxySelectorContentData : OVUIData {
+  using OVUIData::OVUIData;
+
+  void setupUi(QWidget* page) {
+    using namespace form;
+    const auto tr = [](const char* text) { return ProxySelectorContent::tr(text); };
+    const auto kind = [&](const char* name, const char* text, QNetworkProxy::ProxyType type) {
+      auto* button = Make<QRadioButton>(name, tr(text));
+      kinds.addButton(button, type);
+      return button;
+    };
+    auto* rows = new QFormLayout;
+    const auto field = [&](const char* name, const char* label) {
+      auto* edit = Make<QLineEdit>(name);
+      rows->addRow(tr(label), edit);
+      return edit;
+    };
+
+    Begin(page, "ProxySelectorContent", {472, 349});
+    address = field("address", "Address");
+    port = field("port", "Port");
+    port->setValidator(new QRegExpValidator(QRegExp("[0-9]{0,5}"), port));
+    user = field("user", "User");
+    password = field("password", "Password");
+    password->setEchoMode(QLineEdit::Password);
+    server = Fill(Make<QWidget>("server"), rows);
+    buttons = Make<FlatDialogButtons>("buttons");
+    buttons->setStandardButtons(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
+    Fill(page,
+         Column("verticalLayout",
+                {kind("system", "Use system proxy settings", QNetworkProxy::DefaultProxy),
+                 kind("none", "No proxy", QNetworkProxy::NoProxy),
+                 kind("http", "HTTP proxy", QNetworkProxy::HttpProxy),
+                 kind("socks", "SOCKS 5 proxy", QNetworkProxy::Socks5Proxy), server, GrowingDown(),
+                 buttons},
+                10),
+         20);
+  }
+
+  void FollowFields() {
+    const auto type = static_cast<QNetworkProxy::ProxyType>(kinds.checkedId());
+    const bool has_server = type == QNetworkProxy::HttpProxy || type == QNetworkProxy::Socks5Proxy;
+    chosen = has_server ? QNetworkProxy(type, address->text().trimmed(), port->text().toUShort(),
+                                        user->text(), password->text())
+                        : QNetworkProxy(type);
+    server->setEnabled(has_server);
+    buttons->button(QDialogButtonBox::Ok)
+        ->setEnabled(!has_server || (!chosen.hostName().isEmpty() && chosen.port() != 0));
+  }
+
+  QButtonGroup kinds;  // By proxy type.
+  QWidget* server;
+  QLineEdit *address, *port, *user, *password;
+  FlatDialogButtons* buttons;
+  QNetworkProxy chosen;
+};
+
+}  // namespace
+
+ProxySelectorContent::ProxySelectorContent(std::shared_ptr<IProxySetting> setting, QWidget* parent)
+    : FlatBaseContent(FLATBASE_NONE, parent), data_(new ProxySelectorContentData(this)) {
+  auto& d = RecordOf<ProxySelectorContentData>(data_);
+  d.setupUi(this);
+  setWindowTitle(tr("PROXY SETTINGS"));
+
+  setting->Load();
+  QAbstractButton* kind = setting->GetUseSystem() ? nullptr : d.kinds.button(setting->GetType());
+  (kind ? kind : d.kinds.button(QNetworkProxy::DefaultProxy))->setChecked(true);
+  d.address->setText(setting->GetAddress().c_str());
+  if (setting->GetPort() != 0) d.port->setText(QString::number(setting->GetPort()));
+  d.user->setText(setting->GetUser().c_str());
+  d.password->setText(setting->GetPassword().c_str());
+  d.FollowFields();
+
+  const auto follow = [&d] { d.FollowFields(); };
+  connect(&d.kinds, &QButtonGroup::idToggled, data_, follow);
+  for (QLineEdit* edit : {d.address, d.port, d.user, d.password})
+    connect(edit, &QLineEdit::textChanged, data_, follow);
+  connect(d.buttons, &QDialogButtonBox::accepted, this, &FlatBaseContent::accepted);
+  connect(d.buttons, &QDialogButtonBox::rejected, this, &FlatBaseContent::rejected);
+}
+
+bool ProxySelectorContent::UseSystemProxy() const {
+  return GetSelectedProxy()->type() == QNetworkProxy::DefaultProxy;
+}
+
+const QNetworkProxy* ProxySelectorContent::GetSelectedProxy() const {
+  return &RecordOf<ProxySelectorContentData>(data_).chosen;
+}

@@ -1,0 +1,7 @@
+#include "fileview/logger.h"
+
+ILog* logger = nullptr;
+
+void FollowHostLogger() {
+  if (ModuleLogger() != logger && !BindModuleLogger(logger)) UnbindModuleLogger();
+}
