@@ -1,5 +1,7 @@
 // What ./run does once it has built, for root and for a plain user.
+#include "agent/tscore/tscore.h"
 #include "common/text.h"
+#include "platform/loopback.h"
 #include "platform/mounts.h"
 #include "tests/system/service_test.h"
 #include "tests/system/team.h"
@@ -15,9 +17,8 @@ constexpr char kInstall[] = R"sh(
   mkdir -p /run/tessara/{bin,build}; cd /run/tessara
   cp -r "$source"/{run,tools,examples} .
   mkdir -p build/Tessara3.app/Contents
-  (cd "$bundle"; cp -r --parents Helpers Resources \
-     Frameworks/lib{filesystem,cache,taskq,store_localdisk,store_webdav,store_sftp}.* \
-     /run/tessara/build/Tessara3.app/Contents)
+  rsync -a --include='libstore_localdisk*' --include='libstore_webdav*' --include='libstore_sftp*' \
+     --exclude='libstore_*' "$bundle"/ build/Tessara3.app/Contents
   mknod -m 666 fuse c 10 229; mount --bind fuse /dev/fuse
   install -m 4755 /usr/bin/setpriv bin/become
   printf '#!/bin/sh\nexec /run/tessara/bin/become --reuid=0 --regid=0 --clear-groups "$@"' > bin/sudo
@@ -41,10 +42,9 @@ class Run : public testing::TestWithParam<std::string> {
 
   void TearDown() override {
     EXPECT_THAT(Say("./run stop"), HasSubstr("Tessara"));
-    WriteSettings("");
-    WriteSettings("", GetParam(), "server.ini");
+    Say("rm -rf ~" + GetParam() + "/{Library,Tessara}");
     EXPECT_EQ(Service::Leftovers(), "");
-    EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/[H]elpers'").output.empty(); }));
+    EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/([H]elpers|MacOS)'").output.empty(); }));
   }
 
   platform::ToolResult Try(const std::string& command, const std::string& user = GetParam()) const {
@@ -70,6 +70,23 @@ class Run : public testing::TestWithParam<std::string> {
         user);
   }
 
+  int ServerPort() const { return GetParam() == "root" ? 23000 : 23000 + 4711 % 4000; }
+  // As the form does. Empty when it is refused.
+  std::string SignInWithPassword() const {
+    return Fetch("POST", string_format("http://127.0.0.1:%d/api/v1/rest-auth/login/", ServerPort()),
+                 {},
+                 "guid=" + TSCore::QueryDeviceID() + "&email=" + Address() + "&password=secret")
+        .Json()
+        .TextAt("token");
+  }
+  std::string Address() const { return GetParam() + "@localhost"; }
+  platform::ToolResult AskAgent(const char* command, const std::string& token) const {
+    const JsonObject request = JsonOf({{"cmd", command},
+                                       {"owner", token},
+                                       {"data", JsonOf({{"token", token}, {"remember", true}})}});
+    return Try("build/*/Contents/Helpers/ts3request --agent <<< '" + request.ToText() + "'");
+  }
+
   // Fills in the example as its head tells the user to.
   platform::ToolResult SendExample(const std::string& name, const std::string& url,
                                    const std::string& password) const {
@@ -90,6 +107,34 @@ TEST_P(Run, MountsAFolderAndAFileWrittenJustBeforeTheStopArrives) {
   Say("echo hello > " + Volume("Files") + "/hello.txt; ./run stop");
   EXPECT_EQ(ReadFile(folder_ + "/hello.txt"), "hello\n");
   EXPECT_THAT(Try("./run list").output, HasSubstr("not running"));
+}
+
+TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
+  const std::string start = "DISPLAY=:9 QT_QPA_PLATFORM=offscreen tools/session start";
+  const std::string hint = "./run server password " + Address();
+  EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
+  EXPECT_THAT(Say("ps -o args= -C launcher"), testing::EndsWith("/.Tessara3/launcher.json\n"));
+  EXPECT_EQ(SignInWithPassword(), "");
+  Say("echo secret | " + hint);
+  const std::string token = SignInWithPassword();
+  EXPECT_EQ(AskAgent("mount_at_start", token).status, 0);
+  ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
+  Say("echo hello > " + Volume("Files") + "/a; ./run stop");
+  EXPECT_EQ(Say("cat ~" + GetParam() + "/Tessara/a"), "hello\n");
+
+  EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
+  Say("./run server sign-out " + Address());
+  EXPECT_TRUE(Eventually([&] { return AskAgent("get_drives_list", token).status != 0; }));
+  EXPECT_THAT(Say(start), HasSubstr(hint));
+  ASSERT_TRUE(Eventually([&] { return !SignInWithPassword().empty(); }));
+  EXPECT_EQ(AskAgent("set_tscore", SignInWithPassword()).status, 0);
+  const JsonObject list(AskAgent("get_drives_list", SignInWithPassword()).output);
+  EXPECT_EQ(list.ItemsAt("data/body/list").size(), 1u) << list.ToText();
+}
+
+TEST_P(Run, SaysSoWhenTheServersPortIsTaken) {
+  const platform::UniqueFd other = platform::ListenOnLoopback(ServerPort());
+  EXPECT_THAT(Say(start_), HasSubstr("is taken"));
 }
 
 TEST_P(Run, TheExamplesMountRealServers) {
@@ -168,8 +213,8 @@ TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
 
   team.server.Stop();
   EXPECT_TRUE(Eventually([&] { return can_write(other); }));
-  Say("./run stop", other);
-  WriteSettings("", other, "server.ini");
+  EXPECT_EQ(Try("pgrep -x ts3server").output, "");
+  Say("./run stop; rm -r ~" + other + "/Library", other);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),

@@ -1,0 +1,124 @@
+// The agent, the service and the connectors with a server that one setting names.
+#include "agent/tscore/tscore.h"
+#include "common/servers.h"
+#include "common/text.h"
+#include "connectors/box/tests/fake_box.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "standins/server/tests/oauth_provider.h"
+#include "tests/system/agent.h"
+#include "tests/system/service_test.h"
+#include "tests/system/team.h"
+
+namespace test {
+namespace {
+
+using testing::HasSubstr;
+
+// Before the programs, which inherit the environment.
+struct Surroundings {
+  Surroundings() {
+    // The fakes are 127.0.0.1; only the server goes by another name.
+    setenv("http_proxy", proxy_.url().c_str(), 1);
+    setenv("no_proxy", "127.0.0.1", 1);
+    SetSetting("SERVER", "URL", "http://localhost:" + std::to_string(server_.port()), "server.ini");
+  }
+
+  fake::Running<fake::Service> proxy_;
+  fake::FakeStorage<fake::Box> cloud_{"box", "box"};
+  Team team_{AccountServer::Place::kElsewhere};
+  AccountServer& server_ = team_.server;
+};
+
+// This machine is Bob's.
+class SecondServer : protected Surroundings, public ServiceTest {
+ protected:
+  SecondServer() {
+    agent_.AwaitReady();
+    EXPECT_EQ(agent_.SignIn(bob_), 0);
+  }
+  void TearDown() override { EXPECT_EQ(proxy_.Count(), 0u); }
+
+  void AwaitLocks(const std::string& path) {
+    service_.AwaitEvent(JsonOf({{"cmd", "tfls"}, {"op", "connected"}, {"path", path}}));
+  }
+  static bool CanWrite(const std::string& path) {
+    return bool(platform::UniqueFd(open(path.c_str(), O_WRONLY | O_CLOEXEC)));
+  }
+
+  const std::string bob_ = server_.SignIn(Team::kBob, TSCore::QueryDeviceID());
+  Agent agent_;
+};
+
+TEST_F(SecondServer, ACloudDriveSignsInAndOutlivesItsTokens) {
+  fake::Box& box = cloud_.service();
+  box.tree().Put("/1", "one");
+  box.tree().Put("/2", "two");
+  fake::Running<fake::OAuthProvider> provider(&box);
+  provider.RegisterAt(server_, "box");
+  fake::Running<fake::Service> listener;
+  const std::string back = "http://localhost:" + std::to_string(listener.port());
+  Browse(GetServerUrl() + "/oauth/?type=box&guid=desk&redirect_uri=" + URLEncode(back, true));
+  const JsonObject tokens = server_
+                                .Call("POST", "/token/", {},
+                                      JsonOf({{"grant_type", "authorization_code"},
+                                              {"code", listener.Requests().at(0).Query("code")},
+                                              {"type", "box"},
+                                              {"guid", "desk"},
+                                              {"redirect_uri", back}}))
+                                .Json();
+  JsonObject record = StorageRecord("Box", cloud_.Drive());
+  record.Insert("connect_info", JsonOf({{"results", tokens}}));
+  const std::string path = agent_.Mount(bob_, agent_.AddDrive(bob_, record));
+  box.ExpireToken();
+  EXPECT_EQ(ReadFile(path + "/1"), "one");
+  box.ExpireToken();
+  EXPECT_EQ(ReadFile(path + "/2"), "two");
+}
+
+TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
+  ApacheStorage storage;
+  const std::string folder = storage.server().folder();
+  ASSERT_EQ(Shell("install -m 666 /dev/null " + folder + "/plan").status, 0);
+  JsonObject hers = StorageRecord("TEAM_Plans", storage.Drive());
+  hers.Insert("item_type", "team");
+  const int drive = server_.AddDrive(team_.alice, hers);
+  const std::string id = std::to_string(drive), path = MountPathOf("TEAM_Plans");
+  server_.Publish(team_.alice, drive);
+  ASSERT_TRUE(Eventually([&] { return agent_.Entry(bob_, id).IsValid(); }));
+  JsonObject his = agent_.Record(bob_, id);
+  EXPECT_THAT(his.ToText(), testing::Not(HasSubstr(kServerPassword)));
+  EXPECT_NE(agent_.Connect(bob_, id), 0);
+  his.Insert("connect_info", hers["connect_info"]);
+  his.Insert("team_drive_modified_by_member", true);
+  ASSERT_EQ(agent_.EditDrive(bob_, id, his), 0);
+  agent_.Mount(bob_, id);
+  AwaitLocks(path);
+  ASSERT_EQ(server_.Lock(team_.alice, drive, "/plan"), 0);
+  EXPECT_TRUE(Eventually([&] { return !CanWrite(path + "/plan"); }));
+
+  // All starts again without the server: the drive mounts, and no lock is enforced.
+  agent_.Unmount(bob_, id);
+  server_.Stop();
+  agent_.Stop(SIGKILL);
+  service_.Stop(SIGKILL);
+  service_.Start();
+  agent_.Start();
+  agent_.AwaitReady();
+  agent_.Mount(bob_, id);
+  EXPECT_TRUE(CanWrite(path + "/plan"));
+
+  server_.Start();
+  EXPECT_TRUE(Eventually([&] { return !CanWrite(path + "/plan"); }));
+  EXPECT_EQ(AskAboutPath("file_unlock", path + "/plan"), Team::kLockedByOtherUser);
+  const JsonObject by_force = JsonOf({{"path", path + "/plan"}, {"force", true}});
+  EXPECT_EQ(service_.Ask(JsonOf({{"cmd", "file_unlock"}, {"data", by_force}})), 0);
+  EXPECT_TRUE(CanWrite(path + "/plan"));
+
+  server_.Call("DELETE", "/api/v1/drives/" + id + "/publish/", team_.alice);
+  ExpectNothingLeft();
+  server_.SignOut(Team::kBob);
+  agent_.AwaitEvent(JsonOf({{"cmd", "push_msg"}, {"op", "logout"}}));
+}
+
+}  // namespace
+}  // namespace test
