@@ -77,8 +77,6 @@ TEST_F(SecondServer, ACloudDriveSignsInAndOutlivesItsTokens) {
 
 TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
   ApacheStorage storage;
-  const std::string folder = storage.server().folder();
-  ASSERT_EQ(Shell("install -m 666 /dev/null " + folder + "/plan").status, 0);
   JsonObject hers = StorageRecord("TEAM_Plans", storage.Drive());
   hers.Insert("item_type", "team");
   const int drive = server_.AddDrive(team_.alice, hers);
@@ -92,6 +90,8 @@ TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
   his.Insert("team_drive_modified_by_member", true);
   ASSERT_EQ(agent_.EditDrive(bob_, id, his), 0);
   agent_.Mount(bob_, id);
+  WriteFile(path + "/plan", "text");
+  service_.AwaitUpload(path + "/plan");
   AwaitLocks(path);
   ASSERT_EQ(server_.Lock(team_.alice, drive, "/plan"), 0);
   EXPECT_TRUE(Eventually([&] { return !CanWrite(path + "/plan"); }));

@@ -44,7 +44,8 @@ class Run : public testing::TestWithParam<std::string> {
     EXPECT_THAT(Say("./run stop"), HasSubstr("Tessara"));
     Say("rm -rf ~" + GetParam() + "/{Library,Tessara}");
     EXPECT_EQ(Service::Leftovers(), "");
-    EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'Contents/([H]elpers|MacOS)'").output.empty(); }));
+    EXPECT_TRUE(
+        Eventually([] { return Shell("pgrep -f 'Contents/([H]elpers|MacOS)'").output.empty(); }));
   }
 
   platform::ToolResult Try(const std::string& command, const std::string& user = GetParam()) const {
@@ -74,8 +75,7 @@ class Run : public testing::TestWithParam<std::string> {
   // As the form does. Empty when it is refused.
   std::string SignInWithPassword() const {
     return Fetch("POST", string_format("http://127.0.0.1:%d/api/v1/rest-auth/login/", ServerPort()),
-                 {},
-                 "guid=" + TSCore::QueryDeviceID() + "&email=" + Address() + "&password=secret")
+                 {}, "guid=" + TSCore::QueryDeviceID() + "&email=" + Address() + "&password=secret")
         .Json()
         .TextAt("token");
   }
