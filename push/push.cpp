@@ -61,7 +61,7 @@ void Push::Close() {
   phase_ = Phase::kOver;
   disconnect(&socket_, &QWebSocket::disconnected, this, &Push::disconnected);
   socket_.abort();
-  socket_.close();
+  CloseIfOpen();
 }
 
 void Push::Ping() {
@@ -69,6 +69,11 @@ void Push::Ping() {
   ping_unanswered_ = true;
   socket_.ping();
   watchdog_->Watch();
+}
+
+void Push::CloseIfOpen() {
+  // On a dead socket Qt would still write the frame, and lose the error that it has yet to report.
+  if (socket_.isValid()) socket_.close();
 }
 
 void Push::GiveUpOpening() {
@@ -80,7 +85,7 @@ void Push::GiveUpOpening() {
 void Push::pong_timeout() {
   if (phase_ != Phase::kOpen || !ping_unanswered_) return;
   TS_LOG(DEBUG, kLogPush, "Ping message timeout");
-  socket_.close();
+  CloseIfOpen();
   // A peer that takes no more bytes would hold the orderly close up for good.
   socket_.abort();
   disconnected();
@@ -97,7 +102,7 @@ void Push::disconnected() {
   if (std::exchange(phase_, Phase::kOver) == Phase::kOver) return;
   const bool failed = socket_.error() != QAbstractSocket::UnknownSocketError;
   const QByteArray reason = socket_.errorString().toUtf8();
-  socket_.close();
+  CloseIfOpen();
   callback_->Disconnected();
   if (failed) TS_LOG(ERROR, kLogPush, "Disconnected from push server : %s", reason.constData());
 }

@@ -47,6 +47,7 @@ class Push final : public QObject, public IPush {
  private:
   enum class Phase { kIdle, kOpening, kOpen, kOver };
 
+  void CloseIfOpen();
   // Qt leaves some failed openings hanging, and reports no end for others.
   void GiveUpOpening();
 

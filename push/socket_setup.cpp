@@ -4,16 +4,25 @@
 #include <QSettings>
 #include <QSslConfiguration>
 #include <QWebSocket>
+#include <system_error>
 
 #include "common/http/curl_runtime.h"
 #include "common/path.h"
 #include "common/servers.h"
+#include "platform/user_defaults.h"
 
 namespace vivovoz {
 
-QString AccessSetting(const QString& key, const QString& fallback) {
-  const QVariant value = QSettings().value(QCoreApplication::applicationName() + "Access/" + key);
-  return value.isNull() ? fallback : value.toString();
+QString AccessSetting(const QString& key, const QString& fallback) try {
+  const QString application = QCoreApplication::applicationName();
+  const QVariant value = QSettings().value(application + "Access/" + key);
+  if (!value.isNull()) return value.toString();
+  // On macOS these two are one store. The interface reads this one, and both must use one server.
+  const auto preference = platform::ReadUserDefault(("com.orvel." + application).toStdString(),
+                                                    (application + "Access." + key).toStdString());
+  return preference ? QString::fromStdString(*preference) : fallback;
+} catch (const std::system_error&) {
+  return fallback;
 }
 
 QString PushServerAddress() {
