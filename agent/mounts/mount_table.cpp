@@ -90,9 +90,8 @@ int MountTable::BeginMount(const Mount& mount, const std::string& earlier_id,
                            std::optional<int> plan) {
   const std::lock_guard lock(mutex_);
   const auto owner = owners_.find(mount.token);
-  if (owner == owners_.end()) return agent_code::kNotSignedIn;
+  if (owner == owners_.end() || !owner->second.adopted) return agent_code::kInTransition;
   if (plan && plan != owner->second.plan) return agent_code::kFailed;
-  if (!owner->second.adopted) return agent_code::kInTransition;
   for (const std::string& id : {mount.id, earlier_id}) {
     if (!mounts_.contains(id)) continue;
     return mounts_.at(id).phase == kMounted ? agent_code::kAlreadyMounted

@@ -75,9 +75,13 @@ mount_service::Reply Mounter::Send(const Account& account, const Drive& drive, c
 
 int Mounter::Disconnect(const Account& account, const Drive& drive, const std::string& path,
                         bool force) {
-  if (const auto code = Unmount(account.token, drive.MountId(), force)) return *code;
+  const auto held = table_.Find(account.token, drive.MountId());
+  // A service that was only slow to answer still has the mount that waits for it.
+  const bool waited = held && held->phase == Mount::Phase::kAwaitingService;
+  const auto own_code = Unmount(account.token, drive.MountId(), force);
+  if (own_code && !(waited && *own_code == agent_code::kSuccess)) return *own_code;
   const auto live = mount_service::ListMounts();
-  if (!live) return ret_code::kNoAnswer;
+  if (!live) return waited ? agent_code::kSuccess : ret_code::kNoAnswer;
   const auto is_there = [&](const mount_service::LiveMount& mount) {
     return mount.path == path && mount.owner_tag == OwnerTag(account.token);
   };

@@ -56,7 +56,7 @@ void Reconciler::CompareSoon(const char* reason) {
 }
 
 void Reconciler::Adopt(const std::string& token) {
-  if (!table_.IsAdopted(token)) CompareNow("startup");
+  if (table_.WantsComparison()) CompareNow(table_.IsAdopted(token) ? "poll" : "startup");
 }
 
 void Reconciler::Look(const char* reason) {
