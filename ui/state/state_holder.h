@@ -15,17 +15,22 @@ class Observable : public QObject {
  public:
   using QObject::QObject;
 
-  // Calls `observer` after each change, while `owner` lives.
-  template <class Observer>
-  QMetaObject::Connection Watch(const QObject* owner, Observer observer) const {
+  // Calls `observer`, a function or a method of `owner`, after each change while that QObject
+  // lives.
+  template <class Owner, class Observer>
+  QMetaObject::Connection Watch(Owner* owner, Observer observer) const {
     return connect(this, &Observable::changed, owner, std::move(observer));
   }
 
   // The same, and once at once.
-  template <class Observer>
-  QMetaObject::Connection Follow(const QObject* owner, Observer observer) const {
+  template <class Owner, class Observer>
+  QMetaObject::Connection Follow(Owner* owner, Observer observer) const {
     auto connection = Watch(owner, observer);
-    observer();
+    if constexpr (std::is_member_function_pointer_v<Observer>) {
+      (owner->*observer)();
+    } else {
+      observer();
+    }
     return connection;
   }
 
@@ -34,7 +39,7 @@ class Observable : public QObject {
 };
 
 // The base of a controller. Only the controller replaces its state. Where states can be compared,
-// an equal one is no change.
+// an equal one is no change. (A std::vector claims that it can, so its elements must.)
 template <class State>
 class StateHolder : public Observable {
  public:

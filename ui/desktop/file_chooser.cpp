@@ -1,0 +1,58 @@
+#include "ui/desktop/file_chooser.h"
+
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QWindow>
+
+#include "ui/state/completer.h"
+
+namespace ui {
+namespace {
+
+// `mode` AnyFile asks where to save. Never through exec(): its inner loop would run other flows
+// beneath this one.
+Task<QStringList> Choose(QFileDialog::FileMode mode, const QString& start) {
+  const bool saving = mode == QFileDialog::AnyFile;
+  auto* dialog = new QFileDialog;
+  dialog->setAttribute(Qt::WA_DeleteOnClose);
+  dialog->setFileMode(mode);
+  dialog->setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  dialog->setOption(QFileDialog::ShowDirsOnly, mode == QFileDialog::Directory);
+  dialog->setOption(QFileDialog::DontUseCustomDirectoryIcons);  // Would read in every folder.
+  dialog->setDirectory(saving || start.isEmpty() ? QDir::homePath() : start);
+  if (saving) dialog->selectFile(start);
+
+  const Completer<QStringList> chosen;
+  QObject::connect(dialog, &QDialog::finished, [dialog, chosen](int result) {
+    chosen.Complete(result == QDialog::Accepted ? dialog->selectedFiles() : QStringList());
+  });
+  dialog->setWindowModality(Qt::ApplicationModal);
+  dialog->winId();  // Makes the window, so that it can be tied to the one that asks.
+  dialog->windowHandle()->setTransientParent(QGuiApplication::focusWindow());
+  dialog->show();
+  return chosen.Wait();
+}
+
+Task<std::optional<QString>> ChooseOne(QFileDialog::FileMode mode, QString start) {
+  const QStringList paths = co_await Choose(mode, start);
+  if (paths.isEmpty()) co_return std::optional<QString>();
+  co_return std::optional(paths.first());
+}
+
+}  // namespace
+
+Task<std::optional<QString>> chooseFolder(QString start) {
+  return ChooseOne(QFileDialog::Directory, start);
+}
+
+Task<std::optional<QString>> chooseFile(QString start) {
+  return ChooseOne(QFileDialog::ExistingFile, start);
+}
+
+Task<QStringList> chooseFiles(QString start) { return Choose(QFileDialog::ExistingFiles, start); }
+
+Task<std::optional<QString>> chooseSavePath(QString suggested) {
+  return ChooseOne(QFileDialog::AnyFile, suggested);
+}
+
+}  // namespace ui

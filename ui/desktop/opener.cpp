@@ -1,0 +1,57 @@
+#include "ui/desktop/opener.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QUrl>
+
+#include "platform/workspace.h"
+#include "ui/log/ts_log.h"
+#include "ui/state/worker.h"
+
+namespace ui {
+namespace {
+
+// On a worker, with every look at the path: it may lie on a drive that hangs.
+Task<bool> InFileManager(QString path, bool (*show)(const QString& absolute_path)) {
+  if (path.isEmpty()) co_return false;
+  auto job = [path = QDir::cleanPath(QDir().absoluteFilePath(path)), show] { return show(path); };
+  try {
+    co_return co_await RunOnWorker(std::move(job));
+  } catch (const std::exception& error) {
+    TsLog::w("ui", "파일 탐색기를 열지 못했다", error);
+  }
+  co_return false;
+}
+
+bool Open(const QString& path) {
+  return QFileInfo::exists(path) && platform::OpenWithDefaultProgram(path.toStdString());
+}
+
+bool Reveal(const QString& path) {
+  const QFileInfo file(path);
+  return (file.isFile() && platform::SelectInFileManager(path.toStdString())) || Open(file.path());
+}
+
+}  // namespace
+
+Task<bool> openPath(QString path) { return InFileManager(std::move(path), Open); }
+
+Task<bool> revealFile(QString path) { return InFileManager(std::move(path), Reveal); }
+
+Task<bool> openExternalUrl(QString address) {
+  const QUrl url(address);
+  if (!url.isValid()) co_return false;
+  try {
+    if ((url.scheme() == "http" || url.scheme() == "https") && !url.host().isEmpty()) {
+      auto job = [url] { return platform::OpenWithDefaultProgram(url.toEncoded().toStdString()); };
+      const bool opened = co_await RunOnWorker(std::move(job));
+      if (opened) co_return true;
+    }
+    TsLog::w("ui", "외부 브라우저를 열지 못했다");
+  } catch (const std::exception& error) {
+    TsLog::w("ui", "외부 브라우저 열기가 실패했다", error);
+  }
+  co_return false;
+}
+
+}  // namespace ui

@@ -1,0 +1,53 @@
+#include "ui/desktop/system_appearance.h"
+
+#include <QDBusConnection>
+#include <QDBusVariant>
+
+#include "platform/appearance.h"
+#include "ui/state/task.h"
+#include "ui/state/worker.h"
+
+namespace ui {
+namespace {
+
+class PortalWatch : public QObject {
+  Q_OBJECT
+
+ public:
+  PortalWatch(QObject* parent, std::function<void(bool)> tell)
+      : QObject(parent), tell_(std::move(tell)) {}
+
+  Task<> Start() {
+    const QPointer alive(this);
+    // Without an address, the library would start a bus of its own.
+    if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS")) co_return;
+    co_await RunOnWorker(&QDBusConnection::sessionBus);  // The first use waits for the bus.
+    if (!alive) co_return;
+    QDBusConnection::sessionBus().connect(QString(), "/org/freedesktop/portal/desktop",
+                                          "org.freedesktop.portal.Settings", "SettingChanged", this,
+                                          SLOT(OnChanged(QString, QString, QDBusVariant)));
+    const std::optional<bool> dark = co_await RunOnWorker(&platform::AskDarkAppearance);
+    if (alive && dark && !heard_) tell_(*dark);
+  }
+
+ private slots:
+  void OnChanged(const QString& group, const QString& key, const QDBusVariant& value) {
+    if (group != "org.freedesktop.appearance" || key != "color-scheme") return;
+    heard_ = true;
+    tell_(value.variant().toUInt() == 1);
+  }
+
+ private:
+  const std::function<void(bool)> tell_;
+  bool heard_ = false;  // A change is newer than the first answer, whichever comes first.
+};
+
+}  // namespace
+
+SystemAppearance::SystemAppearance() {
+  Spawn((new PortalWatch(this, [this](bool dark) { SetState(dark); }))->Start());
+}
+
+}  // namespace ui
+
+#include "system_appearance.moc"

@@ -1,0 +1,106 @@
+#include "ui/desktop/desktop.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <QApplication>
+#include <QFileDialog>
+
+#include "tests/support/support.h"
+#include "ui/desktop/system_appearance.h"
+#include "ui/log/tests/log_capture.h"
+#include "ui/state/tests/loop.h"
+
+namespace ui {
+namespace {
+
+// The desktop's programs are scripts that note their last words.
+class DesktopTest : public testing::Test {
+ protected:
+  DesktopTest() {
+    test::WriteFile(folder_ / "a, b.txt", "");
+    qputenv("PATH", (folder_ / "bin").c_str());
+  }
+  ~DesktopTest() override { qputenv("PATH", path_); }
+
+  void Program(const std::string& name, const std::string& ending) {
+    test::WriteFile(folder_ / "bin/" + name,
+                    "#!/bin/sh\necho \"$*\" >> " + folder_ / name + "\n" + ending + "\n");
+    ASSERT_EQ(chmod((folder_ / "bin/" + name).c_str(), 0755), 0);
+  }
+  QString Path(const char* name) const { return QString::fromStdString(folder_ / name); }
+
+  const QByteArray path_ = qgetenv("PATH");
+  const test::TempDir folder_;
+  const Desktop desktop_ = SystemDesktop();
+};
+
+TEST_F(DesktopTest, AnOpenerThatStaysIsASuccessAndOneThatFailsIsNot) {
+  const LogCapture log;
+  EXPECT_FALSE(test::Await(desktop_.openPath(Path(""))));
+  EXPECT_TRUE(log.Has("파일 탐색기를 열지 못했다"));
+  Program("xdg-open", "exit 4");
+  EXPECT_FALSE(test::Await(desktop_.openPath(Path(""))));
+  Program("xdg-open", "exec /bin/sleep 600");
+  EXPECT_TRUE(test::Await(desktop_.openPath(Path(""))));
+  EXPECT_FALSE(test::Await(desktop_.openPath(Path("gone"))));
+  EXPECT_FALSE(test::Await(desktop_.openPath("")));
+}
+
+TEST_F(DesktopTest, RevealsAFileOrElseOpensItsFolder) {
+  Program("xdg-open", "");
+  Program("dbus-send", "");
+  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("a, b.txt"))));
+  EXPECT_NE(test::ReadFile(folder_ / "dbus-send").find("file://" + folder_ / "a%2C%20b.txt"),
+            std::string::npos);
+  EXPECT_FALSE(test::Exists(folder_ / "xdg-open"));
+
+  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("moved away"))));
+  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("bin"))));
+  Program("dbus-send", "exit 1");
+  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("a, b.txt"))));
+  const std::string line = folder_.path() + "\n";
+  EXPECT_EQ(test::ReadFile(folder_ / "xdg-open"), line + line + line);
+}
+
+TEST_F(DesktopTest, OnlyWebAddressesReachTheBrowser) {
+  Program("xdg-open", "");
+  for (const char* address : {"file:///bin/sh", "/bin/sh", "--help", "ssh://host", "https:", ""}) {
+    EXPECT_FALSE(test::Await(desktop_.openExternalUrl(address))) << address;
+  }
+  EXPECT_TRUE(test::Await(desktop_.openExternalUrl("https://host/a b?c=%26#d")));
+  EXPECT_EQ(test::ReadFile(folder_ / "xdg-open"), "https://host/a%20b?c=%26#d\n");
+}
+
+TEST_F(DesktopTest, AChooserAnswersLater) {
+  auto saving = desktop_.chooseSavePath(Path("new.txt"));
+  static_cast<QDialog*>(QApplication::activeModalWidget())->accept();
+  EXPECT_EQ(test::Await(std::move(saving)), Path("new.txt"));
+
+  auto cancelled = desktop_.chooseFolder(Path("bin"));
+  test::Settle();
+  EXPECT_FALSE(cancelled.isReady());
+  QApplication::activeModalWidget()->close();
+  EXPECT_FALSE(test::Await(std::move(cancelled)));
+}
+
+TEST(SystemAppearance, FollowsThePortalsSignal) {
+  const test::TempDir folder;
+  const std::string bus = "unix:path=" + folder / "bus";
+  ASSERT_EQ(test::Shell("dbus-daemon --session --fork --address=" + bus).status, 0);
+  qputenv("DBUS_SESSION_BUS_ADDRESS", bus.c_str());
+  const SystemAppearance dark;
+  const auto announce = [](const std::string& scheme) {
+    return test::Shell(
+               "dbus-send --session --type=signal /org/freedesktop/portal/desktop "
+               "org.freedesktop.portal.Settings.SettingChanged string:org.freedesktop.appearance "
+               "string:color-scheme variant:uint32:" +
+               scheme)
+               .status == 0;
+  };
+  EXPECT_TRUE(test::RunUntil([&] { return announce("1") && dark.state(); }));
+  EXPECT_TRUE(test::RunUntil([&] { return announce("2") && !dark.state(); }));
+}
+
+}  // namespace
+}  // namespace ui

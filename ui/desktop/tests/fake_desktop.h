@@ -1,0 +1,34 @@
+// A desktop that notes what it is asked, and answers what the test has put in.
+#pragma once
+
+#include "ui/desktop/desktop.h"
+
+namespace test {
+
+struct FakeDesktop : ui::Desktop {
+  FakeDesktop() {
+    openPath = Noting(opened);
+    revealFile = Noting(revealed);
+    openExternalUrl = Noting(addresses);
+    openSystemSettings = Noting(addresses);
+    chooseFiles = [this](QString) { return ui::Ready(choice); };
+    chooseFolder = chooseFile = chooseSavePath = [this](QString) {
+      return ui::Ready(choice.isEmpty() ? std::nullopt : std::optional(choice.first()));
+    };
+  }
+  FakeDesktop(const FakeDesktop&) = delete;
+
+  QStringList opened, revealed, addresses;
+  bool opens = true;
+  QStringList choice;  // Of the choosers; none is "Cancel".
+
+ private:
+  std::function<ui::Task<bool>(QString)> Noting(QStringList& list) {
+    return [this, &list](QString what) {
+      list << what;
+      return ui::Ready(opens);
+    };
+  }
+};
+
+}  // namespace test

@@ -1,0 +1,32 @@
+// Something that the window can show: a QML file and the way to make its view model.
+#pragma once
+
+#include <QMetaType>
+#include <QObject>
+#include <functional>
+#include <memory>
+
+namespace ui {
+
+struct Screen {
+  using Maker = std::function<std::shared_ptr<QObject>()>;
+
+  Screen() = default;
+  Screen(QString qml, Maker make_model = nullptr)
+      : qml(std::move(qml)), make_model(std::move(make_model)), id(++count) {}
+
+  // Below ui/screens/: "drives/DrivesPage.qml". Empty for a host that only asks through dialogs.
+  QString qml;
+  // Called each time the screen appears. The result is the file's `vm`, and is destroyed right
+  // after the file's items, before the next screen's is made.
+  Maker make_model;
+  // Copies share it: they are the same screen.
+  int id = 0;
+
+ private:
+  static inline int count = 0;
+};
+
+}  // namespace ui
+
+Q_DECLARE_METATYPE(ui::Screen)
