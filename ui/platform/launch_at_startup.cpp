@@ -1,0 +1,168 @@
+#include "ui/platform/launch_at_startup.h"
+
+#include <unistd.h>
+
+#include <QRegularExpression>
+#include <system_error>
+
+#include "common/files.h"
+#include "common/path.h"
+#include "common/places.h"
+#include "platform/process.h"
+#include "ui/log/ts_log.h"
+#include "ui/prefs/ui_prefs.h"
+
+namespace ui {
+namespace {
+
+constexpr char kProduct[] = "Tessara3";
+constexpr char kDefaultApplied[] = "ui.launchAtStartupDefaultApplied";
+
+QString Home() { return QString::fromStdString(GetHomePath()); }
+
+QString AgentFile(const QString& label) {
+  return Home() + "/Library/LaunchAgents/" + label + ".plist";
+}
+
+QString AutostartFile() {
+  const QString chosen = qEnvironmentVariable("XDG_CONFIG_HOME");
+  return (chosen.startsWith('/') ? chosen : Home() + "/.config") + "/autostart/" +
+         macLaunchAgentLabel({}, kProduct) + ".desktop";
+}
+
+// A value is unescaped once as a text, and the Exec line then once more as a command.
+QString AutostartEntry(const QString& executable) {
+  const auto as_value = [](QString text) {
+    return text.replace('\\', "\\\\").replace('\n', "\\n");
+  };
+  const QString quoted =
+      QString(executable).replace(QRegularExpression(R"((["`$\\]))"), R"(\\1)").replace('%', "%%");
+  return "[Desktop Entry]\nType=Application\nName=Tessara\nTryExec=" + as_value(executable) +
+         "\nExec=\"" + as_value(quoted) + "\" --tray\n";
+}
+
+QString XmlString(QString text) {
+  return "<string>" + text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;") +
+         "</string>";
+}
+
+[[noreturn]] void ThrowErrno(const std::string& path) {
+  throw std::system_error(errno, std::generic_category(), path);
+}
+
+void Write(const QString& file, const QString& text) {
+  const std::string path = file.toStdString();
+  if (!CreateDirectoryRecursively(ParentPath(path)) ||
+      !ReplaceFile(path, text.toStdString(), 0644, Durability::kSurvivesProcess)) {
+    ThrowErrno(path);
+  }
+}
+
+void Remove(const QString& file) {
+  const std::string path = file.toStdString();
+  if (unlink(path.c_str()) != 0 && errno != ENOENT) ThrowErrno(path);
+}
+
+}  // namespace
+
+LaunchAtStartup::LaunchAtStartup()
+    : LaunchAtStartup(QString::fromStdString(platform::ExecutablePath())) {}
+
+LaunchAtStartup::LaunchAtStartup(QString executable, MacLegacyLoginItem legacy)
+    : executable_(std::move(executable)), legacy_(std::move(legacy)) {}
+
+QString LaunchAtStartup::CurrentAgent() const {
+  return AgentFile(macLaunchAgentLabel(executable_, kProduct));
+}
+
+QString LaunchAtStartup::OlderAgent() const {
+  return AgentFile(macLaunchAgentLabel(executable_, {}));
+}
+
+bool LaunchAtStartup::PointsHere(const QString& agent) const {
+  const std::string path = agent.toStdString();
+  const std::optional<std::string> text = ReadWholeFile(path);
+  if (!text && errno != ENOENT) ThrowErrno(path);
+  return text && macPlistProgramArguments(QString::fromStdString(*text)).value(0) == executable_;
+}
+
+bool LaunchAtStartup::isLaunchAtStartupEnabled() const {
+  try {
+    return PointsHere(CurrentAgent()) || PointsHere(OlderAgent()) || legacy_.pointsHere();
+  } catch (const std::exception& error) {
+    TsLog::w("app", "시작 프로그램 상태를 읽지 못했다", error);
+    return false;
+  }
+}
+
+bool LaunchAtStartup::setLaunchAtStartup(bool enabled) const {
+  try {
+    if (OlderAgent() != CurrentAgent() && PointsHere(OlderAgent())) Remove(OlderAgent());
+    // The launch agent is what the setting is read from, so it changes last.
+    if (enabled) {
+      Write(AutostartFile(), AutostartEntry(executable_));
+      Write(CurrentAgent(), macLaunchAgentPlist(executable_));
+    } else {
+      Remove(AutostartFile());
+      Remove(CurrentAgent());
+    }
+    const bool removed = legacy_.remove();
+    if (!removed) TsLog::w("app", "시작 프로그램: 옛 로그인 항목을 지우지 못했다");
+    const bool ok = enabled || removed;
+    TsLog::m(
+        "app",
+        QString("시작 프로그램: %1 (ok=%2)").arg(enabled ? "등록" : "해제", ok ? "true" : "false"));
+    return ok;
+  } catch (const std::exception& error) {
+    TsLog::w("app", "시작 프로그램을 바꾸지 못했다", error);
+    return false;
+  }
+}
+
+void LaunchAtStartup::applyLaunchAtStartupDefaultOnce() const {
+  try {
+    if (!executable_.startsWith("/Applications/") || readUiPref(kDefaultApplied)) return;
+    if (!setLaunchAtStartup(true)) {
+      return TsLog::w("app",
+                      "시작 프로그램: 첫 실행 기본값을 켜지 못했다 — 다음 실행에 다시 시도한다 "
+                      "(tessara3#1067)");
+    }
+    writeUiPref(kDefaultApplied, "1");
+    TsLog::m("app", "시작 프로그램: 첫 실행 — 로그인 시 실행을 켰다 (tessara3#1067)");
+  } catch (...) {
+    TsLog::w("app", "시작 프로그램: 첫 실행 기본값을 적용하지 못했다", std::current_exception());
+  }
+}
+
+QString macLaunchAgentLabel(const QString& executable, const QString& name) {
+  QString own = executable.section(QRegularExpression(R"([/\\])"), -1);
+  if (const int dot = own.lastIndexOf('.'); dot > 0) own.truncate(dot);
+  return "com.orvel." + (name.isEmpty() ? own : name) + ".launchatlogin";
+}
+
+QString macLaunchAgentPlist(const QString& executable) {
+  return QString(R"(<?xml version="1.0" encoding="UTF-8"?>)"
+                 "\n"
+                 R"(<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" )"
+                 R"("http://www.apple.com/DTDs/PropertyList-1.0.dtd">)"
+                 "\n<plist version=\"1.0\">\n<dict>\n"
+                 "\t<key>Label</key>\n\t%1\n"
+                 "\t<key>ProgramArguments</key>\n\t<array>\n\t\t%2\n\t\t%3\n\t</array>\n"
+                 "\t<key>RunAtLoad</key>\n\t<true/>\n"
+                 "</dict>\n</plist>\n")
+      .arg(XmlString(macLaunchAgentLabel(executable, kProduct)), XmlString(executable),
+           XmlString("--tray"));
+}
+
+QStringList macPlistProgramArguments(const QString& text) {
+  const QRegularExpression array(R"((?s)<key>ProgramArguments</key>\s*<array>(.*?)</array>)");
+  const QRegularExpression string("(?s)<string>(.*?)</string>");
+  QStringList arguments;
+  for (auto found = string.globalMatch(array.match(text).captured(1)); found.hasNext();) {
+    arguments
+        << found.next().captured(1).replace("&lt;", "<").replace("&gt;", ">").replace("&amp;", "&");
+  }
+  return arguments;
+}
+
+}  // namespace ui

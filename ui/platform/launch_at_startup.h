@@ -1,0 +1,44 @@
+// Whether the application starts, hidden, when the user logs in. The setting is a launch agent, and
+// beside it the autostart entry by which this system's desktops do the same. Nothing here throws: a
+// failure is logged and answered with false. The calls touch a few small files.
+#pragma once
+
+#include <QStringList>
+#include <functional>
+
+namespace ui {
+
+// The entries that older versions put into the system's list of login items. This system has no
+// such list.
+struct MacLegacyLoginItem {
+  std::function<bool()> pointsHere = [] { return false; };
+  std::function<bool()> remove = [] { return true; };  // True when none is left.
+};
+
+class LaunchAtStartup {
+ public:
+  LaunchAtStartup();  // Of the running executable.
+  explicit LaunchAtStartup(QString executable, MacLegacyLoginItem legacy = {});
+
+  bool isLaunchAtStartupEnabled() const;
+  bool setLaunchAtStartup(bool enabled) const;
+
+  // Switches it on at the first start of an installed copy. One that runs from anywhere else leaves
+  // nothing behind that starts later.
+  void applyLaunchAtStartupDefaultOnce() const;
+
+ private:
+  QString CurrentAgent() const;
+  QString OlderAgent() const;
+  bool PointsHere(const QString& agent) const;
+
+  QString executable_;
+  MacLegacyLoginItem legacy_;
+};
+
+// An empty name stands for the executable's own.
+QString macLaunchAgentLabel(const QString& executable, const QString& name);
+QString macLaunchAgentPlist(const QString& executable);
+QStringList macPlistProgramArguments(const QString& text);
+
+}  // namespace ui
