@@ -7,6 +7,7 @@ namespace ui {
 AppRoot::AppRoot(Surroundings surroundings)
     : outside(std::move(surroundings)), shell(outside.clock) {
   AddAppearance(*this);
+  AddBackend(*this);
 }
 
 AppRoot::~AppRoot() {

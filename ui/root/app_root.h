@@ -12,11 +12,18 @@
 namespace ui {
 
 // Only names here: whoever uses a holder includes its header.
+class AppProxyRoute;
+class Bootstrap;
+class Channels;
+class HelperChannel;
 class LocaleController;
 class LocalizationScope;
 class MainWindow;
 class Theme;
 class ThemeModeController;
+class TrayStartWindow;
+class WindowControl;
+struct AppLinks;
 
 // What comes from outside, and a test may replace. The first three outlive the root.
 struct Surroundings {
@@ -50,6 +57,13 @@ class AppRoot {
   LocalizationScope* l10n = nullptr;
   ThemeModeController* theme_mode = nullptr;
   Theme* theme = nullptr;
+  Channels* channels = nullptr;
+  Bootstrap* gate = nullptr;
+  Value<AppProxyRoute>* proxy_route = nullptr;
+  AppLinks* links = nullptr;
+  WindowControl* window = nullptr;
+  TrayStartWindow* tray_start = nullptr;
+  HelperChannel* tray = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -57,5 +71,6 @@ class AppRoot {
 
 // The features, in the order in which they are added.
 void AddAppearance(AppRoot& root);
+void AddBackend(AppRoot& root);
 
 }  // namespace ui

@@ -1,0 +1,70 @@
+#include "apphost/host.h"
+
+#include <QApplication>
+#include <QQuickWindow>
+#include <clocale>
+#include <stdexcept>
+
+#include "apphost/file_open_forward.h"
+#include "apphost/secure_input_switch.h"
+#include "common/places.h"
+#include "ui/app/app_logging.h"
+
+namespace apphost {
+
+class Host::Application : public QApplication {
+ public:
+  Application(int& argc, char** argv) : QApplication(argc, argv) {
+    std::setlocale(LC_NUMERIC, "C");  // Qt has adopted the user's, and with it decimal commas.
+    setQuitOnLastWindowClosed(false);
+    installEventFilter(&file_open_);
+    connect(this, &QGuiApplication::applicationStateChanged, [this](Qt::ApplicationState state) {
+      secure_input.setApplicationActive(state == Qt::ApplicationActive);
+    });
+  }
+
+  bool notify(QObject* receiver, QEvent* event) override {
+    try {
+      return QApplication::notify(receiver, event);
+    } catch (...) {
+      ui::reportUnhandledError(std::current_exception());
+      return false;
+    }
+  }
+
+  // This system has no secure keyboard entry, so its state is only recorded.
+  SecureInputSwitch secure_input{[this](bool on) { setProperty("secureEventInput", on); }};
+
+ private:
+  FileOpenForward file_open_;
+};
+
+Host::Host(char* program) : argv_{program, nullptr} {}
+
+Host::~Host() = default;
+
+void Host::launch() {
+  // Qt would abort.
+  if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") &&
+      qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM")) {
+    throw std::runtime_error("there is no display for its window");
+  }
+  QApplication::setOrganizationName("Orvel");
+  QApplication::setApplicationName("Tessara3");
+  QApplication::setApplicationVersion(kProductVersion);
+  QApplication::setDesktopFileName("com.orvel.Tessara3");
+  QApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+  QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+  // It would ask the window to close at a log-out, and cancel the log-out when that refuses.
+  QApplication::setFallbackSessionManagementEnabled(false);
+  // Without a graphics card, OpenGL takes three times the memory and ten times the processor.
+  if (qEnvironmentVariableIsEmpty("QT_QUICK_BACKEND")) {
+    QQuickWindow::setSceneGraphBackend(QSGRendererInterface::Software);
+  }
+  application_ = std::make_unique<Application>(argc_, argv_);
+  without_opengl_.Settle();
+}
+
+void Host::setSecureInputWanted(bool wanted) { application_->secure_input.setWanted(wanted); }
+
+}  // namespace apphost

@@ -1,0 +1,209 @@
+// The real program on a real X server.
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <filesystem>
+#include <thread>
+
+#include "common/files.h"
+#include "common/places.h"
+#include "tests/support/virtual_desktop.h"
+#include "tests/system/agent.h"
+#include "ui/log/log_path.h"
+#include "ui/prefs/tests/fresh_prefs.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+const std::string kProgram = BundlePath("MacOS/Tessara3");
+
+// A start that has no display.
+platform::ToolResult RunBlind(const std::string& arguments) {
+  return Shell("env -u DISPLAY -u QT_QPA_PLATFORM " + kProgram + " " + arguments);
+}
+
+class ApplicationTest : public testing::Test {
+ protected:
+  explicit ApplicationTest(VirtualDesktop::Tray tray = VirtualDesktop::Tray::kWith)
+      : desktop_(tray) {}
+
+  void TearDown() override {
+    app_.reset();
+    Shell("kill -9 $(pgrep -x Tessara_helper)");
+    EXPECT_THAT(Log(), Not(HasSubstr("[CRITICAL]")));
+    if (HasFailure()) std::cerr << Log().substr(0, 20000);
+  }
+
+  void Start(const std::vector<std::string>& arguments = {},
+             const std::string& program = kProgram) {
+    for (const char* number : {"", ".0"}) std::filesystem::remove(LogFile() + number);
+    app_.emplace(program, arguments);
+  }
+  static std::string LogFile() { return ui::tsLogFile()->toStdString(); }
+  static std::string Log() {
+    return ReadWholeFile(LogFile() + ".0").value_or("") + ReadWholeFile(LogFile()).value_or("");
+  }
+  static bool Logs(const char* text) {
+    return Eventually([&] { return Log().find(text) != std::string::npos; }, 60s);
+  }
+
+  std::string Window() const { return desktop_.ShownWindow(app_->pid(), "Tessara"); }
+  bool Appears() const {
+    return Eventually([&] { return !Window().empty(); }, 60s);
+  }
+  // As a click on its close button does.
+  bool Closes() const {
+    desktop_.Do("windowactivate --sync " + Window() + " key alt+F4");
+    return Eventually([&] { return Window().empty(); });
+  }
+  std::string Geometry() const {
+    return Shell("xwininfo -id " + Window() + " | grep -E 'Absolute|Width|Height' | xargs").output;
+  }
+  // Or its close would find nothing that could bring it back.
+  bool HasTrayIcon() const { return Logs("헬퍼를 띄웠다"); }
+
+  const FreshPrefs prefs_;
+  const VirtualDesktop desktop_;
+  std::optional<Process> app_;
+};
+
+TEST_F(ApplicationTest, WaitsForTheServicesWithItsWindowOpen) {
+  Start();
+  ASSERT_TRUE(Appears());
+  ASSERT_TRUE(Logs("connect 시작"));
+  EXPECT_THAT(Log().substr(0, Log().find('\n')),
+              HasSubstr("시작 Tessara flavor=tessara version=4.0.95 level=MESSAGE log=/"));
+  EXPECT_THAT(Geometry(), HasSubstr("Width: 1200 Height: 800"));
+
+  const AgentSystem system;
+  ASSERT_TRUE(Logs("게이트 통과"));
+  EXPECT_TRUE(Logs("이벤트 복사 심 사용 (채널 A)") && Logs("이벤트 복사 심 사용\n"));
+  EXPECT_TRUE(Logs("로그 레벨 반영 loglevel=MESSAGE"));
+  EXPECT_TRUE(Exists(GetSettingsPath("languages/Tessara_helper_ko.qm")));
+  EXPECT_FALSE(Exists(GetHomePath() + "/.config/autostart"));
+
+  desktop_.Do("windowactivate --sync " + Window() + " key ctrl+q");
+  EXPECT_EQ(app_->AwaitExit(), 0);
+  EXPECT_THAT(Log(), HasSubstr("종료 종료 요청"));
+  EXPECT_THAT(Log(), Not(HasSubstr("3초를 넘겨")));
+  EXPECT_EQ(Shell("pgrep -x Tessara_helper").status, 0);
+}
+
+TEST_F(ApplicationTest, AnIncompleteBundleStillOpensItsWindow) {
+  const TempDir folder;
+  const std::string contents = folder / "Tessara3.app/Contents";
+  ASSERT_EQ(Shell("mkdir -p " + contents + "/MacOS; cp " + kProgram + " " + contents +
+                  "/MacOS; ln -s " + BundlePath("Resources") + " " + contents)
+                .status,
+            0);
+  Start({}, contents + "/MacOS/Tessara3");
+  EXPECT_TRUE(Appears());
+  EXPECT_TRUE(Logs("라이브러리를 찾지 못했다 | libtsagentdll"));
+  EXPECT_TRUE(Logs("헬퍼 실행 파일이 없다"));
+  EXPECT_EQ(app_->Stop(SIGINT), 0);
+}
+
+TEST_F(ApplicationTest, LaterStartsOnlyHandOverTheirRequest) {
+  for (const char* option : {"--quit", "--register", "--checkservice"}) {
+    EXPECT_EQ(RunBlind(option).status, 0) << option;
+  }
+  EXPECT_THAT(RunBlind("").output, HasSubstr("no display"));
+
+  Start({"--tray"});
+  ASSERT_TRUE(Logs("인스턴스 채널 열림"));  // The window is still being made.
+  EXPECT_EQ(RunBlind("--tray").status, 0);
+  EXPECT_EQ(RunBlind("").status, 0);
+  ASSERT_TRUE(Appears() && HasTrayIcon() && Closes());
+  EXPECT_EQ(RunBlind("--filelocklist /Volumes/a").status, 0);
+  EXPECT_TRUE(Appears() && Logs("잠긴 파일 목록 요청"));
+  EXPECT_EQ(QString::fromStdString(Log()).count("op 수신"), 2);
+
+  app_->Stop(SIGKILL);
+  Start();
+  ASSERT_TRUE(Appears());
+  EXPECT_THAT(RunBlind("--quit").output, HasSubstr("종료를 요청했다"));
+  EXPECT_EQ(app_->AwaitExit(), 0);
+}
+
+TEST_F(ApplicationTest, TheWindowComesBackWhereItWas) {
+  Start();
+  ASSERT_TRUE(Appears() && HasTrayIcon());
+  desktop_.Do("windowsize --sync " + Window() + " 1000 700 windowmove --sync " + Window() +
+              " 50 60");
+  ASSERT_TRUE(Eventually([] { return ui::readUiPref("window.x") == "50.0"; }));
+  const std::string moved = Geometry();
+  ASSERT_TRUE(Closes());
+  EXPECT_TRUE(app_->IsRunning());
+  RunBlind("");
+  ASSERT_TRUE(Appears());
+  EXPECT_TRUE(Eventually([&] { return Geometry() == moved; })) << Geometry() << moved;
+
+  ASSERT_EQ(app_->Stop(SIGTERM), 0);
+  Start();
+  ASSERT_TRUE(Appears());
+  EXPECT_TRUE(Eventually([&] { return Geometry() == moved; })) << Geometry() << moved;
+
+  app_.reset();
+  ui::writeUiPref("window.x", "5000");
+  Start();
+  ASSERT_TRUE(Appears() && Logs("보이는 화면에 없다"));
+  EXPECT_THAT(Geometry(), testing::ContainsRegex("X: 20. .*Width: 1200"));
+}
+
+class ApplicationWithoutTrayTest : public ApplicationTest {
+ protected:
+  ApplicationWithoutTrayTest() : ApplicationTest(VirtualDesktop::Tray::kWithout) {}
+};
+
+TEST_F(ApplicationWithoutTrayTest, ClosingOnlyMinimises) {
+  Start();
+  ASSERT_TRUE(Appears() && HasTrayIcon());
+  const std::string window = Window();
+  ASSERT_TRUE(Closes());
+  EXPECT_THAT(Shell("xprop -id " + window + " WM_STATE").output, HasSubstr("Iconic"));
+  RunBlind("");
+  EXPECT_TRUE(Appears());
+}
+
+TEST_F(ApplicationTest, EndsCleanlyInAStormOfEventsAndKeepsSecretsOutOfItsLog) {
+  AgentSystem system;
+  system.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}}));
+  Start();
+  ASSERT_TRUE(Logs("loglevel=VERBOSE"));
+  const TempDir folder;
+  const std::string token = system.SignIn();
+  const std::string drive =
+      system.agent.Mount(token, system.agent.AddDrive(token, FolderRecord("Work", folder.path())));
+  ASSERT_TRUE(Logs("event cmd=core_msg") && Logs("method=connected"));
+  const std::jthread storm([&](std::stop_token stop) {
+    for (int i = 0; !stop.stop_requested(); ++i)
+      WriteFile(drive + "/" + std::to_string(i % 99), "x");
+  });
+  ASSERT_TRUE(Logs("/Work_root/98"));
+
+  EXPECT_EQ(app_->Stop(SIGTERM), 0);
+  EXPECT_THAT(Log(), HasSubstr("shutdown 채널 B"));
+  EXPECT_THAT(Log(), Not(HasSubstr("3초를 넘겨")));
+  EXPECT_THAT(Log(), Not(HasSubstr(token)));
+  EXPECT_TRUE(Exists(drive + "/98"));  // Only the tray's Quit unmounts.
+}
+
+TEST_F(ApplicationTest, AFrozenAgentDoesNotHoldUpTheEnd) {
+  AgentSystem system;
+  Start();
+  ASSERT_TRUE(Logs("게이트 통과"));
+  kill(system.agent.pid(), SIGSTOP);
+  EXPECT_EQ(app_->Stop(SIGTERM), 0);
+  EXPECT_THAT(Log(), HasSubstr("shutdown 채널 B"));
+
+  Start();  // This one hangs in its connect.
+  ASSERT_TRUE(Logs("connect 시작"));
+  EXPECT_EQ(app_->Stop(SIGTERM), 0);
+}
+
+}  // namespace
+}  // namespace test
