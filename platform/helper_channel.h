@@ -34,7 +34,8 @@ using HelperHandler = std::function<int(const HelperRequest&)>;
 
 class HelperListener {
  public:
-  // Takes the service name, replacing a listener that had it. Nothing, with errno, on failure.
+  // Takes the socket that the service manager has passed, or else the service name, replacing a
+  // listener that had it. Nothing, with errno, on failure.
   static std::optional<HelperListener> Open(const std::string& service_name);
 
   // Serves for the life of the process. Only requests of processes that run the program file

@@ -14,6 +14,13 @@ need_fuse() {
                           "or start the container with --device /dev/fuse --cap-add SYS_ADMIN"
 }
 
+# What mounting as a plain user needs. Without the link, which a minimal Debian lacks, fusermount
+# mounts for a user but won't unmount.
+prepare_mounts() {
+  [ -d /Volumes ] || as_root install -d -m 0755 /Volumes
+  [ -e /etc/mtab ] || as_root ln -s ../proc/self/mounts /etc/mtab
+}
+
 # install_packages SECTION...: what packages.txt lists there and the machine lacks.
 install_packages() {
   local package missing=()

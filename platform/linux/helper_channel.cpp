@@ -1,11 +1,13 @@
 #include "platform/helper_channel.h"
 
+#include <fcntl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstdint>
+#include <cstdlib>
 #include <system_error>
 #include <thread>
 
@@ -31,6 +33,17 @@ bool SetTimeout(int socket, std::chrono::microseconds timeout) {
   const timeval time{seconds.count(), (timeout - seconds).count()};
   return setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &time, sizeof time) == 0 &&
          setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &time, sizeof time) == 0;
+}
+
+// systemd listens itself, and starts the helper with that socket when the first request comes.
+UniqueFd SocketFromServiceManager() {
+  constexpr int kFirstPassedDescriptor = 3;
+  const char* const meant_for = std::getenv("LISTEN_PID");
+  if (!meant_for || meant_for != std::to_string(getpid()) ||
+      fcntl(kFirstPassedDescriptor, F_SETFD, FD_CLOEXEC) != 0) {
+    return {};
+  }
+  return UniqueFd(kFirstPassedDescriptor);
 }
 
 bool RunsProgram(pid_t pid, const std::string& program) {
@@ -73,6 +86,7 @@ std::optional<int> CallMountPointHelper(HelperOperation operation, const std::st
 }
 
 std::optional<HelperListener> HelperListener::Open(const std::string& service_name) {
+  if (UniqueFd given = SocketFromServiceManager()) return HelperListener(std::move(given));
   const std::string path = SocketPath(service_name);
   const UnixAddress address(path);
   UniqueFd listener = NewSocket();
