@@ -1,0 +1,285 @@
+// Opening, listing, order and selection. The changes are in browse_operations.cpp.
+#include "ui/browse/browse_controller.h"
+
+#include "ui/browse/browse_errors.h"
+#include "ui/browse/browse_prefs.h"
+#include "ui/browse/flow.h"
+#include "ui/browse/protocol_file_repository.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+using Published = AsyncValue<BrowserState>;
+
+QString DepthNote(const QString& guid, const QString& path) {
+  return "drive_guid=" + guid + " depth=" + QString::number(browseSegmentsOf(path).size());
+}
+
+// SFTP and FTP have no word of their own for a missing folder.
+bool MayBeMissingFolder(const std::exception_ptr& error) {
+  const auto failure = errorAs<FileListException>(error);
+  return failure && (failure->kind == FileListErrorKind::pathNotFound ||
+                     failure->kind == FileListErrorKind::unknown);
+}
+
+}  // namespace
+
+BrowseController::BrowseController(const Clock& clock, TsbrSessionManager& sessions,
+                                   ProtocolFileRepository& repository, BrowseRecentDrives& recent,
+                                   const StateHolder<bool>& resumeLastPath)
+    : StateHolder(Published::Data({})),
+      clock_(clock),
+      sessions_(sessions),
+      repository_(repository),
+      recent_(recent),
+      resume_last_path_(resumeLastPath) {}
+
+Task<> BrowseController::openDrive(QString driveGuid) {
+  if (driveGuid.isEmpty() || driveGuid == value().driveGuid) co_return;
+  sessions_.release(value().driveGuid);
+  QString path = resume_last_path_.state() ? recent_.lastPathOf(driveGuid) : QString();
+  TsLog::m("browse", "드라이브를 연다 drive_guid=" + driveGuid);
+  while (true) {
+    const int generation = load_generation_ + 1;
+    co_await Load(driveGuid, path, false);
+    if (path.isEmpty() || load_generation_ != generation || !MayBeMissingFolder(value().error))
+      break;
+    path = browseParentOf(path);
+    TsLog::m("browse", "이어서 연 폴더가 없다 — 한 칸 물러난다 " + DepthNote(driveGuid, path));
+  }
+}
+
+Task<> BrowseController::enterFolder(FileEntry entry) {
+  if (!entry.isDir || value().driveGuid.isEmpty()) return Ready();
+  return Load(value().driveGuid, entry.path, false);
+}
+
+Task<> BrowseController::navigateTo(int depth) {
+  const QString path = browsePathAt(value().path, depth);
+  return path == value().path ? Ready() : Load(value().driveGuid, path, false);
+}
+
+Task<> BrowseController::refresh() { return Load(value().driveGuid, value().path, true); }
+
+Task<> BrowseController::reconnect() {
+  sessions_.release(value().driveGuid);
+  return Load(value().driveGuid, value().path, false);
+}
+
+Task<> BrowseController::reconnectWith(BrowseSignIn signIn) {
+  const QString guid = value().driveGuid;
+  if (guid.isEmpty()) return Ready();
+  sessions_.release(guid);
+  // The listing joins this open, and shows its failure.
+  Spawn(ErrorOf(sessions_.ensureWith(guid, std::move(signIn))));
+  return Load(guid, value().path, false);
+}
+
+void BrowseController::goHome() { ToLauncher("런처로 돌아간다"); }
+
+void BrowseController::cancelConnect() { ToLauncher("연결을 취소한다(화면 복귀)"); }
+
+void BrowseController::ToLauncher(const char* reason) {
+  const QString guid = value().driveGuid;
+  if (guid.isEmpty()) return;
+  TsLog::m("browse", reason + (" drive_guid=" + guid));
+  Spawn(Load({}, {}, false));
+  sessions_.release(guid);
+}
+
+Task<> BrowseController::driveEdited(QString driveGuid, bool rootChanged,
+                                     std::optional<Task<>> listRefresh) {
+  if (driveGuid.isEmpty()) co_return;
+  TsLog::m("browse", "드라이브가 바뀌어 세션을 놓는다 drive_guid=" + driveGuid +
+                         " root_changed=" + (rootChanged ? "true" : "false"));
+  sessions_.release(driveGuid);
+  if (rootChanged) recent_.clearLastPath(driveGuid);
+  if (value().driveGuid != driveGuid) co_return;
+  if (rootChanged) {
+    // At once: the same paths now name other items.
+    ++load_generation_;
+    load_done_.Complete();
+    Edit([](BrowserState& state) {
+      state.entries.clear();
+      state.selectedPaths = {};
+      state.path.clear();
+      state.isLoading = true;
+    });
+  }
+  if (listRefresh) {
+    const std::exception_ptr error = co_await WhileAlive(this, ErrorOf(std::move(*listRefresh)));
+    if (error) TsLog::w("browse", "드라이브 목록을 다시 읽지 못했다", error);
+    if (value().driveGuid != driveGuid) co_return;
+  }
+  co_await Load(driveGuid, value().path, false);
+}
+
+void BrowseController::driveDeleted(const QString& driveGuid) {
+  if (driveGuid.isEmpty()) return;
+  TsLog::m("browse", "지운 드라이브를 잊는다 drive_guid=" + driveGuid);
+  recent_.forget(driveGuid);
+  if (value().driveGuid == driveGuid) ToLauncher("지운 드라이브의 탐색을 닫는다");
+  sessions_.release(driveGuid);
+}
+
+void BrowseController::reset() {
+  ++load_generation_;
+  load_done_.Complete();
+  arrived_.clear();
+  scrollOffset = 0;
+  selection_anchor_.reset();
+  batch_progress_ = interrupted_work_ = std::nullopt;
+  SetState(Published::Data({}));
+}
+
+Task<> BrowseController::Load(QString driveGuid, QString path, bool preserveSelection) {
+  const int generation = ++load_generation_;
+  const Completer<> done;
+  std::exchange(load_done_, done).Complete();
+  arrived_.clear();
+  changed_meanwhile_.clear();
+
+  BrowserState start{.isLoading = !driveGuid.isEmpty(),
+                     .sortField = value().sortField,
+                     .sortDirection = value().sortDirection,
+                     .driveGuid = driveGuid,
+                     .path = path};
+  if (preserveSelection) {
+    start.entries = value().entries;
+    start.selectedPaths = value().selectedPaths;
+    start.filter = value().filter;
+  } else {
+    scrollOffset = 0;
+    selection_anchor_.reset();
+  }
+  SetState(Published::Data(start));
+  if (driveGuid.isEmpty()) return Ready();
+  recent_.record(driveGuid, path);
+  Spawn(List(generation, std::move(start), done));
+  return WhileAlive(this, done.Wait());
+}
+
+Task<> BrowseController::List(int generation, BrowserState start, Completer<> done) {
+  const auto on_entries = [this, generation](FileEntries chunk) {
+    if (generation != load_generation_) return;
+    const int count = chunk.size();
+    const auto outdated = [this](const FileEntryRef& entry) {
+      return changed_meanwhile_.contains(entry->path);
+    };
+    chunk.erase(std::remove_if(chunk.begin(), chunk.end(), outdated), chunk.end());
+    arrived_ = browseMergeChunk(arrived_, std::move(chunk), value());
+    Edit([&](BrowserState& state) {
+      state.entries = arrived_;
+      state.loaded += count;
+    });
+  };
+  try {
+    const FolderListing listing =
+        co_await repository_.listChunked(start.driveGuid, start.path, on_entries);
+    if (generation == load_generation_) {
+      Edit([&](BrowserState& state) {
+        state.entries = std::exchange(arrived_, {});
+        state.selectedPaths.keepOnly(state.entries);
+        state.isLoading = false;
+        state.truncated = listing.truncated;
+      });
+    }
+  } catch (...) {
+    if (generation == load_generation_) {
+      // Half a listing is not shown as the folder.
+      BrowserState base = value();
+      base.entries = browseMergeChunk({}, start.entries, base);
+      base.selectedPaths.keepOnly(base.entries);
+      base.loaded = 0;
+      arrived_.clear();
+      PublishError(std::current_exception(), std::move(base));
+    }
+  }
+  done.Complete();
+}
+
+void BrowseController::Edit(const std::function<void(BrowserState&)>& edit) {
+  Update([&](Published& published) { edit(*published.value); });
+}
+
+void BrowseController::PublishError(const std::exception_ptr& error, BrowserState base) {
+  if (isReauthRequired(error)) {
+    TsLog::m("browse", "재인증 필요 감지 drive_guid=" + base.driveGuid);
+    SetState(Published::Failure(error, std::move(base)));
+    emit reauthRequired();
+    return;
+  }
+  TsLog::w("browse", "목록을 읽지 못했다 " + DepthNote(base.driveGuid, base.path), error);
+  base.isLoading = false;
+  base.error = error;
+  SetState(Published::Data(std::move(base)));
+}
+
+void BrowseController::setSort(BrowserSortField field, SortDirection direction) {
+  Edit([&](BrowserState& state) {
+    state.sortField = field;
+    state.sortDirection = direction;
+    state.entries = browseMergeChunk({}, state.entries, state);
+    arrived_ = browseMergeChunk({}, arrived_, state);
+  });
+}
+
+void BrowseController::setFilter(const QString& text) {
+  if (text != value().filter) Edit([&](BrowserState& state) { state.filter = text; });
+}
+
+void BrowseController::selectOnly(const QString& path) {
+  selection_anchor_ = path;
+  Edit([&](BrowserState& state) {
+    state.selectedPaths = {};
+    state.selectedPaths.add(path);
+  });
+}
+
+void BrowseController::toggleSelect(const QString& path) {
+  selection_anchor_ = path;
+  if (value().selectedPaths.contains(path)) return deselect({path});
+  Edit([&](BrowserState& state) { state.selectedPaths.add(path); });
+}
+
+void BrowseController::extendSelectionTo(const QString& path) {
+  const FileEntries visible = browseVisibleEntries(value());
+  const auto target = std::ranges::find(visible, path, &FileEntry::path);
+  const auto anchor = std::ranges::find(visible, selection_anchor_.value_or(""), &FileEntry::path);
+  if (target == visible.end() || anchor == visible.end()) return toggleSelect(path);
+  Edit([&](BrowserState& state) {
+    for (auto entry = std::min(target, anchor); entry <= std::max(target, anchor); ++entry) {
+      state.selectedPaths.add((*entry)->path);
+    }
+  });
+}
+
+void BrowseController::selectAll() {
+  Edit([](BrowserState& state) {
+    state.selectedPaths = {};
+    for (const FileEntryRef& entry : browseVisibleEntries(state))
+      state.selectedPaths.add(entry->path);
+  });
+}
+
+void BrowseController::clearSelection() {
+  selection_anchor_.reset();
+  Edit([](BrowserState& state) { state.selectedPaths = {}; });
+}
+
+void BrowseController::deselect(const QSet<QString>& paths) {
+  if (!paths.isEmpty()) Edit([&](BrowserState& state) { state.selectedPaths.remove(paths); });
+}
+
+BrowseBatch BrowseController::selectedBatch() const {
+  QHash<QString, FileEntryRef> by_path;
+  for (const FileEntryRef& entry : browseSelectedEntries(value())) by_path[entry->path] = entry;
+  BrowseBatch batch{value().driveGuid, value().path, {}};
+  for (const QString& path : value().selectedPaths.paths()) {
+    if (const FileEntryRef entry = by_path.value(path)) batch.entries.append(entry);
+  }
+  return batch;
+}
+
+}  // namespace ui

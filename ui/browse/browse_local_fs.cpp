@@ -1,0 +1,120 @@
+#include "ui/browse/browse_local_fs.h"
+
+#include <fcntl.h>
+
+#include <filesystem>
+
+#include "common/path.h"
+#include "platform/disk.h"
+#include "platform/unicode.h"
+#include "platform/unique_fd.h"
+#include "ui/browse/conflict_name_resolver.h"
+#include "ui/browse/file_entry.h"
+#include "ui/browse/flow.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+// Not QDir: it leaves out names that aren't UTF-8, without a word.
+namespace fs = std::filesystem;
+
+fs::path PathOf(const QString& text) { return text.toStdString(); }
+QString TextOf(const fs::path& path) { return QString::fromStdString(path.native()); }
+
+BrowseLocalFile ChosenFile(const QString& path) {
+  std::error_code error;
+  const qint64 size = fs::file_size(PathOf(path), error);
+  if (error) TsLog::w("browse", "로컬 크기 조회 실패 — 0 으로 본다", error.message());
+  return {.localPath = path, .name = browseBasename(path), .sizeBytes = error ? 0 : size};
+}
+
+void AddFilesBelow(const QString& chosen, std::vector<BrowseLocalFile>& files) {
+  fs::path folder = PathOf(chosen).lexically_normal();
+  if (!folder.has_filename()) folder = folder.parent_path();
+  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
+    if (!fs::is_regular_file(entry.symlink_status())) continue;
+    const fs::path& path = entry.path();
+    files.push_back(
+        {.localPath = TextOf(path),
+         .remoteDir = browseParentOf(TextOf(path.lexically_relative(folder.parent_path()))),
+         .name = TextOf(path.filename()),
+         .sizeBytes = static_cast<qint64>(entry.file_size()),
+         .nameUsable = platform::IsUtf8(path.native())});
+  }
+}
+
+}  // namespace
+
+Task<QStringList> BrowseLocalFs::namesIn(QString folder) {
+  return WhileAlive(this, RunOnWorker([folder] {
+                      QStringList names;
+                      try {
+                        if (!fs::exists(PathOf(folder))) return names;
+                        for (const auto& entry : fs::directory_iterator(PathOf(folder))) {
+                          names.append(TextOf(entry.path().filename()));
+                        }
+                      } catch (const fs::filesystem_error& error) {
+                        TsLog::w("browse", "다운로드 폴더를 읽지 못했다", error);
+                      }
+                      return names;
+                    }));
+}
+
+Task<bool> BrowseLocalFs::isDirectory(QString path) {
+  return WhileAlive(this, RunOnWorker([path] {
+                      std::error_code error;
+                      const bool is_folder = fs::is_directory(PathOf(path), error);
+                      if (error)
+                        TsLog::w("browse", "폴더인지 알 수 없다 — 파일로 본다", error.message());
+                      return is_folder;
+                    }));
+}
+
+Task<> BrowseLocalFs::deletePartial(QString path) {
+  return WhileAlive(this, RunOnWorker([path] {
+                      std::error_code error;
+                      fs::remove(PathOf(path), error);
+                      if (error)
+                        TsLog::w("browse", "실패한 다운로드 조각을 지우지 못했다", error.message());
+                    }));
+}
+
+Task<std::vector<BrowseLocalFile>> BrowseLocalFs::walk(QStringList files, QStringList folders) {
+  return WhileAlive(this, RunOnWorker([files, folders] {
+                      std::vector<BrowseLocalFile> found;
+                      for (const QString& file : files) found.push_back(ChosenFile(file));
+                      for (const QString& folder : folders) AddFilesBelow(folder, found);
+                      return found;
+                    }));
+}
+
+Task<QString> BrowseLocalFs::createPartial(QString path) {
+  return WhileAlive(this, RunOnWorker([path] {
+                      const fs::path folder = PathOf(path).parent_path();
+                      fs::create_directories(folder);
+                      const fs::path partial =
+                          folder / PathOf(temporaryNameFor(browseBasename(path), "download"));
+                      if (!platform::UniqueFd(open(
+                              partial.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666))) {
+                        throw std::system_error(errno, std::generic_category());
+                      }
+                      return TextOf(partial);
+                    }));
+}
+
+Task<QString> BrowseLocalFs::keepPartial(QString partial, QString path) {
+  return WhileAlive(this, RunOnWorker([partial, path] {
+                      ConflictNameResolver tried(ConflictNameResolver::Compare::exact);
+                      while (true) {
+                        const fs::path target =
+                            PathOf(path).parent_path() / PathOf(tried.claim(browseBasename(path)));
+                        const int error = platform::RenameWithoutReplacing(PathOf(partial), target);
+                        if (error == 0) return TextOf(target);
+                        if (error != EEXIST)
+                          throw std::system_error(error, std::generic_category());
+                      }
+                    }));
+}
+
+}  // namespace ui

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <QObject>
+#include <QStringList>
+#include <vector>
+
+#include "ui/state/task.h"
+
+namespace ui {
+
+// A file to upload.
+struct BrowseLocalFile {
+  QString localPath;
+  // Its folder as a browser path that begins with the chosen folder's name; "" for a chosen file.
+  QString remoteDir;
+  QString name;
+  qint64 sizeBytes = 0;
+  bool nameUsable = true;  // False when its path is not UTF-8: the texts above are not exact then.
+};
+
+// The local disk as transfers need it. All runs on workers, since it may be a slow drive itself.
+// What can fail throws std::system_error.
+class BrowseLocalFs : public QObject {
+ public:
+  // These three log a failure, and give nothing or false, or do nothing.
+  Task<QStringList> namesIn(QString folder);
+  Task<bool> isDirectory(QString path);
+  Task<> deletePartial(QString path);
+
+  // The files, with size 0 where that can't be read, and then the regular files below the folders.
+  // Links below a folder are passed over.
+  Task<std::vector<BrowseLocalFile>> walk(QStringList files, QStringList folders);
+
+  // A new empty file beside `path`, whose folder is made if need be.
+  Task<QString> createPartial(QString path);
+  // Renames it to `path`, or to the next free name. Gives the path that it has now.
+  Task<QString> keepPartial(QString partial, QString path);
+};
+
+}  // namespace ui

@@ -1,0 +1,184 @@
+// The half of BrowseController that changes a drive, and keeps the listing in step.
+#include "ui/browse/browse_controller.h"
+#include "ui/browse/browse_errors.h"
+#include "ui/browse/conflict_name_resolver.h"
+#include "ui/browse/flow.h"
+#include "ui/browse/protocol_file_repository.h"
+
+namespace ui {
+
+// Marks the folder as busy while it lives. Going elsewhere takes the mark off.
+class BrowseController::Busy {
+ public:
+  Busy(BrowseController& browser, const QString& driveGuid, const QString& folder)
+      : browser_(browser) {
+    browser.batch_progress_.reset();
+    if (!browser.Shows(driveGuid, folder)) return;
+    serial_ = ++browser.busy_serial_;
+    browser.Edit([](BrowserState& state) { state.busy = true; });
+  }
+  ~Busy() {
+    if (serial_ != browser_.busy_serial_ || !browser_.value().busy) return;
+    browser_.Edit([](BrowserState& state) { state.busy = false; });
+  }
+
+ private:
+  BrowseController& browser_;
+  int serial_ = -1;
+};
+
+Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString destination) {
+  if (!browseCanDropInto(destination, batch.entries, batch.folder)) co_return BrowseFailures();
+  const Busy busy(*this, batch.driveGuid, batch.folder);
+  const DriveAccess drive = co_await repository_.hold(batch.driveGuid);
+  // The source too: a remembered id may be that of an item that has gone elsewhere.
+  co_await repository_.list(drive, batch.folder);
+  const FolderListing there = co_await repository_.listWhole(drive, destination);
+
+  ConflictNameResolver taken;
+  for (const FileEntryRef& entry : there.entries) taken.add(entry->name);
+  QStringList names;
+  for (const FileEntryRef& entry : batch.entries) names.append(entry->name);
+  names = taken.claimBatch(names);
+  const Operation move = [&, next = 0](DriveAccess held, FileEntry entry) mutable {
+    return repository_.move(held, entry, joinBrowsePath(destination, names[next++]));
+  };
+  const BrowseFailures failures = co_await Apply(batch, drive, move);
+  if (Shows(batch.driveGuid, destination)) Spawn(refresh());
+  co_return failures;
+}
+
+Task<BrowseFailures> BrowseController::deleteSelected(BrowseBatch batch) {
+  const Busy busy(*this, batch.driveGuid, batch.folder);
+  const DriveAccess drive = co_await repository_.hold(batch.driveGuid);
+  // What was a file may be a folder by now, and some servers would delete that just the same.
+  co_await repository_.list(drive, batch.folder);
+  const Operation remove = [this](DriveAccess held, FileEntry entry) {
+    return repository_.remove(held, entry);
+  };
+  co_return co_await Apply(batch, drive, remove);
+}
+
+Task<BrowseFailures> BrowseController::Apply(BrowseBatch batch, DriveAccess drive,
+                                             Operation operation) {
+  BrowseFailures failures;
+  QSet<QString> done;
+  std::exception_ptr lapsed;
+  for (const FileEntryRef& entry : std::as_const(batch.entries)) {
+    std::exception_ptr error = lapsed;
+    if (!lapsed) error = co_await ErrorOf(operation(drive, *entry));
+    if (!error) {
+      done.insert(entry->path);
+      continue;
+    }
+    if (!lapsed && isReauthRequired(error)) lapsed = error;
+    failures.push_back({entry->name, entry->path, error});
+  }
+  Replace(batch.driveGuid, batch.folder, done);
+  // Only the open drive can be signed in to again; for another, the user gets the list.
+  if (lapsed && value().driveGuid == batch.driveGuid) {
+    batch_progress_ = {batch.driveGuid, done.size(), batch.entries.size()};
+    std::rethrow_exception(lapsed);
+  }
+  co_return failures;
+}
+
+Task<DriveAccess> BrowseController::HoldWithFreeName(QString driveGuid, QString folder,
+                                                     QString name, QString except) {
+  try {
+    const DriveAccess drive = co_await repository_.hold(driveGuid);
+    const FolderListing listing = co_await repository_.listWhole(drive, folder);
+    if (listing.find(name, except)) throw FileOpException(FileOpErrorKind::alreadyExists);
+    co_return drive;
+  } catch (...) {
+    std::rethrow_exception(asOpError(std::current_exception(), driveGuid));
+  }
+}
+
+Task<> BrowseController::rename(QString driveGuid, FileEntry entry, QString newName) {
+  const QString folder = browseParentOf(entry.path);
+  const Busy busy(*this, driveGuid, folder);
+  const DriveAccess drive = co_await HoldWithFreeName(driveGuid, folder, newName, entry.path);
+  const QString id = co_await repository_.rename(drive, entry, newName);
+  FileEntry renamed =
+      makeFileEntry(folder, newName, entry.isDir, entry.sizeBytes, entry.modifiedAt, id);
+  renamed.typeCategory = entry.typeCategory;
+  Replace(driveGuid, folder, {entry.path}, renamed);
+}
+
+Task<> BrowseController::createFolder(QString driveGuid, QString parentPath, QString name) {
+  const Busy busy(*this, driveGuid, parentPath);
+  const DriveAccess drive = co_await HoldWithFreeName(driveGuid, parentPath, name, QString());
+  const QString id = co_await repository_.mkdir(drive, parentPath, name);
+  FileEntry folder = makeFileEntry(parentPath, name, true, 0, Now(), id);
+  folder.typeCategory = FileTypeCategory::folder;
+  Replace(driveGuid, parentPath, {}, folder);
+}
+
+void BrowseController::noteUploaded(const QString& driveGuid, const QString& name,
+                                    const QString& parentPath, const QString& remoteId,
+                                    qint64 sizeBytes) {
+  Replace(driveGuid, parentPath, {},
+          makeFileEntry(parentPath, name, false, sizeBytes, Now(), remoteId));
+}
+
+void BrowseController::noteFolderCreated(const QString& driveGuid, const QString& name,
+                                         const QString& parentPath) {
+  const FileEntry folder = makeFileEntry(parentPath, name, true, 0, Now());
+  if (!Shows(driveGuid, parentPath)) return;
+  if (std::ranges::count(value().entries, folder.path, &FileEntry::path) > 0) return;
+  Replace(driveGuid, parentPath, {}, folder);
+}
+
+bool BrowseController::Shows(const QString& driveGuid, const QString& folder) const {
+  return value().driveGuid == driveGuid && value().path == folder;
+}
+
+void BrowseController::Replace(const QString& driveGuid, const QString& folder, QSet<QString> paths,
+                               const std::optional<FileEntry>& added) {
+  if (!Shows(driveGuid, folder)) return;
+  FileEntries chunk;
+  if (added) {
+    paths.insert(added->path);
+    chunk.append(std::make_shared<FileEntry>(*added));
+  }
+  const auto replace_in = [&](FileEntries& entries) {
+    const auto goes = [&](const FileEntryRef& entry) { return paths.contains(entry->path); };
+    if (std::ranges::any_of(std::as_const(entries), goes)) {
+      entries.erase(std::remove_if(entries.begin(), entries.end(), goes), entries.end());
+    }
+    entries = browseMergeChunk(entries, chunk, value());
+  };
+  if (value().isLoading) {
+    changed_meanwhile_.unite(paths);
+    replace_in(arrived_);
+  }
+  Edit([&](BrowserState& state) {
+    replace_in(state.entries);
+    state.selectedPaths.remove(paths);
+  });
+}
+
+QDateTime BrowseController::Now() const {
+  return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(clock_.Now()), Qt::UTC);
+}
+
+void BrowseController::reportError(const std::exception_ptr& error) {
+  const std::optional<InterruptedWork> progress = std::exchange(batch_progress_, std::nullopt);
+  if (const auto lapse = errorAs<ReauthRequiredException>(error)) {
+    if (lapse->driveGuid != value().driveGuid) return;
+    interrupted_work_ = progress.value_or(InterruptedWork{.driveGuid = lapse->driveGuid});
+  }
+  PublishError(error, value());
+}
+
+void BrowseController::reportLapsedSignIn(const QString& driveGuid,
+                                          const std::exception_ptr& error) {
+  if (driveGuid == value().driveGuid && !state().error) PublishError(error, value());
+}
+
+std::optional<InterruptedWork> BrowseController::takeInterruptedWork() {
+  return std::exchange(interrupted_work_, std::nullopt);
+}
+
+}  // namespace ui

@@ -1,0 +1,68 @@
+// One open session of the browse library, and what it is made from: the drive's stored record
+// ("info" of get_drive_info).
+#pragma once
+
+#include <QString>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "common/json_object.h"
+#include "ui/browse/record_cache.h"
+
+namespace ui {
+
+// A shared pointer to it is a hold: the last one closes it in the library.
+struct TsbrSession {
+  ~TsbrSession() {
+    if (!closed && closer) closer(handle);
+  }
+
+  // "ftp", "ftps", "ad_ftps" and "sftp".
+  bool isFtpFamily() const { return type.toLower().contains("ftp"); }
+  // Such a storage lists a link to a folder as that folder.
+  bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
+  // Such a storage takes several items of one name in a folder.
+  bool allowsTwins() const { return type == "gdrive" || type == "google_photo"; }
+  bool isAzure() const { return type == "azure_file_storage" || type == "azure_blob_storage"; }
+  bool usable() const { return !closed && !lapsed; }
+
+  QString driveGuid;
+  qint64 handle = 0;
+  std::string rootId;
+  QString type;
+  int transferLimit = 0;  // More at once would leave no connection for a listing.
+  bool closed = false;
+  bool lapsed = false;  // Its sign-in has expired.
+  RecordCache records;
+  std::function<void(qint64 handle)> closer;
+};
+
+// A drive and, for work that has begun, the session to finish it in: the user may go to another
+// drive, or give this one another root, and the same path must not come to mean another item.
+struct DriveAccess {
+  DriveAccess(QString driveGuid = {}) : guid(std::move(driveGuid)) {}
+  DriveAccess(std::shared_ptr<TsbrSession> held)
+      : guid(held->driveGuid), session(std::move(held)) {}
+
+  QString guid;
+  std::shared_ptr<TsbrSession> session;
+};
+
+JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QString>& logPath,
+                                  bool verbose);
+std::string browseRootIdOf(const JsonObject& info, const std::string& rootId);
+int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info);
+// Lays typed sign-in values, by field, over the stored ones, marked as not to be saved.
+void applyBrowseCredentials(JsonObject& info, const JsonObject& credentials);
+
+// False when the user wants no sign-in data of this drive to be stored.
+bool savesAuth(const JsonObject& info);
+inline constexpr const char* kOAuthTokenKeys[] = {"access_token", "refresh_token"};
+// The record to store after a new sign-in or a renewal; unchanged unless it savesAuth.
+JsonObject mergeSilentRefreshInfo(const JsonObject& info, const JsonObject& connectInfo);
+
+// A copy of the member when it is an object, else an empty one.
+JsonObject objectAt(const JsonObject& json, const char* path);
+
+}  // namespace ui

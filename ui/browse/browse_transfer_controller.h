@@ -1,0 +1,122 @@
+#pragma once
+
+#include <deque>
+#include <map>
+#include <set>
+
+#include "ui/browse/browse_controller.h"
+#include "ui/browse/browse_transfer_backend.h"
+#include "ui/browse/browse_upload_plan.h"
+
+namespace ui {
+
+class LocalizationScope;
+
+// The list of the browser's downloads and uploads, and the queue that runs them in order.
+// Whatever the user asked for and is not copied ends as a failed row or, where the row's place is
+// taken by a live transfer, among the failures that the queuing call gives back.
+class BrowseTransferController : public StateHolder<BrowseTransferState> {
+  Q_OBJECT
+
+ public:
+  static constexpr int kMostActive = 3;  // Of each kind.
+
+  struct Needs {
+    Clock& clock;
+    const LocalizationScope& l10n;
+    const StateHolder<QString>& downloadDir;
+    TsbrSessionManager& sessions;
+    ProtocolFileRepository& repository;
+    BrowseLocalFs& local;
+    TsbrTransferBackend& backend;
+    BrowseController& browser;
+  };
+  explicit BrowseTransferController(const Needs& needs);
+
+  // Into the download folder, under names that are free there. Ends when all is queued; throws
+  // when the drive can't be opened.
+  Task<BrowseFailures> downloadEntries(QString driveGuid, QString driveLabel, FileEntries entries);
+
+  // Changes nothing. Throws when a local folder can't be walked or a remote one not listed whole.
+  Task<BrowseUploadPlan> planUploads(QString driveGuid, QString driveLabel, QString currentPath,
+                                     QStringList localFiles, QStringList localFolders);
+  // Makes the folders and queues the files. When it throws, nothing is queued. Only a file that is
+  // a conflict of `plan` is ever overwritten.
+  Task<BrowseFailures> startUploads(BrowseUploadPlan plan, BrowseConflictChoice choice);
+
+  // These two end when the cancels are issued; an active row stays so until its transfer has ended.
+  Task<> cancel(QString key);
+  Task<> cancelAll();
+  // Until none is active, and what the last ones left on the local disk is gone.
+  Task<> idle();
+
+  // These act on rows that have ended. An upload whose name has been taken meanwhile fails again.
+  Task<> retry(QString key);
+  void dismiss(const QString& key);
+  void dismissFinishedDownloads();
+  // At sign-out, after cancelAll: empties the list.
+  void reset();
+
+  const StateHolder<int>& activeCount() const { return active_count_; }
+
+ signals:
+  void downloadCompleted(const QString& localPath);
+
+ private:
+  struct Row : TransferJob {
+    std::shared_ptr<const BrowseTransfer> shown;  // Null when `row` has changed since.
+    bool isFolder = false;                        // A folder whose content could not be queued.
+    bool lapsed = false;                          // It failed for an expired sign-in.
+  };
+  using Job = std::shared_ptr<Row>;
+  // One drive's part of the queue.
+  struct Lane {
+    std::deque<qint64> waiting[2];  // Orders, by kind. Those of cancelled rows are passed over.
+    int active = 0;
+    bool held = false;  // Until the drive has a new session.
+  };
+
+  // ---- browse_transfer_controller.cpp
+  bool IsBusy(const QString& key) const;
+  // Puts the row at the end of the list, in place of an ended one with its key.
+  void Add(const Job& job);
+  void Enqueue(const Job& job);
+  void Drop(const QString& key);
+  bool IsListed(const Job& job) const;
+  void End(const Job& job, BrowseTransferStatus status);
+  void Fail(const Job& job, const std::exception_ptr& error);
+  void Dispatch();
+  Job TakeNext(BrowseTransferKind kind);
+  Task<> Run(Job job);
+  void OnLapsedSignIn(const Job& job, const std::exception_ptr& error);
+  void Resume(const QString& driveGuid);
+  Task<> PollOnce();
+  void Publish();
+  void PublishSoon();
+
+  // ---- browse_downloads.cpp
+  Task<BrowseFailures> WalkFolder(Job top);
+  Job NewDownload(const DriveAccess& drive, const QString& driveLabel, const FileEntry& entry,
+                  const QString& localPath) const;
+  // Queues it or, with an error, lists it as failed. A busy one goes to `busy` instead.
+  void Place(const Job& job, const std::exception_ptr& error, BrowseFailures& busy);
+
+  // ---- browse_uploads.cpp
+  Task<> CreateFolder(DriveAccess drive, QString path);
+  Task<> CheckUploadTarget(Job job);
+
+  const Needs needs_;
+  std::map<qint64, Job> rows_;  // By order.
+  QHash<QString, Job> by_key_;
+  std::map<QString, Lane> lanes_;
+  std::vector<Job> running_;
+  Completer<> idle_;
+  qint64 next_order_ = 0;
+  int live_ = 0;
+  int cancel_generation_ = 0;
+  std::multiset<QString> walking_into_;  // Local folders whose files are still being queued.
+  Value<int> active_count_;
+  Timer poll_timer_, publish_timer_;
+};
+
+}  // namespace ui

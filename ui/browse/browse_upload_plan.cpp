@@ -1,0 +1,145 @@
+#include "ui/browse/browse_upload_plan.h"
+
+#include <map>
+
+#include "ui/browse/protocol_file_repository.h"
+
+namespace ui {
+namespace {
+
+// One remote folder as it will be.
+struct Folder {
+  struct Item {
+    QString name;
+    bool is_dir = false;
+    bool on_drive = false;
+    QString id;
+  };
+
+  void Add(const Item& item) {
+    names.add(item.name);
+    by_name.insert(item.name, item);
+    const QString key = remoteNameKey(item.name);
+    if (!by_key.contains(key)) by_key.insert(key, item);
+  }
+
+  std::optional<Item> Find(const QString& name) const {
+    if (by_name.contains(name)) return by_name[name];
+    const auto alike = by_key.find(remoteNameKey(name));
+    return alike == by_key.end() ? std::nullopt : std::optional(*alike);
+  }
+
+  ConflictNameResolver names;
+  QHash<QString, Item> by_name, by_key;
+};
+
+// Where a local folder's files go.
+struct Place {
+  QString path;
+  QString blocked_at;  // Empty unless a file is in the way.
+};
+
+class Planner {
+ public:
+  Planner(ProtocolFileRepository& repository, BrowseUploadPlan& plan, bool rename_blocked)
+      : repository_(repository), plan_(plan), rename_blocked_(rename_blocked) {}
+
+  Task<> Run() {
+    co_await Read(plan_.currentPath);
+    places_[""].path = plan_.currentPath;
+    // The folders first, so that a file of this batch can't take the place of one.
+    for (const BrowseLocalFile& file : plan_.files) {
+      if (file.nameUsable && !places_.contains(file.remoteDir)) co_await Settle(file.remoteDir);
+    }
+    std::map<QString, BrowseBlockedFolder> blocked;
+    for (const BrowseLocalFile& file : plan_.files) {
+      const Place place = places_.value(file.remoteDir);
+      BrowseUploadCandidate candidate{file.localPath, place.path, file.name, file.sizeBytes};
+      if (!file.nameUsable) {
+        candidate.parentPath = joinBrowsePath(plan_.currentPath, file.remoteDir);
+        plan_.unusable.push_back(candidate);
+      } else if (!place.blocked_at.isEmpty()) {
+        blocked[place.blocked_at].path = place.blocked_at;
+        blocked[place.blocked_at].candidates.push_back(candidate);
+      } else {
+        Judge(candidate);
+        plan_.candidates.push_back(candidate);
+      }
+    }
+    for (auto& [path, folder] : blocked) plan_.blocked.push_back(std::move(folder));
+    for (const auto& [path, folder] : folders_) plan_.existingNames.insert(path, folder.names);
+  }
+
+ private:
+  Task<> Read(QString path) {
+    const FolderListing listing = co_await repository_.listWhole(plan_.drive, path);
+    Folder& folder = folders_[path];
+    for (const FileEntryRef& entry : listing.entries) {
+      folder.Add({entry->name, entry->isDir, true, entry->remoteId});
+    }
+  }
+
+  Task<> Settle(QString local_dir) {
+    const QString above = browseParentOf(local_dir);
+    if (!places_.contains(above)) co_await Settle(above);
+    const Place parent = places_[above];
+    QString name = browseBasename(local_dir);
+    Place place{joinBrowsePath(parent.path, name), parent.blocked_at};
+    if (parent.blocked_at.isEmpty()) {
+      Folder& folder = folders_[parent.path];
+      const std::optional<Folder::Item> there = folder.Find(name);
+      if (there && there->is_dir) {
+        place.path = joinBrowsePath(parent.path, there->name);
+        if (!folders_.contains(place.path)) co_await Read(place.path);
+      } else if (there && !rename_blocked_) {
+        place.blocked_at = place.path;
+      } else {
+        name = folder.names.resolve(name);
+        folder.Add({.name = name, .is_dir = true});
+        place.path = joinBrowsePath(parent.path, name);
+        folders_.try_emplace(place.path);
+        plan_.foldersToCreate.append(place.path);
+      }
+    }
+    places_[local_dir] = place;
+  }
+
+  void Judge(BrowseUploadCandidate& candidate) {
+    Folder& folder = folders_[candidate.parentPath];
+    const std::optional<Folder::Item> there = folder.Find(candidate.name);
+    if (!there) return folder.Add({.name = candidate.name});
+    candidate.conflict = true;
+    candidate.conflictWithFolder = there->is_dir;
+    if (there->on_drive && !there->is_dir) {
+      candidate.existingName = there->name;
+      candidate.existingId = there->id;
+    }
+  }
+
+  ProtocolFileRepository& repository_;
+  BrowseUploadPlan& plan_;
+  const bool rename_blocked_;
+  std::map<QString, Folder> folders_;  // By remote path.
+  QHash<QString, Place> places_;       // By BrowseLocalFile::remoteDir.
+};
+
+}  // namespace
+
+std::vector<BrowseUploadCandidate> BrowseUploadPlan::conflicts() const {
+  std::vector<BrowseUploadCandidate> found;
+  std::ranges::copy_if(candidates, std::back_inserter(found), &BrowseUploadCandidate::conflict);
+  return found;
+}
+
+Task<BrowseUploadPlan> makeUploadPlan(ProtocolFileRepository* repository, BrowseUploadPlan request,
+                                      bool renameBlocked) {
+  BrowseUploadPlan plan{request.drive, request.driveLabel, request.currentPath,
+                        std::move(request.files)};
+  if (plan.isEmpty()) co_return plan;
+  plan.drive = co_await repository->hold(plan.drive);
+  Planner planner(*repository, plan, renameBlocked);
+  co_await planner.Run();
+  co_return plan;
+}
+
+}  // namespace ui

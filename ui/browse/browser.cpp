@@ -1,0 +1,42 @@
+#include "ui/browse/browser.h"
+
+#include "ui/browse/flow.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+
+Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory directory)
+    : drives(std::move(directory)),
+      recent(clock),
+      sessions(clock, calls, events, drives),
+      repository(clock, calls, events, sessions),
+      backend(calls, events, repository, local),
+      controller(clock, sessions, repository, recent, resumeLastPath),
+      transfers({clock, l10n, downloadDir, sessions, repository, local, backend, controller}),
+      locks(clock, lockCalls, drives),
+      lockPanel(locks) {
+  const auto update = [this] {
+    actions_.Set(ActionAvailability::of(controller.value(), locks.state()));
+  };
+  controller.Watch(&actions_, update);
+  locks.Watch(&actions_, update);
+}
+
+Task<> Browser::resetForSignOut() {
+  const std::exception_ptr error = co_await ErrorOf(transfers.cancelAll());
+  if (error) TsLog::w("browse", "로그아웃 정리 실패 — 탐색 전송 취소", error);
+  transfers.reset();
+  sessions.releaseAll();
+  controller.reset();
+  Spawn(locks.syncTo(std::nullopt));
+  recent.clear();
+}
+
+Task<> Browser::closeAll() {
+  Task<> unlocked = locks.syncTo(std::nullopt);
+  co_await sessions.closeAll();
+  co_await transfers.idle();
+  co_await unlocked;
+}
+
+}  // namespace ui

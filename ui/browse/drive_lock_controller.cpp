@@ -1,0 +1,239 @@
+#include "ui/browse/drive_lock_controller.h"
+
+#include <filesystem>
+
+#include "ui/browse/flow.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+bool SameIdentity(const std::optional<Drive>& a, const std::optional<Drive>& b) {
+  if (!a || !b) return !a && !b;
+  return a->guid == b->guid && a->id == b->id && a->isLocal == b->isLocal &&
+         a->itemType == b->itemType;
+}
+
+// Blocks. A file that can't be looked up counts as there.
+QSet<QString> MissingOnDisk(const DriveLockState& locks) {
+  QSet<QString> missing;
+  std::error_code error;
+  if (!std::filesystem::exists(locks.mountPath.toStdString(), error)) return missing;
+  for (const QString& key : locks.byServerPath.keys()) {
+    const auto entry_path = lockEntryPathOf(locks.remotePath.value_or(""), key);
+    const auto path = entry_path ? lockLocalPathOf(*entry_path, locks.mountPath) : std::nullopt;
+    if (path && !std::filesystem::exists(path->toStdString(), error) && !error) missing.insert(key);
+  }
+  return missing;
+}
+
+}  // namespace
+
+Task<> DriveLockController::syncTo(std::optional<Drive> drive) {
+  const bool same = SameIdentity(drive, drive_);
+  drive_ = std::move(drive);
+  if (!same) return Load();
+  if (drive_ && drive_->mountPath.value_or("") != state().mountPath) Publish(state());
+  return Ready();
+}
+
+Task<> DriveLockController::Load() {
+  const int generation = ++generation_;
+  const std::optional<Drive> drive = drive_;
+  DriveLockState next{.myDeviceGuid = my_device_guid_};
+  if (!drive || drive->isLocal) {
+    if (drive) next.driveGuid = drive->guid;
+    Publish(next);
+    co_return co_await OpenSession(generation, QString(), QString());
+  }
+  next.driveGuid = drive->guid;
+  next.driveId = drive->id.trimmed().toInt();
+  next.lockable = true;
+  DriveLockState loading = next;
+  loading.remotePath.reset();
+  loading.isLoading = true;
+  Publish(loading);
+
+  next.myDeviceGuid = co_await MyDeviceGuid();
+  const QString token = co_await UserToken();
+  if (generation != generation_) co_return;
+  const bool possible = !token.isEmpty() && next.driveId > 0;
+  const QString channel =
+      possible ? tflsChannelOf(drive->id, drive->itemType == DriveItemType::team, token)
+               : QString();
+  next.error = co_await ErrorOf(OpenSession(generation, channel, token));
+  if (generation != generation_) co_return;
+  if (!possible) {
+    TsLog::w("browse", QString("잠금 세션을 열 수 없다 — ") +
+                           (token.isEmpty() ? "계정 토큰 없음" : "드라이브 ID 이상"));
+    co_return Publish(next);
+  }
+  if (next.error) {
+    TsLog::w("browse", "잠금 세션을 만들지 못했다", next.error);
+    co_return Publish(next);
+  }
+
+  next.channel = channel;
+  next.sessionReady = true;
+  next.remotePath = co_await RemotePathOf(drive->id);
+  if (generation != generation_) co_return;
+  co_await calls_.waitChannelConnected(&clock_, channel);
+  if (generation != generation_) co_return;
+  try {
+    const std::vector<LockedFile> files = co_await FetchList(channel, next.driveId);
+    next.setFiles(files);
+  } catch (...) {
+    next.error = std::current_exception();
+  }
+  if (generation != generation_) co_return;
+  if (next.error) {
+    TsLog::w("browse", "잠긴 파일 목록(드라이브)을 읽지 못했다", next.error);
+  } else {
+    TsLog::m("browse",
+             "잠긴 파일 " + QString::number(next.lockedCount()) + "건 — drive_guid=" + drive->guid);
+  }
+  Publish(next);
+}
+
+// Closes the open one first. An empty channel opens none.
+Task<> DriveLockController::OpenSession(int generation, QString channel, QString token) {
+  const NativeQueue::Turn turn(session_changes_);
+  co_await WhileAlive(this, turn.Wait());
+  if (generation != generation_) co_return;
+  co_await CloseSession();
+  if (channel.isEmpty()) co_return;
+  co_await calls_.createSession(channel, token);
+  open_channel_ = channel;
+}
+
+Task<> DriveLockController::CloseSession() {
+  if (open_channel_.isEmpty()) co_return;
+  const QString channel = std::exchange(open_channel_, QString());
+  const std::exception_ptr error = co_await ErrorOf(calls_.destroySession(channel));
+  if (error) TsLog::w("browse", "잠금 세션을 닫지 못했다", error);
+}
+
+Task<> DriveLockController::refresh() {
+  if (!state().sessionReady) co_return co_await Load();
+  const int generation = ++generation_;
+  Update([](DriveLockState& state) { state.isLoading = true; });
+  try {
+    const std::vector<LockedFile> files = co_await FetchList(state().channel, state().driveId);
+    if (generation == generation_) PublishFiles(files);
+  } catch (...) {
+    const bool stale = generation != generation_;
+    TsLog::w("browse",
+             QString("잠긴 파일 목록(로컬)을 읽지 못했다 stale=") + (stale ? "true" : "false"),
+             std::current_exception());
+    if (!stale) PublishFiles(state().files());
+  }
+}
+
+Task<> DriveLockController::lockFile(QString serverPath, QString fileId) {
+  const DriveLockState used = Sendable();
+  co_await calls_.lock(used.channel, used.myDeviceGuid, used.driveId, serverPath, fileId);
+  if (state().driveGuid != used.driveGuid) co_return;
+  DriveLockState more = state();
+  more.byServerPath[normalizeLockServerPath(serverPath)] = {.serverPath = serverPath,
+                                                            .remoteId = fileId,
+                                                            .lockOwner = true,
+                                                            .deviceGuid = used.myDeviceGuid};
+  PublishFiles(more.files());
+}
+
+Task<> DriveLockController::unlockFile(QString serverPath, bool force) {
+  const DriveLockState used = Sendable();
+  co_await calls_.unlock(used.channel, used.myDeviceGuid, used.driveId, serverPath, force);
+  if (state().driveGuid != used.driveGuid) co_return;
+  DriveLockState rest = state();
+  rest.byServerPath.remove(normalizeLockServerPath(serverPath));
+  PublishFiles(rest.files());
+}
+
+DriveLockState DriveLockController::Sendable() const {
+  if (state().channel.isEmpty()) throw TflsSendException("잠금 세션이 없다");
+  return state();
+}
+
+Task<QString> DriveLockController::MyDeviceGuid() {
+  try {
+    if (my_device_guid_.isEmpty())
+      my_device_guid_ = co_await WhileAlive(this, drives_.deviceGuid());
+  } catch (...) {
+    TsLog::w("browse", "기기 GUID 를 얻지 못했다 — 잠금은 전부 남의 것으로 본다",
+             std::current_exception());
+  }
+  co_return QString(my_device_guid_);
+}
+
+Task<QString> DriveLockController::UserToken() {
+  try {
+    co_return co_await WhileAlive(this, drives_.accountToken());
+  } catch (...) {
+    TsLog::w("browse", "계정 토큰을 읽지 못했다 — 잠금을 열 수 없다", std::current_exception());
+  }
+  co_return QString();
+}
+
+Task<std::optional<QString>> DriveLockController::RemotePathOf(QString driveId) {
+  try {
+    const JsonObject info = co_await WhileAlive(this, drives_.loadInfo(driveId));
+    co_return QString::fromStdString(info.TextAt("mount_info/remote_path"));
+  } catch (...) {
+    TsLog::w("browse", "마운트 remote_path 를 읽지 못했다 — 접미 매칭으로 간다",
+             std::current_exception());
+  }
+  co_return std::nullopt;
+}
+
+Task<std::vector<LockedFile>> DriveLockController::FetchList(QString channel, int driveId) {
+  const QString text = co_await calls_.lockedFileList(channel, driveId);
+  if (text.isEmpty()) throw LockedFileListFormatException("잠긴 파일 목록의 본문이 비어 있다");
+  LockedFileList list = LockedFileList::parse(text);
+  co_return std::move(list.files);
+}
+
+void DriveLockController::Publish(DriveLockState next) {
+  next.mountPath = drive_ ? drive_->mountPath.value_or("") : QString();
+  SetState(std::move(next));
+}
+
+void DriveLockController::PublishFiles(const std::vector<LockedFile>& files) {
+  Update([&](DriveLockState& state) {
+    state.setFiles(files);
+    state.isLoading = false;
+    state.error = nullptr;
+  });
+}
+
+void LockedFilesPanelController::toggle() { state().open ? close() : Spawn(open()); }
+
+Task<> LockedFilesPanelController::open() {
+  Update([](LockedFilesPanelState& state) { state.open = true; });
+  return refresh();
+}
+
+void LockedFilesPanelController::close() {
+  Update([](LockedFilesPanelState& state) { state.open = false; });
+}
+
+Task<> LockedFilesPanelController::refresh() {
+  co_await locks_.refresh();
+  co_await CheckMissing();
+}
+
+Task<> LockedFilesPanelController::recheck() { return state().open ? CheckMissing() : Ready(); }
+
+Task<> LockedFilesPanelController::CheckMissing() {
+  const int generation = ++generation_;
+  const auto locks = locks_.snapshot();
+  auto check = [locks] { return MissingOnDisk(*locks); };
+  const QSet<QString> missing = co_await WhileAlive(this, RunOnWorker(std::move(check)));
+  if (generation != generation_) co_return;
+  Update([&](LockedFilesPanelState& state) {
+    state.driveGuid = locks->driveGuid;
+    state.missing = missing;
+  });
+}
+
+}  // namespace ui

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "ui/browse/drive_directory.h"
+#include "ui/browse/drive_lock_state.h"
+#include "ui/ffi/native_queue.h"
+#include "ui/state/state_holder.h"
+
+namespace ui {
+
+class Clock;
+
+// The locks of the drive that the browser shows. The list is fetched on demand only, and a failure
+// to get it becomes a state. Nothing else waits for it: while locks are unknown, none blocks.
+class DriveLockController : public StateHolder<DriveLockState> {
+ public:
+  DriveLockController(Clock& clock, TflsCalls& calls, const DriveDirectory& drives)
+      : clock_(clock), calls_(calls), drives_(drives) {}
+
+  // Loads only for another drive than before. Without one, the lock session is closed.
+  Task<> syncTo(std::optional<Drive> drive);
+  Task<> refresh();
+
+  // These throw as TflsCalls does. A success shows in the state at once.
+  Task<> lockFile(QString serverPath, QString fileId);
+  Task<> unlockFile(QString serverPath, bool force);
+
+ private:
+  Task<> Load();
+  Task<> OpenSession(int generation, QString channel, QString token);
+  Task<> CloseSession();
+  Task<QString> MyDeviceGuid();
+  Task<QString> UserToken();
+  Task<std::optional<QString>> RemotePathOf(QString driveId);
+  Task<std::vector<LockedFile>> FetchList(QString channel, int driveId);
+  // Keeps the mount path, which may have changed during a load.
+  void Publish(DriveLockState next);
+  void PublishFiles(const std::vector<LockedFile>& files);
+  // Throws without a session.
+  DriveLockState Sendable() const;
+
+  Clock& clock_;
+  TflsCalls& calls_;
+  const DriveDirectory& drives_;
+  int generation_ = 0;
+  std::optional<Drive> drive_;
+  QString my_device_guid_;
+  // All personal drives have one channel, so a late close must not come after the next open.
+  NativeQueue session_changes_;
+  QString open_channel_;
+};
+
+// The side panel that lists the locks.
+struct LockedFilesPanelState {
+  bool operator==(const LockedFilesPanelState&) const = default;
+
+  bool open = false;
+  QString driveGuid;      // That `missing` is about.
+  QSet<QString> missing;  // Keys of byServerPath whose files the mounted drive lacks.
+};
+
+class LockedFilesPanelController : public StateHolder<LockedFilesPanelState> {
+ public:
+  explicit LockedFilesPanelController(DriveLockController& locks) : locks_(locks) {}
+
+  void toggle();
+  Task<> open();
+  void close();
+  // The locks too.
+  Task<> refresh();
+  // Only while it is open.
+  Task<> recheck();
+
+ private:
+  Task<> CheckMissing();
+
+  DriveLockController& locks_;
+  int generation_ = 0;
+};
+
+}  // namespace ui

@@ -1,0 +1,240 @@
+// Listing and finding. The changes are in protocol_file_changes.cpp.
+#include "ui/browse/protocol_file_repository.h"
+
+#include "browse/tsbrowse.h"
+#include "common/path.h"
+#include "common/rfc3339.h"
+#include "ui/browse/browse_errors.h"
+#include "ui/browse/conflict_name_resolver.h"
+#include "ui/browse/flow.h"
+#include "ui/browse/tsbr_session_manager.h"
+#include "ui/browse/tsbrowse_calls.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+constexpr Duration kDrainGrace = std::chrono::seconds(10);
+
+// Turns the chunks of one listing into entries and cache nodes.
+class ListingBuilder {
+ public:
+  ListingBuilder(QString folder, const RecordCache::Node* known) : folder_(std::move(folder)) {
+    if (!known) return;
+    for (const auto& [name, node] : known->children) {
+      if (node->twin) former_names_[node->id] = name;
+    }
+  }
+
+  // The chunk's entries. Twins wait for the end, when all real names are known.
+  FileEntries Absorb(const JsonObject& chunk) {
+    FileEntries entries;
+    for (const JsonObject& record : chunk.ItemsAt("files")) {
+      ++arrived;
+      const std::string raw_name = record.TextAt("name");
+      const QString name = QString::fromStdString(raw_name);
+      if (!IsPlainName(raw_name)) {
+        if (!name.isEmpty()) listing.unusable.append(name);
+      } else if (nodes.contains(name) || former_names_.contains(record.TextAt("id"))) {
+        twins_.push_back(record.Copy());
+      } else {
+        entries.append(Add(record, name));
+      }
+    }
+    return entries;
+  }
+
+  // A twin keeps the number that it had, so that a path goes on meaning the same item.
+  FileEntries PlaceTwins() {
+    FileEntries entries;
+    if (twins_.empty()) return entries;
+    ConflictNameResolver names(ConflictNameResolver::Compare::exact);
+    for (const auto& [name, node] : nodes) names.add(name);
+    for (const auto& [id, name] : former_names_) names.add(name);
+    for (const JsonObject& record : twins_) {
+      const QString own = QString::fromStdString(record.TextAt("name"));
+      QString name = own;
+      if (const auto first = nodes.find(own); first != nodes.end()) {
+        if (first->second->id == record.TextAt("id")) continue;  // One item, listed twice.
+        const auto former = former_names_.find(record.TextAt("id"));
+        const bool keeps = former != former_names_.end() && !nodes.contains(former->second);
+        name = keeps ? former->second : names.resolve(own);
+      }
+      names.add(name);
+      entries.append(Add(record, name));
+      nodes[name]->twin = name != own;
+    }
+    return entries;
+  }
+
+  FolderListing listing;
+  RecordCache::Children nodes;
+  qint64 arrived = 0;
+
+ private:
+  FileEntryRef Add(const JsonObject& record, const QString& name) {
+    const bool is_dir = record.BoolAt("is_dir");
+    const std::string id = record.TextAt("id");
+    nodes[name].reset(new RecordCache::Node{.id = id, .json = record.ToText(), .is_dir = is_dir});
+    const auto time =
+        QDateTime::fromSecsSinceEpoch(RFC3339ToLocalTM(record.TextAt("mtime")), Qt::UTC);
+    listing.entries.append(std::make_shared<FileEntry>(makeFileEntry(
+        folder_, name, is_dir, record.NumberAt("size"), time, QString::fromStdString(id))));
+    return listing.entries.last();
+  }
+
+  const QString folder_;
+  std::map<std::string, QString> former_names_;  // By id.
+  std::vector<JsonObject> twins_;
+};
+
+std::string RootIdOf(const TsbrSession& session) {
+  std::string_view id = session.rootId;
+  while (session.isAzure() && id.starts_with('/')) id.remove_prefix(1);
+  while (session.isAzure() && id.ends_with('/')) id.remove_suffix(1);
+  return std::string(id);
+}
+
+}  // namespace
+
+FileEntryRef FolderListing::find(const QString& name, const QString& exceptPath) const {
+  const QString key = remoteNameKey(name);
+  FileEntryRef alike;
+  for (const FileEntryRef& entry : entries) {
+    if (entry->path == exceptPath) continue;
+    if (entry->name == name) return entry;
+    if (!alike && remoteNameKey(entry->name) == key) alike = entry;
+  }
+  return alike;
+}
+
+Task<DriveAccess> ProtocolFileRepository::hold(DriveAccess drive) {
+  try {
+    const Session session = co_await sessions_.ensure(drive);
+    co_return DriveAccess(session);
+  } catch (...) {
+    std::rethrow_exception(asListError(std::current_exception(), drive.guid));
+  }
+}
+
+Task<FolderListing> ProtocolFileRepository::listChunked(DriveAccess drive, QString path,
+                                                        OnEntries onEntries) {
+  try {
+    const Session session = co_await sessions_.ensure(drive);
+    co_return co_await ListInto(session, path, onEntries);
+  } catch (...) {
+    std::rethrow_exception(asListError(std::current_exception(), drive.guid));
+  }
+}
+
+Task<FolderListing> ProtocolFileRepository::list(DriveAccess drive, QString path) {
+  return listChunked(std::move(drive), std::move(path), nullptr);
+}
+
+Task<FolderListing> ProtocolFileRepository::listWhole(DriveAccess drive, QString path) {
+  FolderListing listing = co_await list(drive, path);
+  if (!listing.complete) {
+    throw FileListException(FileListErrorKind::unknown, "the listing is incomplete");
+  }
+  co_return listing;
+}
+
+Task<std::string> ProtocolFileRepository::folderIdFor(DriveAccess drive, QString path) {
+  const Session session = co_await sessions_.ensure(drive);
+  co_return co_await FolderIdOf(session, path);
+}
+
+Task<std::string> ProtocolFileRepository::fileJsonFor(DriveAccess drive, FileEntry entry) {
+  const Session session = co_await sessions_.ensure(drive);
+  const Item item = co_await ItemOf(session, entry);
+  co_return item.json;
+}
+
+Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString path,
+                                                     OnEntries onEntries) {
+  const std::string folder_id = co_await FolderIdOf(session, path);
+  const qint64 request_id = TsbrCalls::newId();
+  ListingBuilder builder(path, session->records.find(path));
+  const auto hand_on = [&](const FileEntries& entries) {
+    if (onEntries && !entries.isEmpty()) onEntries(entries);
+  };
+  qint64 expected = -1;
+  const Completer<> drained;
+  const QObject listening;
+  connect(&events_, &TsbrEvents::chunk, &listening, [&](qint64 id, const JsonObject& chunk) {
+    if (id != request_id) return;
+    hand_on(builder.Absorb(chunk));
+    if (expected >= 0 && builder.arrived >= expected) drained.Complete();
+  });
+
+  const JsonObject result = co_await calls_.list(session->handle, folder_id, request_id);
+  FolderListing& listing = builder.listing;
+  listing.truncated = result.BoolAt("truncated");
+  expected = listing.truncated ? kTsbrMaxListed : result.NumberAt("count");
+  if (builder.arrived < expected) {
+    co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kDrainGrace, drained.Wait())));
+  }
+  if (builder.arrived < expected) {
+    TsLog::w("browse", QString("나열 드레인 유예 초과 — 일부 항목이 빠졌을 수 있다 "
+                               "drive_guid=%1 loaded=%2 expected=%3")
+                           .arg(session->driveGuid)
+                           .arg(builder.arrived)
+                           .arg(expected));
+  }
+  listing.complete = !listing.truncated && builder.arrived >= expected;
+  const FileEntries twins = builder.PlaceTwins();
+  // Meanwhile the path may have come to name another folder.
+  const RecordCache::Node* folder = session->records.find(path);
+  if (folder && (path.isEmpty() || folder->id == folder_id)) {
+    session->records.putListing(path, std::move(builder.nodes), listing.complete);
+  }
+  hand_on(twins);
+  co_return std::move(listing);
+}
+
+Task<std::string> ProtocolFileRepository::FolderIdOf(Session session, QString path) {
+  if (path.isEmpty()) co_return RootIdOf(*session);
+  const RecordCache::Node* folder = session->records.find(path);
+  if (!folder || !folder->is_dir) {
+    co_await ListInto(session, browseParentOf(path), nullptr);
+    folder = session->records.find(path);
+  }
+  if (!folder || !folder->is_dir || folder->id.empty()) {
+    throw FileListException(FileListErrorKind::pathNotFound);
+  }
+  co_return std::string(folder->id);
+}
+
+Task<ProtocolFileRepository::Item> ProtocolFileRepository::ItemOf(Session session,
+                                                                  FileEntry entry) {
+  const QString parent = browseParentOf(entry.path);
+  const std::string id = session->allowsTwins() ? entry.remoteId.toStdString() : "";
+  const auto cached = [&]() -> std::optional<Item> {
+    const RecordCache::Node* node = session->records.find(entry.path);
+    if (node && !entry.path.isEmpty() && (id.empty() || node->id == id)) {
+      if (node->is_dir != entry.isDir) throw FileOpException(FileOpErrorKind::alreadyExists);
+      return Item{entry.path, node->json};
+    }
+    const RecordCache::Node* folder = session->records.find(parent);
+    if (id.empty() || !folder) return std::nullopt;
+    for (const auto& [name, sibling] : folder->children) {
+      if (sibling->id == id) return Item{joinBrowsePath(parent, name), sibling->json};
+    }
+    return std::nullopt;
+  };
+  std::optional<Item> item = cached();
+  if (!item) {
+    co_await ListInto(session, parent, nullptr);
+    item = cached();
+  }
+  if (!item) throw FileOpException(FileOpErrorKind::notFound);
+  co_return *item;
+}
+
+void ProtocolFileRepository::forget(const DriveAccess& drive, const QString& path) {
+  for (const Session& session : {drive.session, sessions_.current(drive.guid)}) {
+    if (session) session->records.forget(path);
+  }
+}
+
+}  // namespace ui

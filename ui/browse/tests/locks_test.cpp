@@ -1,0 +1,103 @@
+#include "standins/server/tests/account_server.h"
+#include "tests/system/service.h"
+#include "ui/browse/tests/browser_fixture.h"
+#include "ui/ffi/fs_channel.h"
+
+namespace ui {
+namespace {
+
+using ::test::Await;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(LockPaths, MeetTheBrowsersInEverySpelling) {
+  EXPECT_EQ(normalizeLockServerPath(" Docs\\cafe\u0301/ "), "/Docs/caf\u00e9");
+  EXPECT_EQ(lockServerPathOf("a/b", "/R/"), "/R/a/b");
+  EXPECT_EQ(lockServerPathOf("", "/"), "/");
+  DriveLockState locks{.remotePath = "Team/"};
+  const std::vector<LockedFile> files = {{"/Team/x/caf\u00e9"}, {"/Teams/outside"}};
+  locks.setFiles(files);
+  EXPECT_TRUE(locks.lockOf("x/cafe\u0301") && locks.folderHasLocked("x"));
+  EXPECT_FALSE(locks.lockOf("outside") || locks.folderHasLocked(""));
+  locks.remotePath.reset();
+  locks.setFiles(files);
+  EXPECT_TRUE(locks.lockOf("outside") && locks.folderHasLocked("Team/x"));
+}
+
+// A team's drive, with the real mount service between the browser and the lock server.
+class TeamDrive : public BrowserTest {
+ protected:
+  TeamDrive() {
+    account_token_ = QString::fromStdString(server_.NewUser("ann@example.org", "this-device"));
+    bob_ = server_.NewUser("bob@example.org", "bobs-device");
+    server_.JoinTeam("ann@example.org", "team");
+    server_.JoinTeam("bob@example.org", "team", /*maintainer=*/true);
+    id_ = server_.AddTeamDrive(bob_, "Work");
+    drive_.id = drive_.guid = QString::number(id_);
+    WriteTree(remote_.root, {{"mine", ""}, {"docs/theirs", ""}});
+    AddDrive(drive_.guid, remote_.storage->Drive());
+    Await(channel_->init());
+    Open(drive_.guid);
+  }
+  ~TeamDrive() override {
+    Await(browser_->locks.syncTo(std::nullopt));
+    Await(channel_->shutdown());
+  }
+
+  ActionAvailability ActionsFor(const QStringList& names) {
+    Select(names);
+    return browser_->actions().state();
+  }
+
+  ::test::AccountServer server_;
+  ::test::Service service_;
+  const std::shared_ptr<FsChannel> channel_ = newFfiFsChannel();
+  const Remote remote_{Remote::Kind::kWebDav};
+  std::string bob_;
+  int id_ = 0;
+  Drive drive_{.itemType = DriveItemType::team};
+};
+
+TEST_F(TeamDrive, ALockBlocksChangesUntilItIsReleasedOrForcedOpen) {
+  DriveLockController& locks = browser_->locks;
+  for (int i = 0; i < 20; ++i) server_.Lock(bob_, id_, "/gone" + std::to_string(i), "bobs-device");
+  server_.Lock(bob_, id_, "/docs/theirs", "bobs-device");
+  Spawn(
+      locks.syncTo(drive_));  // Superseded at once: its end must not close the next one's session.
+  Spawn(locks.syncTo(std::nullopt));
+  Await(locks.syncTo(drive_));
+  ASSERT_EQ(locks.state().lockedCount(), 21) << qUtf8Printable(ErrorText(locks.state().error));
+  EXPECT_TRUE(ActionsFor({"docs"}).deleteLockBlocked);
+  EXPECT_EQ(ActionsFor({"docs"}).lockBlock, BrowseLockBlock::folder);
+
+  EXPECT_TRUE(ActionsFor({"mine"}).canLock);
+  Await(locks.lockFile(*locks.state().serverPathOf("mine"), "id"));
+  EXPECT_TRUE(ActionsFor({"mine"}).canUnlock && !ActionsFor({"mine"}).canRename);
+  EXPECT_NE(server_.Lock(bob_, id_, "/mine", "bobs-device"), 0);
+
+  drive_.mountPath = QString::fromStdString(remote_.root);
+  Await(locks.syncTo(drive_));
+  Await(browser_->lockPanel.open());
+  EXPECT_EQ(locks.state().mineCount(), 1);
+  EXPECT_EQ(browser_->lockPanel.state().missing.size(), 20);
+
+  Enter("docs");
+  EXPECT_TRUE(ActionsFor({"theirs"}).canForceUnlock);
+  EXPECT_THROW(Await(locks.unlockFile("/docs/theirs", false)), TflsFailedException);
+  Await(locks.unlockFile("/docs/theirs", true));
+  EXPECT_TRUE(ActionsFor({"theirs"}).canDelete);
+  EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 21u);
+}
+
+TEST_F(TeamDrive, WithoutALockServerAllElseWorksAtOnce) {
+  server_.Stop();
+  Task<> sync = browser_->locks.syncTo(drive_);
+  EXPECT_TRUE(ActionsFor({"mine"}).canDelete);
+  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({"mine"}))), IsEmpty());
+  EXPECT_THAT(Names(), ElementsAre("docs"));
+  Await(std::move(sync));
+  EXPECT_TRUE(browser_->locks.state().error && !browser_->locks.state().isLoading);
+}
+
+}  // namespace
+}  // namespace ui

@@ -1,0 +1,264 @@
+// Uploads and downloads, judged by the bytes at both ends.
+#include <filesystem>
+
+#include "connectors/gdrive/tests/drive_storage.h"
+#include "connectors/sftp/tests/sftp_storage.h"
+#include "ui/browse/tests/browser_fixture.h"
+
+namespace ui {
+namespace {
+
+namespace fs = std::filesystem;
+using enum BrowseConflictChoice;
+using ::test::Await;
+using ::test::ReadFile;
+using ::test::RunUntil;
+using ::test::WriteFile;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Key;
+using testing::Pair;
+
+constexpr char kTaken[] = "Something with this name is already there.";
+
+// Whether a file whose name holds `piece` has begun to fill.
+bool IsFilling(const std::string& folder, const std::string& piece) {
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder)) {
+    std::error_code gone;
+    const bool named = entry.path().filename().string().find(piece) != std::string::npos;
+    if (named && entry.file_size(gone) > 0 && !gone) return true;
+  }
+  return false;
+}
+
+class SftpDrive : public BrowserTest {
+ protected:
+  SftpDrive() { AddDrive("Work", remote_.storage->Drive()); }
+  Remote remote_{Remote::Kind::kSftp};
+};
+
+TEST_P(EveryRemote, ATreeGoesUpAndComesDownAsItIs) {
+  DiskTree tree = {{"tree/a\\b.txt", "backslash"}, {"tree/.hidden", "dot"}, {"tree/empty", ""}};
+  for (int i = 0; i < 500; ++i) {
+    const std::string number = std::to_string(i);
+    tree["tree/" + std::to_string(i % 3) + "/ü " + std::to_string(i % 7) + "/" + number] = number;
+  }
+  WriteTree(local_.path(), tree);
+  int most_active = 0;
+  const QObject watcher;
+  browser_->transfers.Watch(&watcher, [&] {
+    most_active = std::max<int>(
+        most_active, std::ranges::count(browser_->transfers.state().transfers,
+                                        BrowseTransferStatus::active, &BrowseTransfer::status));
+  });
+  Open("Work");
+  EXPECT_THAT(Upload({"tree"}), IsEmpty());
+  AwaitTransfers();
+  EXPECT_TRUE(TreeOf(remote_.root) == tree);
+  EXPECT_THAT(Download({"tree"}), IsEmpty());
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  EXPECT_TRUE(TreeOf(downloads_.path()) == tree);
+  EXPECT_EQ(most_active, 3);
+}
+
+TEST_P(EveryRemote, EachAnswerToAConflictDoesWhatItSays) {
+  WriteTree(local_.path(), {{"a.txt", "new"}, {"a (1).txt", "one"}, {"again/a.txt", "twice"}});
+  const std::pair<BrowseConflictChoice, DiskTree> cases[] = {
+      {skip, {{"A.txt", "old"}, {"a (1).txt", "one"}}},
+      {keepBoth,
+       {{"A.txt", "old"}, {"a (1).txt", "one"}, {"a (2).txt", "new"}, {"a (3).txt", "twice"}}},
+      {overwrite, {{"A.txt", "new"}, {"a (1).txt", "one"}}}};
+  Open("Work");
+  for (const auto& [choice, expected] : cases) {
+    for (const auto& entry : fs::directory_iterator(remote_.root)) fs::remove(entry);
+    WriteFile(remote_ / "A.txt", "old");  // Behind the listing's back.
+    const BrowseFailures busy = Upload({"a.txt", "a (1).txt", "again/a.txt"}, choice);
+    AwaitTransfers();
+    EXPECT_EQ(TreeOf(remote_.root), expected);
+    EXPECT_EQ(busy.size(), choice == overwrite ? 1u : 0u);
+    EXPECT_THAT(FailedRows(), IsEmpty());
+  }
+}
+
+TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
+  WriteTree(local_.path(),
+            {{"asked", "new"}, {"later", "new"}, {"folder", "new"}, {"file/x", "x"}});
+  WriteTree(remote_.root, {{"asked", "old"}, {"folder/keep", "k"}, {"file", "old"}});
+  Open("Work");
+  const BrowseUploadPlan plan = Plan({"asked", "later", "folder", "file"});
+  EXPECT_TRUE(plan.conflicts().size() == 2 && plan.blocked.size() == 1);
+  WriteFile(remote_ / "later", "theirs");
+  Await(browser_->transfers.startUploads(plan, overwrite));
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(),
+              ElementsAre(Pair("file/x", kTaken), Pair("folder", kTaken), Pair("later", kTaken)));
+  RetryFailedRows();
+  EXPECT_EQ(FailedRows().size(), 3u);
+  Upload({"file"}, keepBoth);
+  AwaitTransfers();
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asked", "new"},
+                                            {"later", "theirs"},
+                                            {"folder/keep", "k"},
+                                            {"file", "old"},
+                                            {"file (1)/x", "x"}}));
+}
+
+TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) {
+  const DiskTree old = {{"file", "old"}};
+  WriteTree(remote_.root, old);
+  WriteHugeFile(local_ / "file");
+  Open("Work");
+  const auto begin = [&] {
+    Upload({"file"}, overwrite);
+    ASSERT_TRUE(RunUntil([&] { return IsFilling(remote_.root, "file.upload-"); }));
+  };
+  begin();
+  Await(browser_->transfers.cancel("Work:file"));
+  AwaitTransfers();
+  EXPECT_EQ(browser_->transfers.state().transfers[0]->status, BrowseTransferStatus::cancelled);
+  EXPECT_EQ(TreeOf(remote_.root), old);
+
+  begin();
+  remote_.storage->Stop();
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("file")));
+  EXPECT_EQ(ReadFile(remote_ / "file"), "old");
+
+  remote_.storage->Start();
+  WriteFile(local_ / "file", "new");
+  RetryFailedRows();
+  EXPECT_EQ(ReadFile(remote_ / "file"), "new");
+  EXPECT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, "file.upload-"); }));
+}
+
+TEST_F(BrowserTest, AnOverwriteWhoseRenameIsRefusedNamesTheCopy) {
+  ::test::SftpStorage storage(::test::ServerOptions{{"ARGS", "-P rename,posix-rename"}});
+  WriteFile(storage.OnDisk("/file"), "old");
+  WriteFile(local_ / "file", "new");
+  AddDrive("Work", storage.Drive());
+  Open("Work");
+  Upload({"file"}, overwrite);
+  AwaitTransfers();
+  const DiskTree left = TreeOf(storage.OnDisk(""));
+  ASSERT_THAT(left, ElementsAre(Pair(HasSubstr("file.upload-"), "new")));
+  EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
+}
+
+TEST_F(SftpDrive, WhenTheServerIsBackARetryReplacesItsOwnStump) {
+  WriteFile(remote_ / "down", "text");
+  WriteHugeFile(local_ / "up");
+  Open("Work");
+  Upload({"up"});
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(remote_.root, "up"); }));
+  remote_.storage->Stop();
+  Download({"down"});
+  AwaitTransfers();
+  Await(browser_->controller.refresh());
+  EXPECT_TRUE(shown().error && Names().contains("down"));
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("down"), Key("up")));
+  EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
+
+  remote_.storage->Start();
+  WriteFile(local_ / "up", "whole");
+  RetryFailedRows();
+  Await(browser_->controller.refresh());
+  EXPECT_FALSE(shown().error);
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"down", "text"}, {"up", "whole"}}));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"down", "text"}}));
+}
+
+TEST_F(SftpDrive, TransfersLeaveASessionForListingsAndAllCanBeCancelled) {
+  QStringList up, down;
+  for (const char* number : {"1", "2", "3", "4"}) {
+    WriteHugeFile(local_ / (std::string("up") + number));
+    WriteHugeFile(remote_ / (std::string("down") + number));
+    up += QString("up") + number;
+    down += QString("down") + number;
+  }
+  Open("Work");
+  Upload(up);
+  Download(down);
+  Await(browser_->controller.refresh());
+  EXPECT_EQ(std::ranges::count(browser_->transfers.state().transfers, BrowseTransferStatus::active,
+                               &BrowseTransfer::status),
+            4);
+  EXPECT_EQ(Download({"down1"}).size(), 1u);
+  Restart();
+  EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
+  EXPECT_EQ(std::ranges::distance(fs::directory_iterator(remote_.root)), 4);
+}
+
+TEST_F(SftpDrive, ADownloadChangesNoLocalFile) {
+  WriteFile(remote_ / "a.txt", "remote");
+  WriteHugeFile(remote_ / "huge");
+  WriteFile(downloads_ / "a.txt", "local");
+  Open("Work");
+  Download({"a.txt", "huge"});
+  WriteTree(downloads_.path(), {{"a (1).txt", "meanwhile"}, {"huge", "meanwhile"}});
+  Await(browser_->transfers.cancel("Work:huge"));  // Before the library knows of it.
+  AwaitTransfers();
+  Await(browser_->transfers.retry("Work:huge"));
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(downloads_.path(), "huge.download-"); }));
+  Await(browser_->transfers.cancelAll());
+  AwaitTransfers();
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"a.txt", "local"},
+                                                 {"a (1).txt", "meanwhile"},
+                                                 {"a (2).txt", "remote"},
+                                                 {"huge", "meanwhile"}}));
+  const auto finished = browser_->transfers.state().finishedDownloadRows();
+  ASSERT_EQ(finished.size(), 1);
+  EXPECT_EQ(finished[0]->localPath.toStdString(), downloads_ / "a (2).txt");
+  browser_->transfers.dismissFinishedDownloads();
+  EXPECT_EQ(browser_->transfers.state().transfers.size(), 1);
+}
+
+TEST_F(SftpDrive, ALinkToItsOwnFolderAndANameThatIsNoUtf8GetFailedRows) {
+  WriteFile(remote_ / "tree/file", "f");
+  fs::create_directory_symlink(".", remote_ / "tree/loop");
+  WriteTree(local_.path(), {{"latin/caf\xE9", "x"}, {"latin/plain", "p"}});
+  Open("Work");
+  Download({"tree"});
+  Upload({"latin"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("latin/caf\uFFFD"), Key("tree/loop")));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"tree/file", "f"}}));
+  EXPECT_EQ(TreeOf(remote_ / "latin"), (DiskTree{{"plain", "p"}}));
+}
+
+TEST_F(BrowserTest, WhatAFolderDownloadLeavesOutHasAFailedRow) {
+  ::test::FollowedGoogleDriveStorage google;
+  fake::Tree& tree = google.service().tree();
+  tree.Put("/top/file", "f");
+  tree.Put("/top/closed/file", "c");
+  tree.AddFile(tree.AddFolder(tree.IdOf("/top"), "..").id, "escaped", "e");
+  const std::string closed = tree.IdOf("/top/closed");
+  const auto lists_closed = [&](const fake::Request& request) {
+    return request.Query("q").find(closed) != std::string::npos;
+  };
+  google.service().Script({.times = fake::kAlways, .where = lists_closed},
+                          fake::Fault::Status(404));
+  AddDrive("Google", google.Drive());
+  Open("Google");
+  Download({"top"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("top/.."), Key("top/closed")));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"top/file", "f"}}));
+
+  google.service().ClearScript();
+  RetryFailedRows();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("top/..")));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"top/file", "f"}, {"top/closed/file", "c"}}));
+  Enter("top");
+  EXPECT_THAT(Names(), ElementsAre("closed", "file"));
+
+  WriteFile(local_ / "file", "new");
+  Upload({"file"}, overwrite);
+  AwaitTransfers();
+  EXPECT_EQ(tree.ContentOf("/top/file"), "new");
+  EXPECT_EQ(tree.Children(tree.IdOf("/top")).size(), 3u);
+}
+
+}  // namespace
+}  // namespace ui
