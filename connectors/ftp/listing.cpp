@@ -183,7 +183,7 @@ AERROR FTP::ftp_get_info(const std::string& id, _FS_FILE_V2& record) {
   if (!reply.ok()) return LookupFailure(reply);
   // Not every server has a command for these.
   if (reply.size) record.size = *reply.size;
-  if (reply.time) SetTimes(record, *reply.time);
+  if (reply.time) SetTimes(record, *reply.time + manual_offset_);  // as in listings
   if (reply.size && record.attr == 0) record.attr = kAttrFile;
   return AERROR::SUCCESS;
 }

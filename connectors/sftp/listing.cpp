@@ -81,7 +81,7 @@ time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem
   if (!witness) return tz_offset_;
   const std::string id = witness->name == "." ? folder : JoinPath(folder, witness->name);
   // The time is read before the item is opened, so it is good even when that fails.
-  const std::optional<time_t> utc = Run({.path = ItemPath(id), .want_time = true}).time;
+  const std::optional<time_t> utc = ProbeAsFile(id).time;
   if (!utc) return tz_offset_;
   tz_offset_ = OffsetInWholeMinutes(witness->time, *utc);
   tz_offset_measured_ = true;
@@ -136,6 +136,7 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   probe = ProbeAsFile(item);
   // Without it an append would start from the size in an old listing, and cut the file there.
   if (probe.ok() && probe.size && record->attr & kAttrFile) record->size = *probe.size;
+  if (Exists(probe) && probe.time) SetTimes(*record, *probe.time);
   if (Exists(probe)) return found_as(kAttrFile);
   // Other servers refuse to open a folder.
   if (kind_known && probe.code != CURLE_REMOTE_FILE_NOT_FOUND && !Unanswered(probe)) {
@@ -149,7 +150,9 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   return probe.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
 }
 
-Reply SFTP::ProbeAsFile(const std::string& id) const { return Run({.path = ItemPath(id)}); }
+Reply SFTP::ProbeAsFile(const std::string& id) const {
+  return Run({.path = ItemPath(id), .want_time = true});
+}
 
 Reply SFTP::ProbeAsFolder(const std::string& id) const {
   return Run({.path = FolderPath(id), .receive = [](std::string_view) { return true; }});

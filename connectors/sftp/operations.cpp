@@ -1,3 +1,5 @@
+#include <ctime>
+
 #include "common/aside_name.h"
 #include "common/log.h"
 #include "common/path.h"
@@ -104,8 +106,25 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   const std::string id = JoinPath(AbsoluteId(parent), record->name);
   Request request{.path = ItemPath(id), .handle = std::move(handle)};
   file_mode_.ApplyTo(request.new_file_mode);
-  return Outcome(Store(id, std::move(request), source, *record), AERROR::FILE_WRITE_FAILED, id,
-                 kAttrFile, *record);
+  const time_t began = time(nullptr);
+  const Reply reply = Store(id, std::move(request), source, *record);
+  if (reply.ok()) SetTimes(*record, StoredTime(id, record->size, began));
+  return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
+}
+
+// A host takes a file whose time is not the one told here for somebody else's version. But asking
+// takes longer than sending a small file, so that is spared where the answer is as good as known:
+// the upload began and ended in one second, of a clock that the server has been seen to share.
+time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
+  constexpr long long kLargestUnasked = 1 << 20;
+  constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 16;
+  const time_t ended = time(nullptr);
+  const unsigned number = uploads_++;
+  const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0;
+  if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
+  const std::optional<time_t> stored = ProbeAsFile(id).time;
+  if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
+  return stored.value_or(ended);
 }
 
 }  // namespace _SFTP

@@ -13,9 +13,8 @@
 
 namespace _SFTP {
 
-// The connector for SFTP servers. libcurl has no request for an item's attributes, so sizes and
-// times come from listings alone: GetFileInfo and the changing operations leave them as they are.
-// Uploads write in place.
+// The connector for SFTP servers. Listings tell times to the minute or the day, GetFileInfo and
+// Upload to the second; a move leaves the record's as they are. Uploads write in place.
 class SFTP final : public _FTP::SessionConnector {
  public:
   static constexpr unsigned long long kReservedFeature = 0x1;  // no host reads it
@@ -80,6 +79,8 @@ class SFTP final : public _FTP::SessionConnector {
   std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
   _FTP::Reply ProbeAsFile(const std::string& id) const;
   _FTP::Reply ProbeAsFolder(const std::string& id) const;
+  // The time of a file whose upload has just ended.
+  time_t StoredTime(const std::string& id, long long size, time_t began);
 
   std::atomic<bool> system_root_ = false;  // otherwise paths begin in the user's home
   NewMode file_mode_;
@@ -88,6 +89,8 @@ class SFTP final : public _FTP::SessionConnector {
   std::map<std::string, int> modes_of_replaced_;  // by the id that the file had
   std::atomic<time_t> tz_offset_ = 0;
   std::atomic<bool> tz_offset_measured_ = false;
+  std::atomic<unsigned> uploads_ = 0;
+  std::atomic<bool> clocks_differ_ = false;
 };
 
 }  // namespace _SFTP

@@ -89,6 +89,21 @@ TEST_P(Conformance, KeepsItsSecretOutOfTheLog) {
   EXPECT_THAT(verbose.log(), Not(HasSubstr(storage_->Secret())));
 }
 
+// A drive takes another time for another version, and fails the programs that read the file.
+TEST_P(Conformance, AnUntouchedFileHasOneTime) {
+  Connection& c = *connection_;
+  Item old = c.Put(folder_, "file.txt", "old");
+  old.mtime = TimeToRFC3339(1'000'000'000);
+  Item uploaded = old;
+  ASSERT_EQ(c.Upload(folder_, &uploaded, "12345"), AERROR::SUCCESS);
+  Item looked_up = uploaded;
+  looked_up.mtime = old.mtime;
+  ASSERT_EQ(c.Info(&looked_up), AERROR::SUCCESS);
+  EXPECT_EQ(uploaded.mtime, looked_up.mtime);
+  const std::string to_the_minute = TimeToRFC3339(RFC3339ToLocalTM(looked_up.mtime) / 60 * 60);
+  EXPECT_THAT(c.Child(folder_, "file.txt").mtime, testing::AnyOf(looked_up.mtime, to_the_minute));
+}
+
 TEST_P(Conformance, ListingsAndLookUpsAgreeWithWhatWasWritten) {
   Connection& c = *connection_;
   EXPECT_THAT(c.Names(folder_), IsEmpty());

@@ -68,12 +68,14 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     return answer.status == http::kNotFound ? AERROR::FILE_NOT_FOUND : AERROR::ACCESS_DENIED;
   };
   const auto failed = [&](_CURLRTN& answer) {
+    if (answer.status == http::kServiceUnavailable) return AERROR::TIMEDOUT;
     if (answer.status != http::kBadGateway || !with_port) return AERROR::ACCESS_DENIED;
     port_in_urls_ = false;
     return AERROR::RETRY;
   };
   return Query<WebDAVMutationBackoff>(
-      "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}, {http::k5xx, failed}});
+      "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}, {http::k5xx, failed}}, {},
+      UnreachableServer());
 }
 
 AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {
@@ -98,7 +100,10 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
         return SendBare(curl, "DELETE", record->id, record->attr & kAttrFolder);
       },
       {{http::k2xx, CheckWhole}},
-      {{http::kForbidden, AERROR::ACCESS_DENIED}, {http::kNotFound, AERROR::FILE_NOT_FOUND}});
+      {{http::kForbidden, AERROR::ACCESS_DENIED},
+       {http::kNotFound, AERROR::FILE_NOT_FOUND},
+       {http::kServiceUnavailable, AERROR::TIMEDOUT}},
+      UnreachableServer());
 }
 
 _CURLRTN WebDAV::SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder) {

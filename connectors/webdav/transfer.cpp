@@ -62,11 +62,23 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                  {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
 
   AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {}, {}, std::move(errors));
-  if (result == AERROR::SUCCESS) {
-    record->attr |= kAttrFile;
-    result = Confirm(*id, record);
-  }
+  if (result == AERROR::SUCCESS) result = ConfirmStored(*id, record);
   return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+// A proxy may answer a PUT that never reaches the server.
+AERROR WebDAV::ConfirmStored(const std::string& id, _FS_FILE_V2* record) {
+  _FS_FILE_V2 stored = *record;
+  stored.attr |= kAttrFile;
+  if (const AERROR result = Confirm(id, &stored)) return result;
+  // SharePoint rewrites the documents that it is given.
+  if (stored.size < record->size && !sharepoint_) {
+    TS_LOG(ERROR, kLogProtocol, "Upload id: [%s] , only %lld of %lld bytes arrived", id.c_str(),
+           stored.size, record->size);
+    return AERROR::TIMEDOUT;
+  }
+  *record = std::move(stored);
+  return AERROR::SUCCESS;
 }
 
 }  // namespace WEBDAV

@@ -102,6 +102,7 @@ class WebDAV : public HttpConnector {
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   // Reads back an item that was just put at `id`.
   AERROR Confirm(const std::string& id, _FS_FILE_V2* record);
+  AERROR ConfirmStored(const std::string& id, _FS_FILE_V2* record);  // The same after a PUT.
   void RefreshQuota();
 
   AERROR SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item);

@@ -204,10 +204,12 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"move", 404, 2, AERROR::FILE_NOT_FOUND},
       {"move", 412, 2, AERROR::ACCESS_DENIED},
       {"move", 502, 2, AERROR::ACCESS_DENIED},
+      {"move", 503, 1, AERROR::TIMEDOUT},
       {"move", 504, 5, AERROR::FAILED},
       {"mkdir", 405, 1, AERROR::FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
       {"delete", 423, 5, AERROR::FAILED},
+      {"delete", 503, 1, AERROR::TIMEDOUT},
       {"delete", 403, 1, AERROR::ACCESS_DENIED},
       {"delete", 404, 1, AERROR::FILE_NOT_FOUND},
   };
@@ -244,6 +246,16 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
 
   proxy_->Script({"ok", "status 404"});
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
+}
+
+TEST_F(WebDav, WhatNeverReachedTheServerIsWorthRepeating) {
+  Connection& c = Start();
+  Item file = c.Put(root_, "a", "old");
+  proxy_->Script({"status 200"});
+  EXPECT_EQ(c.Upload(root_, &file, "new, and longer"), AERROR::TIMEDOUT);
+  proxy_->Stop();
+  EXPECT_EQ(c.Delete(root_, file), AERROR::TIMEDOUT);
+  EXPECT_EQ(c.Move(&file, root_, root_, "b"), AERROR::TIMEDOUT);
 }
 
 TEST_F(WebDav, NothingIsSentThatWouldHitAnotherItem) {
