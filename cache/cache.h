@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include <functional>
 #include "common/aerror.h"
 #include "common/fs_event.h"
 #include "common/host_interfaces.h"
@@ -62,6 +63,10 @@ struct ICacheObj {
   // sure to stay complete afterwards.
   virtual AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle = {},
                                   long long wait_budget_ms = 0) = 0;
+
+  // The same for the bytes before `end`. It is CANCEL as soon as `give_up` says so, which is asked
+  // every few milliseconds and may call nothing of this object but GetCachedBytes.
+  virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) = 0;
 
   virtual std::string GetHashIndex() = 0;  // The key.
 

@@ -70,7 +70,14 @@ AERROR CacheObject::Truncate(long long size) {
 AERROR CacheObject::FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
                                      long long wait_budget_ms) {
   const Content::Pin pin(*content_, kAnyFile);
-  return fetcher_->ObtainAll({fetch, handle.get(), &wait_budget_ms});
+  return fetcher_->ObtainAll(kAnyFile, {fetch, handle.get(), &wait_budget_ms});
+}
+
+AERROR CacheObject::FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) {
+  const Range range = kAnyFile.Within({0, end});
+  const Content::Pin pin(*content_, range);
+  long long no_limit = 0;
+  return fetcher_->ObtainAll(range, {fetch, nullptr, &no_limit, give_up});
 }
 
 std::string CacheObject::GetHashIndex() {

@@ -23,6 +23,7 @@ class CacheObject final : public ICacheObj {
   AERROR Truncate(long long size) override;
   AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
                           long long wait_budget_ms) override;
+  AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) override;
   std::string GetHashIndex() override;
   void Close(bool remove) override;
   long long GetFileSize() override { return content_->size(); }

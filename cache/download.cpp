@@ -3,6 +3,13 @@
 #include "common/log.h"
 
 namespace cache {
+namespace {
+
+// Nearer and sooner than this, a second request would gain nothing.
+constexpr long long kLeastFar = 256 * kKiB;
+constexpr Seconds kLongestWaitBehind{1};
+
+}  // namespace
 
 Download::Download(IFetch& source, Range range, Content& content, LinkMeter& link,
                    std::function<void()> on_piece)
@@ -11,7 +18,8 @@ Download::Download(IFetch& source, Range range, Content& content, LinkMeter& lin
       content_(content),
       link_(link),
       on_piece_(std::move(on_piece)),
-      next_(range.begin) {}
+      next_(range.begin),
+      end_(range.end) {}
 
 AERROR Download::Run() {
   if (IsCanceled()) return AERROR::READ_CANCELED;
@@ -19,15 +27,24 @@ AERROR Download::Run() {
   const Clock::time_point began = Clock::now();
   const AERROR result = CallSource();
   if (store_result_ != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
-  if (result != AERROR::SUCCESS) return result;
+  if (result != AERROR::SUCCESS && next_ < end_) return result;
   Measure(began);
   // The source vouches that the rest lies beyond the end of the server's copy.
-  const Range rest = {next_, range_.end};
+  const Range rest = {next_, end_};
   if (!rest.empty() && Store(rest, nullptr) != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
   return AERROR::SUCCESS;
 }
 
-Range Download::Outstanding() const { return IsCanceled() ? Range{} : Range{next_, range_.end}; }
+Range Download::Outstanding() const { return IsCanceled() ? Range{} : Range{next_, end_}; }
+
+bool Download::IsFarFrom(long long offset) const {
+  const Range outstanding = Outstanding();
+  const long long distance = offset - outstanding.begin;
+  if (!outstanding.Contains(offset) || distance < kLeastFar) return false;
+  // The next piece may be all but complete.
+  const long long moved_at_most = outstanding.begin - range_.begin + kFetchPieceSize;
+  return Seconds(Clock::now() - claimed_) * distance / moved_at_most > kLongestWaitBehind;
+}
 
 AERROR Download::FetchWrite(long long offset, const char* data, long length, long* written) {
   if (written) *written = 0;
@@ -38,6 +55,7 @@ AERROR Download::FetchWrite(long long offset, const char* data, long length, lon
   }
   // Any other code would be shown to the user as a failure of the server, once for every read.
   if (store_result_ != AERROR::SUCCESS) return AERROR::READ_CANCELED;
+  if (next_ >= end_ && next_ < range_.end) Cancel();  // The rest is another download's.
   if (written) *written = length;
   return AERROR::SUCCESS;
 }
@@ -67,6 +85,7 @@ void Download::Measure(Clock::time_point began) const {
   if (!first_piece_) return;
   link_.NoteFirstPiece(first_piece_->time - began);
   link_.NoteRest(next_ - first_piece_->end, Clock::now() - first_piece_->time);
+  link_.NoteWhole(next_ - range_.begin, Clock::now() - began);
 }
 
 }  // namespace cache

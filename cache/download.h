@@ -28,6 +28,10 @@ class Download final : private IFetchCallback {
   bool IsCanceled() const { return !handle_->IsOpened(); }
   bool RunsOnThisThread() const { return thread_ == std::this_thread::get_id(); }
   Range Outstanding() const;  // What it is yet to bring.
+  // Whether that byte is outstanding, and at the pace so far not to be expected soon.
+  bool IsFarFrom(long long offset) const;
+  // Gives up the rest of the range from there on.
+  void EndAt(long long offset) { end_ = offset; }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -46,6 +50,8 @@ class Download final : private IFetchCallback {
 
   std::atomic<std::thread::id> thread_;
   std::atomic<long long> next_;
+  std::atomic<long long> end_;
+  const Clock::time_point claimed_ = Clock::now();
   AERROR store_result_ = AERROR::SUCCESS;
 
   struct Arrival {

@@ -66,12 +66,13 @@ AERROR Fetcher::Obtain(Range range, const Client& client) {
   });
 }
 
-AERROR Fetcher::ObtainAll(const Client& client) {
+AERROR Fetcher::ObtainAll(Range range, const Client& client) {
   Lock lock(mutex_);
-  return Wait(lock, kAnyFile, client, [&] {
+  return Wait(lock, range, client, [&] {
     while (CountRunning() < kMostLongDownloads) {
-      const Range range = RangeFrom(FirstUnclaimed(kAnyFile), resources_->link.LongRange());
-      if (range.empty() || !Start(range, *client.source)) return;
+      const Range next =
+          RangeFrom(FirstUnclaimed(range), resources_->link.LongRange()).Within(range);
+      if (next.empty() || !Start(next, *client.source)) return;
     }
   });
 }
@@ -93,6 +94,7 @@ void Fetcher::CancelAndWait() {
 
 AERROR Fetcher::Check(const Client& client) const {
   if (client.handle && !client.handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  if (client.give_up && client.give_up()) return AERROR::CANCEL;
   return content_->is_open() ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
 }
 
@@ -145,6 +147,7 @@ void Fetcher::NoteProgress() {
 
 void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
   const Range sectors = {SectorStart(range.begin), SectorEnd(range.end)};
+  TakeFromSlowDownloads(content_->FirstMissing(sectors).begin);
   while (FirstUnclaimed(range) < range.end) {
     const long long begin = FirstUnclaimed(sectors);
     long long length = std::max(sectors.end - begin, reach);
@@ -153,6 +156,13 @@ void Fetcher::RequestForRead(Range range, long long reach, IFetch& source) {
     }
     const Range next = RangeFrom(begin, length);
     if (next.empty() || !Start(next, source)) return;
+  }
+}
+
+// What a download will be long in coming to is left to a request of its own.
+void Fetcher::TakeFromSlowDownloads(long long offset) {
+  for (const DownloadPtr& download : downloads_) {
+    if (download->IsFarFrom(offset)) download->EndAt(offset);
   }
 }
 

@@ -27,6 +27,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
     IFetch* source;            // May be null.
     const _FS_HANDLE* handle;  // May be null.
     long long* budget_ms;      // Lowered by the time waited; 0 or less means no limit.
+    std::function<bool()> give_up = {};
   };
 
   Fetcher(std::shared_ptr<Resources> resources, std::shared_ptr<Content> content);
@@ -34,7 +35,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   // Both return when the bytes, which the caller has pinned, are present; results as
   // ICacheObj::Read.
   AERROR Obtain(Range range, const Client& client);
-  AERROR ObtainAll(const Client& client);
+  AERROR ObtainAll(Range range, const Client& client);  // In long ranges, and no more.
 
   // Forgets the source and cancels the downloads. Who still waits starts new ones.
   void Cancel();
@@ -56,6 +57,7 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   void WaitForProgress(Lock& lock);
   void NoteProgress();
   void RequestForRead(Range range, long long reach, IFetch& source);
+  void TakeFromSlowDownloads(long long offset);
   void Abandon(const Waiter& waiter);
   void CancelLocked();
   size_t CountRunning() const;

@@ -15,7 +15,8 @@ constexpr long long kLeastMeasurable = 512 * kKiB;
 
 constexpr Seconds kLongRangeTime{0.25};
 constexpr double kLongRangeLatencies = 10;
-constexpr long long kUnmeasuredLongRange = 4 * kMiB;
+constexpr long long kLongestUnmeasuredRange = 4 * kMiB;
+constexpr Seconds kSlowDownload{1};
 constexpr double kShortestLongRange = kMiB;
 constexpr double kLongestRange = 32 * kMiB;
 
@@ -34,6 +35,16 @@ void LinkMeter::NoteRest(long long bytes, Seconds time) {
   rate_ = recent_bytes_ / recent_time_.count();
 }
 
+void LinkMeter::NoteWhole(long long bytes, Seconds time) {
+  std::lock_guard lock(mutex_);
+  if (rate_ > 0 || bytes < unmeasured_range_ / 2) return;
+  if (time >= kSlowDownload) {
+    rate_ = static_cast<double>(bytes) / time.count();  // Until NoteRest knows better.
+  } else {
+    unmeasured_range_ = std::min(unmeasured_range_ * 2, kLongestUnmeasuredRange);
+  }
+}
+
 std::optional<double> LinkMeter::bytes_per_second() const {
   const double rate = rate_;
   return rate > 0 ? std::optional(rate) : std::nullopt;
@@ -41,7 +52,7 @@ std::optional<double> LinkMeter::bytes_per_second() const {
 
 long long LinkMeter::LongRange() const {
   const auto rate = bytes_per_second();
-  if (!rate) return kUnmeasuredLongRange;
+  if (!rate) return unmeasured_range_;
   const Seconds time = std::max(kLongRangeTime, latency() * kLongRangeLatencies);
   return static_cast<long long>(
       std::clamp(*rate * time.count(), kShortestLongRange, kLongestRange));

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <mutex>
 #include <optional>
+#include "cache/range_set.h"
 
 namespace cache {
 
@@ -14,6 +15,8 @@ class LinkMeter {
  public:
   void NoteFirstPiece(Seconds wait);
   void NoteRest(long long bytes, Seconds time);  // What followed the first piece.
+  // All of a download. Until the rate is known, that says whether a longer one may be tried.
+  void NoteWhole(long long bytes, Seconds time);
 
   // What a request costs before anything arrives; zero until one was made.
   Seconds latency() const { return Seconds(latency_); }
@@ -28,6 +31,7 @@ class LinkMeter {
  private:
   std::atomic<double> latency_ = 0;
   std::atomic<double> rate_ = 0;
+  std::atomic<long long> unmeasured_range_ = 256 * kKiB;
 
   std::mutex mutex_;
   double recent_bytes_ = 0;

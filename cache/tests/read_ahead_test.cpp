@@ -88,6 +88,27 @@ TEST_F(ReadAheadTest, AFileReadAllOverIsFetchedWholeInFewRequests) {
   EXPECT_TRUE(file.Reads({0, 16 * kMiB}));
 }
 
+TEST_F(ReadAheadTest, AReadFarBehindASlowDownloadGetsARequestOfItsOwn) {
+  File& file = Open(8 * kMiB);
+  Stick(file, Block(kMiB));
+  auto slow = StartWaitingRead(file, {kMiB, 5 * kMiB});
+  EXPECT_TRUE(file.Reads(Block(4 * kMiB)));
+  Unstick();
+  EXPECT_TRUE(Holds(slow.get(), file.OnServer({kMiB, 5 * kMiB})));
+}
+
+TEST(LinkMeter, RangesStartShortAndGrowOnlyOnAQuickLink) {
+  LinkMeter quick, slow;
+  EXPECT_EQ(slow.LongRange(), 256 * kKiB);
+  for (int i = 0; i < 4; ++i) {
+    quick.NoteWhole(quick.LongRange(), 20ms);
+    slow.NoteWhole(slow.LongRange(), Seconds(slow.LongRange() / (200.0 * kKiB)));
+  }
+  EXPECT_EQ(quick.LongRange(), 4 * kMiB);
+  EXPECT_EQ(slow.LongRange(), kMiB);
+  EXPECT_NEAR(slow.bytes_per_second().value_or(0), 200 * kKiB, 1);
+}
+
 TEST(ReadPattern, SweepsOnlyWhereItPays) {
   struct Case {
     const char* name;
