@@ -87,6 +87,8 @@ struct IFileSystem_V2 : IFileSystem_V1 {
   virtual AERROR UpdateProtocolInfo(const char* name, const char* json) = 0;
 
   // What the user may do about a failed upload. Save and retry tell their outcome by events.
+  // Both are CACHE_NOT_OPENED for a file without an unsent change; a `target` that is not absolute,
+  // or lies on this drive, is INVALID_PARAMETER.
   virtual AERROR UploadCacheSave(const char* path, const char* target) = 0;
   virtual AERROR UploadCacheRetry(const char* path) = 0;
   virtual AERROR UploadCacheCancel(const char* path) = 0;

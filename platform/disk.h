@@ -18,6 +18,7 @@ namespace platform {
 
 // Returns once the file's content, or the folder's entries, would survive a power loss.
 [[nodiscard]] int FlushToDisk(int fd);
+[[nodiscard]] int FlushFile(const std::string& path);
 [[nodiscard]] int FlushFolder(const std::string& path);
 
 // Makes `target`, which must not exist, share the blocks of `source`. Never copies: where the disk

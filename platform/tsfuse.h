@@ -61,8 +61,10 @@ class Operations {
   virtual int Read(Handle file, char* buffer, size_t size, long long offset) = 0;
   // `appends`: the descriptor is in append mode now, and the data isn't from a memory map.
   virtual int Write(Handle file, const char* data, size_t size, long long offset, bool appends) = 0;
-  // At each close and fsync of a descriptor that may write; the program waits for it.
+  // At each close of a descriptor that may write; the program waits for it.
   virtual int Flush(Handle file) = 0;
+  // At an fsync, of any descriptor.
+  virtual int Sync(Handle file) = 0;
   // After the last close, without the program waiting. It may never come at an unmount.
   virtual int Release(Handle file) = 0;
 

@@ -1,5 +1,6 @@
 #include "filesystem/engine/bindings.h"
 
+#include <memory>
 #include <mutex>
 
 std::shared_mutex g_cache_lock;
@@ -30,6 +31,22 @@ AERROR QueueOn(IAsyncQ* const& binding, IAsyncObj* job, void* context, ASYNCQ_PR
   return result;
 }
 
+// Deletes itself.
+class FunctionJob final : public IAsyncObj {
+ public:
+  explicit FunctionJob(std::function<void(bool)> work) : work_(std::move(work)) {}
+  void Process(void*) override { End(false); }
+  void Canceled(void*) override { End(true); }
+
+ private:
+  void End(bool cancelled) {
+    const std::unique_ptr<FunctionJob> self(this);
+    work_(cancelled);
+  }
+
+  const std::function<void(bool)> work_;
+};
+
 }  // namespace
 
 AERROR QueueAsyncData(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority) {
@@ -38,6 +55,12 @@ AERROR QueueAsyncData(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority) {
 
 AERROR QueueAsyncMeta(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority) {
   return QueueOn(g_meta_queue, job, context, priority);
+}
+
+void RunOnDataQueue(std::function<void(bool cancelled)> work) {
+  // A refusal has called it as cancelled.
+  static_cast<void>(
+      QueueAsyncData(new FunctionJob(std::move(work)), nullptr, ASYNCQ_PRIORITY::kHigh));
 }
 
 void BindDataQueue(IAsyncQ* queue) {

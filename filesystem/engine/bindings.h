@@ -3,6 +3,7 @@
 
 #include <shared_mutex>
 
+#include <functional>
 #include "common/aerror.h"
 #include "taskq/taskq.h"
 
@@ -17,6 +18,9 @@ bool IsCacheBound();
 // refuses has had its Canceled called when the error comes back.
 AERROR QueueAsyncData(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
 AERROR QueueAsyncMeta(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
+
+// The same for a function, which is told whether the queue has cancelled it.
+void RunOnDataQueue(std::function<void(bool cancelled)> work);
 
 void BindDataQueue(IAsyncQ* queue);
 void BindMetaQueue(IAsyncQ* queue);

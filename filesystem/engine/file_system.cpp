@@ -187,7 +187,12 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
     for (const char* key : {"access_token", "refresh_token"}) {
       if (!tokens.HasObject(key)) continue;
       const std::string token = tokens.GetObject(key);
-      if (const AERROR result = protocol->connector->SetOpt(key, token.c_str())) throw result;
+      const AERROR result = CallProtocol(*protocol->connector, nullptr, [&](char**) {
+        return protocol->connector->SetOpt(key, token.c_str());
+      });
+      if (result != AERROR::SUCCESS) {
+        TS_LOG(ERROR, kLogFileSystem, "%s %s => %s", __func__, key, GetAERRORA(result));
+      }
     }
   } catch (...) {
     TS_LOG(ERROR, kLogFileSystem, "%s exception", __func__);

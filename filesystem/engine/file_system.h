@@ -107,6 +107,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int Ftruncate(Handle handle, long long size, IExportService* service,
                 const std::string& process) override;
   int Flush(Handle handle, IExportService* service, const std::string& process) override;
+  int Sync(Handle handle, IExportService* service, const std::string& process) override;
   int Release(Handle& handle, IExportService* service, const std::string& process) override;
 
   // Uploads.
@@ -163,6 +164,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
     std::shared_ptr<File> root;
   };
   using Protocols = std::vector<_FS_PROTOCOL>;
+  static constexpr size_t kLongestName = 255;  // Bytes.
   static constexpr unsigned long long kChangeSinkFeatures =
       kFeatureReportsChanges | kFeatureAsyncListing;
 
@@ -199,6 +201,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
 
   // The record of an item that is made now.
   static _FS_FILE_V2 NewItem(unsigned attributes, bool local_times);
+  // 0, or the negative errno for a name that could never reach the server.
+  int CheckNewName(const char* path) const;
   static AERROR CheckNotReserved(const std::string& exact_path);
   // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken.
   AERROR FindPlaceForNewName(const std::string& exact_path, std::shared_ptr<File>& parent);
@@ -217,6 +221,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
 
   AERROR DeleteNode(File& node, const std::string& exact_path, IExportService* service,
                     const std::string& process);
+  bool LiesOnThisDrive(const std::string& local_path) const;
   AERROR ControlUpload(const char* operation, const char* path,
                        const std::function<AERROR(File&)>& action);
 

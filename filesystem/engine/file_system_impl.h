@@ -64,8 +64,10 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                           const std::string& process) = 0;
   virtual int StatFs(const char* path, struct statvfs* out, const std::string& process) = 0;
-  // A program closes or syncs a descriptor: from now on its content outlives this process.
+  // A program closes a descriptor: from now on its content outlives this process.
   virtual int Flush(Handle handle, IExportService* service, const std::string& process) = 0;
+  // A program syncs one: its content outlives a power cut too.
+  virtual int Sync(Handle handle, IExportService* service, const std::string& process) = 0;
 
   // The volume has gone and no request runs: closes the handles whose release never came.
   virtual void ReleaseLeftHandles(IExportService* service) = 0;

@@ -160,6 +160,6 @@ int FileSystem::GetAttrByHandle(Handle id, struct stat* out, const std::string& 
 int FileSystem::PeekAttr(Handle id, struct stat* out, bool* confirmed) {
   const HandleTable::Pointer handle = handles_.Find(id);
   if (!handle) return ConvertAERROR(AERROR::INVALID_HANDLE);
-  *confirmed = !handle->node->IsOpenLookupPending();
+  *confirmed = !handle->node->IsOpenLookupPending(*handle);
   return ConvertAERROR(handle->node->getattr(out));
 }

@@ -3,6 +3,7 @@
 
 #include <cerrno>
 
+#include <algorithm>
 #include "common/protocol_call.h"
 #include "filesystem/engine/exact_path.h"
 #include "filesystem/engine/file_system.h"
@@ -17,8 +18,6 @@ constexpr unsigned long kLargeBlock = 1 << 20;
 // From here on the count of 4 KiB blocks no longer fits into 31 bits.
 constexpr unsigned long long kLargeStorage = 0x7FFFFFFFULL << 12;
 constexpr unsigned long kFileCount = 1 << 20;
-constexpr unsigned long kLongestName = 255;
-
 }  // namespace
 
 int FileSystem::MakeNode(const char*, unsigned short, int, const std::string&) {
@@ -30,6 +29,7 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, mode: %08x", path, mode);
   const std::string exact_path = ToExactPath(path);
   if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
+  if (const int refusal = CheckNewName(path)) return refusal;
 
   std::shared_ptr<File> parent;
   AERROR result = FindPlaceForNewName(exact_path, parent);
@@ -39,6 +39,15 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
     ConfirmOperated(*parent, process, exact_path, true);
   }
   return Conclude(__func__, process, result, path);
+}
+
+int FileSystem::CheckNewName(const char* path) const {
+  const std::string_view name = GetObjectName(path);
+  if (name.size() > kLongestName) return -ENAMETOOLONG;
+  if (name.find_first_of("\r\n") == name.npos) return 0;
+  const auto protocols = GetProtocols();
+  const auto refuses = [](const _FS_PROTOCOL& one) { return TakesNoLineBreaks(*one.connector); };
+  return std::ranges::any_of(*protocols, refuses) ? -EINVAL : 0;
 }
 
 AERROR FileSystem::CheckNotReserved(const std::string& exact_path) {

@@ -40,6 +40,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
                 platform::DescribeOpenFlags(flags).c_str());
   const std::string exact_path = ToExactPath(path);
   if (const AERROR refusal = CheckNotReserved(exact_path)) return ConvertAERROR(refusal);
+  if (const int refusal = CheckNewName(path)) return refusal;
   WaitRenameOverSettled(exact_path, "create", process);
 
   std::shared_ptr<File> parent;
@@ -161,10 +162,16 @@ HandleTable::Pointer FileSystem::FindHandle(Handle id, const char* operation,
   return handle;
 }
 
-int FileSystem::Flush(Handle id, IExportService*, const std::string& process) {
+int FileSystem::Flush(Handle id, IExportService* service, const std::string& process) {
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " : Handle#%llu", id);
-  if (const HandleTable::Pointer handle = handles_.Find(id)) handle->node->Flush(handle.get());
-  return 0;
+  const HandleTable::Pointer handle = handles_.Find(id);
+  return handle ? ConvertAERROR(handle->node->Flush(handle.get(), !uploads_stopped_, service)) : 0;
+}
+
+int FileSystem::Sync(Handle id, IExportService* service, const std::string& process) {
+  const HandleTable::Pointer handle = FindHandle(id, __func__, process);
+  if (!handle) return ConvertAERROR(AERROR::INVALID_HANDLE);
+  return ConvertAERROR(handle->node->Sync(handle.get(), !uploads_stopped_, service));
 }
 
 int FileSystem::Release(Handle& id, IExportService* service, const std::string& process) {

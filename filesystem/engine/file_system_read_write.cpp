@@ -80,7 +80,7 @@ int FileSystem::Ftruncate(Handle id, long long size, IExportService* service,
   if (const AERROR result = FindWriteHandle(id, __func__, service, process, handle)) {
     return ConvertAERROR(result);
   }
-  const AERROR result = handle->node->ftruncate(size, service);
+  const AERROR result = handle->node->ftruncate(*handle, size, service);
   return Conclude(__func__, process, result, handle->node->BuildPath('/').c_str());
 }
 
@@ -93,7 +93,8 @@ AERROR FileSystem::FindWriteHandle(Handle id, const char* operation, IExportServ
     HandleTable::Pointer writer;
     if (const AERROR result = handle->node->Open('w', handle->process, writer)) return result;
     writer->path = handle->path;
-    writer->open_flags = handle->open_flags;
+    writer->open_flags = handle->open_flags.load();
+    writer->stale = handle->stale.load();
     const bool exchanged = handles_.Replace(handle, writer);  // Unless another request was quicker.
     CloseHandle(exchanged ? *handle : *writer, service, process);
     LOG_OPERATION(LOGLEVEL::DEBUG, operation, process,

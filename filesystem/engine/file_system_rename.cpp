@@ -61,6 +61,8 @@ int FileSystem::Rename(const char* from, const char* to, IExportService* service
   if (IsHiddenMountPath(source)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
   if (IsMountTrashPath(target)) return -EPERM;
   if (IsHiddenMountPath(target)) return ConvertAERROR(AERROR::CAN_NOT_MAKE);
+  // A name that the server has can be saved over, however long it is.
+  if (const int refusal = CheckNewName(to); refusal && !Exists(to, process, false)) return refusal;
 
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   AERROR result = CheckRenameLocks(source, target, process);
@@ -121,7 +123,11 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (replaced) guard.emplace(renames_over_, target);
   const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();
   if (result != AERROR::SUCCESS) return result;
-
+  // It may have had to take the spelling of the file that it replaced. A failure here is reported,
+  // and leaves the content where it belongs.
+  if (replaced && node->SnapshotFilename() != name) {
+    static_cast<void>(NodeMove(node, folder, name, nullptr, process, service).Run());
+  }
   for (const std::string& path : {source, target}) {
     negative_cache_.InvalidateExact(path);
     if (node->IsFolder()) negative_cache_.InvalidateChildren(path);

@@ -95,6 +95,7 @@ void FileSystem::Finalize() {
   }
   CancelUploadings();
   KeepUnsavedFiles();  // The end of an aborted job may have left a file unsent.
+  server_operations.AskGuardsAgain();
 
   if (!server_operations.WaitIdle(MillisecondsUntil(deadline))) {
     for (const std::string& key : server_operations.PendingKeys(mount_point_)) {
@@ -121,6 +122,7 @@ void FileSystem::ClearTrees() {
 
 void FileSystem::Destroy() {
   going_away_ = true;
+  PathOpChain::Instance().AskGuardsAgain();  // The stopped queue cancels what is still parked.
   quota_monitor_.Join();
   std::shared_ptr<const Protocols> protocols = GetProtocols();
   if (protocols->empty()) return;

@@ -1,6 +1,9 @@
 // The drive's side of uploads: the work queue, and what the user does about a failed one.
 #include <unordered_set>
 
+#include <sys/stat.h>
+#include <filesystem>
+#include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/engine/exact_path.h"
@@ -61,8 +64,19 @@ AERROR FileSystem::ControlUpload(const char* operation, const char* path,
   return result;
 }
 
+// Also by way of a link, or of another mount of the same volume.
+bool FileSystem::LiesOnThisDrive(const std::string& local_path) const {
+  if (PathBelow(mount_point_, local_path)) return true;
+  std::error_code error;
+  const std::string folder = std::filesystem::weakly_canonical(local_path, error).parent_path();
+  struct stat there, here;
+  return !error && stat(folder.c_str(), &there) == 0 && stat(mount_point_.c_str(), &here) == 0 &&
+         there.st_dev == here.st_dev;
+}
+
 AERROR FileSystem::UploadCacheSave(const char* path, const char* target) {
-  if (!target) return AERROR::INVALID_PARAMETER;
+  // On this drive the copy would be as unsent as the file, or empty the file itself.
+  if (!target || *target != '/' || LiesOnThisDrive(target)) return AERROR::INVALID_PARAMETER;
   return ControlUpload(__func__, path, [&](File& file) { return file.UploadCacheSave(target); });
 }
 

@@ -38,6 +38,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   int Read(Handle file, char* buffer, size_t size, long long offset) override;
   int Write(Handle file, const char* data, size_t size, long long offset, bool appends) override;
   int Flush(Handle file) override;
+  int Sync(Handle file) override;
   int Release(Handle file) override;
   int OpenDir(const std::string& path) override;
   int ReadDir(const std::string& path, std::vector<platform::tsfuse::DirEntry>* out) override;

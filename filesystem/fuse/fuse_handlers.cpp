@@ -156,6 +156,11 @@ int ExportServiceFUSE::Flush(Handle file) {
                [&](Process process) { return file_system_->Flush(file, this, process); });
 }
 
+int ExportServiceFUSE::Sync(Handle file) {
+  return Serve("FUSE_fsync",
+               [&](Process process) { return file_system_->Sync(file, this, process); });
+}
+
 int ExportServiceFUSE::Release(Handle file) {
   return Serve("FUSE_release",
                [&](Process process) { return file_system_->Release(file, this, process); });

@@ -9,6 +9,7 @@
 #include <mutex>
 #include <set>
 
+#include <map>
 #include "common/files.h"
 #include "common/json_object.h"
 #include "common/log.h"
@@ -50,15 +51,9 @@ bool FitOrRemove(const std::string& path, long long size) {
   return false;
 }
 
-// The copy may soon be the only one.
-bool FlushFile(const std::string& path) {
-  const platform::UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  return file && platform::FlushToDisk(file.get()) == 0;
-}
-
+// The files of one drive.
 class Store {
  public:
-  std::mutex mutex;
   std::string root;
   std::string drive;
   std::string batch;  // Empty until it is first needed.
@@ -75,7 +70,16 @@ class Store {
   std::set<std::string> refusals_told_;
 };
 
-Store g_store;
+std::mutex g_mutex;
+std::string g_root, g_drive;
+std::map<std::string, Store> g_stores;  // By drive: a mount also keeps what others have left.
+
+Store& StoreOf(const std::string& drive) {
+  Store& store = g_stores[drive];
+  store.root = g_root;
+  store.drive = drive;
+  return store;
+}
 
 void Store::ChooseBatch() {
   const auto seen = [this] { return Exists(JoinPath(batch, kSeenMark)); };
@@ -113,8 +117,9 @@ const char* Store::Copy(const Request& request, const std::string& destination) 
 
   const std::string partial = JoinPath(batch, kPartialName);
   unlink(partial.c_str());
+  // The copy may soon be the only one, so it must be on the disk.
   if (request.reader(partial) == AERROR::SUCCESS && SizeOf(partial) == request.size &&
-      FlushFile(partial) && rename(partial.c_str(), destination.c_str()) == 0) {
+      platform::FlushFile(partial) == 0 && rename(partial.c_str(), destination.c_str()) == 0) {
     return nullptr;
   }
   unlink(partial.c_str());
@@ -180,15 +185,15 @@ Outcome Store::Keep(const Request& request) {
 }  // namespace
 
 bool Configure(const std::string& root, const std::string& drive) {
-  std::lock_guard lock(g_store.mutex);
-  g_store.root = root;
-  g_store.drive = drive.empty() ? "drive" : drive;
-  g_store.batch.clear();
+  std::lock_guard lock(g_mutex);
+  g_root = root;
+  g_drive = drive.empty() ? "drive" : drive;
+  g_stores.clear();
   if (root.empty()) {
     TS_LOG(MESSAGE, kLogFileSystem, "UPLOAD-KEEP off (tessara3#1245)");
   } else {
     TS_LOG(MESSAGE, kLogFileSystem, "UPLOAD-KEEP on root=%s drive=%s (tessara3#1245)", root.c_str(),
-           g_store.drive.c_str());
+           g_drive.c_str());
   }
   return true;
 }
@@ -196,13 +201,19 @@ bool Configure(const std::string& root, const std::string& drive) {
 bool IsConfigured() { return !ConfiguredRoot().empty(); }
 
 std::string ConfiguredRoot() {
-  std::lock_guard lock(g_store.mutex);
-  return g_store.root;
+  std::lock_guard lock(g_mutex);
+  return g_root;
+}
+
+std::string ConfiguredDrive() {
+  std::lock_guard lock(g_mutex);
+  return g_drive;
 }
 
 Outcome Keep(const Request& request) {
-  std::lock_guard lock(g_store.mutex);
-  return g_store.root.empty() ? Outcome() : g_store.Keep(request);
+  std::lock_guard lock(g_mutex);
+  return g_root.empty() ? Outcome()
+                        : StoreOf(request.drive.empty() ? g_drive : request.drive).Keep(request);
 }
 
 std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
@@ -220,8 +231,8 @@ void NoteServer(const std::string& path, const std::string& outcome, long long s
   record.Insert("server", outcome);
   record.Insert("sent", sent);
   if (server_size >= 0) record.Insert("server_size", server_size);
-  std::lock_guard lock(g_store.mutex);
-  if (!g_store.root.empty()) g_store.Append(record);
+  std::lock_guard lock(g_mutex);
+  if (!g_root.empty()) StoreOf(g_drive).Append(record);
 }
 
 bool CloneCompleteFile(const std::string& source, const std::string& destination, long long size) {

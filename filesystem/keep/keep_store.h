@@ -16,6 +16,7 @@ namespace tskeep {
 bool Configure(const std::string& root, const std::string& drive);
 bool IsConfigured();
 std::string ConfiguredRoot();
+std::string ConfiguredDrive();
 
 // Writes a file's content to the local path that it is given.
 using Reader = std::function<AERROR(const std::string& target)>;
@@ -35,7 +36,8 @@ struct Request {
   Reader
       reader;  // Without one, a file that needs a copy gets kNeedsCopy and no line in the journal.
   bool source_is_final =
-      false;  // Nobody changes it any more, so a hard link is as good as a clone.
+      false;          // Nobody changes it any more, so a hard link is as good as a clone.
+  std::string drive;  // Empty: the configured one.
 };
 struct Outcome {
   std::string copy;

@@ -24,6 +24,7 @@ constexpr long long kCopyPiece = 1 << 20;
 struct Leftover {
   std::string stem;
   UnsentFile file;
+  std::string drive;
 };
 
 std::mutex g_mutex;
@@ -56,6 +57,7 @@ AERROR CopyData(const UnsentFile& file, const std::string& target, const std::st
 Outcome KeepLeftover(const Leftover& leftover, Reader reader) {
   const UnsentFile& file = leftover.file;
   Request request = {file.path, file.size, file.server_id.empty()};
+  request.drive = leftover.drive;
   const bool lost = !HasItsData(file);
   if (lost) {
     request.reader = [](const std::string&) { return AERROR::FILE_NOT_FOUND; };
@@ -79,7 +81,7 @@ int KeepLeftovers(const std::string& cache_folder) {
                 [&](const Leftover& earlier) { return earlier.stem.starts_with(folder); });
   int kept = 0;
   for (const std::string& stem : OpenUnsentFolder(folder)) {
-    const Leftover leftover = {stem, ReadUnsentPair(stem)};
+    const Leftover leftover = {stem, ReadUnsentPair(stem), ConfiguredDrive()};
     const Outcome outcome = KeepLeftover(leftover, nullptr);
     kept += !outcome.copy.empty();
     if (outcome.reason == kNeedsCopy) g_to_copy.push_back(leftover);

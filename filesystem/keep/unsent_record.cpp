@@ -13,6 +13,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
+#include "platform/disk.h"
 #include "platform/unique_fd.h"
 
 namespace tskeep {
@@ -128,9 +129,28 @@ bool UnsentRecord::Write(const UnsentFile& file) {
       return false;
     }
   }
+  auto pair = std::make_unique<Pair>(stem, written ? file : UnsentFile());
+  const bool as_safe = !pair_ || !pair_->synced || SyncPair(*pair);
   if (pair_) RemoveUnsentPair(pair_->stem);
-  pair_ = std::make_unique<Pair>(stem, written ? file : UnsentFile());
-  return written;
+  pair_ = std::move(pair);
+  return written && as_safe;
+}
+
+bool UnsentRecord::Sync() {
+  std::lock_guard lock(mutex_);
+  return !pair_ || SyncPair(*pair_);
+}
+
+bool UnsentRecord::SyncPair(Pair& pair) {
+  int error = platform::FlushFile(pair.stem + kData);
+  if (!error && !pair.synced) error = platform::FlushFile(pair.stem + kRecord);
+  if (!error && !pair.synced) error = platform::FlushFolder(ParentPath(pair.stem));
+  if (error) {
+    TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot sync %s (errno %d)", pair.file.path.c_str(),
+           error);
+  }
+  pair.synced |= !error;
+  return !error;
 }
 
 void UnsentRecord::Drop() {

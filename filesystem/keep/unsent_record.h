@@ -36,6 +36,10 @@ class UnsentRecord {
   // Writes a new pair, then removes the old one; cheap when nothing differs. False when the disk
   // refused (logged); the old pair then stays, unless the data could be saved without its name.
   bool Write(const UnsentFile& file);
+  // Returns when the pair would survive a power cut, and so will those that take its place. False
+  // when the disk refused (logged).
+  bool Sync();
+
   // The content is sent, kept, deleted or given up. Call it before the cache object turns 'r'.
   void Drop();
   bool Exists() const;
@@ -44,7 +48,10 @@ class UnsentRecord {
   struct Pair {
     std::string stem;
     UnsentFile file;
+    bool synced = false;  // Its record and its name are on the disk.
   };
+
+  static bool SyncPair(Pair& pair);
 
   mutable std::mutex mutex_;
   std::unique_ptr<Pair> pair_;  // Nearly every node has none.

@@ -97,5 +97,3 @@ bool VacatedNames::Contains(const std::string& key) const {
   const auto found = times_.find(key);
   return found != times_.end() && IsRecentOwnChange(found->second);
 }
-
-// Should the process die in between, the user finds the file by its name.

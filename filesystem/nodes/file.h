@@ -88,6 +88,7 @@ class File final : public FileOperation {
   static void ClearHashForChanges();
 
   bool CanUpdateData() override;
+  bool IsAtRest() override;
   AERROR ChangeNotify(NOTIFYEVENT event, std::string path) override;
 
   // ---- Listing (file_listing.cpp) ----
@@ -108,7 +109,8 @@ class File final : public FileOperation {
   bool HasHiddenTwin(const std::string& name) const;
   // Where ids are paths, a rename returns before the server has made it, and its program goes on as
   // if the old name were free. So whatever would overwrite or delete that name asks here first: it
-  // waits for such a rename, and is refused (ACCESS_DENIED) when one has just failed.
+  // waits for such a rename, and is refused (ACCESS_DENIED) when one has failed and no program has
+  // read the folder since: until then nobody knows that the file is still there.
   AERROR AwaitRenamesFrom(const std::string& name);
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
@@ -173,6 +175,7 @@ class File final : public FileOperation {
   void OweRelist() override;
   void BeginQueuedRename(const std::string& old_key);
   void EndQueuedRename(const std::string& old_key, bool file_stayed);
+  void ForgetRefusedRename(const std::string& old_key);
   void ForgetListing();  // The next look into the folder waits for a new one.
   void BeginChildUpload() override;
   void EndChildUpload() override;

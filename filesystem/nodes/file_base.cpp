@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
+#include "filesystem/serverops/server_op.h"
 
 namespace {
 
@@ -44,6 +45,7 @@ _FS_FILE_V2 RootItem(IProtocol_V2& connector) {
 // What a merge leaves to do once the update lock is released.
 struct FileBase::Merge {
   bool changed = false;
+  bool other_version = false;  // Else only a time has changed that says nothing of the content.
   bool renamed = false;
   bool own_write = false;
   bool remote_content = false;
@@ -67,6 +69,8 @@ FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
   if (is_folder_) data_.size = 0;
   data_.server_size = data_.size;
   TakeTimesLocked(reported);
+  time_is_rounded_ = IsWholeMinute(reported.mtime) && ListsRoundedTimes();
+  if (time_is_rounded_) data_.listed_mtime = reported.mtime;
   updated_at_ = changed_at_ = platform::Now();
 }
 
@@ -114,6 +118,17 @@ platform::TimePoint FileBase::LastUpdateTime() const {
   return updated_at_;
 }
 
+bool FileBase::IsRecordOld() {
+  const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
+  std::lock_guard lock(update_lock_);
+  return time_is_rounded_ || updated_at_ < platform::Now() - limit;
+}
+
+void FileBase::ExpectNewTime() {
+  std::lock_guard lock(update_lock_);
+  expects_new_time_ = true;
+}
+
 platform::TimePoint FileBase::LastOwnChange() const {
   std::lock_guard lock(update_lock_);
   return own_change_at_;
@@ -145,6 +160,71 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::Tim
   FinishMerge(merge, false);
 }
 
+// FTP and SFTP list in the manner of `ls`, by a clock whose offset can only be guessed.
+bool FileBase::ListsRoundedTimes() const {
+  const auto connector = GetProtocol();
+  return !is_folder_ && connector && WritesInPlace(*connector);
+}
+
+bool FileBase::MovesKeepTimes() const {
+  return HasConnectorFeature(kFeaturePathIds) || ListsRoundedTimes();
+}
+
+// A rounded time never shows that the file is unchanged, so it puts no look-up off.
+void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked) {
+  if (!IsWholeMinute(listed.mtime) || !ListsRoundedTimes()) {
+    return UpdateUnlessChangedSince(listed, asked);
+  }
+  std::unique_lock lock(update_lock_);
+  if (ChangedSince(asked) || !CanUpdateData()) return;
+  const bool same_time = std::exchange(data_.listed_mtime, listed.mtime) == listed.mtime ||
+                         SameServerTime(data_.server_mtime, listed.mtime);
+  const bool alike = listed.size == data_.size && listed.id == data_.id;
+  if (alike && same_time) return;
+  if (alike && !time_is_rounded_) {
+    // It may only be the listing's clock, after a change to summer time: the next look-up tells.
+    data_.mtime = ServerToLocalTime(listed.mtime);
+    updated_at_ = platform::TimePoint::min();
+    return;
+  }
+  const Merge merge = MergeLocked(listed);
+  time_is_rounded_ = true;
+  lock.unlock();
+  FinishMerge(merge, false);
+}
+
+bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
+  std::lock_guard lock(update_lock_);
+  TakeExpectedTimeLocked(found);
+  // Programs go on seeing the listed time: to them the file has not changed.
+  if (time_is_rounded_ && found.size == data_.server_size &&
+      (!had_content || SameServerTime(found.mtime, data_.server_mtime))) {
+    data_.server_ctime = found.ctime;
+    data_.server_atime = found.atime;
+    data_.server_mtime = found.mtime;
+  }
+  if (IsOtherVersionLocked(found)) return false;
+  time_is_rounded_ = false;
+  updated_at_ = platform::Now();
+  return true;
+}
+
+void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
+  if (std::exchange(expects_new_time_, false) && reported.size == data_.server_size &&
+      !IsModified()) {
+    TakeTimesLocked(reported);
+  }
+}
+
+// Against what the server said last, whatever has been changed here since.
+bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
+  const bool replaced = !HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
+                        !reported.id.empty() && !data_.id.empty() && reported.id != data_.id;
+  return replaced || (!is_folder_ && reported.size != data_.server_size) ||
+         (!reported.mtime.empty() && !data_.server_mtime.empty() &&
+          !SameServerTime(data_.server_mtime, reported.mtime));
+}
+
 // The access time has no say: on many servers our own download moves it.
 bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
   const bool server_times = HasConnectorFeature(kFeatureServerTimes);
@@ -154,16 +234,16 @@ bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
     return server_times ? !SameServerTime(server, reported) : local != ServerToLocalTime(reported);
   };
   std::lock_guard lock(update_lock_);
-  const bool replaced = !HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
-                        !listed.id.empty() && !data_.id.empty() && listed.id != data_.id;
-  return replaced || (!is_folder_ && data_.size != listed.size) ||
+  return IsOtherVersionLocked(listed) || (!is_folder_ && data_.size != listed.size) ||
          (!data_.ctime.empty() && time_differs(data_.ctime, data_.server_ctime, listed.ctime)) ||
          time_differs(data_.mtime, data_.server_mtime, listed.mtime);
 }
 
 FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   Merge merge;
+  TakeExpectedTimeLocked(listed);
   merge.changed = DiffersFrom(listed);
+  merge.other_version = IsOtherVersionLocked(listed) || data_.size != listed.size;
   if (merge.changed && !is_folder_) {
     merge.own_write = IsOwnWriteSettling(listed.size);
     merge.remote_content = !merge.own_write && !IsModified();
@@ -184,7 +264,11 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
 
 void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
   if (merge.changed && !merge.own_write) {
-    ReinitializeCache(IsOfflineOnly());
+    if (merge.other_version || IsOfflineOnly()) {
+      ReinitializeCache(IsOfflineOnly());
+    } else {
+      RefetchContent();
+    }
   } else if (reinitialize || merge.renamed) {
     ReinitializeCache(true);
   }
@@ -229,13 +313,17 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
 }
 
 void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
+  const bool keeps_times = MovesKeepTimes();
   std::lock_guard lock(update_lock_);
   data_.ctx = moved.ctx;
   data_.parents = moved.parents;
-  // Local changes have times of their own, which their upload takes along.
-  if (!IsModified()) TakeTimesLocked(moved);
-  updated_at_ = changed_at_ = platform::Now();
+  changed_at_ = platform::Now();
   NoteOwnChange();
+  if (keeps_times && IsOtherVersionLocked(moved)) {
+    updated_at_ = platform::TimePoint::min();
+  } else if (!IsModified()) {  // Local changes have times of their own, which they take along.
+    TakeTimesLocked(moved);
+  }
 }
 
 // All but the id, the name, the parent and the times.
@@ -245,6 +333,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
   data_.size = data_.server_size = is_folder_ ? 0 : reported.size;
   data_.ctx = reported.ctx;
   data_.parents = reported.parents;
+  time_is_rounded_ = false;
   updated_at_ = changed_at_ = platform::Now();
 }
 

@@ -53,6 +53,12 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // When the record last came from the server.
   platform::TimePoint LastUpdateTime() const;
+  // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
+  bool IsRecordOld();
+  // Whether the server is known to leave a file's time alone when it is moved.
+  bool MovesKeepTimes() const;
+  // The server has copied the file, which gives it a new time and leaves it the same version.
+  void ExpectNewTime();
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;
 
@@ -67,6 +73,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   void Update(const _FS_FILE_V2* listed, bool force, bool reinitialize);
   // The same for an answer that was asked for at `asked`: it is dropped when it may be stale.
   void UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked);
+  // The same for a record of a listing, whose time may be rounded.
+  void UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked);
   // Merges the server's answer to an upload that began under this name and parent id. True when the
   // node was renamed or moved meanwhile; it then keeps its own id.
   bool UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,
@@ -77,14 +85,17 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual std::string BuildServerId() { return SnapshotId(); }
   virtual std::string BuildParentServerId() { return SnapshotParentId(); }
 
-  // These three are asked under the update lock: they read atomics only.
+  // These four are asked under the update lock: they read atomics only.
   virtual bool CanUpdateData() = 0;
+  virtual bool IsAtRest() = 0;  // The same, but for write handles that have changed nothing.
   virtual bool IsModified() = 0;
   // Whether a listed change to this size is only our own upload arriving late.
   virtual bool IsOwnWriteSettling(long long /*size*/) { return false; }
 
   // Re-keys the cached content (`keep`) or discards it.
   virtual void ReinitializeCache(bool keep) = 0;
+  // Discards it although the file is the same version, so that its open handles go on.
+  virtual void RefetchContent() = 0;
 
   bool GetLocalCreated() const { return local_created_; }
   void SetLocalCreated(bool created) { local_created_ = created; }
@@ -104,7 +115,11 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual void ServerIdChanged(const std::string& /*old_id*/, const std::string& /*new_id*/) {}
 
   void NoteOwnChange();
-  // Takes over the context and the times of the server's answer to a rename or move.
+  // Whether a look-up tells of the version that the record has, which then counts as new.
+  // `had_content`: bytes were cached before the question, under the record as it was.
+  bool ConfirmRecord(const _FS_FILE_V2& found, bool had_content);
+  // Takes over the context and the times of the server's answer to a rename or move. An answer
+  // that tells of somebody else's version only makes the record old.
   void UpdateAfterMove(const _FS_FILE_V2& moved);
   // Under the update lock: takes those times that the server's record tells.
   void TakeTimesLocked(const _FS_FILE_V2& reported);
@@ -112,6 +127,9 @@ class FileBase : public INotifier, public FileSystemOperation {
  private:
   struct Merge;
 
+  bool ListsRoundedTimes() const;
+  bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
+  void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
   Merge MergeLocked(const _FS_FILE_V2& listed);
   void FinishMerge(const Merge& merge, bool reinitialize);
   void TakeRecordLocked(const _FS_FILE_V2& reported);
@@ -123,6 +141,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   mutable std::recursive_mutex update_lock_;
   _FS_FILE_EXT data_;
   platform::TimePoint updated_at_;
+  bool time_is_rounded_ = false;
+  bool expects_new_time_ = false;
   platform::TimePoint changed_at_;
   platform::TimePoint own_change_at_ = platform::TimePoint::min();
 };

@@ -134,8 +134,25 @@ void FileCache::ReinitializeCache(bool keep) {
   if (keep) {
     Rehash();
   } else {
-    Discard();
+    Discard(Discarding::kOtherVersion);
   }
+}
+
+void FileCache::RefetchContent() {
+  if (!IsFolder()) Discard(Discarding::kSameVersion);
+}
+
+void FileCache::ReattachCache() {
+  {
+    std::lock_guard lock(object_lock_);
+    if (!std::exchange(detached_, false)) return;
+  }
+  Rehash();
+}
+
+bool FileCache::HoldsContent() const {
+  const auto object = GetCacheObject();
+  return content_seen_ || (object && object->GetCachedBytes() > 0);
 }
 
 void FileCache::Rehash() {
@@ -152,10 +169,10 @@ void FileCache::Rehash() {
   }
 }
 
-void FileCache::Discard() {
+void FileCache::Discard(Discarding what) {
   constexpr char kCaller[] = "ReinitializeCache";
   std::unique_lock lock(object_lock_);
-  if (object_ && IsOpenForWriting()) {
+  if (object_ && IsOpenForWriting() && what != Discarding::kOtherVersionUnderWriters) {
     discard_deferred_ = true;
     TS_LOG(
         MESSAGE, kLogFileSystem,
@@ -169,6 +186,7 @@ void FileCache::Discard() {
   if (ReadData([](const _FS_FILE_EXT& data) { return data.size != data.server_size; })) {
     EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
   }
+  if (what != Discarding::kSameVersion) OnOtherVersionLocked(content_seen_.exchange(false));
   const auto old = TakeObjectLocked();
   if (old) {
     TS_LOG(
@@ -228,33 +246,42 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   if (!handle || !connector) return AERROR::FAILED;
   CountingSink counter(sink, offset);
   for (;;) {
-    if (!AwaitPendingMove(*handle)) return AERROR::INVALID_HANDLE;
-    std::string id;
+    if (!AwaitPendingMove([&] { return !handle->IsOpened(); })) return AERROR::INVALID_HANDLE;
+    const std::string id = SnapshotId();
+    if (id.empty()) return AERROR::FAILED;
+    AERROR result = ConfirmBeforeDownload(*handle);
     long long end = 0;
     {
       std::lock_guard lock(GetUpdateLock());
-      if (IsMovePending()) continue;
+      if (IsMovePending() || SnapshotId() != id) continue;
       ReadData([&](const _FS_FILE_EXT& data) {
-        id = data.id;
         end = std::min(offset + length, data.server_size);
         if (handle->context != data.ctx) handle->context = data.ctx;  // Downloads share the handle.
       });
     }
-    if (id.empty()) return AERROR::FAILED;
     const long long start = counter.reached();
-    if (start >= end) return AERROR::SUCCESS;
+    if (start >= end) return result;
 
     std::string message;
-    AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
-      return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
-    });
+    if (result == AERROR::SUCCESS && handle->IsOpened()) {
+      result = CallProtocol(*connector, &message, [&](char** msg) {
+        return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
+      });
+    }
     if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
     if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;
     if (result == AERROR::SUCCESS || result == AERROR::READ_CANCELED) return result;
     if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
-    ReportError(FS_EVENT::kRead, result, message);
+    std::lock_guard lock(GetUpdateLock());
+    fetch_failure_ = std::make_unique<std::string>(std::move(message));
     return result;
   }
+}
+
+std::optional<std::string> FileCache::TakeFetchFailure() {
+  std::lock_guard lock(GetUpdateLock());
+  const std::unique_ptr<std::string> failure = std::move(fetch_failure_);
+  return failure ? std::optional(*failure) : std::nullopt;
 }
 
 std::string FileCache::GetContext() {
@@ -272,12 +299,11 @@ bool FileCache::IsMovePending() const {
          pending_move_.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
-// False when the handle was closed first.
-bool FileCache::AwaitPendingMove(const _FS_HANDLE& handle) const {
+bool FileCache::AwaitPendingMove(const std::function<bool()>& give_up) const {
   std::unique_lock lock(GetUpdateLock());
   const std::shared_future<void> move = pending_move_;
   lock.unlock();
-  while (handle.IsOpened()) {
+  while (!give_up()) {
     if (!move.valid() || move.wait_for(kCancelCheck) == std::future_status::ready) return true;
   }
   return false;

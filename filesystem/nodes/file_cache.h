@@ -7,6 +7,8 @@
 #include <mutex>
 #include <string>
 
+#include <functional>
+#include <optional>
 #include "cache/cache.h"
 #include "filesystem/nodes/file_base.h"
 #include "filesystem/nodes/file_handles.h"
@@ -33,9 +35,10 @@ class FileCache : public FileBase, public IFetch {
   std::shared_ptr<ICacheObj> GetCacheObject() const;
   bool IsCacheOpened() const { return GetCacheObject() != nullptr; }
 
-  // A discard spares local changes, and is put off while a write handle is open. Readers go on with
-  // the new content.
+  // A discard spares local changes, and is put off while a write handle is open. Handles that have
+  // seen the old content fail from then on.
   void ReinitializeCache(bool keep) override;
+  void RefetchContent() override;
   // While this is set the next open calls ReinitializeCache(false).
   bool IsDiscardDeferred() const { return discard_deferred_; }
   void DeferDiscard() { discard_deferred_ = true; }
@@ -51,7 +54,7 @@ class FileCache : public FileBase, public IFetch {
   AERROR SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,
                          const std::string& path);
 
-  // Delivers the range as far as the server's copy reaches, or fails and tells the user.
+  // Delivers the range as far as the server's copy reaches, or fails.
   AERROR Fetch(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
                IFetchCallback* sink) override;
   std::string GetContext() override;
@@ -64,6 +67,23 @@ class FileCache : public FileBase, public IFetch {
  protected:
   // Takes no lock.
   virtual bool IsOpenForWriting() = 0;
+  // Before each download: SUCCESS when what it brings will fit what is cached.
+  virtual AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) = 0;
+  // Under the object lock, when another version takes the place of the cached one.
+  virtual void OnOtherVersionLocked(bool content_seen) = 0;
+
+  enum class Discarding { kSameVersion, kOtherVersion, kOtherVersionUnderWriters };
+  void Discard(Discarding what);
+  // Takes SetCacheMode('d') back, for a node that has stayed in the tree.
+  void ReattachCache();
+  // A program has read or written the cached version.
+  void NoteContentSeen() { content_seen_ = true; }
+  bool WasContentSeen() const { return content_seen_; }
+  bool HoldsContent() const;
+  // The connector's word on the last download that failed; nothing when none has since last time.
+  std::optional<std::string> TakeFetchFailure();
+  // False when `give_up` said so first.
+  bool AwaitPendingMove(const std::function<bool()>& give_up) const;
 
  private:
   std::string BuildPathForCache();
@@ -72,9 +92,6 @@ class FileCache : public FileBase, public IFetch {
   AERROR OpenObjectLocked(char mode);
   void Rehash();
   std::shared_ptr<ICacheObj> TakeObjectLocked();
-  void Discard();
-  bool AwaitPendingMove(const _FS_HANDLE& handle) const;
-
   mutable std::mutex object_lock_;
   std::shared_ptr<ICacheObj> object_;
   char mode_ = 0;  // 'r' or 'w'.
@@ -82,5 +99,8 @@ class FileCache : public FileBase, public IFetch {
   unsigned long long object_serial_ = 0;
 
   std::atomic<bool> discard_deferred_ = false;
-  std::shared_future<void> pending_move_;  // Under the update lock.
+  std::atomic<bool> content_seen_ = false;
+  // Under the update lock.
+  std::shared_future<void> pending_move_;
+  std::unique_ptr<std::string> fetch_failure_;
 };

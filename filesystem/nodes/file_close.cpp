@@ -8,19 +8,54 @@
 #include "filesystem/nodes/open_lookup.h"
 #include "filesystem/uploads/wait_budget.h"
 
-void FileOperation::Flush(_FS_HANDLE_EXT* handle) {
-  if (handle && handle->kind == _FS_HANDLE::kWrite) RecordUnsent();
+AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  RecordUnsent();
+  // A shell closes a descriptor between emptying a file and writing it; the server's copy must
+  // not be emptied for that.
+  if (!may_upload || (Size() == 0 && HasServerId())) return AERROR::SUCCESS;
+  return UploadAtFlush(handle, service);
+}
+
+AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle) return AERROR::INVALID_HANDLE;
+  if (!SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
+  if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  return UploadAtFlush(handle, service);
+}
+
+// The release comes only after the program's close has returned, too late to tell it anything.
+AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                    IExportService* service) {
+  if (HasDriveFeature(FF_ASYNC_UPLOAD) || !IsModified() || IsUnlinked() || IsOfflineOnly() ||
+      GetState() == FILE_STATE::DELETE_PENDING || IsEmptyAndNotToBeSent(*handle)) {
+    return AERROR::SUCCESS;
+  }
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const bool owes_relist = CancelReconcileDetachDeferred();
+  missed_remote_update_ = false;  // The local edit wins.
+  const unsigned long long version = ContentVersion();
+  const AERROR result = UploadNow(handle, service);
+  if (owes_relist) OweRelistForDeferredDetachUpload();
+  // Another thread may have sent it, or deleted it, meanwhile.
+  if (result == AERROR::SUCCESS || !IsModified() || IsUnlinked()) return AERROR::SUCCESS;
+  refused_version_ = version;
+  return result == AERROR::PENDING ? AERROR::TIMEDOUT : AERROR::FILE_WRITE_FAILED;
 }
 
 AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* service) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
   CloseHandle(raw_handle);
-  if (--program_handles_ == 0) {
+  const bool last = --program_handles_ == 0;
+  if (last) {
     std::lock_guard lock(open_lock_);
     if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
   }
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle, service);
+  if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
   return AERROR::SUCCESS;
 }
 
@@ -40,23 +75,29 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   QueueTimeSync("QueueTimeSync");
 }
 
+bool FileOperation::IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle) {
+  using namespace MSOfficeHelper;
+  if (Size() > 0) return false;
+  if (HasConnectorFeature(kFeatureSkipEmptyUpload)) return true;
+  // Office programs make an empty file before they write the document.
+  return (IsOfficeProcess(handle.process) || IsHwpProcess(handle.process)) && !HasServerId() &&
+         !HasEverBegunPut() && (!ever_written_ || IsOfficeFileExt(SnapshotFilename()));
+}
+
 bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
   if (!IsModified() || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return false;
   const _FS_FILE_V2 item = SnapshotData();
-  // Office programs make an empty file before they write the document.
-  const bool placeholder = MSOfficeHelper::IsOfficeFileExt(item.name) ||
-                           ((MSOfficeHelper::IsOfficeProcess(handle.process) ||
-                             MSOfficeHelper::IsHwpProcess(handle.process)) &&
-                            item.id.empty() && !ever_written_);
-  if (item.size == 0 && (placeholder || HasConnectorFeature(kFeatureSkipEmptyUpload))) {
-    std::lock_guard lock(change_lock_);  // The next writer may have come already.
+  if (IsEmptyAndNotToBeSent(handle)) {
+    std::unique_lock lock(change_lock_);  // The next writer may have come already.
     if (Size() > 0) return false;
     SetUnmodified();
-    spool().DropAheadRecord(placeholder ? "closed without an upload (Office zero-byte placeholder)"
-                                        : "closed without an upload (zero bytes)");
+    spool().DropAheadRecord(HasConnectorFeature(kFeatureSkipEmptyUpload)
+                                ? "closed without an upload (zero bytes)"
+                                : "closed without an upload (Office zero-byte placeholder)");
+    lock.unlock();
+    EndUploadRow();
     return false;
   }
-
   RecordUnsent();  // What was written through a memory map has come after the last flush.
   if (GetFileSystem()->IsWriteCutByForcedUnmount(last_write_ms_)) {
     TS_LOG(WARNING, kLogFileSystem,
@@ -65,7 +106,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
            BuildPath('/').c_str(), item.size, item.id.empty() ? "(new)" : item.id.c_str());
     return false;
   }
-  return !IsOfflineOnly();
+  return !IsOfflineOnly() && refused_version_.exchange(0) != ContentVersion();
 }
 
 void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -74,8 +115,8 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
 
-  bool queue = (HasDriveFeature(FF_ASYNC_UPLOAD) && Size() > 0) ||
-               HasConnectorFeature(kFeatureSkipEmptyUpload) || HasOtherJobs();
+  bool queue = HasDriveFeature(FF_ASYNC_UPLOAD) || HasConnectorFeature(kFeatureSkipEmptyUpload) ||
+               HasOtherJobs();
   if (!queue && GetFileSystem()->IsPathInWork(BuildPath('/'), this)) {
     TS_LOG(
         MESSAGE, kLogFileSystem,

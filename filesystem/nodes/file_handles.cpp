@@ -4,6 +4,8 @@
 
 #include "common/log.h"
 #include "filesystem/nodes/file_operation.h"
+#include "filesystem/nodes/open_lookup.h"
+#include "platform/open_flags.h"
 
 namespace {
 
@@ -20,22 +22,25 @@ const _FS_HANDLE* AddressOf(const std::shared_ptr<_FS_HANDLE_EXT>& handle) { ret
 FileHandles::FileHandles() : ino_(++g_last_ino) {}
 
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleRead(std::shared_ptr<FileOperation> node,
-                                                            std::string process) {
-  return Open(_FS_HANDLE::kRead, std::move(node), std::move(process));
+                                                            std::string process,
+                                                            std::shared_ptr<OpenLookup> lookup) {
+  return Open(_FS_HANDLE::kRead, std::move(node), std::move(process), std::move(lookup));
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleWrite(std::shared_ptr<FileOperation> node,
                                                              std::string process) {
-  return Open(_FS_HANDLE::kWrite, std::move(node), std::move(process));
+  return Open(_FS_HANDLE::kWrite, std::move(node), std::move(process), nullptr);
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::Open(unsigned kind,
                                                   std::shared_ptr<FileOperation> node,
-                                                  std::string process) {
+                                                  std::string process,
+                                                  std::shared_ptr<OpenLookup> lookup) {
   auto handle = std::make_shared<_FS_HANDLE_EXT>();
   handle->kind = kind;
   handle->node = std::move(node);
   handle->process = std::move(process);
+  handle->lookup = std::move(lookup);
   Enter(handle, "OpenHandleWrite");
   return handle;
 }
@@ -53,7 +58,7 @@ std::shared_ptr<_FS_HANDLE_EXT> FileHandles::DupHandle(
   copy->process = source->process;
   copy->path = source->path;
   copy->access = source->access;
-  copy->open_flags = source->open_flags;
+  copy->open_flags = source->open_flags.load();
   Enter(copy, __func__);
   return copy;
 }
@@ -98,6 +103,19 @@ void FileHandles::CloseAllHandles() {
   const auto handles = handles_;
   lock.unlock();
   for (const auto& handle : handles) CloseHandle(handle.get());
+}
+
+void FileHandles::OutdateHandles(bool content_seen) {
+  constexpr int kOnlyAppends = platform::kOpenWriteOnly | platform::kOpenAppend;
+  std::lock_guard lock(handles_lock_);
+  for (const auto& handle : handles_) {
+    const bool waits = handle->lookup && handle->lookup->IsPending(OpenLookup::kPatience);
+    if (waits && !handle->has_read) continue;
+    if (!content_seen && (handle->open_flags & kOnlyAppends) == kOnlyAppends) continue;
+    handle->stale = true;
+    // The kernel then gives later opens pages of their own, which this handle can't reach.
+    if (content_seen) ino_ = ++g_last_ino;
+  }
 }
 
 int FileHandles::CountExcept(const std::deque<std::string>& processes) const {

@@ -21,12 +21,6 @@ using std::chrono::milliseconds;
 constexpr milliseconds kRelistPatience{3000};
 constexpr milliseconds kGoingAwayCheck{100};
 
-// Any other folder is listed again when its listing has aged.
-bool HearsOfChanges(const File& folder) {
-  return folder.HasConnectorFeature(kFeatureReportsChanges) &&
-         !(folder.Attributes() & kAttrUnreported);
-}
-
 }  // namespace
 
 // The listing lock is released while the job is handed to the queue, which may run it at once.
@@ -115,7 +109,7 @@ void File::RelistIfDue(std::unique_lock<std::mutex>& lock) {
   const bool aged = age >= milliseconds(settings.fetchsync);
   if (aged && (listing_->failed || listing_->owed)) {
     StartListing(lock, listing_->owed ? Reason::kOwed : Reason::kBackground);
-  } else if (HearsOfChanges(*this)) {
+  } else if (HearsOfChanges()) {
     return;
   } else if (!HasDriveFeature(FF_NO_DELAYED_LISTING)) {
     if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
@@ -139,7 +133,7 @@ AERROR File::RefreshFolder() {
 }
 
 bool File::ListAheadOfWalk() {
-  const bool follows_closely = HasDriveFeature(FF_NO_DELAYED_LISTING) && !HearsOfChanges(*this);
+  const bool follows_closely = HasDriveFeature(FF_NO_DELAYED_LISTING) && !HearsOfChanges();
   const milliseconds max_age(GetConfig().fetchsync);
   std::unique_lock lock(listing_->lock);
   if (listing_->closing || listing_->job) return false;
@@ -233,8 +227,13 @@ void File::BeginQueuedRename(const std::string& old_key) {
 void File::EndQueuedRename(const std::string& old_key, bool file_stayed) {
   std::lock_guard lock(listing_->lock);
   listing_->being_vacated.erase(listing_->being_vacated.find(old_key));
-  if (file_stayed) listing_->not_vacated.Note(old_key);
+  if (file_stayed) listing_->not_vacated.insert(old_key);
   listing_->changed.notify_all();
+}
+
+void File::ForgetRefusedRename(const std::string& old_key) {
+  std::lock_guard lock(listing_->lock);
+  listing_->not_vacated.erase(old_key);
 }
 
 AERROR File::AwaitRenamesFrom(const std::string& name) {
@@ -246,7 +245,7 @@ AERROR File::AwaitRenamesFrom(const std::string& name) {
       WaitInterruptibly(listing_->changed, lock, budget, settled) != WaitResult::kDone) {
     return AERROR::TIMEDOUT;
   }
-  return listing_->not_vacated.Contains(key) ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
+  return listing_->not_vacated.contains(key) ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
 }
 
 AERROR File::readdir(void* buffer, DirFiller filler) {
@@ -256,6 +255,8 @@ AERROR File::readdir(void* buffer, DirFiller filler) {
   const AERROR listed = FetchList(false);
   tree_->list_ahead.EndRead(*this);
   if (listed != AERROR::SUCCESS) return listed;
+  // A refused rename makes the folder forget its listing, so this one shows the old name.
+  if (std::lock_guard lock(listing_->lock); listing_->listed) listing_->not_vacated.clear();
 
   const auto fill = [&](File& node, const std::string& name) {
     struct stat attributes {};

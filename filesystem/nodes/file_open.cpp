@@ -5,25 +5,21 @@
 #include "filesystem/nodes/open_lookup.h"
 #include "filesystem/serverops/path_op_chain.h"
 
-namespace {
-
-// After this long without an answer, a reader gets what is cached.
-constexpr std::chrono::seconds kReaderPatience{3};
-// From this size on, one more request counts for little beside the download.
-constexpr long long kLargeDownload = 1 << 20;
-
-}  // namespace
-
 AERROR FileOperation::Open(char mode, const std::string& process,
                            std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if ((mode != kCacheRead && mode != kCacheWrite) || !GetProtocol()) return AERROR::OPEN_FAILED;
   const bool writing = mode == kCacheWrite;
+  bool confirmed = true;
+  std::shared_ptr<OpenLookup> lookup;
   if (writing) {
-    if (const AERROR result = RefreshForWriting(); result != AERROR::SUCCESS) return result;
-  } else {
-    std::shared_ptr<OpenLookup> lookup = IsLookupDue(false) ? StartLookup() : nullptr;
-    std::lock_guard lock(open_lock_);
-    open_lookup_.swap(lookup);
+    if (const AERROR result = RefreshForWriting(&confirmed)) return result;
+  } else if (IsLookupDue(false)) {
+    lookup = StartLookup(std::chrono::milliseconds(GetConfig().fileinfo_interval));
+    std::unique_lock lock(open_lock_);
+    open_lookup_ = lookup;
+    lock.unlock();
+    // The kernel must know before this open whether it may share the pages of earlier ones.
+    if (program_handles_ > 0 && WasContentSeen()) AwaitOpenLookup();
   }
   if (IsDiscardDeferred()) ReinitializeCache(false);
 
@@ -34,7 +30,9 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     return AERROR::FILE_NOT_FOUND;
   }
   ++program_handles_;
-  handle = writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process);
+  handle =
+      writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process, lookup);
+  handle->unconfirmed = !confirmed;
   handle->context = GetContext();
   if (IsFolder()) return AERROR::SUCCESS;
 
@@ -50,32 +48,17 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   return AERROR::SUCCESS;
 }
 
-// A path leads to the newest version, of which a download would get as much as the listing says. A
-// small file is spared the question unless its folder is overdue.
-bool FileOperation::IsListingTooOldForDownload() {
-  if (!HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) ||
-      HasConnectorFeature(kFeatureReportsChanges) || IsContentCached()) {
-    return false;
-  }
-  return Size() >= kLargeDownload ||
-         platform::Now() - LastUpdateTime() > std::chrono::milliseconds(GetConfig().fetchasync);
-}
-
 bool FileOperation::IsLookupDue(bool for_writing) {
-  if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING) return false;
-  if (GetState() == FILE_STATE::NEW && !for_writing && !IsListingTooOldForDownload()) return false;
+  if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING || !IsRecordOld()) return false;
+  if (GetState() == FILE_STATE::NEW && !for_writing && HearsOfChanges()) return false;
   // While local work is under way the answer would not be taken, or the server can't give it yet.
-  return platform::Now() - LastUpdateTime() >
-             std::chrono::milliseconds(GetConfig().fileinfo_interval) &&
-         HasServerId() && !IsOfflineOnly() && CanUpdateData() && !IsMovePending() &&
+  return HasServerId() && !IsOfflineOnly() && CanUpdateData() && !IsMovePending() &&
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
 }
 
-std::shared_ptr<OpenLookup> FileOperation::StartLookup() { return OpenLookup::Start(GetSelf()); }
-
 // A writer waits for the answer: a change to a stale version would be mixed with the new one.
-AERROR FileOperation::RefreshForWriting() {
-  AwaitOpenLookup();  // Once we count as a writer, a reader's answer would be dropped.
+AERROR FileOperation::RefreshForWriting(bool* confirmed) {
+  AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
   if (!IsLookupDue(true)) return AERROR::SUCCESS;
   const bool fresh = GetState() == FILE_STATE::NEW;
   const std::shared_ptr<OpenLookup> lookup = StartLookup();
@@ -86,28 +69,29 @@ AERROR FileOperation::RefreshForWriting() {
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(*result));
+  *confirmed = false;
   return AERROR::SUCCESS;
 }
 
-void FileOperation::AwaitOpenLookup() { static_cast<void>(AwaitLookupVerdict()); }
-
-bool FileOperation::IsOpenLookupPending() {
+void FileOperation::AwaitOpenLookup() {
   std::unique_lock lock(open_lock_);
-  const std::shared_ptr<OpenLookup> lookup = open_lookup_;
+  const std::shared_ptr<OpenLookup> lookup = open_lookup_.lock();
   lock.unlock();
-  // A refusal must reach the reader too, so the kernel may not serve the pages that it has kept.
-  return lookup && (lookup->IsPending(kReaderPatience) || AwaitLookupVerdict() != AERROR::SUCCESS);
+  if (lookup) lookup->Await(OpenLookup::kPatience);
 }
 
-// FILE_READ_FAILED when the server has said that the file is gone or not ours to read. Without an
-// answer of the server what is cached stays valid.
-AERROR FileOperation::AwaitLookupVerdict() {
-  std::unique_lock lock(open_lock_);
-  const std::shared_ptr<OpenLookup> lookup = open_lookup_;
-  lock.unlock();
-  if (!lookup) return AERROR::SUCCESS;
-  const AERROR result = lookup->Await(kReaderPatience).value_or(AERROR::TIMEDOUT);
-  const bool refused = OpenLookup::IsRefusal(result);
+bool FileOperation::IsOpenLookupPending(const _FS_HANDLE_EXT& handle) {
+  // A refusal must reach the reader too, so the kernel may not serve the pages that it has kept.
+  return handle.lookup && (handle.lookup->IsPending(OpenLookup::kPatience) ||
+                           AwaitLookupVerdict(handle) != AERROR::SUCCESS);
+}
+
+// FILE_READ_FAILED when the server has told this handle's open that the file is gone or not ours to
+// read. Without an answer of the server what is cached stays valid.
+AERROR FileOperation::AwaitLookupVerdict(const _FS_HANDLE_EXT& handle) {
+  if (!handle.lookup) return AERROR::SUCCESS;
+  const AERROR result = handle.lookup->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   // A rename or delete of our own may have crossed the question.
-  return refused && !ChangedSince(lookup->asked()) ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+  const bool refused = OpenLookup::IsRefusal(result) && !ChangedSince(handle.lookup->asked());
+  return refused ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
 }

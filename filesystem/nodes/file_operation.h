@@ -30,14 +30,28 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   // An open for reading may have asked the server about the file without waiting for the answer.
   // Call this before the file's attributes or kept pages are handed to a program.
   void AwaitOpenLookup();
-  bool IsOpenLookupPending();
+  // Whether that answer is still to come for this handle, or is a refusal.
+  bool IsOpenLookupPending(const _FS_HANDLE_EXT& handle);
   // A program closes a descriptor: from now on its content survives the death of this process.
-  void Flush(_FS_HANDLE_EXT* handle);
+  // With `may_upload`, a drive that uploads synchronously does so now and answers the result.
+  AERROR Flush(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
+  // The same for an fsync, after which the content also survives a power cut.
+  AERROR Sync(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
   // The last close of a modified file sends it on its way.
   AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service);
 
   bool HasProgramWriter() const override { return program_writers_ > 0; }
   bool IsOpenForWriting() override { return HasProgramWriter(); }
+
+  // ---- Which version the server has (file_version.cpp) ----
+
+  // Whether the connector tells of changes to this folder, or to the one that holds this file.
+  bool HearsOfChanges();
+  // For OpenLookup. RETRY when the record has changed since `asked` and may be the newer of the
+  // two; SHARING_VIOLATION for another version, while changes made here stand in its way.
+  AERROR TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
+  // Before a move that gives the file a new time, which would hide a colleague's save.
+  void RefreshBeforeMove();
 
   // ---- file_read_write.cpp ----
 
@@ -46,11 +60,12 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   AERROR ReadFile(_FS_HANDLE_EXT* handle, char* buffer, unsigned long long length,
                   unsigned long long* done, long long offset, IExportService* service);
   // These wait for a running upload and fail with FILE_WRITE_FAILED when it outlasts the budget.
+  // The first change fetches all that is to remain of the file, and fails when that does.
   // The offset kAppend stands for the file's size at that moment.
   static constexpr long long kAppend = -1;
   AERROR WriteFile(_FS_HANDLE_EXT* handle, const char* buffer, unsigned long long length,
                    unsigned long long* done, long long offset, IExportService* service);
-  AERROR ftruncate(long long size, IExportService* service);
+  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
   AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
     return SetEndOfFile(handle, size);
@@ -75,13 +90,20 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   bool IsSkipFileOperTempFile() const { return skip_server_operation_; }
   bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
   // A program that has the file open can go on reading it when the server's copy is gone.
+  // ReleaseFetched takes that back when the copy has stayed.
   void FetchForOpenHandles();
+  void ReleaseFetched();
+  // On a folder, for a delete that has returned to its program: tells the user that `name` is still
+  // on the server, and has it listed again.
+  std::function<void(AERROR)> ReportOfLateRefusal(const std::string& name);
+  virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
 
   // ---- file_upload_control.cpp ----
 
   // Creates the file, empty as it is, on the server now.
   AERROR Touch(IExportService* service);
-  // CACHE_NOT_OPENED for a file without cached content. Save and retry report by events.
+  // CACHE_NOT_OPENED for a file without cached content; for save and retry, which report by
+  // events, also for one without an unsent change.
   AERROR UploadCacheSave(const char* target);
   AERROR UploadCacheRetry();
   AERROR UploadCacheCancel();
@@ -101,28 +123,51 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
  protected:
   // Takes the node out of its folder, whatever it is doing, and leaves it DELETE_PENDING.
   virtual void RemoveSelf() = 0;
-  virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
   virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
   virtual void OweRelistForDeferredDetachUpload() = 0;
   virtual void OweRelist() = 0;  // On a folder.
 
  private:
-  bool IsListingTooOldForDownload();
-  bool IsLookupDue(bool for_writing);
-  std::shared_ptr<OpenLookup> StartLookup();
-  AERROR RefreshForWriting();
-  AERROR AwaitLookupVerdict();
+  // What a program is about to do to the content.
+  struct Change {
+    const char* operation;
+    _FS_HANDLE_EXT& handle;
+    IExportService* service;
+    long long remaining;  // How much of the file's beginning outlives it, at most.
+    bool marks_modified = true;
+  };
+  struct ReadersCopy;
 
+  // file_open.cpp
+  bool IsLookupDue(bool for_writing);
+  AERROR RefreshForWriting(bool* confirmed);
+  AERROR AwaitLookupVerdict(const _FS_HANDLE_EXT& handle);
+
+  // file_version.cpp
+  // Joins a look-up that was asked for within `max_age` and is still running.
+  std::shared_ptr<OpenLookup> StartLookup(std::chrono::milliseconds max_age = {});
+  AERROR ConfirmVersion(std::chrono::milliseconds max_age, const std::function<bool()>& give_up);
+  AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
+  bool HoldsUnconfirmedBytes();
+  void OnOtherVersionLocked(bool content_seen) override { OutdateHandles(content_seen); }
+  AERROR PrepareForChange(const Change& change);
+  AERROR FetchRest(ICacheObj& object, long long end);
+
+  // file_close.cpp
+  AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
   void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
   void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
   bool ApplyDeferredReconcileDetach();
   void RefreshAfterMissedRemoteUpdate();
 
+  // file_read_write.cpp
+  AERROR ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& handle, _READDATA& request);
+  void ReportFailedFetch(_FS_HANDLE_EXT& handle, AERROR result);
   AERROR ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
                   _READDATA& request);
-  AERROR ChangeContent(const char* operation, IExportService* service, bool marks_modified,
-                       const std::function<AERROR()>& change);
+  AERROR ChangeContent(const Change& change, const std::function<AERROR()>& apply);
   AERROR WriteToCache(_WRITEDATA request);
   void NoteWrite();
 
@@ -132,11 +177,16 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, IExportService* service,
                                const std::function<bool()>& busy, const char* label);
 
-  AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  // file_unlink.cpp
+  std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
+  AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
+                            const std::shared_ptr<ReadersCopy>& copy, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
-  SafeSaveGuard GuardForBackup();
-  std::function<void(AERROR)> ReportOfLateRefusal();
+  DeleteGuard GuardForBackup();
+
+  // file_upload_control.cpp
   void DiscardLocalContent();
+  void RemoveIfNeverUploaded();
 
   bool made_read_only_ = false;  // Under the update lock.
   std::atomic<int> program_handles_ = 0;
@@ -144,12 +194,18 @@ class FileOperation : public FileUpload, public std::enable_shared_from_this<Fil
   std::atomic<bool> skip_server_operation_ = false;
   std::atomic<bool> missed_remote_update_ = false;
   std::atomic<bool> ever_written_ = false;
+  std::atomic<bool> cancelled_while_open_ = false;
+  // The content that a flush has failed to send; its release doesn't try again.
+  std::atomic<unsigned long long> refused_version_ = 0;
+  // What was downloaded at this time counts only once a look-up has succeeded since.
+  std::atomic<platform::TimePoint> unconfirmed_since_ = platform::TimePoint::min();
   std::atomic<bool> exceeded_write_cache_ = false;
   std::atomic<long long> last_write_ms_ = 0;  // Of the steady clock.
   std::mutex change_lock_;  // One write or truncation at a time, so that the size is never torn.
 
-  std::mutex open_lock_;  // A leaf; guards what follows.
-  std::shared_ptr<OpenLookup> open_lookup_;
+  std::mutex open_lock_;                   // A leaf; guards what follows.
+  std::shared_ptr<OpenLookup> lookup_;     // The latest.
+  std::weak_ptr<OpenLookup> open_lookup_;  // The latest that an open has started or joined.
   std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles_;
   bool detach_deferred_ = false;
   std::unique_ptr<_FS_FILE_V2> deferred_replacement_;

@@ -1,8 +1,10 @@
 // Reading, writing and truncating a file through its cache object.
 #include <algorithm>
 
+#include <limits>
 #include "common/log.h"
 #include "filesystem/engine/export_service.h"
+#include "filesystem/engine/interruptible_wait.h"
 #include "filesystem/nodes/file_operation.h"
 #include "filesystem/nodes/transfer_adapters.h"
 #include "filesystem/uploads/upload_hold.h"
@@ -10,8 +12,9 @@
 
 namespace {
 
-// A read is repeated when a newer version of the file has replaced the cache object meanwhile.
-constexpr int kReadAttempts = 4;
+// A read or change begins anew when a newer version has replaced the cache object meanwhile.
+constexpr int kAttempts = 4;
+constexpr long long kAllRemains = std::numeric_limits<long long>::max();
 
 long long SteadyNowMs() {
   const auto now = std::chrono::steady_clock::now().time_since_epoch();
@@ -32,25 +35,54 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
   const _FS_SETTINGS settings = GetConfig();
   if (service) service->ResetTimeout(settings.fstimeout);
 
-  for (int attempt = 0; attempt < kReadAttempts; ++attempt) {
+  _READDATA request{.buffer = buffer,
+                    .offset = offset,
+                    .length = static_cast<long long>(length),
+                    .handle = handle};
+  request.wait_budget_ms = length / kFetchPieceSize * settings.readtimeout;
+  const AERROR result = ReadOneVersion(handle, request);
+  if (result == AERROR::SUCCESS && done) *done = request.length;
+  if (result != AERROR::SUCCESS && result != AERROR::HANDLE_EOF) ReportFailedFetch(*handle, result);
+  return result;
+}
+
+// Cuts the request's length to the file.
+AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                     _READDATA& request) {
+  const _READDATA asked = request;
+  for (int attempt = 0; attempt < kAttempts && !handle->stale; ++attempt) {
     const std::shared_ptr<ICacheObj> object = GetCacheObject();
-    _READDATA request{.buffer = buffer, .offset = offset, .handle = handle, .file_size = Size()};
-    request.length = std::min<long long>(length, request.file_size - offset);
-    request.wait_budget_ms = length / kFetchPieceSize * settings.readtimeout;
-    const AERROR result =
-        offset >= request.file_size ? AERROR::HANDLE_EOF : ReadOnce(handle, object.get(), request);
+    request = asked;
+    request.file_size = Size();
+    request.length = std::min(asked.length, request.file_size - asked.offset);
+    AERROR result =
+        request.length > 0 ? ReadOnce(handle, object.get(), request) : AERROR::HANDLE_EOF;
 
     // The open's look-up has run beside this read; no byte is handed on before its answer.
-    if (const AERROR verdict = AwaitLookupVerdict(); verdict != AERROR::SUCCESS) return verdict;
+    if (const AERROR verdict = AwaitLookupVerdict(*handle)) return verdict;
+    if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
+      result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
+    }
     if (object != GetCacheObject()) continue;
     if (result == AERROR::SUCCESS) {
-      if (done) *done = request.length;
-      return result;
+      handle->has_read = true;
+      NoteContentSeen();
+      // Another version that comes from now on makes the handle stale.
+      if (object == GetCacheObject() && !handle->stale) return result;
+      continue;
     }
     std::lock_guard lock(change_lock_);  // A truncation may be half done.
     if (Size() == request.file_size) return result;
   }
   return AERROR::FILE_READ_FAILED;
+}
+
+// Once for a handle, since the kernel asks several times for one read of a program.
+void FileOperation::ReportFailedFetch(_FS_HANDLE_EXT& handle, AERROR result) {
+  const std::optional<std::string> message = TakeFetchFailure();
+  if (message && handle.IsOpened() && !handle.stale && !handle.failure_told.exchange(true)) {
+    ReportError(FS_EVENT::kRead, result, *message);
+  }
 }
 
 // All of the request or a failure: the kernel would take a short answer for the end of the file.
@@ -97,8 +129,10 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
                            .length = static_cast<long long>(length),
                            .handle = handle};
   std::optional<AERROR> result = WriteRealtime(request, service);
-  if (!result)
-    result = ChangeContent(__func__, service, true, [&] { return WriteToCache(request); });
+  if (!result) {
+    const Change change{__func__, *handle, service, kAllRemains};
+    result = ChangeContent(change, [&] { return WriteToCache(request); });
+  }
   if (result == AERROR::SUCCESS && done) *done = length;
   // The kernel has put the bytes into its pages already, and would go on showing them.
   if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
@@ -118,43 +152,63 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   return AERROR::SUCCESS;
 }
 
-AERROR FileOperation::ftruncate(long long size, IExportService* service) {
+AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service) {
   if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
-  const bool marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE);
-  return ChangeContent(__func__, service, marks_modified, [&] { return TruncateCache(size); });
+  const Change change{.operation = __func__,
+                      .handle = handle,
+                      .service = service,
+                      .remaining = size,
+                      .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
+  const AERROR result = ChangeContent(change, [&] { return TruncateCache(size); });
+  // After a crash, data that is shorter than its record says would count as lost.
+  if (result == AERROR::SUCCESS) RefreshUnsentRecord();
+  return result;
 }
 
 AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::ACCESS_DENIED;
-  return ftruncate(size, nullptr);
+  return ftruncate(*handle, size, nullptr);
 }
 
 // Makes a change while no upload reads the content, and notes it.
-AERROR FileOperation::ChangeContent(const char* operation, IExportService* service,
-                                    bool marks_modified, const std::function<AERROR()>& change) {
+AERROR FileOperation::ChangeContent(const Change& change, const std::function<AERROR()>& apply) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const UploadHold hold(*this);
   bool abandoned = false;
   // An upload that this drops is queued again by the writer's close.
-  WaitIfUploading(service, UploadDrainBudgetMs(), &abandoned);
+  WaitIfUploading(change.service, UploadDrainBudgetMs(), &abandoned);
   if (abandoned) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: upload still in flight past the drain budget - failing the write instead of "
            "spinning - %s(%s)",
-           operation, SnapshotFilename().c_str(), SnapshotId().c_str());
+           change.operation, SnapshotFilename().c_str(), SnapshotId().c_str());
     return AERROR::FILE_WRITE_FAILED;
   }
 
-  std::lock_guard lock(change_lock_);
-  if (const AERROR result = change(); result != AERROR::SUCCESS) return result;
-  if (marks_modified) SetModified();
-  if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
-  NoteWrite();
-  return AERROR::SUCCESS;
+  for (int attempt = 0; attempt < kAttempts && !change.handle.stale; ++attempt) {
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    const AERROR prepared = PrepareForChange(change);
+    if (prepared == AERROR::RETRY) continue;
+    if (prepared != AERROR::SUCCESS) {
+      ReportFailedFetch(change.handle, prepared);
+      return prepared;
+    }
+    std::lock_guard lock(change_lock_);
+    if (object != GetCacheObject() || change.handle.stale) continue;
+    if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
+    if (change.marks_modified) SetModified();
+    if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
+    NoteWrite();
+    return AERROR::SUCCESS;
+  }
+  TS_LOG(ERROR, kLogFileSystem, "%s: %s has changed on the server since it was opened",
+         change.operation, SnapshotFilename().c_str());
+  return AERROR::FILE_WRITE_FAILED;
 }
 
 void FileOperation::NoteWrite() {
   NoteContentChanged();
+  NoteContentSeen();
   ever_written_ = true;
   last_write_ms_ = SteadyNowMs();
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";

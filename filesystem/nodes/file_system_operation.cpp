@@ -42,6 +42,7 @@ void FileSystemOperation::BeginUpload(UPLOAD_TYPE type, const char* path, const 
                                       const char* message, const char* mount_point,
                                       const char* id) {
   ForgetFailedRow(id);
+  row_begun_ = true;
   if (auto sink = GetFSEvent())
     sink->BeginUpload(type, path, origin_path, message, mount_point, id);
 }
@@ -56,6 +57,7 @@ void FileSystemOperation::Uploading(const char* path, const char* origin_path, l
 void FileSystemOperation::EndUpload(UPLOAD_TYPE type, AERROR result, const char* path,
                                     const char* origin_path, const char* message,
                                     const char* mount_point, const char* id) {
+  row_begun_ = false;
   if (result == AERROR::SUCCESS) {
     ForgetFailedRow(id);
   } else {
@@ -128,6 +130,17 @@ bool FileSystemOperation::TakeShownFailedRow(ShownFailedRow& out) {
   out = std::move(*failed_row_);
   failed_row_.reset();
   return true;
+}
+
+bool FileSystemOperation::HasUploadRow() {
+  std::lock_guard lock(failed_row_lock_);
+  return row_begun_ || failed_row_;
+}
+
+void FileSystemOperation::EndUploadRow() {
+  if (!HasUploadRow()) return;
+  if (!row_begun_) ReportUploadBegin(UPLOAD_TYPE::kAsync);  // Only that takes a failure back.
+  ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
 }
 
 void FileSystemOperation::ForgetFailedRow(const char* id) {

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include <atomic>
 #include "common/fs_event.h"
 #include "filesystem/engine/file_system_internal.h"
 #include "filesystem/engine/notifier.h"
@@ -88,12 +89,17 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
 
   // A failed EndUpload stores the row; a begin or a success under the same id takes it back.
   bool TakeShownFailedRow(ShownFailedRow& out);
+  // Whether the user is shown an upload of this node, waiting or failed; and the end of that row
+  // where no upload is going to come.
+  bool HasUploadRow();
+  void EndUploadRow();
 
  private:
   void ForgetFailedRow(const char* id);
 
   IFileSystemInternal* const file_system_;
   IFSConfig* const config_;
+  std::atomic<bool> row_begun_ = false;
   std::mutex failed_row_lock_;
   std::unique_ptr<ShownFailedRow> failed_row_;
 };

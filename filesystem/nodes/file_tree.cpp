@@ -360,9 +360,11 @@ unsigned long long File::NameEpoch(const std::string& key) const {
   return found == name_epochs_.end() ? 0 : found->second;
 }
 
-bool File::CanUpdateData() {
-  return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !ExistWriteHandle() &&
-         !inplace_watch_ && QueuedTimeJobs() == 0 && !HasDeferredMove();
+bool File::CanUpdateData() { return IsAtRest() && !ExistWriteHandle(); }
+
+bool File::IsAtRest() {
+  return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !inplace_watch_ &&
+         QueuedTimeJobs() == 0 && !HasDeferredMove();
 }
 
 AERROR File::ChangeNotify(NOTIFYEVENT event, std::string path) {

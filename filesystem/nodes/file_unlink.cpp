@@ -1,10 +1,13 @@
 // Deleting a file or folder, whatever its uploads are doing.
-#include <thread>
+#include <condition_variable>
 #include <utility>
 
 #include "common/log.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
+#include "filesystem/engine/bindings.h"
 #include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/nodes/backup_guard.h"
 #include "filesystem/nodes/file_operation.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/uploads/upload_hold.h"
@@ -12,13 +15,12 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
 using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 
-// A rename of the replacement doesn't wake the guard, so it looks up this often.
-constexpr unsigned long long kGuardCheckMs = 200;
-// An editor has closed the new document by the time that it deletes the backup; we hear of it
-// later.
-constexpr unsigned long long kLongestSaveMs = 2000;
+// The kernel holds everybody else off the folder during an unlink, so that waits no longer than
+// this for a download.
+constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 
 // Always to its end: a file that stayed while its delete went on could be written, and then lost.
 // The FUSE layer frees a program that is ended meanwhile.
@@ -30,12 +32,27 @@ AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation opera
 
 }  // namespace
 
+// The download of what the open handles of a file will miss once the server's copy is gone.
+struct FileOperation::ReadersCopy {
+  bool IsOver() const { return !handle->IsOpened(); }
+  // False when it is still running after that long, or the wait was interrupted.
+  bool Await(std::chrono::milliseconds limit) {
+    std::unique_lock lock(mutex);
+    return WaitInterruptibly(ended, lock, limit, [this] { return IsOver(); }) == WaitResult::kDone;
+  }
+
+  // Closed by the download's end, and to end it.
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = std::make_shared<_FS_HANDLE_EXT>();
+  std::mutex mutex;
+  std::condition_variable ended;
+};
+
 AERROR FileOperation::unlink(IExportService* service) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::FAILED;
-  FetchForOpenHandles();
-
+  std::shared_ptr<ReadersCopy> copy = StartFetchForOpenHandles();
+  if (copy && copy->Await(kLongestFetchInUnlink)) copy.reset();
   const UploadHold hold(*this);
   const bool local_only = TakeSkipFileOperTempFile() || IsOfflineOnly();
   bool dropped_upload = false;
@@ -52,9 +69,10 @@ AERROR FileOperation::unlink(IExportService* service) {
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
   if (result == AERROR::SUCCESS && !local_only) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
-                        : DeleteFileOnServer(protocol, &message);
+                        : DeleteFileOnServer(protocol, copy, &message);
   }
   if (result != AERROR::SUCCESS) {
+    ReleaseFetched();
     if (dropped_upload) RequeuePendingUpload();
     if (result != AERROR::CANCEL) ReportError(FS_EVENT::kDelete, result, message);
     return result;
@@ -66,101 +84,115 @@ AERROR FileOperation::unlink(IExportService* service) {
   }
   MarkUnlinked();
   RemoveSelf();
-  SetServerId("");
+  // A download that goes on needs the id, and takes it away itself.
+  if (!copy || copy->IsOver()) SetServerId("");
   DeleteLeftovers();
   UpdateFreeSpace();
   return AERROR::SUCCESS;
 }
 
-void FileOperation::FetchForOpenHandles() {
-  if (IsFolder() || program_handles_ == 0 || !HasServerId() || !IsCacheOpened()) return;
+// Null when nothing is missing.
+std::shared_ptr<FileOperation::ReadersCopy> FileOperation::StartFetchForOpenHandles() {
+  if (IsFolder() || program_handles_ == 0 || !HasServerId() || !IsCacheOpened()) return nullptr;
   // A detached object drops nothing; after a failure some parts may be missing, as after any other.
   static_cast<void>(SetCacheMode(kCacheDetached));
-  if (IsContentCached()) return;
-
-  // A close that the kernel delivers late ends the download through this handle.
-  const auto handle = std::make_shared<_FS_HANDLE_EXT>();
+  if (IsContentCached()) return nullptr;
+  // A close that the kernel delivers late ends the download through its handle.
+  const auto copy = std::make_shared<ReadersCopy>();
   {
     std::lock_guard lock(open_lock_);
-    fetch_for_handles_ = handle;
+    fetch_for_handles_ = copy->handle;
   }
-  if (program_handles_ == 0) return;
-  const std::optional<AERROR> result =
-      RunInterruptibly([self = GetSelf(), handle] { return self->FillEmptySectors(handle); },
-                       std::chrono::milliseconds(UploadDrainBudgetMs()));
-  handle->SetClose();
-  if (result != AERROR::SUCCESS && program_handles_ > 0) {
-    TS_LOG(WARNING, kLogFileSystem, "unlink: %s is still open, and not all of it is cached",
-           BuildPath('/').c_str());
+  if (program_handles_ == 0) return nullptr;
+  const unsigned long long setting = GetConfig().upload_drain_timeout;
+  const auto deadline =
+      Clock::now() + std::chrono::milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs);
+  // Not on the meta queue, whose threads the download's own look-ups need.
+  RunOnDataQueue([self = GetSelf(), copy, deadline](bool cancelled) {
+    const auto give_up = [&] {
+      return copy->IsOver() || Clock::now() > deadline || self->GetFileSystem()->IsGoingAway();
+    };
+    const std::shared_ptr<ICacheObj> object = cancelled ? nullptr : self->GetCacheObject();
+    const AERROR result =
+        object ? object->FillUpTo(self->Size(), self.get(), give_up) : AERROR::CANCEL;
+    if (result != AERROR::SUCCESS && !copy->IsOver()) {
+      TS_LOG(WARNING, kLogFileSystem, "unlink: %s is still open, and not all of it is cached",
+             self->BuildPath('/').c_str());
+    }
+    {
+      std::lock_guard lock(copy->mutex);
+      copy->handle->SetClose();
+    }
+    if (self->IsUnlinked()) self->SetServerId("");
+    copy->ended.notify_all();
+    PathOpChain::Instance().AskGuardsAgain();
+  });
+  return copy;
+}
+
+void FileOperation::FetchForOpenHandles() {
+  const std::shared_ptr<ReadersCopy> copy = StartFetchForOpenHandles();
+  if (copy && !copy->Await(std::chrono::milliseconds(UploadDrainBudgetMs())))
+    copy->handle->SetClose();
+}
+
+void FileOperation::ReleaseFetched() {
+  {
+    std::lock_guard lock(open_lock_);
+    if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
   }
+  if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
 }
 
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
+                                         const std::shared_ptr<ReadersCopy>& copy,
                                          std::string* message) {
   if (TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = SnapshotData();
-  if (!HasConnectorFeature(kFeaturePathIds)) {
-    if (item.id.empty()) return AERROR::SUCCESS;
+  const bool path_ids = HasConnectorFeature(kFeaturePathIds);
+  // Where ids are paths even a file without an id may stand for something on the server: a failed
+  // upload's rest, or the file that it was renamed over.
+  if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && GetState() == FILE_STATE::NEW))) {
+    return AERROR::SUCCESS;
+  }
+  DeleteGuard guard = GuardForBackup();
+  if (copy) {
+    guard = [copy, next = std::move(guard)](GuardQuestion question) {
+      if (!copy->IsOver()) return GuardAnswer::kNotYet;
+      return next ? next(question) : GuardAnswer::kDelete;
+    };
+  }
+  const std::shared_ptr<FileOperation> folder = GetParentNode();
+  if (!folder || (!path_ids && !guard)) {
     const AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
     // No listing takes an unsent edit away, so it could never be got rid of.
     return IsNotFound(result) && IsModified() ? AERROR::SUCCESS : result;
   }
-
-  // Where ids are paths even a file without an id may stand for something on the server: a failed
-  // upload's rest, or the file that it was renamed over.
-  if (item.id.empty() && !HasEverBegunPut() && GetState() == FILE_STATE::NEW)
-    return AERROR::SUCCESS;
   item.id = BuildServerId();
-  PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, GuardForBackup(),
-                                      ReportOfLateRefusal());
+  PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
+                                      folder->ReportOfLateRefusal(item.name),
+                                      JoinPath(folder->BuildServerId(), ReadData(ServerName)));
   return AERROR::SUCCESS;
 }
 
-// The program has been told that the file is gone; the user must hear that it isn't.
-std::function<void(AERROR)> FileOperation::ReportOfLateRefusal() {
-  return [weak_folder = std::weak_ptr(GetParentNode()), path = BuildLocalPath('/'),
-          origin = BuildOriginPath()](AERROR result) {
-    const std::shared_ptr<FileOperation> folder = weak_folder.lock();
+std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string& name) {
+  return [weak = weak_from_this(), name](AERROR result) {
+    const std::shared_ptr<FileOperation> folder = weak.lock();
     if (!folder) return;
     folder->OweRelist();
-    folder->Error(FS_EVENT::kDelete, result, path.c_str(), origin.c_str(), nullptr);
+    folder->Error(FS_EVENT::kDelete, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),
+                  JoinPath(folder->BuildOriginPath(), name).c_str(), nullptr);
   };
 }
 
-SafeSaveGuard FileOperation::GuardForBackup() {
+DeleteGuard FileOperation::GuardForBackup() {
   const std::string leaf = TakeRenamedAwayFromLeaf();
-  const std::shared_ptr<FileOperation> successor = leaf.empty() ? nullptr : FindSiblingByName(leaf);
-  if (!successor || successor.get() == this || successor->IsOfflineOnly() ||
-      successor->ProbeSafeSaveUpload() == UploadProbe::kLanded) {
+  const std::shared_ptr<FileOperation> document = leaf.empty() ? nullptr : FindSiblingByName(leaf);
+  if (!document || document.get() == this || document->IsFolder() || document->IsOfflineOnly() ||
+      document->ProbeSafeSaveUpload() == UploadProbe::kLanded) {
     return {};
   }
-
-  const auto await = [weak = std::weak_ptr(successor), backup = BuildServerId(),
-                      path = successor->BuildPath('/')](unsigned long long budget_ms) {
-    bool looked_failed = false;
-    for (unsigned long long waited = 0; waited < budget_ms; waited += kGuardCheckMs) {
-      const std::shared_ptr<FileOperation> node = weak.lock();
-      // The document has left that name too, so this is no longer its backup; and its upload may
-      // stand behind this very delete.
-      if (!node || node->IsUnlinked() || node->BuildPath('/') != path) return UploadProbe::kLanded;
-      // Nor is it when its name is wanted for another file, or the new one stays open like a log.
-      if (PathOpChain::Instance().IsWaitedFor(node->GetMountPoint(), backup) ||
-          (waited >= kLongestSaveMs && node->HasProgramWriter())) {
-        return UploadProbe::kLanded;
-      }
-      const UploadProbe probe = node->ProbeSafeSaveUpload(kGuardCheckMs);
-      // A file that is just being closed, or deleted, looks for a moment like one that has failed.
-      if (probe == UploadProbe::kFailed && !std::exchange(looked_failed, true)) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(kGuardCheckMs));
-      } else if (probe != UploadProbe::kUnderWay) {
-        return probe;
-      }
-      if (node->GetFileSystem()->IsGoingAway()) break;
-    }
-    return UploadProbe::kUnderWay;
-  };
-  const unsigned long long setting = GetConfig().upload_drain_timeout;
-  return {await, leaf, setting ? setting : kDefaultUploadDrainTimeoutMs};
+  return BackupGuard(document, BuildServerId());
 }
 
 AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol,

@@ -21,22 +21,22 @@ AERROR FileOperation::Touch(IExportService* service) {
 
 AERROR FileOperation::UploadCacheSave(const char* target) {
   if (!target) return AERROR::INVALID_PARAMETER;
-  if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
+  if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
   const unsigned long long discarded = NewestUploadJobSeq();
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
   spool().DropReplayOfDiscardedJob(discarded, "a save-as discarded it");
-  if (was_queued && OutstandingUploadKind() == kNoUpload && IsModified()) {
-    // The file is still unsent: the user must be shown a row from which to retry it.
+  const bool dropped = was_queued && OutstandingUploadKind() == kNoUpload && IsModified();
+  if (dropped) {
     SettleUploadState();
-    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SAVE_TO_LOCAL);
+    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   }
-  QueueSaveJob(target);
+  QueueSaveJob(target, dropped);
   return AERROR::SUCCESS;
 }
 
 AERROR FileOperation::UploadCacheRetry() {
-  if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
+  if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
   AllowRetries();
   spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, change_lock_);
@@ -52,7 +52,7 @@ AERROR FileOperation::UploadCacheCancel() {
   CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, true);
   spool().DropReplayOfDiscardedJob(discarded, "the user cancelled it");
   SettleUploadState();
-  if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::UPLOAD_CANCELED);
+  if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
 
   SetUnmodified();
@@ -60,16 +60,22 @@ AERROR FileOperation::UploadCacheCancel() {
   if (program_handles_ > 0 || IsPutInFlight()) {
     TS_LOG(WARNING, kLogFileSystem, "%s: %s is still open or uploading - keeping the local content",
            __func__, SnapshotFilename().c_str());
-    DeferDiscard();
+    if (HasServerId() || program_handles_ == 0) DeferDiscard();
+    cancelled_while_open_ = true;
   } else if (HasServerId() || IsOfflineOnly()) {
     DiscardLocalContent();
   } else {
-    TS_LOG(MESSAGE, kLogFileSystem, "%s: %s was never uploaded - removing it from the mount",
-           __func__, SnapshotFilename().c_str());
-    RemoveSelf();
-    CloseCache();
+    RemoveIfNeverUploaded();
   }
   return AERROR::SUCCESS;
+}
+
+void FileOperation::RemoveIfNeverUploaded() {
+  if (HasServerId() || IsOfflineOnly() || IsModified() || IsUnlinked()) return;
+  TS_LOG(MESSAGE, kLogFileSystem, "%s: %s was never uploaded - removing it from the mount",
+         "UploadCacheCancel", SnapshotFilename().c_str());
+  RemoveSelf();
+  CloseCache();
 }
 
 // The next read fetches the server's version.

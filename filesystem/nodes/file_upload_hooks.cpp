@@ -79,7 +79,8 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
           },
       .retry_only_while_held = !HasConnectorFeature(kFeaturePathIds)};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
-                                  std::move(checks), target.place);
+                                  std::move(checks), target.place,
+                                  folder->ReportOfLateRefusal(leftover.name));
   TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE queued key=%s result=%d", key,
          target.result);
 }

@@ -154,7 +154,7 @@ void FindFiles::Apply() {
     if (child->id_is_stale_ || (child->IsFolder() && child->SnapshotId() != record.id)) {
       child->AdoptServerId(record.id);
     }
-    child->UpdateUnlessChangedSince(record, asked_at_);
+    child->UpdateFromListing(record, asked_at_);
     if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);

@@ -22,7 +22,7 @@ struct File::Listing {
   int uploads = 0;       // Of children, running now.
 
   std::unordered_multiset<std::string> being_vacated;  // By renames that are still queued.
-  VacatedNames not_vacated;                            // By those that have failed.
+  std::unordered_set<std::string> not_vacated;         // By those that have failed.
 
   platform::TimePoint time;  // When the last listing ended.
   bool listed = false;       // The children are complete.

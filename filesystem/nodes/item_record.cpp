@@ -30,10 +30,13 @@ std::string ServerName(const _FS_FILE_V2& item) {
   return leaf != item.name && NormalizedName(leaf) == item.name ? leaf : item.name;
 }
 
+bool IsWholeMinute(std::string_view time) {
+  return time.size() >= kSecondsEnd && time.substr(kMinutesEnd).starts_with(":00");
+}
+
 bool SameServerTime(std::string_view known, std::string_view listed) {
   if (known == listed) return true;
-  return known.size() >= kSecondsEnd && listed.size() >= kSecondsEnd &&
-         listed.substr(kMinutesEnd).starts_with(":00") && known[kMinutesEnd] == ':' &&
+  return known.size() >= kSecondsEnd && IsWholeMinute(listed) && known[kMinutesEnd] == ':' &&
          known.substr(0, kMinutesEnd) == listed.substr(0, kMinutesEnd) &&
          known.substr(kSecondsEnd) == listed.substr(kSecondsEnd);
 }

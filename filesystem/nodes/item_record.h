@@ -10,6 +10,7 @@
 struct _FS_FILE_EXT : _FS_FILE_V2 {
   long long server_size = 0;                             // Bounds every download.
   std::string server_ctime, server_atime, server_mtime;  // As the server wrote them.
+  std::string listed_mtime;  // What the last listing said, which may be less exact.
 };
 
 // The item without the local changes: a connector's answer that leaves it alone changes nothing.
@@ -24,6 +25,9 @@ std::string NameKey(std::string_view name);
 // The name by which a server whose ids are paths knows the item. It differs from `item.name` where
 // that had to be normalized.
 std::string ServerName(const _FS_FILE_V2& item);
+
+// Whether a listing may have cut this time, to the minute or the day.
+bool IsWholeMinute(std::string_view time);
 
 // Equal, or `listed` is `known` cut to the whole minute.
 bool SameServerTime(std::string_view known, std::string_view listed);

@@ -80,13 +80,15 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     replaced_->FetchForOpenHandles();
   }
   SettleUpload(row);
-
-  const std::optional<Route> route = ChooseRoute(row, target);
+  node_->RefreshBeforeMove();
+  std::optional<Route> route = ChooseRoute(row, target);
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
+  if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
   if (result == AERROR::SUCCESS) result = Follow(*route);
   if (result != AERROR::SUCCESS) {
+    if (replaced_) replaced_->ReleaseFetched();
     if (target && target->dropped) replaced_->RequeuePendingUpload();
     return result;
   }
@@ -127,8 +129,9 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
   if (skip && on_server) return Route::kNone;
   if (!row.running) {
     if (!on_server) return Route::kUpload;
-    // A file with changes needs the server's answer first: its upload depends on it.
-    const bool settled = !node_->IsModified() && !node_->IsOpenForWriting();
+    // A file with changes needs the server's answer first: its upload depends on it. So does a
+    // save, which a late refusal would undo.
+    const bool settled = !node_->IsModified() && !node_->IsOpenForWriting() && !replaced_;
     return path_ids && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
   }
 
@@ -142,6 +145,24 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
          Operation(), defer ? "DEFERRED" : instead, node_->BuildServerId().c_str(),
          folder_->BuildServerId().c_str(), name_.c_str());
   return defer ? Route::kDeferred : Route::kUpload;
+}
+
+// A server whose ids are paths moves a file over whatever has the name, also over a folder that it
+// has got since our listing, with all that is in it.
+AERROR NodeMove::CheckUnseenTarget(Route& route) {
+  if (!HasFeature(kFeaturePathIds) || route == Route::kUpload || route == Route::kNone ||
+      (ReplacesServerItem() && !replaced_->IsRecordOld())) {
+    return AERROR::SUCCESS;
+  }
+  const AERROR found = RunInterruptibly([connector = connector_, id = TargetPath()] {
+                         _FS_FILE_V2 item;
+                         const AERROR result = LookUpItem(*connector, id, {}, &item);
+                         const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
+                         return folder ? AERROR::ALREADY_EXISTS : result;
+                       }).value_or(AERROR::CANCEL);
+  if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
+  if (found == AERROR::ALREADY_EXISTS) folder_->ForgetListing();
+  return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
 AERROR NodeMove::Follow(Route route) {
@@ -246,6 +267,7 @@ void NodeMove::Relink() {
     std::unique_lock lock(old_folder_->children_lock_);
     if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->TakeChildLocked(old_key);
     old_folder_->NoteVacated(old_name_);
+    old_folder_->ForgetRefusedRename(old_key);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.
       lock = std::unique_lock(folder_->children_lock_);

@@ -51,6 +51,7 @@ class NodeMove {
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
   void SettleUpload(UploadRow& row);
   std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
+  AERROR CheckUnseenTarget(Route& route);
   AERROR Follow(Route route);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,

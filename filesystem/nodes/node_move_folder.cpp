@@ -134,6 +134,11 @@ void NodeMove::RenewSubtree() {
   File::Nodes dropped;
   node_->PruneChildren(File::Spare::kUnsentAndOpen, dropped);
   for (const auto& node : dropped) node->Retire(false);
+  File::Nodes spared;
+  if (IdsArePaths()) node_->CollectFiles(spared);
+  for (const auto& file : spared) {
+    if (!file->MovesKeepTimes()) file->ExpectNewTime();
+  }
   ListStaleIds(*node_);
 }
 

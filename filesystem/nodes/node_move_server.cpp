@@ -85,7 +85,8 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
                         .changes_folder = changes_folder,
-                        .retry = false};
+                        // One passing failure must not fail a save.
+                        .retry = replaced_ && HasFeature(kFeaturePathIds)};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (message) *message = std::move(outcome.message);
@@ -136,7 +137,9 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   result = CallMove(item, ChangesFolder(), message);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
-    static_cast<void>(RunServerDelete(*connector_, old, {}));  // Else the next listing shows it.
+    if (const AERROR left = RunServerDelete(*connector_, old)) {
+      folder_->ReportOfLateRefusal(aside_name)(left);
+    }
     return result;
   }
   // Only the answer may have been lost, and some of these servers do rename over what they find.

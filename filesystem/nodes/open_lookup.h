@@ -6,19 +6,29 @@
 #include <mutex>
 #include <optional>
 
+#include <functional>
+#include "common/aerror.h"
 #include "common/async_obj.h"
-#include "filesystem/nodes/file_base.h"
+#include "platform/clock.h"
+
+class FileOperation;
 
 // Asks the server about one file, on the meta queue, and merges the answer into its node: an open
-// must not hand out a version that a colleague has replaced. Thread-safe.
+// must not hand out a version that a colleague has replaced, nor a download mix two. Thread-safe.
 class OpenLookup final : private IAsyncObj {
  public:
-  static std::shared_ptr<OpenLookup> Start(const std::shared_ptr<FileBase>& node);
-  explicit OpenLookup(const std::shared_ptr<FileBase>& node) : node_(node) {}
+  // After this long without an answer, a program gets what is cached.
+  static constexpr std::chrono::seconds kPatience{3};
+
+  static std::shared_ptr<OpenLookup> Start(std::weak_ptr<FileOperation> node, bool had_content);
+  OpenLookup(std::weak_ptr<FileOperation> node, bool had_content)
+      : node_(std::move(node)), had_content_(had_content) {}
 
   // The server's result, once the node has taken the answer. Nothing when the wait is interrupted,
   // or when there is none `patience` after the start.
   std::optional<AERROR> Await(std::chrono::milliseconds patience);
+  // The same without a limit; CANCEL when it is interrupted or `give_up` says so.
+  AERROR AwaitUnless(const std::function<bool()>& give_up);
   bool IsPending(std::chrono::milliseconds patience);
 
   // Whether the result is the server's word that the file is gone, or not ours to read.
@@ -32,7 +42,8 @@ class OpenLookup final : private IAsyncObj {
   AERROR Ask();
   void Finish(AERROR result);
 
-  const std::weak_ptr<FileBase> node_;
+  const std::weak_ptr<FileOperation> node_;
+  const bool had_content_;
   const platform::TimePoint asked_ = platform::Now();
   const std::chrono::steady_clock::time_point started_ = std::chrono::steady_clock::now();
   std::shared_ptr<OpenLookup> queued_;  // Keeps it alive for the queue.

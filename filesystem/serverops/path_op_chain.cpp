@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include <thread>
 #include "common/async_obj.h"
 #include "common/log.h"
 #include "common/path.h"
@@ -12,6 +13,9 @@
 #include "platform/unicode.h"
 
 struct PendingPathOp {
+  // Its program has been told that it is done, so it outlasts a restart of the server.
+  static constexpr std::chrono::seconds kLongestOutage{30};
+
   enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
   enum class Stage { kWaiting, kReady, kCompleted };
 
@@ -21,7 +25,8 @@ struct PendingPathOp {
 
   const Kind kind;
   const std::string path;     // For the log.
-  std::function<void()> run;  // Empty when the caller does the work.
+  std::function<bool()> run;  // False: not yet. Empty when the caller does the work.
+  const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
   std::vector<std::string> keys;
   std::promise<void> done;
   const std::shared_future<void> gate = done.get_future().share();
@@ -30,6 +35,7 @@ struct PendingPathOp {
   // Under the chain's lock.
   Stage stage = Stage::kWaiting;
   bool abandoned = false;  // Its caller has given up before its turn.
+  bool folder_wanted = false;
 };
 
 namespace {
@@ -38,15 +44,23 @@ using Kind = PendingPathOp::Kind;
 using Stage = PendingPathOp::Stage;
 
 constexpr unsigned long long kGiveUpCheckMs = 50;
+constexpr std::chrono::milliseconds kGuardCheck{200};
+
+}  // namespace
 
 // Runs one delete or move on the meta queue, and deletes itself.
-class AsyncServerOp final : public IAsyncObj {
+class PathOpChain::AsyncServerOp final : public IAsyncObj {
  public:
   explicit AsyncServerOp(PathOpChain::Entry entry) : entry_(std::move(entry)) {}
 
   void Process(void*) override {
-    const ScopeExit finish([this] { Finish(); });
-    entry_->run();
+    bool done = true;
+    const ScopeExit finish([&] {
+      if (done) return Finish();
+      PathOpChain::Instance().Park(entry_);
+      delete this;
+    });
+    done = entry_->run();
   }
 
   void Canceled(void*) override {
@@ -65,8 +79,6 @@ class AsyncServerOp final : public IAsyncObj {
   const PathOpChain::Entry entry_;
 };
 
-}  // namespace
-
 PathOpChain& PathOpChain::Instance() {
   static auto* const chain = new PathOpChain;  // Jobs may still run while the process exits.
   return *chain;
@@ -81,24 +93,76 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                              SafeSaveGuard guard, std::function<void(AERROR)> on_failure) {
+                              DeleteGuard guard, std::function<void(AERROR)> on_failure,
+                              const std::string& name_path) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
-  entry->run = [protocol = std::move(protocol), item, guard = std::move(guard),
-                on_failure = std::move(on_failure)] {
-    const AERROR result = RunServerDelete(*protocol, item, guard);
+  entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
+                guard = std::move(guard), on_failure = std::move(on_failure)] {
+    const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
+    if (answer == GuardAnswer::kNotYet) return false;
+    const AERROR result = answer == GuardAnswer::kKeep
+                              ? AERROR::CANCEL
+                              : RunServerDelete(*protocol, item, self.outage_deadline);
     if (result != AERROR::SUCCESS && on_failure) on_failure(result);
+    return true;
   };
-  Enqueue(entry, scope, path, {});
+  Enqueue(entry, scope, path, name_path);
+}
+
+GuardQuestion PathOpChain::QuestionFor(const PendingPathOp& entry) {
+  const auto has_follower = [this](const std::string& key) { return lines_.at(key).size() > 1; };
+  std::lock_guard lock(mutex_);
+  return {std::ranges::any_of(entry.keys, has_follower), entry.folder_wanted};
+}
+
+void PathOpChain::Park(const Entry& entry) {
+  std::unique_lock lock(mutex_);
+  --running_;
+  parked_.push_back(entry);
+  if (!std::exchange(watching_parked_, true)) std::thread(&PathOpChain::WatchParked, this).detach();
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  Dispatch(runnable);
+}
+
+void PathOpChain::UnparkLocked() {
+  runnable_.insert(runnable_.end(), parked_.begin(), parked_.end());
+  parked_.clear();
+}
+
+void PathOpChain::AskGuardsAgain() {
+  std::unique_lock lock(mutex_);
+  UnparkLocked();
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  Dispatch(runnable);
+}
+
+// Not all that a guard looks at has an event: its time runs out, a file is renamed.
+void PathOpChain::WatchParked() {
+  for (;;) {
+    std::this_thread::sleep_for(kGuardCheck);
+    if (std::lock_guard lock(mutex_); parked_.empty()) {
+      watching_parked_ = false;
+      return;
+    }
+    AskGuardsAgain();
+  }
 }
 
 void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                             std::shared_ptr<IProtocol_V2> protocol,
                                             const _FS_FILE_V2& item, LeftoverChecks checks,
-                                            const Entry& upload) {
+                                            const Entry& upload,
+                                            std::function<void(AERROR)> on_failure) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
   entry->run = [protocol = std::move(protocol), item, checks = std::move(checks),
-                &overtaken = entry->move_went_first] {
-    RunLeftoverDelete(*protocol, item, checks, [&] { return overtaken.load(); });
+                on_failure = std::move(on_failure), &self = *entry] {
+    const auto overtaken = [&] { return self.move_went_first.load(); };
+    const AERROR result =
+        RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline);
+    if (result != AERROR::SUCCESS && on_failure) on_failure(result);
+    return true;
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -108,10 +172,14 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
                             std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                             std::function<void(const MoveOutcome&)> on_end) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kMove, target_path);
-  entry->run = [protocol = std::move(protocol), move = ServerMove{source_path, target_dir, item},
-                on_end = std::move(on_end)] {
+  const ServerMove move{.source_id = source_path,
+                        .target_dir = target_dir,
+                        .item = item,
+                        .outage_deadline = entry->outage_deadline};
+  entry->run = [protocol = std::move(protocol), move, on_end = std::move(on_end)] {
     const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
     if (on_end) on_end(outcome);
+    return true;
   };
   Enqueue(entry, scope, source_path, target_path);
 }
@@ -153,6 +221,8 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
   if (IsFirstLocked(*entry)) {
     entry->stage = Stage::kReady;
     if (!entry->IsCallerRun()) runnable_.push_back(entry);
+  } else {
+    UnparkLocked();  // It may stand behind one of them.
   }
   const std::vector<Entry> runnable = TakeRunnableLocked();
   lock.unlock();
@@ -277,7 +347,10 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
 
   std::unique_lock lock(mutex_);
   int count = 0;
-  for (auto line = lines_.lower_bound(prefix); below(line); ++line) ++count;
+  for (auto line = lines_.lower_bound(prefix); below(line); ++line) {
+    ++count;
+    for (const Entry& entry : line->second) entry->folder_wanted = true;
+  }
   if (count == 0) return true;
   TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DIR-WAIT %d op(s) under %s", count, folder.c_str());
   if (Wait(lock, max_ms, [&] { return !below(lines_.lower_bound(prefix)); })) return true;
@@ -342,13 +415,6 @@ bool PathOpChain::IsPendingDelete(const std::string& scope, const std::string& p
 bool PathOpChain::IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path) {
   const Entry tail = Tail(scope, path);
   return tail && tail->kind == Kind::kLeftoverDelete;
-}
-
-bool PathOpChain::IsWaitedFor(const std::string& scope, const std::string& path) {
-  const std::string key = MakeKey(scope, path);
-  std::lock_guard lock(mutex_);
-  const auto line = lines_.find(key);
-  return line != lines_.end() && line->second.size() > 1;
 }
 
 std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scope) {

@@ -1,7 +1,8 @@
 // Makes the changes to one remote path reach the server in the order in which they were made here.
 //
 // Deletes and moves are run by the chain, as jobs of the meta queue, at most four at a time. An
-// upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). An entry
+// upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). A delete
+// that its guard holds back is parked, and takes none of the four places. An entry
 // starts when all earlier ones on its keys have completed, whatever their result.
 //
 // `scope` is the drive's mount point and `path` a server id, or a folder's id, "/" and a name.
@@ -33,15 +34,21 @@ class PathOpChain {
   // Paths that differ only in doubled slashes, outer slashes or case share a key.
   static std::string MakeKey(const std::string& scope, const std::string& path);
 
+  // `on_failure` also hears, as CANCEL, that the guard has kept the item.
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                   SafeSaveGuard guard = {}, std::function<void(AERROR)> on_failure = {});
+                   DeleteGuard guard = {}, std::function<void(AERROR)> on_failure = {},
+                   const std::string& name_path = {});
+  // Something has happened that a guard may be waiting for. They are also asked five times a
+  // second.
+  void AskGuardsAgain();
   // Deletes what an upload wrote under `name_path` for a file that has left that name. With
   // `upload`, that upload's own entry, it comes right behind that one: what was queued since counts
   // on the name being free.
   void QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                  std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
-                                 LeftoverChecks checks, const Entry& upload = {});
+                                 LeftoverChecks checks, const Entry& upload = {},
+                                 std::function<void(AERROR)> on_failure = {});
   // `item` carries the new name. `on_end` may be empty.
   void QueueMove(const std::string& scope, const std::string& source_path,
                  const std::string& target_dir, const std::string& target_path,
@@ -70,8 +77,6 @@ class PathOpChain {
   bool IsPendingDelete(const std::string& scope, const std::string& path);
   bool IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path);
 
-  // Whether anything stands in line behind the first entry of the path.
-  bool IsWaitedFor(const std::string& scope, const std::string& path);
   std::unordered_set<std::string> PendingKeys(const std::string& scope);
   // Deletes and moves of all drives that have not completed.
   int PendingCount();
@@ -86,6 +91,7 @@ class PathOpChain {
                                           unsigned long long max_ms);
 
  private:
+  class AsyncServerOp;
   static constexpr int kMaxRunning = 4;
 
   Entry Enqueue(Entry entry, const std::string& scope, const std::string& path,
@@ -94,6 +100,10 @@ class PathOpChain {
             const std::function<bool()>& done);
   Entry TailLocked(const std::string& key) const;
   Entry Tail(const std::string& scope, const std::string& path);
+  GuardQuestion QuestionFor(const PendingPathOp& entry);
+  void Park(const Entry& entry);
+  void UnparkLocked();
+  void WatchParked();
   bool IsFirstLocked(const PendingPathOp& entry) const;
   void RemoveLocked(const Entry& entry);
   std::vector<Entry> TakeRunnableLocked();
@@ -103,6 +113,8 @@ class PathOpChain {
   std::condition_variable completed_;
   std::map<std::string, std::deque<Entry>> lines_;  // By key, oldest first; never an empty one.
   std::deque<Entry> runnable_;  // Deletes and moves that wait only for one of the four places.
+  std::vector<Entry> parked_;
+  bool watching_parked_ = false;  // A thread runs WatchParked.
   int running_ = 0;
   int pending_ = 0;
 };

@@ -1,7 +1,6 @@
 #include "filesystem/serverops/server_op.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <thread>
 
@@ -16,12 +15,11 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::array<std::string_view, 4> kInPlaceTypes = {"ftp", "sftp", "ftps", "ad_ftp"};
-
 constexpr int kAttempts = 3;
 constexpr int kLeftoverAttempts = 4;
 constexpr auto kMovePause = 500ms;          // Times the number of attempts made.
 constexpr auto kFirstDeletePause = 1000ms;  // Doubles.
+constexpr auto kOutagePause = 1000ms;
 
 long long MsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
@@ -31,31 +29,32 @@ bool MayPassNextTime(AERROR result) {
   return result == AERROR::RETRY || result == AERROR::TIMEDOUT;
 }
 
-bool GuardPasses(const SafeSaveGuard& guard, const std::string& backup_id) {
-  if (!guard.await_replacement || guard.budget_ms == 0) return true;
-  const auto start = Clock::now();
-  const UploadProbe probe = guard.await_replacement(guard.budget_ms);
-  if (probe == UploadProbe::kLanded) {
-    TS_LOG(DEBUG, kLogFileSystem,
-           "B-PATHOP DELETE guard passed: replacement PUT for '%s' landed (waited=%lldms) - "
-           "deleting backup %s",
-           guard.replacement_path.c_str(), MsSince(start), backup_id.c_str());
-    return true;
+// True, after a pause, while an outage is to be waited out.
+bool WaitsOutOutage(AERROR result, AERROR lookup, OutageDeadline deadline) {
+  if (!MayPassNextTime(result) || lookup == AERROR::SUCCESS || IsNotFound(lookup) ||
+      Clock::now() >= deadline) {
+    return false;
   }
-  TS_LOG(ERROR, kLogFileSystem,
-         "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
-         "(%s, waited=%lldms) - keeping backup on the server: %s",
-         guard.replacement_path.c_str(),
-         probe == UploadProbe::kFailed ? "upload failed" : "still in flight past budget",
-         MsSince(start), backup_id.c_str());
-  return false;
+  std::this_thread::sleep_for(kOutagePause);
+  return true;
+}
+
+bool IsOfType(IProtocol_V2& protocol, std::initializer_list<std::string_view> wanted) {
+  char* types = nullptr;
+  if (CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&types); }) !=
+      AERROR::SUCCESS) {
+    return false;
+  }
+  const std::vector<std::string> own = tokenize(OrEmpty(types), ';');
+  return std::ranges::find_first_of(own, wanted) != own.end();
 }
 
 // The attempts of one delete.
 class DeleteRun {
  public:
-  DeleteRun(IProtocol_V2& protocol, const _FS_FILE_V2& item, int attempts)
-      : protocol_(protocol), item_(item), attempts_(attempts) {}
+  DeleteRun(IProtocol_V2& protocol, const _FS_FILE_V2& item, int attempts,
+            OutageDeadline outage_deadline)
+      : protocol_(protocol), item_(item), attempts_(attempts), outage_deadline_(outage_deadline) {}
 
   int attempt() const { return attempt_; }
   AERROR result() const { return result_; }
@@ -89,6 +88,7 @@ class DeleteRun {
 
   // After a failed attempt: pauses and answers true, or logs that the delete is given up.
   bool PrepareNext() {
+    if (WaitsOutOutage(result_, lookup_, outage_deadline_)) return true;
     const bool again =
         (MayPassNextTime(result_) || result_ == AERROR::FAILED) && attempt_ < attempts_;
     TS_LOG(ERROR, kLogFileSystem,
@@ -117,6 +117,7 @@ class DeleteRun {
   IProtocol_V2& protocol_;
   const _FS_FILE_V2& item_;
   const int attempts_;
+  const OutageDeadline outage_deadline_;
   int attempt_ = 1;
   AERROR result_ = AERROR::SUCCESS;
   AERROR lookup_ = AERROR::SUCCESS;
@@ -150,13 +151,11 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 }  // namespace
 
 bool WritesInPlace(IProtocol_V2& protocol) {
-  char* types = nullptr;
-  if (CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&types); }) !=
-      AERROR::SUCCESS) {
-    return false;
-  }
-  const std::vector<std::string> own = tokenize(OrEmpty(types), ';');
-  return std::ranges::find_first_of(own, kInPlaceTypes) != own.end();
+  return IsOfType(protocol, {"ftp", "sftp", "ftps", "ad_ftp"});
+}
+
+bool TakesNoLineBreaks(IProtocol_V2& protocol) {
+  return IsOfType(protocol, {"ftp", "ftps", "ad_ftp"});
 }
 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
@@ -174,18 +173,18 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       const SafeSaveGuard& guard) {
-  if (!GuardPasses(guard, item.id)) return AERROR::SUCCESS;
-  DeleteRun run(protocol, item, kAttempts);
+                       OutageDeadline outage_deadline) {
+  DeleteRun run(protocol, item, kAttempts, outage_deadline);
   while (!run.Try("B-PATHOP DELETE", "")) {
     if (!run.PrepareNext()) return run.result();
   }
   return AERROR::SUCCESS;
 }
 
-void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       const LeftoverChecks& checks, const std::function<bool()>& overtaken) {
-  DeleteRun run(protocol, item, kLeftoverAttempts);
+AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                         const LeftoverChecks& checks, const std::function<bool()>& overtaken,
+                         OutageDeadline outage_deadline) {
+  DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
   do {
     const bool move_went_first = overtaken();
     if (move_went_first || !checks.still_unclaimed()) {
@@ -193,22 +192,23 @@ void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
              "UNLINK-DEFERRED-DELETE SKIPPED (%s before attempt %d) key=%s",
              move_went_first ? "move onto the name went first" : "name taken", run.attempt(),
              item.id.c_str());
-      return;
+      return AERROR::SUCCESS;
     }
-    if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) return;
+    if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) return AERROR::SUCCESS;
     if (!checks.retry_only_while_held) continue;
     if (!checks.may_still_hold || !checks.may_still_hold()) {
       TS_LOG(WARNING, kLogFileSystem,
              "UNLINK-DEFERRED-DELETE NOT RETRIED (call=%d verify=%d, the path exists or the lookup "
              "could not tell -- may be a new object that took the name) key=%s",
              run.result(), run.lookup(), item.id.c_str());
-      return;
+      return AERROR::SUCCESS;
     }
     TS_LOG(MESSAGE, kLogFileSystem,
            "UNLINK-DEFERRED-DELETE path may still hold the deleted file's object (call=%d "
            "verify=%d, the name was not taken since queued) key=%s attempt=%d/%d",
            run.result(), run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
   } while (run.PrepareNext());
+  return run.result();
 }
 
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag) {
@@ -217,7 +217,8 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
   const auto operation = !move.changes_folder             ? &IProtocol_V2::Rename
                          : (move.item.attr & kAttrFolder) ? &IProtocol_V2::MoveDir
                                                           : &IProtocol_V2::Move;
-  for (int attempt = 1;; ++attempt) {
+  bool repeated = false;
+  for (int attempt = 1;; repeated = true) {
     const auto start = Clock::now();
     MoveOutcome outcome;
     outcome.item = move.item;
@@ -232,18 +233,19 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
 
     const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
     // A source that was missing from the start has not become what is at the target.
-    if (check.moved && !(attempt == 1 && IsNotFound(outcome.result))) {
+    if (check.moved && (repeated || !IsNotFound(outcome.result))) {
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());
       outcome.result = AERROR::SUCCESS;
       return outcome;
     }
+    if (WaitsOutOutage(outcome.result, check.source_lookup, move.outage_deadline)) continue;
     const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,
            again ? "retrying" : "stop");
     if (again) {
-      std::this_thread::sleep_for(kMovePause * attempt);
+      std::this_thread::sleep_for(kMovePause * attempt++);
       continue;
     }
     TS_LOG(ERROR, kLogFileSystem,

@@ -5,19 +5,22 @@
 #include <functional>
 #include <string>
 
+#include <chrono>
 #include "common/protocol.h"
 
 // Where the upload of a file stands.
 enum class UploadProbe { kUnderWay = 0, kLanded = 1, kFailed = 2 };
 
-// An editor has renamed its document to a backup name, written the document anew and now deletes
-// the backup. That must stay on the server until the new document is there.
-struct SafeSaveGuard {
-  // Waits at most that many milliseconds for the new document's upload. Empty: no guard.
-  std::function<UploadProbe(unsigned long long)> await_replacement;
-  std::string replacement_path;
-  unsigned long long budget_ms = 0;
+// Holds a queued delete back. It is asked again and again, on the meta queue, and never waits.
+struct GuardQuestion {
+  bool name_wanted = false;    // Something stands in line behind the delete.
+  bool folder_wanted = false;  // A folder above waits to be moved or deleted.
 };
+enum class GuardAnswer { kNotYet, kDelete, kKeep };
+using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
+
+// Until then, an attempt at a server that can't even be asked about the item is not counted.
+using OutageDeadline = std::chrono::steady_clock::time_point;
 
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
@@ -31,7 +34,8 @@ struct ServerMove {
   std::string target_dir;
   _FS_FILE_V2 item;  // Its name is the new one, its parent the folder that it leaves.
   bool changes_folder = false;
-  bool retry = true;  // Not while a program waits for the answer.
+  bool retry = true;  // Seldom while a program waits for the answer.
+  OutageDeadline outage_deadline = {};
 };
 
 struct MoveOutcome {
@@ -41,12 +45,14 @@ struct MoveOutcome {
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
-// A failure is logged. It is none when the guard keeps the item.
-AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item, const SafeSaveGuard& guard);
-// `overtaken` tells whether a move onto the name has stopped waiting for this delete.
-void RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       const LeftoverChecks& checks, const std::function<bool()>& overtaken);
-
+// A failure is logged.
+AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                       OutageDeadline outage_deadline = {});
+// `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
+// failure when the name has been taken.
+AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                         const LeftoverChecks& checks, const std::function<bool()>& overtaken,
+                         OutageDeadline outage_deadline);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 
@@ -61,6 +67,9 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 
 // FTP and SFTP, which work on the server's own files: an upload empties the old copy first.
 bool WritesInPlace(IProtocol_V2& protocol);
+
+// FTP, where a line break would end the command.
+bool TakesNoLineBreaks(IProtocol_V2& protocol);
 
 // Whether an item keeps its id when it is renamed or moved.
 inline bool HasLastingIds(IProtocol_V2& protocol) {

@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include <future>
 #include "common/text.h"
 #include "filesystem/tests/drive_fixture.h"
 
@@ -122,10 +123,11 @@ TEST_P(FileContent, AFileIsReadBackAtOnceWhileItsUploadHangs) {
     const std::string name = "f" + std::to_string(flags);
     Mount({.flags = flags});
     const auto upload = server->Hold(Op::kUpload);
-    WriteFile(drive / name, "content");
+    auto written = std::async(std::launch::async, [&] { WriteFile(drive / name, "content"); });
     ASSERT_TRUE(upload->WaitForArrival());
     EXPECT_EQ(Sh("dd iflag=nocache count=0 status=none if=" + name + "; cat " + name), "content");
     upload->Open();
+    written.get();
     ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(server->ContentOf(name), "content");
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);

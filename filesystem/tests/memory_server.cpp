@@ -226,6 +226,7 @@ AERROR MemoryServer::GetType(char** out) {
 
 AERROR MemoryServer::SetOpt(const char* key, const char* value) {
   std::lock_guard lock(mutex_);
+  if (key == refused_option_) return AERROR::NOT_SUPPORTED;
   options_[key] = value;
   return AERROR::SUCCESS;
 }
@@ -396,7 +397,7 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
     return AERROR::ALREADY_EXISTS;
   }
   if (rewrite_) data = rewrite_(data);
-  Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
+  if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
   *rec = Describe(path);
   return AERROR::SUCCESS;
 }

@@ -58,6 +58,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void RewriteUploads(std::function<std::string(const std::string&)> rewrite) {
     rewrite_ = std::move(rewrite);
   }
+  // Like a faulty proxy: an upload over a file is confirmed, and the file stays as it was.
+  void SwallowUploads(bool on) { swallows_ = on; }
   // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
   void WrapIds() { wrap_ids_ = true; }
 
@@ -84,6 +86,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR GetRootID(char* buf, int* len) override;
   std::string GetPID() override { return "memory"; }
   AERROR SetChangesCallback(IFileChanges* sink) override;
+  void RefuseOption(std::string key) {
+    refused_option_ = std::move(key);
+  }  // Only before the mount.
   std::string Option(const std::string& key) const;
 
   void FreeMsg(char*) override {}
@@ -131,9 +136,11 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   const unsigned long long features_;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
+  std::atomic<bool> swallows_ = false;
   std::atomic<bool> moves_overwrite_ = features_ & kFeaturePathIds;
   std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;
+  std::string refused_option_;
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};

@@ -127,6 +127,13 @@ TEST_P(Mounting, NewTokensReachTheConnector) {
   EXPECT_EQ(server->Option("refresh_token"), "r");
 }
 
+TEST_P(Mounting, ARefusedAccessTokenDoesNotHoldBackTheRefreshToken) {
+  server->RefuseOption("access_token");
+  Mount();
+  drive->UpdateProtocolInfo("memory", R"({"access_token": "a", "refresh_token": "r"})");
+  EXPECT_EQ(server->Option("refresh_token"), "r");
+}
+
 TEST_P(Mounting, FreeSpaceIsTheServersAndOutlastsItsSilence) {
   const auto free_bytes = [&] {
     struct statvfs space = {};

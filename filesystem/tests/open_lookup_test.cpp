@@ -8,12 +8,9 @@ namespace {
 
 class LookupAtOpen : public UploadTest {
  protected:
-  // A file that was renamed is asked about whenever it is opened for reading.
   void SetUp() override {
-    server->Put("before", "first");
+    server->Put("a", "first");
     Mount({.ini = "fetch_file_info=0"});
-    EXPECT_EQ(Rename("before", "a"), 0);
-    ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(ReadFile(drive / "a"), "first");
     ASSERT_TRUE(drive.Settle());
   }

@@ -238,7 +238,6 @@ TEST_P(QueuedServerOps, ASaveWhoseMoveTimesOutOnceStillArrives) {
 }
 
 TEST_P(QueuedServerOps, AMoveThatIsGivenUpIsReported) {
-  server->Put("doc", "old");
   server->Put("doc.new", "new");
   server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
   Mount();

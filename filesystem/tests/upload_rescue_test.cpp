@@ -108,7 +108,7 @@ TEST_P(Rescue, AnEjectKeepsWhatASilentServerDoesNotTake) {
   EXPECT_EQ(Summary(drive.Kept()), Summary(files));
 }
 
-TEST_P(Rescue, APartlyCachedFileIsCompletedForItsCopy) {
+TEST_P(Rescue, AnEditOfAFileThatWasNeverReadIsKeptWhole) {
   std::string content = RandomBytes(6 << 20);
   server->Put("queued", content);
   server->Put("open", content);
@@ -122,18 +122,6 @@ TEST_P(Rescue, APartlyCachedFileIsCompletedForItsCopy) {
   content.replace(3 << 20, 10, "0123456789");
   EXPECT_EQ(Summary(drive.Kept()),
             Summary({{"busy", "x"}, {"open", content}, {"queued", content}}));
-}
-
-TEST_P(Rescue, ASilentServerCostsOnlyThePartlyCachedFile) {
-  server->Put("partial", RandomBytes(6 << 20));
-  const auto fetching = server->Hold(Op::kRead);
-  Mount(Impatient());
-  OpenFile(drive / "partial", O_WRONLY).Write("0123456789", 3 << 20);
-  ASSERT_TRUE(fetching->WaitForArrival());
-  WriteAndHold("whole", Document(1));
-  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
-  EXPECT_EQ(Summary(drive.Kept()), Summary({{"whole", Document(1)}}));
-  EXPECT_THAT(Journal("not_kept", "reason"), Contains("/partial copy_failed"));
 }
 
 TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {
@@ -184,14 +172,14 @@ TEST_P(Rescue, AKillRightAfterTheCloseLosesNothing) {
   EXPECT_THAT(Names(drive.cache_folder() + "/unsent"), IsEmpty());
 }
 
-TEST_P(Rescue, AKillNeverPassesAPartlyCachedFileOffAsWhole) {
-  server->Put("a", RandomBytes(6 << 20));
-  server->Hold(Op::kRead);
-  KillMountAfter([&] { OpenFile(drive / "a", O_WRONLY).Write("0123456789", (6 << 20) - 10); });
+TEST_P(Rescue, AKillKeepsAnEditOfAFileThatWasNeverRead) {
+  std::string content = RandomBytes(6 << 20);
+  server->Put("a", content);
+  server->Hold(Op::kUpload);
+  KillMountAfter([&] { OpenFile(drive / "a", O_WRONLY).Write("0123456789", 1000); });
   server->Heal();
   Mount();
-  EXPECT_THAT(drive.Kept(), IsEmpty());
-  EXPECT_THAT(Journal("not_kept", "reason"), ElementsAre("/a copy_failed"));
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", content.replace(1000, 10, "0123456789")}}));
 }
 
 using QueuedAtUnmount = Rescue;

@@ -1,6 +1,7 @@
 // Uploads that fail, what the user can do about them, and what an ordinary one costs.
 #include <sys/stat.h>
 
+#include <future>
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 #include "platform/disk.h"
@@ -98,9 +99,10 @@ TEST_P(UploadRetry, CancelBringsBackWhatTheServerHas) {
   AwaitUploadings(3);
   ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
 
-  for (const char* name : {"queued", "new", "running"}) {
-    EXPECT_EQ(drive->UploadCacheCancel(name), AERROR::SUCCESS);
-    EXPECT_THAT(EndsOf(name), ElementsAre(AERROR::UPLOAD_CANCELED));
+  for (const std::string name : {"queued", "new", "running"}) {
+    EXPECT_EQ(drive->UploadCacheCancel(name.c_str()), AERROR::SUCCESS);
+    EXPECT_THAT(EndsOf(name),
+                ElementsAre(name == "running" ? AERROR::UPLOAD_CANCELED : AERROR::SUCCESS));
   }
   ExpectEverywhere({{"running", "old"}, {"queued", "old"}});
   ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
@@ -130,22 +132,6 @@ TEST_P(UploadRetry, SaveAndRetryDoNotWaitForEverForAStuckUpload) {
   gate->Fail(AERROR::ACCESS_DENIED);
   ExpectEverywhere({{"a", Document(1)}});
   EXPECT_TRUE(ReadFile(local / "copy") == Document(1));
-}
-
-TEST_P(UploadRetry, NothingIsSentWhileMissingPartsCannotBeFetched) {
-  std::string content = RandomBytes(6 << 20);
-  server->Put("a", content);
-  server->SetWritesInPlace(true);
-  server->Fail(Op::kRead, AERROR::TIMEDOUT, CallScript::kAlways);
-  Mount();
-  OpenFile(drive / "a", O_WRONLY).Write("0123456789", 3 << 20);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::TIMEDOUT));
-  EXPECT_EQ(server->Count(Op::kUpload), 0);
-
-  server->Heal();
-  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
-  ExpectEverywhere({{"a", content.replace(3 << 20, 10, "0123456789")}});
 }
 
 TEST_P(UploadRetry, AnUploadCutInPlaceIsRepeatedFromTheCacheAlone) {
@@ -196,12 +182,17 @@ TEST_P(UploadRetry, AFullCacheDiskFailsTheWriteAndLeavesNoTail) {
 
 TEST_P(UploadRetry, WithSynchronousUploadAFailureIsShownAndTheFileStays) {
   Mount({.flags = MT_NETWORK_DRIVE | MT_SYNC_UPLOAD});
-  const auto gate = WriteAndHold("a", Document(1));
+  const auto gate = server->Hold(Op::kUpload, "a", 1);
+  const int file = creat((drive / "a").c_str(), 0644);
+  ASSERT_EQ(platform::WriteAt(file, Document(1).data(), Document(1).size(), 0), 0);
+  auto closed = std::async(std::launch::async, [&] { return ErrnoOf(close(file)); });
+  EXPECT_TRUE(gate->WaitForArrival());
   EXPECT_TRUE(ReadFile(drive / "a") == Document(1));
   EXPECT_EQ(drive.Unmount(false), AERROR::FS_UNMOUNT_EXIST_UPLOADING);
   gate->Fail(AERROR::FAILED);
   ASSERT_TRUE(drive.Settle());
   EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::FAILED));
+  EXPECT_EQ(closed.get(), EIO);
   ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1)}}));
 }
@@ -235,14 +226,14 @@ TEST_P(UploadCost, AFileDeletedBeforeItsTurnCostsNothing) {
   EXPECT_THAT(EndsOf("scratch"), ElementsAre(AERROR::SUCCESS));
 }
 
-TEST_P(UploadCost, TheEmptyFileThatAnOfficeDocumentPassesThroughIsNotSent) {
-  server->Put("a.docx", "the old document");
+TEST_P(UploadCost, OnlyTheEmptyFileThatAnOfficeProgramBeginsWithIsNotSent) {
+  server->Put("old.docx", "the old document");
   Mount();
-  WriteFile(drive / "a.docx", "");
+  const TempDir programs;
+  const std::string word = "'" + programs / "Microsoft Word" + "'";
+  Sh("cp /bin/bash " + word + "; " + word + " -c ': > new.docx; : > old.docx'");
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Count(Op::kUpload), 0);
-  OpenFile(drive / "a.docx", O_WRONLY).Write("new", 2);
-  ExpectEverywhere({{"a.docx", std::string("\0\0new", 5)}});
+  EXPECT_EQ(server->Content(), (Tree{{"old.docx", ""}}));
 }
 
 // Some services want a file to exist from its creation on.

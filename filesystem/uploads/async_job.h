@@ -25,6 +25,8 @@ struct _ASYNCJOB {
   _FS_FILE_V2 item;
   // Move: the id of the folder that receives the item. Save: the local path of the copy.
   std::string target;
+  // Save: it has taken the place of a queued upload, which comes back should it fail.
+  bool replaces_upload = false;
   // Move: its place among the server operations, taken at the rename. A new file under the old name
   // must not be uploaded before the move, which would carry it away.
   std::optional<PathOpTicket> ticket;

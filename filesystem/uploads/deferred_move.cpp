@@ -83,5 +83,6 @@ void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) 
     SetServerId(moved.id);
     if (!moved.ctx.empty()) data.ctx = moved.ctx;
   });
+  if (!MovesKeepTimes()) ExpectNewTime();
   QueueTimeSync("RequeueTimeSync");
 }

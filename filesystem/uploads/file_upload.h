@@ -111,8 +111,8 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   bool HasInflightUploadWithoutJob();
   bool IsPutInFlight() { return OutstandingUploadKind() == kUploadRunning; }
   int QueuedTimeJobs() const { return queued_time_jobs_; }
-  // Waits at most `ms` (0: not at all) while the file is being written or uploaded.
-  UploadProbe ProbeSafeSaveUpload(unsigned long long ms = 0);
+  // kUnderWay while the file is being written or uploaded.
+  UploadProbe ProbeSafeSaveUpload();
 
   // ---- Files deleted or renamed while they upload (unlinked_puts.cpp) ----
 
@@ -134,8 +134,10 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   // ---- Content that is only here (unsent_content.cpp) ----
 
   // Writes, for a modified file, the record by which the next start finds its content should this
-  // process die. Cheap when the record is current.
-  void RecordUnsent();
+  // process die. Cheap when the record is current. False when the disk refused.
+  bool RecordUnsent();
+  // The same, and returns when content and record would survive a power cut.
+  bool SyncUnsent() { return RecordUnsent() && unsent_.Sync(); }
   // After a rename or move of the file or of a folder above it.
   void RefreshUnsentRecord();
   // The two passes of an unmount; UnsentRescue calls them.
@@ -173,7 +175,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
 
   std::shared_ptr<_FS_HANDLE_EXT> OpenJobHandle();
   void QueueUploadJob(const char* from, UPLOAD_STATE state);
-  void QueueSaveJob(const std::string& target);
+  void QueueSaveJob(const std::string& target, bool replaces_upload);
   // For times that no upload will carry.
   void QueueTimeSync(const char* from);
   bool HasOtherJobs();  // Any job, or an UploadNow.
@@ -187,6 +189,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
 
   // Under an UploadHold, after the content was changed.
   void NoteContentChanged() { ++content_version_; }
+  unsigned long long ContentVersion() const { return content_version_; }
   // The text that the record keeps for a time that a program names.
   std::string StatTimeToText(time_t time) const;
 
@@ -211,6 +214,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   void RunUploadJob(const _ASYNCJOB& job);
   AERROR SendWithRetries(Transfer& transfer);
   void RunSaveJob(const _ASYNCJOB& job);
+  AERROR SaveOver(const _ASYNCJOB& job, const _FS_FILE_V2& item);
   void RemoveFinishedJob(const _ASYNCJOB& job);
   bool WaitForRecreateGate(const Transfer& transfer);
   bool WaitUploadRetryBackoff(unsigned long long ms);
@@ -229,10 +233,11 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   // transfer.cpp
   AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service,
                             bool announce, std::string* message);
-  bool IsGivenUp(const Transfer& transfer);
+  bool IsGivenUp(const _FS_HANDLE& handle);
   AERROR SendOnce(Transfer& transfer);
   AERROR PrepareToPut(Transfer& transfer);
   AERROR Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
+  bool IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& stored);
   void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);
   void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
   void AfterJobEnded();

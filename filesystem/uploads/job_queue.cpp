@@ -2,12 +2,18 @@
 #include <algorithm>
 #include <utility>
 
+#include <sys/stat.h>
+#include <unistd.h>
+#include <filesystem>
+#include "common/crypto.h"
 #include "common/log.h"
+#include "common/path.h"
 #include "common/scope_exit.h"
 #include "filesystem/nodes/file_operation.h"
 #include "filesystem/nodes/transfer_adapters.h"
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
+#include "platform/disk.h"
 
 namespace {
 
@@ -38,10 +44,11 @@ void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
   GetFileSystem()->QueueFile(GetSelf(), from);
 }
 
-void FileUpload::QueueSaveJob(const std::string& target) {
+void FileUpload::QueueSaveJob(const std::string& target, bool replaces_upload) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSave);
   job->handle = OpenJobHandle();
   job->target = target;
+  job->replaces_upload = replaces_upload;
   Append(job, "UploadCacheSave");
 }
 
@@ -165,7 +172,8 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
     const unsigned long long allowed =
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
     const bool retry = result != AERROR::SUCCESS && !IsHardUploadFailure(result) &&
-                       made < allowed && !transfer.hopeless && !cancelled_ && !IsGivenUp(transfer);
+                       made < allowed && !transfer.hopeless && !cancelled_ &&
+                       !IsGivenUp(*transfer.handle);
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;
@@ -196,7 +204,7 @@ bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
   if (!transfer.gate.valid()) return true;
   TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
   while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
-    if (IsGivenUp(transfer)) return false;
+    if (IsGivenUp(*transfer.handle)) return false;
   }
   return true;
 }
@@ -207,6 +215,31 @@ void FileUpload::RunSaveJob(const _ASYNCJOB& job) {
   BeginSave(path.c_str(), origin.c_str(), job.target.c_str());
   const _FS_FILE_V2 item = SnapshotData();
   AERROR result = item.id.empty() ? AERROR::SUCCESS : FillEmptySectors(job.handle);
-  if (result == AERROR::SUCCESS) result = SaveCacheToFile(job.handle, &item, job.target);
+  if (result == AERROR::SUCCESS) result = SaveOver(job, item);
   EndSave(result, path.c_str(), origin.c_str(), job.target.c_str(), nullptr);
+  if (result != AERROR::SUCCESS && job.replaces_upload && !IsGivenUp(*job.handle)) {
+    RequeuePendingUpload();
+  }
+}
+
+// What has the target's name stays whole until the copy is.
+AERROR FileUpload::SaveOver(const _ASYNCJOB& job, const _FS_FILE_V2& item) {
+  struct stat old;
+  const bool replaces = stat(job.target.c_str(), &old) == 0;
+  if (replaces && (!S_ISREG(old.st_mode) || access(job.target.c_str(), W_OK) != 0)) {
+    return AERROR::FAILED;
+  }
+  std::error_code error;
+  const std::string target = std::filesystem::weakly_canonical(job.target, error);
+  if (error) return AERROR::FAILED;
+  const std::string partial = JoinPath(ParentPath(target), ".tessara-save-" + NewUUID());
+  AERROR result = SaveCacheToFile(job.handle, &item, partial);
+  if (result == AERROR::SUCCESS &&
+      (platform::FlushFile(partial) != 0 ||
+       (replaces && chmod(partial.c_str(), old.st_mode & ACCESSPERMS) != 0 && errno != EPERM) ||
+       rename(partial.c_str(), target.c_str()) != 0)) {
+    result = AERROR::CACHE_WRITE_FAILED;
+  }
+  if (result != AERROR::SUCCESS) ::unlink(partial.c_str());
+  return result;
 }

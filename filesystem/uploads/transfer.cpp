@@ -44,8 +44,8 @@ FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT>
   node.jobs_changed_.notify_all();
 }
 
-bool FileUpload::IsGivenUp(const Transfer& transfer) {
-  return !transfer.handle->IsOpened() || unlinked_ || IsDriveGoingAway();
+bool FileUpload::IsGivenUp(const _FS_HANDLE& handle) {
+  return !handle.IsOpened() || unlinked_ || IsDriveGoingAway();
 }
 
 AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -92,8 +92,8 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
   });
   HoldContentForUpload();
   Transfer transfer(*this, handle, service);
-  // An empty file is not worth a row in the list of uploads, unless it fails.
-  const bool shown = announce && transfer.item.size > 0;
+  // An empty file is not worth a row in the list of uploads, unless it fails or has one.
+  const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
   const AERROR result = SendOnce(transfer);
   if (result == AERROR::SUCCESS) spool_.SettleUploadedNow();
@@ -143,7 +143,7 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
            IsCacheOpened() ? "Folder or connector" : "Cache", transfer.path.c_str());
     return AERROR::FAILED;
   }
-  const auto given_up = [&] { return IsGivenUp(transfer); };
+  const auto given_up = [&] { return IsGivenUp(*transfer.handle); };
   if (!transfer.ticket->Wait(UploadDrainBudgetMs(), given_up)) {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
@@ -153,7 +153,8 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
   TS_LOG(DEBUG, kLogFileSystem,
          "AsyncJobUpload: If file does not fully written, fill data from server.");
   const AERROR result = FillEmptySectors(transfer.handle);
-  if (result == AERROR::SUCCESS) RefreshUnsentRecord();
+  if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
+  RefreshUnsentRecord();
   return result;
 }
 
@@ -167,11 +168,12 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
          item.id.c_str(), item.size);
   transfer.handle->position = 0;
   PreventTimeoutCacheIO source(GetCacheObject(), transfer.service, GetConfig());
-  const AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
+  AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
     return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &source, &item,
                            UPLOAD_FLAG::kFileSystem, msg);
   });
 
+  if (result == AERROR::SUCCESS && IsStillOldVersion(transfer, item)) result = AERROR::TIMEDOUT;
   const long long size = transfer.item.size;
   if (result == AERROR::SUCCESS && !unlinked_) {
     NoteOwnUpload(size);
@@ -186,6 +188,14 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     file_system.NoteFailedInplacePut(transfer.path, size);
   }
   return result;
+}
+
+// Something on the way has confirmed an upload that never arrived.
+bool FileUpload::IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& stored) {
+  return stored.size != transfer.item.size && ReadData([&](const _FS_FILE_EXT& data) {
+           return !data.id.empty() && stored.size == data.server_size &&
+                  stored.mtime == data.server_mtime;
+         });
 }
 
 void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item) {
@@ -227,5 +237,6 @@ void FileUpload::AfterJobEnded() {
   // Without an object there is nothing to release; with unsent content this changes nothing.
   static_cast<void>(SetCacheMode(kCacheRead));
   if (const std::shared_ptr<FileUpload> folder = GetParentNode()) folder->RelistIfOwed();
+  PathOpChain::Instance().AskGuardsAgain();
   UpdateFreeSpace();
 }

@@ -42,14 +42,14 @@ bool FileUpload::IsWorthKeeping() {
          kept_version_ != content_version_ && IsCacheOpened();
 }
 
-void FileUpload::RecordUnsent() {
+bool FileUpload::RecordUnsent() {
   std::lock_guard lock(content_lock_);
-  if (!IsWorthKeeping()) return;
+  if (!IsWorthKeeping()) return true;
   // A refusal is logged, and costs only the protection against a crash.
-  unsent_.Write({.path = "/" + BuildPath('/'),
-                 .server_id = SnapshotId(),
-                 .size = Size(),
-                 .cache_file = CompleteCacheFile()});
+  return unsent_.Write({.path = "/" + BuildPath('/'),
+                        .server_id = SnapshotId(),
+                        .size = Size(),
+                        .cache_file = CompleteCacheFile()});
 }
 
 void FileUpload::RefreshUnsentRecord() {

@@ -200,11 +200,11 @@ bool FileUpload::HasOtherJobs() {
   return sync_upload_ || !jobs_.empty();
 }
 
-UploadProbe FileUpload::ProbeSafeSaveUpload(unsigned long long ms) {
-  const auto settled = [this] {
-    return GetUploadState() == UPLOAD_STATE::NONE && !(IsModified() && HasProgramWriter());
-  };
-  Lock lock(job_lock_);
-  if (!jobs_changed_.wait_for(lock, milliseconds(ms), settled)) return UploadProbe::kUnderWay;
-  return IsModified() ? UploadProbe::kFailed : UploadProbe::kLanded;
+UploadProbe FileUpload::ProbeSafeSaveUpload() {
+  std::lock_guard lock(job_lock_);
+  if (GetUploadState() != UPLOAD_STATE::NONE || (IsModified() && HasProgramWriter())) {
+    return UploadProbe::kUnderWay;
+  }
+  // One that the user has given up is not modified either.
+  return IsModified() || !HasServerId() ? UploadProbe::kFailed : UploadProbe::kLanded;
 }

@@ -69,6 +69,11 @@ int PunchHole(int fd, long long offset, long long length) {
 
 int FlushToDisk(int fd) { return fsync(fd) == 0 ? 0 : errno; }
 
+int FlushFile(const std::string& path) {
+  const UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  return file ? FlushToDisk(file.get()) : errno;
+}
+
 int FlushFolder(const std::string& path) {
   const UniqueFd folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   return folder ? FlushToDisk(folder.get()) : errno;

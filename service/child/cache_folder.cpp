@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <thread>
 
+#include <set>
 #include "common/deadline.h"
 #include "common/files.h"
 #include "common/log.h"
@@ -34,6 +35,8 @@ class FolderLock {
         file_(open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kPrivateFile)) {}
 
   bool IsUsable() const { return static_cast<bool>(file_); }
+
+  bool Take() { return flock(file_.get(), LOCK_EX) == 0; }
 
   bool TryToTake() {
     if (flock(file_.get(), LOCK_EX | LOCK_NB) != 0) return false;
@@ -85,8 +88,9 @@ std::vector<std::string> CandidateFolders(const CacheFolder::Request& request) {
 }
 
 // Links inside are removed, not followed.
-bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& folder) {
-  request.rescue(folder);
+bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& folder,
+                    const std::string& drive_name) {
+  request.rescue(folder, drive_name);
   std::error_code error;
   for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
     const fs::path name = entry.path().filename();
@@ -101,10 +105,21 @@ bool HoldsUnsentFiles(const std::string& folder) {
   return !fs::is_empty(JoinPath(folder, kUnsentFolder), error) && !error;
 }
 
-bool CreateMarked(const std::string& folder) {
-  const std::string marker = JoinPath(folder, kMarkerFile);
-  return CreateDirectoryRecursively(folder, kPrivateFolder) &&
-         UniqueFd(open(marker.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, kPrivateFile));
+// The marker names the drive.
+bool CreateMarked(const std::string& folder, const std::string& drive_name) {
+  if (!CreateDirectoryRecursively(folder, kPrivateFolder)) return false;
+  const std::string path = JoinPath(folder, kMarkerFile);
+  const UniqueFd marker(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, kPrivateFile));
+  if (marker && platform::WriteAt(marker.get(), drive_name.data(), drive_name.size(), 0) != 0) {
+    TS_LOG(WARNING, kLogService, "Failed to write %s", path.c_str());
+  }
+  return static_cast<bool>(marker);
+}
+
+// Nothing for a folder without a marker.
+std::optional<std::string> DriveNameOf(const std::string& folder) {
+  const std::optional<std::string> name = ReadWholeFile(JoinPath(folder, kMarkerFile));
+  return !name || IsPlainName(*name) ? name : get_file_name(folder);
 }
 
 }  // namespace
@@ -126,16 +141,59 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
     claimed.locks_.push_back(lock.Keep());
     break;
   }
-  if (claimed.path_.empty() || !CreateMarked(claimed.path_)) return {};
+  if (claimed.path_.empty() || !CreateMarked(claimed.path_, request.drive_name)) return {};
 
   for (const std::string& folder : candidates) {
-    if (folder == claimed.path_ || !IsOurs(request, folder)) continue;
-    FolderLock lock(folder);
-    if (!lock.TryToTake()) continue;
-    RescueAndEmpty(request, folder);
-    // Files for another disk are still being copied from there while the drive runs.
-    if (HoldsUnsentFiles(folder)) claimed.locks_.push_back(lock.Keep());
+    if (folder != claimed.path_ && IsOurs(request, folder)) {
+      claimed.Rescue(request, folder, DriveNameOf(folder).value_or(request.drive_name));
+    }
   }
-  if (!RescueAndEmpty(request, claimed.path_)) return {};
+  claimed.RescueRoot(request, request.root);
+  claimed.RescueEarlierRoots(request);
+  if (!RescueAndEmpty(request, claimed.path_, request.drive_name)) return {};
   return claimed;
+}
+
+// True when nothing is left to save in the folder, and no child works there.
+bool CacheFolder::Rescue(const Request& request, const std::string& folder,
+                         const std::string& drive_name) {
+  FolderLock lock(folder);
+  if (!lock.TryToTake()) return false;
+  RescueAndEmpty(request, folder, drive_name);
+  if (!HoldsUnsentFiles(folder)) return true;
+  // Files for another disk are still being copied from there while the drive runs.
+  locks_.push_back(lock.Keep());
+  return false;
+}
+
+// The same for all drives of a root.
+bool CacheFolder::RescueRoot(const Request& request, const std::string& root) {
+  std::error_code error;
+  std::set<std::string> folders;
+  for (const fs::directory_entry& entry : fs::directory_iterator(root, error)) {
+    std::error_code gone;
+    if (fs::is_directory(entry.symlink_status(gone))) folders.insert(entry.path());
+  }
+  bool done = !error;  // Its disk may be back next time.
+  for (const std::string& folder : folders) {
+    const std::optional<std::string> drive_name = DriveNameOf(folder);
+    // A drive that is being mounted just now should find its lock free.
+    if (!drive_name || (root == request.root && !HoldsUnsentFiles(folder))) continue;
+    done &= Rescue(request, folder, *drive_name);
+  }
+  return done;
+}
+
+void CacheFolder::RescueEarlierRoots(const Request& request) {
+  if (request.roots_file.empty()) return;
+  FolderLock lock(request.roots_file);  // Children start side by side.
+  if (!lock.Take()) return;
+  const std::string known = ReadWholeFile(request.roots_file).value_or("");
+  std::string left = request.root + '\n';
+  for (const std::string& root : tokenize(known, '\n')) {
+    if (!root.empty() && root != request.root && !RescueRoot(request, root)) left += root + '\n';
+  }
+  if (left != known && !ReplaceFile(request.roots_file, left, kPrivateFile)) {
+    TS_LOG(WARNING, kLogService, "Failed to write %s", request.roots_file.c_str());
+  }
 }

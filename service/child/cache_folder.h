@@ -20,9 +20,13 @@ class CacheFolder {
     std::string root;
     bool is_default_root = false;
     std::string drive_name;
-    // Saves the unsent files that an earlier child has left in a folder. Called for each of the
-    // drive's folders that nobody holds before it is emptied, last for the one that is taken.
-    std::function<void(const std::string& folder)> rescue;
+    // Saves the unsent files that an earlier child has left in a folder, under the name of that
+    // child's drive. Called for each folder that nobody holds and that is this drive's or has such
+    // files, before it is emptied; last for the one that is taken.
+    std::function<void(const std::string& folder, const std::string& drive_name)> rescue;
+    // The file that remembers the roots of earlier mounts until nothing is left to save there.
+    // Empty: only `root` is looked into.
+    std::string roots_file;
     // The child of an earlier run of the service ends within 300 s, and is waited for.
     std::chrono::milliseconds wait_for_predecessor = std::chrono::seconds(310);
     std::function<bool()> give_up = [] { return false; };
@@ -35,6 +39,10 @@ class CacheFolder {
   const std::string& path() const { return path_; }
 
  private:
+  bool Rescue(const Request& request, const std::string& folder, const std::string& drive_name);
+  bool RescueRoot(const Request& request, const std::string& root);
+  void RescueEarlierRoots(const Request& request);
+
   std::string path_;
   std::vector<platform::UniqueFd> locks_;
 };

@@ -42,6 +42,11 @@ void CloseLog_Child(const std::optional<std::string>& name) {
   if (name) ReleaseLogger(name->c_str());
 }
 
+void KeepFilesOf(const std::string& drive_name) {
+  FS_SetUploadKeepPath(GetSettingsPath("Recovered").c_str(), drive_name.c_str());
+}
+
+// Leaves the keep folder set to this drive, whose own folder is the last to be rescued.
 std::optional<CacheFolder> ClaimCacheFolder(const JsonObject& drive, const std::string& drive_name,
                                             CChildPipe& pipe) {
   if (GetSDKName().empty()) TS_LOG(ERROR, kLogService, "Failed to get sdk name");
@@ -54,7 +59,12 @@ std::optional<CacheFolder> ClaimCacheFolder(const JsonObject& drive, const std::
       .is_default_root =
           root == default_root || std::filesystem::equivalent(root, default_root, error),
       .drive_name = drive_name,
-      .rescue = [](const std::string& folder) { FS_KeepLeftovers(folder.c_str()); },
+      .rescue =
+          [](const std::string& folder, const std::string& name) {
+            KeepFilesOf(name);
+            FS_KeepLeftovers(folder.c_str());
+          },
+      .roots_file = GetSettingsPath("cache_roots"),
       .give_up = [&pipe] { return pipe.ParentIsLost(); },
   });
 }
@@ -116,8 +126,6 @@ class DriveResources {
 void ServeDrive(CChildPipe& pipe, const JsonObject& drive, const std::string& drive_name) {
   FS_Initialize(GetSDKName().c_str());
   FS_SetDefaultUploadRetryCount(kUploadRetryCount);
-  FS_SetUploadKeepPath(GetSettingsPath("Recovered").c_str(), drive_name.c_str());
-
   // Outlives the cache and the queues, whose threads may be inside its connector.
   CMounter mounter(drive, [&pipe](const JsonObject& message) { pipe.SendFileEvent(message); });
   DriveResources resources;

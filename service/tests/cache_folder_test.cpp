@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include <filesystem>
 #include "common/path.h"
 #include "tests/support/support.h"
 
@@ -17,13 +18,15 @@ using testing::ElementsAre;
 class CacheFolders : public testing::Test {
  protected:
   CacheFolder::Request Request(bool is_default_root) {
-    return {
-        .root = root_.path(),
-        .is_default_root = is_default_root,
-        .drive_name = "Work",
-        .rescue = [this](const std::string& folder) {
-          rescued_.push_back(get_file_name(folder) + (Exists(folder + "/block") ? " full" : ""));
-        }};
+    return {.root = root_.path(),
+            .is_default_root = is_default_root,
+            .drive_name = "Work",
+            .rescue = [this](const std::string& folder, const std::string& drive) {
+              rescued_.push_back(get_file_name(folder) +
+                                 (Exists(folder + "/block") ? " full" : "") +
+                                 (drive == "Work" ? "" : " of " + drive));
+              if (drive != "Work") std::filesystem::remove_all(folder + "/unsent");
+            }};
   }
   static std::string Name(const std::optional<CacheFolder>& folder) {
     return folder ? get_file_name(folder->path()) : "none";
@@ -43,6 +46,31 @@ TEST_F(CacheFolders, UnsentFilesAreRescuedFromEveryFreeFolderBeforeItIsEmptied) 
   EXPECT_THAT(rescued_, ElementsAre("Work.3 full", "Work full"));
   EXPECT_EQ(test::Shell("cd " + root_.path() + "; find * ! -type d ! -name '.*' | sort").output,
             "Other/block\nWork/unsent/1.data\noutside/file\n");
+}
+
+TEST_F(CacheFolders, OtherDrivesAndEarlierRootsAreRescuedOnceNobodyWorksThere) {
+  const auto claim = [&](const char* root, const char* drive) {
+    CacheFolder::Request request = Request(false);
+    request.root = root_ / root;
+    request.drive_name = drive;
+    request.roots_file = root_ / "roots";
+    rescued_.clear();
+    return CacheFolder::Claim(request);
+  };
+  auto living = claim("old", "Photos"), second = claim("old", "Photos");
+  auto dead = claim("new", "Music");
+  for (const char* folder : {"old/Photos", "old/Photos.2", "new/Music", "new/Unmarked"}) {
+    WriteFile(root_ / folder + "/unsent/1.data", "x");
+  }
+  second.reset();
+  dead.reset();
+  claim("new", "Work");
+  EXPECT_THAT(rescued_, ElementsAre("Music of Music", "Photos.2 of Photos", "Work"));
+  living.reset();
+  claim("new", "Work");
+  EXPECT_THAT(rescued_, testing::Contains("Photos of Photos"));
+  claim("new", "Work");
+  EXPECT_THAT(rescued_, ElementsAre("Work"));
 }
 
 TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {

@@ -1,4 +1,5 @@
 // Processes die and hang at the worst moments; no file is lost and the service goes on.
+#include "common/places.h"
 #include "platform/mounts.h"
 #include "tests/system/service_test.h"
 
@@ -24,6 +25,19 @@ TEST_F(Crash, AKilledChildsVolumeGoesAndItsUnsentFileIsSavedByTheNextMount) {
   EXPECT_TRUE(KeptCopies("unsent.doc") == std::vector{content});
   service_.Unmount(drive);
   ExpectNothingLeft();
+}
+
+TEST_F(Crash, AnyLaterMountSavesTheUnsentFileUnderItsOwnDrivesName) {
+  ApacheStorage apache;
+  const TempDir other_root;
+  const Drive drive =
+      service_.Mount(Drive("Work", apache.Drive()).With("cache_info", "path", other_root.path()));
+  WriteUnsent(apache, drive / "unsent.doc", "content");
+  kill(drive.Child(), SIGKILL);
+  AwaitStep("disconnected", drive);
+  service_.Mount(LocalDrive("Files"));
+  const std::string kept = "cat '" + GetSettingsPath("Recovered") + "'/Work/*/unsent.doc";
+  EXPECT_TRUE(Eventually([&] { return Shell(kept).output == "content"; }));
 }
 
 TEST_F(Crash, TheServiceClearsADeadVolumeThatNobodyElseRemoves) {

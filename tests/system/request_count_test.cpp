@@ -47,7 +47,7 @@ class RequestCount : public testing::Test {
 
 TEST_F(RequestCount, NothingIsAskedTwice) {
   ASSERT_EQ(Shell("cd " + server_.folder().string() +
-                  "; mkdir -p list tree/{1..30}; touch tree/{1..30}/file;"
+                  "; mkdir -p list tree/{1..30}; echo x | tee tree/{1..30}/file;"
                   "for i in {1..50}; do echo $i > list/$i; done")
                 .status,
             0);
@@ -65,9 +65,26 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   ExpectCost("cp -r list copy", {{"MKCOL", 1}, {"PUT", 50}, {"PROPFIND", 51}});
   // A folder's new name is looked up first, and a folder is listed afresh before it goes.
   ExpectCost("cat copy/*; mv tree moved", {{"MOVE", 1}, {"PROPFIND", 2}});
+  // So is a file's, and a replaced file's needs no look.
+  ExpectCost("mv copy/1 copy/one", {{"MOVE", 1}, {"PROPFIND", 2}});
+  ExpectCost("mv copy/2 copy/3", {{"MOVE", 1}, {"PROPFIND", 1}});
+  // A file that was never read is fetched for its first change, and seen to be still the same.
+  ExpectCost("echo more >> moved/1/file", {{"GET", 1}, {"PUT", 1}, {"PROPFIND", 2}});
+  ExpectCost("echo other > moved/2/file", {{"PUT", 1}, {"PROPFIND", 1}});
   ExpectCost("rm -r list", {{"DELETE", 51}, {"PROPFIND", 1}});
   service_.Unmount(drive_);
   EXPECT_EQ(TakeRequests(), Counts());
+}
+
+TEST_F(RequestCount, AnOpenOfAnOldRecordCostsOneLookUp) {
+  ASSERT_EQ(
+      Shell("cd " + server_.folder().string() + "; for i in {1..20}; do echo $i > $i; done").status,
+      0);
+  SetSetting("FILESYSTEM", "fetch_file_info", "1000", "tsfs.ini");
+  service_.Mount(drive_);
+  ExpectCost("df .; ls", {{"PROPFIND", 4}});
+  ExpectCost("sleep 1.1; cat *", {{"GET", 20}, {"PROPFIND", 20}});
+  ExpectCost("sleep 1.1; cat *", {{"PROPFIND", 20}});
 }
 
 }  // namespace

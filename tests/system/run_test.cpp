@@ -1,4 +1,6 @@
 // What ./run does once it has built, for root and for a plain user.
+#include <sys/stat.h>
+
 #include "agent/tscore/tscore.h"
 #include "common/text.h"
 #include "platform/loopback.h"
@@ -135,6 +137,12 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
 TEST_P(Run, SaysSoWhenTheServersPortIsTaken) {
   const platform::UniqueFd other = platform::ListenOnLoopback(ServerPort());
   EXPECT_THAT(Say(start_), HasSubstr("is taken"));
+}
+
+TEST_P(Run, AnEmptyMountFolderOfRootsIsTakenOver) {
+  ASSERT_EQ(mkdir(Volume("Files").c_str(), 0755), 0);
+  EXPECT_THAT(Say(start_), HasSubstr(Volume("Files")));
+  EXPECT_TRUE(platform::IsMounted(Volume("Files")));
 }
 
 TEST_P(Run, TheExamplesMountRealServers) {

@@ -83,6 +83,50 @@ TEST_P(RealUploads, WhatOthersDidSinceTheListingIsNotOverwritten) {
   EXPECT_EQ(Sh(OnServer(""), "cat mine/a photos/b"), "mine\ntheirs\n");
 }
 
+TEST_P(RealUploads, ASaveOfEqualSizeInTheSameMinuteIsSeenAndAnUnchangedFileReadsOn) {
+  const std::string large = RandomBytes(8 << 20);
+  WriteFile(OnServer("old"), large);
+  Sh(OnServer(""),
+     "printf first > a; touch -d '12:00:10 yesterday' a; touch -d '2001-02-03 04:05:06' old; chmod "
+     "a+rw *");
+  const Drive drive = Mount();
+  EXPECT_EQ(Sh(drive.path(), "cat a"), "first");
+  const platform::UniqueFd reader(open((drive / "old").c_str(), O_RDONLY | O_CLOEXEC));
+  char byte;
+  EXPECT_EQ(pread(reader.get(), &byte, 1, 0), 1);
+
+  Sh(OnServer(""), "printf other > a; touch -d '12:00:40 yesterday' a");
+  const JsonObject path = JsonOf({{"path", drive / "a"}});
+  ASSERT_EQ(service->Ask(JsonOf({{"cmd", "exists_path"}, {"data", path}})), 0);  // Lists again.
+  EXPECT_EQ(Sh(drive.path(), "cat a; printf ' mine' >> a"), "other");
+  EXPECT_EQ(pread(reader.get(), &byte, 1, 6 << 20), 1);
+  EXPECT_TRUE(Eventually([&] { return ReadFile(OnServer("a")) == "other mine"; }));
+}
+
+TEST_P(RealUploads, OurOwnUploadsAreNotTakenForSomebodyElses) {
+  const Drive drive = Mount();
+  for (int i = 0; i < 8; ++i) {
+    const std::string path = drive / std::to_string(i);
+    WriteFile(path, "content");
+    const platform::UniqueFd reader(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    service->AwaitUpload(path);
+    EXPECT_EQ(Sh(drive.path(), "cat " + std::to_string(i)), "content");
+    char byte;
+    ASSERT_EQ(posix_fadvise(reader.get(), 0, 0, POSIX_FADV_DONTNEED), 0);
+    EXPECT_EQ(pread(reader.get(), &byte, 1, 0), 1) << i;
+  }
+}
+
+TEST_P(RealUploads, AFileIsNotMovedOverAColleaguesNewFolder) {
+  Sh(OnServer(""), "echo mine > draft; chmod a+rw draft");
+  const Drive drive = Mount();
+  Sh(drive.path(), "ls");
+  Sh(OnServer(""), "mkdir report; echo theirs > report/a; chmod -R a+rwX report");
+  Sh(drive.path(), "! mv -T draft report");
+  service->Unmount(drive);
+  EXPECT_EQ(Sh(OnServer(""), "cat draft report/a"), "mine\ntheirs\n");
+}
+
 TEST_P(RealUploads, EditsOfFilesNeverReadLeaveTheRestAsItWas) {
   std::string large = RandomBytes(5 << 20);
   WriteFile(OnServer("large"), large);

@@ -1,5 +1,4 @@
 // What a colleague does on the server shows on the drive, and never costs an edit made here.
-#include <sys/mman.h>
 
 #include <filesystem>
 
@@ -82,19 +81,17 @@ TEST_P(RemoteChange, AFileThatTakesTheNameOfAnotherShowsItsOwnBytes) {
   EXPECT_TRUE(Shows({{"a", "other"}}));
 }
 
-TEST_P(RemoteChange, AReaderSeesItThroughItsOpenFileAndItsMap) {
+TEST_P(RemoteChange, AReaderOfTheOldVersionNeverGetsTheNewOne) {
   server->Put("a", "old content");
   Mount();
   const OpenFile reader(drive / "a", O_RDONLY);
-  const auto* map =
-      static_cast<const char*>(mmap(nullptr, 3, PROT_READ, MAP_SHARED, reader.fd(), 0));
-  ASSERT_EQ(std::string(map, 3), "old");
+  ASSERT_EQ(reader.Read(), "old content");
 
   server->Put("a", "new and longer content");
   Notice();
-  EXPECT_TRUE(Eventually([&] { return reader.Read() == "new and longer content"; }));
-  EXPECT_EQ(std::string(map, 3), "new");
-  munmap(const_cast<char*>(map), 3);
+  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "a") == "new and longer content"; }));
+  char byte;
+  EXPECT_TRUE(Eventually([&] { return test::ErrnoOf(pread(reader.fd(), &byte, 1, 0)) == EIO; }));
 }
 
 TEST_P(RemoteChange, AWriterWins) {

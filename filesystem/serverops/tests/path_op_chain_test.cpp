@@ -41,7 +41,7 @@ class Chain : public testing::Test {
     item.name = get_file_name(path);
     return item;
   }
-  void Delete(const std::string& path, SafeSaveGuard guard = {}) {
+  void Delete(const std::string& path, DeleteGuard guard = {}) {
     chain.QueueDelete(kScope, Id(path), server, Item(path), std::move(guard));
   }
   std::future<MoveOutcome> Move(const std::string& from, const std::string& to) {

@@ -79,7 +79,8 @@ void Dispatcher::Flush(Request& request, fuse_ino_t inode, fuse_file_info* info)
 }
 
 void Dispatcher::Sync(Request& request, fuse_ino_t inode, int, fuse_file_info* info) {
-  Flush(request, inode, info);
+  notices_.Send(inodes_.Written(inode));
+  request.Finish(operations_.Sync(info->fh));
 }
 
 void Dispatcher::Release(Request& request, fuse_ino_t inode, fuse_file_info* info) {

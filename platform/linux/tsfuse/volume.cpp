@@ -30,8 +30,11 @@ std::optional<std::string> NameForHelper(const std::string& path) {
 
 // 0 or an errno.
 int MakeMountPoint(const std::string& path) {
-  if (mkdir(path.c_str(), 0700) == 0 || errno == EEXIST) return 0;
-  const int error = errno;
+  if (mkdir(path.c_str(), 0700) == 0) return 0;
+  // A user can mount only on a folder that they may write to; the helper takes back one of root's.
+  const bool exists = errno == EEXIST;
+  if (exists && access(path.c_str(), W_OK) == 0) return 0;
+  const int error = exists ? 0 : errno;
   const std::optional<std::string> name = NameForHelper(path);
   return name ? CallMountPointHelper(HelperOperation::kCreate, *name).value_or(error) : error;
 }

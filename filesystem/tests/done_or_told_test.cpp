@@ -1,0 +1,269 @@
+// A write, rename or delete that has returned success is carried out, or kept and told.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include "common/scope_exit.h"
+#include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class DoneOrTold : public UploadTest {
+ protected:
+  std::vector<AERROR> ErrorsOf(const std::string& path = {}) {
+    return drive.events().ResultsOf(Event::kError, path);
+  }
+  void WriteRefused(const std::string& path, const std::string& content) {
+    server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, path);
+    WriteFile(drive / path, content);
+    ASSERT_TRUE(drive.Settle());
+  }
+};
+INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
+
+TEST_P(DoneOrTold, ASaveWhoseMoveIsRefusedFails) {
+  server->Put("doc", "old");
+  server->Put("doc.new", "new");
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED, 1, "doc.new");
+  Mount();
+  EXPECT_EQ(Rename("doc.new", "doc"), EACCES);
+  ExpectEverywhere({{"doc", "old"}, {"doc.new", "new"}});
+}
+
+TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
+  Tree backups;
+  for (const std::string name : {"1", "2", "3", "4", "5"}) {
+    server->Put(name, "old");
+    backups[name + "~"] = "old";
+  }
+  server->Put("other", "x");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  Mount();
+  std::deque<OpenFile> documents;
+  for (const std::string name : {"1", "2", "3", "4", "5"}) {
+    ASSERT_EQ(Rename(name, name + "~"), 0);
+    documents.emplace_back(drive / name, O_WRONLY | O_CREAT).Write("new");
+    ASSERT_EQ(Unlink(name + "~"), 0);
+  }
+  EXPECT_EQ(Unlink("other"), 0);
+  EXPECT_TRUE(Eventually([&] { return !server->ContentOf("other"); }));
+  std::this_thread::sleep_for(2500ms);  // No time is long enough.
+  documents.clear();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), backups);
+  EXPECT_THAT(ErrorsOf("1~"), ElementsAre(AERROR::CANCEL));
+}
+
+TEST_P(DoneOrTold, AnEmptyFileIsAnUploadLikeAnyOther) {
+  server->Put("old.xls", "old");
+  Mount();
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, "retried");
+  WriteRefused("failed", "x");
+  Sh(": > retried; : > failed; : > old.xls; : > new.docx; touch a.docx; mv a.docx b.txt");
+  ExpectEverywhere(
+      {{"retried", ""}, {"failed", ""}, {"old.xls", ""}, {"new.docx", ""}, {"b.txt", ""}});
+  EXPECT_THAT(EndsOf("failed"), ElementsAre(AERROR::ACCESS_DENIED, AERROR::SUCCESS));
+}
+
+TEST_P(DoneOrTold, ASynchronousUploadIsPartOfCloseAndFsync) {
+  server->Put("doc", "old");
+  server->Delay(Op::kUpload, 100ms);
+  Mount({.flags = MT_NETWORK_DRIVE | MT_SYNC_UPLOAD});
+  Sh("printf new > doc");
+  EXPECT_EQ(server->ContentOf("doc"), "new");
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  Sh("! dd if=/dev/zero of=synced count=1 conv=fsync && ! cp doc copied");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("copied"), ElementsAre(AERROR::ACCESS_DENIED));
+}
+
+TEST_P(DoneOrTold, ARefusedDeleteBehindAnUploadOrASaveIsTold) {
+  server->Put("doc", "old");
+  server->Put("doc.new", "new");
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  Mount();
+  const auto gate = WriteAndHold("a", Document(1));
+  EXPECT_EQ(Unlink("a"), 0);
+  gate->Open();
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  for (const auto& [path, content] : server->Content()) {
+    EXPECT_EQ(ErrorsOf(path).size(), path == "doc" ? 0 : 1) << path;
+  }
+}
+
+TEST_P(DoneOrTold, ADeleteDoesNotWaitForItsReadersDownload) {
+  const std::string content = RandomBytes(4 << 20);
+  server->Put("a", content);
+  Mount();
+  const OpenFile reader(drive / "a", O_RDONLY);
+  const auto gate = server->Hold(Op::kRead);
+  EXPECT_EQ(Sh("timeout 20 rm a; ls; printf next > a"), "");
+  EXPECT_TRUE(server->ContentOf("a") == content);
+  gate->Open();
+  EXPECT_TRUE(Eventually([&] { return server->ContentOf("a") == "next"; }));
+  EXPECT_TRUE(reader.Read(0, content.size()) == content);
+}
+
+TEST_P(DoneOrTold, ARenameOntoAnotherSpellingTakesTheNewOne) {
+  for (const char* name : {"readme.md", "sent", "notes"}) server->Put(name, name);
+  Mount();
+  Sh("mv sent README.md; printf unsent > n.tmp; mv n.tmp Notes");
+  ExpectEverywhere({{"README.md", "sent"}, {"Notes", "unsent"}});
+}
+
+using Once = DoneOrTold;
+INSTANTIATE_FOR_KINDS(Once, kStoredPaths);
+
+TEST_P(Once, NamesThatCouldNeverBeSentAreRefused) {
+  server->SetWritesInPlace(true);
+  server->Put("a", "x");
+  Mount();
+  const std::pair<std::string, int> names[] = {{std::string(256, 'n'), ENAMETOOLONG},
+                                               {"two\nlines", EINVAL}};
+  for (const auto& [name, error] : names) {
+    EXPECT_EQ(ErrnoOf(creat((drive / name).c_str(), 0644)), error);
+    EXPECT_EQ(ErrnoOf(mkdir((drive / name).c_str(), 0755)), error);
+    EXPECT_EQ(Rename("a", name), error);
+  }
+  EXPECT_EQ(Rename("a", std::string(255, 'n')), 0);
+}
+
+TEST_P(Once, ARefusedDeleteLeavesTheFileEvictable) {
+  server->Put("a", RandomBytes(512 << 10));
+  server->Put("large", RandomBytes(8 << 20));
+  Mount({.cache_limit = 1 << 20});
+  const OpenFile reader(drive / "a", O_RDONLY);
+  reader.Read();
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Unlink("a"), EACCES);
+  ReadFile(drive / "large");
+  server->ForgetCalls();
+  ASSERT_EQ(posix_fadvise(reader.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
+  reader.Read();
+  EXPECT_GT(server->Count(Op::kRead, "a"), 0);
+}
+
+TEST_P(Once, AnUploadThatWasConfirmedAndNotStoredIsNoSuccess) {
+  server->Put("a", "the old, longer version");
+  server->SwallowUploads(true);
+  Mount();
+  WriteFile(drive / "a", "new");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::TIMEDOUT));
+  EXPECT_EQ(ReadFile(drive / "a"), "new");
+}
+
+TEST_P(Once, AnFsyncRecordsTheContentOrFailsAlsoThroughAReader) {
+  Mount();
+  const OpenFile writer(drive / "a", O_WRONLY | O_CREAT), reader(drive / "a", O_RDONLY);
+  writer.Write("content");
+  const std::string unsent = drive.cache_folder() + "/unsent";
+  EXPECT_EQ(fsync(reader.fd()), 0);
+  EXPECT_EQ(Shell("cat " + unsent + "/*.data").output, "content");
+  std::filesystem::remove_all(unsent);
+  EXPECT_EQ(ErrnoOf(fsync(reader.fd())), EIO);
+}
+
+TEST_P(Once, SavingLocallyDestroysNothing) {
+  server->Put("a", "the server's");
+  Mount();
+  WriteRefused("a", Document(1));
+  const TempDir local;
+  ASSERT_EQ(mount("tmpfs", local.path().c_str(), "tmpfs", 0, "size=64k"), 0);
+  const ScopeExit unmount([&] { umount(local.path().c_str()); });
+  ASSERT_EQ(symlink(drive.path().c_str(), (local / "folder").c_str()), 0);
+  ASSERT_EQ(symlink((drive / "a").c_str(), (local / "file").c_str()), 0);
+  for (const std::string& target :
+       {drive / "a", drive / "b", local / "folder/a", local / "file", std::string("relative")}) {
+    EXPECT_EQ(drive->UploadCacheSave("a", target.c_str()), AERROR::INVALID_PARAMETER) << target;
+  }
+
+  WriteFile(local / "old", "old");
+  ASSERT_EQ(drive->UploadCacheSave("a", (local / "old").c_str()), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(drive.events().ResultsOf(Event::kEndSave), ElementsAre(AERROR::CACHE_WRITE_FAILED));
+  EXPECT_EQ(ReadFile(local / "old"), "old");
+  EXPECT_THAT(Names(local.path()), ElementsAre("file", "folder", "old"));
+
+  Remount();
+  EXPECT_EQ(ReadFile(drive / "a"), "the server's");
+  EXPECT_EQ(drive->UploadCacheSave("a", (local / "old").c_str()), AERROR::CACHE_NOT_OPENED);
+  EXPECT_EQ(drive->UploadCacheRetry("a"), AERROR::CACHE_NOT_OPENED);
+}
+
+TEST_P(Once, TheRowOfAQueuedUploadThatIsCancelledOrSavedEndsWithoutAnError) {
+  Mount({.ini = "simultaneous_background_upload=1"});
+  const auto gate = WriteAndHold("busy", "x");
+  Sh("echo x > cancelled; echo x > saved; echo x > unsaved");
+  AwaitUploadings(4);
+  const TempDir local;
+  EXPECT_EQ(drive->UploadCacheCancel("cancelled"), AERROR::SUCCESS);
+  EXPECT_EQ(drive->UploadCacheSave("saved", (local / "copy").c_str()), AERROR::SUCCESS);
+  EXPECT_EQ(drive->UploadCacheSave("unsaved", (local / "no/copy").c_str()), AERROR::SUCCESS);
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(EndsOf("cancelled"), ElementsAre(AERROR::SUCCESS));
+  EXPECT_THAT(EndsOf("saved"), ElementsAre(AERROR::SUCCESS));
+  EXPECT_EQ(server->ContentOf("unsaved"), "x\n");
+}
+
+TEST_P(Once, ANewFileThatIsGivenUpWhileOpenGoesWithItsLastClose) {
+  Mount();
+  WriteRefused("a", "mine");
+  OpenFile reader(drive / "a", O_RDONLY);
+  ASSERT_EQ(drive->UploadCacheCancel("a"), AERROR::SUCCESS);
+  EXPECT_EQ(reader.Read(), "mine");
+  reader.Close();
+  ExpectEverywhere({});
+}
+
+using Queued = DoneOrTold;
+INSTANTIATE_FOR_KINDS(Queued, kPathIds);
+
+TEST_P(Queued, DeletesAndRenamesOutlastAnOutage) {
+  for (const char* name : {"deleted", "renamed"}) server->Put(name, name);
+  Mount();
+  const auto gate = server->Hold(Op::kMove, "renamed", 1);
+  EXPECT_EQ(Rename("renamed", "new"), 0);
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  gate->Fail(AERROR::TIMEDOUT);
+  EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_TRUE(
+      Eventually([&] { return server->Count(Op::kDelete) > 3 && server->Count(Op::kMove) > 3; }));
+  server->Heal();
+  ExpectEverywhere({{"new", "renamed"}});
+  EXPECT_THAT(ErrorsOf(), IsEmpty());
+}
+
+TEST_P(Queued, TheOldNameOfARefusedRenameIsGuardedUntilItHasBeenShown) {
+  server->Put("log", "only copy");
+  server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
+  Mount();
+  EXPECT_EQ(Rename("log", "log.1"), 0);
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(1h);
+  EXPECT_EQ(Sh("! (: > log) 2> /dev/null && cat log && ls && printf new > log"), "only copylog\n");
+}
+
+TEST_P(Queued, AFileIsNotMovedOverAFolderThatTheServerHasJustGot) {
+  server->Put("draft", "mine");
+  Mount();
+  Sh("ls");
+  server->Put("report/a", "theirs");
+  EXPECT_NE(Rename("draft", "report"), 0);
+  ExpectEverywhere({{"draft", "mine"}, {"report/", ""}, {"report/a", "theirs"}});
+}
+
+}  // namespace
+}  // namespace test

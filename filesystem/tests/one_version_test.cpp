@@ -1,0 +1,192 @@
+// An open sees the server's present version, and no handle, read or edit mixes two.
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
+#include "platform/disk.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+constexpr long long kMiB = 1 << 20;
+
+class OneVersion : public UploadTest {
+ protected:
+  // The record is old afterwards, the listing is not.
+  static void LetTimePass() { platform::AdvanceClockForTest(4s); }
+  // The errno of a read, or of a write, of one byte.
+  static int ReadError(const OpenFile& file, long long offset) {
+    char byte;
+    return ErrnoOf(pread(file.fd(), &byte, 1, offset));
+  }
+  static int WriteError(const OpenFile& file, long long offset) {
+    return ErrnoOf(pwrite(file.fd(), "x", 1, offset));
+  }
+  // What a service that reports changes has not told yet is no better than what others never tell.
+  void SaveUnnoticed(const std::string& path, const std::string& content) {
+    server->SetReporting(false);
+    server->Put(path, content);
+  }
+
+  const std::string first_ = RandomBytes(16 * kMiB, 1), second_ = RandomBytes(16 * kMiB, 2);
+};
+INSTANTIATE_FOR_KINDS(OneVersion, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
+
+TEST_P(OneVersion, AReadOpenSeesWhatAColleagueHasSaved) {
+  server->Put("read", "old");
+  server->Put("listed", "short");
+  Mount();
+  EXPECT_EQ(Sh("ls -l > /dev/null; cat read"), "old");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("read", "new");
+  server->Put("listed", "short no more");
+  LetTimePass();
+  server->ForgetCalls();
+  EXPECT_EQ(Sh("cat read listed; cat read"), "newshort no morenew");
+  EXPECT_LE(server->Count(Op::kInfo), Has(kFeatureReportsChanges) ? 0 : 3);
+}
+
+TEST_P(OneVersion, ALookUpThatFailsOnceDoesNotLeaveAGrownFileCut) {
+  server->Put("read", "short");
+  server->Put("appended", "one ");
+  server->Put("cached", "one ");
+  Mount();
+  Sh("cat cached");
+  ASSERT_TRUE(drive.Settle());
+  for (const char* name : {"read", "appended", "cached"}) {
+    server->Put(name, "one and two ");
+    server->Fail(Op::kInfo, AERROR::FAILED, 1, name);
+  }
+  LetTimePass();
+  const TempDir local;
+  Sh("cp read " + local / "copy" + " || cp read " + local / "copy" + "; printf mine >> appended");
+  EXPECT_EQ(ReadFile(local / "copy"), "one and two ");
+  const bool taken = Shell("printf mine >> " + drive / "cached").status == 0;
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("appended"), "one and two mine");
+  EXPECT_EQ(server->ContentOf("cached"), taken ? "one and two mine" : "one and two ");
+}
+
+TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
+  for (const int flags : {O_RDONLY, O_RDWR}) {
+    const std::string name = std::to_string(flags);
+    server->Put(name, first_);
+    drive.IsMounted() ? Remount() : Mount();
+    const OpenFile file(drive / name, flags);
+    ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
+    SaveUnnoticed(name, second_);
+    LetTimePass();
+    EXPECT_EQ(ReadError(file, 12 * kMiB), EIO);
+    // Not even the pages that a later reader brings into the kernel reach it.
+    EXPECT_TRUE(ReadFile(drive / name) == second_);
+    EXPECT_EQ(ReadError(file, 8 * kMiB), EIO);
+    EXPECT_NE(WriteError(file, 0), 0);
+  }
+}
+
+TEST_P(OneVersion, AnEditIsWholeFromItsFirstWrite) {
+  server->Put("a", first_);
+  Mount();
+  OpenFile file(drive / "a", O_WRONLY | O_APPEND);
+  file.Write("mine");
+  server->Put("a", second_);
+  server->Fail(Op::kAny, AERROR::SERVER_NOT_FOUND, CallScript::kAlways);
+  EXPECT_EQ(fsync(file.fd()), 0);
+  file.Close();
+  ASSERT_TRUE(drive.Settle());
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", first_ + "mine"}}));
+}
+
+TEST_P(OneVersion, AFirstChangeFailsWhenTheRestCannotBeHad) {
+  const std::map<std::string, std::function<void(const std::string&)>> troubles = {
+      {"refused", [&](auto&) { server->Fail(Op::kRead, AERROR::FAILED, CallScript::kAlways); }},
+      {"silent", [&](auto&) { server->Hold(Op::kRead); }},
+      {"unconfirmed", [&](auto&) { server->Fail(Op::kInfo, AERROR::FAILED, CallScript::kAlways); }},
+      {"no room", [&](auto&) { platform::SetFreeSpaceForTest(0); }},
+      {"replaced", [&](const std::string& name) { SaveUnnoticed(name, second_); }},
+  };
+  for (const auto& [name, trouble] : troubles) server->Put(name, first_);
+  Mount({.ini = "upload_drain_timeout=1000"});
+  for (const auto& [name, trouble] : troubles) {
+    const OpenFile file(drive / name, O_WRONLY);
+    trouble(name);
+    EXPECT_EQ(WriteError(file, 3 * kMiB), EIO) << name;
+    EXPECT_NE(ftruncate(file.fd(), 3 * kMiB), 0) << name;
+    platform::SetFreeSpaceForTest(std::nullopt);
+    server->Heal();
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+}
+
+TEST_P(OneVersion, ATruncationFetchesOnlyWhatRemains) {
+  server->Put("emptied", first_);
+  server->Put("cut", first_);
+  Mount();
+  Sh("truncate -s 0 emptied; truncate -s 1000 cut");
+  ExpectEverywhere({{"emptied", ""}, {"cut", first_.substr(0, 1000)}});
+  EXPECT_EQ(server->Count(Op::kRead), 1);
+}
+
+TEST_P(OneVersion, TheWaitForTheRestCanBeInterrupted) {
+  server->Put("a", first_);
+  Mount();
+  server->Hold(Op::kRead);
+  Sh("! timeout 0.5 bash -c 'echo mine >> a'");
+  server->Heal();
+  ExpectEverywhere({{"a", first_}});
+}
+
+TEST_P(OneVersion, ARenameDoesNotHideAColleaguesSave) {
+  server->Put("a", "first");
+  Mount();
+  EXPECT_EQ(ReadFile(drive / "a"), "first");
+  ASSERT_TRUE(drive.Settle());
+  SaveUnnoticed("a", "other");
+  LetTimePass();
+  EXPECT_EQ(Rename("a", "b"), 0);
+  ExpectEverywhere({{"b", "other"}});
+}
+
+TEST_P(OneVersion, AFailedReadIsToldOnce) {
+  server->Put("a", first_);
+  server->Fail(Op::kRead, AERROR::FILE_READ_FAILED, CallScript::kAlways);
+  Mount();
+  Sh("! cat a");
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::FILE_READ_FAILED));
+}
+
+using Unreported = OneVersion;
+INSTANTIATE_FOR_KINDS(Unreported, kRealIds, kPathIds);
+
+TEST_P(Unreported, ARefusalToOneOpenerSparesEarlierReaders) {
+  server->Put("a", "cached");
+  Mount();
+  const OpenFile earlier(drive / "a", O_RDONLY);
+  EXPECT_EQ(earlier.Read(), "cached");
+  LetTimePass();
+  server->Fail(Op::kInfo, AERROR::ACCESS_DENIED);
+  EXPECT_EQ(ReadError(OpenFile(drive / "a", O_RDONLY), 0), EIO);
+  ASSERT_EQ(posix_fadvise(earlier.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
+  EXPECT_EQ(earlier.Read(), "cached");
+}
+
+TEST_P(Unreported, AnUnchangedFileIsReadOnHoweverLongThatTakes) {
+  server->Put("a", first_);
+  Mount();
+  const OpenFile file(drive / "a", O_RDONLY);
+  for (long long offset = 0; offset < 16 * kMiB; offset += 4 * kMiB) {
+    EXPECT_TRUE(file.Read(offset, 4096) == first_.substr(offset, 4096));
+    if (offset == 4 * kMiB) Sh("mv a b; touch b");
+    LetTimePass();
+  }
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+}  // namespace
+}  // namespace test
