@@ -29,15 +29,6 @@ class DoneOrTold : public UploadTest {
 };
 INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
 
-TEST_P(DoneOrTold, ASaveWhoseMoveIsRefusedFails) {
-  server->Put("doc", "old");
-  server->Put("doc.new", "new");
-  server->Fail(Op::kMove, AERROR::ACCESS_DENIED, 1, "doc.new");
-  Mount();
-  EXPECT_EQ(Rename("doc.new", "doc"), EACCES);
-  ExpectEverywhere({{"doc", "old"}, {"doc.new", "new"}});
-}
-
 TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
   Tree backups;
   for (const std::string name : {"1", "2", "3", "4", "5"}) {

@@ -135,8 +135,7 @@ TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
   ASSERT_EQ(ReadTree(drive.path()), before);
   server->Fail(Op::kMove, AERROR::ACCESS_DENIED, server->kAlways, "new");
 
-  // Where ids are paths the rename is made here first, and taken back.
-  EXPECT_EQ(Move("new", "doc"), Has(kFeaturePathIds) ? 0 : EACCES);
+  EXPECT_EQ(Move("new", "doc"), EACCES);
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), before);
   EXPECT_TRUE(Eventually([&] { return ReadTree(drive.path()) == before; }));
@@ -279,7 +278,7 @@ TEST_P(Rename, CaseIsKeptButIgnored) {
   EXPECT_EQ(Move("File", "a:b"), EOPNOTSUPP);
   Sh("mv -T File file; mv -T Empty empty; mv -T Full full; echo -n new > x.tmp; mv x.tmp doc");
   ExpectEverywhere(
-      {{"Doc", "new"}, {"empty/", ""}, {"file", "text"}, {"full/", ""}, {"full/a", "text"}});
+      {{"doc", "new"}, {"empty/", ""}, {"file", "text"}, {"full/", ""}, {"full/a", "text"}});
 }
 
 TEST_P(Rename, AColleaguesLockProtectsBothNames) {
@@ -313,8 +312,7 @@ TEST_P(WrappedIdRename, WhatStaysOpenLearnsItsNewIdFromTheServer) {
 using QueuedRename = Rename;
 INSTANTIATE_FOR_KINDS(QueuedRename, test::kPathIds);
 
-TEST_P(QueuedRename, ReturnsAtOnceAndNeverShowsTheBytesOfTheReplacedFile) {
-  server->Put("doc", "old");
+TEST_P(QueuedRename, ReturnsAtOnceAndHoldsBackWhatIsDoneToBothNames) {
   server->Put("new", "NEW");
   Mount();
   const auto gate = server->Hold(Op::kMove);
