@@ -1,9 +1,12 @@
 #include "platform/system_values.h"
 
+#include <fcntl.h>
+
 #include <cstdlib>
 
 #include "platform/process.h"
 #include "platform/profile.h"
+#include "platform/unique_fd.h"
 
 namespace platform {
 namespace {
@@ -17,6 +20,12 @@ std::string PlatformIniPath() {
 
 std::string SysctlText(const std::string& name) {
   return ReadProfileValue("sysctl", name, PlatformIniPath()).value_or("");
+}
+
+std::optional<bool> IsFuseLoaded() {
+  if (ReadProfileValue("fuse", "loaded", PlatformIniPath()) == "0") return false;
+  const UniqueFd device(open("/dev/fuse", O_RDWR | O_CLOEXEC));
+  return device ? std::optional(true) : std::nullopt;
 }
 
 std::string ToolPath(Tool tool) {

@@ -8,6 +8,7 @@ AppRoot::AppRoot(Surroundings surroundings)
     : outside(std::move(surroundings)), shell(outside.clock) {
   AddAppearance(*this);
   AddBackend(*this);
+  AddDrives(*this);
 }
 
 AppRoot::~AppRoot() {

@@ -15,6 +15,7 @@ namespace ui {
 class AppProxyRoute;
 class Bootstrap;
 class Channels;
+class Drives;
 class HelperChannel;
 class LocaleController;
 class LocalizationScope;
@@ -64,6 +65,7 @@ class AppRoot {
   WindowControl* window = nullptr;
   TrayStartWindow* tray_start = nullptr;
   HelperChannel* tray = nullptr;
+  Drives* drives = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -72,5 +74,6 @@ class AppRoot {
 // The features, in the order in which they are added.
 void AddAppearance(AppRoot& root);
 void AddBackend(AppRoot& root);
+void AddDrives(AppRoot& root);
 
 }  // namespace ui

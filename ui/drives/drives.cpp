@@ -1,0 +1,83 @@
+#include "ui/drives/drives.h"
+
+#include "ui/ffi/fs_channel.h"
+#include "ui/log/ts_log.h"
+#include "ui/shell/shell.h"
+
+namespace ui {
+
+Drives::Drives(Needs given)
+    : needs(std::move(given)),
+      probes(DriveProbes::OfSystem(needs.clock)),
+      dialogs(needs.shell.dialogs, needs.l10n),
+      repository(needs.agent, [this] { return links.read_token(); }),
+      edits(needs.agent, [this] { return links.read_token(); }),
+      settling(needs.clock, probes),
+      controller({needs.clock, needs.shell.signed_in, needs.gate, needs.service, repository, edits,
+                  errors, recent, settling, probes, needs.desktop, links}),
+      slowUnmounts(needs.clock, controller),
+      staleItems(needs.clock) {
+  controller.tfaPrompt = [this](QString name) {
+    return page ? dialogs.promptDriveTfaCode(name) : Ready(QString());
+  };
+  controller.Follow(this, [this] {
+    const auto& list = controller.state().value;
+    needs.shell.drive_count.Set(list ? std::optional<int>(list->size()) : std::nullopt);
+  });
+  connect(&needs.service, &FsChannel::received, this,
+          [this](const FsEvent& event) { staleItems.onEvent(event); });
+}
+
+Task<int> Drives::FailedUploadsLostOnRemount(Drive drive) {
+  const int failed = links.failed_uploads_on(
+      drive.name, drive.mountPath.value_or(drive.configuredMountPath.value_or("")));
+  if (failed == 0) co_return 0;
+  const FskitStatusResult status = co_await probes.fskit_status();
+  co_return status.mountsThroughFskit() ? 0 : failed;  // There they outlive the mount.
+}
+
+Task<> Drives::runDisconnectFlow(QPointer<QObject> asker, Drive drive) {
+  const QPointer alive(this);
+  const int failed = co_await FailedUploadsLostOnRemount(drive);
+  if (!alive || !asker) co_return;
+  if (failed > 0) {
+    TsLog::m("ipc",
+             QString("해제 확인: 실패 업로드 %1개가 남은 드라이브 id=").arg(failed) + drive.id);
+  }
+  if (!skipUnmountConfirm.state() || failed > 0) {
+    const UnmountChoice choice = co_await dialogs.confirmUnmount(drive.name, failed);
+    if (!alive || !asker || !choice.confirmed) co_return;
+    if (choice.dontAskAgain) skipUnmountConfirm.set();
+  }
+  const std::optional<UnmountResult> result = co_await SendDisconnect(drive, false);
+  if (!alive || !result || result->kind != UnmountResult::kNeedsForce) co_return;
+
+  const FskitStatusResult status = co_await probes.fskit_status();
+  if (!alive || (!asker && !page)) co_return;
+  const bool force = co_await dialogs.confirmForceUnmount(drive.name, status.mountsThroughFskit());
+  if (alive && force) co_await SendDisconnect(drive, true);
+}
+
+// Nothing when there was no answer, which the controller has recorded.
+Task<std::optional<UnmountResult>> Drives::SendDisconnect(Drive drive, bool force) {
+  const QPointer alive(this);
+  errors.clear(drive.id);
+  std::optional<UnmountResult> result;
+  try {
+    result = co_await controller.disconnectDrive(drive, force);
+  } catch (const std::exception&) {
+  }
+  if (!alive) co_return result;
+  if (result && result->kind == UnmountResult::kFailed) {
+    MountFailure failure = MountFailure::Backend(result->code, result->message);
+    failure.ofUnmount = true;
+    errors.record(drive.id, failure);
+  }
+  // Also after a plain unmount: a file that was still open has gone to the recovery folder.
+  if (force || (result && result->kind == UnmountResult::kOk)) {
+    links.recovered_uploads_recheck.Set(links.recovered_uploads_recheck.state() + 1);
+  }
+  co_return result;
+}
+
+}  // namespace ui

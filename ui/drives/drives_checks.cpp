@@ -1,0 +1,122 @@
+#include <algorithm>
+
+#include "ui/drives/drives_controller.h"
+#include "ui/drives/mount_targets.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds kSettleDelays[] = {3s, 10s, 30s, 60s};
+
+bool HasPath(const Drive& drive) { return !drive.mountPath.value_or("").isEmpty(); }
+
+}  // namespace
+
+Task<> DrivesController::ScanOrphanMounts() {
+  const RunPointer run = run_.get();
+  const int generation = ++run->orphanScanGeneration;
+  QSet<QString> mounted;
+  if (std::ranges::count(run->serverDrives, DriveState::disconnected, &Drive::state) > 0) {
+    mounted = co_await needs_.probes.mounted_volumes();
+    if (!run || generation != run->orphanScanGeneration) co_return;
+  }
+  std::map<QString, QString> orphans;
+  for (const Drive& drive : run->serverDrives) {
+    if (drive.state != DriveState::disconnected || !isSafeMountName(drive.name)) continue;
+    const QString target = *mountTargetOf(drive);
+    if (!mounted.contains(target.section('/', -1))) continue;
+    orphans[drive.id] = target;
+    if (!run->orphanMounts.contains(drive.id)) {
+      TsLog::m("ipc",
+               "🔴 tsagent 는 모르는데 실제로는 마운트돼 있다 — 연결됨으로 표시한다 id=" + drive.id);
+    }
+  }
+  if (orphans == run->orphanMounts) co_return;
+  run->orphanMounts = orphans;
+  Publish();
+}
+
+Task<> DrivesController::VerifyServerMount(Drive drive) {
+  const RunPointer run = run_.get();
+  const auto is_in_question = [&] {
+    const std::optional<Drive> now = run ? ServerDrive(drive.id) : std::nullopt;
+    return now && now->state == DriveState::connected && now->mountPath == drive.mountPath &&
+           !run->pendingStates.contains(drive.id);
+  };
+  if (!HasPath(drive) || !is_in_question()) co_return;
+  const MountPointStatus status = co_await needs_.probes.mount_status(*drive.mountPath);
+  if (!is_in_question()) co_return;  // It may have been unmounted meanwhile.
+  if (status == MountPointStatus::notMounted) {
+    TsLog::w("ipc", "🔴 서버는 연결됨이라 하는데 마운트가 죽어 있다 id=" + drive.id);
+    needs_.errors.record(drive.id, MountFailure::Of(MountFailureKind::mountMissing));
+    DropUsage(drive.id);
+  } else if (status == MountPointStatus::mounted &&
+             needs_.errors.has(drive.id, MountFailureKind::mountMissing)) {
+    needs_.errors.clear(drive.id);
+  }
+}
+
+Task<> DrivesController::VerifyMounted(Drive drive) {
+  const RunPointer run = run_.get();
+  if (!HasPath(drive)) co_return;
+  const MountPointStatus status = co_await needs_.probes.mount_status(*drive.mountPath);
+  if (!run || status != MountPointStatus::notMounted) co_return;
+  TsLog::w("ipc", "🔴 connect 는 성공인데 마운트가 없다 — 백엔드가 실패를 삼켰다 id=" + drive.id);
+  needs_.errors.record(drive.id, MountFailure::Of(MountFailureKind::mountMissing));
+}
+
+void DrivesController::DropUsage(const QString& id) {
+  if (run_->usages.erase(id)) Publish();
+}
+
+Task<> DrivesController::refreshUsage(Drive drive) {
+  const RunPointer run = run_.get();
+  if (!run) co_return;
+  const bool measurable = drive.state == DriveState::connected && HasPath(drive) &&
+                          !needs_.errors.has(drive.id, MountFailureKind::mountMissing);
+  for (int attempt = 0; measurable && attempt < 3; ++attempt) {
+    if (attempt > 0) co_await needs_.clock.Delay(1s);
+    if (!run) co_return;
+    const std::optional<DriveUsage> usage = co_await needs_.probes.disk_space(*drive.mountPath);
+    if (!run) co_return;
+    if (!usage) continue;
+    run->usages[drive.id] = *usage;
+    Publish();
+    co_return;
+  }
+  DropUsage(drive.id);
+}
+
+// The first reading after a mount may be the connector's default, so it is repeated until it
+// changes.
+Task<> DrivesController::SettleUsageAfterMount(QString id) {
+  const RunPointer run = run_.get();
+  std::optional<Drive> drive = ServerDrive(id);
+  if (!drive) co_return;
+  const int token = run->usageSettleTokens[id] = ++run->usageSettleCounter;
+  const auto current = [&] { return run && run->usageSettleTokens[id] == token; };
+  const auto stored = [&] {
+    return run->usages.contains(id) ? std::optional(run->usages.at(id)) : std::nullopt;
+  };
+  co_await refreshUsage(*drive);
+  if (!current()) co_return;
+  const std::optional<DriveUsage> baseline = stored();
+  for (size_t i = 0; i < std::size(kSettleDelays); ++i) {
+    co_await needs_.clock.Delay(kSettleDelays[i]);
+    if (!current()) co_return;
+    drive = ServerDrive(id);
+    if (!drive || drive->state != DriveState::connected || run->pendingStates.contains(id)) break;
+    co_await refreshUsage(*drive);
+    if (!current()) co_return;
+    if (stored() && stored() != baseline) {
+      TsLog::d("ui", "용량 수렴 id=" + id + QString(" (%1회)").arg(i + 2));
+      break;
+    }
+  }
+  run->usageSettleTokens.erase(id);
+}
+
+}  // namespace ui

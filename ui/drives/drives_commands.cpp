@@ -1,0 +1,122 @@
+#include "common/control/agent_codes.h"
+#include "ui/drives/drive_prefs.h"
+#include "ui/drives/drives_controller.h"
+#include "ui/drives/drives_links.h"
+#include "ui/drives/json_members.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+JsonObject DuplicatedInfo(const JsonObject& info, const QString& new_name) {
+  if (!HasObjectMember(info, "mount_info")) {
+    throw DriveEditSendException("복제할 드라이브에 mount_info 가 없다");
+  }
+  JsonObject copy = info.Copy();
+  copy["mount_info"].Insert("name", new_name.toStdString());
+  if (HasObjectMember(copy, "protocol_info")) {
+    copy["protocol_info"].Remove("drive_id");
+    copy["protocol_info"].Remove("pid");
+  }
+  return copy;
+}
+
+}  // namespace
+
+QString copiedDriveName(const QString& name, const QStringList& existingNames) {
+  QString copy = name;
+  for (int number = 1; existingNames.contains(copy); ++number) {
+    copy = name + '(' + QString::number(number) + ')';
+  }
+  return copy;
+}
+
+bool DrivesController::isBusy(const QString& id) const {
+  return run_ && run_->busyIds.contains(id);
+}
+
+Task<> DrivesController::deleteDrive(Drive drive) {
+  return RunCommand(drive.id, {"delete_drive 가", "delete_drive 를 보내지 못했다"},
+                    [=, this] { return DeleteSteps(drive); });
+}
+
+Task<> DrivesController::duplicateDrive(Drive drive, QString newName) {
+  return RunCommand(drive.id, {"복제가", "드라이브를 복제하지 못했다"},
+                    [=, this] { return DuplicateSteps(drive, newName); });
+}
+
+Task<> DrivesController::setPublished(Drive drive, bool publish) {
+  return RunCommand(drive.id, {"게시 명령이", "게시 명령을 보내지 못했다"},
+                    [=, this] { return PublishSteps(drive.id, publish); });
+}
+
+Task<> DrivesController::RunCommand(QString id, CommandWords words, std::function<Task<>()> steps) {
+  const RunPointer run = run_.get();
+  if (!run || isBusy(id)) co_return;
+  run->busyIds.insert(id);
+  Publish();
+  bool session_over = false, unanswered = false;
+  try {
+    co_await steps();
+  } catch (const DrivesAuthException& error) {
+    TsLog::m("ipc",
+             QString(words.session_over) + " -1002 — 로그인 화면으로 (" + error.what() + ")");
+    session_over = true;
+  } catch (const DriveCommandFailedException& error) {
+    if (run) RecordCommandFailure(id, error.command, error.code);
+  } catch (const std::exception& error) {
+    TsLog::w("ipc", QString(words.not_sent) + " id=" + id, error);
+    unanswered = true;
+  }
+  if (run && session_over) co_await clearSession();
+  if (run && unanswered) {
+    needs_.errors.record(id, MountFailure::Of(MountFailureKind::transport));
+    co_await refresh();
+  }
+  if (!run) co_return;
+  run->busyIds.remove(id);
+  Publish();
+}
+
+Task<> DrivesController::DeleteSteps(Drive drive) {
+  const RunPointer run = run_.get();
+  co_await needs_.edits.remove(drive.id);
+  if (!run) co_return;
+  needs_.recent.forget(driveRecentKey(drive));
+  try {
+    co_await needs_.links.drive_deleted(drive.guid);
+  } catch (const std::exception& error) {
+    TsLog::w("browse", "지운 드라이브의 탐색 정리 실패 id=" + drive.id, error);
+  }
+  if (run) co_await refresh();
+}
+
+Task<> DrivesController::DuplicateSteps(Drive drive, QString newName) {
+  const RunPointer run = run_.get();
+  const JsonObject info = co_await needs_.edits.info(drive.id);
+  if (!run) co_return;
+  const int code = co_await needs_.edits.add(DuplicatedInfo(info, newName), drive.isLocal);
+  if (!run) co_return;
+  if (code == 0) {
+    TsLog::m("ipc", "드라이브를 복제했다 (원본 id=" + drive.id + ")");
+    co_await refresh();
+  } else if (code == agent_code::kNotSignedIn) {
+    TsLog::m("ipc", "add_drive(복제) 가 -1002 — 로그인 화면으로");
+    co_await clearSession();
+  } else {
+    RecordCommandFailure(drive.id, "add_drive", code);
+  }
+}
+
+Task<> DrivesController::PublishSteps(QString id, bool publish) {
+  const RunPointer run = run_.get();
+  co_await needs_.edits.setPublished(id, publish);
+  if (run) co_await refresh();
+}
+
+void DrivesController::RecordCommandFailure(const QString& id, const QString& command, int code) {
+  TsLog::w("ipc", command + " 실패 code=" + QString::number(code) + " (id=" + id + ")");
+  needs_.errors.record(id, {.code = code, .command = command, .kind = MountFailureKind::command});
+}
+
+}  // namespace ui

@@ -1,0 +1,252 @@
+#include "ui/drives/drives_controller.h"
+
+#include <algorithm>
+
+#include "ui/drives/drives_links.h"
+#include "ui/drives/fskit_guidance.h"
+#include "ui/drives/json_members.h"
+#include "ui/ffi/fs_channel.h"
+#include "ui/ipc/bootstrap.h"
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+constexpr Duration kDebounce(200);
+
+std::optional<Drive> FindIn(const DriveList& drives, const QString& id) {
+  const auto found = std::ranges::find(drives, id, &Drive::id);
+  return found == drives.end() ? std::nullopt : std::optional(*found);
+}
+
+bool IsAuthFailure(const std::exception_ptr& error) {
+  try {
+    std::rethrow_exception(error);
+  } catch (const DrivesAuthException&) {
+    return true;
+  } catch (...) {
+    return false;
+  }
+}
+
+}  // namespace
+
+DrivesController::DrivesController(Needs needs) : needs_(needs) {
+  needs_.signed_in.Watch(this, &DrivesController::FollowSession);
+  needs_.gate.Follow(this, &DrivesController::FollowSession);
+}
+
+DrivesController::~DrivesController() = default;
+
+void DrivesController::FollowSession() {
+  if (!needs_.signed_in.state()) {
+    EndRun();
+  } else if (!needs_.gate.state().ready()) {
+    // The services are being restarted. The list stays until it can be read again.
+    run_.reset();
+    SetState(tsRefreshing(state()));
+  } else if (!run_) {
+    BeginRun();
+  }
+}
+
+void DrivesController::BeginRun() {
+  run_ = std::make_unique<Run>();
+  const DrivesRepository* repository = &needs_.repository;
+  connect(repository, &DrivesRepository::invalidated, run_.get(), [this] { ScheduleRefetch(); });
+  connect(repository, &DrivesRepository::forcedLogout, run_.get(),
+          [this] { Spawn(OnForcedLogout()); });
+  connect(repository, &DrivesRepository::agentMountChanged, run_.get(),
+          [this](const JsonObject& event) {
+            OnMountEvent(event, "tsagent 가 마운트 상태 변화를 알렸다 — 다시 조회한다");
+          });
+  connect(&needs_.service, &FsChannel::received, run_.get(), [this](const FsEvent& event) {
+    if (event.cmd == "fs_event" &&
+        (event.method == "connected" || event.method == "disconnected")) {
+      OnMountEvent(event.raw, "마운트 상태가 밖에서 바뀌었다 — 다시 조회한다");
+    }
+  });
+  Spawn(Read(true));
+}
+
+void DrivesController::EndRun() {
+  run_.reset();
+  needs_.errors.clearAll();
+  SetState({});
+}
+
+std::optional<Drive> DrivesController::find(const QString& id) const {
+  return state().value ? FindIn(*state().value, id) : std::nullopt;
+}
+
+std::optional<Drive> DrivesController::ServerDrive(const QString& id) const {
+  return FindIn(run_->serverDrives, id);
+}
+
+QStringList DrivesController::NamesBeside(const Drive& drive) const {
+  QStringList names;
+  for (const Drive& other : run_->serverDrives) {
+    if (other.id != drive.id) names << other.name;
+  }
+  return names;
+}
+
+Task<DriveList> DrivesController::whenLoaded() {
+  const Completer<DriveList> list;
+  const QObject listener;
+  Follow(&listener, [this, list] {
+    if (state().value) {
+      list.Complete(*state().value);
+    } else if (!needs_.signed_in.state()) {
+      list.Fail(std::make_exception_ptr(DrivesAuthException::NoToken()));
+    } else if (!state().loading) {
+      list.Fail(state().error);
+    }
+  });
+  co_return co_await list.Wait();
+}
+
+Task<> DrivesController::refresh() { return run_ ? Read(false) : Ready(); }
+
+Task<> DrivesController::Read(bool first) {
+  const RunPointer run = run_.get();
+  const int number = ++run->readsBegun;
+  SetState(tsRefreshing(state()));
+  DriveList drives;
+  std::exception_ptr error;
+  try {
+    drives = co_await needs_.repository.fetch();
+  } catch (const std::exception&) {
+    error = std::current_exception();
+  }
+  // Requests overtake each other, and an older list must not replace a newer one.
+  if (!run || number < run->newestReadEnded) co_return;
+  run->newestReadEnded = number;
+  if (!error) {
+    Adopt(std::move(drives), number < run->readsBegun);
+    if (run && !std::exchange(mount_at_start_sent_, true)) Spawn(MountAtStart());
+    co_return;
+  }
+  SetState(AsyncValue<DriveList>::Failure(error, state().value));
+  if (!IsAuthFailure(error)) {
+    if (!first) TsLog::w("ipc", "드라이브 재조회 실패 — 이전 목록을 유지한다", error);
+    co_return;
+  }
+  TsLog::m("ipc", QString(first ? "드라이브 목록 조회" : "드라이브 재조회") +
+                      "가 인증 실패 — 로그인 화면으로 (" + ErrorText(error) + ")");
+  co_await clearSession();
+}
+
+void DrivesController::Adopt(DriveList drives, bool still_loading) {
+  const RunPointer run = run_.get();
+  run->serverDrives = std::move(drives);
+  QSet<QString> listed, disconnected;
+  for (const Drive& drive : run->serverDrives) {
+    listed.insert(drive.id);
+    if (drive.state == DriveState::disconnected) disconnected.insert(drive.id);
+  }
+  const auto keep = [](auto& by_id, const QSet<QString>& ids) {
+    std::erase_if(by_id, [&](const auto& entry) { return !ids.contains(entry.first); });
+  };
+  keep(run->pendingStates, listed);
+  keep(run->usages, listed);
+  keep(run->orphanMounts, disconnected);
+  needs_.errors.retainIds(listed);
+  for (const QString& id : disconnected) {
+    if (needs_.errors.has(id, MountFailureKind::unmountNoResponse)) needs_.errors.clear(id);
+  }
+  const DriveList merged = Merged();
+  SetState({.loading = still_loading, .value = merged});
+  if (!run) return;
+  Spawn(ScanOrphanMounts());
+  for (const Drive& drive : merged) Spawn(VerifyServerMount(drive));
+}
+
+DriveList DrivesController::Merged() const {
+  DriveList drives = run_->serverDrives;
+  for (Drive& drive : drives) {
+    if (run_->orphanMounts.contains(drive.id)) {
+      drive.state = DriveState::connected;
+      drive.mountPath = run_->orphanMounts.at(drive.id);
+    }
+    if (run_->pendingStates.contains(drive.id)) drive.state = run_->pendingStates.at(drive.id);
+    if (run_->usages.contains(drive.id)) drive.usage = run_->usages.at(drive.id);
+  }
+  return drives;
+}
+
+void DrivesController::Publish() {
+  if (run_ && run_->newestReadEnded && state().value) {
+    SetState({.loading = state().loading, .value = Merged(), .error = state().error});
+  }
+}
+
+void DrivesController::ScheduleRefetch() {
+  run_->refetchTimer = needs_.clock.After(kDebounce, [this] { Spawn(refresh()); });
+}
+
+void DrivesController::OnMountEvent(const JsonObject& event, const char* line) {
+  if (TextMember(event, "data/method") == "connected") RecordConnectedPush(event);
+  TsLog::d("ipc", line);
+  ScheduleRefetch();
+}
+
+Task<> DrivesController::OnForcedLogout() {
+  TsLog::m("ipc", "tsagent 가 로그아웃을 통보했다 (op=logout) — 로그인 화면으로");
+  return clearSession();
+}
+
+Task<> DrivesController::clearSession(bool userInitiated) {
+  if (!run_) co_return;
+  const QPointer alive(this);
+  const DrivesLinks& links = needs_.links;
+  run_.reset();  // Whatever else finds the session gone has nothing more to do.
+  links.clear_token(userInitiated);
+  TsLog::m("auth", userInitiated ? "로그아웃 — 저장소를 비우고 로그아웃 표식을 남겼다"
+                                 : "세션을 비웠다 (토큰 무효)");
+  links.forget_account();
+  links.reset_uploads();
+  try {
+    co_await links.reset_browser();
+  } catch (const std::exception& error) {
+    TsLog::w("browse", "세션을 닫지 못했다", error);
+  }
+  if (!alive) co_return;
+  EndRun();
+  links.restart_sign_in();
+}
+
+Task<bool> DrivesController::logout() {
+  const RunPointer run = run_.get();
+  if (!run) co_return false;
+  const bool signed_out = co_await needs_.repository.logout();
+  if (signed_out && run) co_await clearSession(true);
+  co_return signed_out;
+}
+
+Task<> DrivesController::MountAtStart() {
+  const RunPointer run = run_.get();
+  try {
+    co_await needs_.settling.wait();
+    if (!run) {
+      TsLog::m("ipc", "mount_at_start 를 보내지 않았다 (설치 직후 대기 중 화면이 내려감)");
+      co_return;
+    }
+    co_await needs_.links.mount_at_start();
+  } catch (const std::exception& error) {
+    TsLog::w("ipc", "mount_at_start 를 보내지 못했다", error);
+  }
+}
+
+void DrivesController::adoptNewDriveId(const QString& oldId, const QString& newId) {
+  if (!run_ || oldId == newId) return;
+  const auto rename = [&](auto& by_id) {
+    if (auto entry = by_id.extract(oldId)) by_id.insert_or_assign(newId, entry.mapped());
+  };
+  rename(run_->pendingStates);
+  rename(run_->usages);
+  rename(run_->orphanMounts);
+  Publish();
+}
+
+}  // namespace ui

@@ -1,0 +1,164 @@
+// The account's drives as the screens see them: the agent's list, overlaid with what only this
+// process knows (its own commands in flight, measured space, mounts that the agent has lost).
+//
+// drives_controller.cpp  the list and the session
+// drives_mounting.cpp    mounting and unmounting
+// drives_checks.cpp      the list against the file system, and the space
+// drives_commands.cpp    deleting, duplicating and publishing
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "ui/drives/drive_edit_repository.h"
+#include "ui/drives/mount_errors.h"
+#include "ui/drives/mount_probes.h"
+#include "ui/state/async_value.h"
+
+namespace ui {
+
+class FsChannel;
+class FskitInstallSettling;
+class RecentDrives;
+struct BootstrapState;
+struct Desktop;
+struct DrivesLinks;
+
+using DriveList = std::vector<Drive>;
+
+// The first of "Work", "Work(1)", "Work(2)" ... that is free.
+QString copiedDriveName(const QString& name, const QStringList& existingNames);
+
+class DrivesController : public StateHolder<AsyncValue<DriveList>> {
+ public:
+  struct Needs {
+    Clock& clock;
+    const StateHolder<bool>& signed_in;
+    const StateHolder<BootstrapState>& gate;
+    FsChannel& service;
+    DrivesRepository& repository;
+    const DriveEditRepository& edits;
+    MountErrors& errors;
+    RecentDrives& recent;
+    FskitInstallSettling& settling;
+    const DriveProbes& probes;
+    const Desktop& desktop;
+    const DrivesLinks& links;
+  };
+
+  // It is at work while somebody is signed in and the gate is ready. At other times, the commands
+  // below do nothing, and those under way end quietly.
+  explicit DrivesController(Needs needs);
+  ~DrivesController() override;
+
+  std::optional<Drive> find(const QString& id) const;
+  // The list, once there is one. Throws when its first reading fails or nobody is signed in.
+  Task<DriveList> whenLoaded();
+
+  Task<> refresh();  // Never throws.
+  Task<bool> logout();
+  // The agent no longer knows the account: back to the sign-in.
+  Task<> clearSession(bool userInitiated = false);
+  void adoptNewDriveId(const QString& oldId, const QString& newId);
+
+  // These two record what fails, but for the unmount's own result, and pass on the channel's
+  // errors.
+  Task<MountResult> connectDrive(Drive drive, bool underOtherName = false,
+                                 std::optional<JsonObject> credentials = std::nullopt,
+                                 std::optional<QString> passphrase = std::nullopt);
+  Task<UnmountResult> disconnectDrive(Drive drive, bool force);
+  std::optional<QString> otherNameMountTargetOf(const Drive& drive) const;
+
+  Task<> refreshUsage(Drive drive);
+
+  // One at a time for each drive. The outcome shows in the list and the failure records.
+  Task<> deleteDrive(Drive drive);
+  Task<> duplicateDrive(Drive drive, QString newName);
+  Task<> setPublished(Drive drive, bool publish);
+  bool isBusy(const QString& id) const;
+
+  // Asks for a storage's two-factor code; empty when there is none.
+  std::function<Task<QString>(QString driveName)> tfaPrompt = [](QString) {
+    return Ready(QString());
+  };
+
+ private:
+  struct PushedReason {
+    int code;
+    FskitMountFailureReason reason;
+  };
+
+  // All that belongs to one account and one pair of channels. A flow goes on while its run lives.
+  struct Run : QObject {
+    DriveList serverDrives;
+    std::map<QString, DriveState> pendingStates;
+    std::map<QString, PushedReason> pushedReasons;
+    std::map<QString, Completer<>> reasonWaiters;
+    std::map<QString, DriveUsage> usages;
+    std::map<QString, QString> orphanMounts;
+    std::map<QString, int> usageSettleTokens;
+    QSet<QString> busyIds;
+    Timer refetchTimer;
+    int orphanScanGeneration = 0;
+    int usageSettleCounter = 0;
+    int readsBegun = 0;
+    int newestReadEnded = 0;
+  };
+  using RunPointer = QPointer<Run>;
+
+  struct Attempt {
+    MountResult result;
+    bool exhausted = false;
+    std::optional<FskitMountFailureReason> reason;
+  };
+
+  // The log lines of a command that fails.
+  struct CommandWords {
+    const char* session_over;
+    const char* not_sent;
+  };
+
+  void FollowSession();
+  void BeginRun();
+  Task<> Read(bool first);
+  void Adopt(DriveList drives, bool still_loading);
+  DriveList Merged() const;
+  void Publish();
+  void ScheduleRefetch();
+  void OnMountEvent(const JsonObject& event, const char* line);
+  Task<> OnForcedLogout();
+  void EndRun();
+  Task<> MountAtStart();
+  std::optional<Drive> ServerDrive(const QString& id) const;
+  QStringList NamesBeside(const Drive& drive) const;
+
+  Task<Attempt> TryMount(Drive drive, bool underOtherName, MountRequest request);
+  Task<Attempt> ConnectUnderOtherName(Drive drive, MountRequest request);
+  Task<> AfterAttempt(Drive drive, Attempt attempt);
+  std::optional<FskitMountFailureReason> HeldReason(const QString& id, int code) const;
+  Task<> AwaitPushedReason(QString id);
+  void RecordConnectedPush(const JsonObject& event);
+  void HoldPushedFailureReason(const QString& id, PushedReason pushed);
+  Task<> OpenAfterMount(QString id);
+  Task<UnmountResult> UnmountOrphan(QString id, QString path, UnmountResult agents_result);
+  void EndPending(const QString& id);
+
+  Task<> ScanOrphanMounts();
+  Task<> VerifyServerMount(Drive drive);
+  Task<> VerifyMounted(Drive drive);
+  Task<> SettleUsageAfterMount(QString id);
+  void DropUsage(const QString& id);
+
+  Task<> RunCommand(QString id, CommandWords words, std::function<Task<>()> steps);
+  Task<> DeleteSteps(Drive drive);
+  Task<> DuplicateSteps(Drive drive, QString newName);
+  Task<> PublishSteps(QString id, bool publish);
+  void RecordCommandFailure(const QString& id, const QString& command, int code);
+
+  const Needs needs_;
+  std::unique_ptr<Run> run_;
+  bool mount_at_start_sent_ = false;
+};
+
+}  // namespace ui

@@ -1,0 +1,209 @@
+#include "ui/drives/drives_visit.h"
+
+#include "ui/desktop/desktop.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/log_path.h"
+#include "ui/log/ts_log.h"
+#include "ui/shell/mobile_app_notice.h"
+#include "ui/shell/shell.h"
+
+namespace ui {
+namespace {
+
+Task<> WhenTrue(const StateHolder<bool>& condition) {
+  const Completer<> met;
+  const QObject listener;
+  condition.Follow(&listener, [&] {
+    if (condition.state()) met.Complete();
+  });
+  co_await met.Wait();
+}
+
+}  // namespace
+
+DrivesVisit::DrivesVisit(Drives& drives) : drives_(drives) {
+  drives.page = this;
+  drives.controller.Follow(this, &DrivesVisit::MeasureNewlyMounted);
+  drives.needs.shell.window_active.Watch(this, [this] {
+    if (drives_.needs.shell.window_active.state()) Spawn(OnResume());
+  });
+  // Once the page stands.
+  QMetaObject::invokeMethod(
+      this, [this] { Spawn(Greet()); }, Qt::QueuedConnection);
+}
+
+Task<> DrivesVisit::Greet() {
+  const QPointer alive(this);
+  try {
+    co_await MaybeShowFskitOnboarding();
+  } catch (const std::exception& error) {
+    TsLog::w("ui", "FSKit 온보딩이 실패했다", error);
+  }
+  if (!alive) co_return;
+  Spawn(MaybeShowMobileNotice());
+  const FskitStatusResult status = co_await drives_.probes.fskit_status();
+  if (alive) local_disk_unsupported_.Set(status.mountsThroughFskit());
+}
+
+Task<> DrivesVisit::MaybeShowFskitOnboarding() {
+  const QPointer alive(this);
+  const QPointer drives(&drives_);
+  if (drives->onboardingDone || std::exchange(drives->onboardingInFlight, true)) co_return;
+  const FskitStatusResult status = co_await drives->probes.fskit_status();
+  if (drives) drives->onboardingInFlight = false;
+  if (!alive || status.kind == FskitStatusResult::kFailed)
+    co_return;  // The next visit tries again.
+  drives->onboardingDone = true;
+  if (status.onboarding == FskitOnboarding::enableExtension) {
+    TsLog::m("ui", "FSKit 온보딩: 확장을 켜라는 안내");
+    co_await ShowGuidance(FsExtensionStatus::fskitDisabled, true);
+  } else if (status.onboarding == FskitOnboarding::notRegistered) {
+    TsLog::m("ui", "FSKit 온보딩: 재설치 안내");
+    co_await ShowGuidance(FsExtensionStatus::fskitNotRegistered, true);
+  }
+}
+
+Task<> DrivesVisit::ShowGuidance(FsExtensionStatus status, bool reveal_window) {
+  return drives_.guidance.show([=, this] {
+    if (reveal_window) drives_.links.reveal_window("FSKit 안내");
+    if (status == FsExtensionStatus::fskitNotRegistered) {
+      return drives_.dialogs.showFskitNotRegisteredDialog();
+    }
+    return drives_.dialogs.showFskitEnableDialog([alive = QPointer(this)] {
+      if (alive) Spawn(alive->openExtensionSettings());
+    });
+  });
+}
+
+Task<> DrivesVisit::MaybeShowMobileNotice() {
+  if (drives_.guidance.open() || std::exchange(drives_.mobileNoticeTried, true)) return Ready();
+  const Drives::Needs& needs = drives_.needs;
+  return runMobileAppNotice({
+      .web_site = needs.web_site,
+      .wait_until_visible = [&needs] { return WhenTrue(needs.shell.window_visible); },
+      .page_is_shown = [alive = QPointer(this)] { return !alive.isNull(); },
+      .show_dialog =
+          [&needs] { return showMobileAppNoticeDialog(needs.shell.dialogs, needs.l10n.texts()); },
+      .open_address = needs.desktop.openExternalUrl,
+  });
+}
+
+Task<> DrivesVisit::openExtensionSettings() const {
+  static constexpr const char* kPanes[] = {
+      "com.apple.ExtensionsPreferences?extensionPointIdentifier=com.apple.fskit.fsmodule",
+      "com.apple.LoginItems-Settings.extension", "com.apple.ExtensionsPreferences"};
+  const auto open = drives_.needs.desktop.openSystemSettings;
+  try {
+    for (const char* pane : kPanes) {
+      const bool opened = co_await open(QString("x-apple.systempreferences:") + pane);
+      if (opened) co_return;
+    }
+    TsLog::w("ui", "확장 설정을 열지 못했다");
+  } catch (const std::exception& error) {
+    TsLog::w("ui", "확장 설정 열기가 실패했다", error);
+  }
+}
+
+Task<> DrivesVisit::OnResume() {
+  const QPointer alive(this);
+  co_await drives_.controller.refresh();
+  if (!alive) co_return;
+  measured_.clear();
+  MeasureNewlyMounted();
+}
+
+// Also those that something else has mounted, such as the agent at its start.
+void DrivesVisit::MeasureNewlyMounted() {
+  const auto list = drives_.controller.snapshot();
+  if (!list->value) return;
+  const QSet<QString> before = std::exchange(measured_, {});
+  for (const Drive& drive : *list->value) {
+    if (drive.state == DriveState::connected) measured_.insert(drive.id);
+  }
+  for (const Drive& drive : *list->value) {
+    if (drive.state == DriveState::connected && !before.contains(drive.id) &&
+        !connecting_.contains(drive.id)) {
+      Spawn(drives_.controller.refreshUsage(drive));
+    }
+  }
+}
+
+Task<> DrivesVisit::run(QString id, DriveAction action) {
+  const std::optional<Drive> drive = drives_.controller.find(id);
+  if (!drive) return Ready();
+  switch (action) {
+    case DriveAction::open:
+      return OpenMountPath(*drive);
+    case DriveAction::disconnect:
+      return drives_.runDisconnectFlow(this, *drive);
+    case DriveAction::connect:
+    case DriveAction::retry:
+      return Connect(id, false);
+    case DriveAction::browse:
+      drives_.links.open_in_browser(drive->guid);
+      break;
+    case DriveAction::log:
+      OpenLog(*drive);
+      break;
+    case DriveAction::more:
+      break;
+  }
+  return Ready();
+}
+
+Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
+  using enum DriveMenuAction;
+  const QPointer alive(this);
+  const std::optional<Drive> found = drives_.controller.find(id);
+  if (!found) co_return;
+  const Drive& drive = *found;
+  DrivesController& controller = drives_.controller;
+  const MountDialogs& dialogs = drives_.dialogs;
+
+  if (action == open) {
+    co_await OpenMountPath(drive);
+  } else if (action == log) {
+    OpenLog(drive);
+  } else if (action == edit) {
+    drives_.links.start_edit_drive(drive);
+  } else if (action == remove) {
+    const bool yes = co_await dialogs.confirmDeleteDrive(drive.name);
+    if (alive && yes) co_await controller.deleteDrive(drive);
+  } else if (action == duplicate) {
+    QStringList names;
+    for (const Drive& listed : *controller.state().value) names << listed.name;
+    const QString name = copiedDriveName(drive.name, names);
+    const bool yes = co_await dialogs.confirmDuplicateDrive(name, drive.name);
+    if (alive && yes) co_await controller.duplicateDrive(drive, name);
+  } else {
+    Task<bool> asked = action == unpublish
+                           ? dialogs.confirmUnpublishDrive(drive.name)
+                           : dialogs.confirmPublishDrive(drive.name, action == republish);
+    const bool yes = co_await asked;
+    if (alive && yes) co_await controller.setPublished(drive, action != unpublish);
+  }
+}
+
+Task<> DrivesVisit::OpenMountPath(Drive drive) {
+  const QPointer alive(this);
+  if (drive.mountPath.value_or("").isEmpty()) co_return;
+  const bool opened = co_await drives_.needs.desktop.openPath(*drive.mountPath);
+  if (!alive) co_return;
+  if (!opened) {
+    drives_.errors.record(drive.id, MountFailure::Of(MountFailureKind::openFailed));
+  } else if (drives_.errors.has(drive.id, MountFailureKind::openFailed)) {
+    drives_.errors.clear(drive.id);
+  }
+}
+
+void DrivesVisit::OpenLog(const Drive& drive) {
+  if (const auto file = ts3svcLogFile(drive.name)) Spawn(drives_.needs.desktop.revealFile(*file));
+}
+
+Task<> DrivesVisit::restartServices(QString id) {
+  const QPointer drives(&drives_);
+  const std::optional<KillServicesResult> result = co_await drives->links.restart_services();
+  if (drives && result) drives->slowUnmounts.SetRestartResult(id, *result);
+}
+
+}  // namespace ui

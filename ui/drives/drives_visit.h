@@ -1,0 +1,59 @@
+// One showing of the drives page: what its buttons do, and what it does by itself. Its flows go on
+// while it lives and their drive is listed, wherever the row has been scrolled or moved to.
+#pragma once
+
+#include <QSet>
+
+#include "ui/drives/drive_menu.h"
+#include "ui/drives/drives.h"
+
+namespace ui {
+
+enum class DriveListScrollIntent { reveal, restore };
+
+class DrivesVisit : public QObject {
+  Q_OBJECT
+
+ public:
+  explicit DrivesVisit(Drives& drives);
+
+  // Each does nothing for a drive that is not listed.
+  Task<> run(QString id, DriveAction action);
+  Task<> run(QString id, DriveMenuAction action);
+  Task<> connectUnderOtherName(QString id) { return Connect(id, true); }
+  Task<> restartServices(QString id);
+  Task<> openExtensionSettings() const;
+
+  // False until it is known.
+  const StateHolder<bool>& localDiskUnsupported() const { return local_disk_unsupported_; }
+
+ signals:
+  // A drive that is being mounted moves to the top, and back when that fails.
+  void scrollRequested(ui::DriveListScrollIntent intent);
+
+ private:
+  Task<> Greet();
+  Task<> MaybeShowFskitOnboarding();
+  Task<> MaybeShowMobileNotice();
+  Task<> ShowGuidance(FsExtensionStatus status, bool reveal_window);
+  Task<> OnResume();
+  void MeasureNewlyMounted();
+
+  Task<> Connect(QString id, bool underOtherName);
+  Task<> ConnectGated(QString id, bool underOtherName);
+  Task<bool> PassDriveGates(Drive drive);
+  Task<bool> PassSystemGates(Drive drive);
+  Task<bool> PassMountPointGate(Drive drive);
+  Task<bool> ConvertToNetworkDrive(Drive drive);
+  Task<> SendConnect(Drive drive, bool underOtherName, std::optional<JsonObject> credentials);
+  Task<> OpenMountPath(Drive drive);
+  void OpenLog(const Drive& drive);
+  bool Listed(const Drive& drive) const { return drives_.controller.find(drive.id).has_value(); }
+
+  Drives& drives_;
+  QSet<QString> connecting_;
+  QSet<QString> measured_;
+  Value<bool> local_disk_unsupported_;
+};
+
+}  // namespace ui

@@ -1,0 +1,172 @@
+#include "ui/drives/mount_probes.h"
+
+#include <unistd.h>
+
+#include <QDateTime>
+#include <QFileInfo>
+#include <QTime>
+#include <filesystem>
+#include <map>
+
+#include "platform/disk.h"
+#include "platform/mounts.h"
+#include "platform/process.h"
+#include "platform/system.h"
+#include "ui/log/ts_log.h"
+#include "ui/state/worker.h"
+
+namespace ui {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kVolumes[] = "/Volumes/";
+constexpr char kInstallReceipt[] = "/var/db/receipts/com.orvel.Tessara3.install.pkg.plist";
+
+bool IsObstacle(const std::string& path, bool unreadable_is_obstacle) {
+  // First, and from the table: a look into a stuck volume would never return.
+  if (platform::IsMounted(path)) return true;
+  std::error_code error;
+  const fs::file_type type = fs::symlink_status(path, error).type();
+  if (type == fs::file_type::not_found || type == fs::file_type::none) return false;
+  if (type != fs::file_type::directory) return true;
+  const bool empty = fs::is_empty(path, error);
+  if (!error) return !empty;
+  TsLog::w("app", "마운트 지점을 읽지 못했다 — 비었는지 알 수 없다", error.message());
+  return unreadable_is_obstacle || (error.value() != EACCES && error.value() != EPERM);
+}
+
+template <class Result>
+using Flights = std::map<QString, Completer<Result>>;
+
+template <class Result>
+Task<Result> Fly(std::shared_ptr<Flights<Result>> flights, QString key, Task<Result> work) {
+  const Completer<Result> outcome;
+  co_await CompleteWith(outcome, std::move(work));
+  flights->erase(key);
+  co_return co_await outcome.Wait();
+}
+
+// Who asks while the work for that key runs gets its result.
+template <class Result>
+std::function<Task<Result>(QString)> OneAtATime(std::function<Task<Result>(QString)> work) {
+  return [work, flights = std::make_shared<Flights<Result>>()](QString key) {
+    const auto [flight, is_new] = flights->try_emplace(key);
+    const Completer<Result> outcome = flight->second;
+    if (is_new) CompleteWith(outcome, Fly(flights, key, work(key)));
+    return outcome.Wait();
+  };
+}
+
+template <class Result>
+std::function<Task<Result>(QString)> OnWorker(Result (*probe)(const QString&)) {
+  return OneAtATime<Result>(
+      [probe](QString path) { return RunOnWorker([=] { return probe(path); }); });
+}
+
+Task<QSet<QString>> ScanOrNothing(VolumeScan scan) {
+  try {
+    co_return co_await scan();
+  } catch (const std::exception& error) {
+    TsLog::w("app", "/Volumes 훑기 실패 — 아무것도 주장하지 않는다", error);
+  }
+  co_return QSet<QString>();
+}
+
+Task<QSet<QString>> InTimeOrNothing(Clock& clock, Duration timeout, Task<QSet<QString>> scan) {
+  try {
+    co_return co_await WithTimeout(clock, timeout, std::move(scan));
+  } catch (const TimeoutException&) {
+    const QTime time = QTime::fromMSecsSinceStartOfDay(static_cast<int>(timeout.count()));
+    TsLog::w("app", "/Volumes 훑기가 " + time.toString("h:mm:ss.zzz") +
+                        "000 안에 끝나지 않았다 — 멈춘 볼륨이 있다");
+  }
+  co_return QSet<QString>();
+}
+
+std::optional<std::chrono::system_clock::time_point> InstallTime() {
+  // A missing file's time is invalid, and earlier than any other.
+  const QDateTime latest =
+      std::max(QFileInfo(kInstallReceipt).lastModified(),
+               QFileInfo(QString::fromStdString(platform::ExecutablePath())).metadataChangeTime());
+  if (!latest.isValid()) return std::nullopt;
+  return std::chrono::system_clock::time_point(Duration(latest.toMSecsSinceEpoch()));
+}
+
+}  // namespace
+
+const char* nameOf(CleanupResult result) {
+  constexpr const char* kNames[] = {"notNeeded", "cleaned", "occupied", "failed"};
+  return kNames[static_cast<int>(result)];
+}
+
+MountPointStatus mountPointStatusOf(const QString& path) {
+  if (!path.startsWith('/') || path == "/") return MountPointStatus::unknown;
+  const std::string place = path.toStdString();
+  return platform::IsMounted(place) && !platform::IsDead(place) ? MountPointStatus::mounted
+                                                                : MountPointStatus::notMounted;
+}
+
+QSet<QString> mountedVolumeNames(const QSet<QString>& excludedFsTypes) {
+  QSet<QString> names;
+  for (const platform::MountEntry& volume : platform::MountTable()) {
+    if (!volume.path.starts_with(kVolumes)) continue;
+    const QString name = QString::fromStdString(volume.path.substr(sizeof kVolumes - 1));
+    if (name.contains('/') || excludedFsTypes.contains(QString::fromStdString(volume.type)))
+      continue;
+    if (!platform::IsDead(volume.path)) names.insert(name);
+  }
+  return names;
+}
+
+std::optional<DriveUsage> diskSpaceOf(const QString& path) {
+  const auto space = platform::GetDiskSpace(path.toStdString());
+  if (!space || space->total == 0) return std::nullopt;
+  const auto bounded = [](unsigned long long bytes) {
+    return static_cast<qint64>(std::min<unsigned long long>(bytes, INT64_MAX));
+  };
+  return DriveUsage{bounded(space->available), bounded(space->total)};
+}
+
+bool needsMountPointCleanup(const QString& path, bool fskit, bool isWindows) {
+  return !isWindows && !path.isEmpty() && IsObstacle(path.toStdString(), !fskit);
+}
+
+CleanupResult cleanupMountPoint(const QString& path, bool isWindows) {
+  if (!needsMountPointCleanup(path, false, isWindows)) return CleanupResult::notNeeded;
+  const std::string place = path.toStdString();
+  if (platform::IsMounted(place)) {
+    const int error = platform::Unmount(place, false);
+    if (error)
+      TsLog::w("app", "마운트 지점 정리 명령을 실행하지 못했다", platform::ErrorText(error));
+    if (platform::IsMounted(place)) return CleanupResult::failed;
+  }
+  // A plain user may not remove a folder of /Volumes; an empty one is no obstacle.
+  if (rmdir(place.c_str()) == 0 || !IsObstacle(place, true)) return CleanupResult::cleaned;
+  return CleanupResult::occupied;
+}
+
+VolumeScan guardedVolumeScan(Clock& clock, VolumeScan scan, Duration timeout) {
+  const auto shared = OneAtATime<QSet<QString>>([scan](QString) { return ScanOrNothing(scan); });
+  return [&clock, shared, timeout] { return InTimeOrNothing(clock, timeout, shared(QString())); };
+}
+
+DriveProbes DriveProbes::OfSystem(Clock& clock) {
+  // The sibling product's volumes are never ours.
+  const VolumeScan scan = [] { return RunOnWorker([] { return mountedVolumeNames({"pvxfs"}); }); };
+  return {
+      .mounted_volumes = guardedVolumeScan(clock, scan, std::chrono::seconds(3)),
+      .mount_status = OnWorker(mountPointStatusOf),
+      .disk_space = OnWorker(diskSpaceOf),
+      .needs_cleanup =
+          [](QString path, bool fskit) {
+            return RunOnWorker([=] { return needsMountPointCleanup(path, fskit); });
+          },
+      .cleanup = OnWorker(+[](const QString& path) { return cleanupMountPoint(path); }),
+      .fskit_status =
+          cachingFskitStatusSource([&clock] { return queryFskitStatus(clock, fskitStatusCall); }),
+      .install_time = InstallTime,
+  };
+}
+
+}  // namespace ui

@@ -1,0 +1,56 @@
+#include "ui/tests/app_test.h"
+
+#include "ui/helper/app_links.h"
+#include "ui/ipc/bootstrap.h"
+#include "ui/ipc/channels.h"
+#include "ui/screens/shell/main_window.h"
+
+namespace test {
+
+AppTest::AppTest() {
+  ui::writeUiPref("ui.locale", "en");
+  ui::writeUiPref("ui.themeMode", "light");
+}
+
+AppTest::~AppTest() = default;
+
+ui::AppRoot& AppTest::Root() {
+  if (!root_) {
+    root_ = std::make_unique<ui::AppRoot>(
+        ui::Surroundings{*clock_, desktop_, system_is_dark_, ui::Flavor::builtIn()});
+  }
+  return *root_;
+}
+
+Driver& AppTest::Start() {
+  Root().gate->start();
+  window_ = Root().MakeWindow();
+  Driver& ui = driver_.emplace(window_->window());
+  ui.WaitUntil("the gate", [this] { return root_->gate->state().ready(); });
+  return ui;
+}
+
+Driver& AppTest::StartSignedIn() {
+  Root().links->read_token = [token = QString::fromStdString(Token())] { return token; };
+  Driver& ui = Start();
+  root_->shell.signed_in.Set(true);
+  ui.Wait("shell");
+  return ui;
+}
+
+void AppTest::Quit() {
+  driver_.reset();
+  window_.reset();
+  if (!root_) return;
+  Await(root_->channels->agent().shutdown());
+  Await(root_->channels->fs().shutdown());
+  root_.reset();
+  Settle();
+}
+
+const std::string& AppTest::Token() {
+  if (token_.empty()) token_ = system_.SignIn();
+  return token_;
+}
+
+}  // namespace test
