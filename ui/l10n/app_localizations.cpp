@@ -15,7 +15,6 @@ namespace {
 
 JsonObject ReadCatalogue(const QString& locale_name) {
   QFile file(":/ui/l10n/" + locale_name + ".json");
-  if (!file.exists()) file.setFileName(":/ui/l10n/en.json");  // UNTIL all are written.
   std::optional<JsonObject> texts;
   if (file.open(QIODevice::ReadOnly)) texts = JsonObject::Parse(file.readAll().toStdString());
   if (!texts) throw std::invalid_argument("cannot read " + file.fileName().toStdString());

@@ -6,7 +6,6 @@
 #include <QRegularExpression>
 #include <set>
 
-#include "tests/support/support.h"  // UNTIL
 #include "ui/l10n/locale.h"
 #include "ui/l10n/message.h"
 #include "ui/l10n/tests/source_catalogue.h"
@@ -58,9 +57,6 @@ Texts WithInherited(const std::string& language) {
 std::vector<std::string> Languages() {
   std::vector<std::string> names;
   for (const Locale& locale : supportedLocales()) names.push_back(locale.toString().toStdString());
-  std::erase_if(names, [](auto& n) {
-    return !test::Exists(test::SourcePath("ui/l10n/" + n + ".json"));
-  });  // UNTIL
   return names;
 }
 
@@ -250,7 +246,6 @@ TEST(CataloguesTest, NoneIsACopyOfAnother) {
 }
 
 TEST(CataloguesTest, TraditionalChineseHasNoSimplifiedCharacter) {
-  if (Languages().back() != "zh_Hant") GTEST_SKIP();  // UNTIL
   UErrorCode error = U_ZERO_ERROR;
   const std::unique_ptr<icu::Transliterator> to_traditional(
       icu::Transliterator::createInstance("Hans-Hant", UTRANS_FORWARD, error));

@@ -61,7 +61,6 @@ TEST(FormTextsTest, EachLanguageTranslatesExactlyTheConnectorsCaptions) {
     }
     EXPECT_THAT(translated, testing::ContainerEq(captions));
     // The error text sends the user to that check box.
-    if (!test::Exists(test::SourcePath("ui/l10n/" + language + ".json"))) continue;  // UNTIL
     EXPECT_TRUE(lookupAppLocalizations(locale).mountErrorServerCertInvalid().contains(
         texts["Ignore certificate errors (self-signed certificate)"]));
   }
