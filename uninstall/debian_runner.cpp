@@ -95,9 +95,7 @@ Outcome DebianRunner::Translate(const Command& as, const Command& command, bool 
     return UnmountVolume(command.back(), /*force=*/command.size() > 2);
   }
   if (tool == "/usr/libexec/PlistBuddy") return PrintProperty(command);
-  if (tool == "defaults" && command.at(1) == "delete") {
-    return OutcomeOf(RemoveAll(home_ + "/Library/Preferences/" + command.at(2) + ".ini"));
-  }
+  if (tool == "defaults" && command.at(1) == "delete") return RemovePreferences(command.at(2));
   return std::ranges::count(kAbsentTools, tool) ? Absent() : Execute(as, command, quiet);
 }
 
@@ -168,9 +166,27 @@ void DebianRunner::RemoveUnits(const std::string& file) {
 }
 
 Outcome DebianRunner::RemoveAutostartEntry(const std::string& label) const {
-  const std::string chosen = OrEmpty(std::getenv("XDG_CONFIG_HOME"));
-  const std::string folder = chosen.starts_with('/') ? chosen : home_ + "/.config";
-  return OutcomeOf(RemoveAll(folder + "/autostart/" + label + ".desktop"));
+  const std::string folder = DesktopFolder("XDG_CONFIG_HOME", ".config") + "/autostart/";
+  return OutcomeOf(RemoveAll(folder + label + ".desktop"));
+}
+
+// Qt keeps the settings and the compiled screens of "com.orvel.<name>" under "Orvel/<name>".
+Outcome DebianRunner::RemovePreferences(const std::string& domain) const {
+  const std::error_code own = RemoveAll(home_ + "/Library/Preferences/" + domain + ".ini");
+  if (own || domain != "com.orvel." + product_.SDK) return OutcomeOf(own);
+  return OutcomeOf(
+      RemoveAll(DesktopFolder("XDG_CONFIG_HOME", ".config") + "/Orvel/" + product_.SDK + ".conf"));
+}
+
+std::error_code DebianRunner::RemoveUserPath(const std::string& path) const {
+  const std::error_code error = RemoveAll(path);
+  if (error || path != home_ + "/Library/Caches/com.orvel." + product_.App) return error;
+  return RemoveAll(DesktopFolder("XDG_CACHE_HOME", ".cache") + "/Orvel/" + product_.SDK);
+}
+
+std::string DebianRunner::DesktopFolder(const char* variable, const char* usual) const {
+  const std::string chosen = OrEmpty(std::getenv(variable));
+  return chosen.starts_with('/') ? chosen : JoinPath(home_, usual);
 }
 
 }  // namespace uninstall

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <system_error>
+
 #include "uninstall/product.h"
 #include "uninstall/runner.h"
 
@@ -16,6 +18,9 @@ class DebianRunner final : public runner {
   Outcome Run(const Command& command) override { return Translate({}, command, /*quiet=*/false); }
   Outcome RunQuiet(const Command& command) override { return Translate({}, command, true); }
 
+  // As RemoveAll, and with what stands for that path here.
+  std::error_code RemoveUserPath(const std::string& path) const;
+
  private:
   // `as` goes before each program: nothing for this user, else a call of sudo.
   Outcome Translate(const Command& as, const Command& command, bool quiet);
@@ -25,6 +30,8 @@ class DebianRunner final : public runner {
   Outcome Remove(const Command& as, Command command, bool quiet);
   void RemoveUnits(const std::string& file);
   Outcome RemoveAutostartEntry(const std::string& label) const;
+  Outcome RemovePreferences(const std::string& domain) const;
+  std::string DesktopFolder(const char* variable, const char* usual) const;
 
   runner& programs_;
   const Product product_;

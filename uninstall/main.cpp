@@ -35,7 +35,7 @@ void Remove(const Product& product, const std::string& home) {
               .home = home,
               .euid = geteuid(),
               .run = tools,
-              .removeAll = RemoveAll,
+              .removeAll = std::bind_front(&DebianRunner::RemoveUserPath, &tools),
               .readDir = readDirNames,
               .exists = pathExists,
               .readFile = ReadWholeFile,

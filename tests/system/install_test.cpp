@@ -13,6 +13,7 @@ using testing::Not;
 
 const std::string kContents = "/Applications/Tessara.app/Contents";
 const std::string kUninstall = kContents + "/Helpers/uninstall --product Tessara";
+const std::string kOpen = "TESSARA_APP=/Applications/Tessara.app tools/session open";
 const std::string kLauncherUnit = "/etc/systemd/user/com.orvel.Tessara3.launcher.service";
 const std::string kHelperUnit = "/etc/systemd/system/com.orvel.Tessara3.mountpoint";
 const std::string kRecovered = "/home/alice/Library/Application Support/Tessara3/Recovered";
@@ -62,11 +63,18 @@ class Installed : public testing::Test {
   }
 
   // Returns when the user's drive "Files" is mounted.
-  static void LogIn(const std::string& user, const std::string& environment = {}) {
+  static void LogIn(const std::string& user) {
     Say("root", "install -d -m 700 -o " + user + " /run/user/$(id -u " + user + ")");
-    Say(user, "setsid -f $(" + ValueIn(kLauncherUnit, "ExecStart") + ") &> /dev/null; " +
-                  environment + "TESSARA_APP=/Applications/Tessara.app tools/session open");
+    Say(user, "setsid -f $(" + ValueIn(kLauncherUnit, "ExecStart") + ") &> /dev/null; " + kOpen);
     ASSERT_TRUE(Eventually([&] { return platform::IsMounted("/Volumes/Files_" + user); }));
+  }
+
+  // Returns when the tray helper runs, and launch at log-in has been switched on.
+  static void OpenWindow(const std::string& user) {
+    Say(user, "DISPLAY=:9 QT_QPA_PLATFORM=offscreen " + kOpen);
+    ASSERT_TRUE(Eventually([&] {
+      return Try(user, "pgrep -U $UID -x Tessara_helper; ls ~/.config/autostart/*").status == 0;
+    }));
   }
 
   // Alice closes a file on a drive whose server has just frozen.
@@ -141,13 +149,14 @@ TEST_F(Installed, ItsFilesAreRootsAndItsUnitsAreSound) {
 
 TEST_F(Installed, TheUninstallerLeavesOnlyTheUsersFilesAndTheLog) {
   LogIn("alice");
+  OpenWindow("alice");
   Say("alice", "echo mine > /Volumes/Files_alice/a.txt");
   WriteFile("/Library/Logs/Tessara3/install.log", "oldest\n");
   WriteFile("/Library/Logs/Tessara/install.log", "older\n");
   const std::string output = Say("alice", "echo tessara | " + kContents + "/Helpers/uninstall");
   std::puts(output.c_str());
   EXPECT_THAT(output, AllOf(testing::EndsWith("+\n\nTessara has been removed.\n"),
-                            Not(HasSubstr("WARNING")), Not(HasSubstr("force"))));
+                            Not(HasSubstr("WARNING")), Not(HasSubstr("/MacOS/"))));
   ExpectNothingRuns();
   EXPECT_THAT(
       NewFiles({"/home/alice/.Tessara3/_cache_/", "/etc/mtab"}),
@@ -210,8 +219,10 @@ TEST_F(Installed, SoDoesASecondInstallation) {
 TEST_F(Installed, AnotherUsersProgramsEndTooAndHisFilesStay) {
   LogIn("alice");
   LogIn("bob");
+  OpenWindow("bob");
   Say("bob", "echo his > /Volumes/Files_bob/b.txt");
-  EXPECT_THAT(Say("alice", kUninstall), Not(HasSubstr("force quit: " + kContents + "/Helpers/ts")));
+  EXPECT_THAT(Say("alice", kUninstall),
+              Not(testing::ContainsRegex("force quit: .*/(ts3svc|Tessara3)\n")));
   ExpectNothingRuns();
   EXPECT_EQ(ReadFile("/home/bob/Tessara/b.txt"), "his\n");
   EXPECT_TRUE(Exists("/home/bob/Library/Application Support/Tessara3/drives.dat"));

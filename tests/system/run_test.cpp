@@ -52,10 +52,10 @@ class Run : public testing::TestWithParam<std::string> {
 
   platform::ToolResult Try(const std::string& command, const std::string& user = GetParam()) const {
     WriteFile("/run/tessara/command", command);
-    return Shell(
-        string_format("cd /run/tessara; PATH=$PWD/bin:$PATH; chmod a+r command; "
-                      "setpriv --reuid=%s --regid=4711 --clear-groups bash -e command",
-                      user.c_str()));
+    return Shell(string_format(
+        "cd /run/tessara; PATH=$PWD/bin:$PATH; chmod a+r command; "
+        "HOME=~%s USER=%s setpriv --reuid=%s --regid=4711 --clear-groups bash -e command",
+        user.c_str(), user.c_str(), user.c_str()));
   }
   std::string Say(const std::string& command, const std::string& user = GetParam()) const {
     const auto result = Try(command, user);
@@ -116,12 +116,14 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   const std::string hint = "./run server password " + Address();
   EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
   EXPECT_THAT(Say("ps -o args= -C launcher"), testing::EndsWith("/.Tessara3/launcher.json\n"));
+  EXPECT_TRUE(Eventually([&] { return Try("pgrep -x Tessara_helper").status == 0; }));
   EXPECT_EQ(SignInWithPassword(), "");
   Say("echo secret | " + hint);
   const std::string token = SignInWithPassword();
   EXPECT_EQ(AskAgent("mount_at_start", token).status, 0);
   ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
   Say("echo hello > " + Volume("Files") + "/a; ./run stop");
+  EXPECT_EQ(Try("pgrep -a Tessara").output, "");
   EXPECT_EQ(Say("cat ~" + GetParam() + "/Tessara/a"), "hello\n");
 
   EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
