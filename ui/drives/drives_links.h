@@ -6,18 +6,13 @@
 #include <optional>
 
 #include "common/json_object.h"
+#include "ui/auth/account.h"
 #include "ui/drives/drive.h"
 #include "ui/platform/service_control.h"
 #include "ui/state/state_holder.h"
 #include "ui/state/task.h"
 
 namespace ui {
-
-struct AccountRole {
-  bool multiUser = false;
-  bool maintainer = false;
-  bool operator==(const AccountRole&) const = default;
-};
 
 struct DrivesLinks {
   // Sign-in.

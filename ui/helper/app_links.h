@@ -8,29 +8,11 @@
 #include <optional>
 #include <vector>
 
+#include "ui/auth/sign_in_kind.h"
 #include "ui/state/state_holder.h"
 #include "ui/state/task.h"
 
 namespace ui {
-
-// The sign-in state, without its details.
-enum class SignInKind {
-  BootPending,
-  ServiceUnavailable,
-  Ready,
-  Resuming,
-  Submitting,
-  AwaitingTfa,
-  AwaitingSocial,
-  TfaExpired,
-  AnotherUserLoggedIn,
-  UnsupportedAccount,
-  AccountActionRequired,
-  Failed,
-  Success,
-};
-
-const char* nameOf(SignInKind kind);
 
 struct TrayDrive {
   bool operator==(const TrayDrive&) const = default;

@@ -9,6 +9,8 @@ AppRoot::AppRoot(Surroundings surroundings)
   AddAppearance(*this);
   AddBackend(*this);
   AddDrives(*this);
+  AddSignIn(*this);
+  AddSettings(*this);
 }
 
 AppRoot::~AppRoot() {

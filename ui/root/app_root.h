@@ -12,7 +12,10 @@
 namespace ui {
 
 // Only names here: whoever uses a holder includes its header.
+class AgentSettingsController;
 class AppProxyRoute;
+class AuthApi;
+class AuthController;
 class Bootstrap;
 class Channels;
 class Drives;
@@ -20,10 +23,12 @@ class HelperChannel;
 class LocaleController;
 class LocalizationScope;
 class MainWindow;
+class ServiceRestart;
 class Theme;
 class ThemeModeController;
 class TrayStartWindow;
 class WindowControl;
+struct Account;
 struct AppLinks;
 
 // What comes from outside, and a test may replace. The first three outlive the root.
@@ -66,14 +71,24 @@ class AppRoot {
   TrayStartWindow* tray_start = nullptr;
   HelperChannel* tray = nullptr;
   Drives* drives = nullptr;
+  Account* account = nullptr;
+  AuthApi* auth_api = nullptr;
+  AuthController* auth = nullptr;
+  AgentSettingsController* settings = nullptr;
+  ServiceRestart* service_restart = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
 };
 
+// How many drives of the signed-in account are mounted.
+int MountedDrives(const AppRoot& root);
+
 // The features, in the order in which they are added.
 void AddAppearance(AppRoot& root);
 void AddBackend(AppRoot& root);
 void AddDrives(AppRoot& root);
+void AddSignIn(AppRoot& root);
+void AddSettings(AppRoot& root);
 
 }  // namespace ui

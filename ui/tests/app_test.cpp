@@ -1,6 +1,6 @@
 #include "ui/tests/app_test.h"
 
-#include "ui/helper/app_links.h"
+#include "ui/auth/account.h"
 #include "ui/ipc/bootstrap.h"
 #include "ui/ipc/channels.h"
 #include "ui/screens/shell/main_window.h"
@@ -31,9 +31,8 @@ Driver& AppTest::Start() {
 }
 
 Driver& AppTest::StartSignedIn() {
-  Root().links->read_token = [token = QString::fromStdString(Token())] { return token; };
+  Root().account->tokens.writeToken(QString::fromStdString(Token()));
   Driver& ui = Start();
-  root_->shell.signed_in.Set(true);
   ui.Wait("shell");
   return ui;
 }

@@ -1,0 +1,32 @@
+#include "ui/auth/account.h"
+
+#include "ui/util/json_fields.h"
+#include "ui/util/log_words.h"
+
+namespace ui {
+
+AccountProfile AccountProfile::fromUserInfo(const JsonObject& userInfo) {
+  return {textOf(userInfo, "email").value_or("")};
+}
+
+QString AccountProfile::toString() const {
+  return QString("AccountProfile(email: %1)").arg(email.isEmpty() ? "<empty>" : "<set>");
+}
+
+AccountRole AccountRole::fromUserInfo(const JsonObject& userInfo) {
+  return {.multiUser = flagOf(memberOf(userInfo, "license"), "multi_user"),
+          .maintainer = flagOf(userInfo, "is_team_maintainer")};
+}
+
+QString AccountRole::toString() const {
+  return QString("AccountRole(multiUser: %1, maintainer: %2)")
+      .arg(boolText(multiUser), boolText(maintainer));
+}
+
+void Account::forget() {
+  last_email.Set(std::nullopt);
+  role.Set({});
+  profile.Set({});
+}
+
+}  // namespace ui

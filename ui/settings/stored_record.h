@@ -1,0 +1,152 @@
+// A record that the agent keeps and the user edits. An edit shows at once and is written a little
+// later, one write at a time; a write that fails puts the stored values back. Event loop only.
+#pragma once
+
+#include <QPointer>
+
+#include "ui/log/ts_log.h"
+#include "ui/state/async_value.h"
+#include "ui/state/clock.h"
+#include "ui/state/state_holder.h"
+
+namespace ui {
+
+template <class Record>
+struct EditedRecord {
+  Record settings;
+  std::exception_ptr saveError;  // Of the last write.
+};
+
+template <class Record>
+class StoredRecord : public StateHolder<AsyncValue<EditedRecord<Record>>> {
+ public:
+  using Change = std::function<void(Record&)>;
+
+  // What the screen shows, edits included; nothing until a read has succeeded.
+  std::optional<Record> settings() const {
+    const auto& value = this->state().value;
+    return value ? std::optional(value->settings) : std::nullopt;
+  }
+
+  // The same once no read is under way. Throws the read's error when there is nothing.
+  Task<Record> loaded() {
+    if (!this->state().loading && !settings()) std::rethrow_exception(this->state().error);
+    if (settings()) co_return *settings();
+    co_return co_await read_.Wait();
+  }
+
+  // Ignored while nothing is loaded.
+  void edit(const Change& change) {
+    if (Show(change)) debounce_ = clock_.After(pause_, [this] { Spawn(Flush()); });
+  }
+
+  // Writes what is waiting, if anything, and ends when no write is under way. Never throws.
+  Task<> flushNow() {
+    debounce_.Cancel();
+    if (dirty_) Spawn(Flush());
+    return writing_ ? writing_->Wait() : Ready();
+  }
+
+  // The old values stay on the screen meanwhile, and after a failure. Never throws.
+  Task<> reload() { return this->state().loading ? Ready() : Load(true); }
+
+ protected:
+  using State = AsyncValue<EditedRecord<Record>>;
+
+  struct LogLines {
+    const char* save_failed;
+    const char* reload_failed;
+  };
+
+  StoredRecord(Clock& clock, Duration pause, LogLines lines)
+      : clock_(clock), pause_(pause), lines_(lines) {}
+
+  virtual Task<Record> Read() = 0;
+  virtual Task<> Write(Record record) = 0;
+  // After a write: each record may be brought to what the agent has made of it.
+  virtual void Written(const Record& before, Record& written, Record& shown) = 0;
+  // After a no, the edits wait for the next Flush.
+  virtual bool MayWrite() { return true; }
+  virtual void ReadFailed() {}
+
+  // An edit that sets no timer. Whether it was taken.
+  bool Show(const Change& change) {
+    if (!last_saved_) return false;
+    EditedRecord<Record> next = *this->state().value;
+    change(next.settings);
+    dirty_ = true;
+    ++edits_;
+    this->SetState(State::Data(next));
+    return true;
+  }
+
+  bool held_back() const { return dirty_ && !debounce_.active(); }
+
+  Task<> Load(bool again) {
+    const QPointer alive(this);
+    const Completer<Record> read = read_ = Completer<Record>();
+    // An answer that may be older than an edit must not undo that.
+    const int edits = dirty_ || writing_ ? -1 : edits_;
+    this->SetState(tsRefreshing(this->state()));
+    try {
+      const Record record = co_await Read();
+      if (!alive) co_return;
+      if (edits == edits_) last_saved_ = record;
+      this->SetState(State::Data(edits == edits_ ? EditedRecord<Record>{record, nullptr}
+                                                 : *this->state().value));
+      read.Complete(record);
+    } catch (...) {
+      if (!alive) co_return;
+      if (again) TsLog::w("app", lines_.reload_failed, std::current_exception());
+      read.Fail(std::current_exception());
+      this->SetState(State::Failure(std::current_exception(), this->state().value));
+      ReadFailed();
+    }
+  }
+
+  Task<> Flush() {
+    if (writing_) save_again_ = true;
+    if (writing_) co_return;
+    const QPointer alive(this);
+    const Completer<> ended = writing_.emplace();
+    for (save_again_ = true; alive && std::exchange(save_again_, false) && dirty_ && MayWrite();) {
+      co_await WriteShown();
+    }
+    if (alive) writing_.reset();
+    ended.Complete();
+  }
+
+ private:
+  Task<> WriteShown() {
+    const QPointer alive(this);
+    Record written = *settings();
+    dirty_ = false;
+    try {
+      co_await Write(written);
+    } catch (...) {
+      TsLog::w("ipc", lines_.save_failed, std::current_exception());
+      if (!alive) co_return;
+      dirty_ = false;
+      debounce_.Cancel();
+      co_return this->SetState(State::Data({*last_saved_, std::current_exception()}));
+    }
+    if (!alive) co_return;
+    Record shown = *settings();
+    Written(*last_saved_, written, shown);
+    last_saved_ = written;
+    this->SetState(State::Data({shown, nullptr}));
+  }
+
+  Clock& clock_;
+  const Duration pause_;
+  const LogLines lines_;
+  std::optional<Record> last_saved_;
+  Completer<Record> read_;
+  Timer debounce_;
+  bool dirty_ = false;  // The screen shows what no write has taken yet.
+  int edits_ = 0;
+  std::optional<Completer<>> writing_;
+  bool save_again_ = false;
+};
+
+}  // namespace ui

@@ -1,0 +1,42 @@
+#include "ui/util/json_fields.h"
+
+#include <cmath>
+
+namespace ui {
+
+JsonObject memberOf(const JsonObject& object, const char* name) {
+  return object.IsObject() ? object[name].Copy() : JsonObject();
+}
+
+std::optional<QString> textOf(const JsonObject& object, const char* name) {
+  const JsonObject value = memberOf(object, name);
+  const QString text = value.IsText() ? displayTextOf(value) : QString();
+  return text.isEmpty() ? std::nullopt : std::optional(text);
+}
+
+QString looseTextOf(const JsonObject& object, const char* name) {
+  const JsonObject value = memberOf(object, name);
+  return value.IsText() || value.IsNumber() ? displayTextOf(value) : QString();
+}
+
+qint64 integerOf(const JsonObject& object, const char* name) {
+  const JsonObject value = memberOf(object, name);
+  if (!value.IsNumber()) return looseTextOf(object, name).toLongLong();
+  const double number = value;
+  return std::abs(number) < 9e18 ? static_cast<qint64>(number) : 0;
+}
+
+bool boolOf(const JsonObject& object, const char* name) {
+  const JsonObject value = memberOf(object, name);
+  return value.IsBool() && static_cast<bool>(value);
+}
+
+bool flagOf(const JsonObject& object, const char* name) {
+  return boolOf(object, name) || looseTextOf(object, name).toLower() == "true";
+}
+
+QString displayTextOf(const JsonObject& value) {
+  return QString::fromStdString(value.IsText() ? static_cast<std::string>(value) : value.ToText());
+}
+
+}  // namespace ui

@@ -1,0 +1,27 @@
+// Members of an object that came from outside. None of these throws, whatever `object` is.
+#pragma once
+
+#include <QString>
+#include <optional>
+
+#include "common/json_object.h"
+
+namespace ui {
+
+// A copy; null when it is missing.
+JsonObject memberOf(const JsonObject& object, const char* name);
+// Only a text that is not empty.
+std::optional<QString> textOf(const JsonObject& object, const char* name);
+// A text, or a number as its decimal text; else empty.
+QString looseTextOf(const JsonObject& object, const char* name);
+// A number without its fraction, or a text that is an integer; else 0.
+qint64 integerOf(const JsonObject& object, const char* name);
+// Only the JSON value true.
+bool boolOf(const JsonObject& object, const char* name);
+// That, or the text "true" in any capitals.
+bool flagOf(const JsonObject& object, const char* name);
+
+// A text as it is, anything else as JSON.
+QString displayTextOf(const JsonObject& value);
+
+}  // namespace ui
