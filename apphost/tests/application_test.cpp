@@ -154,6 +154,28 @@ TEST_F(ApplicationTest, TheWindowComesBackWhereItWas) {
   EXPECT_THAT(Geometry(), testing::ContainsRegex("X: 20. .*Width: 1200"));
 }
 
+TEST_F(ApplicationTest, TheTrayStartsItAgainAndEndsIt) {
+  Start();
+  ASSERT_TRUE(Appears() && HasTrayIcon());
+  ASSERT_EQ(app_->Stop(SIGTERM), 0);
+  const auto shown = [&](const char* size) {
+    return Eventually([&] {
+      return desktop_.Do("search --onlyvisible --class Tessara getwindowgeometry %@").find(size) !=
+             std::string::npos;
+    });
+  };
+  ASSERT_TRUE(shown("22x22"));
+  desktop_.Do("mousemove 3 12 click 1");
+  ASSERT_TRUE(shown("1200x800"));
+  ASSERT_TRUE(Logs("spawn 생략"));
+
+  desktop_.Do("mousemove 19 12 click 3");
+  ASSERT_TRUE(shown("Position: 19,12"));
+  desktop_.Do("key Up Return");
+  EXPECT_TRUE(Logs("종료 헬퍼 quit"));
+  EXPECT_TRUE(Eventually([] { return Shell("pgrep -r RSD ^Tessara").status == 1; }));
+}
+
 class ApplicationWithoutTrayTest : public ApplicationTest {
  protected:
   ApplicationWithoutTrayTest() : ApplicationTest(VirtualDesktop::Tray::kWithout) {}

@@ -8,6 +8,7 @@
 #include <csignal>
 
 #include "common/text.h"
+#include "platform/user_socket.h"
 #include "tests/support/virtual_desktop.h"
 #include "tests/system/agent.h"
 #include "ui/helper/helper_channel.h"
@@ -195,9 +196,11 @@ class NoTrayTest : public TrayTest {
 };
 
 TEST_F(NoTrayTest, NoticesAndALowCacheDiskGoToTheDesktopAsPlainText) {
-  const std::string address = "unix:path=/tmp/bus";
+  const TempDir sockets;
+  const std::string address = "unix:path=" + sockets / "bus";
   const Process daemon("dbus-daemon", {"--session", "--address=" + address});
-  ASSERT_TRUE(Eventually([] { return Exists("/tmp/bus"); }));
+  ASSERT_TRUE(
+      Eventually([&] { return platform::ConnectToOwnUser(sockets / "bus", {}).get() >= 0; }));
   NotificationServer server;
   QDBusConnection bus = QDBusConnection::connectToBus(address.c_str(), "test");
   ASSERT_TRUE(bus.registerVirtualObject("/org/freedesktop/Notifications", &server) &&
