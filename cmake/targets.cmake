@@ -28,7 +28,7 @@ endif()
 # Libraries, programs and tests also take:
 #   QT                  it uses Qt; the headers of its sources go through moc
 #   RESOURCES file ...  QML files and the like, as ":/<path in the checkout>" in whatever links it;
-#                       after "PREFIX name" among them, as ":/name/<file name>"
+#                       one written "name=file" as ":/name"
 
 # tessara_library(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [EXPORTS symbol ...]
 #                 [CLASSES class ...] [TESTONLY])
@@ -199,13 +199,12 @@ endfunction()
 # to each user of the target by itself.
 function(_tessara_qt_resources target scope)
   set(entries "")
-  cmake_parse_arguments(PARSE_ARGV 2 resources "" "PREFIX" "")
-  foreach(file ${resources_UNPARSED_ARGUMENTS})
+  foreach(entry ${ARGN})
+    string(REGEX REPLACE "^[^=]+=" "" file ${entry})
     cmake_path(ABSOLUTE_PATH file NORMALIZE)
     cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${PROJECT_SOURCE_DIR} OUTPUT_VARIABLE alias)
-    if(resources_PREFIX)
-      cmake_path(GET file FILENAME alias)
-      set(alias ${resources_PREFIX}/${alias})
+    if(entry MATCHES "^([^=]+)=")
+      set(alias ${CMAKE_MATCH_1})
     endif()
     string(APPEND entries "<file alias=\"${alias}\">${file}</file>\n")
     list(APPEND files ${file})

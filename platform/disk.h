@@ -28,6 +28,9 @@ namespace platform {
 // Renames, but answers EEXIST rather than replace anything.
 [[nodiscard]] int RenameWithoutReplacing(const std::string& from, const std::string& to);
 
+// Whether a program has the file open. False also where the disk can't tell.
+bool IsOpenSomewhere(const std::string& path);
+
 struct DiskSpace {
   unsigned long long total = 0;
   unsigned long long available = 0;  // To a user without privileges.

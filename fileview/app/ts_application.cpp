@@ -10,6 +10,7 @@
 #include "push/socket_setup.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
 
 namespace {
 
@@ -125,9 +126,8 @@ TSCore::Host TSApplication::AccountHost() {
 }
 
 void TSApplication::ShowError(QString message) {
-  const QPointer box = new OVMessageBox(main_object_);
+  auto* box = new OVMessageBox(main_object_);
   box->SetButtons(QDialogButtonBox::Ok);
   box->SetMessage(applicationName(), form::Literally(message));
-  box->exec();
-  delete box;
+  RunDialog(box);
 }

@@ -5,7 +5,6 @@
 #include <QFileDialog>
 #include <QGroupBox>
 #include <QLabel>
-#include <QPointer>
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QValidator>
@@ -18,6 +17,7 @@
 #include "fileview/forms/url_widget.h"
 #include "widgets/controls/flat_button.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
 
 using namespace form_template;
 
@@ -134,9 +134,8 @@ QWidget* BuildBrowse(QWidget* box, const QString& name, QWidget* page) {
   button->setProperty("type", "link");
   button->setText(QApplication::tr("BROWSE"));
   QObject::connect(button, &FlatButton::clicked, path, [page, path] {
-    const QPointer dialog = new QFileDialog(page);
-    if (dialog->exec() == QDialog::Accepted) path->setText(dialog->selectedFiles().value(0));
-    delete dialog;
+    RunDialog(new QFileDialog(page),
+              [path](QFileDialog& dialog) { path->setText(dialog.selectedFiles().value(0)); });
   });
   return RowOf(box, {path, button});
 }

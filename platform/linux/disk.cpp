@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 
 #include "platform/unique_fd.h"
@@ -97,6 +98,14 @@ int RenameWithoutReplacing(const std::string& from, const std::string& to) {
   struct stat taken;
   if (lstat(to.c_str(), &taken) == 0) return EEXIST;
   return errno == ENOENT && rename(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+}
+
+bool IsOpenSomewhere(const std::string& path) {
+  const UniqueFd file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC));
+  // A write lease is refused while anybody else has the file open. Who opens it in the moment that
+  // we hold one sends us a signal, which must be a harmless one.
+  return file.get() >= 0 && fcntl(file.get(), F_SETSIG, SIGURG) == 0 &&
+         fcntl(file.get(), F_SETLEASE, F_WRLCK) != 0 && errno == EAGAIN;
 }
 
 std::optional<DiskSpace> GetDiskSpace(const std::string& path) {

@@ -2,13 +2,13 @@
 
 #include <QApplication>
 #include <QLabel>
-#include <QPointer>
 #include <QPushButton>
 #include <QStyle>
 #include <QTextBrowser>
 
 #include "widgets/controls/flat_dialog_buttons.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
 
 namespace {
 
@@ -24,14 +24,11 @@ QWidget* MainObject() {
 
 int Run(QStyle::StandardPixmap icon, const QString& title, const QString& text,
         OVMessageBox::Buttons buttons, QWidget* parent) {
-  // Not on the stack: the parent may be deleted while the box is open, and takes the box along.
-  const QPointer box = new OVMessageBox(parent ? parent : MainObject());
+  auto* box = new OVMessageBox(parent ? parent : MainObject());
   box->SetMessage(title, text);
   box->SetIcon(QApplication::style()->standardIcon(icon).pixmap(kIconSide, kIconSide));
   box->SetButtons(buttons);
-  const int result = box->exec();
-  delete box;
-  return result;
+  return RunDialog(box);
 }
 
 }  // namespace

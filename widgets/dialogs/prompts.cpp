@@ -3,10 +3,10 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPointer>
 
 #include "widgets/controls/flat_dialog_buttons.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
 
 namespace {
 
@@ -60,22 +60,11 @@ void Complete(QDialog* prompt, QGridLayout* fields) {
 
 QString Or(const QString& text, const QString& usual) { return text.isEmpty() ? usual : text; }
 
-// Runs the prompt and deletes it, unless its parent has done so meanwhile.
-template <class Prompt, class Read>
-bool Ask(Prompt* made, Read read) {
-  const QPointer prompt(made);
-  prompt->setModal(true);
-  const bool accepted = prompt->exec() == QDialog::Accepted && prompt;
-  if (accepted) read(*prompt);
-  delete prompt;
-  return accepted;
-}
-
 }  // namespace
 
 bool OVPassphrase::Retrieve(QWidget* parent, QString title, QString text, std::string& passphrase) {
-  return Ask(new OVPassphrase(title, text, parent),
-             [&](OVPassphrase& prompt) { passphrase = prompt.passphrase().toStdString(); });
+  return RunDialog(new OVPassphrase(title, text, parent),
+                   [&](OVPassphrase& prompt) { passphrase = prompt.passphrase().toStdString(); });
 }
 
 OVPassphrase::OVPassphrase(QString title, QString text, QWidget* parent)
@@ -94,10 +83,11 @@ QString OVPassphrase::passphrase() const {
 
 bool OVUserPassword::Retrieve(QWidget* parent, QString user_label, QString password_label,
                               std::string& user, std::string& password) {
-  return Ask(new OVUserPassword(user_label, password_label, parent), [&](OVUserPassword& prompt) {
-    user = prompt.user().toStdString();
-    password = prompt.password().toStdString();
-  });
+  return RunDialog(new OVUserPassword(user_label, password_label, parent),
+                   [&](OVUserPassword& prompt) {
+                     user = prompt.user().toStdString();
+                     password = prompt.password().toStdString();
+                   });
 }
 
 OVUserPassword::OVUserPassword(QString user_label, QString password_label, QWidget* parent)

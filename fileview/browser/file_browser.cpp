@@ -1,0 +1,18 @@
+#include "fileview/browser/file_browser.h"
+
+#include "fileview/browser/manager.h"
+
+FileBrowser::FileBrowser(TSCore* core, JsonObject& drive, QWidget* parent, FileBrowserTimes times)
+    : QWidget(parent), manager_(new FileBrowserManager(core, drive, parent, times)) {
+  hide();  // It has nothing to show, and would lie over its parent's corner.
+}
+
+FileBrowser::~FileBrowser() { delete manager_; }
+
+void FileBrowser::ActivateFBWindow() {
+  if (manager_) manager_->ActivateFBWindow();
+}
+
+void FileBrowser::UpdateInfo(JsonObject info) {
+  if (manager_) manager_->UpdateInfo(info);
+}

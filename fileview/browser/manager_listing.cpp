@@ -1,0 +1,104 @@
+// How rows come and go: by listing a folder, and by the changes that a connector reports.
+#include "fileview/browser/manager.h"
+#include "fileview/locks/file_lock.h"
+#include "fileview/tree/file_tree_model.h"
+
+void FileBrowserManager::OnExpand(const QModelIndex& index) {
+  const Item folder = tree_model_->GetFileTreeItem(index);
+  if (index.isValid() && IsFolder(*folder->FileData()) && !folder->listing.asked)
+    List(folder, tr("Get File List"), tr("Failed to get file list."));
+}
+
+void FileBrowserManager::ReloadFolder(const WeakItem& folder) {
+  if (const Item present = tree_model_->IfPresent(folder))
+    List(present, tr("Reload Folder"), tr("Failed to reload folder."));
+}
+
+void FileBrowserManager::List(const Item& folder, const QString& title, const QString& failure) {
+  const int number = folder->listing.number + 1;
+  folder->listing = {.asked = true, .running = true, .number = number};
+  const FBPayload request{.item = folder, .text1 = title, .text2 = failure, .number = number};
+  run([this, request, id = IdOf(*folder)] {
+    std::optional<FileRecords> files =
+        closing_.IsStopped() ? std::nullopt : ListFolder(*protocol(), id);
+    if (!files) return Post(FBEVENT_LISTING_FAILED, request);
+    SortFileList(*files);
+    Post(FBEVENT_INSERT_ROWS,
+         {.item = request.item, .records = std::move(*files), .number = request.number});
+  });
+}
+
+// The rows stay until the newest listing is there, and also when that fails.
+void FileBrowserManager::OnListing(const FBPayload& listing, bool failed) {
+  const Item folder = tree_model_->IfPresent(listing.item);
+  if (!folder || folder->listing.number != listing.number) return;
+  folder->listing.running = false;
+  if (failed) {
+    tree_model_->Redraw(*folder);
+    return PostError(listing.text1, listing.text2);
+  }
+  tree_model_->ReplaceRows(*folder, listing.records);
+  if (file_lock_) {
+    file_lock_->ApplyLockedFileList(*folder);
+    file_lock_->CheckConnection();
+  }
+  if (folder->listing.outdated) ReloadFolder(folder);
+}
+
+FileBrowserManager::Item FileBrowserManager::FindFolder(const std::string& id) const {
+  const Item& root = tree_model_->GetRootItem();
+  return id == root_id() ? root : root->FindItemFromID(id);
+}
+
+// The results tell the connector what the tree holds now. The change is passed on in any case: the
+// item that it concerns may be on its way there.
+
+AERROR FileBrowserManager::Added(const char* parent_id, const _FS_FILE_V2* file) {
+  if (!parent_id || !file) return AERROR::INVALID_PARAMETER;
+  const Item folder = FindFolder(parent_id);
+  const Item shown = folder && IsFolder(*file) ? folder->FindItemFromID(file->id) : nullptr;
+  const bool news = folder && !(shown && shown->FileData()->name == file->name);
+  Post(FBEVENT_ITEM_REPORTED,
+       {.records = {std::make_shared<_FS_FILE_V2>(*file)}, .folder_id = parent_id});
+  return news ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+AERROR FileBrowserManager::Removed(const char* parent_id, const char*, char, const char* id,
+                                   const char*) {
+  if (!parent_id || !id) return AERROR::INVALID_PARAMETER;
+  const Item folder = FindFolder(parent_id);
+  const bool shown = folder && folder->FindItemFromID(id);
+  Post(FBEVENT_REMOVE_ROWS, {.folder_id = parent_id, .item_id = id});
+  return shown ? AERROR::SUCCESS : AERROR::FAILED;
+}
+
+// Null for a folder that was never listed: that will show the change when it is.
+FileBrowserManager::Item FileBrowserManager::FolderToChange(const std::string& id) {
+  const Item folder = FindFolder(id);
+  if (!folder || !folder->listing.asked) return nullptr;
+  // The listing that is on its way may be older than the change.
+  if (folder->listing.running) folder->listing.outdated = true;
+  return folder;
+}
+
+void FileBrowserManager::OnItemReported(const std::string& folder_id, const FileRecord& file) {
+  const Item folder = FolderToChange(folder_id);
+  if (!folder) return;
+  int row = folder->ChildCount();
+  if (const Item shown = folder->FindItemFromID(file->id)) {
+    const Item holder = shown->Parent();
+    const _FS_FILE_V2& former = *shown->FileData();
+    if (holder == folder && IsFolder(*file) && IsFolder(former) && former.name == file->name)
+      return;
+    if (holder == folder) row = shown->ChildNumber();
+    tree_model_->RemoveRows(*holder, shown->ChildNumber(), 1);
+  }
+  tree_model_->InsertRows(*folder, row, {file});
+  if (file_lock_) file_lock_->Mark(*folder->Child(row));
+}
+
+void FileBrowserManager::OnItemRemoved(const std::string& folder_id, const std::string& item_id) {
+  const Item folder = FolderToChange(folder_id);
+  if (const Item item = folder ? folder->FindItemFromID(item_id) : nullptr)
+    tree_model_->RemoveRows(*item->Parent(), item->ChildNumber(), 1);
+}

@@ -1,0 +1,189 @@
+// Downloading, opening and uploading: each transfer has a row in the transfer window and a thread.
+#include <QDesktopServices>
+#include <QFileDialog>
+#include <QStandardPaths>
+#include <QUrl>
+#include <filesystem>
+
+#include "common/path.h"
+#include "fileview/browser/file_browser_dlg.h"
+#include "fileview/browser/manager.h"
+#include "fileview/transfers/file_operation.h"
+#include "fileview/transfers/local_files.h"
+#include "fileview/tree/file_tree_model.h"
+#include "widgets/dialogs/message_box.h"
+#include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
+
+namespace {
+
+std::string Bytes(const QString& path) { return QFile::encodeName(path).toStdString(); }
+
+QString Shown(const std::string& path) { return QFile::decodeName(path.c_str()); }
+
+// A part is left to the user, but an empty file would only pass for the download.
+void RemoveIfEmpty(const std::string& path) {
+  std::error_code error;
+  if (std::filesystem::file_size(path, error) == 0) std::filesystem::remove(path, error);
+}
+
+}  // namespace
+
+// `work` and `then` run on the transfer's thread; `then` must take the row away.
+void FileBrowserManager::BeginTransfer(const Transfer& transfer, const std::string& local_path,
+                                       TRANSFER_MODE mode, std::function<AERROR()> work,
+                                       std::function<void(bool)> then) {
+  const bool upload = mode == TRANSFER_UPLOAD;
+  transfer_dlg_->AddTransferItem(Shown(get_file_name(local_path)), transfer, mode);
+  transfer_dlg_->show();
+  const QPointer timer = new QTimer(this);
+  connect(timer, &QTimer::timeout, this, [upload, watched = std::weak_ptr(transfer)] {
+    if (const Transfer running = watched.lock())
+      upload ? running->OnUploadTimer() : running->OnTimer();
+  });
+
+  transfer_threads_.Start([=, this, key = transfer->key()] {
+    const auto interval = upload ? times_.upload_progress : times_.download_progress;
+    Post(FBEVENT_TIMER, {.timer = timer, .number = static_cast<int>(interval.count())});
+    const bool whole = work() == AERROR::SUCCESS;
+    Post(FBEVENT_TIMER, {.timer = timer});
+    if (whole) {
+      if (!upload) closing_.WaitFor(times_.completion);
+      Post(FBEVENT_TRANSFER_STATUS,
+           {.text1 = key,
+            .text2 = upload ? tr("Upload Complete.") : tr("Download Complete."),
+            .percent = 100});
+      closing_.WaitFor(times_.completion);
+    } else {
+      FailTransfer(mode);
+    }
+    then(whole);
+  });
+}
+
+void FileBrowserManager::FailTransfer(TRANSFER_MODE mode) {
+  if (mode == TRANSFER_UPLOAD) return PostError(tr("Upload"), tr("Failed to upload the file."));
+  PostError(tr("File downloading failed"), tr("Can not download file from server."));
+}
+
+void FileBrowserManager::TellPath(const QString& title, const std::string& path) {
+  if (!fb_file_open_msg_) return;
+  Post(FBEVENT_MESSAGE,
+       {.text1 = title,
+        .text2 = Shown(path) + tr("\nFile path notifications can be turned off in SETTINGS.")});
+}
+
+void FileBrowserManager::SaveToDownloads(const Item& item) {
+  const QString folder = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
+  if (folder.isEmpty() || !QDir().mkpath(folder)) return FailTransfer(TRANSFER_DOWNLOAD);
+  Download(item->FileData(), folder, true);
+}
+
+void FileBrowserManager::DownloadTo(const Item& item) {
+  auto* chooser = new QFileDialog(browser_dlg_.get());
+  chooser->setFileMode(QFileDialog::Directory);
+  RunDialog(chooser, [&](QFileDialog& dialog) {
+    for (const QString& folder : dialog.selectedFiles()) Download(item->FileData(), folder, false);
+  });
+}
+
+void FileBrowserManager::Download(const FileRecord& file, const QString& folder, bool tell_path) {
+  const std::optional<std::string> path = GetDownloadPath(Bytes(folder), file->name);
+  if (!path) return FailTransfer(TRANSFER_DOWNLOAD);
+  const auto transfer = std::make_shared<FSFileOperation>(protocol(), file, this);
+  BeginTransfer(
+      transfer, *path, TRANSFER_DOWNLOAD, [=] { return transfer->DownloadFile(*path); },
+      [=, this](bool whole) {
+        if (!whole) RemoveIfEmpty(*path);
+        Post(FBEVENT_TRANSFER_REMOVE, {.text1 = transfer->key()});
+        if (whole && tell_path) TellPath(tr("Download file path"), *path);
+      });
+}
+
+void FileBrowserManager::DoOpenFile(const Item& item) {
+  const std::shared_ptr<OpenedCopy> copy = OpenedCopy::Make(item->FileData()->name);
+  if (!copy) return PostError(tr("File Open"), tr("Failed to create temporary directory."));
+  const auto transfer = std::make_shared<FSFileOperation>(protocol(), item->FileData(), this);
+  copies_on_their_way_[transfer->key()] = copy;
+  BeginTransfer(
+      transfer, copy->path(), TRANSFER_DOWNLOAD,
+      [=] {
+        if (const AERROR result = transfer->DownloadFile(copy->path())) return result;
+        return copy->NoteDownloaded() ? AERROR::SUCCESS : AERROR::FILE_WRITE_FAILED;
+      },
+      [=, this](bool whole) {
+        Post(FBEVENT_OPEN_COPY, {.text1 = transfer->key(), .number = whole});
+      });
+}
+
+void FileBrowserManager::OnCopyDownloaded(const QString& key, bool whole) {
+  transfer_dlg_->RemoveTransferItem(key);
+  const std::shared_ptr<OpenedCopy> copy = copies_on_their_way_.extract(key).mapped();
+  if (!whole) {
+    copy->Remove();  // Or the next window does.
+    return;
+  }
+  if (!QDesktopServices::openUrl(QUrl::fromLocalFile(Shown(copy->path()))))
+    TS_LOG(WARNING, kLogQt, "No application has opened %s", copy->path().c_str());
+  TellPath(tr("File open path"), copy->path());
+
+  auto* delete_timer = new QTimer(this);
+  connect(delete_timer, &QTimer::timeout, delete_timer, [copy, delete_timer] {
+    if (copy->Remove()) delete_timer->deleteLater();
+  });
+  delete_timer->start(times_.opened_copy);
+}
+
+void FileBrowserManager::Upload(const Item& chosen) {
+  auto* chooser = new QFileDialog(browser_dlg_.get());
+  chooser->setFileMode(QFileDialog::ExistingFiles);
+  QStringList paths;
+  if (!RunDialog(chooser, [&](QFileDialog& dialog) { paths = dialog.selectedFiles(); })) return;
+  const Item folder = Current(chosen);
+  if (!folder) return FailTransfer(TRANSFER_UPLOAD);
+
+  run([this, paths, file = folder->FileData(), folder = WeakItem(folder)] {
+    std::optional<FileRecords> records = ListFolder(*protocol(), file->id);
+    if (!records) return FailTransfer(TRANSFER_UPLOAD);
+    Post(FBEVENT_UPLOAD_CHECKED,
+         {.item = folder, .file = file, .records = std::move(*records), .paths = paths});
+  });
+}
+
+void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
+  const QPointer self(this);
+  for (const QString& path : checked.paths) {
+    const std::string name = QFileInfo(path).fileName().toStdString();
+    const FileRecord existing = FindByName(checked.records, name);
+    if (existing && IsFolder(*existing)) {
+      CheckDuplicateFileName(checked.records, name);
+      continue;
+    }
+    const bool wanted =
+        !existing ||
+        OVMessageBox::Question(tr("Upload"), form::Literally(SameNameText(name)),
+                               QDialogButtonBox::Yes | QDialogButtonBox::No, browser_dlg_.get());
+    if (!self) return;
+    if (!wanted) continue;
+
+    // With the id of the existing item the connectors overwrite it.
+    _FS_FILE_V2 record;
+    record.name = name;
+    record.attr = kAttrFile;
+    record.ctime = checked.file->ctime;
+    record.atime = checked.file->atime;
+    record.mtime = checked.file->mtime;
+    UploadOne(checked, Bytes(path), existing ? *existing : record);
+  }
+}
+
+void FileBrowserManager::UploadOne(const FBPayload& folder, const std::string& local_path,
+                                   const _FS_FILE_V2& record) {
+  const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.file, this);
+  BeginTransfer(
+      transfer, local_path, TRANSFER_UPLOAD,
+      [=] { return transfer->UploadFile(local_path, record); },
+      [this, item = folder.item, key = transfer->key()](bool) {
+        Post(FBEVENT_TRANSFER_DONE, {.item = item, .text1 = key});
+      });
+}

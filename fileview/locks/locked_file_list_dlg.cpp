@@ -1,0 +1,210 @@
+#include "fileview/locks/locked_file_list_dlg.h"
+
+#include <QHeaderView>
+#include <QLabel>
+#include <QMenu>
+#include <QTableView>
+#include <atomic>
+
+#include "fileview/locks/locked_file_model.h"
+#include "fileview/locks/service_use.h"
+#include "fileview/parts/fb_event.h"
+#include "fileview/parts/file_looks.h"
+#include "fileview/parts/workers.h"
+#include "widgets/controls/flat_loading.h"
+#include "widgets/dialogs/message_box.h"
+#include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
+
+namespace {
+
+QString ReasonOf(int code) {
+  constexpr int kFirstCode = 10001;
+  return QStringList{QObject::tr("An error occurred on the push server."),
+                     QObject::tr("The file is already locked."),
+                     QObject::tr("The drive does not exist."),
+                     QObject::tr("The file does not exist in the locked files list"),
+                     QObject::tr("The file is locked by another user."),
+                     QObject::tr("The file is locked on another device.")}
+      .value(code < kFirstCode ? -1 : code - kFirstCode);
+}
+
+}  // namespace
+
+struct LockedFileListDlg::Private {
+  void setupUi(QDialog* window) {
+    using namespace form;
+    Begin(window, "LockedFileListDlg", {613, 431});
+    window->setWindowTitle(tr("Locked Files List"));
+    protocol_icon = Make<QLabel>("protocol_icon");
+    protocol_icon->setFixedSize(42, 42);
+    label = MakeHeaderLabel("label");
+    auto* loading = Make<QLabel>("loading");
+    loading->setFixedSize(32, 32);
+    Fill(loading, Row("loading_layout", {spinner = MakeSpinner()}), 0);
+    QWidget* bar = Fill(Make<QWidget>("bar"),
+                        Row("horizontalLayout", {protocol_icon, label, loading, GrowingRight()}));
+    bar->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    PaintAmber(bar);
+
+    tableView = Make<QTableView>("tableView");
+    tableView->verticalHeader()->hide();
+    auto* body = Column("verticalLayout_2", {tableView});
+    body->setContentsMargins(8, 8, 8, 8);
+    Fill(window, Column("gridLayout", {bar, body}), 0);
+  }
+
+  void FitColumns() {
+    tableView->horizontalHeader()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    tableView->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
+  }
+
+  void ShowTitle(const QString& name) { label->setText(tr("Locked files list in %1").arg(name)); }
+
+  ILockedContext* context;
+  QLabel *protocol_icon, *label;
+  FlatLoading* spinner;
+  QTableView* tableView;
+  LockedFileModel* model;
+  std::atomic<bool> closing = false;
+  ServiceUse service;
+  Workers workers;
+};
+
+int LockedFileListDlg::MessageFromCommand(int command, std::string text, int code,
+                                          QWidget* parent) {
+  const QString format =
+      QStringList{QObject::tr("Failed to refresh %1."), QObject::tr("Failed to lock %1."),
+                  QObject::tr("Failed to unlock %1."), QObject::tr("Failed to force unlock %1.")}
+          .value(command);
+  if (format.isEmpty()) return 1;
+  const QString message =
+      format.arg(QString::fromStdString(text)) + (command == kRefresh ? "" : " " + ReasonOf(code));
+  auto* box = new OVMessageBox(parent);
+  box->SetButtons(QDialogButtonBox::Ok);
+  box->SetMessage(QCoreApplication::applicationName(), form::Literally(message));
+  RunDialog(box);
+  return 0;
+}
+
+LockedFileListDlg::LockedFileListDlg(ILockedContext* context, QWidget* parent)
+    : QDialog(parent, Qt::Window), d_(new Private{.context = context}) {
+  d_->setupUi(this);
+  d_->ShowTitle("");
+  InitTable();
+  QFBEvent::Post(this, FBEVENT_LOCKED_START_LOADING);
+  d_->workers.Start([this] {
+    GetLockedFilesList();
+    QFBEvent::Post(this, FBEVENT_LOCKED_STOP_LOADING);
+  });
+}
+
+LockedFileListDlg::~LockedFileListDlg() {
+  d_->closing = true;
+  d_->service.Cancel();
+  d_->workers.Join();
+}
+
+void LockedFileListDlg::InitTable() {
+  QTableView* table = d_->tableView;
+  table->setSelectionBehavior(QAbstractItemView::SelectRows);
+  table->setModel(d_->model = new LockedFileModel(this));
+  table->setStyleSheet("QTableView::item { padding: 4px }");
+  table->setWordWrap(false);
+  table->setTextElideMode(Qt::ElideMiddle);
+  d_->FitColumns();
+  table->setContextMenuPolicy(Qt::CustomContextMenu);
+  connect(table, &QWidget::customContextMenuRequested, this,
+          &LockedFileListDlg::customMenuRequested);
+}
+
+void LockedFileListDlg::GetLockedFilesList() {
+  ILockedContext& context = *d_->context;
+  std::string list;
+  if (!d_->service.AwaitOpen() || context.GetLockedFilesList(list) != 0) return;
+  const auto tell = [this](FBEvent kind, const std::string& text) {
+    if (!text.empty()) QFBEvent::Post(this, kind, {.text1 = QString::fromStdString(text)});
+  };
+  tell(FBEVENT_LOCKED_TITLE, context.GetTitle());
+  tell(FBEVENT_LOCKED_PROTOCOL_ICON, context.GetProtocolType());
+
+  const int count = context.GetLockedCount();
+  if (count == 0) tell(FBEVENT_LOCKED_ERROR, tr("There is no locked file.").toStdString());
+  for (int index = 0; index < count && !d_->closing; ++index) {
+    std::string path, holder, device;
+    bool exists = true;
+    if (context.GetLockedFile(index, path, holder, device, exists) != 0) continue;
+    QFBEvent::Post(this, FBEVENT_LOCKED_ADD_ROW,
+                   {.paths = {path.c_str(), holder.c_str(), device.c_str()}, .number = exists});
+  }
+}
+
+void LockedFileListDlg::customMenuRequested(QPoint pos) {
+  const bool on_a_row = d_->tableView->indexAt(pos).isValid();
+  auto* menu = new QMenu(this);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  for (const bool force : {false, true}) {
+    const QIcon icon(BrowserImage(force ? "file_force_unlock_16x16.png" : "file_lock_16x16.png"));
+    const auto unlock = [this, force] {
+      QStringList paths;
+      for (const QModelIndex& row : d_->tableView->selectionModel()->selectedRows())
+        paths << row.data().toString();
+      paths.removeAll("");
+      paths.removeDuplicates();
+      Unlock(paths, force);
+    };
+    menu->addAction(icon, force ? tr("Force unlock") : tr("Unlock"), this, unlock)
+        ->setEnabled(on_a_row);
+  }
+  menu->popup(d_->tableView->viewport()->mapToGlobal(pos));
+}
+
+void LockedFileListDlg::Unlock(const QStringList& paths, bool force) {
+  d_->spinner->Ref();
+  d_->workers.Start([this, paths, force] {
+    for (const QString& path : paths) {
+      if (d_->closing) return;
+      const int code = d_->context->UnlockFile(path.toStdString(), force);
+      QFBEvent::Post(this, code == 0 ? FBEVENT_LOCKED_UNLOCKED : FBEVENT_LOCKED_REFUSED,
+                     {.text1 = path, .number = code, .force = force});
+    }
+    QFBEvent::Post(this, FBEVENT_LOCKED_STOP_LOADING);
+  });
+}
+
+bool LockedFileListDlg::event(QEvent* event) {
+  const QFBEvent* posted = QFBEvent::From(event);
+  if (!posted) return QDialog::event(event);
+  const FBPayload& with = posted->payload;
+  switch (posted->kind) {
+    case FBEVENT_LOCKED_START_LOADING:
+      d_->spinner->Ref();
+      return true;
+    case FBEVENT_LOCKED_STOP_LOADING:
+      d_->spinner->Rel();
+      return true;
+    case FBEVENT_LOCKED_ADD_ROW:
+      d_->model->AddData({with.paths[0], with.paths[1], with.paths[2], with.number != 0});
+      d_->FitColumns();
+      return true;
+    case FBEVENT_LOCKED_TITLE:
+      d_->ShowTitle(with.text1);
+      return true;
+    case FBEVENT_LOCKED_ERROR:
+      OVMessageBox::Error(tr("Locked Files List"), with.text1, QDialogButtonBox::Ok,
+                          parentWidget());
+      return true;
+    case FBEVENT_LOCKED_PROTOCOL_ICON:
+      ShowPicture(d_->protocol_icon, QString(":/Tessara3/Resources/%1_icon.png").arg(with.text1));
+      return true;
+    case FBEVENT_LOCKED_UNLOCKED:
+      d_->model->RemoveData(with.text1);
+      return true;
+    case FBEVENT_LOCKED_REFUSED:
+      MessageFromCommand(with.force ? kForceUnlock : kUnlock, with.text1.toStdString(), with.number,
+                         parentWidget());
+      return true;
+    default:
+      return QDialog::event(event);
+  }
+}

@@ -1,0 +1,21 @@
+// What the file windows ask of a connector in order to show it. These wait for the server, so they
+// belong to a worker; they throw nothing.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/protocol.h"
+
+using FileRecord = std::shared_ptr<_FS_FILE_V2>;  // Not changed once it is shared.
+using FileRecords = std::vector<FileRecord>;
+
+inline bool IsFolder(const _FS_FILE_V2& item) { return item.attr & kAttrFolder; }
+
+std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id);
+std::optional<std::string> AskRootID(IProtocol_V2& protocol);
+
+FileRecord FindByName(const FileRecords& records, const std::string& name);  // Capitals count.
+void SortFileList(FileRecords& records);  // Folders first, then by the bytes of the names.

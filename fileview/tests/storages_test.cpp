@@ -1,0 +1,151 @@
+// What the browser's menus do on each kind of storage, checked on the server's side.
+#include <filesystem>
+
+#include "browse/tests/folder_storage.h"
+#include "connectors/ftp/tests/ftp_storage.h"
+#include "connectors/gdrive/tests/drive_storage.h"
+#include "connectors/sftp/tests/sftp_storage.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "fileview/tests/browser_user.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+using User = BrowserUser;
+
+struct QuietGoogleDrive : GoogleDriveStorage {
+  DriveSpec Drive() override {
+    DriveSpec drive = GoogleDriveStorage::Drive();
+    drive.options =
+        FormValues(R"({"use_team_drive":false,"show_shared":false,"use_get_changes":false})");
+    return drive;
+  }
+};
+
+// `server_` acts behind the browser's back.
+class EveryStorage : public HostTest, public testing::WithParamInterface<ConformanceRow> {
+ protected:
+  void SetUp() override {
+    fake::ShortenPauses();
+    ASSERT_EQ(server_.Connect(), AERROR::SUCCESS);
+    top_ = server_.Root();
+    docs_ = server_.MakeFolder(top_, "docs");
+    server_.Put(docs_, "old.txt", "old");
+    server_.Put(top_, "top.txt", "top");
+  }
+
+  std::string Stored(const char* name) { return server_.Content(server_.Child(docs_, name)); }
+
+  const std::unique_ptr<Storage> storage_ = GetParam().start();
+  Connection server_{storage_->Drive()};
+  Connection::Item top_, docs_;
+  const TempDir local_;
+};
+
+TEST_P(EveryStorage, TransfersArriveWholeAndReplaceOnlyWhenAsked) {
+  User user(BrowserRecord(storage_->Drive()));
+  EXPECT_EQ(user.Rows(""), "docs top.txt");
+  user.Expand("docs");
+  EXPECT_EQ(user.Rows("docs"), "old.txt");
+
+  const std::string file = local_ / "new.bin", first = RandomBytes(700'000);
+  WriteFile(file, first);
+  EXPECT_EQ(user.Do("docs", "Upload file", {User::Files(file)}), "");
+  EXPECT_EQ(user.Rows("docs"), "new.bin old.txt");
+  WriteFile(file, "second");
+  const QString question = "Upload: A file with the same name as new.bin exists.";
+  EXPECT_EQ(user.Do("docs", "Upload file", {User::Files(file), User::Press("No")}), question);
+  EXPECT_TRUE(Stored("new.bin") == first);
+  EXPECT_EQ(user.Do("docs", "Upload file", {User::Files(file), User::Press("Yes")}), question);
+  EXPECT_EQ(Stored("new.bin"), "second");
+  EXPECT_THAT(server_.Names(docs_), ElementsAre("new.bin", "old.txt"));
+
+  // It grows after it was listed.
+  Connection::Item grown = server_.Child(docs_, "old.txt");
+  ASSERT_EQ(server_.Upload(docs_, &grown, first), AERROR::SUCCESS);
+  WriteFile(local_ / "to/old.txt", "mine");
+  EXPECT_EQ(user.Do("docs/old.txt", "Download to...", {User::Files(local_ / "to")}), "");
+  EXPECT_EQ(ReadFile(local_ / "to/old.txt"), "mine");
+  EXPECT_TRUE(ReadFile(local_ / "to/old(1).txt") == first);
+}
+
+TEST_P(EveryStorage, ChangesReplaceNothing) {
+  User user(BrowserRecord(storage_->Drive()));
+  user.Expand("docs");
+  server_.Put(docs_, "unseen.txt", "unseen");
+  EXPECT_EQ(user.Do("docs/old.txt", "Rename", {User::Name("unseen.txt")}),
+            "Failed Action: A file with the same name as unseen.txt exists.");
+  EXPECT_EQ(user.Do("docs/old.txt", "Rename", {User::Name("../top.txt")}),
+            "Rename: Failed to rename file with ../top.txt");
+  EXPECT_EQ(user.Do("docs/old.txt", "Rename", {User::Name("top.txt")}), "");
+  EXPECT_EQ(user.Rows("docs"), "top.txt unseen.txt");
+  EXPECT_EQ(Stored("top.txt") + Stored("unseen.txt"), "oldunseen");
+
+  EXPECT_EQ(user.Do("top.txt", "Move", {User::Folder("docs")}),
+            "Move File: Destination folder has a file with the same name.");
+  EXPECT_EQ(user.Do("docs", "New folder", {User::Name("sub")}), "");
+  EXPECT_EQ(user.Rows("docs"), "sub top.txt unseen.txt");
+  EXPECT_EQ(user.Do("top.txt", "Move", {User::Folder("docs/sub")}), "");
+  EXPECT_EQ(user.Rows(""), "docs");
+  EXPECT_EQ(server_.Content(server_.Child(server_.Child(docs_, "sub"), "top.txt")), "top");
+
+  user.Expand("docs");
+  EXPECT_EQ(user.Do("docs/top.txt", "Delete", {User::Press("No")}), "");
+  EXPECT_EQ(user.Do("docs/unseen.txt", "Delete", {User::Press("Yes")}), "");
+  EXPECT_THAT(server_.Names(docs_), ElementsAre("sub", "top.txt"));
+  const bool takes_full_folders = GetParam().has_server;
+  EXPECT_EQ(user.Do("docs", "Delete", {User::Press("Yes")}),
+            takes_full_folders ? "" : "Delete File: Failed to delete file.");
+  EXPECT_EQ(server_.Names(top_).empty(), takes_full_folders);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , EveryStorage,
+    testing::Values(
+        ConformanceRow{.name = "Folder", .start = Starts<FolderStorage>, .has_server = false},
+        ConformanceRow{.name = "WebDav", .start = Starts<ApacheStorage>},
+        ConformanceRow{.name = "Sftp", .start = Starts<SftpStorage>},
+        ConformanceRow{.name = "GoogleDrive", .start = Starts<QuietGoogleDrive>}),
+    [](const auto& row) { return row.param.name; });
+
+using OnServers = HostTest;
+
+TEST_F(OnServers, DeletingAFolderSparesWhatItLinksTo) {
+  SftpStorage sftp;
+  FtpStorage ftp(ServerKind::kProFtpd, {});
+  for (ServerStorage* storage : std::initializer_list<ServerStorage*>{&sftp, &ftp}) {
+    WriteFile(storage->OnDisk("/target/precious"), "precious");
+    WriteFile(storage->OnDisk("/doomed/deep/file"), "");
+    std::filesystem::create_directory_symlink("../target", storage->OnDisk("/doomed/link"));
+
+    User user(BrowserRecord(storage->Drive()));
+    EXPECT_EQ(user.Do("doomed", "Delete", {User::Press("Yes")}), "");
+    EXPECT_EQ(user.Rows(""), "target");
+    EXPECT_EQ(ReadFile(storage->OnDisk("/target/precious")), "precious");
+  }
+}
+
+TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
+  ApacheStorage apache;
+  JsonObject record = BrowserRecord(apache.Drive());
+  JsonObject values = record["data"]["info"]["connect_info"]["values"];
+  values["saveuserpassword"].Insert("value", false);
+  values.Remove("password");
+  WriteFile(apache.folder() / "a", "");
+  const auto type = [](const char* password) {
+    return [password](QWidget* prompt) {
+      Type(Find(prompt, "lineEdit_user"), kServerUser);
+      Type(Find(prompt, "lineEdit_password"), password);
+      ClickButton(prompt, "OK");
+    };
+  };
+  EXPECT_EQ(User(record, {type("wrong")}).Settle(), "Connection Fail: Failed to connect protocol.");
+  EXPECT_EQ(User(record, {type(kServerPassword)}).Rows(""), "a");
+
+  record["data"]["info"].Remove("user_info");
+  EXPECT_THROW(User{record}, AERROR);
+}
+
+}  // namespace
+}  // namespace test
