@@ -9,6 +9,7 @@
 #include "common/places.h"
 #include "tests/support/virtual_desktop.h"
 #include "tests/system/agent.h"
+#include "ui/helper/helper_transport.h"
 #include "ui/log/log_path.h"
 #include "ui/prefs/tests/fresh_prefs.h"
 
@@ -174,6 +175,29 @@ TEST_F(ApplicationTest, TheTrayStartsItAgainAndEndsIt) {
   desktop_.Do("key Up Return");
   EXPECT_TRUE(Logs("종료 헬퍼 quit"));
   EXPECT_TRUE(Eventually([] { return Shell("pgrep -r RSD ^Tessara").status == 1; }));
+}
+
+TEST_F(ApplicationTest, AtLogInItAppearsOnlyWithoutARememberedAccount) {
+  AgentSystem system;
+  system.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}}));
+  Start({"--tray"});
+  EXPECT_TRUE(Appears() && Logs("창을 띄운다 (Ready)"));
+  ASSERT_EQ(app_->Stop(SIGTERM), 0);
+
+  const TempDir folder;
+  const std::string token = system.NewUser("ann@example.org");
+  ASSERT_EQ(system.agent.SignIn(token, true, false, 0), 0);
+  const std::string id = system.agent.AddDrive(token, FolderRecord("Work", folder.path()));
+  system.agent.Mount(token, id);
+  Start({"--tray"});
+  ASSERT_TRUE(Logs("로그인됨 — 창을 숨긴 채 둔다") && Logs("loglevel=VERBOSE"));
+  EXPECT_EQ(Window(), "");
+
+  ui::HelperConnection(ui::helperUiSocketName()).write(JsonOf({{"op", "quit"}}));
+  EXPECT_EQ(app_->AwaitExit(), 0);
+  system.agent.AwaitState(token, id, 0);
+  EXPECT_THAT(Log(), HasSubstr(R"("cmd":"quit_ui")"));
+  EXPECT_THAT(Log(), Not(HasSubstr(token)));
 }
 
 class ApplicationWithoutTrayTest : public ApplicationTest {
