@@ -2,9 +2,9 @@
 
 #include "common/control/agent_codes.h"
 #include "common/json_of.h"
-#include "ui/drives/json_members.h"
 #include "ui/ffi/agent_channel.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {

@@ -2,8 +2,8 @@
 #include "ui/drives/drive_prefs.h"
 #include "ui/drives/drives_controller.h"
 #include "ui/drives/drives_links.h"
-#include "ui/drives/json_members.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {

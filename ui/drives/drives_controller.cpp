@@ -4,10 +4,10 @@
 
 #include "ui/drives/drives_links.h"
 #include "ui/drives/fskit_guidance.h"
-#include "ui/drives/json_members.h"
 #include "ui/ffi/fs_channel.h"
 #include "ui/ipc/bootstrap.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {

@@ -6,9 +6,9 @@
 #include "ui/drives/drives_controller.h"
 #include "ui/drives/drives_links.h"
 #include "ui/drives/fskit_guidance.h"
-#include "ui/drives/json_members.h"
 #include "ui/drives/mount_targets.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {

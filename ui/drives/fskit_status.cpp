@@ -4,10 +4,11 @@
 #include <algorithm>
 
 #include "platform/system_values.h"
-#include "ui/drives/json_members.h"
 #include "ui/ffi/bindings.h"
 #include "ui/log/ts_log.h"
 #include "ui/state/worker.h"
+#include "ui/util/json_fields.h"
+#include "ui/util/log_words.h"
 
 namespace ui {
 namespace {
@@ -119,12 +120,10 @@ Task<FskitStatusResult> queryFskitStatus(Clock& clock,
     co_return Read(answer);
   } catch (const TimeoutException&) {
     TsLog::w("ipc", QString("fskit_status: %1초 안에 답이 없다").arg(kTimeout.count()));
-  } catch (const TsLibraryLoadException&) {
-    reason = "TsLibraryLoadException";
-  } catch (const std::exception&) {
-    reason = "Exception";
+  } catch (...) {
+    reason = errorTypeName(std::current_exception());
+    TsLog::w("ipc", "fskit_status: 호출 실패 (" + reason + ")");
   }
-  if (reason != "timeout") TsLog::w("ipc", "fskit_status: 호출 실패 (" + reason + ")");
   co_return FskitStatusResult::Failed(reason);
 }
 

@@ -2,10 +2,10 @@
 // visit has ended meanwhile.
 #include "ui/desktop/desktop.h"
 #include "ui/drives/drives_visit.h"
-#include "ui/drives/json_members.h"
 #include "ui/drives/mount_targets.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {

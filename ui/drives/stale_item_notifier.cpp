@@ -2,10 +2,10 @@
 
 #include <QStringList>
 
-#include "ui/drives/json_members.h"
 #include "ui/ffi/fs_channel.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 

@@ -3,6 +3,7 @@
 #include "ui/helper/helper_channel.h"
 #include "ui/ipc/channels.h"
 #include "ui/root/app_root.h"
+#include "ui/screens/drives/drives_page_model.h"
 #include "ui/window/tray_start.h"
 
 namespace ui {
@@ -32,6 +33,8 @@ void AddDrives(AppRoot& root) {
                                                 .desktop = root.outside.desktop,
                                                 .web_site = root.outside.flavor.webSite});
   Drives& drives = *root.drives;
+  root.shell.pages[NavDestination::drives] = DrivesScreen(drives);
+
   AppLinks& app = *root.links;
   drives.links.read_token = [&app] { return app.read_token(); };
   drives.links.open_in_browser = [&app](const QString& guid) { app.open_in_browser(guid); };

@@ -35,6 +35,22 @@ bool flagOf(const JsonObject& object, const char* name) {
   return boolOf(object, name) || looseTextOf(object, name).toLower() == "true";
 }
 
+QString TextMember(const JsonObject& object, const char* path) {
+  const auto member = object.Find(path);
+  return member && member->IsText() ? QString::fromStdString(*member) : QString();
+}
+
+std::optional<int> IntMember(const JsonObject& object, const char* path) {
+  const auto member = object.Find(path);
+  if (!member || !member->IsNumber()) return std::nullopt;
+  return static_cast<int>(object.NumberAt(path));
+}
+
+bool HasObjectMember(const JsonObject& object, const char* path) {
+  const auto member = object.Find(path);
+  return member && member->IsObject();
+}
+
 QString displayTextOf(const JsonObject& value) {
   return QString::fromStdString(value.IsText() ? static_cast<std::string>(value) : value.ToText());
 }

@@ -21,6 +21,11 @@ bool boolOf(const JsonObject& object, const char* name);
 // That, or the text "true" in any capitals.
 bool flagOf(const JsonObject& object, const char* name);
 
+// These three take a path, "data/method". The text is empty unless the member is one.
+QString TextMember(const JsonObject& object, const char* path);
+std::optional<int> IntMember(const JsonObject& object, const char* path);
+bool HasObjectMember(const JsonObject& object, const char* path);
+
 // A text as it is, anything else as JSON.
 QString displayTextOf(const JsonObject& value);
 

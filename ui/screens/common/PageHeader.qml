@@ -9,6 +9,7 @@ Item {
     property alias subtitle: summary.text
     property alias subtitleKey: summary.objectName
     property alias backKey: arrow.objectName
+    readonly property int titleWidth: Math.ceil(Math.max(label.implicitWidth, summary.implicitWidth))
     default property alias actions: row.data
 
     signal back()
@@ -31,19 +32,28 @@ Item {
             onClicked: header.back()
         }
         Item {
+            id: titles
+
+            // The summary moves below the title when there is no room beside it.
+            readonly property bool stacked: summary.visible
+                                            && label.width + 12 + summary.implicitWidth > width
+
             Layout.fillWidth: true
             Layout.fillHeight: true
 
             TsText {
                 id: label
-                anchors { left: parent.left; verticalCenter: parent.verticalCenter }
+                anchors.left: parent.left
+                y: titles.stacked ? -4 : Math.round((titles.height - height) / 2)
                 width: Math.min(Math.ceil(implicitWidth), parent.width)
                 textStyle: theme.titleLarge
                 Accessible.role: Accessible.Heading
             }
             TsText {
                 id: summary
-                anchors { left: label.right; leftMargin: 12; right: parent.right; baseline: label.baseline }
+                anchors { left: parent.left; right: parent.right; baseline: label.baseline }
+                anchors.leftMargin: titles.stacked ? 0 : label.width + 12
+                anchors.baselineOffset: titles.stacked ? 18 : 0
                 visible: text !== ""
                 textStyle: theme.bodySmall
             }

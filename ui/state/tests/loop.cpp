@@ -11,8 +11,9 @@ namespace {
 
 std::mutex allowed_mutex;
 QStringList allowed_warnings = {
-    "XDG_RUNTIME_DIR not set",       // The sandbox has no session,
-    "This plugin does not support",  // and its screen no window manager.
+    "XDG_RUNTIME_DIR not set",                     // The sandbox has no session,
+    "This plugin does not support",                // and its screen no window manager.
+    "stopAnimationDriver: driver is not running",  // Qt's own, when two animations end at once.
 };
 
 void FailOnWarning(QtMsgType type, const QMessageLogContext&, const QString& message) {

@@ -1,0 +1,139 @@
+#include "ui/screens/drives/drive_rows.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/qt_support.h"
+#include "ui/l10n/app_localizations.h"
+
+namespace ui {
+namespace {
+
+using enum DriveState;
+
+const AppLocalizations& Texts() {
+  static const AppLocalizations texts = lookupAppLocalizations({"en"});
+  return texts;
+}
+
+QString Lines(const DriveList& drives, const QString& query, const QStringList& recent) {
+  QStringList lines;
+  for (const DriveRowItem& item : buildDriveRows(drives, query, recent)) {
+    lines << (item.drive ? item.drive->name : '[' + driveHeaderOf(item, Texts()).header + ']');
+  }
+  return lines.join(' ');
+}
+
+template <class Entries>
+QString Words(const Entries& entries) {
+  QStringList words;
+  for (const auto& entry : entries) {
+    if constexpr (requires { entry.startsGroup; }) {
+      if (entry.startsGroup) words << "|";
+    }
+    words << entry.key.section('.', -1);
+  }
+  return words.join(' ');
+}
+
+TEST(DriveRows, AreGroupedSortedAndSearched) {
+  DriveList drives;
+  for (const char* name : {"b", "alpha", "Alpha", "Web", "e", "f", "g", "h"}) {
+    drives.push_back({.id = name, .name = name, .type = "sftp"});
+  }
+  drives[0].state = disconnecting;
+  drives[4].state = connected;
+  drives[5].type = "webdav";
+  const QStringList recent = {"#h", "#e", "#gone", "#g"};
+  EXPECT_EQ(Lines(drives, "", recent),
+            "[Mounted 1] e [Unmounting 1] b [Not mounted 6] Alpha alpha f g h Web");
+  drives.push_back({.id = "i", .name = "i", .state = connecting});
+  EXPECT_EQ(Lines(drives, " ", recent),
+            "[Mounted 1] e [Mounting 1] i [Unmounting 1] b [Recently used 2] h g "
+            "[Not mounted 4] Alpha alpha f Web");
+  EXPECT_EQ(Lines(drives, " WEB ", recent), "[Not mounted 2] f Web");
+}
+
+TEST(DriveRows, ShowStateFailureAndButtons) {
+  MountFailure unmount = MountFailure::Backend(-5);
+  unmount.ofUnmount = true;
+  const MountFailure copy{.code = 7, .command = "add_drive", .kind = MountFailureKind::command};
+  const struct {
+    DriveState state;
+    std::optional<MountFailure> failure;
+    const char* shown;
+  } cases[] = {
+      {disconnected, {}, "Not mounted; Dav · ann; browse connect"},
+      {connecting, {}, "Mounting; Dav · ann; browse"},
+      {connected, {}, "Mounted; Dav · ann; browse open disconnect"},
+      {disconnecting, {}, "Unmounting; Dav · ann; browse"},
+      {disconnected, MountFailure::Backend(-1), "Failed; Access Denied.; browse log retry"},
+      {connecting, MountFailure::Backend(-3), "Mounting; Connection error.; browse"},
+      {connected, unmount, "Mounted; Could not unmount. Mount Error.; browse open disconnect"},
+      {connected, copy, "Mounted; Could not duplicate the drive. (code 7); browse open disconnect"},
+  };
+  for (const auto& [state, failure, shown] : cases) {
+    const DriveRowView row =
+        driveRowOf({.type = "dav", .state = state, .accountLabel = "ann"}, {failure}, Texts());
+    EXPECT_EQ(row.status + "; " + row.subtitle + "; " + Words(row.buttons), shown);
+  }
+  EXPECT_EQ(Words(driveRowOf({.isLocal = true}, {}, Texts()).buttons), "connect");
+}
+
+TEST(DriveRows, TheMostTellingPartOfAFailureIsShown) {
+  const AppLocalizations& texts = Texts();
+  const auto with_reason = [](int code) {
+    MountFailure failure = MountFailure::Backend(code, "said");
+    failure.reason = FskitMountFailureReason::mountTimeout;
+    return failure;
+  };
+  MountFailure unregistered = with_reason(-110);
+  unregistered.extensionNotRegistered = true;
+  const std::pair<MountFailure, QString> cases[] = {
+      {with_reason(-18), texts.mountErrorServerCertInvalid()},
+      {with_reason(-110), texts.mountErrorFskitDisabled("Tessara")},
+      {unregistered, texts.fskitNotRegisteredBody("Tessara")},
+      {with_reason(-5), texts.mountErrorMountTimeout()},
+      {MountFailure::Backend(-5, "said"), "said"},
+      {MountFailure::Backend(-7), "No available drive letter."},
+      {MountFailure::Backend(-100), "Tessara is not initialized."},
+      {MountFailure::Backend(-9), "Mount failed (code -9)."},
+      {MountFailure::Of(MountFailureKind::transport), texts.mountFailedNoResponse()},
+      {MountFailure::Of(MountFailureKind::busy), texts.mountBusy()},
+  };
+  for (const auto& [failure, text] : cases) EXPECT_EQ(mountFailureText(texts, failure), text);
+  const DriveFacts facts{.failure = with_reason(-5), .localDiskUnsupported = true};
+  EXPECT_EQ(driveRowOf({.type = "localdisk"}, facts, texts).subtitle,
+            texts.localDiskUnsupportedBody());
+  EXPECT_EQ(driveRowOf({.type = "dav"}, facts, texts).failureTooltip,
+            texts.mountErrorMountTimeout() + "\n\nsaid");
+}
+
+TEST(DriveRows, TheMenuFollowsStateAndRole) {
+  constexpr auto team = DriveItemType::team;
+  constexpr AccountRole alone{}, member{true, false}, maintainer{true, true};
+  const Drive changed{.itemType = team, .isPublished = true, .teamModified = true};
+  const std::tuple<Drive, AccountRole, const char*> cases[] = {
+      {{.state = connected}, alone, "open | edit duplicate | log"},
+      {{}, member, "edit duplicate delete | log"},
+      {{.itemType = team}, maintainer, "publish | edit duplicate delete | log"},
+      {changed, maintainer, "republish unpublish | edit | log"},
+      {changed, member, "edit | log"},
+      {{.state = connected, .itemType = team, .isPublished = true, .teamCanUnpublish = false},
+       maintainer,
+       "open | edit | log"},
+  };
+  for (const auto& [drive, role, menu] : cases) {
+    EXPECT_EQ(Words(driveRowOf(drive, {.role = role}, Texts()).menu), menu);
+  }
+}
+
+TEST(DriveRows, TheGaugeTellsTheFreeSpaceOfANearlyEmptyDrive) {
+  constexpr qint64 kGB = 1 << 30;
+  EXPECT_EQ(quotaOf({50 * kGB, 1000 * kGB}, Texts()),
+            (QuotaView{"950 / 1000 GB", 0.95, "warning"}));
+  EXPECT_EQ(quotaOf({2018 * kGB, 2048 * kGB}, Texts()).text, "2 TB free");
+  EXPECT_EQ(quotaOf({5, 0}, Texts()), (QuotaView{"0 B free", 0, "brand"}));
+}
+
+}  // namespace
+}  // namespace ui
