@@ -204,8 +204,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // 0, or the negative errno for a name that could never reach the server.
   int CheckNewName(const char* path) const;
   static AERROR CheckNotReserved(const std::string& exact_path);
-  // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken.
-  AERROR FindPlaceForNewName(const std::string& exact_path, std::shared_ptr<File>& parent);
+  // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken. An item that
+  // `stays_local` takes nothing from the server.
+  AERROR FindPlaceForNewName(const char* path, bool stays_local, std::shared_ptr<File>& parent);
   AERROR CheckMayCreate(const char* path, const std::string& exact_path,
                         const std::string& process);
   AERROR CreateNewFile(File& parent, const std::string& name, IExportService* service,

@@ -32,7 +32,7 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
   if (const int refusal = CheckNewName(path)) return refusal;
 
   std::shared_ptr<File> parent;
-  AERROR result = FindPlaceForNewName(exact_path, parent);
+  AERROR result = FindPlaceForNewName(path, false, parent);
   if (result == AERROR::SUCCESS) result = parent->CreateDirectory(std::string(GetObjectName(path)));
   if (result == AERROR::SUCCESS) {
     negative_cache_.InvalidateExact(exact_path);
@@ -55,16 +55,21 @@ AERROR FileSystem::CheckNotReserved(const std::string& exact_path) {
   return IsHiddenMountPath(exact_path) ? AERROR::CAN_NOT_MAKE : AERROR::SUCCESS;
 }
 
-AERROR FileSystem::FindPlaceForNewName(const std::string& exact_path,
+AERROR FileSystem::FindPlaceForNewName(const char* path, bool stays_local,
                                        std::shared_ptr<File>& parent) {
+  const std::string exact_path = ToExactPath(path);
   std::shared_ptr<File> existing;
-  const AERROR result = GetFile(exact_path, existing);
-  if (result == AERROR::SUCCESS) {
-    negative_cache_.InvalidateExact(exact_path);  // Or the caller would go on missing it.
-    return AERROR::ALREADY_EXISTS;
-  }
+  AERROR result = GetFile(exact_path, existing);
+  if (result == AERROR::SUCCESS) result = AERROR::ALREADY_EXISTS;
   // After a failed listing the name may well be taken on the server.
-  return IsNotFound(result) ? GetParent(exact_path, parent) : result;
+  if (IsNotFound(result)) result = GetParent(exact_path, parent);
+  if (result == AERROR::SUCCESS && !stays_local) {
+    result = parent->CheckUnlistedName(std::string(GetObjectName(path)));
+  }
+  if (result == AERROR::ALREADY_EXISTS) {  // Or the caller would go on missing it.
+    negative_cache_.InvalidateExact(exact_path);
+  }
+  return result;
 }
 
 int FileSystem::OpenDir(const char* path, const std::string&) {

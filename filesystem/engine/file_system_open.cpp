@@ -43,14 +43,15 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (const int refusal = CheckNewName(path)) return refusal;
   WaitRenameOverSettled(exact_path, "create", process);
 
+  const std::string name(GetObjectName(path));
   std::shared_ptr<File> parent;
   HandleTable::Pointer opened;
   AERROR result = CheckMayCreate(path, exact_path, process);
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(exact_path);
-  if (result == AERROR::SUCCESS) result = FindPlaceForNewName(exact_path, parent);
   if (result == AERROR::SUCCESS) {
-    result = CreateNewFile(*parent, std::string(GetObjectName(path)), service, process, opened);
+    result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent);
   }
+  if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, service, process, opened);
   if (result == AERROR::SUCCESS) {
     handle = EnterHandle(std::move(opened), exact_path, flags);
     negative_cache_.InvalidateExact(exact_path);

@@ -105,6 +105,9 @@ class File final : public FileOperation {
   AERROR ConfirmEmpty();
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
   void AwaitRunningListing();
+  // The same, for a name that the server's listings may leave out: asks for it. ALREADY_EXISTS
+  // when it is taken, and a child has it from then on; any other failure means "don't know".
+  AERROR CheckUnlistedName(const std::string& name);
   // Whether the server has an item of just this name that can't be shown beside a child.
   bool HasHiddenTwin(const std::string& name) const;
   // Where ids are paths, a rename returns before the server has made it, and its program goes on as

@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "common/log.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/engine/bindings.h"
 #include "filesystem/engine/exact_path.h"
@@ -212,6 +213,25 @@ void File::AwaitRunningListing() {
   if (!job) return;
   const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
   if (left.count() > 0) AwaitListing(lock, job, left);
+}
+
+AERROR File::CheckUnlistedName(const std::string& name) {
+  const auto connector = GetProtocol();
+  if (!name.starts_with('.') || tree_->has_listed_dot_name || !connector ||
+      !MayHideDotNames(*connector)) {
+    return AERROR::SUCCESS;
+  }
+  const std::string id = JoinPath(BuildServerId(), name);
+  // What the server still has there is being deleted or moved away by this drive.
+  if (PathOpChain::Instance().IsPending(GetMountPoint(), id)) return AERROR::SUCCESS;
+  const auto found = std::make_shared<_FS_FILE_V2>();
+  const AERROR result = RunInterruptibly([connector, id, found] {
+                          return LookUpItem(*connector, id, {}, found.get());
+                        }).value_or(AERROR::CANCEL);
+  if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
+  found->name = name;
+  if (!found->id.empty()) AddChild(found.get());
+  return AERROR::ALREADY_EXISTS;
 }
 
 bool File::HasHiddenTwin(const std::string& name) const {

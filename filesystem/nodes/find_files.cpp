@@ -57,6 +57,7 @@ FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
 
 AERROR FindFiles::AddFile(const _FS_FILE_V2* item) {
   if (!item || item->name == "." || item->name == "..") return AERROR::SUCCESS;
+  if (item->name.starts_with('.')) folder_->tree_->has_listed_dot_name = true;
   _FS_FILE_V2 record = *item;
   record.name = unicodeNFC(item->name);
   if (!IsPlainName(Trimmed(record.name))) {

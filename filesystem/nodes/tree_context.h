@@ -1,6 +1,7 @@
 // What all nodes below one root share.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
 #include "common/protocol.h"
@@ -15,6 +16,7 @@ struct TreeContext {
   const bool follows_changes;
   const bool lists_in_background;
 
+  std::atomic<bool> has_listed_dot_name = false;
   ListAhead list_ahead;
 
   std::mutex foreground_lock;

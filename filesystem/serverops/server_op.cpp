@@ -158,6 +158,8 @@ bool TakesNoLineBreaks(IProtocol_V2& protocol) {
   return IsOfType(protocol, {"ftp", "ftps", "ad_ftp"});
 }
 
+bool MayHideDotNames(IProtocol_V2& protocol) { return IsOfType(protocol, {"dav"}); }
+
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {
   const unsigned kind = (like.attr & kAttrFolder) ? kAttrFolder : kAttrFile;

@@ -71,6 +71,9 @@ bool WritesInPlace(IProtocol_V2& protocol);
 // FTP, where a line break would end the command.
 bool TakesNoLineBreaks(IProtocol_V2& protocol);
 
+// WebDAV, where some servers list no name that begins with a dot, and yet serve such an item.
+bool MayHideDotNames(IProtocol_V2& protocol);
+
 // Whether an item keeps its id when it is renamed or moved.
 inline bool HasLastingIds(IProtocol_V2& protocol) {
   return !(protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds));

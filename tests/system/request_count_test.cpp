@@ -87,5 +87,14 @@ TEST_F(RequestCount, AnOpenOfAnOldRecordCostsOneLookUp) {
   ExpectCost("sleep 1.1; cat *", {{"PROPFIND", 20}});
 }
 
+TEST_F(RequestCount, ANewDotNameIsLookedUpUntilAListingHasShownOne) {
+  ASSERT_EQ(Shell("cd " + server_.folder().string() + "; mkdir dots; : > dots/.a").status, 0);
+  service_.Mount(drive_);
+  ExpectCost("df .; ls", {{"PROPFIND", 4}});
+  ExpectCost("echo x > .one", {{"PUT", 1}, {"PROPFIND", 2}});
+  ExpectCost("ls dots", {{"PROPFIND", 1}});
+  ExpectCost("echo x > .two", {{"PUT", 1}, {"PROPFIND", 1}});
+}
+
 }  // namespace
 }  // namespace test

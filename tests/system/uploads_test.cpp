@@ -265,5 +265,32 @@ TEST_P(RealUploads, FilesDeletedJustBeforeADisconnectStayDeleted) {
   EXPECT_EQ(Sh(OnServer(""), "ls"), "");
 }
 
+TEST(UnlistedNames, ADotFileOnNginxIsNeverOverwrittenUnseen) {
+  const Server server(ServerKind::kNginx);
+  const std::string served = server.folder() / "p";
+  ASSERT_EQ(Shell("mkdir -p " + served + "/.git; cd " + served +
+                  "; echo old | tee .env .kept .gone .git/HEAD; chmod -R a+rwX .")
+                .status,
+            0);
+  Service service;
+  const Drive drive = service.Mount(Drive("Work", WebDavDrive(server.Url("http"))));
+
+  const platform::ToolResult done = Shell("set -e; cd " + drive / "p" + R"(
+      echo new >> .env
+      if (set -o noclobber; echo new > .kept) 2> /dev/null; then exit 1; fi
+      : >> .gone; rm .gone; echo new >> .gone
+      mkdir -p .git; cat .git/HEAD
+      echo new >> .fresh)");
+  ASSERT_EQ(done.status, 0) << done.output;
+  EXPECT_EQ(done.output, "old\n");
+  EXPECT_TRUE(Eventually([&] {
+    return Shell("cd " + served + "; cat .env .kept .gone .fresh").output ==
+           "old\nnew\n"
+           "old\n"
+           "new\n"
+           "new\n";
+  })) << Shell("cd " + served + "; head .[a-z]*").output;
+}
+
 }  // namespace
 }  // namespace test
