@@ -9,6 +9,9 @@
 
 namespace ui {
 
+class AgentChannel;
+class DriveEditRepository;
+
 // What the browser asks about the account and its drives. A failure is thrown.
 struct DriveDirectory {
   // From the drives list, once that is loaded. The guid's case does not count.
@@ -23,5 +26,9 @@ struct DriveDirectory {
   // Empty when nobody is signed in.
   std::function<Task<QString>()> accountToken;
 };
+
+// With what the agent knows: all but `driveOf` and `needsTeamSetup`.
+DriveDirectory agentDriveDirectory(AgentChannel& agent, const DriveEditRepository& edits,
+                                   std::function<std::optional<QString>()> readToken);
 
 }  // namespace ui

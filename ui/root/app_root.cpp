@@ -11,6 +11,7 @@ AppRoot::AppRoot(Surroundings surroundings)
   AddDrives(*this);
   AddSignIn(*this);
   AddSettings(*this);
+  AddBrowse(*this);
 }
 
 AppRoot::~AppRoot() {

@@ -17,6 +17,7 @@ class AppProxyRoute;
 class AuthApi;
 class AuthController;
 class Bootstrap;
+class BrowseHost;
 class Channels;
 class Drives;
 class HelperChannel;
@@ -76,6 +77,7 @@ class AppRoot {
   AuthController* auth = nullptr;
   AgentSettingsController* settings = nullptr;
   ServiceRestart* service_restart = nullptr;
+  BrowseHost* browse = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -90,5 +92,6 @@ void AddBackend(AppRoot& root);
 void AddDrives(AppRoot& root);
 void AddSignIn(AppRoot& root);
 void AddSettings(AppRoot& root);
+void AddBrowse(AppRoot& root);
 
 }  // namespace ui

@@ -1,0 +1,264 @@
+#include "ui/browse/browse_commands.h"
+
+#include "ui/browse/browse_dialogs.h"
+#include "ui/browse/browse_errors.h"
+#include "ui/browse/browser.h"
+#include "ui/desktop/desktop.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/ts_log.h"
+#include "ui/shell/notices.h"
+
+namespace ui {
+namespace {
+
+QString OwnerText(const AppLocalizations& texts, const LockedFile& lock) {
+  QStringList parts = {lock.operatedBy, lock.deviceName};
+  parts.removeAll("");
+  return parts.isEmpty() ? texts.browseLockOwnerUnknown() : parts.join(" · ");
+}
+
+Alert ForceUnlockQuestion(const AppLocalizations& texts, const DriveLockState& locks,
+                          const std::vector<BrowseLockTarget>& targets) {
+  const auto lock_of = [&](const BrowseLockTarget& target) {
+    return locks.byServerPath.value(normalizeLockServerPath(target.serverPath));
+  };
+  const bool own = std::ranges::all_of(targets, &LockedFile::lockOwner, lock_of);
+  Alert alert("browse.forceUnlock.dialog", texts.browseForceUnlockTitle());
+  alert.Text(own ? texts.browseForceUnlockBodyOwnAccount() : texts.browseForceUnlockBody(), {},
+             "browse.forceUnlock.body");
+  for (const BrowseLockTarget& target : targets) {
+    alert.Text({.text = texts.browseForceUnlockItem(target.name, OwnerText(texts, lock_of(target))),
+                .tone = tone::kSecondary,
+                .key = "browse.forceUnlock.row." + target.serverPath,
+                .gap = &target == &targets.front() ? 0 : 4});
+  }
+  return alert
+      .Text({.text = texts.browseForceUnlockWarning(),
+             .key = "browse.forceUnlock.warning",
+             .bold = true})
+      .Button("browse.forceUnlock.cancel", texts.commonCancel())
+      .Danger("browse.forceUnlock.ok", texts.browseForceUnlockConfirm());
+}
+
+}  // namespace
+
+BrowseBatch BrowseCommands::ShownFolder() const {
+  return {browser_.controller.value().driveGuid, browser_.controller.value().path, {}};
+}
+
+Task<> BrowseCommands::Report(BrowseBatch batch, Task<BrowseFailures> work) {
+  BrowseFailures failures;
+  try {
+    failures = co_await work;
+  } catch (...) {
+    const std::exception_ptr error = std::current_exception();
+    const BrowseBatch shown = ShownFolder();
+    if (shown.driveGuid == batch.driveGuid &&
+        (shown.folder == batch.folder || isReauthRequired(error))) {
+      co_return browser_.controller.reportError(error);
+    }
+    // The user is elsewhere by now, and a banner would blame the wrong folder.
+    for (const FileEntryRef& entry : std::as_const(batch.entries)) {
+      failures.push_back({entry->name, entry->path, asOpError(error, batch.driveGuid)});
+    }
+  }
+  // After a sign-out, the sign-in screen is not to show the names of files.
+  if (failures.empty() || browser_.recent.state().empty()) co_return;
+  const auto list = std::make_shared<FailuresDialogModel>(l10n_.texts(), failures);
+  co_await WhileAlive(this, dialogs_.Show("browse/FailuresDialog.qml", list));
+}
+
+Task<> BrowseCommands::runDelete() {
+  const BrowseBatch batch = browser_.controller.selectedBatch();
+  if (batch.entries.isEmpty()) co_return;
+  const AppLocalizations texts = l10n_.texts();
+  Alert question("browse.delete.dialog", texts.browseDeleteTitle(batch.entries.size()));
+  question.Text(texts.browseDeleteBody());
+  if (std::ranges::any_of(batch.entries, &FileEntry::isDir)) {
+    question.Text(
+        {.text = texts.browseDeleteFolderWarning(), .key = "browse.delete.warning", .bold = true});
+  }
+  question.Button("browse.delete.cancel", texts.commonCancel())
+      .Danger("browse.delete.ok", texts.browseDeleteConfirm());
+  const bool yes = co_await WhileAlive(this, dialogs_.Confirm(question));
+  if (yes) co_await Report(batch, browser_.controller.deleteSelected(batch));
+}
+
+Task<> BrowseCommands::runMove() {
+  const BrowseBatch batch = browser_.controller.selectedBatch();
+  if (batch.entries.isEmpty()) co_return;
+  const auto model = std::make_shared<MoveDialogModel>(l10n_.texts(), browser_.repository, batch);
+  const QVariant chosen = co_await WhileAlive(this, dialogs_.Show("browse/MoveDialog.qml", model));
+  if (chosen.isValid())
+    co_await Report(batch, browser_.controller.moveSelected(batch, chosen.toString()));
+}
+
+Task<> BrowseCommands::runMoveToUnlocked(QString destination) {
+  BrowseController& controller = browser_.controller;
+  const DriveLockState& locks = browser_.locks.state();
+  QSet<QString> locked;
+  for (const FileEntryRef& entry : browseSelectedEntries(controller.value())) {
+    if (locks.driveGuid == controller.value().driveGuid && locks.blocksEdit(*entry)) {
+      locked.insert(entry->path);
+    }
+  }
+  if (!locked.isEmpty()) {
+    controller.deselect(locked);
+    notices_.showTsSnackBar(l10n_.texts().browseLockMoveSkipped(locked.size()),
+                            TsNoticeKind::warning);
+  }
+  const BrowseBatch batch = controller.selectedBatch();
+  return Report(batch, controller.moveSelected(batch, destination));
+}
+
+Task<> BrowseCommands::runRename() {
+  const FileEntries selected = browseSelectedEntries(browser_.controller.value());
+  if (selected.size() != 1) return Ready();
+  return PromptName(l10n_.texts().browseRenameTitle(), l10n_.texts().browseRenameConfirm(),
+                    *selected[0]);
+}
+
+Task<> BrowseCommands::runNewFolder() {
+  return PromptName(l10n_.texts().browseNewFolderTitle(), l10n_.texts().browseNewFolderConfirm(),
+                    std::nullopt);
+}
+
+Task<> BrowseCommands::PromptName(QString title, QString confirmLabel,
+                                  std::optional<FileEntry> renamed) {
+  const QString initial = renamed ? renamed->name : QString();
+  QSet<QString> existing;
+  for (const FileEntryRef& entry : browser_.controller.value().entries)
+    existing.insert(entry->name);
+  existing.remove(initial);
+  const auto submit = [this, renamed, place = ShownFolder()](QString name) {
+    BrowseController& controller = browser_.controller;
+    return Capture(renamed ? controller.rename(place.driveGuid, *renamed, name)
+                           : controller.createFolder(place.driveGuid, place.folder, name));
+  };
+  const auto model = std::make_shared<NameDialogModel>(l10n_.texts(), initial, existing, submit);
+  model->title = title;
+  model->confirmLabel = confirmLabel;
+  co_await WhileAlive(this, dialogs_.Show("browse/NameDialog.qml", model));
+}
+
+Task<Thrown> BrowseCommands::Capture(Task<> operation) {
+  const Thrown thrown = co_await ErrorOf(std::move(operation));
+  if (isReauthRequired(thrown)) {
+    browser_.controller.reportError(thrown);
+  } else if (thrown.error) {
+    TsLog::w("browse", "파일 작업 다이얼로그 실패", thrown.error);
+  }
+  co_return thrown;
+}
+
+Task<> BrowseCommands::runRefresh() {
+  Spawn(browser_.controller.refresh());
+  co_await browser_.locks.refresh();
+  co_await browser_.lockPanel.recheck();
+}
+
+Task<> BrowseCommands::runDownload(QString driveLabel) {
+  BrowseBatch batch = ShownFolder();
+  batch.entries = browseSelectedEntries(browser_.controller.value());
+  if (batch.entries.isEmpty()) return Ready();
+  return Report(batch,
+                browser_.transfers.downloadEntries(batch.driveGuid, driveLabel, batch.entries));
+}
+
+Task<> BrowseCommands::runUploadFiles(QString driveLabel) {
+  const QStringList paths = co_await WhileAlive(this, desktop_.chooseFiles(QString()));
+  co_await runUploadPaths(driveLabel, paths);
+}
+
+Task<> BrowseCommands::runUploadFolder(QString driveLabel) {
+  const std::optional<QString> path = co_await WhileAlive(this, desktop_.chooseFolder(QString()));
+  co_await runUploadPaths(driveLabel, QStringList(path.value_or("")));
+}
+
+Task<> BrowseCommands::runUploadPaths(QString driveLabel, QStringList paths) {
+  paths.removeAll("");
+  BrowseBatch batch = ShownFolder();
+  if (paths.isEmpty() || batch.driveGuid.isEmpty()) return Ready();
+  Task<BrowseFailures> work = Upload(batch, driveLabel, paths);
+  for (const QString& path : std::as_const(paths)) {  // For the list, should all of it fail.
+    batch.entries.append(std::make_shared<FileEntry>(FileEntry{browseBasename(path), path}));
+  }
+  return Report(batch, std::move(work));
+}
+
+Task<BrowseFailures> BrowseCommands::Upload(BrowseBatch place, QString driveLabel,
+                                            QStringList paths) {
+  QStringList files, folders;
+  for (const QString& path : std::as_const(paths)) {
+    const bool is_folder = co_await browser_.local.isDirectory(path);
+    (is_folder ? folders : files).append(path);
+  }
+  const BrowseUploadPlan plan = co_await browser_.transfers.planUploads(
+      place.driveGuid, driveLabel, place.folder, files, folders);
+  auto choice = BrowseConflictChoice::skip;
+  if (plan.hasConflicts()) {
+    const auto model =
+        std::make_shared<ConflictDialogModel>(l10n_.texts(), plan, browser_.locks.state());
+    const QVariant answer =
+        co_await WhileAlive(this, dialogs_.Show("browse/ConflictDialog.qml", model));
+    if (!answer.isValid()) co_return BrowseFailures();
+    choice = static_cast<BrowseConflictChoice>(answer.toInt());
+  }
+  co_return co_await browser_.transfers.startUploads(plan, choice);
+}
+
+std::vector<BrowseLockTarget> BrowseCommands::lockTargets() const {
+  std::vector<BrowseLockTarget> targets;
+  const DriveLockState& locks = browser_.locks.state();
+  if (locks.driveGuid != browser_.controller.value().driveGuid) return targets;
+  for (const FileEntryRef& entry : browseSelectedEntries(browser_.controller.value())) {
+    const std::optional<QString> path = locks.serverPathOf(entry->path);
+    if (entry->isDir || !path) continue;
+    // A lock is spelled as its holder has it; a new one as the mount service would.
+    const std::optional<LockedFile> lock = locks.lockOf(entry->path);
+    targets.push_back(
+        {entry->remoteId, entry->name, lock ? lock->serverPath : normalizeLockServerPath(*path)});
+  }
+  return targets;
+}
+
+Task<> BrowseCommands::runLock(std::vector<BrowseLockTarget> targets) {
+  return Apply(std::move(targets), LockOp::lock);
+}
+
+Task<> BrowseCommands::runUnlock(std::vector<BrowseLockTarget> targets) {
+  return Apply(std::move(targets), LockOp::unlock);
+}
+
+Task<> BrowseCommands::runForceUnlock(std::vector<BrowseLockTarget> targets) {
+  if (targets.empty()) co_return;
+  const QString guid = browser_.locks.state().driveGuid;
+  const Alert question = ForceUnlockQuestion(l10n_.texts(), browser_.locks.state(), targets);
+  const bool yes = co_await WhileAlive(this, dialogs_.Confirm(question));
+  if (yes && guid == browser_.locks.state().driveGuid) co_await Apply(targets, LockOp::forceUnlock);
+}
+
+Task<> BrowseCommands::Apply(std::vector<BrowseLockTarget> targets, LockOp op) {
+  DriveLockController& locks = browser_.locks;
+  const QString guid = locks.state().driveGuid;
+  bool failed = false;
+  for (const BrowseLockTarget& target : targets) {
+    if (guid != locks.state().driveGuid) {  // The same paths would now be another drive's.
+      failed = true;
+      break;
+    }
+    Task<> call = op == LockOp::lock
+                      ? locks.lockFile(target.serverPath, target.fileId)
+                      : locks.unlockFile(target.serverPath, op == LockOp::forceUnlock);
+    const std::exception_ptr error = co_await ErrorOf(std::move(call));
+    if (error) TsLog::w("browse", "잠금 작업 실패", error);
+    failed = failed || error;
+  }
+  if (!failed) co_return;
+  const AppLocalizations& texts = l10n_.texts();
+  notices_.showTsSnackBar(
+      op == LockOp::lock ? texts.browseLockFailed() : texts.browseUnlockFailed(),
+      TsNoticeKind::error);
+}
+
+}  // namespace ui

@@ -1,0 +1,123 @@
+#include "ui/browse/browse_host.h"
+
+#include "ui/desktop/desktop.h"
+#include "ui/drives/drive_lookup.h"
+#include "ui/drives/provider_icons.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/ts_log.h"
+#include "ui/shell/shell.h"
+
+namespace ui {
+
+std::vector<Drive> browsableDrives(const std::vector<Drive>& drives, const QString& query) {
+  const QString wanted = query.trimmed().toLower();
+  std::vector<Drive> found;
+  std::ranges::copy_if(drives, std::back_inserter(found), [&](const Drive& drive) {
+    return !drive.isLocal && (drive.name.toLower().contains(wanted) ||
+                              providerLabel(drive.type).toLower().contains(wanted));
+  });
+  std::ranges::sort(found, {},
+                    [](const Drive& drive) { return std::pair(drive.name.toLower(), drive.id); });
+  return found;
+}
+
+BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
+                       const LocalizationScope& l10n, DriveDirectory directory)
+    : clock_(clock),
+      shell_(shell),
+      desktop_(desktop),
+      l10n_(l10n),
+      browser(clock, l10n, WithDrivesList(std::move(directory))),
+      commands(browser, shell.dialogs, shell.notices, desktop, l10n),
+      reauth(
+          {clock, browser, current_drive_, pageShown, signIn, shell.dialogs, shell.notices, l10n}) {
+  browser.controller.Watch(this, [this] { FindCurrentDrive(); });
+  drives.Watch(this, [this] {
+    FindCurrentDrive();
+    ConsumeFileLockListRequest();
+  });
+  current_drive_.Watch(this, [this] { Spawn(SyncLocks()); });
+  pageShown.Watch(this, [this] {
+    Spawn(ConsumeOpenRequest());
+    Spawn(SyncLocks());
+  });
+  const StateHolder<int>& active = browser.transfers.activeCount();
+  active.Watch(this, [this, &active] { shell_.active_transfers.Set(active.state()); });
+  connect(&browser.transfers, &BrowseTransferController::downloadCompleted, this,
+          [this](const QString& path) { Spawn(ErrorOf(AnnounceDownload(path))); });
+}
+
+DriveDirectory BrowseHost::WithDrivesList(DriveDirectory directory) {
+  directory.driveOf = [this](QString guid) { return DriveOf(std::move(guid)); };
+  directory.needsTeamSetup = [this](const Drive& drive) { return needsTeamSetup(drive); };
+  return directory;
+}
+
+Task<std::optional<Drive>> BrowseHost::DriveOf(QString guid) {
+  while (!drives.state().value) {
+    if (drives.state().error) std::rethrow_exception(drives.state().error);
+    const Completer<> changed;
+    const QObject waiting;
+    drives.Watch(&waiting, [changed] { changed.Complete(); });
+    co_await WhileAlive(this, changed.Wait());
+  }
+  co_return driveWithGuid(*drives.state().value, guid);
+}
+
+void BrowseHost::FindCurrentDrive() {
+  const auto& list = drives.state().value;
+  current_drive_.Set(list ? driveWithGuid(*list, browser.controller.value().driveGuid)
+                          : std::nullopt);
+}
+
+Task<> BrowseHost::SyncLocks() {
+  if (!pageShown.state()) co_return;
+  co_await browser.locks.syncTo(current_drive_.state());
+  if (pageShown.state()) co_await browser.lockPanel.recheck();
+}
+
+void BrowseHost::requestBrowseOpen(const QString& driveGuid, bool lockPanel) {
+  open_request_ = {driveGuid, lockPanel};
+  shell_.navigation.Set(NavDestination::browse);
+  Spawn(ConsumeOpenRequest());
+}
+
+Task<> BrowseHost::ConsumeOpenRequest() {
+  if (!pageShown.state() || open_request_.driveGuid.isEmpty()) co_return;
+  const OpenRequest request = std::exchange(open_request_, OpenRequest());
+  co_await browser.controller.openDrive(request.driveGuid);
+  if (request.lockPanel && pageShown.state()) co_await browser.lockPanel.open();
+}
+
+void BrowseHost::requestFileLockList(const QString& path) {
+  lock_list_path_ = path;
+  ConsumeFileLockListRequest();
+}
+
+void BrowseHost::ConsumeFileLockListRequest() {
+  if (lock_list_path_.isEmpty() || drives.state().loading || !drives.state().value) return;
+  const QString path = std::exchange(lock_list_path_, QString());
+  if (const std::optional<Drive> drive = driveForLocalPath(*drives.state().value, path)) {
+    TsLog::m("app", "잠긴 파일 목록을 연다 drive_guid=" + drive->guid);
+    return requestBrowseOpen(drive->guid, true);
+  }
+  TsLog::w("app", "마운트된 드라이브의 경로가 아니다 — 창만 앞으로 가져왔다");
+  TsLog::v("app", "path=" + path);
+}
+
+Task<> BrowseHost::AnnounceDownload(QString localPath) {
+  constexpr Duration kLimit = std::chrono::seconds(5);
+  if (!pageShown.state()) co_return;
+  const bool wanted = co_await WhileAlive(this, WithTimeout(clock_, kLimit, announcesDownloads()));
+  if (!wanted || !pageShown.state()) co_return;
+  shell_.notices.showTsSnackBar(
+      {.text = l10n_.texts().browseDownloadDone(localPath),
+       .kind = TsNoticeKind::success,
+       .key = "browse.downloadDone",
+       .show_close_icon = true,
+       .action_label = l10n_.texts().browseShowInFolder(),
+       .action = [&desktop = desktop_, localPath] { Spawn(desktop.revealFile(localPath)); },
+       .action_key = "browse.downloadDone.show"});
+}
+
+}  // namespace ui

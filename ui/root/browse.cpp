@@ -1,0 +1,69 @@
+#include "ui/browse/browse_host.h"
+#include "ui/drives/drives.h"
+#include "ui/helper/app_links.h"
+#include "ui/ipc/channels.h"
+#include "ui/root/app_root.h"
+#include "ui/screens/browse/browse_page_model.h"
+
+namespace ui {
+namespace {
+
+// The server may give the saved drive another id, and the browser's next question needs that.
+Task<int> SaveDrive(QPointer<Drives> drives, Drive drive, JsonObject info) {
+  const EditDriveResult result = co_await drives->edits.edit(drive, info);
+  if (drives && result.newId) {
+    drives->controller.adoptNewDriveId(drive.id, *result.newId);
+    co_await drives->controller.refresh();
+  }
+  co_return result.code;
+}
+
+Task<std::optional<QString>> UnlessEmpty(Task<QString> question) {
+  const QString answer = co_await question;
+  co_return answer.isEmpty() ? std::nullopt : std::optional(answer);
+}
+
+void ConnectToDrives(BrowseHost& host, Drives& drives) {
+  drives.controller.Follow(&host, [&] { host.drives.Set(drives.controller.state()); });
+  host.needsTeamSetup = [&](const Drive& drive) {
+    const AccountRole& role = drives.links.role.state();
+    return !role.maintainer && driveNeedsTeamActionOf(drive, role);
+  };
+  host.signIn.askTwoFactorCode = [&](Drive drive) {
+    return UnlessEmpty(drives.dialogs.promptDriveTfaCode(drive.name));
+  };
+  drives.links.reset_browser = [&] { return host.browser.resetForSignOut(); };
+  drives.links.drive_deleted = [&](QString guid) {
+    host.browser.controller.driveDeleted(guid);
+    return Ready();
+  };
+}
+
+void ConnectToApplication(BrowseHost& host, AppLinks& links) {
+  links.recent_drives = [&] {
+    QStringList guids;
+    for (const BrowseRecentEntry& entry : host.browser.recent.state()) guids.append(entry.guid);
+    return guids;
+  };
+  links.open_in_browser = [&](const QString& guid) { host.requestBrowseOpen(guid); };
+  links.request_file_lock_list = [&](const QString& path) { host.requestFileLockList(path); };
+  links.cancel_transfers = [&] { return host.browser.transfers.cancelAll(); };
+  links.close_browse_sessions = [&] { return host.browser.closeAll(); };
+}
+
+}  // namespace
+
+// The wizard adds its ways to sign in, and the settings say whether downloads are announced.
+void AddBrowse(AppRoot& root) {
+  DriveDirectory directory = agentDriveDirectory(root.channels->agent(), root.drives->edits,
+                                                 [&root] { return root.links->read_token(); });
+  directory.saveDrive = std::bind_front(SaveDrive, root.drives);
+  root.browse = root.Make<BrowseHost>(root.outside.clock, root.shell, root.outside.desktop,
+                                      *root.l10n, directory);
+  root.shell.pages[NavDestination::browse] =
+      browsePage(*root.browse, root.outside.clock, *root.l10n);
+  ConnectToDrives(*root.browse, *root.drives);
+  ConnectToApplication(*root.browse, *root.links);
+}
+
+}  // namespace ui

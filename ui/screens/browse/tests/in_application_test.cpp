@@ -1,0 +1,36 @@
+// The browser among the other features.
+#include "ui/browse/browse_host.h"
+#include "ui/browse/tests/browser_fixture.h"
+#include "ui/drives/drives.h"
+#include "ui/helper/app_links.h"
+#include "ui/tests/app_test.h"
+
+namespace ui {
+namespace {
+
+using BrowserInApplication = ::test::AppTest;
+
+TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
+  const ::test::TempDir folder;
+  WriteTree(folder.path(), {{"docs/a.txt", "a"}});
+  const std::string id =
+      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
+  ::test::Driver& first = StartSignedIn();
+  first.Click("shell.nav.browse");
+  first.Click("browse.launcher.card." + guid);
+  first.DoubleClick("browse.row.docs");
+  first.Wait("browse.row.docs/a.txt");
+  Quit();
+
+  ::test::Driver& second = StartSignedIn();
+  EXPECT_EQ(Root().links->recent_drives(), QStringList(guid));
+  Root().links->open_in_browser(guid);
+  second.Wait("browse.row.docs/a.txt");
+  ::test::Await(Root().drives->controller.logout());
+  EXPECT_TRUE(Root().links->recent_drives().isEmpty());
+  EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
+}
+
+}  // namespace
+}  // namespace ui

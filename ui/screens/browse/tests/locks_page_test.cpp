@@ -1,0 +1,101 @@
+#include <fstream>
+
+#include "ui/screens/browse/tests/page_fixture.h"
+
+namespace ui {
+namespace {
+
+using testing::ElementsAre;
+
+// Ann browses a drive that Bob has published to their team.
+class TeamPage : public BrowsePageTest {
+ protected:
+  TeamPage() {
+    system_.server.JoinTeam("ann@example.org", "team");
+    system_.server.JoinTeam("bob@example.org", "team", /*maintainer=*/true);
+    JsonObject record = ::test::StorageRecord("Team", remote_.storage->Drive());
+    record.Insert("item_type", "team");
+    id_ = system_.server.AddDrive(bob_, record);
+    system_.server.Publish(bob_, id_);
+    WriteTree(remote_.root,
+              {{"mine.txt", ""}, {"theirs.txt", "old"}, {"docs/plan.docx", ""}, {"to/", ""}});
+    for (const char* path : {"/theirs.txt", "/docs/plan.docx"})
+      system_.server.Lock(bob_, id_, remote_.root + path, "bobs");
+    ui_.WaitUntil("the team's drive", [&] {
+      ReadDrives();
+      return !host_.drives.state().value->empty();
+    });
+    guid_ = host_.drives.state().value->front().guid;
+  }
+
+  QString KeyOf(const char* control, const char* path) const {
+    return control + QString::fromStdString(remote_ / path);
+  }
+
+  const Remote remote_{Remote::Kind::kFolder};
+  const std::string bob_ = system_.server.NewUser("bob@example.org", "bobs");
+  int id_ = 0;
+  QString guid_;
+};
+
+TEST_F(TeamPage, LocksShowAndBlockUntilTheyAreReleasedOrForcedOpen) {
+  OpenDrive(guid_);
+  EXPECT_EQ(ui_.Tooltip("browse.row.docs.lock"), "Contains locked files");
+  ui_.RightClick("browse.row.mine.txt");
+  ui_.Click("browse.menu.lock");
+  ui_.WaitText("browse.table.locked", "3 locked · 1 yours");
+  const ::test::Drive bobs =
+      system_.service.Mount(::test::Drive("Bob's", remote_.storage->Drive())
+                                .With("protocol_info", "drive_id", std::to_string(id_))
+                                .With("protocol_info", "item_type", "team")
+                                .With("protocol_info", "user_token", bob_)
+                                .With("protocol_info", "device_id", "bobs")
+                                .With("protocol_info", "tfls_support", true));
+  system_.service.AwaitEvent(JsonOf({{"op", "file_locked"}, {"path", bobs / "mine.txt"}}));
+  EXPECT_FALSE(std::ofstream(bobs / "mine.txt"));
+  system_.service.Unmount(bobs);
+  ui_.RightClick("browse.row.mine.txt");
+  ui_.Click("browse.menu.unlock");
+  ui_.WaitGone("browse.row.mine.txt.lock");
+
+  Select("theirs.txt");
+  EXPECT_FALSE(ui_.Enabled("browse.toolbar.move") || ui_.Enabled("browse.toolbar.delete"));
+  DragRow("theirs.txt", "browse.drop.folder.to");
+  ui_.WaitGone("browse.row.mine.txt");
+  EXPECT_EQ(shell_.notices.state()->text, "1 locked item was not moved.");
+  shell_.notices.Close();
+  ::test::WriteFile(local_ / "THEIRS.txt", "new");
+  DropFiles({"THEIRS.txt"});
+  ui_.Wait("browse.conflict.overwrite");
+  EXPECT_FALSE(ui_.Enabled("browse.conflict.overwrite"));
+  ui_.Click("browse.conflict.cancel");
+
+  ui_.Click("browse.toolbar.lock");
+  ui_.Hover(KeyOf("browse.lockPanel.row.", "theirs.txt"));
+  Picture("lock-panel");
+  ui_.Click(KeyOf("browse.lockPanel.forceUnlock.", "theirs.txt"));
+  ui_.Wait(KeyOf("browse.forceUnlock.row.", "theirs.txt"));
+  Picture("force-unlock-dialog");
+  ui_.Click("browse.forceUnlock.ok");
+  ui_.WaitGone("browse.row.theirs.txt.lock");
+  EXPECT_THAT(system_.server.LockedPaths(bob_, id_), ElementsAre(remote_ / "docs/plan.docx"));
+  ui_.Click(KeyOf("browse.lockPanel.goto.", "docs/plan.docx"));
+  ui_.Wait("browse.row.docs/plan.docx.lock");
+  ui_.Click("browse.lockPanel.close");
+  ui_.WaitGone("browse.lockPanel");
+}
+
+TEST_F(TeamPage, APathOnTheMountedDriveOpensItsLocks) {
+  system_.server.Lock(bob_, id_, remote_ / "vanished.txt", "bobs");
+  const std::string mount = system_.agent.Mount(token_, std::to_string(id_));
+  shell_.navigation.Set(NavDestination::drives);
+  host_.drives.Set({});
+  host_.requestFileLockList(QString::fromStdString(mount + "/docs/plan.docx"));
+  ReadDrives();
+  ui_.Wait(KeyOf("browse.lockPanel.missing.", "vanished.txt"));
+  EXPECT_FALSE(ui_.Has(KeyOf("browse.lockPanel.missing.", "theirs.txt")) ||
+               ui_.Has(KeyOf("browse.lockPanel.goto.", "vanished.txt")));
+}
+
+}  // namespace
+}  // namespace ui
