@@ -6,6 +6,7 @@
 #include "ui/log/ts_log.h"
 #include "ui/prefs/ui_prefs.h"
 #include "ui/state/clock.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
@@ -26,12 +27,9 @@ std::vector<BrowseRecentEntry> ReadRecent() {
   }
   for (const JsonObject& item : stored->ItemsAt("")) {
     if (!item.IsObject() || entries.size() == kMostRecent) continue;
-    const auto text_of = [&](const char* name) {
-      return item[name].IsText() ? QString::fromStdString(item[name]) : QString();
-    };
-    if (text_of("guid").isEmpty()) continue;
-    entries.push_back(
-        {text_of("guid"), text_of("lastPath"), item["ts"].IsNumber() ? item.NumberAt("ts") : 0});
+    if (TextMember(item, "guid").isEmpty()) continue;
+    entries.push_back({TextMember(item, "guid"), TextMember(item, "lastPath"),
+                       item["ts"].IsNumber() ? item.NumberAt("ts") : 0});
   }
   return entries;
 }

@@ -4,14 +4,10 @@
 #include "ui/browse/browse_session.h"
 #include "ui/browse/flow.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
-
-// As the library keeps a value.
-std::string AsText(const JsonObject& value) {
-  return value.IsText() ? static_cast<std::string>(value) : value.ToText();
-}
 
 bool IsSecret(const std::string& name) { return name.ends_with("token") || name == "session_key"; }
 
@@ -21,7 +17,7 @@ void CredentialWriteBack::queue(const QString& driveGuid, const JsonObject& befo
                                 const JsonObject& now) {
   TsLog::m("browse", "write-back 도착 drive_guid=" + driveGuid);
   for (const std::string& name : now.GetKeys()) {
-    if (AsText(before[name]) == AsText(now[name])) continue;
+    if (displayTextOf(before[name]) == displayTextOf(now[name])) continue;
     pending_[driveGuid].changes.Insert(name.c_str(), now[name]);
   }
   if (const auto pending = pending_.find(driveGuid); pending != pending_.end()) {

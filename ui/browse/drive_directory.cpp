@@ -1,9 +1,7 @@
 #include "ui/browse/drive_directory.h"
 
-#include "common/json_of.h"
+#include "ui/auth/device_guid.h"
 #include "ui/drives/drive_edit_repository.h"
-#include "ui/drives/drive_exceptions.h"
-#include "ui/ffi/agent_channel.h"
 
 namespace ui {
 namespace {
@@ -13,12 +11,6 @@ Task<int> CodeOf(Task<EditDriveResult> edit) {
   co_return result.code;
 }
 
-Task<QString> GuidOf(Task<IpcEnvelope> question) {
-  const IpcEnvelope reply = co_await question;
-  if (reply.code != 0) throw DriveCommandFailedException("get_device_id", reply.code);
-  co_return QString::fromStdString(reply.data.TextAt("data/guid"));
-}
-
 }  // namespace
 
 DriveDirectory agentDriveDirectory(AgentChannel& agent, const DriveEditRepository& edits,
@@ -26,10 +18,7 @@ DriveDirectory agentDriveDirectory(AgentChannel& agent, const DriveEditRepositor
   return {.loadInfo = [&edits](QString id) { return edits.info(id); },
           .saveDrive = [&edits](Drive drive,
                                 JsonObject info) { return CodeOf(edits.edit(drive, info)); },
-          .deviceGuid =
-              [&agent] {
-                return GuidOf(agent.send(JsonOf({{"cmd", "get_device_id"}})));
-              },
+          .deviceGuid = [&agent] { return deviceGuid(agent); },
           .accountToken = [readToken] { return Ready(readToken().value_or("")); }};
 }
 

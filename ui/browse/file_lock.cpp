@@ -5,6 +5,7 @@
 #include "ui/browse/flow.h"
 #include "ui/ffi/bindings.h"
 #include "ui/state/clock.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
@@ -54,15 +55,12 @@ LockedFileList LockedFileList::parse(const QString& text) {
   LockedFileList list;
   for (const JsonObject& item : json->ItemsAt("files")) {
     if (!item.IsObject()) continue;
-    const auto text_of = [&](const char* name) {
-      return item[name].IsText() ? QString::fromStdString(item[name]) : QString();
-    };
-    list.files.push_back({.serverPath = text_of("file_id"),
-                          .remoteId = text_of("file_path"),
-                          .operatedBy = text_of("operated_by"),
-                          .lockOwner = item["lock_owner"].IsBool() && item.BoolAt("lock_owner"),
-                          .deviceGuid = text_of("device_guid"),
-                          .deviceName = text_of("device_name")});
+    list.files.push_back({.serverPath = TextMember(item, "file_id"),
+                          .remoteId = TextMember(item, "file_path"),
+                          .operatedBy = TextMember(item, "operated_by"),
+                          .lockOwner = boolOf(item, "lock_owner"),
+                          .deviceGuid = TextMember(item, "device_guid"),
+                          .deviceName = TextMember(item, "device_name")});
   }
   list.numberOfFiles = json->NumberAt("number_of_files", list.files.size());
   return list;

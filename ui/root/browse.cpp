@@ -4,6 +4,7 @@
 #include "ui/ipc/channels.h"
 #include "ui/root/app_root.h"
 #include "ui/screens/browse/browse_page_model.h"
+#include "ui/settings/agent_settings_controller.h"
 
 namespace ui {
 namespace {
@@ -21,6 +22,11 @@ Task<int> SaveDrive(QPointer<Drives> drives, Drive drive, JsonObject info) {
 Task<std::optional<QString>> UnlessEmpty(Task<QString> question) {
   const QString answer = co_await question;
   co_return answer.isEmpty() ? std::nullopt : std::optional(answer);
+}
+
+Task<bool> AnnouncesDownloads(AgentSettingsController* settings) {
+  const AgentSettings loaded = co_await settings->loaded();
+  co_return loaded.fbFileOpenMsg;
 }
 
 void ConnectToDrives(BrowseHost& host, Drives& drives) {
@@ -53,7 +59,7 @@ void ConnectToApplication(BrowseHost& host, AppLinks& links) {
 
 }  // namespace
 
-// The wizard adds its ways to sign in, and the settings say whether downloads are announced.
+// The wizard adds its ways to sign in.
 void AddBrowse(AppRoot& root) {
   DriveDirectory directory = agentDriveDirectory(root.channels->agent(), root.drives->edits,
                                                  [&root] { return root.links->read_token(); });
@@ -62,6 +68,7 @@ void AddBrowse(AppRoot& root) {
                                       *root.l10n, directory);
   root.shell.pages[NavDestination::browse] =
       browsePage(*root.browse, root.outside.clock, *root.l10n);
+  root.browse->announcesDownloads = std::bind_front(AnnouncesDownloads, root.settings);
   ConnectToDrives(*root.browse, *root.drives);
   ConnectToApplication(*root.browse, *root.links);
 }
