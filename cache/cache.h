@@ -65,7 +65,8 @@ struct ICacheObj {
                                   long long wait_budget_ms = 0) = 0;
 
   // The same for the bytes before `end`. It is CANCEL as soon as `give_up` says so, which is asked
-  // every few milliseconds and may call nothing of this object but GetCachedBytes.
+  // every few milliseconds and may call nothing of this object but GetCachedBytes. Without a
+  // `fetch` it only tells whether they are there.
   virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) = 0;
 
   virtual std::string GetHashIndex() = 0;  // The key.

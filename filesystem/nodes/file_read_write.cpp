@@ -159,7 +159,13 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportS
                       .service = service,
                       .remaining = size,
                       .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
-  const AERROR result = ChangeContent(change, [&] { return TruncateCache(size); });
+  const AERROR result = ChangeContent(change, [&] {
+    // Unlike a complete file, a fetched beginning may have been evicted again.
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    const bool evicted =
+        object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
+    return evicted ? AERROR::FILE_WRITE_FAILED : TruncateCache(size);
+  });
   // After a crash, data that is shorter than its record says would count as lost.
   if (result == AERROR::SUCCESS) RefreshUnsentRecord();
   return result;

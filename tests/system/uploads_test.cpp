@@ -185,6 +185,18 @@ TEST_P(RealUploads, ADisconnectIsRefusedOrKeepsWhatAFrozenServerHasNotTaken) {
   }
 }
 
+TEST_P(RealUploads, AForcedUnmountLeavesNoCutNewFileUnderItsName) {
+  const std::string content = RandomBytes(96 << 20);
+  const Drive drive = Mount();
+  WriteFile(drive / "new", content);
+  ASSERT_TRUE(Eventually([&] { return !std::filesystem::is_empty(OnServer("")); }));
+  EXPECT_EQ(service->Disconnect(drive, true), 0);
+  ASSERT_TRUE(Eventually([&] { return drive.Children().empty(); }));
+  // The upload may have been quicker.
+  EXPECT_TRUE(Exists(OnServer("new")) ? ReadFile(OnServer("new")) == content
+                                      : IsKept("new", content));
+}
+
 TEST_P(RealUploads, UploadsGoOnAfterAnEjectAndARestartOfTheServer) {
   const Drive drive = Mount();
   Sh(drive.path(), "mkdir sub");
