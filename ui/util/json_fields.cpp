@@ -1,11 +1,23 @@
 #include "ui/util/json_fields.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace ui {
 
 JsonObject memberOf(const JsonObject& object, const char* name) {
   return object.IsObject() ? object[name].Copy() : JsonObject();
+}
+
+bool hasMember(const JsonObject& object, const char* name) {
+  return object.IsObject() && std::ranges::count(object.GetKeys(), name) > 0;
+}
+
+JsonObject overlaid(const JsonObject& object, const JsonObject& over) {
+  JsonObject both = object.IsObject() ? object.Copy() : JsonObject::GetEmptyObject();
+  if (!over.IsObject()) return both;
+  for (const std::string& key : over.GetKeys()) both.Insert(key.c_str(), over[key]);
+  return both;
 }
 
 std::optional<QString> textOf(const JsonObject& object, const char* name) {
@@ -53,6 +65,14 @@ bool HasObjectMember(const JsonObject& object, const char* path) {
 
 QString displayTextOf(const JsonObject& value) {
   return QString::fromStdString(value.IsText() ? static_cast<std::string>(value) : value.ToText());
+}
+
+QString kindOf(const JsonObject& value) {
+  if (value.IsObject()) return "Map";
+  if (value.IsArray()) return "List";
+  if (value.IsText()) return "String";
+  if (value.IsBool()) return "bool";
+  return value.IsValid() ? "num" : "null";
 }
 
 }  // namespace ui

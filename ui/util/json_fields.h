@@ -10,6 +10,9 @@ namespace ui {
 
 // A copy; null when it is missing.
 JsonObject memberOf(const JsonObject& object, const char* name);
+bool hasMember(const JsonObject& object, const char* name);  // Also one that is null.
+// An object with the members of both, where those of `over` count.
+JsonObject overlaid(const JsonObject& object, const JsonObject& over);
 // Only a text that is not empty.
 std::optional<QString> textOf(const JsonObject& object, const char* name);
 // A text, or a number as its decimal text; else empty.
@@ -28,5 +31,7 @@ bool HasObjectMember(const JsonObject& object, const char* path);
 
 // A text as it is, anything else as JSON.
 QString displayTextOf(const JsonObject& value);
+// For a log line that must not hold the value: "Map", "List", "String", "bool", "num" or "null".
+QString kindOf(const JsonObject& value);
 
 }  // namespace ui
