@@ -8,11 +8,16 @@ bool ForEachFormValue(
     const std::function<void(const std::string& name, JsonObject& entry)>& visit) try {
   JsonObject form(text);
   JsonObject values = form["values"];
+  bool all_read = true;
   for (const std::string& name : values.GetKeys()) {
     JsonObject entry = values[name];
-    visit(name, entry);
+    try {
+      visit(name, entry);
+    } catch (...) {
+      all_read = false;  // The rest still counts: the proxy may be among it.
+    }
   }
-  return true;
+  return all_read;
 } catch (...) {
   return false;
 }

@@ -10,7 +10,7 @@
 // {"values": {name: {"value": ...}}}.
 
 // Calls `visit` with each name and its entry, in name order. False when the text is unreadable or
-// `visit` threw, which ends the walk.
+// `visit` threw; the walk goes on after that.
 bool ForEachFormValue(const char* text,
                       const std::function<void(const std::string& name, JsonObject& entry)>& visit);
 

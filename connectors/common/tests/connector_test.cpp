@@ -62,7 +62,7 @@ class Bare : public HttpConnector {
   void OnProxy(const ProxySettings& settings) override { proxy = settings; }
 };
 
-TEST(Options, AreReadInNameOrderUntilOneIsUnreadable) {
+TEST(Options, ThatAreUnreadableCostNoOther) {
   Bare connector(nullptr);
   connector.SetOpt("OPTION_FIELDS",
                    FormValues(R"({"contimeout":25,"maxtotal":"3","speedlimit":"100",
@@ -79,7 +79,8 @@ TEST(Options, AreReadInNameOrderUntilOneIsUnreadable) {
     EXPECT_EQ(connector.SetOpt("option_fields", broken.c_str()), AERROR::SUCCESS);
   }
   EXPECT_EQ(connector.connect_timeout, 25);
-  EXPECT_EQ(connector.speed_limit(), 102'400);
+  EXPECT_EQ(connector.total_space(), 3ULL << 40);
+  EXPECT_EQ(connector.speed_limit(), 7 * 1024);
 
   connector.SetOpt("speedlimit", "100");
   EXPECT_EQ(connector.speed_limit(), 100);
