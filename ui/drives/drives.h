@@ -23,7 +23,7 @@ class Drives : public QObject {
     Shell& shell;
     const LocalizationScope& l10n;
     const Desktop& desktop;
-    QString web_site;
+    QString mobile_app_site;  // Without one, the mobile app is not offered.
   };
 
   explicit Drives(Needs needs);

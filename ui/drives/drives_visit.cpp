@@ -79,7 +79,7 @@ Task<> DrivesVisit::MaybeShowMobileNotice() {
   if (drives_.guidance.open() || std::exchange(drives_.mobileNoticeTried, true)) return Ready();
   const Drives::Needs& needs = drives_.needs;
   return runMobileAppNotice({
-      .web_site = needs.web_site,
+      .web_site = needs.mobile_app_site,
       .wait_until_visible = [&needs] { return WhenTrue(needs.shell.window_visible); },
       .page_is_shown = [alive = QPointer(this)] { return !alive.isNull(); },
       .show_dialog =

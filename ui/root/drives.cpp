@@ -31,7 +31,7 @@ void AddDrives(AppRoot& root) {
                                                 .shell = root.shell,
                                                 .l10n = *root.l10n,
                                                 .desktop = root.outside.desktop,
-                                                .web_site = root.outside.flavor.webSite});
+                                                .mobile_app_site = TESSARA_MOBILE_APP_SITE});
   Drives& drives = *root.drives;
   root.shell.pages[NavDestination::drives] = DrivesScreen(drives);
 

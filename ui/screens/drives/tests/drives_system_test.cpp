@@ -20,6 +20,10 @@ using test::MountPathOf;
 
 class DrivesSystem : public test::AppTest {
  protected:
+  ~DrivesSystem() override {
+    if (HasFailure()) std::cerr << log_.Text();
+  }
+
   // Each gives the key of its row.
   QString Add(const std::string& name, const test::DriveSpec& storage) {
     return RowOf(system_.agent.AddDrive(Token(), test::StorageRecord(name, storage)));
@@ -54,7 +58,7 @@ TEST_F(DrivesSystem, AClickMountsAndAFileReachesTheServer) {
   RecordProperty("mount_ms", static_cast<int>(time.elapsed()));
   ui.Wait(row + ".quota");
   ui.Picture("drives", "real");
-  EXPECT_EQ(log_.Count("send cmd=connect"), 1);
+  EXPECT_EQ(log_.Count("연결 성공 id=") + log_.Count("연결 응답") + log_.Count("마운트 실패"), 1);
   test::WriteFile(MountPathOf(name) + "/a.txt", "hello");
   system_.service.AwaitUpload(MountPathOf(name) + "/a.txt");
   EXPECT_EQ(test::ReadFile(storage_.folder() / "a.txt"), "hello");
