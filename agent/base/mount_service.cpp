@@ -5,6 +5,7 @@
 #include "common/control/result_codes.h"
 #include "common/control/zmq_socket.h"
 #include "common/json_of.h"
+#include "platform/mounts.h"
 
 namespace agent::mount_service {
 namespace {
@@ -64,8 +65,10 @@ std::optional<std::vector<LiveMount>> ListMounts() {
   if (data.NumberAt("ret_code") != ret_code::kSuccess) return std::nullopt;
   std::vector<LiveMount> mounts;
   for (const JsonObject& mount : data.ItemsAt("mounts")) {
-    mounts.push_back({mount.TextAt("drive_id"), mount.TextAt("path"), mount.TextAt("owner"),
-                      mount.TextAt("state") == "mounted"});
+    // An ejected drive stays in the service's list as mounted, while its uploads go on.
+    const std::string path = mount.TextAt("path");
+    mounts.push_back({mount.TextAt("drive_id"), path, mount.TextAt("owner"),
+                      mount.TextAt("state") == "mounted" && platform::IsMounted(path)});
   }
   return mounts;
 }
