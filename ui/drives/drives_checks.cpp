@@ -50,6 +50,7 @@ Task<> DrivesController::VerifyServerMount(Drive drive) {
   const MountPointStatus status = co_await needs_.probes.mount_status(*drive.mountPath);
   if (!is_in_question()) co_return;  // It may have been unmounted meanwhile.
   if (status == MountPointStatus::notMounted) {
+    if (run->refetchTimer.active()) co_return;  // The next list may know that already.
     TsLog::w("ipc", "🔴 서버는 연결됨이라 하는데 마운트가 죽어 있다 id=" + drive.id);
     needs_.errors.record(drive.id, MountFailure::Of(MountFailureKind::mountMissing));
     DropUsage(drive.id);

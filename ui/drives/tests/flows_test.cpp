@@ -159,6 +159,19 @@ TEST_F(Flows, EachReplyToAMountLeavesItsRecord) {
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
+TEST_F(Flows, AnEjectIsNoFailureAlsoWhenACheckSeesItFirst) {
+  script_.SetState("1", connected);
+  script_.mounts_are_real = false;
+  Show();
+  const JsonObject data =
+      JsonOf({{"method", "disconnected"}, {"drive", Work().mountPath->toStdString()}});
+  script_.service.Publish(JsonOf({{"cmd", "fs_event"}, {"data", data}}));
+  Await(controller_.refresh());  // The agent has not heard of it yet.
+  script_.SetState("1", disconnected);
+  clock_.Advance(200ms);
+  EXPECT_FALSE(drives_.errors.of("1"));
+}
+
 TEST_F(Flows, ANameThatIsNoFolderSendsNothing) {
   script_.List("1", "../etc");
   Show();

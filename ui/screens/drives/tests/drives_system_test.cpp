@@ -123,6 +123,8 @@ TEST_F(DrivesSystem, AnUploadHoldsUpTheUnmountAndForceKeepsItsFile) {
   EXPECT_EQ(Rechecks(), 0);
   Unmount(ui, row);
   ui.Click("drives.unmountForce.ok");
+  ui.WaitUntil("the kept copy", [] { return !test::KeptCopies("late.txt").empty(); });
+  storage_.Thaw();  // The drive's process still asks it what has arrived.
   ui.WaitText(row + ".status", "Not mounted");
   ui.WaitUntil("the recheck", [&] { return Rechecks() == 1; });
   EXPECT_THAT(test::KeptCopies("late.txt"), testing::ElementsAre("unsent"));
