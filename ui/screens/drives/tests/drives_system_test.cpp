@@ -227,6 +227,16 @@ TEST_F(DrivesSystem, ACopyMountsBesideItsOriginalAndDeletingLeavesTheFiles) {
   EXPECT_EQ(test::ReadFile(storage_.folder() / "a.txt"), "stays");
 }
 
+TEST_F(DrivesSystem, WithoutTheAgentTheListStaysUnderItsBanner) {
+  const QString row = Add("Work");
+  test::Driver& ui = StartSignedIn();
+  ui.Wait(row);
+  system_.agent.Stop(SIGKILL);
+  ui.Click("drives.refresh");
+  ui.Wait("drives.refreshBanner");
+  EXPECT_TRUE(ui.Has(row));
+}
+
 TEST_F(DrivesSystem, WhatHappensAtTheServerShowsByItself) {
   test::Driver& ui = StartSignedIn();
   ui.Wait("drives.empty");
