@@ -29,6 +29,9 @@ struct Desktop {
   std::function<Task<std::optional<QString>>(QString suggested)> chooseSavePath;
 };
 
+// Whether openExternalUrl would take it.
+bool isWebAddress(const QString& address);
+
 // The real ones. The choosers need a QApplication.
 Desktop SystemDesktop();
 

@@ -5,6 +5,7 @@
 #include <QUrl>
 
 #include "platform/workspace.h"
+#include "ui/desktop/desktop.h"
 #include "ui/log/ts_log.h"
 #include "ui/state/worker.h"
 
@@ -38,11 +39,16 @@ Task<bool> openPath(QString path) { return InFileManager(std::move(path), Open);
 
 Task<bool> revealFile(QString path) { return InFileManager(std::move(path), Reveal); }
 
+bool isWebAddress(const QString& address) {
+  const QUrl url(address);
+  return (url.scheme() == "http" || url.scheme() == "https") && !url.host().isEmpty();
+}
+
 Task<bool> openExternalUrl(QString address) {
   const QUrl url(address);
   if (!url.isValid()) co_return false;
   try {
-    if ((url.scheme() == "http" || url.scheme() == "https") && !url.host().isEmpty()) {
+    if (isWebAddress(address)) {
       auto job = [url] { return platform::OpenWithDefaultProgram(url.toEncoded().toStdString()); };
       const bool opened = co_await RunOnWorker(std::move(job));
       if (opened) co_return true;

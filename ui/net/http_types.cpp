@@ -72,6 +72,16 @@ ProxyTunnelException::ProxyTunnelException(int status)
     : std::runtime_error("Proxy failed to establish tunnel (" + std::to_string(status) + ")"),
       status(status) {}
 
+std::optional<int> httpStatusOf(const std::exception_ptr& error) {
+  try {
+    std::rethrow_exception(error);
+  } catch (const HttpException& failure) {
+    return failure.status();
+  } catch (...) {
+    return std::nullopt;
+  }
+}
+
 bool isProxyAuthFailure(const std::exception_ptr& error) {
   try {
     if (error) std::rethrow_exception(error);

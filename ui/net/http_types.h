@@ -71,6 +71,9 @@ class ProxyTunnelException : public std::runtime_error {
   const int status;
 };
 
+// The status, when the error is a server's answer.
+std::optional<int> httpStatusOf(const std::exception_ptr& error);
+
 // Whether a proxy has refused the credentials, or wants some.
 bool isProxyAuthFailure(const std::exception_ptr& error);
 

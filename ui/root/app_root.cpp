@@ -12,6 +12,7 @@ AppRoot::AppRoot(Surroundings surroundings)
   AddSignIn(*this);
   AddSettings(*this);
   AddBrowse(*this);
+  AddAbout(*this);
 }
 
 AppRoot::~AppRoot() {

@@ -78,6 +78,7 @@ class AppRoot {
   AgentSettingsController* settings = nullptr;
   ServiceRestart* service_restart = nullptr;
   BrowseHost* browse = nullptr;
+  PageWithBack settings_page, proxy_page;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -93,5 +94,6 @@ void AddDrives(AppRoot& root);
 void AddSignIn(AppRoot& root);
 void AddSettings(AppRoot& root);
 void AddBrowse(AppRoot& root);
+void AddAbout(AppRoot& root);
 
 }  // namespace ui

@@ -27,6 +27,9 @@ struct Screen {
   static inline int count = 0;
 };
 
+// Gives a page whose back arrow calls the argument.
+using PageWithBack = std::function<Screen(std::function<void()> on_back)>;
+
 }  // namespace ui
 
 Q_DECLARE_METATYPE(ui::Screen)

@@ -17,7 +17,7 @@ AppTest::~AppTest() = default;
 ui::AppRoot& AppTest::Root() {
   if (!root_) {
     root_ = std::make_unique<ui::AppRoot>(
-        ui::Surroundings{*clock_, desktop_, system_is_dark_, ui::Flavor::builtIn()});
+        ui::Surroundings{*clock_, desktop_, system_is_dark_, flavor_});
   }
   return *root_;
 }

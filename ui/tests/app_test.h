@@ -34,6 +34,7 @@ class AppTest : public testing::Test {
   FreshPrefs prefs_;
   ui::SystemClock system_clock_;
   ui::Clock* clock_ = &system_clock_;  // Of the next root.
+  ui::Flavor flavor_ = ui::Flavor::builtIn();
   FakeDesktop desktop_;
   ui::Value<bool> system_is_dark_;
 

@@ -22,6 +22,16 @@ class WindowTest : public testing::Test {
     window_.emplace(shell_, flavor_, theme_, l10n_);
     return driver_.emplace(window_->window());
   }
+  // Of the smallest window, light and dark. No text may be cut in it.
+  void Pictures(const QString& page, const QString& state) {
+    driver_->Resize(900, 600);
+    for (const ui::ThemeMode mode : {ui::ThemeMode::dark, ui::ThemeMode::light}) {
+      theme_mode_.Set(mode);
+      driver_->Picture(page, state + "-" + ui::themeModeName(mode));
+    }
+    EXPECT_EQ(driver_->CutTexts().join('|'), "") << state.toStdString();
+  }
+
   // Here, the subclass's holders are still there.
   void TearDown() override {
     driver_.reset();

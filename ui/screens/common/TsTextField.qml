@@ -23,7 +23,7 @@ FocusScope {
     property alias input: input
     property alias revealButton: reveal
     property alias errorLabel: errorLabel
-    default property alias actions: actions.data
+    default property alias actions: own.data
 
     signal edited(string text)
     signal accepted()
@@ -138,6 +138,7 @@ FocusScope {
         anchors { right: parent.right; rightMargin: 4 }
         y: input.y + (input.height - height) / 2
 
+        Row { id: own; anchors.verticalCenter: parent.verticalCenter }
         TsRevealButton {
             id: reveal
             objectName: field.objectName + ".reveal"

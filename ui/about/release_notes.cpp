@@ -1,0 +1,135 @@
+#include "ui/about/release_notes.h"
+
+#include <libxml/HTMLparser.h>
+
+#include <QRegularExpression>
+#include <memory>
+
+#include "ui/log/ts_log.h"
+
+namespace ui {
+namespace {
+
+using Elements = std::vector<xmlNode*>;
+
+QString Take(xmlChar* text) {
+  const QString copy = QString::fromUtf8(reinterpret_cast<const char*>(text));
+  xmlFree(text);
+  return copy.simplified();
+}
+
+QString TextOf(xmlNode* element) { return element ? Take(xmlNodeGetContent(element)) : QString(); }
+
+bool Is(const xmlNode* element, const char* tag) {
+  return xmlStrEqual(element->name, BAD_CAST tag);
+}
+
+bool HasClass(xmlNode* element, const char* name) {
+  return element && Take(xmlGetProp(element, BAD_CAST "class")).split(' ').contains(name);
+}
+
+Elements ChildrenOf(xmlNode* parent) {
+  Elements children;
+  for (xmlNode* child = xmlFirstElementChild(parent); child; child = xmlNextElementSibling(child)) {
+    children.push_back(child);
+  }
+  return children;
+}
+
+// In document order, and without recursion: the page says how deep it goes.
+Elements AllWithClass(xmlNode* root, const char* name) {
+  Elements found, waiting = {root};
+  while (!waiting.empty()) {
+    xmlNode* const element = waiting.back();
+    waiting.pop_back();
+    if (element != root && HasClass(element, name)) found.push_back(element);
+    const Elements children = ChildrenOf(element);
+    waiting.insert(waiting.end(), children.rbegin(), children.rend());
+  }
+  return found;
+}
+
+xmlNode* FirstWithClass(xmlNode* root, const char* name) {
+  const Elements all = AllWithClass(root, name);
+  return all.empty() ? nullptr : all.front();
+}
+
+xmlNode* BodyOf(xmlNode* header) {
+  for (xmlNode* next = xmlNextElementSibling(header); next; next = xmlNextElementSibling(next)) {
+    if (HasClass(next, "version_header")) break;
+    if (HasClass(next, "col-sm-12")) return next;
+  }
+  return nullptr;
+}
+
+ReleaseNoteKind KindOf(xmlNode* heading) {
+  xmlNode* const label = FirstWithClass(heading, "label");
+  if (HasClass(label, "label-success")) return ReleaseNoteKind::added;
+  if (HasClass(label, "label-info")) return ReleaseNoteKind::improved;
+  return HasClass(label, "label-danger") ? ReleaseNoteKind::fixed : ReleaseNoteKind::etc;
+}
+
+void ReadBody(xmlNode* body, ReleaseNote& note) {
+  ReleaseNoteKind kind = ReleaseNoteKind::etc;
+  for (xmlNode* element : ChildrenOf(body)) {
+    if (Is(element, "p") && !note.summary && !TextOf(element).isEmpty()) {
+      note.summary = TextOf(element);
+    } else if (Is(element, "h4")) {
+      kind = KindOf(element);
+    } else if (Is(element, "ul")) {
+      QStringList items;
+      for (xmlNode* item : ChildrenOf(element)) {
+        if (Is(item, "li")) items << TextOf(item);
+      }
+      items.removeAll("");
+      if (!items.isEmpty()) note.sections.emplace_back(kind, items);
+      kind = ReleaseNoteKind::etc;
+    }
+  }
+}
+
+ReleaseNote NoteOf(xmlNode* header) {
+  ReleaseNote note;
+  note.version = TextOf(FirstWithClass(header, "version"));
+  note.build = TextOf(FirstWithClass(header, "build_number"));
+  if (note.build.startsWith('(') && note.build.endsWith(')')) {
+    note.build = note.build.mid(1).chopped(1).trimmed();
+  }
+  note.beta = note.build.toUpper().contains("BETA");
+  note.releasedAt = TextOf(FirstWithClass(header, "released_at"));
+  if (xmlNode* const body = BodyOf(header)) ReadBody(body, note);
+  return note;
+}
+
+}  // namespace
+
+QString ReleaseNote::buildText() const {
+  const QRegularExpression marker(R"(,\s*BETA\s*$)", QRegularExpression::CaseInsensitiveOption);
+  return beta ? QString(build).remove(marker).trimmed() : build;
+}
+
+QString ReleaseNote::toString() const {
+  return "ReleaseNote(" + version + ", sections: " + QString::number(sections.size()) + ")";
+}
+
+ReleaseNotes parseReleaseNotes(const QString& html) {
+  const QByteArray bytes = html.trimmed().toUtf8();
+  if (bytes.isEmpty()) return {};
+  const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> page(
+      htmlReadMemory(bytes.data(), bytes.size(), nullptr, "UTF-8",
+                     HTML_PARSE_RECOVER | HTML_PARSE_NOERROR | HTML_PARSE_NOWARNING |
+                         HTML_PARSE_NONET | HTML_PARSE_IGNORE_ENC),
+      xmlFreeDoc);
+  if (!page) {
+    TsLog::w("ui", "릴리즈 노트 HTML 을 파싱하지 못했다", "no document");
+    return {};
+  }
+  ReleaseNotes notes;
+  for (xmlNode* header : AllWithClass(reinterpret_cast<xmlNode*>(page.get()), "version_header")) {
+    if (ReleaseNote note = NoteOf(header); !note.version.isEmpty())
+      notes.push_back(std::move(note));
+  }
+  return notes;
+}
+
+}  // namespace ui

@@ -1,0 +1,116 @@
+// An agent and an account server that answer what a test says, for the failures that the real ones
+// can't be brought to.
+#pragma once
+
+#include <map>
+
+#include "ui/auth/auth_controller.h"
+#include "ui/ffi/tests/fake_channels.h"
+#include "ui/ipc/channels.h"
+#include "ui/state/tests/loop.h"
+
+namespace test {
+
+class ScriptedSocket : public ui::AppWebSocket {
+ public:
+  ui::Task<std::optional<QString>> next() override { return next_.Wait(); }
+  void close() override {
+    closed = true;
+    Send(std::nullopt);
+  }
+  // Nothing ends it.
+  void Send(std::optional<QString> message) {
+    std::exchange(next_, {}).Complete(std::move(message));
+  }
+
+  bool closed = false;
+
+ private:
+  ui::Completer<std::optional<QString>> next_;
+};
+
+struct ScriptedBackend {
+  using AgentAnswer = std::function<ui::Task<ui::IpcEnvelope>()>;
+
+  static AgentAnswer Code(int code, const std::string& data = "{}") {
+    return [=] { return ui::Ready(Reply(code, JsonObject(data))); };
+  }
+  static ui::Task<ui::IpcEnvelope> Unreachable() {
+    co_await ui::Ready();
+    throw ui::AgentChannelException("down");
+  }
+  static ui::HttpResponse Ok(const std::string& body) { return {200, body, ""}; }
+
+  explicit ScriptedBackend(ui::Clock& clock) : clock(clock) {
+    agent->on_send = [this](const JsonObject& request) {
+      const auto known = commands.find(request.TextAt("cmd"));
+      return known == commands.end() ? ui::Ready(Reply(0)) : known->second();
+    };
+  }
+
+  void PassGate() {
+    gate.start();
+    if (!RunUntil([&] { return gate.state().ready(); })) throw std::runtime_error("No gate.");
+    Settle();
+  }
+
+  std::vector<JsonObject> Sent(const std::string& command) const {
+    std::vector<JsonObject> found = agent->sent;
+    std::erase_if(found, [&](const JsonObject& sent) { return sent.TextAt("cmd") != command; });
+    return found;
+  }
+
+  ui::AppRequestClient Client() {
+    return {[this](ui::HttpRequest request) { return Serve(std::move(request)); }};
+  }
+
+  ui::AuthController::Needs AuthNeeds() {
+    const ui::AuthApi api("https://api.test", Client());
+    const auto connect = [this](QUrl) {
+      socket = std::make_shared<ScriptedSocket>();
+      return ui::Ready(std::shared_ptr<ui::AppWebSocket>(socket));
+    };
+    const ui::Flavor flavor{.ssoServer = "https://sso.test", .pushServer = "wss://push.test"};
+    return {clock,
+            channels.agent(),
+            gate,
+            account,
+            api,
+            ui::PushSocialLogin(api, flavor, connect, clock),
+            flavor.ssoServer,
+            [this] { return legacy; }};
+  }
+
+  ui::Clock& clock;
+  std::map<std::string, AgentAnswer> commands = {
+      {"get_agent_status", Code(6)},
+      {"get_device_id", Code(0, R"({"data":{"guid":"desk"}})")},
+      {"get_settings", Code(0, R"({"data":{"auto_update":true,"cache_size":7}})")}};
+  // By the end of the path. Status 0, or no entry, is no answer.
+  std::map<QString, ui::HttpResponse> pages = {
+      {"login/", Ok(R"({"code":0,"token":"T"})")},
+      {"products/", {200, "", "X-Orvel-Session-Key: S\r\n"}},
+      {"push_channel/", Ok(R"({"channel_id":"c","channel_lookup_key":"k"})")}};
+  std::vector<ui::HttpRequest> requests;
+  std::shared_ptr<ScriptedSocket> socket;
+  std::optional<ui::LegacyCredentials> legacy;
+
+  const std::shared_ptr<FakeAgentChannel> agent = std::make_shared<FakeAgentChannel>();
+  ui::Channels channels{[this] { return agent; }, [] { return std::make_shared<FakeFsChannel>(); }};
+  ui::Bootstrap gate{channels, clock, [] {}};
+  ui::Account account;
+
+ private:
+  ui::Task<ui::HttpResponse> Serve(ui::HttpRequest request) {
+    requests.push_back(request);
+    ui::HttpResponse response;
+    for (const auto& [end, page] : pages) {
+      if (request.url.section('?', 0, 0).endsWith(end)) response = page;
+    }
+    if (response.status == 0) throw ui::HttpException(ui::HttpFailure::receiveTimeout, nullptr);
+    if (response.status >= 300) throw ui::HttpException(response);
+    co_return response;
+  }
+};
+
+}  // namespace test

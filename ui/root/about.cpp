@@ -1,0 +1,69 @@
+#include "ui/about/release_notes_api.h"
+#include "ui/auth/account.h"
+#include "ui/auth/auth_api.h"
+#include "ui/auth/device_guid.h"
+#include "ui/drives/drives.h"
+#include "ui/helper/helper_channel.h"
+#include "ui/ipc/channels.h"
+#include "ui/root/app_root.h"
+#include "ui/screens/about/about_page_model.h"
+#include "ui/screens/about/update_offer_model.h"
+#include "ui/settings/agent_settings_controller.h"
+
+namespace ui {
+namespace {
+
+// The running build's own page, where the server names one.
+Task<ReleaseHistory> FetchHistory(UpdateChecker& checker, ReleaseNotesApi api) {
+  const std::optional<CurrentBuildInfo> info = co_await checker.currentInfo();
+  const QString url = info ? info->releaseNoteUrl : QString();
+  ReleaseHistory history;
+  history.url = url.isEmpty() ? api.listUrl() : url;
+  history.notes = co_await api.fetchPreferring(url);
+  co_return history;
+}
+
+}  // namespace
+
+void AddAbout(AppRoot& root) {
+  Clock& clock = root.outside.clock;
+  const Flavor& flavor = root.outside.flavor;
+  const AppRequestClient client = newAppRequestClient(*root.proxy_route, ownServerOptions());
+  UpdateChecker& checker = *root.Make<UpdateChecker>(
+      UpdateChecker::Needs{.clock = clock,
+                           .api = VersionApi(flavor.apiServer, client),
+                           .version = kAppVersion,
+                           .token = [&root] { return root.account->tokens.readToken(); },
+                           .settings = [&root] { return root.settings->loaded(); },
+                           .device_guid = [&root] { return deviceGuid(root.channels->agent()); }});
+  auto& pending = *root.Make<PendingUpdateOffer>();
+  auto& manual_check = *root.Make<ManualVersionCheck>([&checker] { return checker.check(true); });
+  root.Make<UpdateScheduler>(
+      UpdateScheduler::Needs{clock, root.shell.signed_in, checker, pending, manual_check});
+  root.links->check_version_again = [&manual_check] { manual_check.invalidate(); };
+
+  const ReleaseNotesApi notes(flavor.ssoServer, client);
+  const AboutPageModel::Needs page{.l10n = *root.l10n,
+                                   .desktop = root.outside.desktop,
+                                   .flavor = flavor,
+                                   .check = manual_check,
+                                   .history = *root.Make<OnDemand<ReleaseHistory>>(
+                                       [&checker, notes] { return FetchHistory(checker, notes); })};
+  root.shell.pages[NavDestination::about] =
+      Screen("about/AboutPage.qml", [page] { return std::make_shared<AboutPageModel>(page); });
+
+  const UpdateOfferHost::Needs host{
+      .clock = clock,
+      .shell = root.shell,
+      .l10n = *root.l10n,
+      .desktop = root.outside.desktop,
+      .product = flavor.productName,
+      .pending = pending,
+      .settings = *root.settings,
+      .guidance_closed = [&root] { return root.drives->guidance.whenClosed(); },
+      .info_toast = [&root](const QString& text) { root.tray->showInfoToast(text); }};
+  root.shell.hosts.emplace(root.shell.hosts.begin(), "about/UpdatePopover.qml",
+                           [host] { return std::make_shared<UpdateOfferModel>(host); });
+}
+
+}  // namespace ui

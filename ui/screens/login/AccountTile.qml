@@ -1,0 +1,59 @@
+import QtQuick 2.15
+import QtQuick.Layouts 1.15
+import Tessara 1.0
+import "../common"
+
+Column {
+    id: tile
+
+    required property QtObject vm
+
+    spacing: 6
+
+    AccountMenu { width: tile.width; visible: tile.vm.menuOpen; vm: tile.vm }
+    Pressable {
+        id: row
+        objectName: "shell.account"
+        width: tile.width
+        padding: 8
+        text: tile.vm.email
+        onClicked: tile.vm.menuOpen = !tile.vm.menuOpen
+
+        background: Rectangle {
+            radius: 9
+            color: row.hovered || tile.vm.menuOpen ? theme.surfaceHover : "transparent"
+            border.width: row.visualFocus ? 2 : 0
+            border.color: theme.focusRing
+        }
+        contentItem: RowLayout {
+            spacing: 8
+
+            GradientBox {
+                objectName: "shell.account.avatar"
+                implicitWidth: 24
+                implicitHeight: 24
+                radius: 12
+                from: theme.brand
+                to: theme.brandSecondary
+
+                TsText {
+                    anchors.centerIn: parent
+                    text: tile.vm.initial
+                    textStyle: theme.labelMedium
+                    font.weight: Font.Bold
+                    color: theme.onBrand
+                    Accessible.ignored: true
+                }
+            }
+            TsText {
+                objectName: "shell.account.email"
+                Layout.fillWidth: true
+                text: tile.vm.email
+                tooltip: text
+                textStyle: theme.bodySmall
+                Accessible.ignored: true
+            }
+            Icon { name: tile.vm.menuOpen ? "expand_more" : "expand_less"; size: 16; color: theme.textMuted }
+        }
+    }
+}

@@ -1,0 +1,87 @@
+#include "ui/screens/login/login_model.h"
+
+#include "ui/auth/auth_controller.h"
+#include "ui/desktop/desktop.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/log_path.h"
+#include "ui/settings/service_restart.h"
+#include "ui/shell/dialogs.h"
+
+namespace ui {
+
+QString signupUrlFor(const Flavor& flavor) { return flavor.ssoServer + "/accounts/signup/"; }
+
+QString cannotLoginUrlFor(const Flavor& flavor) {
+  return flavor.ssoServer + "/plans_products/" + flavor.appName + "/cannot_login/";
+}
+
+LoginModel::LoginModel(Needs needs)
+    : needs_(std::move(needs)), email_(needs_.tokens.readLoginEmail().value_or("")) {
+  needs_.auth.Watch(this, &LoginModel::OnStateChanged);
+  connect(&needs_.l10n, &LocalizationScope::changed, this, &LoginModel::changed);
+}
+
+LoginView LoginModel::view() const {
+  return loginViewOf(needs_.auth.state(), needs_.l10n.texts(), product());
+}
+
+bool LoginModel::hasLogFolder() const { return tsLogFolder().has_value(); }
+
+void LoginModel::OnStateChanged() {
+  const LoginUiState state = needs_.auth.state();
+  emit changed();
+  // A two-factor wait repeats its address each second.
+  if (std::exchange(last_opened_url_, state.url) != state.url && !state.url.isEmpty()) {
+    OpenExternal(state.url);
+  }
+  if (state.kind == SignInKind::AnotherUserLoggedIn) Spawn(AskAboutAnotherUser(state.message));
+}
+
+Task<> LoginModel::AskAboutAnotherUser(std::optional<QString> message) {
+  if (std::exchange(asking_, true)) co_return;
+  const QPointer alive(this);
+  const AppLocalizations& texts = needs_.l10n.texts();
+  Alert alert("login.anotherUser", texts.loginStatusAnotherUser());
+  alert.Text(message.value_or(texts.anotherUserQuestion()))
+      .Button("login.anotherUser.no", texts.commonNo())
+      .Filled("login.anotherUser.yes", texts.commonYes());
+  const bool replace = co_await needs_.dialogs.Confirm(alert);
+  if (!alive) co_return;
+  asking_ = false;
+  co_await needs_.auth.resolveAnotherUser(replace);
+}
+
+void LoginModel::submit() {
+  if (!view().formEnabled || email_.trimmed().isEmpty() || password_.isEmpty()) return;
+  Spawn(needs_.auth.login(email_.trimmed(), password_, remember_));
+}
+
+void LoginModel::SignInWith(SocialProvider provider) {
+  Spawn(needs_.auth.loginWithSocial(provider, remember_));
+}
+
+void LoginModel::reopenBrowser() const { OpenExternal(needs_.auth.state().url); }
+
+void LoginModel::cancelWait() {
+  AuthController& auth = needs_.auth;
+  auth.state().kind == SignInKind::AwaitingSocial ? auth.cancelSocial() : auth.cancelTfa();
+}
+
+void LoginModel::cancelNetworkCheck() { Spawn(needs_.auth.cancelNetworkCheck()); }
+
+void LoginModel::retry() { needs_.auth.retryBootstrap(); }
+
+void LoginModel::openLogs() const { Spawn(needs_.desktop.openPath(tsLogFolder().value_or(""))); }
+
+void LoginModel::restartServices() { Spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
+
+void LoginModel::OpenExternal(const QString& url) const {
+  Spawn(needs_.desktop.openExternalUrl(url));
+}
+
+void LoginModel::ShowPage(const PageWithBack& page) {
+  page_ = page ? page([this] { ShowPage(nullptr); }) : Screen();
+  emit pageChanged();
+}
+
+}  // namespace ui

@@ -1,0 +1,152 @@
+// The settings page. Every control writes at once; the page reads anew when it opens.
+#pragma once
+
+#include "ui/platform/service_control.h"
+#include "ui/settings/agent_settings_controller.h"
+#include "ui/shell/screen.h"
+#include "ui/state/view.h"
+
+namespace ui {
+
+class BrowseDownloadDirController;
+class BrowseResumeLastPathController;
+class LocaleController;
+class LocalizationScope;
+class ServiceRestart;
+class ThemeModeController;
+struct Desktop;
+
+// `values`, and in its place among them a `current` that was set elsewhere.
+std::vector<qint64> optionsWith(std::vector<qint64> values, qint64 current);
+
+struct SettingsView {
+  Q_GADGET
+
+ public:
+  TS_FIELD(bool, notReady)
+  TS_FIELD(bool, loadFailed)
+  TS_FIELD(bool, saveFailed)
+  TS_FIELD(bool, editable)  // Of the agent's settings.
+  TS_FIELD(bool, launchAtStartup)
+  TS_FIELD(bool, startupFailed)
+  TS_FIELD(QString, themeMode)
+  TS_FIELD(QString, language)
+  TS_FIELD(QString, openExplorerLabel)
+  TS_FIELD(bool, openExplorer)
+  TS_FIELD(bool, popupBlocked)
+  TS_FIELD(bool, showUploadProgress)
+  TS_FIELD(bool, driveUnlock)
+  TS_FIELD(QString, downloadDir)
+  TS_FIELD(bool, browseResume)
+  TS_FIELD(bool, showFilePath)
+  TS_FIELD(bool, autoUpdate)
+  TS_FIELD(bool, betaUpdate)
+  TS_FIELD(bool, fskitManagesCache)
+  TS_FIELD(QString, cachePath)
+  TS_FIELD(QString, cacheFree)  // Empty while unknown.
+  TS_FIELD(double, notifySize)
+  TS_FIELD(double, cacheSize)
+  TS_FIELD(QString, logLevel)
+  TS_FIELD(bool, hasLogFolder)
+  TS_FIELD(QString, restartFailure)
+  // The choices of the drop-downs, as MenuEntry.
+  TS_FIELD(QVariantList, themeModes)
+  TS_FIELD(QVariantList, languages)
+  TS_FIELD(QVariantList, notifySizes)
+  TS_FIELD(QVariantList, cacheSizes)
+  TS_FIELD(QVariantList, logLevels)
+};
+
+class SettingsPageModel : public QObject {
+  Q_OBJECT
+  Q_PROPERTY(ui::SettingsView view READ view NOTIFY changed)
+  Q_PROPERTY(QString product READ product CONSTANT)
+  Q_PROPERTY(bool hasBack READ hasBack CONSTANT)
+  Q_PROPERTY(bool showsProxy READ showsProxy NOTIFY pageChanged)
+  Q_PROPERTY(ui::Screen proxyPage READ proxyPage NOTIFY pageChanged)
+
+ public:
+  struct Needs {
+    const LocalizationScope& l10n;
+    const Desktop& desktop;
+    QString product;
+    const StateHolder<BootstrapState>& gate;
+    AgentSettingsController& settings;
+    ThemeModeController& theme_mode;
+    LocaleController& locale;
+    BrowseDownloadDirController& download_dir;
+    BrowseResumeLastPathController& browse_resume;
+    ServiceRestart& restart;
+    PageWithBack proxy_page;
+    std::function<bool()> read_launch_at_startup;
+    std::function<bool(bool on)> write_launch_at_startup;  // Whether it worked.
+    std::function<Task<std::optional<qint64>>(QString path)> free_space;
+    // Asked once the gate is ready.
+    std::function<Task<bool>()> fskit_manages_cache;
+    std::function<Task<bool>()> upload_popup_blocked;
+    bool is_windows = false;
+  };
+
+  // Without `on_back` the page has no back arrow.
+  SettingsPageModel(Needs needs, std::function<void()> on_back);
+  ~SettingsPageModel() override;
+
+  SettingsView view() const;
+  QString product() const { return needs_.product; }
+  bool hasBack() const { return on_back_ != nullptr; }
+  bool showsProxy() const { return !proxy_page_.qml.isEmpty(); }
+  Screen proxyPage() const { return proxy_page_; }
+
+  Q_INVOKABLE void back() const { on_back_(); }
+  Q_INVOKABLE void reload() { Spawn(needs_.settings.reload()); }
+  Q_INVOKABLE void setLaunchAtStartup(bool on);
+  Q_INVOKABLE void setThemeMode(const QString& name);
+  Q_INVOKABLE void selectLanguage(const QString& tag);
+  Q_INVOKABLE void setOpenExplorer(bool on) { Set(&AgentSettings::openExplorer, on); }
+  Q_INVOKABLE void setShowUploadProgress(bool on) { Set(&AgentSettings::showUploadProgress, on); }
+  Q_INVOKABLE void setDriveUnlock(bool on) { Set(&AgentSettings::driveUnlock, on); }
+  Q_INVOKABLE void browseDownloadDir() { Spawn(BrowseDownloadDir()); }
+  Q_INVOKABLE void resetDownloadDir();
+  Q_INVOKABLE void setBrowseResume(bool on);
+  Q_INVOKABLE void setShowFilePath(bool on) { Set(&AgentSettings::fbFileOpenMsg, on); }
+  Q_INVOKABLE void setAutoUpdate(bool on) { Set(&AgentSettings::autoUpdate, on); }
+  Q_INVOKABLE void setBetaUpdate(bool on) { Set(&AgentSettings::betaUpdate, on); }
+  Q_INVOKABLE void browseCachePath() { Spawn(BrowseCachePath()); }
+  Q_INVOKABLE void setNotifySize(qint64 size) { Set(&AgentSettings::notifyCachePathSize, size); }
+  Q_INVOKABLE void setCacheSize(qint64 size) { Set(&AgentSettings::cacheSize, size); }
+  Q_INVOKABLE void setLogLevel(const QString& name) { Set(&AgentSettings::logLevel, name); }
+  Q_INVOKABLE void openLogFolder() const;
+  Q_INVOKABLE void openProxy();
+  Q_INVOKABLE void restartServices() { Spawn(RestartServices()); }
+
+ signals:
+  void changed();
+  void pageChanged();
+
+ private:
+  template <class T>
+  void Set(T AgentSettings::*field, const T& value) {
+    needs_.settings.edit([&](AgentSettings& settings) { settings.*field = value; });
+  }
+  AgentSettings Shown() const { return needs_.settings.settings().value_or(AgentSettings()); }
+  Task<> AskBackEnd();
+  Task<> MeasureFreeSpace();
+  Task<> BrowseCachePath();
+  Task<> BrowseDownloadDir();
+  Task<> RestartServices();
+
+  const Needs needs_;
+  const std::function<void()> on_back_;
+  Screen proxy_page_;
+  bool launch_at_startup_;
+  bool startup_failed_ = false;
+  bool fskit_manages_cache_ = false;
+  bool popup_blocked_ = false;
+  QString measured_path_;
+  std::optional<qint64> free_space_;
+  std::optional<KillServicesResult> restart_failure_;
+};
+
+}  // namespace ui
+
+Q_DECLARE_METATYPE(ui::SettingsView)
