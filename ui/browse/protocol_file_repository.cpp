@@ -1,6 +1,10 @@
 // Listing and finding. The changes are in protocol_file_changes.cpp.
 #include "ui/browse/protocol_file_repository.h"
 
+#include <QDeadlineTimer>
+#include <QTimer>
+#include <deque>
+
 #include "browse/tsbrowse.h"
 #include "common/path.h"
 #include "common/rfc3339.h"
@@ -15,6 +19,7 @@ namespace ui {
 namespace {
 
 constexpr Duration kDrainGrace = std::chrono::seconds(10);
+constexpr std::chrono::milliseconds kAbsorbSlice(50);
 
 // Turns the chunks of one listing into entries and cache nodes.
 class ListingBuilder {
@@ -160,11 +165,26 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
   };
   qint64 expected = -1;
   const Completer<> drained;
-  const QObject listening;
-  connect(&events_, &TsbrEvents::chunk, &listening, [&](qint64 id, const JsonObject& chunk) {
-    if (id != request_id) return;
-    hand_on(builder.Absorb(chunk));
+  // The chunks of a large folder come in one burst. They are taken in slices, between which the
+  // window is drawn.
+  std::deque<SharedJson> waiting;
+  QTimer next_slice;
+  next_slice.setSingleShot(true);
+  const auto absorb = [&](QDeadlineTimer until) {
+    FileEntries entries;
+    for (; !waiting.empty() && !until.hasExpired(); waiting.pop_front()) {
+      entries += builder.Absorb(*waiting.front());
+    }
+    if (!waiting.empty()) next_slice.start(0);
+    hand_on(entries);
     if (expected >= 0 && builder.arrived >= expected) drained.Complete();
+  };
+  connect(&next_slice, &QTimer::timeout, this, [&] { absorb(kAbsorbSlice); });
+  connect(&events_, &TsbrEvents::chunk, &next_slice, [&](qint64 id, const SharedJson& chunk) {
+    if (id != request_id) return;
+    waiting.push_back(chunk);
+    if (builder.arrived == 0) return absorb(QDeadlineTimer::Forever);
+    next_slice.start(0);
   });
 
   const JsonObject result = co_await calls_.list(session->handle, folder_id, request_id);
@@ -174,6 +194,7 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
   if (builder.arrived < expected) {
     co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kDrainGrace, drained.Wait())));
   }
+  absorb(QDeadlineTimer::Forever);
   if (builder.arrived < expected) {
     TsLog::w("browse", QString("나열 드레인 유예 초과 — 일부 항목이 빠졌을 수 있다 "
                                "drive_guid=%1 loaded=%2 expected=%3")

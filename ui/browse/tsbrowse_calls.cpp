@@ -77,7 +77,7 @@ void Relay(const char* text, const char* unreadable, qint64 key, Emit emit_on) {
   try {
     const auto payload = std::make_shared<const JsonObject>(TsbrApi::Get().decodeOwned(text));
     PostToLoop([payload, emit_on] {
-      for (TsbrEvents* hub : std::vector(g_hubs)) emit_on(*hub, *payload);
+      for (TsbrEvents* hub : std::vector(g_hubs)) emit_on(*hub, payload);
     });
   } catch (const std::exception& error) {
     TsLog::w("browse", unreadable + QString::number(key), error);
@@ -86,21 +86,21 @@ void Relay(const char* text, const char* unreadable, qint64 key, Emit emit_on) {
 
 void OnChunk(int64_t request_id, const char* text) {
   Relay(text, "청크 본문을 읽지 못했다 req=", request_id,
-        [=](TsbrEvents& hub, const JsonObject& json) {
-          emit hub.chunk(json.NumberAt("req_id", request_id), json);
+        [=](TsbrEvents& hub, const SharedJson& json) {
+          emit hub.chunk(json->NumberAt("req_id", request_id), json);
         });
 }
 
 void OnTransferDone(int64_t op_id, const char* text) {
   Relay(text, "전송 완료 본문을 읽지 못했다 op=", op_id,
-        [=](TsbrEvents& hub, const JsonObject& json) {
-          emit hub.transferDone(TsbrTransferDone::fromJson(op_id, json));
+        [=](TsbrEvents& hub, const SharedJson& json) {
+          emit hub.transferDone(TsbrTransferDone::fromJson(op_id, *json));
         });
 }
 
 void OnWriteback(int64_t handle, const char* text) {
   Relay(text, "write-back 본문을 읽지 못했다 handle=", handle,
-        [=](TsbrEvents& hub, const JsonObject& json) { emit hub.writeback(handle, json); });
+        [=](TsbrEvents& hub, const SharedJson& json) { emit hub.writeback(handle, *json); });
 }
 
 }  // namespace

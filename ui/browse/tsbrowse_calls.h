@@ -9,6 +9,8 @@
 
 namespace ui {
 
+using SharedJson = std::shared_ptr<const JsonObject>;
+
 // The bundle has no usable copy of the library. Its text is a report of several lines.
 struct TsbrLoadException : std::runtime_error {
   TsbrLoadException(const QString& path, const QString& cause);
@@ -64,7 +66,7 @@ class TsbrEvents : public QObject {
   void close();
 
  signals:
-  void chunk(qint64 request_id, const JsonObject& chunk);
+  void chunk(qint64 request_id, const ui::SharedJson& chunk);
   void transferDone(const ui::TsbrTransferDone& done);
   void writeback(qint64 handle, const JsonObject& configuration);
 

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <QElapsedTimer>
+#include <QQuickWindow>
 #include <QTimer>
 #include <cstdio>
 #include <filesystem>
@@ -36,17 +37,28 @@ long long ResidentMegabytes() {
   return pages * getpagesize() / 1000000;
 }
 
-// The longest time for which the event loop stands while this lives.
+qint64 ThreadMilliseconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time.tv_sec * 1000 + time.tv_nsec / 1000000;
+}
+
+// The longest time for which the event loop stands while this lives, and the longest for which it
+// works: on a busy machine the two differ.
 struct StallMeter {
   StallMeter() {
-    QObject::connect(&tick, &QTimer::timeout, [this] { longest = qMax(longest, since.restart()); });
+    QObject::connect(&tick, &QTimer::timeout, [this] {
+      longest = qMax(longest, since.restart());
+      const qint64 before = std::exchange(worked, ThreadMilliseconds());
+      longest_work = qMax(longest_work, worked - before);
+    });
     since.start();
     tick.start(1);
   }
 
   QTimer tick;
   QElapsedTimer since;
-  qint64 longest = 0;
+  qint64 longest = 0, longest_work = 0, worked = ThreadMilliseconds();
 };
 
 class Measure : public BrowsePageTest {
@@ -105,23 +117,24 @@ TEST_F(Measure, AFolderOfAHundredThousand) {
   const QString guid = AddDrive("Huge", remote.storage->Drive());
   const long long memory = ResidentMegabytes();
   QElapsedTimer since_start;
-  qint64 first_chunk = -1, last_chunk = 0;
+  qint64 first_chunk = -1, first_rows = -1, last_chunk = 0;
   const QObject listener;
   QObject::connect(&host_.browser.events, &TsbrEvents::chunk, &listener, [&] {
     last_chunk = since_start.elapsed();
     if (first_chunk < 0) first_chunk = last_chunk;
   });
+  QObject::connect(&ui_.window(), &QQuickWindow::frameSwapped, &listener, [&] {
+    if (first_rows < 0 && !browser_.value().entries.isEmpty()) first_rows = since_start.elapsed();
+  });
   const StallMeter loop;
   since_start.start();
   Spawn(browser_.openDrive(guid));
-  RunUntil([&] { return !browser_.value().entries.isEmpty(); });
-  ui_.Flush();
-  const qint64 first_rows = since_start.elapsed();
   RunUntil([&] { return !browser_.value().isLoading; });
   printf(
-      "chunks from %lld to %lld ms, first rows at %lld, all at %lld; longest stall %lld ms; %lld "
+      "chunks from %lld to %lld ms, first rows at %lld, all at %lld; longest stall %lld ms (work "
+      "%lld); %lld "
       "MB\n",
-      first_chunk, last_chunk, first_rows, since_start.elapsed(), loop.longest,
+      first_chunk, last_chunk, first_rows, since_start.elapsed(), loop.longest, loop.longest_work,
       ResidentMegabytes() - memory);
 
   const std::pair<const char*, std::function<void()>> steps[] = {
@@ -143,7 +156,8 @@ TEST_F(Measure, AQueueOfTenThousand) {
   OpenDrive(guid);
   const StallMeter loop;
   const long long taken = Milliseconds([&] { Upload(guid, {}, {(local_ / "many").c_str()}); });
-  printf("10,000 uploads %lld ms, longest stall %lld ms\n", taken, loop.longest);
+  printf("10,000 uploads %lld ms, longest stall %lld ms (work %lld)\n", taken, loop.longest,
+         loop.longest_work);
 }
 
 }  // namespace
