@@ -6,6 +6,7 @@
 #include "ui/app/command_line.h"
 #include "ui/app/primary_instance.h"
 #include "ui/app/process_exit.h"
+#include "ui/app/upload_popup_app.h"
 #include "ui/instance/instance_channel.h"
 #include "ui/log/log_path.h"
 #include "ui/log/ts_log.h"
@@ -50,8 +51,7 @@ void LogIntent(const TsLaunchIntent& intent) {
   holdShutdownSignals();
   attachLogFile(uploadPopupLogFile(tsLogFile()));
   host.launch();
-  // The pop-up's own start goes here.
-  exitProcess();
+  runUploadPopupApp();
 }
 
 [[noreturn]] void Run(AppHost& host, const TsLaunchIntent& intent) {

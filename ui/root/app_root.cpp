@@ -13,6 +13,7 @@ AppRoot::AppRoot(Surroundings surroundings)
   AddSettings(*this);
   AddBrowse(*this);
   AddAbout(*this);
+  AddUploads(*this);
 }
 
 AppRoot::~AppRoot() {

@@ -28,6 +28,7 @@ class ServiceRestart;
 class Theme;
 class ThemeModeController;
 class TrayStartWindow;
+class UploadsController;
 class WindowControl;
 struct Account;
 struct AppLinks;
@@ -79,6 +80,7 @@ class AppRoot {
   ServiceRestart* service_restart = nullptr;
   BrowseHost* browse = nullptr;
   PageWithBack settings_page, proxy_page;
+  UploadsController* uploads = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -95,5 +97,6 @@ void AddSignIn(AppRoot& root);
 void AddSettings(AppRoot& root);
 void AddBrowse(AppRoot& root);
 void AddAbout(AppRoot& root);
+void AddUploads(AppRoot& root);
 
 }  // namespace ui

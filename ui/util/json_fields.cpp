@@ -58,6 +58,18 @@ std::optional<int> IntMember(const JsonObject& object, const char* path) {
   return static_cast<int>(object.NumberAt(path));
 }
 
+qint64 Int64Member(const JsonObject& object, const char* path, qint64 fallback) {
+  constexpr double kLargest = 9e18;
+  const auto number = NumberMember(object, path);
+  return number ? static_cast<qint64>(std::clamp(*number, -kLargest, kLargest)) : fallback;
+}
+
+std::optional<double> NumberMember(const JsonObject& object, const char* path) {
+  const auto member = object.Find(path);
+  if (!member || !member->IsNumber()) return std::nullopt;
+  return static_cast<double>(*member);
+}
+
 bool HasObjectMember(const JsonObject& object, const char* path) {
   const auto member = object.Find(path);
   return member && member->IsObject();

@@ -24,9 +24,11 @@ bool boolOf(const JsonObject& object, const char* name);
 // That, or the text "true" in any capitals.
 bool flagOf(const JsonObject& object, const char* name);
 
-// These three take a path, "data/method". The text is empty unless the member is one.
+// These take a path, "data/method". The text is empty unless the member is one.
 QString TextMember(const JsonObject& object, const char* path);
 std::optional<int> IntMember(const JsonObject& object, const char* path);
+qint64 Int64Member(const JsonObject& object, const char* path, qint64 fallback = 0);
+std::optional<double> NumberMember(const JsonObject& object, const char* path);
 bool HasObjectMember(const JsonObject& object, const char* path);
 
 // A text as it is, anything else as JSON.

@@ -1,0 +1,119 @@
+#include "platform/process.h"
+#include "ui/browse/browse_host.h"
+#include "ui/drives/drives.h"
+#include "ui/helper/helper_channel.h"
+#include "ui/ipc/channels.h"
+#include "ui/root/app_root.h"
+#include "ui/screens/uploads/uploads_page_model.h"
+#include "ui/settings/agent_settings_controller.h"
+#include "ui/state/worker.h"
+#include "ui/uploads/recovered_uploads.h"
+#include "ui/uploads/recovered_uploads_host.h"
+#include "ui/uploads/upload_fail_notifier.h"
+#include "ui/uploads/upload_popup_gate.h"
+
+namespace ui {
+namespace {
+
+Task<bool> UsesFskit(const DriveProbes& probes) {
+  const FskitStatusResult status = co_await probes.fskit_status();
+  co_return status.mountsThroughFskit();
+}
+
+Task<bool> AllowsPopup(const DriveProbes& probes) {
+  co_return isUploadPopupAllowed(co_await probes.fskit_status());
+}
+
+void AddController(AppRoot& root) {
+  Drives& drives = *root.drives;
+  UploadsController* const uploads = root.uploads =
+      root.Make<UploadsController>(UploadsController::Needs{
+          .clock = root.outside.clock,
+          .service = root.channels->fs(),
+          .agent = &root.channels->agent(),
+          .is_drive_mounted =
+              [&drives](const UploadItem& item) {
+                return isUploadDriveMounted(drives.controller.state().value, item);
+              },
+          .save_by_copy = [&drives] { return UsesFskit(drives.probes); },
+          .find_recovered =
+              [](QString key) {
+                return RunOnWorker(
+                    [key] { return findRecoveredUpload(resolveRecoveredUploadsRoot(), key); });
+              }});
+  QObject::connect(root.channels, &Channels::renewed, uploads, &UploadsController::reset);
+  uploads->Watch(
+      uploads, [&root, uploads] { root.shell.active_uploads.Set(uploads->state().activeCount()); });
+  drives.links.reset_uploads = [uploads] { uploads->reset(); };
+  drives.links.failed_uploads_on = [uploads](const QString& name, const QString& path) {
+    return uploads->state().failedUploadsOn(name, path);
+  };
+
+  UploadFailNotifier* const notifier = root.Make<UploadFailNotifier>(root.outside.clock);
+  notifier->attach([&root]() -> const AppLocalizations& { return root.tray->texts(); },
+                   [&root](const QString& text) { root.tray->showCriticalToast(text); });
+  QObject::connect(uploads, &UploadsController::uploadFailed, notifier,
+                   &UploadFailNotifier::onUploadFailed);
+}
+
+void AddPopupGate(AppRoot& root) {
+  AgentSettingsController& settings = *root.settings;
+  auto* const wanted = root.Make<Value<AsyncValue<bool>>>();
+  settings.Follow(wanted, [wanted, &settings] {
+    AsyncValue<bool> value{.loading = settings.state().loading};
+    if (const auto known = settings.settings()) value.value = known->showUploadProgress;
+    wanted->Set(value);
+  });
+  auto* const gate = root.Make<UploadPopupGate>(UploadPopupGate::Needs{
+      .uploads = *root.uploads,
+      .show_upload_progress = *wanted,
+      .reload_settings = [&settings] { Spawn(settings.reload()); },
+      .allowed_here = [&root] { return AllowsPopup(root.drives->probes); },
+      .spawn = [] { return spawnUploadPopupProcess(platform::ExecutablePath()); }});
+  QObject::connect(root.channels, &Channels::renewed, gate, &UploadPopupGate::onServiceRestarted);
+}
+
+void AddScreens(AppRoot& root) {
+  Shell& shell = root.shell;
+  const SpoolCli tool(root.outside.clock,
+                      bundledTs3cmdPath(QString::fromStdString(platform::ExecutablePath())));
+  BrowseTransferController& transfers = root.browse->browser.transfers;
+  const UploadsPageModel::Needs page{
+      .uploads = *root.uploads,
+      .spool =
+          *root.Make<SpoolController>(tool, [&root] { return UsesFskit(root.drives->probes); }),
+      .transfers = {
+          .state = transfers,
+          .cancel = [&transfers](const QString& key) { Spawn(transfers.cancel(key)); },
+          .retry = [&transfers](const QString& key) { Spawn(transfers.retry(key)); },
+          .dismiss = [&transfers](const QString& key) { transfers.dismiss(key); },
+          .dismiss_finished_downloads = [&transfers] { transfers.dismissFinishedDownloads(); }},
+      .drives = root.drives->controller,
+      .window_active = shell.window_active,
+      .l10n = *root.l10n,
+      .dialogs = shell.dialogs,
+      .desktop = root.outside.desktop};
+  shell.pages[NavDestination::uploading] = {
+      "uploads/UploadsPage.qml", [page] { return std::make_shared<UploadsPageModel>(page); }};
+
+  const RecoveredUploadsHost::Needs host{.root = resolveRecoveredUploadsRoot(),
+                                         .clock = root.outside.clock,
+                                         .l10n = *root.l10n,
+                                         .dialogs = shell.dialogs,
+                                         .desktop = root.outside.desktop,
+                                         .service = root.channels->fs(),
+                                         .window_active = shell.window_active,
+                                         .recheck = root.drives->links.recovered_uploads_recheck};
+  shell.hosts.insert(shell.hosts.begin(),
+                     {"", [host] { return std::make_shared<RecoveredUploadsHost>(host); }});
+}
+
+}  // namespace
+
+void AddUploads(AppRoot& root) {
+  AddController(root);
+  AddPopupGate(root);
+  AddScreens(root);
+}
+
+}  // namespace ui

@@ -1,0 +1,51 @@
+#include "ui/screens/uploads/upload_popup.h"
+
+#include <QGuiApplication>
+#include <QQuickWindow>
+#include <QScreen>
+
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/ts_log.h"
+#include "ui/uploads/upload_popup_gate.h"
+
+namespace ui {
+
+QSize uploadPopupWindowSize(bool more, int rowCount) {
+  return {320, std::clamp(rowCount, 0, 5) * 62 + 108 + (more ? 22 : 0)};
+}
+
+UploadPopup::UploadPopup(const StateHolder<UploadsState>& uploads, Theme& theme,
+                         const LocalizationScope& l10n)
+    : uploads_(uploads), l10n_(l10n), window_("uploads/UploadPopup.qml", this, theme, l10n) {
+  qRegisterMetaType<UploadLine>();
+  uploads_.Follow(this, &UploadPopup::Update);
+}
+
+void UploadPopup::Update() {
+  const UploadPopupRows shown = uploadPopupRows(uploads_.state());
+  if (shown.rows.empty()) {
+    if (rows_.count() > 0) emit ended();
+    return;
+  }
+  std::vector<UploadPopupRow> rows;
+  for (const UploadItemPtr& item : shown.rows) rows.push_back(popupRowView(l10n_.texts(), *item));
+  rows_.SetRows(std::move(rows));
+  hidden_ = shown.hidden;
+  emit changed();
+
+  const QSize size = uploadPopupWindowSize(hidden_ > 0, rows_.count());
+  if (size == size_) return;
+  const bool first = !std::exchange(size_, size).isValid();
+  constexpr int kMargin = 24;
+  const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
+  window().setMinimumSize(size);
+  window().setMaximumSize(size);
+  window().setGeometry(area.x() + area.width() - kMargin - size.width(),
+                       area.y() + area.height() - kMargin - size.height(), size.width(),
+                       size.height());
+  if (!first) return;
+  window().setVisible(true);
+  TsLog::m("app", "업로드 진행 팝업 창 표시(비활성)");
+}
+
+}  // namespace ui

@@ -1,0 +1,99 @@
+#include "ui/uploads/recovered_uploads.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "common/files.h"
+#include "common/path.h"
+#include "common/places.h"
+#include "common/text.h"
+#include "ui/util/json_fields.h"
+
+namespace ui {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr char kJournal[] = "kept.jsonl", kSeen[] = ".seen";
+
+// Newest first, where they are batches. One that can't be read hides no other.
+std::vector<fs::path> Subfolders(const fs::path& folder) {
+  std::vector<fs::path> folders;
+  std::error_code error, not_a_folder;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+       entry.increment(error)) {
+    if (entry->is_directory(not_a_folder)) folders.push_back(entry->path());
+  }
+  std::ranges::sort(folders, std::greater());
+  return folders;
+}
+
+std::vector<JsonObject> Lines(const std::string& journal) {
+  std::vector<JsonObject> lines;
+  for (const std::string& text : tokenize(journal, '\n')) {
+    if (auto line = JsonObject::Parse(text); line && line->IsObject())
+      lines.push_back(std::move(*line));
+  }
+  return lines;
+}
+
+}  // namespace
+
+QString resolveRecoveredUploadsRoot() {
+  return QString::fromStdString(GetSettingsPath("Recovered"));
+}
+
+std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
+  RecoveredUploads found;
+  for (const fs::path& drive : Subfolders(root.toStdString())) {
+    for (const fs::path& batch : Subfolders(drive)) {
+      std::error_code unknown;
+      if (fs::exists(batch / kSeen, unknown)) continue;
+      const std::optional<std::string> journal = ReadWholeFile(batch / kJournal);
+      if (!journal) continue;
+      found.batches.push_back({batch, journal->size()});
+      for (const JsonObject& line : Lines(*journal)) {
+        const QString event = TextMember(line, "event"), server = TextMember(line, "server");
+        found.kept += event == "kept";
+        found.notKept += event == "not_kept";
+        found.serverCut += event == "server" &&
+                           (server == "may_be_cut" || server == "left" || server == "unknown");
+      }
+    }
+  }
+  return found.kept + found.notKept > 0 ? std::optional(found) : std::nullopt;
+}
+
+bool markRecoveredUploadsSeen(const RecoveredUploads& scanned) {
+  bool all = true;
+  for (const auto& [folder, size] : scanned.batches) {
+    // The mark comes first: a drive adds to a batch until it sees that.
+    std::ofstream(folder / kSeen).close();
+    std::error_code error;
+    if (fs::file_size(folder / kJournal, error) == size || error) continue;
+    fs::remove(folder / kSeen, error);
+    all = false;
+  }
+  return all;
+}
+
+std::optional<QString> findRecoveredUpload(const QString& root, const QString& key) {
+  const QString drive = key.section('/', 0, 0), path = key.mid(drive.size());
+  if (root.isEmpty() || path.isEmpty() || !IsPlainName(drive.toStdString())) return std::nullopt;
+  for (const fs::path& batch : Subfolders((root + '/' + drive).toStdString())) {
+    QString file;
+    for (const JsonObject& line : Lines(ReadWholeFile(batch / kJournal).value_or(""))) {
+      const bool of_drive = !line["drive"].IsValid() || TextMember(line, "drive") == drive;
+      if (of_drive && TextMember(line, "event") == "kept" && TextMember(line, "path") == path &&
+          line["file"].IsText()) {
+        file = TextMember(line, "file");
+      }
+    }
+    const QString copy = QString::fromStdString(batch) + '/' + file;
+    std::error_code missing;
+    if (fs::is_regular_file(copy.toStdString(), missing)) return copy;
+  }
+  return std::nullopt;
+}
+
+}  // namespace ui

@@ -1,0 +1,36 @@
+// The folder in which drives keep what they could not upload: <root>/<drive>/<batch>/ holds the
+// files and their journal. These read the disk: call them on a worker. They throw nothing.
+#pragma once
+
+#include <QString>
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+namespace ui {
+
+// Empty for a user without a home folder.
+QString resolveRecoveredUploadsRoot();
+
+struct RecoveredUploads {
+  struct Batch {
+    std::filesystem::path folder;
+    std::uintmax_t journal_size;  // So much of it has been counted.
+  };
+
+  std::vector<Batch> batches;
+  int kept = 0;
+  int notKept = 0;
+  int serverCut = 0;
+};
+
+// The batches of which the user has not been told. Nothing unless they have a file, kept or not.
+std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root);
+
+// False when a batch has grown since the scan: that one stays to be told of.
+[[nodiscard]] bool markRecoveredUploadsSeen(const RecoveredUploads& scanned);
+
+// The newest kept copy of the upload with that key.
+std::optional<QString> findRecoveredUpload(const QString& root, const QString& key);
+
+}  // namespace ui

@@ -1,0 +1,81 @@
+#include "ui/uploads/recovered_uploads_host.h"
+
+#include "ui/l10n/localization_scope.h"
+#include "ui/log/ts_log.h"
+#include "ui/state/worker.h"
+#include "ui/uploads/recovered_uploads.h"
+
+namespace ui {
+namespace {
+
+// A drive may still be copying when its event comes.
+constexpr std::chrono::seconds kSecondLook{5};
+
+Alert AlertFor(const AppLocalizations& texts, const RecoveredUploads& found) {
+  Alert alert("recoveredUploads.dialog", texts.recoveredUploadsTitle());
+  if (found.kept) alert.Text(texts.recoveredUploadsBody(found.kept));
+  if (found.notKept) alert.Text(texts.recoveredUploadsNotKept(found.notKept));
+  if (found.serverCut) alert.Text(texts.recoveredUploadsServerCut(found.serverCut));
+  return alert.Button("recoveredUploads.close", texts.commonClose())
+      .Filled("recoveredUploads.open", texts.recoveredUploadsOpen());
+}
+
+}  // namespace
+
+RecoveredUploadsHost::RecoveredUploadsHost(Needs needs) : needs_(std::move(needs)) {
+  needs_.window_active.Watch(this, [this] {
+    if (needs_.window_active.state()) Check();
+  });
+  // A drive keeps files at any kind of unmount and, after a crash, at its next mount.
+  connect(&needs_.service, &FsChannel::received, this, [this](const FsEvent& event) {
+    if (event.method != "connected" && event.method != "disconnected") return;
+    Check();
+    second_look_ = needs_.clock.After(kSecondLook, [this] { Check(); });
+  });
+  needs_.recheck.Follow(this, &RecoveredUploadsHost::Check);
+}
+
+void RecoveredUploadsHost::Check() {
+  if (needs_.root.isEmpty()) return;
+  again_ = true;
+  if (!std::exchange(running_, true)) Spawn(CheckUntilSettled());
+}
+
+Task<> RecoveredUploadsHost::CheckUntilSettled() {
+  const QPointer alive(this);
+  while (std::exchange(again_, false)) {
+    try {
+      co_await CheckOnce();
+    } catch (...) {
+      TsLog::w("app", "보관 폴더를 읽지 못했다", std::current_exception());
+    }
+    if (!alive) co_return;
+  }
+  running_ = false;
+}
+
+Task<> RecoveredUploadsHost::CheckOnce() {
+  const QPointer alive(this);
+  auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
+  const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
+  if (!alive || !found) co_return;
+  TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 server_cut=%3 batches=%4")
+                      .arg(found->kept)
+                      .arg(found->notKept)
+                      .arg(found->serverCut)
+                      .arg(found->batches.size()));
+
+  const Alert alert = AlertFor(needs_.l10n.texts(), *found);
+  const bool open = co_await needs_.dialogs.Confirm(alert);
+  // At a sign-out the dialog goes unread, so the next sign-in tells again.
+  if (!alive) co_return;
+  auto mark = [scanned = *found] { return markRecoveredUploadsSeen(scanned); };
+  const bool all_told = co_await RunOnWorker(std::move(mark));
+  if (!alive) co_return;
+  again_ |= !all_told;
+  if (!open) co_return;
+  const bool opened = co_await needs_.desktop.openPath(needs_.root);
+  if (!opened) TsLog::w("app", "보관 폴더를 열지 못했다");
+}
+
+}  // namespace ui

@@ -1,0 +1,39 @@
+// Tells the user, once for each batch, that files were kept in the recovery folder or were lost. It
+// looks when it is made, when the window comes to the front, and whenever a drive comes or goes.
+#pragma once
+
+#include "ui/desktop/desktop.h"
+#include "ui/ffi/fs_channel.h"
+#include "ui/shell/dialogs.h"
+#include "ui/state/clock.h"
+
+namespace ui {
+
+class LocalizationScope;
+
+class RecoveredUploadsHost : public QObject {
+ public:
+  struct Needs {
+    QString root;
+    Clock& clock;
+    const LocalizationScope& l10n;
+    Dialogs& dialogs;
+    const Desktop& desktop;
+    FsChannel& service;
+    const StateHolder<bool>& window_active;
+    const Observable& recheck;
+  };
+  explicit RecoveredUploadsHost(Needs needs);
+
+ private:
+  void Check();
+  Task<> CheckUntilSettled();
+  Task<> CheckOnce();
+
+  const Needs needs_;
+  bool running_ = false;
+  bool again_ = false;
+  Timer second_look_;
+};
+
+}  // namespace ui

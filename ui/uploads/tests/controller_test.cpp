@@ -1,0 +1,263 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "tests/support/support.h"
+#include "ui/l10n/app_localizations.h"
+#include "ui/state/tests/loop.h"
+#include "ui/state/tests/manual_clock.h"
+#include "ui/uploads/tests/upload_events.h"
+#include "ui/uploads/upload_fail_notifier.h"
+#include "ui/uploads/upload_failure_text.h"
+#include "ui/uploads/upload_save.h"
+#include "ui/uploads/uploads_controller.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace ui;
+using testing::ElementsAre;
+
+QString Q(const std::string& text) { return QString::fromStdString(text); }
+
+class Uploads : public testing::Test {
+ protected:
+  UploadItem Item(const char* name) {
+    const UploadItemPtr item = uploads_.state().find(QString("Work/") + name);
+    if (!item) throw std::runtime_error(std::string("no row for ") + name);
+    return *item;
+  }
+  void Answer(int code) {
+    agent_.on_send = [code](const JsonObject&) { return Ready(Reply(code)); };
+  }
+  void Tick() { clock_.Advance(200ms); }
+
+  const AppLocalizations texts_ = lookupAppLocalizations(Locale{"en"});
+  ManualClock clock_;
+  UploadEvents service_;
+  FakeAgentChannel agent_;
+  std::optional<bool> mounted_ = true;
+  bool fskit_ = false;
+  std::optional<QString> kept_copy_;
+  UploadsController uploads_{
+      {clock_, service_, &agent_, [this](const UploadItem&) { return mounted_; },
+       [this] { return Ready(fskit_); }, [this](QString) { return Ready(kept_copy_); }}};
+};
+
+TEST_F(Uploads, ARowWaitsRunsAndIsShownOnceMoreWhenItHasFinished) {
+  service_.Begin("a");
+  EXPECT_EQ(Item("a").status, UploadStatus::waiting);
+  service_.Progress("a", 5, 10);
+  service_.About(
+      "a",
+      JsonOf({{"method", "upload"}, {"status", "uploading"}, {"sent", 7.9}, {"total", "text"}}));
+  service_.About("a", JsonOf({{"method", "error"}, {"op", "readdir"}}));
+  EXPECT_EQ(Item("a").sent, 0);
+  Tick();
+  EXPECT_EQ(uploadProgress(Item("a")), 0.7);
+  service_.Finish("a");
+  Tick();
+  EXPECT_TRUE(Item("a").finishedAt);
+  Tick();
+  EXPECT_TRUE(uploads_.state().items.empty());
+  EXPECT_EQ(clock_.pending(), 0);
+}
+
+TEST_F(Uploads, FinishedRowsLeaveWhileFilesKeepComingAndFewStatesArePublished) {
+  int publications = 0;
+  size_t most_rows = 0;
+  uploads_.Watch(&uploads_, [&] {
+    ++publications;
+    most_rows = std::max(most_rows, uploads_.state().items.size());
+  });
+  for (int file = 0; file < 1000; ++file) {  // 100 a second
+    service_.Begin(std::to_string(file));
+    service_.Finish(std::to_string(file));
+    clock_.Advance(10ms);
+  }
+  clock_.Advance(400ms);
+  EXPECT_LE(publications, 53);
+  EXPECT_LE(most_rows, 21u);
+  EXPECT_TRUE(uploads_.state().items.empty());
+}
+
+TEST_F(Uploads, AnErrorAfterTheFinishWasPublishedKeepsTheRow) {
+  service_.Begin("a");
+  service_.Finish("a");
+  Tick();
+  service_.About("a", JsonOf({{"method", "error"}, {"op", "upload"}, {"protmsg", "No room"}}));
+  clock_.Advance(1s);
+  EXPECT_EQ(uploadFailureText(texts_, Item("a")).headline, "No room");
+  EXPECT_EQ(uploads_.state().failedUploadsOn("", "/volumes/work_ann/"), 1);
+  EXPECT_EQ(uploads_.state().failedUploadsOn("Work", ""), 1);
+  EXPECT_EQ(uploads_.state().failedUploadsOn("Other", "/Volumes/Other"), 0);
+}
+
+TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
+  service_.Fail("failed");
+  service_.Begin("waiting");
+  service_.mount = "/Volumes/Other";
+  service_.Begin("elsewhere");
+  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  Tick();
+  EXPECT_THAT(uploads_.state().byKey.keys(),
+              testing::UnorderedElementsAre("Work/failed", "Work/elsewhere"));
+}
+
+TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
+  const struct {
+    int code;
+    bool kept, fskit;
+    UploadRecovery recovery;
+  } cases[] = {{3005, true, false, UploadRecovery::kept},  {19, true, false, UploadRecovery::kept},
+               {3005, false, false, UploadRecovery::lost}, {19, false, false, UploadRecovery::none},
+               {3005, true, true, UploadRecovery::none},   {-1, true, false, UploadRecovery::none}};
+  for (const auto& [code, kept, fskit, recovery] : cases) {
+    SCOPED_TRACE(testing::Message() << code << kept << fskit);
+    service_.Fail("a");
+    Answer(code);
+    kept_copy_ = kept ? std::optional<QString>("/kept/a") : std::nullopt;
+    fskit_ = fskit;
+    Await(uploads_.retry({"Work/a"}));
+    EXPECT_EQ(Item("a").recovery, recovery);
+    EXPECT_EQ(Item("a").failedAction.has_value(), recovery == UploadRecovery::none);
+    EXPECT_EQ(uploads_.state().commandError.has_value(), recovery == UploadRecovery::none);
+    EXPECT_FALSE(Item("a").busy);
+  }
+}
+
+TEST_F(Uploads, ALateAnswerLeavesANewUploadOfTheFileAlone) {
+  for (const int code : {0, -1}) {
+    const Completer<IpcEnvelope> reply;
+    agent_.on_send = [&](const JsonObject&) { return reply.Wait(); };
+    service_.Fail("a");
+    Task<> cancel = uploads_.cancel({"Work/a"});
+    Await(uploads_.retry({"Work/a"}));  // It is busy.
+    service_.Begin("a");
+    reply.Complete(Reply(code));
+    Await(std::move(cancel));
+    EXPECT_EQ(Item("a").status, UploadStatus::waiting);
+    EXPECT_FALSE(Item("a").failedAction);
+  }
+  EXPECT_EQ(agent_.sent.size(), 2u);
+}
+
+TEST_F(Uploads, CancellingSparesAFileThatWasSavedAgainWhileTheUserWasAsked) {
+  service_.Fail("again");
+  service_.Fail("old");
+  service_.Begin("again");
+  Await(uploads_.cancel({"Work/again", "Work/old"}));
+  ASSERT_EQ(agent_.sent.size(), 1u);
+  EXPECT_EQ(agent_.sent[0].TextAt("data/id"), "old");
+  EXPECT_THAT(uploads_.state().byKey.keys(), ElementsAre("Work/again"));
+  EXPECT_EQ(uploads_.state().commandError, UploadCommandError{.skipped = 1});
+}
+
+TEST_F(Uploads, ABatchStopsWhenTheServiceHasBeenRestarted) {
+  const Completer<IpcEnvelope> reply;
+  agent_.on_send = [&](const JsonObject&) { return reply.Wait(); };
+  service_.Fail("a");
+  service_.Fail("b");
+  Task<> batch = uploads_.retry({"Work/a", "Work/b"});
+  EXPECT_EQ(uploads_.state().batchTotal, 2);
+  uploads_.reset();
+  service_.Fail("b");
+  reply.Complete(Reply(0));
+  Await(std::move(batch));
+  Tick();
+  EXPECT_EQ(agent_.sent.size(), 1u);
+  EXPECT_EQ(uploads_.state().batchTotal + uploads_.state().batchDone, 0);
+}
+
+TEST_F(Uploads, SavingManyTakesNamesThatNeitherTheFolderNorTheBatchHas) {
+  const TempDir folder;
+  WriteFile(folder / "Work/a.txt", "mine");
+  for (const char* name : {"a.txt", "a (1).txt", "../../up.txt"}) service_.Fail(name);
+  Await(uploads_.saveToFolder(Q(folder.path()),
+                              {"Work/a.txt", "Work/a (1).txt", "Work/../../up.txt"}));
+  std::vector<std::string> targets;
+  for (const JsonObject& sent : agent_.sent) targets.push_back(sent.TextAt("data/target_path"));
+  EXPECT_THAT(targets, ElementsAre(folder / "Work/a (1).txt", folder / "Work/a (2).txt",
+                                   folder / "Work/up.txt"));
+
+  Await(uploads_.saveToFolder("", {"Work/a.txt"}));
+  EXPECT_EQ(uploads_.state().commandError, UploadCommandError{.skipped = 1});
+  mounted_ = false;
+  Await(uploads_.saveToFolder("", {"Work/a.txt"}));
+  EXPECT_EQ(uploads_.state().commandError, UploadCommandError{.saveNeedsMount = 1});
+  EXPECT_EQ(agent_.sent.size(), 3u);
+}
+
+TEST_F(Uploads, UnderFSKitASaveIsACopyThatNeverLandsOnTheDriveOrCutsAFile) {
+  const TempDir disk;
+  service_.mount = disk / "drive";
+  WriteFile(disk / "drive/a", "unsent");
+  WriteFile(disk / "old", "old");
+  std::filesystem::create_symlink("drive", disk / "link");
+  service_.Fail("a");
+  service_.Fail("gone");
+  fskit_ = true;
+  const std::pair<const char*, std::string> refused[] = {
+      {"a", disk / "link/a"}, {"a", "relative"}, {"gone", disk / "old"}};
+  for (const auto& [name, target] : refused) {
+    Await(uploads_.saveOne(QString("Work/") + name, Q(target)));
+    EXPECT_EQ(Item(name).failedAction, UploadAction::saveAs) << target;
+    EXPECT_FALSE(Item(name).saving);
+  }
+  EXPECT_EQ(ReadFile(disk / "old"), "old");
+  Await(uploads_.saveOne("Work/a", Q(disk / "old")));
+  EXPECT_EQ(ReadFile(disk / "old"), "unsent");
+  EXPECT_EQ(Item("a").savedPath, Q(disk / "old"));
+  EXPECT_EQ(Shell("ls -A " + disk.path()).output, "drive\nlink\nold\n");
+}
+
+TEST_F(Uploads, ASaveThatFailsAfterItsFinishIsNotSaved) {
+  service_.Fail("a");
+  service_.Save("a", "begin", "/home/a");
+  service_.Save("a", "finished", "/home/a");
+  service_.Send(JsonOf({{"method", "error"},
+                        {"op", "upload"},
+                        {"origin_path", "Work/a"},
+                        {"target_path", "/home/a"}}));
+  Tick();
+  EXPECT_EQ(Item("a").savedPath, "");
+  EXPECT_EQ(Item("a").failedAction, UploadAction::saveAs);
+  EXPECT_EQ(Item("a").path, "/Volumes/Work_ann/a");
+}
+
+TEST_F(Uploads, TheFirstFailureIsToldAtOnceAndTheRestTogether) {
+  QStringList told;
+  UploadFailNotifier notifier(clock_);
+  notifier.attach(
+      [&]() -> auto& { return texts_; }, [&](const QString& text) { told << text; });
+  QObject::connect(&uploads_, &UploadsController::uploadFailed, &notifier,
+                   &UploadFailNotifier::onUploadFailed);
+  for (const char* name : {"a", "b", "c"}) service_.Fail(name);
+  service_.About("c", JsonOf({{"method", "error"}, {"op", "upload"}}));
+  EXPECT_THAT(told, ElementsAre("Failed to upload a."));
+  clock_.Advance(30s);
+  service_.Fail("docs/d");
+  clock_.Advance(60s);
+  EXPECT_THAT(
+      told, ElementsAre("Failed to upload a.", "Failed to upload 2 files.", "Failed to upload d."));
+  EXPECT_EQ(clock_.pending(), 0);
+}
+
+TEST(UploadFailure, CodeNamesHaveReasonsAndSentencesHaveNone) {
+  using enum UploadFailureReason;
+  const std::pair<const char*, std::optional<UploadFailureReason>> cases[] = {
+      {"AERROR::SOCK_TIMEOUT", timedOut},
+      {"AERROR::SOCK_HOST_NOT_FOUND", network},
+      {"AERROR::CERT_INVALID", certificate},
+      {"AERROR::CANCEL", interrupted},
+      {"AERROR::DIR_NOT_EMPTY", unknown},
+      {"Unknown", unknown},
+      {"", unknown},
+      {"AERROR::CANCEL\n", std::nullopt},
+      {"Quota exceeded", std::nullopt}};
+  for (const auto& [text, reason] : cases) EXPECT_EQ(uploadFailureReason(text), reason) << text;
+}
+
+}  // namespace
+}  // namespace test

@@ -1,0 +1,101 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "tests/support/support.h"
+#include "ui/desktop/tests/fake_desktop.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/state/tests/loop.h"
+#include "ui/state/tests/manual_clock.h"
+#include "ui/uploads/recovered_uploads.h"
+#include "ui/uploads/recovered_uploads_host.h"
+#include "ui/uploads/tests/upload_events.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace ui;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class Recovered : public testing::Test {
+ protected:
+  void Journal(const std::string& batch, const std::string& line) {
+    const std::string path = root_ / ("Work/" + batch + "/kept.jsonl");
+    WriteFile(path, (Exists(path) ? ReadFile(path) : "") + line + "\n");
+  }
+  void Keep(const std::string& batch, const std::string& name) {
+    WriteFile(root_ / ("Work/" + batch + "/" + name), "unsent");
+    Journal(batch,
+            JsonOf({{"event", "kept"}, {"path", "/" + name}, {"file", name}, {"drive", "Work"}})
+                .ToText());
+  }
+  void Show() {
+    host_.emplace(RecoveredUploadsHost::Needs{root(), clock_, l10n_, dialogs_, desktop_, service_,
+                                              active_, recheck_});
+  }
+  std::vector<std::string> AwaitDialog() {
+    if (!RunUntil([&] { return dialogs_.top_alert(); })) return {};
+    std::vector<std::string> paragraphs;
+    for (const AlertText& text : dialogs_.top_alert()->alert().texts)
+      paragraphs.push_back(text.text.toStdString());
+    return paragraphs;
+  }
+  bool AwaitSeen(const std::string& batch) {
+    return RunUntil([&] { return Exists(root_ / ("Work/" + batch + "/.seen")); });
+  }
+  QString root() const { return QString::fromStdString(root_.path()); }
+
+  const TempDir root_;
+  ManualClock clock_;
+  const LocalizationScope l10n_{std::vector{Locale{"en"}}};
+  Dialogs dialogs_;
+  FakeDesktop desktop_;
+  UploadEvents service_;
+  Value<bool> active_;
+  Observable recheck_;
+  std::optional<RecoveredUploadsHost> host_;
+};
+
+TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
+  Journal("1", R"({"event":"server","server":"left"})");
+  EXPECT_FALSE(scanRecoveredUploads(root()));
+  Journal("2", "cut of");
+  Keep("2", "a");
+  Show();
+  EXPECT_THAT(AwaitDialog(),
+              ElementsAre(HasSubstr("before 1 file"), HasSubstr("For 1, a cut-off")));
+  dialogs_.top()->close("recoveredUploads.open");
+  ASSERT_TRUE(RunUntil([&] { return desktop_.opened == QStringList(root()); }));
+  EXPECT_FALSE(scanRecoveredUploads(root()));
+}
+
+TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrAfterTheEventIsToldToo) {
+  Keep("1", "a");
+  Show();
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  Keep("1", "b");
+  service_.Send(JsonOf({{"method", "disconnected"}}));
+  dialogs_.top()->dismiss();
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 2 file")));
+  dialogs_.top()->dismiss();
+  ASSERT_TRUE(AwaitSeen("1"));
+
+  Journal("2", R"({"event":"not_kept","path":"/c"})");
+  clock_.Advance(5s);
+  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
+}
+
+TEST_F(Recovered, TheNewestCopyThatIsStillThereIsFound) {
+  for (const char* batch : {"1", "2", "3"}) Keep(batch, "docs/a");
+  Journal("4", R"({"event":"kept","path":"/docs/a","file":"kept.jsonl","drive":"Other"})");
+  std::filesystem::remove(root_ / "Work/3/docs/a");
+  EXPECT_EQ(findRecoveredUpload(root(), "Work/docs/a"), root() + "/Work/2/docs/a");
+  for (const char* key : {"Work/docs/b", "Work", "/docs/a", "Other/docs/a"}) {
+    EXPECT_FALSE(findRecoveredUpload(root(), key)) << key;
+  }
+}
+
+}  // namespace
+}  // namespace test

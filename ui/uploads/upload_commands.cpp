@@ -1,0 +1,227 @@
+// Retry, cancel and save, for one failed upload or many.
+#include "ui/log/ts_log.h"
+#include "ui/state/worker.h"
+#include "ui/uploads/upload_save.h"
+#include "ui/uploads/uploads_controller.h"
+#include "ui/uploads/uploads_repository.h"
+
+namespace ui {
+namespace {
+
+// So many items that need no waiting may follow each other before the window has its turn.
+constexpr int kItemsPerTurn = 200;
+
+struct NeedsMount {};
+
+QString NameOf(UploadAction action) {
+  return action == UploadAction::cancel  ? "cancel"
+         : action == UploadAction::retry ? "retry"
+                                         : "saveAs";
+}
+
+Task<> NextTurn() {
+  const Completer<> turn;
+  PostToLoop([turn] { turn.Complete(); });
+  return turn.Wait();
+}
+
+// The service's code, when that says that the drive no longer has the content.
+std::optional<int> CodeOfGoneContent(const std::exception_ptr& error) try {
+  std::rethrow_exception(error);
+} catch (const UploadCommandException& refusal) {
+  return refusal.contentIsGone() ? refusal.code : std::nullopt;
+} catch (...) {
+  return std::nullopt;
+}
+
+}  // namespace
+
+Task<> UploadsController::retry(QStringList keys) {
+  return RunBatch(keys, UploadAction::retry, [this](Job job) { return Retry(job); });
+}
+
+Task<> UploadsController::cancel(QStringList keys) {
+  return RunBatch(keys, UploadAction::cancel, [this](Job job) { return Cancel(job); });
+}
+
+Task<> UploadsController::saveOne(QString key, QString targetPath) {
+  return RunBatch({key}, UploadAction::saveAs,
+                  [this, targetPath](Job job) { return Save(job, targetPath, nullptr); });
+}
+
+Task<> UploadsController::saveToFolder(QString folder, QStringList keys) {
+  return RunBatch(keys, UploadAction::saveAs,
+                  [this, folder, targets = std::make_shared<FreeSaveTargets>()](Job job) {
+                    return Save(job, saveTargetFor(folder, job.item->originPath), targets);
+                  });
+}
+
+Task<> UploadsController::RunBatch(QStringList keys, UploadAction action, Command command) {
+  if (keys.isEmpty()) co_return;
+  const QPointer alive(this);
+  const int generation = generation_;
+  live_.commandError.reset();
+  live_.batchTotal += keys.size();
+  Publish();
+
+  UploadCommandError counts;
+  int& not_mounted = action == UploadAction::saveAs ? counts.saveNeedsMount : counts.needsMount;
+  for (int done = 1; done <= keys.size(); ++done) {
+    const Outcome outcome = co_await RunOne(keys.at(done - 1), action, command);
+    if (done % kItemsPerTurn == 0) co_await NextTurn();
+    if (!alive || generation != generation_) co_return;
+    counts.skipped += outcome == Outcome::skipped;
+    counts.failed += outcome == Outcome::failed;
+    not_mounted += outcome == Outcome::needsMount;
+    ++live_.batchDone;
+    if (done < keys.size()) PublishSoon();
+  }
+  live_.batchTotal -= keys.size();
+  live_.batchDone -= keys.size();
+  live_.commandError = counts;
+  if (counts == UploadCommandError()) live_.commandError.reset();
+  Publish();
+}
+
+Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAction action,
+                                                           Command command) {
+  const UploadItemPtr item = live_.find(key);
+  if (!item || item->busy) co_return Outcome::done;
+  // The user meant the failed upload. One that has begun since carries a newer save of the file.
+  if (!item->canCommand() || !item->isFailed()) co_return Outcome::skipped;
+
+  const QPointer alive(this);
+  const Job job{item, places_.value(key).arrival};
+  Change(job, [](UploadItem& row) {
+    row.busy = true;
+    row.failedAction.reset();
+    row.failedNeedsMount = false;
+  });
+  Outcome outcome = Outcome::done;
+  std::exception_ptr error;
+  try {
+    const bool done = co_await command(job);
+    if (!done) outcome = Outcome::skipped;
+  } catch (const NeedsMount&) {
+    outcome = Outcome::needsMount;
+    TsLog::m("ipc", "드라이브가 마운트돼 있지 않아 " + NameOf(action) + " 를 보내지 않았다");
+  } catch (...) {
+    error = std::current_exception();
+  }
+  if (alive && error) outcome = co_await AfterFailure(job, action, error);
+  if (!alive) co_return outcome;
+
+  Change(job, [&](UploadItem& row) {
+    row.busy = false;
+    if (error) row.saving = false;
+    if (outcome == Outcome::failed || outcome == Outcome::needsMount) row.failedAction = action;
+    row.failedNeedsMount = outcome == Outcome::needsMount;
+  });
+  co_return outcome;
+}
+
+// A drive that has been unmounted since the failure has put the content into the recovery folder.
+Task<UploadsController::Outcome> UploadsController::AfterFailure(Job job, UploadAction action,
+                                                                 std::exception_ptr error) {
+  const QPointer alive(this);
+  const Needs needs = needs_;
+  const std::optional<int> code = CodeOfGoneContent(error);
+  bool may_be_kept = code && action != UploadAction::cancel;
+  if (may_be_kept) {
+    const bool by_copy = co_await needs.save_by_copy();
+    may_be_kept = !by_copy && alive;
+  }
+  std::optional<QString> copy;
+  if (may_be_kept) copy = co_await needs.find_recovered(job.item->originPath);
+  const bool lost = may_be_kept && !copy && code == static_cast<int>(AERROR::CACHE_NOT_OPENED);
+  if (!alive || (!copy && !lost)) {
+    TsLog::w("ipc", "업로드 명령이 실패했다 (건너뛰지 않고 계속한다)", error);
+    co_return Outcome::failed;
+  }
+  Change(job, [&](UploadItem& row) {
+    row.recovery = lost ? UploadRecovery::lost : UploadRecovery::kept;
+    row.recoveredPath = copy.value_or("");
+    row.failedAction.reset();
+  });
+  TsLog::m("ipc", NameOf(action) + " 가 code=" + QString::number(*code) + " — 보관 폴더 " +
+                      (lost ? "lost" : "kept") + " (tessara3#1249)");
+  co_return Outcome::done;
+}
+
+Task<bool> UploadsController::Retry(Job job) {
+  co_await uploadCommand(*needs_.agent, "retry", job.item->id, job.item->mountPoint);
+  co_return true;
+}
+
+Task<bool> UploadsController::Cancel(Job job) {
+  if (isKnownUnmounted(*job.item)) throw NeedsMount();
+  const QPointer alive(this);
+  try {
+    co_await uploadCommand(*needs_.agent, "cancel", job.item->id, job.item->mountPoint);
+  } catch (const UploadCommandException& refusal) {
+    if (!refusal.contentIsGone()) throw;
+    TsLog::m("ipc", "upload_api_command cancel: 파일이 이미 없다(code=" +
+                        QString::number(*refusal.code) + ") — 행을 지운다");
+  }
+  if (alive && IsSameJob(job)) Remove(job.item->originPath);
+  co_return true;
+}
+
+// Without `free_targets` the user has chosen the very name, and agreed to replace what has it.
+Task<bool> UploadsController::Save(Job job, QString target,
+                                   std::shared_ptr<FreeSaveTargets> free_targets) {
+  if (isKnownUnmounted(*job.item)) throw NeedsMount();
+  if (target.isEmpty()) co_return false;
+  const QPointer alive(this);
+  const bool by_copy = co_await needs_.save_by_copy();
+  auto prepare = [target, free_targets] {
+    if (free_targets) return free_targets->claim(target);
+    makeParentFolder(target);
+    return target;
+  };
+  target = co_await RunOnWorker(std::move(prepare));
+  if (!alive || !IsSameJob(job)) co_return false;
+
+  Change(job, [](UploadItem& row) { row.saving = true; });
+  PublishSoon();
+  if (by_copy) {
+    co_await CopyOne(job, target);
+  } else {
+    co_await uploadCommand(*needs_.agent, "save_as", job.item->id, job.item->mountPoint, target);
+  }
+  co_return true;
+}
+
+Task<> UploadsController::CopyOne(Job job, QString target) {
+  if (!job.item->path.startsWith('/')) {
+    throw std::logic_error("업로드 행에 마운트 경로가 없다 — 복사할 곳을 모른다");
+  }
+  const QPointer alive(this);
+  Change(job, [](UploadItem& row) { row.savedPath.clear(); });
+  auto copy = [item = job.item, target] { copyFromDrive(item->path, item->mountPoint, target); };
+  co_await RunOnWorker(std::move(copy));
+  if (!alive) co_return;
+  Change(job, [&](UploadItem& row) {
+    row.saving = false;
+    row.savedPath = target;
+  });
+  TsLog::m("ipc", "로컬에 저장 — 마운트에서 복사했다 (FSKit, tessara3#1096)");
+}
+
+bool UploadsController::isKnownUnmounted(const UploadItem& item) const {
+  return needs_.is_drive_mounted(item) == false;
+}
+
+// Arrival numbers are never used twice, not after a reset either.
+bool UploadsController::IsSameJob(const Job& job) const {
+  return places_.value(job.item->originPath).arrival == job.arrival;
+}
+
+void UploadsController::Change(const Job& job, const std::function<void(UploadItem&)>& edit) {
+  if (!IsSameJob(job)) return;
+  UploadItem item = *live_.find(job.item->originPath);
+  edit(item);
+  Store(std::move(item), false);
+}
+
+}  // namespace ui

@@ -1,0 +1,25 @@
+// The questions before content that exists only on this computer is given up or moved.
+#pragma once
+
+#include "ui/shell/dialogs.h"
+#include "ui/uploads/spool_entry.h"
+#include "ui/uploads/upload_item.h"
+
+namespace ui {
+
+class AppLocalizations;
+
+enum class UploadCancelChoice { dismissed, confirmed, saveInstead, openRecovered };
+
+// For a batch, of which `unsaved` have no local copy; and for the upload of one row.
+Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
+                                             int count, int unsaved);
+Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
+                                             const UploadItem& item);
+
+Task<bool> confirmSpoolDelete(Dialogs& dialogs, const AppLocalizations& texts,
+                              const SpoolEntry& entry);
+Task<bool> confirmSpoolRequeue(Dialogs& dialogs, const AppLocalizations& texts,
+                               const SpoolEntry& entry);
+
+}  // namespace ui

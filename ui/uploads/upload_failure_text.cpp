@@ -1,0 +1,91 @@
+#include "ui/uploads/upload_failure_text.h"
+
+#include <QRegularExpression>
+#include <QStringList>
+
+#include "ui/l10n/app_localizations.h"
+
+namespace ui {
+namespace {
+
+using enum UploadFailureReason;
+
+constexpr std::pair<UploadFailureReason, const char*> kCodeNames[] = {
+    {writeRejected, "FILE_WRITE_FAILED NET_WRITE_FAILED"},
+    {interrupted, "UPLOAD_CANCELED CANCEL"},
+    {timedOut, "TIMEDOUT SOCK_TIMEOUT SOCK_PROXY_CONNECTION_TIMEOUT"},
+    {accessDenied, "ACCESS_DENIED NO_ACCESS NO_PRIVILEGE READ_ONLY_FILE WRITE_PROTECT"},
+    {notFound, "FILE_NOT_FOUND PATH_NOT_FOUND INVALID_DIRECTORY"},
+    {alreadyExists, "FILE_EXISTS ALREADY_EXISTS"},
+    {invalidName, "INVALID_NAME"},
+    {auth, "AUTH_ERROR AUTH_FAILED AUTH_RETRY FS_NEED_AUTHORIZE"},
+    {localUnreadable, "CACHE_NOT_OPENED CACHE_READ_FAILED FILE_OPEN_FAILED FILE_READ_FAILED"}};
+
+QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
+                   UploadDirection direction) {
+  switch (reason) {
+    case writeRejected:
+      return texts.uploadsReasonWriteRejected();
+    case interrupted:
+      return texts.uploadsReasonInterrupted();
+    case timedOut:
+      return texts.uploadsReasonTimedOut();
+    case accessDenied:
+      return texts.uploadsReasonAccessDenied();
+    case notFound:
+      return texts.uploadsReasonNotFound();
+    case alreadyExists:
+      return texts.uploadsReasonAlreadyExists();
+    case invalidName:
+      return texts.uploadsReasonInvalidName();
+    case network:
+      return texts.uploadsReasonNetwork();
+    case auth:
+      return texts.uploadsReasonAuth();
+    case certificate:
+      return texts.uploadsReasonCertificate();
+    case localUnreadable:
+      return texts.uploadsReasonLocalUnreadable();
+    case unknown:
+      break;
+  }
+  return direction == UploadDirection::download ? texts.uploadsReasonUnknownDownload()
+                                                : texts.uploadsReasonUnknown();
+}
+
+FailureText TextOf(const AppLocalizations& texts, UploadDirection direction, const QString& message,
+                   const QString& detail) {
+  const auto reason = uploadFailureReason(message);
+  const QString headline = reason ? ReasonText(texts, *reason, direction) : message;
+  QStringList lines = {headline};
+  if (!message.isEmpty() && message != headline) lines << message;
+  if (!detail.isEmpty() && detail != message) lines << detail;
+  return {headline, lines.join('\n')};
+}
+
+}  // namespace
+
+bool isInternalUploadError(const QString& text) {
+  static const QRegularExpression code_name("\\AAERROR::[A-Z0-9_]+\\z");
+  return text == "Unknown" || code_name.match(text).hasMatch();
+}
+
+std::optional<UploadFailureReason> uploadFailureReason(const QString& text) {
+  if (text.isEmpty()) return unknown;
+  if (!isInternalUploadError(text)) return std::nullopt;
+  const QString name = text.section("::", 1);
+  for (const auto& [reason, names] : kCodeNames) {
+    if (QString(names).split(' ').contains(name)) return reason;
+  }
+  return name.startsWith("CERT_") ? certificate : name.startsWith("SOCK_") ? network : unknown;
+}
+
+FailureText uploadFailureText(const AppLocalizations& texts, const UploadItem& item) {
+  return TextOf(texts, item.direction, item.errorMessage, item.errorDetail);
+}
+
+FailureText spoolFailureText(const AppLocalizations& texts, const QString& lastError, qint64 code) {
+  return TextOf(texts, UploadDirection::upload, lastError, code ? QString::number(code) : "");
+}
+
+}  // namespace ui

@@ -1,0 +1,100 @@
+// The uploads of the mounted drives, as the service's events tell of them, and the user's commands
+// for the failed ones. However many events come, the state changes at most every 200 ms; only what
+// the user clicks shows at once.
+#pragma once
+
+#include <map>
+
+#include "ui/state/clock.h"
+#include "ui/state/state_holder.h"
+#include "ui/uploads/upload_event.h"
+#include "ui/uploads/uploads_state.h"
+
+namespace ui {
+
+class AgentChannel;
+class FreeSaveTargets;
+
+class UploadsController : public StateHolder<UploadsState> {
+  Q_OBJECT
+
+ public:
+  struct Needs {
+    Clock& clock;
+    FsChannel& service;
+    AgentChannel* agent = nullptr;  // The rest serves only the commands.
+    // Nothing counts as mounted.
+    std::function<std::optional<bool>(const UploadItem&)> is_drive_mounted;
+    // Whether FSKit serves the drives: then a file is saved by copying, and is never kept.
+    std::function<Task<bool>()> save_by_copy;
+    std::function<Task<std::optional<QString>>(QString key)> find_recovered;
+  };
+  explicit UploadsController(Needs needs);
+
+  // Forgets all uploads; commands that are running stop.
+  void reset();
+
+  void toggleSelected(const QString& key);
+  void selectAllFailed();
+  void clearSelection();
+
+  bool isKnownUnmounted(const UploadItem& item) const;
+
+  // They end when all keys are done, and throw nothing: failures stand in the state.
+  Task<> retry(QStringList keys);
+  Task<> cancel(QStringList keys);
+  Task<> saveOne(QString key, QString targetPath);
+  // Each under its drive's name and its path there. No existing file is replaced.
+  Task<> saveToFolder(QString folder, QStringList keys);
+
+ signals:
+  // Once for each upload that fails, at once.
+  void uploadFailed(const QString& fileName);
+
+ private:
+  struct Place {
+    qint64 order;
+    qint64 arrival;  // A new one with each beginning of the upload.
+  };
+  // The upload that a command was given for. By the time of its answer, the row may be another's.
+  struct Job {
+    UploadItemPtr item;
+    qint64 arrival;
+  };
+  enum class Outcome { done, skipped, failed, needsMount };
+  // False when it has skipped the item.
+  using Command = std::function<Task<bool>(Job)>;
+
+  // ---- uploads_controller.cpp
+  void OnEvent(const FsEvent& event);
+  void OnDisconnected(const FsEvent& event);
+  void Store(UploadItem item, bool begins);
+  void Remove(const QString& key);
+  void Publish();
+  void PublishLater();
+  void PublishSoon();  // At once, unless the last time was a moment ago.
+
+  // ---- upload_commands.cpp
+  Task<> RunBatch(QStringList keys, UploadAction action, Command command);
+  Task<Outcome> RunOne(QString key, UploadAction action, Command command);
+  Task<Outcome> AfterFailure(Job job, UploadAction action, std::exception_ptr error);
+  Task<bool> Retry(Job job);
+  Task<bool> Cancel(Job job);
+  Task<bool> Save(Job job, QString target, std::shared_ptr<FreeSaveTargets> free_targets);
+  Task<> CopyOne(Job job, QString target);
+  bool IsSameJob(const Job& job) const;
+  // Does nothing when the row no longer stands for that job.
+  void Change(const Job& job, const std::function<void(UploadItem&)>& edit);
+
+  const Needs needs_;
+  UploadsState live_;  // Its `items` stay empty.
+  QHash<QString, Place> places_;
+  std::map<qint64, UploadItemPtr> ordered_;
+  UploadsState::Items shown_finished_;  // They are gone from the next publication.
+  qint64 sequence_ = 0;
+  int generation_ = 0;
+  std::optional<Duration> published_at_;
+  Timer throttle_;
+};
+
+}  // namespace ui
