@@ -126,11 +126,13 @@ QString BrowserUser::Do(const QString& path, const QString& entry, std::deque<An
 }
 
 QString BrowserUser::Settle() {
-  EXPECT_TRUE(RunUntil([this] {
+  const auto idle = [this] {
     QApplication::sendPostedEvents();
     return IsClosed() || (!Find(Find(window_, "menubar"), "spinner")->isVisible() &&
                           !transfers_->findChild<QWidget*>("Form1"));
-  }));
+  };
+  // Twice, since the handler of the last event may have posted a message.
+  EXPECT_TRUE(RunUntil([&] { return idle() && idle(); }));
   return std::exchange(boxes, {}).join('\n');
 }
 
