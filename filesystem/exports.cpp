@@ -3,12 +3,12 @@
 
 #include "common/log.h"
 #include "common/text.h"
-#include "filesystem/engine/bindings.h"
-#include "filesystem/engine/mount_manager.h"
+#include "filesystem/base/bindings.h"
 #include "filesystem/engine/work_queue.h"
 #include "filesystem/file_system_api.h"
 #include "filesystem/keep/keep_store.h"
 #include "filesystem/keep/leftovers.h"
+#include "filesystem/mount_manager.h"
 
 bool FS_BindLogger(int kind, ILog* log) {
   return kind == kFileSystemLoggerKind ? BindModuleLogger(log) : log != nullptr;

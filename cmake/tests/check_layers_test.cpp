@@ -19,6 +19,12 @@ TEST(Layers, IncludesMustPointDown) {
       {"ui/a.cpp", "standins/tray/a.h", false},
       {"ui/a.cpp", "<QString>", true},
       {"service/a.cpp", "<QString>", false},
+      {"filesystem/tree/a.cpp", "filesystem/uploads/a.h", true},
+      {"filesystem/uploads/a.cpp", "filesystem/tree/a.h", false},
+      {"filesystem/engine/a.cpp", "filesystem/mount_manager.h", false},
+      {"filesystem/exports.cpp", "filesystem/mount_manager.h", true},
+      {"filesystem/unknown/a.cpp", "filesystem/base/a.h", false},
+      {"service/locks/a.cpp", "service/drives/a.h", false},
       {"cache/a.cpp", "../service/a.h", false},
       {"cache/a.cpp", "cache/tests/fake.h", false},
   };

@@ -11,10 +11,10 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
-#include "filesystem/engine/bindings.h"
-#include "filesystem/engine/name_filter.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/base/name_filter.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 namespace {
 

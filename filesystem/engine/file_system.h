@@ -15,14 +15,14 @@
 #include <vector>
 
 #include "common/protocol.h"
+#include "filesystem/base/file_system_impl.h"
+#include "filesystem/base/settings.h"
 #include "filesystem/engine/failed_puts.h"
-#include "filesystem/engine/file_system_impl.h"
 #include "filesystem/engine/handle_table.h"
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
 #include "filesystem/engine/quota_monitor.h"
 #include "filesystem/engine/rename_over_table.h"
-#include "filesystem/engine/settings.h"
 #include "filesystem/engine/work_queue.h"
 #include "filesystem/uploads/unsent_rescue.h"
 

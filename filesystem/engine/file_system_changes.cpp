@@ -1,8 +1,8 @@
 // What others report: changes made on the server, and the team's file locks.
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 AERROR FileSystem::Added(const char* parent_id, const _FS_FILE_V2* file) {
   if (!parent_id || !file) return AERROR::INVALID_PARAMETER;

@@ -4,12 +4,12 @@
 #include <thread>
 
 #include "common/protocol_call.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/interruptible_wait.h"
-#include "filesystem/engine/office_rules.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 namespace {
 

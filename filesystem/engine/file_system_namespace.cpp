@@ -1,15 +1,15 @@
 // Folders, deleting, and what else is done to a name.
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
-#include <algorithm>
 #include "common/protocol_call.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/office_rules.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // What office programs expect of a shared file server.
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/name_filter.h"
+#include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/name_filter.h"
-#include "filesystem/engine/office_rules.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 using namespace MSOfficeHelper;
 

@@ -1,12 +1,12 @@
 // Reading, writing and truncating through an open handle.
 #include <cerrno>
 
-#include "filesystem/engine/bindings.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/office_rules.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/office_rules.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
+#include "filesystem/tree/file.h"
 
 namespace {
 

@@ -7,13 +7,13 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/office_rules.h"
+#include "filesystem/base/wait_budget.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/interruptible_wait.h"
-#include "filesystem/engine/office_rules.h"
-#include "filesystem/nodes/node_move.h"
 #include "filesystem/serverops/server_op.h"
-#include "filesystem/uploads/wait_budget.h"
+#include "filesystem/tree/node_move.h"
 
 namespace {
 

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/engine/file_system.h"
-#include "filesystem/engine/interruptible_wait.h"
-#include "filesystem/nodes/file.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/file.h"
 
 namespace {
 
@@ -61,7 +61,7 @@ void FileSystem::CancelUploadings() {
   StopUploads();
   const std::vector<WorkQueue::Node> nodes = NodesWithWork();
   for (const WorkQueue::Node& node : nodes) node->spool().SpoolOutstandingUploads();
-  rescue_.KeepOutstandingUploads(nodes);
+  rescue_.KeepOutstandingUploads({nodes.begin(), nodes.end()});
   going_away_ = true;
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();
   KeepUnsavedFiles();  // Before anything that a silent server can hold up.

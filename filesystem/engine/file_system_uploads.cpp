@@ -1,18 +1,19 @@
 // The drive's side of uploads: the work queue, and what the user does about a failed one.
+#include <sys/stat.h>
+
+#include <filesystem>
 #include <unordered_set>
 
-#include <sys/stat.h>
-#include <filesystem>
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/dormant/spool/config.h"
+#include "filesystem/dormant/spool/recovery.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
-#include "filesystem/nodes/file.h"
 #include "filesystem/serverops/path_op_chain.h"
-#include "filesystem/spool/config.h"
-#include "filesystem/spool/recovery.h"
+#include "filesystem/tree/file.h"
 
 void FileSystem::QueueFile(std::shared_ptr<FileOperation> node, const char* from) {
   if (!node) return;

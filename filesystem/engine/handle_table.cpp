@@ -1,6 +1,6 @@
 #include "filesystem/engine/handle_table.h"
 
-#include "filesystem/nodes/file_handles.h"
+#include "filesystem/item/file_handles.h"
 
 unsigned long long HandleTable::Add(Pointer handle) {
   std::lock_guard lock(mutex_);

@@ -3,8 +3,8 @@
 #include "common/fs_event.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
-#include "filesystem/engine/file_system_internal.h"
-#include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/base/file_system_internal.h"
+#include "filesystem/base/interruptible_wait.h"
 
 namespace {
 

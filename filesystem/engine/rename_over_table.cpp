@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/log.h"
-#include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/base/interruptible_wait.h"
 
 namespace {
 

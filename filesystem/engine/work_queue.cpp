@@ -5,8 +5,8 @@
 #include <unordered_set>
 
 #include "common/log.h"
-#include "filesystem/engine/bindings.h"
-#include "filesystem/nodes/file_operation.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/operations/file_operation.h"
 
 namespace {
 

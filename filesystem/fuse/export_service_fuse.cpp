@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "common/log.h"
-#include "filesystem/engine/file_system_impl.h"
+#include "filesystem/base/file_system_impl.h"
 #include "platform/system.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <shared_mutex>
 
-#include "filesystem/engine/export_service.h"
+#include "filesystem/base/export_service.h"
 #include "platform/tsfuse.h"
 
 class ExportServiceFUSE final : public IExportService, private platform::tsfuse::Operations {

@@ -3,7 +3,7 @@
 #include <exception>
 
 #include "common/log.h"
-#include "filesystem/engine/file_system_impl.h"
+#include "filesystem/base/file_system_impl.h"
 #include "filesystem/fuse/export_service_fuse.h"
 #include "platform/open_flags.h"
 

@@ -1,9 +1,9 @@
 // Passes the tree's change notices on to all that remembers names outside it.
 #pragma once
 
-#include "filesystem/engine/export_service.h"
-#include "filesystem/engine/file_system_internal.h"
-#include "filesystem/engine/notifier.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/base/file_system_internal.h"
+#include "filesystem/base/notifier.h"
 
 class NotifyExportService final : public INotifier {
  public:

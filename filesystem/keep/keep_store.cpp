@@ -6,10 +6,10 @@
 
 #include <cerrno>
 #include <ctime>
+#include <map>
 #include <mutex>
 #include <set>
 
-#include <map>
 #include "common/files.h"
 #include "common/json_object.h"
 #include "common/log.h"

@@ -2,14 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
-
 #include <thread>
+
 #include "common/async_obj.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/scope_exit.h"
-#include "filesystem/engine/bindings.h"
-#include "filesystem/engine/interruptible_wait.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "platform/unicode.h"
 
 struct PendingPathOp {

@@ -2,10 +2,10 @@
 // helps. The functions block for as long as the server and the pauses take.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 
-#include <chrono>
 #include "common/protocol.h"
 
 // Where the upload of a file stands.

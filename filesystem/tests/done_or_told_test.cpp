@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+
 #include "common/scope_exit.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"

@@ -2,10 +2,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <future>
 #include <random>
 #include <thread>
 
-#include <future>
 #include "common/text.h"
 #include "filesystem/tests/drive_fixture.h"
 

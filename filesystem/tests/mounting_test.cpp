@@ -2,8 +2,8 @@
 #include <sys/statvfs.h>
 
 #include "filesystem/engine/file_system.h"
-#include "filesystem/nodes/file.h"
 #include "filesystem/tests/drive_fixture.h"
+#include "filesystem/tree/file.h"
 #include "platform/mounts.h"
 
 namespace test {

@@ -2,13 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/office_rules.h"
+#include "filesystem/base/settings.h"
 #include "filesystem/engine/failed_puts.h"
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
-#include "filesystem/engine/office_rules.h"
 #include "filesystem/engine/quota_monitor.h"
-#include "filesystem/engine/settings.h"
 #include "tests/support/support.h"
 
 namespace {

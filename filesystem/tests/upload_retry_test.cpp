@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <future>
+
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 #include "platform/disk.h"

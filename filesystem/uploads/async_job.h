@@ -6,8 +6,8 @@
 #include <string>
 
 #include "common/records.h"
+#include "filesystem/dormant/spool/identity.h"
 #include "filesystem/serverops/path_op_ticket.h"
-#include "filesystem/spool/identity.h"
 
 struct _FS_HANDLE_EXT;
 

@@ -21,10 +21,10 @@
 #include <string>
 #include <vector>
 
+#include "filesystem/item/file_cache.h"
+#include "filesystem/item/file_handles.h"
+#include "filesystem/item/file_state.h"
 #include "filesystem/keep/unsent_record.h"
-#include "filesystem/nodes/file_cache.h"
-#include "filesystem/nodes/file_handles.h"
-#include "filesystem/nodes/file_state.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/async_job.h"
 #include "filesystem/uploads/spool_bridge.h"
@@ -33,7 +33,10 @@ class FileOperation;
 struct IExportService;
 struct IRealtimeBuffer;
 
-class FileUpload : public FileCache, public FileState, public FileHandles {
+class FileUpload : public FileCache,
+                   public FileState,
+                   public FileHandles,
+                   public std::enable_shared_from_this<FileUpload> {
  public:
   // What one upload wrote: enough to delete it.
   struct UnlinkedPutTarget {
@@ -42,14 +45,15 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
     std::string parent;
     AERROR result = AERROR::SUCCESS;
     bool from_rename = false;  // The file lives on under another name; else it was deleted.
-    std::weak_ptr<FileOperation> folder;
+    std::weak_ptr<FileUpload> folder;
     PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
   };
 
   using FileCache::FileCache;
 
   virtual std::shared_ptr<FileOperation> GetSelf() = 0;
-  virtual std::shared_ptr<FileOperation> GetParentNode() = 0;
+  virtual std::shared_ptr<FileUpload> GetParentNode() = 0;
+  std::string BuildPath(char separator) override = 0;
   // A program has the file open for writing. The handles of jobs do not count.
   virtual bool HasProgramWriter() const = 0;
 
@@ -164,7 +168,7 @@ class FileUpload : public FileCache, public FileState, public FileHandles {
   bool DemoteRealtimeUpload();
 
  protected:
-  // What the tree does for the uploads (nodes/file_upload_hooks.cpp). The first two are called on
+  // What the tree does for the uploads (tree/file_upload_hooks.cpp). The first two are called on
   // the folder, around each transfer of a child.
   virtual void BeginChildUpload() = 0;
   virtual void EndChildUpload() = 0;

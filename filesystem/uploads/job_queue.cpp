@@ -1,16 +1,16 @@
 // A node's queue of jobs, and the worker's way through it.
-#include <algorithm>
-#include <utility>
-
 #include <sys/stat.h>
 #include <unistd.h>
+
+#include <algorithm>
 #include <filesystem>
+#include <utility>
+
 #include "common/crypto.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/scope_exit.h"
-#include "filesystem/nodes/file_operation.h"
-#include "filesystem/nodes/transfer_adapters.h"
+#include "filesystem/item/transfer_adapters.h"
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
 #include "platform/disk.h"

@@ -1,7 +1,7 @@
 // The node's place for the buffer of an upload that runs while the file is written.
 #include <utility>
 
-#include "filesystem/realtime/realtime_buffer.h"
+#include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/uploads/file_upload.h"
 
 bool FileUpload::AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,

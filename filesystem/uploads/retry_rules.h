@@ -2,7 +2,7 @@
 #pragma once
 
 #include "common/aerror.h"
-#include "filesystem/engine/settings.h"
+#include "filesystem/base/settings.h"
 
 // The pause before the file is sent again because the connector asked for that (RETRY_UPLOAD).
 inline constexpr unsigned long long kRewindPauseMs = 200;

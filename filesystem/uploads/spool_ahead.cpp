@@ -1,11 +1,11 @@
 // A file's content in the spool before its upload has been tried: from the close to the pick.
 #include "common/log.h"
-#include "filesystem/spool/ahead.h"
-#include "filesystem/spool/config.h"
-#include "filesystem/spool/folder.h"
-#include "filesystem/spool/replays.h"
-#include "filesystem/spool/supersede.h"
-#include "filesystem/spool/write.h"
+#include "filesystem/dormant/spool/ahead.h"
+#include "filesystem/dormant/spool/config.h"
+#include "filesystem/dormant/spool/folder.h"
+#include "filesystem/dormant/spool/replays.h"
+#include "filesystem/dormant/spool/supersede.h"
+#include "filesystem/dormant/spool/write.h"
 #include "filesystem/uploads/file_upload.h"
 
 using tsspool::ConfiguredDir;

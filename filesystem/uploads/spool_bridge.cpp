@@ -4,13 +4,13 @@
 
 #include "common/log.h"
 #include "common/path.h"
-#include "filesystem/spool/config.h"
-#include "filesystem/spool/folder.h"
-#include "filesystem/spool/removal.h"
-#include "filesystem/spool/rename.h"
-#include "filesystem/spool/replays.h"
-#include "filesystem/spool/supersede.h"
-#include "filesystem/spool/write.h"
+#include "filesystem/dormant/spool/config.h"
+#include "filesystem/dormant/spool/folder.h"
+#include "filesystem/dormant/spool/removal.h"
+#include "filesystem/dormant/spool/rename.h"
+#include "filesystem/dormant/spool/replays.h"
+#include "filesystem/dormant/spool/supersede.h"
+#include "filesystem/dormant/spool/write.h"
 #include "filesystem/uploads/file_upload.h"
 
 using tsspool::ConfiguredDir;

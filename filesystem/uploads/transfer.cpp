@@ -7,9 +7,8 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/scope_exit.h"
+#include "filesystem/item/transfer_adapters.h"
 #include "filesystem/keep/keep_store.h"
-#include "filesystem/nodes/file_operation.h"
-#include "filesystem/nodes/transfer_adapters.h"
 
 FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
                                IExportService* service)

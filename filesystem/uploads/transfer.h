@@ -18,7 +18,7 @@ struct FileUpload::Transfer {
   const std::string path;
   const std::string server_id;
   const std::string parent_id;
-  const std::weak_ptr<FileOperation> folder;
+  const std::weak_ptr<FileUpload> folder;
   _FS_FILE_V2 item;               // What the connector is given.
   std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.

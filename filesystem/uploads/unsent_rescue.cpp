@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "filesystem/keep/keep_store.h"
-#include "filesystem/nodes/file_operation.h"
+#include "filesystem/uploads/file_upload.h"
 
 using std::chrono::milliseconds;
 
@@ -12,14 +12,14 @@ void UnsentRescue::KeepOutstandingUploads(const Nodes& nodes) {
   std::ranges::copy_if(nodes, std::back_inserter(uploading), [](const auto& node) {
     return node->OutstandingUploadKind() != FileUpload::kNoUpload;
   });
-  KeepAll(std::move(uploading), [](FileOperation& node) { node.KeepOutstandingUploads(); });
+  KeepAll(std::move(uploading), [](FileUpload& node) { node.KeepOutstandingUploads(); });
 }
 
 void UnsentRescue::KeepUnsaved(const Nodes& nodes) {
-  KeepAll(nodes, [](FileOperation& node) { node.KeepUnsavedOnUnmount(); });
+  KeepAll(nodes, [](FileUpload& node) { node.KeepUnsavedOnUnmount(); });
 }
 
-void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileOperation&)) {
+void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileUpload&)) {
   if (!tskeep::IsConfigured()) return;
   // The process may be ended before all copies are made, so each file gets its record first.
   for (const auto& node : nodes) node->RecordUnsent();

@@ -1,7 +1,7 @@
 #include "filesystem/uploads/upload_hold.h"
 
-#include "filesystem/engine/interruptible_wait.h"
-#include "filesystem/nodes/file_operation.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/uploads/file_upload.h"
 
 namespace {
 
@@ -32,7 +32,7 @@ int UploadHold::CountOnThisThread(const FileUpload& node) {
 // The node itself or a folder above it that another thread holds. A holder looks at our jobs under
 // our job lock after it has taken its hold: so it either stops the upload or sees it running.
 std::shared_ptr<FileUpload> FileUpload::FindHolderLocked() {
-  for (std::shared_ptr<FileUpload> node = GetSelf(); node; node = node->GetParentNode()) {
+  for (std::shared_ptr<FileUpload> node = shared_from_this(); node; node = node->GetParentNode()) {
     if (node->holds_ > UploadHold::CountOnThisThread(*node)) return node;
   }
   return nullptr;

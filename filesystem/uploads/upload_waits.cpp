@@ -2,11 +2,11 @@
 #include <algorithm>
 
 #include "common/log.h"
-#include "filesystem/engine/export_service.h"
-#include "filesystem/engine/interruptible_wait.h"
-#include "filesystem/realtime/realtime_buffer.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/wait_budget.h"
+#include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/uploads/file_upload.h"
-#include "filesystem/uploads/wait_budget.h"
 
 using std::chrono::milliseconds;
 

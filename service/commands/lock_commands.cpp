@@ -7,7 +7,7 @@
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
-#include "service/locks/tfls_session_manager.h"
+#include "service/drives/tfls_session_manager.h"
 
 namespace MsgProcessor {
 namespace {

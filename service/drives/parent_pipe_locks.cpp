@@ -9,8 +9,8 @@
 #include "platform/unicode.h"
 #include "service/drives/events.h"
 #include "service/drives/parent_pipe.h"
+#include "service/drives/tfls_session_manager.h"
 #include "service/locks/step_timer.h"
-#include "service/locks/tfls_session_manager.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <sys/stat.h>
 
 #include "common/path.h"
-#include "filesystem/engine/exact_path.h"
+#include "filesystem/base/exact_path.h"
 #include "service/pipe/messages.h"
 #include "standins/fskit/script.h"
 

@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "common/path.h"
-#include "filesystem/engine/bindings.h"
+#include "filesystem/base/bindings.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tests/memory_server.h"
 #include "tests/support/support.h"

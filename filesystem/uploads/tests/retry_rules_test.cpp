@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "filesystem/uploads/wait_budget.h"
+#include "filesystem/base/wait_budget.h"
 
 namespace {
 

@@ -1,0 +1,369 @@
+#include "filesystem/item/file_base.h"
+
+#include <utility>
+
+#include "common/log.h"
+#include "common/rfc3339.h"
+#include "common/text_result.h"
+#include "filesystem/serverops/server_op.h"
+
+namespace {
+
+// The attribute bits that a fresh record does not carry: read-only, hidden, offline-only and
+// others.
+constexpr unsigned kLocallyKeptAttributes = 0x35c;
+
+struct ContentChangeHook {
+  std::mutex lock;
+  RemoteContentChangeHook function = nullptr;
+  void* context = nullptr;
+} g_content_change;
+
+void CallContentChangeHook(IFileSystemInternal* file_system, const std::string& path) {
+  std::unique_lock lock(g_content_change.lock);
+  const RemoteContentChangeHook function = g_content_change.function;
+  void* const context = g_content_change.context;
+  lock.unlock();
+  if (function) function(context, file_system, "/" + path);
+}
+
+_FS_FILE_V2 RootItem(IProtocol_V2& connector) {
+  _FS_FILE_V2 root;
+  root.attr = kAttrFolder | kAttrRoot;
+  const bool wall_clock = connector.GetFeature() & kFeatureLocalTimes;
+  const time_t now = time(nullptr);
+  root.ctime = root.atime = root.mtime =
+      wall_clock ? AdjustOffsetForServerTime(now) : TimeToRFC3339(now);
+  const AERROR result = ReceiveText(
+      [&](char* buffer, int* length) { return connector.GetRootID(buffer, length); }, &root.id);
+  if (result == AERROR::INSUFFICIENT_BUFFER) throw result;
+  return root;
+}
+
+}  // namespace
+
+// What a merge leaves to do once the update lock is released.
+struct FileBase::Merge {
+  bool changed = false;
+  bool other_version = false;  // Else only a time has changed that says nothing of the content.
+  bool renamed = false;
+  bool own_write = false;
+  bool remote_content = false;
+  std::string diff;
+};
+
+void SetRemoteContentChangeHook(RemoteContentChangeHook hook, void* context) {
+  std::lock_guard lock(g_content_change.lock);
+  g_content_change.function = hook;
+  g_content_change.context = context;
+}
+
+FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
+                   const std::shared_ptr<IProtocol_V2>& connector, const _FS_FILE_V2* item)
+    : FileSystemOperation(file_system, config),
+      connector_(connector),
+      is_folder_(!item || (item->attr & kAttrFolder)) {
+  if (!connector) throw AERROR::ACCESS_VIOLATION;
+  const _FS_FILE_V2 reported = item ? *item : RootItem(*connector);
+  static_cast<_FS_FILE_V2&>(data_) = reported;
+  if (is_folder_) data_.size = 0;
+  data_.server_size = data_.size;
+  TakeTimesLocked(reported);
+  time_is_rounded_ = IsWholeMinute(reported.mtime) && ListsRoundedTimes();
+  if (time_is_rounded_) data_.listed_mtime = reported.mtime;
+  updated_at_ = changed_at_ = platform::Now();
+}
+
+bool FileBase::HasConnectorFeature(unsigned long long bits) const {
+  const auto connector = GetProtocol();
+  return connector && (connector->GetFeature() & bits);
+}
+
+_FS_FILE_EXT FileBase::SnapshotData() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data; });
+}
+
+std::string FileBase::SnapshotId() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.id; });
+}
+
+std::string FileBase::SnapshotFilename() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.name; });
+}
+
+std::string FileBase::SnapshotParentId() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.parent; });
+}
+
+bool FileBase::HasServerId() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return !data.id.empty(); });
+}
+
+long long FileBase::Size() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.size; });
+}
+
+unsigned FileBase::Attributes() const {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.attr; });
+}
+
+void FileBase::SetServerId(const std::string& id) {
+  EditData([&](_FS_FILE_EXT& data) {
+    if (data.id != id) ServerIdChanged(std::exchange(data.id, id), id);
+  });
+}
+
+platform::TimePoint FileBase::LastUpdateTime() const {
+  std::lock_guard lock(update_lock_);
+  return updated_at_;
+}
+
+bool FileBase::IsRecordOld() {
+  const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
+  std::lock_guard lock(update_lock_);
+  return time_is_rounded_ || updated_at_ < platform::Now() - limit;
+}
+
+void FileBase::ExpectNewTime() {
+  std::lock_guard lock(update_lock_);
+  expects_new_time_ = true;
+}
+
+platform::TimePoint FileBase::LastOwnChange() const {
+  std::lock_guard lock(update_lock_);
+  return own_change_at_;
+}
+
+void FileBase::NoteOwnChange() {
+  std::lock_guard lock(update_lock_);
+  own_change_at_ = platform::Now();
+}
+
+bool FileBase::ChangedSince(platform::TimePoint time) const {
+  std::lock_guard lock(update_lock_);
+  return changed_at_ >= time;
+}
+
+void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) {
+  std::unique_lock lock(update_lock_);
+  if (!listed || !GetProtocol() || (!force && !CanUpdateData())) return;
+  const Merge merge = MergeLocked(*listed);
+  lock.unlock();
+  FinishMerge(merge, reinitialize);
+}
+
+void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
+  std::unique_lock lock(update_lock_);
+  if (ChangedSince(asked) || !GetProtocol() || !CanUpdateData()) return;
+  const Merge merge = MergeLocked(listed);
+  lock.unlock();
+  FinishMerge(merge, false);
+}
+
+// FTP and SFTP list in the manner of `ls`, by a clock whose offset can only be guessed.
+bool FileBase::ListsRoundedTimes() const {
+  const auto connector = GetProtocol();
+  return !is_folder_ && connector && WritesInPlace(*connector);
+}
+
+bool FileBase::MovesKeepTimes() const {
+  return HasConnectorFeature(kFeaturePathIds) || ListsRoundedTimes();
+}
+
+// A rounded time never shows that the file is unchanged, so it puts no look-up off.
+void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked) {
+  if (!IsWholeMinute(listed.mtime) || !ListsRoundedTimes()) {
+    return UpdateUnlessChangedSince(listed, asked);
+  }
+  std::unique_lock lock(update_lock_);
+  if (ChangedSince(asked) || !CanUpdateData()) return;
+  const bool same_time = std::exchange(data_.listed_mtime, listed.mtime) == listed.mtime ||
+                         SameServerTime(data_.server_mtime, listed.mtime);
+  const bool alike = listed.size == data_.size && listed.id == data_.id;
+  if (alike && same_time) return;
+  if (alike && !time_is_rounded_) {
+    // It may only be the listing's clock, after a change to summer time: the next look-up tells.
+    data_.mtime = ServerToLocalTime(listed.mtime);
+    updated_at_ = platform::TimePoint::min();
+    return;
+  }
+  const Merge merge = MergeLocked(listed);
+  time_is_rounded_ = true;
+  lock.unlock();
+  FinishMerge(merge, false);
+}
+
+bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
+  std::lock_guard lock(update_lock_);
+  TakeExpectedTimeLocked(found);
+  // Programs go on seeing the listed time: to them the file has not changed.
+  if (time_is_rounded_ && found.size == data_.server_size &&
+      (!had_content || SameServerTime(found.mtime, data_.server_mtime))) {
+    data_.server_ctime = found.ctime;
+    data_.server_atime = found.atime;
+    data_.server_mtime = found.mtime;
+  }
+  if (IsOtherVersionLocked(found)) return false;
+  time_is_rounded_ = false;
+  updated_at_ = platform::Now();
+  return true;
+}
+
+void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
+  if (std::exchange(expects_new_time_, false) && reported.size == data_.server_size &&
+      !IsModified()) {
+    TakeTimesLocked(reported);
+  }
+}
+
+// Against what the server said last, whatever has been changed here since.
+bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
+  const bool replaced = !HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
+                        !reported.id.empty() && !data_.id.empty() && reported.id != data_.id;
+  return replaced || (!is_folder_ && reported.size != data_.server_size) ||
+         (!reported.mtime.empty() && !data_.server_mtime.empty() &&
+          !SameServerTime(data_.server_mtime, reported.mtime));
+}
+
+// The access time has no say: on many servers our own download moves it.
+bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
+  const bool server_times = HasConnectorFeature(kFeatureServerTimes);
+  const auto time_differs = [&](const std::string& local, const std::string& server,
+                                const std::string& reported) {
+    if (reported.empty()) return false;
+    return server_times ? !SameServerTime(server, reported) : local != ServerToLocalTime(reported);
+  };
+  std::lock_guard lock(update_lock_);
+  return IsOtherVersionLocked(listed) || (!is_folder_ && data_.size != listed.size) ||
+         (!data_.ctime.empty() && time_differs(data_.ctime, data_.server_ctime, listed.ctime)) ||
+         time_differs(data_.mtime, data_.server_mtime, listed.mtime);
+}
+
+FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
+  Merge merge;
+  TakeExpectedTimeLocked(listed);
+  merge.changed = DiffersFrom(listed);
+  merge.other_version = IsOtherVersionLocked(listed) || data_.size != listed.size;
+  if (merge.changed && !is_folder_) {
+    merge.own_write = IsOwnWriteSettling(listed.size);
+    merge.remote_content = !merge.own_write && !IsModified();
+    if (merge.remote_content)
+      merge.diff = DescribeListingDiff(data_, listed, HasConnectorFeature(kFeatureServerTimes));
+  }
+
+  const long long local_size = data_.size;
+  merge.renamed = listed.name != data_.name && NameKey(listed.name) == NameKey(data_.name);
+  if (merge.renamed) data_.name = listed.name;
+  TakeRecordLocked(listed);
+  TakeTimesLocked(listed);
+  if (!listed.id.empty()) SetServerId(listed.id);
+  if (IsModified()) data_.size = local_size;
+  if (merge.changed && !merge.own_write) data_.attr &= ~kAttrClearedByWrite;
+  return merge;
+}
+
+void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
+  if (merge.changed && !merge.own_write) {
+    if (merge.other_version || IsOfflineOnly()) {
+      ReinitializeCache(IsOfflineOnly());
+    } else {
+      RefetchContent();
+    }
+  } else if (reinitialize || merge.renamed) {
+    ReinitializeCache(true);
+  }
+  if (!merge.changed) return;
+
+  const std::string path = BuildPath('/');
+  if (merge.own_write) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "OWN-WRITE-SETTLED path=%s size=%lld -- the listing differs only because the server "
+           "applied our upload late; keeping the cache (#1188)",
+           path.c_str(), Size());
+  }
+  DO_NOTIFY(NE_UPDATEITEM, path);
+  if (merge.remote_content) {
+    TS_LOG(MESSAGE, kLogFileSystem, "REMOTE-CHANGE path=%s known->listed:%s (#1239)", path.c_str(),
+           merge.diff.c_str());
+    CallContentChangeHook(GetFileSystem(), path);
+  }
+}
+
+bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,
+                                 const std::string& parent) {
+  std::lock_guard lock(update_lock_);
+  const bool renamed = data_.name != name;
+  const bool moved = data_.parent != parent;
+  const auto parents = data_.parents;
+  TakeRecordLocked(*uploaded);
+  TakeTimesLocked(*uploaded);
+  NoteOwnChange();
+  if (!renamed && !moved) {
+    SetServerId(uploaded->id);
+    return false;
+  }
+  data_.parents = parents;
+  TS_LOG(DEBUG, kLogFileSystem,
+         "%s: %s during upload (%s@%s -> %s@%s) - keep live identity, drop uploaded id", __func__,
+         !moved    ? "renamed"
+         : renamed ? "renamed+moved"
+                   : "moved",
+         name.c_str(), parent.c_str(), data_.name.c_str(), data_.parent.c_str());
+  return true;
+}
+
+void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
+  const bool keeps_times = MovesKeepTimes();
+  std::lock_guard lock(update_lock_);
+  data_.ctx = moved.ctx;
+  data_.parents = moved.parents;
+  changed_at_ = platform::Now();
+  NoteOwnChange();
+  if (keeps_times && IsOtherVersionLocked(moved)) {
+    updated_at_ = platform::TimePoint::min();
+  } else if (!IsModified()) {  // Local changes have times of their own, which they take along.
+    TakeTimesLocked(moved);
+  }
+}
+
+// All but the id, the name, the parent and the times.
+void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
+  constexpr unsigned kKind = kAttrFile | kAttrFolder | kAttrRoot;
+  data_.attr = (data_.attr & (kLocallyKeptAttributes | kKind)) | (reported.attr & ~kKind);
+  data_.size = data_.server_size = is_folder_ ? 0 : reported.size;
+  data_.ctx = reported.ctx;
+  data_.parents = reported.parents;
+  time_is_rounded_ = false;
+  updated_at_ = changed_at_ = platform::Now();
+}
+
+// Where the server keeps its own times, the local ones stay for as long as the server's do.
+void FileBase::TakeTimesLocked(const _FS_FILE_V2& reported) {
+  const bool server_times = HasConnectorFeature(kFeatureServerTimes);
+  const auto take = [&](std::string& local, std::string& server, const std::string& text) {
+    if (text.empty() || (server_times && SameServerTime(server, text))) return;
+    server = text;
+    local = ServerToLocalTime(text);
+  };
+  take(data_.ctime, data_.server_ctime, reported.ctime);
+  take(data_.atime, data_.server_atime, reported.atime);
+  take(data_.mtime, data_.server_mtime, reported.mtime);
+}
+
+std::string FileBase::ServerToLocalTime(const std::string& text) const {
+  return HasConnectorFeature(kFeatureLocalTimes) ? AdjustServerTimeOffset(text) : text;
+}
+
+std::string FileBase::LocalToServerTime(time_t time) const {
+  return HasConnectorFeature(kFeatureLocalTimes) ? AdjustOffsetForServerTime(time)
+                                                 : NoAdjustOffsetForServerTime(time);
+}
+
+time_t FileBase::RFC3339ToStatTime(const std::string& text, bool local) {
+  return local ? RFC3339ToLocalTM(text) : RFC3339ToTM(text);
+}
+
+void FileBase::DO_NOTIFY(NOTIFYEVENT event, const std::string& path) {
+  // A notice that is lost costs at most a second of stale attributes.
+  static_cast<void>(ChangeNotify(event, path));
+}

@@ -1,0 +1,154 @@
+// The lowest layer of a node: its item record, and the merging of what the server says of it.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "common/protocol.h"
+#include "filesystem/item/file_system_operation.h"
+#include "filesystem/item/item_record.h"
+#include "platform/clock.h"
+
+// The update lock guards the record. It is the innermost lock of a node: while it is held, don't
+// call the cache, the connector or the sink, and don't build a path.
+class FileBase : public INotifier, public FileSystemOperation {
+ public:
+  // A null `item` makes the connector's root. Throws ACCESS_VIOLATION without a connector.
+  FileBase(IFileSystemInternal* file_system, IFSConfig* config,
+           const std::shared_ptr<IProtocol_V2>& connector, const _FS_FILE_V2* item);
+
+  // Null when the drive is going away.
+  std::shared_ptr<IProtocol_V2> GetProtocol() const { return connector_.lock(); }
+  // Whether the connector is alive and has any of these PT_FEATURE bits.
+  bool HasConnectorFeature(unsigned long long bits) const;
+
+  _FS_FILE_EXT SnapshotData() const;
+  std::string SnapshotId() const;
+  std::string SnapshotFilename() const;
+  std::string SnapshotParentId() const;
+  bool HasServerId() const;
+  long long Size() const;
+  unsigned Attributes() const;
+  bool IsFolder() const { return is_folder_; }
+  bool IsRoot() const { return Attributes() & kAttrRoot; }
+  bool IsOfflineOnly() const { return Attributes() & kAttrOfflineOnly; }
+
+  // Run the function under the update lock and hand on its result. The id is changed by
+  // SetServerId, the name only by the tree.
+  template <class Reader>
+  auto ReadData(Reader&& read) const {
+    std::lock_guard lock(update_lock_);
+    return read(data_);
+  }
+  template <class Editor>
+  auto EditData(Editor&& edit) {
+    std::lock_guard lock(update_lock_);
+    changed_at_ = platform::Now();
+    return edit(data_);
+  }
+  void SetServerId(const std::string& id);
+  std::recursive_mutex& GetUpdateLock() const { return update_lock_; }
+
+  // When the record last came from the server.
+  platform::TimePoint LastUpdateTime() const;
+  // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
+  bool IsRecordOld();
+  // Whether the server is known to leave a file's time alone when it is moved.
+  bool MovesKeepTimes() const;
+  // The server has copied the file, which gives it a new time and leaves it the same version.
+  void ExpectNewTime();
+  // Whether the node was made, merged or edited at or after that time.
+  bool ChangedSince(platform::TimePoint time) const;
+
+  // Whether the server's record tells of other content than the node has.
+  bool DiffersFrom(const _FS_FILE_V2& listed) const;
+  // When this drive last made, uploaded, renamed or moved the item.
+  platform::TimePoint LastOwnChange() const;
+
+  // Merges a record from the server, unless (without `force`) local work is under way. A file whose
+  // content has changed loses its cached content; `reinitialize` re-keys one that has not. The node
+  // keeps its place: its parent, and its name but for the case.
+  void Update(const _FS_FILE_V2* listed, bool force, bool reinitialize);
+  // The same for an answer that was asked for at `asked`: it is dropped when it may be stale.
+  void UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked);
+  // The same for a record of a listing, whose time may be rounded.
+  void UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked);
+  // Merges the server's answer to an upload that began under this name and parent id. True when the
+  // node was renamed or moved meanwhile; it then keeps its own id.
+  bool UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,
+                         const std::string& parent);
+
+  // The ids by which the connector is to be asked. Where ids are paths there is one even for a file
+  // that was never uploaded.
+  virtual std::string BuildServerId() { return SnapshotId(); }
+  virtual std::string BuildParentServerId() { return SnapshotParentId(); }
+
+  // These four are asked under the update lock: they read atomics only.
+  virtual bool CanUpdateData() = 0;
+  virtual bool IsAtRest() = 0;  // The same, but for write handles that have changed nothing.
+  virtual bool IsModified() = 0;
+  // Whether a listed change to this size is only our own upload arriving late.
+  virtual bool IsOwnWriteSettling(long long /*size*/) { return false; }
+
+  // Re-keys the cached content (`keep`) or discards it.
+  virtual void ReinitializeCache(bool keep) = 0;
+  // Discards it although the file is the same version, so that its open handles go on.
+  virtual void RefetchContent() = 0;
+
+  bool GetLocalCreated() const { return local_created_; }
+  void SetLocalCreated(bool created) { local_created_ = created; }
+
+  // A server's time text as the record keeps it, and a time as the server wants it.
+  std::string ServerToLocalTime(const std::string& text) const;
+  std::string LocalToServerTime(time_t time) const;
+  bool StatTimesAreLocal() const { return HasConnectorFeature(kFeatureTrueTimes); }
+  static time_t RFC3339ToStatTime(const std::string& text, bool local);
+
+  // Tells the kernel side; nothing is thrown.
+  void DO_NOTIFY(NOTIFYEVENT event, const std::string& path);
+  void UpdateFreeSpace() { DO_NOTIFY(NE_FREESPACE, ""); }
+
+ protected:
+  // Called under the update lock, after the change.
+  virtual void ServerIdChanged(const std::string& /*old_id*/, const std::string& /*new_id*/) {}
+
+  void NoteOwnChange();
+  // Whether a look-up tells of the version that the record has, which then counts as new.
+  // `had_content`: bytes were cached before the question, under the record as it was.
+  bool ConfirmRecord(const _FS_FILE_V2& found, bool had_content);
+  // Takes over the context and the times of the server's answer to a rename or move. An answer
+  // that tells of somebody else's version only makes the record old.
+  void UpdateAfterMove(const _FS_FILE_V2& moved);
+  // Under the update lock: takes those times that the server's record tells.
+  void TakeTimesLocked(const _FS_FILE_V2& reported);
+
+ private:
+  struct Merge;
+
+  bool ListsRoundedTimes() const;
+  bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
+  void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
+  Merge MergeLocked(const _FS_FILE_V2& listed);
+  void FinishMerge(const Merge& merge, bool reinitialize);
+  void TakeRecordLocked(const _FS_FILE_V2& reported);
+
+  const std::weak_ptr<IProtocol_V2> connector_;
+  const bool is_folder_;
+  std::atomic<bool> local_created_ = false;
+
+  mutable std::recursive_mutex update_lock_;
+  _FS_FILE_EXT data_;
+  platform::TimePoint updated_at_;
+  bool time_is_rounded_ = false;
+  bool expects_new_time_ = false;
+  platform::TimePoint changed_at_;
+  platform::TimePoint own_change_at_ = platform::TimePoint::min();
+};
+
+// Has `hook` told, outside all locks, of each file whose content has changed on the server; the
+// path begins with a slash. One for the process; null removes it.
+using RemoteContentChangeHook = void (*)(void* context, IFileSystemInternal* file_system,
+                                         const std::string& path);
+void SetRemoteContentChangeHook(RemoteContentChangeHook hook, void* context);

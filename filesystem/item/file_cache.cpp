@@ -1,0 +1,310 @@
+#include "filesystem/item/file_cache.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+#include <vector>
+
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "common/text.h"
+#include "filesystem/base/bindings.h"
+
+namespace {
+
+constexpr long long kSavePieceSize = 1 << 20;
+constexpr std::chrono::milliseconds kCancelCheck{50};
+
+std::atomic<unsigned long long> g_last_object_serial = 0;
+
+// Waits for the object's downloads, so no lock of the node may be held.
+void DeleteObject(const std::shared_ptr<ICacheObj>& object) {
+  if (!object) return;
+  object->Close(true);
+  std::shared_lock lock(g_cache_lock);
+  if (g_cache_system) g_cache_system->Close(object);
+}
+
+AERROR SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long long size,
+                    IFetch* fetch) {
+  std::shared_lock lock(g_cache_lock);
+  if (!g_cache_system) return AERROR::CACHE_NOT_OPENED;
+  return g_cache_system->SetCacheMode(object, mode, size, fetch);
+}
+
+// Notes how far a download has come.
+class CountingSink final : public IFetchCallback {
+ public:
+  CountingSink(IFetchCallback* sink, long long start) : sink_(sink), reached_(start) {}
+
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    const AERROR result = sink_->FetchWrite(offset, data, length, written);
+    if (result == AERROR::SUCCESS && offset <= reached_)
+      reached_ = std::max(reached_, offset + length);
+    return result;
+  }
+
+  long long reached() const { return reached_; }
+
+ private:
+  IFetchCallback* const sink_;
+  long long reached_;
+};
+
+}  // namespace
+
+std::string FileCache::BuildPathForCache() {
+  return NameKey(string_format("%p:%s/%s#%llu", static_cast<void*>(GetProtocol().get()),
+                               SnapshotParentId().c_str(), SnapshotFilename().c_str(),
+                               object_serial_));
+}
+
+// A writer opens its handle before it asks for the object, so under the object lock the answer
+// holds.
+bool FileCache::HoldsOnlyCopy() { return IsOpenForWriting() || IsModified() || IsOfflineOnly(); }
+
+AERROR FileCache::ReopenCache(char mode, bool force) {
+  if (IsFolder()) return AERROR::FAILED;
+  std::unique_lock lock(object_lock_);
+  std::shared_ptr<ICacheObj> old;
+  if (object_) {
+    const AERROR switched = force ? AERROR::FAILED : SwitchModeLocked(mode);
+    if (switched == AERROR::SUCCESS || HoldsOnlyCopy()) return switched;
+    old = TakeObjectLocked();
+  }
+  const AERROR result = OpenObjectLocked(mode);
+  lock.unlock();
+  DeleteObject(old);
+  return result;
+}
+
+AERROR FileCache::OpenObjectLocked(char mode) {
+  object_serial_ = ++g_last_object_serial;
+  const std::string key = BuildPathForCache();
+  std::shared_lock lock(g_cache_lock);
+  if (g_cache_system) object_ = g_cache_system->Open(key, mode, Size(), this);
+  mode_ = mode;
+  return object_ ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
+}
+
+std::shared_ptr<ICacheObj> FileCache::TakeObjectLocked() {
+  detached_ = false;
+  discard_deferred_ = false;
+  return std::exchange(object_, nullptr);
+}
+
+AERROR FileCache::SetCacheMode(char mode) {
+  std::unique_lock lock(object_lock_);
+  if (!object_) return AERROR::CACHE_NOT_OPENED;
+  if (mode != kCacheDetached) return SwitchModeLocked(mode);
+  if (std::exchange(detached_, true)) return AERROR::SUCCESS;
+  const auto object = object_;
+  lock.unlock();  // Detaching waits for downloads.
+  return SwitchObject(object, kCacheDetached, Size(), this);
+}
+
+AERROR FileCache::SwitchModeLocked(char mode) {
+  if (mode == mode_ || (mode == kCacheRead && (detached_ || HoldsOnlyCopy())))
+    return AERROR::SUCCESS;
+  const _FS_FILE_EXT data = SnapshotData();
+  AERROR result = AERROR::SUCCESS;
+  // What the server's copy has grown by must not be taken for a local hole.
+  if (mode == kCacheWrite && object_->GetFileSize() < data.server_size) {
+    result = SwitchObject(object_, kCacheRead, data.server_size, this);
+  }
+  if (result == AERROR::SUCCESS) result = SwitchObject(object_, mode, data.size, this);
+  if (result == AERROR::SUCCESS) mode_ = mode;
+  return result;
+}
+
+void FileCache::CloseCache() {
+  std::unique_lock lock(object_lock_);
+  const auto object = TakeObjectLocked();
+  lock.unlock();
+  DeleteObject(object);
+}
+
+std::shared_ptr<ICacheObj> FileCache::GetCacheObject() const {
+  std::lock_guard lock(object_lock_);
+  return object_;
+}
+
+void FileCache::ReinitializeCache(bool keep) {
+  if (IsFolder()) return;
+  if (keep) {
+    Rehash();
+  } else {
+    Discard(Discarding::kOtherVersion);
+  }
+}
+
+void FileCache::RefetchContent() {
+  if (!IsFolder()) Discard(Discarding::kSameVersion);
+}
+
+void FileCache::ReattachCache() {
+  {
+    std::lock_guard lock(object_lock_);
+    if (!std::exchange(detached_, false)) return;
+  }
+  Rehash();
+}
+
+bool FileCache::HoldsContent() const {
+  const auto object = GetCacheObject();
+  return content_seen_ || (object && object->GetCachedBytes() > 0);
+}
+
+void FileCache::Rehash() {
+  std::lock_guard lock(object_lock_);
+  if (!object_ || detached_) return;
+  const std::string index = object_->GetHashIndex();
+  const std::string key = BuildPathForCache();
+  std::shared_lock cache_lock(g_cache_lock);
+  if (index == key || !g_cache_system) return;
+  const std::string name = SnapshotFilename();
+  // The old key is as unique as the new one, so a failure does no harm.
+  if (const AERROR result = g_cache_system->Rehash(index, key, name); result != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogFileSystem, "%s: %s : %s", __func__, GetAERRORA(result), name.c_str());
+  }
+}
+
+void FileCache::Discard(Discarding what) {
+  constexpr char kCaller[] = "ReinitializeCache";
+  std::unique_lock lock(object_lock_);
+  if (object_ && IsOpenForWriting() && what != Discarding::kOtherVersionUnderWriters) {
+    discard_deferred_ = true;
+    TS_LOG(
+        MESSAGE, kLogFileSystem,
+        "CACHE-VERIFY[REINIT_DEFERRED] %s : handles open - discard deferred to the next open: %s",
+        kCaller, SnapshotFilename().c_str());
+    return;
+  }
+  discard_deferred_ = false;
+  if (IsModified()) return;
+  // Changes that the user has given up may have left a size of their own.
+  if (ReadData([](const _FS_FILE_EXT& data) { return data.size != data.server_size; })) {
+    EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
+  }
+  if (what != Discarding::kSameVersion) OnOtherVersionLocked(content_seen_.exchange(false));
+  const auto old = TakeObjectLocked();
+  if (old) {
+    TS_LOG(
+        MESSAGE, kLogFileSystem,
+        "CACHE-VERIFY[REINIT_DISCARD] %s : server content changed - discarding cached sectors: %s",
+        kCaller, SnapshotFilename().c_str());
+    // Without an object reads go straight to the server, and the next open tries again.
+    static_cast<void>(OpenObjectLocked(kCacheRead));
+  }
+  lock.unlock();
+  DeleteObject(old);
+  DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+}
+
+AERROR FileCache::TruncateCache(const _FS_HANDLE_EXT* handle, long long size) {
+  return handle && handle->kind == _FS_HANDLE::kWrite ? TruncateCache(size) : AERROR::ACCESS_DENIED;
+}
+
+AERROR FileCache::TruncateCache(long long size) {
+  std::lock_guard lock(object_lock_);
+  AERROR result = object_ ? SwitchModeLocked(kCacheWrite) : OpenObjectLocked(kCacheWrite);
+  if (result == AERROR::SUCCESS) result = object_->Truncate(size);
+  if (result == AERROR::SUCCESS) EditData([size](_FS_FILE_EXT& data) { data.size = size; });
+  return result;
+}
+
+AERROR FileCache::FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle, long long wait_budget_ms) {
+  const auto object = GetCacheObject();
+  if (!object) return AERROR::CACHE_NOT_OPENED;
+  return object->FillEmptySectors(this, std::move(handle), wait_budget_ms);
+}
+
+AERROR FileCache::SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,
+                                  const std::string& path) {
+  const auto object = GetCacheObject();
+  if (!object) return AERROR::CACHE_NOT_OPENED;
+  std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path.c_str(), "we"), fclose);
+  if (!file) return AERROR::FAILED;
+
+  std::vector<char> buffer(std::min(kSavePieceSize, item->size));
+  _READDATA request{.buffer = buffer.data(), .handle = std::move(handle), .file_size = item->size};
+  for (; request.offset < item->size; request.offset += request.length) {
+    request.length = std::min(kSavePieceSize, item->size - request.offset);
+    request.done = 0;
+    if (object->Read(&request) != AERROR::SUCCESS || request.done != request.length) {
+      return AERROR::SAVE_FAILED;
+    }
+    if (fwrite(buffer.data(), request.length, 1, file.get()) != 1)
+      return AERROR::CACHE_WRITE_FAILED;
+  }
+  return fclose(file.release()) == 0 ? AERROR::SUCCESS : AERROR::CACHE_WRITE_FAILED;
+}
+
+AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
+                        IFetchCallback* sink) {
+  const auto connector = GetProtocol();
+  if (!handle || !connector) return AERROR::FAILED;
+  CountingSink counter(sink, offset);
+  for (;;) {
+    if (!AwaitPendingMove([&] { return !handle->IsOpened(); })) return AERROR::INVALID_HANDLE;
+    const std::string id = SnapshotId();
+    if (id.empty()) return AERROR::FAILED;
+    AERROR result = ConfirmBeforeDownload(*handle);
+    long long end = 0;
+    {
+      std::lock_guard lock(GetUpdateLock());
+      if (IsMovePending() || SnapshotId() != id) continue;
+      ReadData([&](const _FS_FILE_EXT& data) {
+        end = std::min(offset + length, data.server_size);
+        if (handle->context != data.ctx) handle->context = data.ctx;  // Downloads share the handle.
+      });
+    }
+    const long long start = counter.reached();
+    if (start >= end) return result;
+
+    std::string message;
+    if (result == AERROR::SUCCESS && handle->IsOpened()) {
+      result = CallProtocol(*connector, &message, [&](char** msg) {
+        return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
+      });
+    }
+    if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
+    if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;
+    if (result == AERROR::SUCCESS || result == AERROR::READ_CANCELED) return result;
+    if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
+    std::lock_guard lock(GetUpdateLock());
+    fetch_failure_ = std::make_unique<std::string>(std::move(message));
+    return result;
+  }
+}
+
+std::optional<std::string> FileCache::TakeFetchFailure() {
+  std::lock_guard lock(GetUpdateLock());
+  const std::unique_ptr<std::string> failure = std::move(fetch_failure_);
+  return failure ? std::optional(*failure) : std::nullopt;
+}
+
+std::string FileCache::GetContext() {
+  return ReadData([](const _FS_FILE_EXT& data) { return data.ctx; });
+}
+
+void FileCache::SetPendingMove(std::shared_future<void> done) {
+  std::lock_guard lock(GetUpdateLock());
+  pending_move_ = std::move(done);
+}
+
+bool FileCache::IsMovePending() const {
+  std::lock_guard lock(GetUpdateLock());
+  return pending_move_.valid() &&
+         pending_move_.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+}
+
+bool FileCache::AwaitPendingMove(const std::function<bool()>& give_up) const {
+  std::unique_lock lock(GetUpdateLock());
+  const std::shared_future<void> move = pending_move_;
+  lock.unlock();
+  while (!give_up()) {
+    if (!move.valid() || move.wait_for(kCancelCheck) == std::future_status::ready) return true;
+  }
+  return false;
+}

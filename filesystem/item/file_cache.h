@@ -1,0 +1,106 @@
+// The layer that ties a file to its object in the block cache, and downloads what that lacks.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "cache/cache.h"
+#include "filesystem/item/file_base.h"
+#include "filesystem/item/file_handles.h"
+
+// Modes are the cache's: 'r' (the server has it all, so parts may be evicted), 'w' (holds local
+// changes) and 'd' (the node has left the tree; its open handles read and write on).
+//
+// No two objects ever share a key, so a new file never meets the content of a former one of its
+// name. Lock order: the object lock, then g_cache_lock, then the update lock.
+class FileCache : public FileBase, public IFetch {
+ public:
+  using FileBase::FileBase;
+
+  // Gives the node an object in that mode. FAILED for a folder, else CACHE_NOT_OPENED when there is
+  // none. `force` starts with an empty object, unless the old one holds local changes.
+  AERROR ReopenCache(char mode, bool force = false);
+  AERROR OpenCache(char mode) { return ReopenCache(mode); }
+  // Cheap when the object is in that mode. 'r' changes nothing while the content is, or may become,
+  // the only copy. An object in 'd' can still be made writable.
+  AERROR SetCacheMode(char mode);
+  // Deletes the content and waits for its downloads to end.
+  void CloseCache();
+
+  std::shared_ptr<ICacheObj> GetCacheObject() const;
+  bool IsCacheOpened() const { return GetCacheObject() != nullptr; }
+
+  // A discard spares local changes, and is put off while a write handle is open. Handles that have
+  // seen the old content fail from then on.
+  void ReinitializeCache(bool keep) override;
+  void RefetchContent() override;
+  // While this is set the next open calls ReinitializeCache(false).
+  bool IsDiscardDeferred() const { return discard_deferred_; }
+  void DeferDiscard() { discard_deferred_ = true; }
+
+  // Sets the size of the object and of the record. ACCESS_DENIED for a read handle.
+  AERROR TruncateCache(long long size);
+  AERROR TruncateCache(const _FS_HANDLE_EXT* handle, long long size);
+  // Downloads all that is missing; closing `handle` ends that with INVALID_HANDLE.
+  AERROR FillEmptySectors(std::shared_ptr<_FS_HANDLE> handle = nullptr,
+                          long long wait_budget_ms = 0);
+  // Copies the first `item->size` bytes to a local file. It downloads nothing: a missing part is
+  // SAVE_FAILED. A failure leaves the partial file.
+  AERROR SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,
+                         const std::string& path);
+
+  // Delivers the range as far as the server's copy reaches, or fails.
+  AERROR Fetch(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
+               IFetchCallback* sink) override;
+  std::string GetContext() override;
+
+  // The node has its new name, the server's copy gets it when `done` is ready. Until then that name
+  // is another file's or nobody's, so downloads and look-ups must wait.
+  void SetPendingMove(std::shared_future<void> done);
+  bool IsMovePending() const;
+
+ protected:
+  // Takes no lock.
+  virtual bool IsOpenForWriting() = 0;
+  // Before each download: SUCCESS when what it brings will fit what is cached.
+  virtual AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) = 0;
+  // Under the object lock, when another version takes the place of the cached one.
+  virtual void OnOtherVersionLocked(bool content_seen) = 0;
+
+  enum class Discarding { kSameVersion, kOtherVersion, kOtherVersionUnderWriters };
+  void Discard(Discarding what);
+  // Takes SetCacheMode('d') back, for a node that has stayed in the tree.
+  void ReattachCache();
+  // A program has read or written the cached version.
+  void NoteContentSeen() { content_seen_ = true; }
+  bool WasContentSeen() const { return content_seen_; }
+  bool HoldsContent() const;
+  // The connector's word on the last download that failed; nothing when none has since last time.
+  std::optional<std::string> TakeFetchFailure();
+  // False when `give_up` said so first.
+  bool AwaitPendingMove(const std::function<bool()>& give_up) const;
+
+ private:
+  std::string BuildPathForCache();
+  bool HoldsOnlyCopy();
+  AERROR SwitchModeLocked(char mode);
+  AERROR OpenObjectLocked(char mode);
+  void Rehash();
+  std::shared_ptr<ICacheObj> TakeObjectLocked();
+  mutable std::mutex object_lock_;
+  std::shared_ptr<ICacheObj> object_;
+  char mode_ = 0;  // 'r' or 'w'.
+  bool detached_ = false;
+  unsigned long long object_serial_ = 0;
+
+  std::atomic<bool> discard_deferred_ = false;
+  std::atomic<bool> content_seen_ = false;
+  // Under the update lock.
+  std::shared_future<void> pending_move_;
+  std::unique_ptr<std::string> fetch_failure_;
+};

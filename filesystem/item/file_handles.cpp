@@ -1,0 +1,126 @@
+#include "filesystem/item/file_handles.h"
+
+#include <algorithm>
+
+#include "common/log.h"
+#include "filesystem/item/open_lookup.h"
+#include "platform/open_flags.h"
+
+namespace {
+
+std::atomic<unsigned long long> g_last_ino = 0;
+
+const _FS_HANDLE* AddressOf(const std::shared_ptr<_FS_HANDLE_EXT>& handle) { return handle.get(); }
+
+}  // namespace
+
+FileHandles::FileHandles() : ino_(++g_last_ino) {}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleRead(std::shared_ptr<FileOperation> node,
+                                                            std::string process,
+                                                            std::shared_ptr<OpenLookup> lookup) {
+  return Open(_FS_HANDLE::kRead, std::move(node), std::move(process), std::move(lookup));
+}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::OpenHandleWrite(std::shared_ptr<FileOperation> node,
+                                                             std::string process) {
+  return Open(_FS_HANDLE::kWrite, std::move(node), std::move(process), nullptr);
+}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::Open(unsigned kind,
+                                                  std::shared_ptr<FileOperation> node,
+                                                  std::string process,
+                                                  std::shared_ptr<OpenLookup> lookup) {
+  auto handle = std::make_shared<_FS_HANDLE_EXT>();
+  handle->kind = kind;
+  handle->node = std::move(node);
+  handle->process = std::move(process);
+  handle->lookup = std::move(lookup);
+  Enter(handle, "OpenHandleWrite");
+  return handle;
+}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::DupHandle(
+    const std::shared_ptr<_FS_HANDLE_EXT>& source) {
+  if (!source) return nullptr;
+  auto copy = std::make_shared<_FS_HANDLE_EXT>();
+  copy->kind = source->kind;
+  copy->progress = source->progress;
+  copy->progress_context = source->progress_context;
+  copy->context = source->context;
+  copy->id = source->id;
+  copy->node = source->node;
+  copy->process = source->process;
+  copy->path = source->path;
+  copy->access = source->access;
+  copy->open_flags = source->open_flags.load();
+  Enter(copy, __func__);
+  return copy;
+}
+
+void FileHandles::Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation) {
+  if (handle->kind == _FS_HANDLE::kWrite) {
+    const long long count = ++write_count_;
+    TS_LOG(DEBUG, kLogFileSystem, "%s: %s, write_count %lld", operation, BuildPath('/').c_str(),
+           count);
+  }
+  std::lock_guard lock(handles_lock_);
+  handles_.push_back(handle);
+}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileHandles::GetHandle(const _FS_HANDLE* handle) const {
+  std::lock_guard lock(handles_lock_);
+  const auto found = std::ranges::find(handles_, handle, AddressOf);
+  return found == handles_.end() ? nullptr : *found;
+}
+
+void FileHandles::CloseHandle(const _FS_HANDLE* handle) {
+  std::unique_lock lock(handles_lock_);
+  const auto found = std::ranges::find(handles_, handle, AddressOf);
+  if (found == handles_.end()) return;
+  const std::shared_ptr<_FS_HANDLE_EXT> closed = std::move(*found);
+  handles_.erase(found);
+  lock.unlock();
+
+  closed->SetClose();
+  const void* const address = handle;
+  if (closed->kind == _FS_HANDLE::kWrite) {
+    const long long count = --write_count_;
+    TS_LOG(DEBUG, kLogFileSystem, "%s: %p, %s, write_count %lld", __func__, address,
+           BuildPath('/').c_str(), count);
+  } else {
+    TS_LOG(DEBUG, kLogFileSystem, "%s: %p, %s", __func__, address, BuildPath('/').c_str());
+  }
+}
+
+void FileHandles::CloseAllHandles() {
+  std::unique_lock lock(handles_lock_);
+  const auto handles = handles_;
+  lock.unlock();
+  for (const auto& handle : handles) CloseHandle(handle.get());
+}
+
+void FileHandles::OutdateHandles(bool content_seen) {
+  constexpr int kOnlyAppends = platform::kOpenWriteOnly | platform::kOpenAppend;
+  std::lock_guard lock(handles_lock_);
+  for (const auto& handle : handles_) {
+    const bool waits = handle->lookup && handle->lookup->IsPending(OpenLookup::kPatience);
+    if (waits && !handle->has_read) continue;
+    if (!content_seen && (handle->open_flags & kOnlyAppends) == kOnlyAppends) continue;
+    handle->stale = true;
+    // The kernel then gives later opens pages of their own, which this handle can't reach.
+    if (content_seen) ino_ = ++g_last_ino;
+  }
+}
+
+int FileHandles::CountExcept(const std::deque<std::string>& processes) const {
+  std::lock_guard lock(handles_lock_);
+  return static_cast<int>(std::ranges::count_if(handles_, [&](const auto& handle) {
+    return std::ranges::find(processes, handle->process) == processes.end();
+  }));
+}
+
+bool FileHandles::HasAnyOpened() {
+  std::lock_guard lock(handles_lock_);
+  return std::ranges::any_of(handles_, [](const auto& handle) { return handle->IsOpened(); });
+}

@@ -1,0 +1,78 @@
+// The open handles of one node. Thread-safe.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "common/records.h"
+
+class FileOperation;
+class OpenLookup;
+
+// Whoever opens a handle fills it in before another thread gets to see it.
+struct _FS_HANDLE_EXT : _FS_HANDLE {
+  _FS_HANDLE_EXT() { position = -1; }  // Until a transfer starts.
+
+  unsigned long long id = 0;            // What the kernel knows it by.
+  std::shared_ptr<FileOperation> node;  // Lives at least as long as its handles.
+  std::string process;                  // Who opened it.
+  std::string path;                     // The exact path of the open.
+  std::atomic<long long> upload_read_mark = -1;
+  unsigned long long access = 0;
+  std::atomic<int> open_flags = 0;
+
+  std::shared_ptr<OpenLookup> lookup;  // The question that its open has put to the server, if any.
+  std::atomic<bool> unconfirmed = false;  // Opened for writing although the server didn't answer.
+  std::atomic<bool> has_read = false;
+  // The file has become another version since: nothing more is read or written through it.
+  std::atomic<bool> stale = false;
+  std::atomic<bool> failure_told = false;
+};
+
+class FileHandles {
+ public:
+  FileHandles();
+  virtual ~FileHandles() = default;
+
+  virtual std::string BuildPath(char separator) = 0;  // For the log.
+
+  // Different for every node of the process, and after OutdateHandles.
+  unsigned long long GetIno() const { return ino_; }
+
+  std::shared_ptr<_FS_HANDLE_EXT> OpenHandleRead(std::shared_ptr<FileOperation> node,
+                                                 std::string process = {},
+                                                 std::shared_ptr<OpenLookup> lookup = {});
+  std::shared_ptr<_FS_HANDLE_EXT> OpenHandleWrite(std::shared_ptr<FileOperation> node,
+                                                  std::string process = {});
+  // An open copy, also of a closed handle, with a transfer of its own. Null for null.
+  std::shared_ptr<_FS_HANDLE_EXT> DupHandle(const std::shared_ptr<_FS_HANDLE_EXT>& source);
+
+  // Null unless that is a handle of this node that has not been through CloseHandle.
+  std::shared_ptr<_FS_HANDLE_EXT> GetHandle(const _FS_HANDLE* handle) const;
+  // Stops the handle's transfers and takes it off the table. Does nothing a second time.
+  void CloseHandle(const _FS_HANDLE* handle);
+  void CloseAllHandles();
+  // The file is another version now: makes stale the handles that know of the old one, if only
+  // its size. `content_seen`: the kernel may have pages of it.
+  void OutdateHandles(bool content_seen);
+
+  // Those of queued uploads count too. Takes no lock.
+  bool ExistWriteHandle() const { return write_count_ != 0; }
+  int CountExcept(const std::deque<std::string>& processes) const;
+  // Whether a handle is on the table that has not been cancelled.
+  virtual bool HasAnyOpened();
+
+ private:
+  std::shared_ptr<_FS_HANDLE_EXT> Open(unsigned kind, std::shared_ptr<FileOperation> node,
+                                       std::string process, std::shared_ptr<OpenLookup> lookup);
+  void Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation);
+
+  std::atomic<unsigned long long> ino_;
+  std::atomic<long long> write_count_ = 0;
+  mutable std::mutex handles_lock_;
+  std::vector<std::shared_ptr<_FS_HANDLE_EXT>> handles_;
+};

@@ -1,0 +1,58 @@
+#include "filesystem/item/item_record.h"
+
+#include "common/path.h"
+#include "common/text.h"
+#include "platform/unicode.h"
+
+namespace {
+
+// In "2026-01-31T12:00:00.000Z".
+constexpr size_t kMinutesEnd = 16;
+constexpr size_t kSecondsEnd = 19;
+
+}  // namespace
+
+_FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data) {
+  _FS_FILE_V2 item = data;
+  item.size = data.server_size;
+  item.ctime = data.server_ctime;
+  item.atime = data.server_atime;
+  item.mtime = data.server_mtime;
+  return item;
+}
+
+std::string NormalizedName(std::string_view reported) { return unicodeNFC(Trimmed(reported)); }
+
+std::string NameKey(std::string_view name) { return platform::ToLower(name); }
+
+std::string ServerName(const _FS_FILE_V2& item) {
+  std::string leaf = get_file_name(remove_tail_slashes(item.id));
+  return leaf != item.name && NormalizedName(leaf) == item.name ? leaf : item.name;
+}
+
+bool IsWholeMinute(std::string_view time) {
+  return time.size() >= kSecondsEnd && time.substr(kMinutesEnd).starts_with(":00");
+}
+
+bool SameServerTime(std::string_view known, std::string_view listed) {
+  if (known == listed) return true;
+  return known.size() >= kSecondsEnd && IsWholeMinute(listed) && known[kMinutesEnd] == ':' &&
+         known.substr(0, kMinutesEnd) == listed.substr(0, kMinutesEnd) &&
+         known.substr(kSecondsEnd) == listed.substr(kSecondsEnd);
+}
+
+std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,
+                                bool server_times) {
+  std::string diff;
+  if (known.size != listed.size) diff = string_format(" size=%lld->%lld", known.size, listed.size);
+  const auto compare = [&](const char* field, const std::string& local, const std::string& server,
+                           const std::string& now) {
+    if (server_times ? SameServerTime(server, now) : local == now) return;
+    diff +=
+        string_format(" %s=%s->%s", field, (server_times ? server : local).c_str(), now.c_str());
+  };
+  compare("ctime", known.ctime, known.server_ctime, listed.ctime);
+  if (!listed.atime.empty()) compare("atime", known.atime, known.server_atime, listed.atime);
+  if (!listed.mtime.empty()) compare("mtime", known.mtime, known.server_mtime, listed.mtime);
+  return diff;
+}

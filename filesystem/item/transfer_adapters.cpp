@@ -1,0 +1,70 @@
+#include "filesystem/item/transfer_adapters.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/log.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/item/file_system_operation.h"
+
+using Clock = std::chrono::steady_clock;
+using std::chrono::milliseconds;
+
+void TransferCallback(long long total, long long done, double speed, void* context) {
+  auto* const node = static_cast<ITransferCallbackContext*>(context);
+  if (!node) return;
+  const auto now = Clock::now();
+  if (now - node->GetTransferCallbackCheckpoint() <
+      milliseconds(node->GetConfig().callback_interval)) {
+    return;
+  }
+  if (const std::shared_ptr<IFSEvent> sink = node->GetFSEvent()) {
+    sink->Uploading(node->BuildLocalPath('/').c_str(), node->BuildOriginPath().c_str(), total, done,
+                    speed, node->GetMountPoint().c_str(), node->BuildPath('/').c_str());
+  }
+  node->SetTransferCallbackCheckpoint(now);
+}
+
+PreventTimeoutCacheIO::PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object,
+                                             IExportService* service, const _FS_SETTINGS& settings)
+    : object_(std::move(object)),
+      service_(service),
+      settings_(settings),
+      last_reset_(Clock::now()) {}
+
+AERROR PreventTimeoutCacheIO::Read(_READDATA* request) {
+  if (!object_) return AERROR::ACCESS_VIOLATION;
+  if (!(request->flags & _READDATA::kLeaveTimeout)) ResetTimeout();
+  return object_->Read(request);
+}
+
+AERROR PreventTimeoutCacheIO::Write(_WRITEDATA* request) {
+  ResetTimeout();
+  return object_ ? object_->Write(request) : AERROR::ACCESS_VIOLATION;
+}
+
+void PreventTimeoutCacheIO::ResetTimeout() {
+  if (!service_ || Clock::now() - last_reset_.load() <= milliseconds(settings_.timeout_reset))
+    return;
+  service_->ResetTimeout(settings_.fstimeout);
+  last_reset_ = Clock::now();
+}
+
+AERROR FetchToBuffer::FetchWrite(long long offset, const char* data, long length, long* written) {
+  const long long relative = offset - base_;
+  if (relative < 0 || length < 0) {
+    TS_LOG(
+        ERROR, kLogFileSystem,
+        "FetchToBuffer::FetchWrite - offset %lld precedes base %lld (length %ld); dropping chunk "
+        "to avoid buffer underflow",
+        offset, base_, length);
+    return AERROR::INVALID_PARAMETER;
+  }
+  if (const long long fitting = std::min<long long>(length, capacity_ - relative); fitting > 0) {
+    std::memcpy(buffer_ + relative, data, fitting);
+    total_written_ = std::max(total_written_, relative + fitting);
+  }
+  if (written) *written = length;
+  return AERROR::SUCCESS;
+}

@@ -1,0 +1,49 @@
+// Small objects between a node and a connector's transfer. Each serves one call.
+#pragma once
+
+#include <chrono>
+#include <memory>
+
+#include "cache/cache.h"
+#include "filesystem/base/settings.h"
+
+struct IExportService;
+
+// The progress callback of an upload's handle; `context` is the node's ITransferCallbackContext.
+// Sends an Uploading event, at most one for each callback_interval.
+void TransferCallback(long long total, long long done, double speed, void* context);
+
+// The source of an upload: reads a cache object and keeps the kernel's request alive meanwhile.
+class PreventTimeoutCacheIO final : public ICacheIO {
+ public:
+  // `object` and `service` may be null.
+  PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object, IExportService* service,
+                        const _FS_SETTINGS& settings);
+
+  AERROR Read(_READDATA* request) override;
+  AERROR Write(_WRITEDATA* request) override;
+  void ResetTimeout() override;
+
+ private:
+  const std::shared_ptr<ICacheObj> object_;
+  IExportService* const service_;
+  const _FS_SETTINGS settings_;
+  std::atomic<std::chrono::steady_clock::time_point> last_reset_;
+};
+
+// Receives a download into a buffer that stands for `capacity` bytes of the file from `base` on.
+class FetchToBuffer final : public IFetchCallback {
+ public:
+  FetchToBuffer(char* buffer, long long base, long long capacity)
+      : buffer_(buffer), base_(base), capacity_(capacity) {}
+
+  // What lies beyond the buffer is dropped; a piece before it gives INVALID_PARAMETER.
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override;
+  long long GetTotalWritten() const { return total_written_; }
+
+ private:
+  char* const buffer_;
+  const long long base_;
+  const long long capacity_;
+  long long total_written_ = 0;
+};

@@ -1,0 +1,61 @@
+#include "filesystem/operations/backup_guard.h"
+
+#include "common/log.h"
+#include "filesystem/operations/file_operation.h"
+
+namespace {
+
+// A file that is just being closed, or deleted, looks for a moment like one that has failed.
+constexpr std::chrono::milliseconds kLongestFalseFailure{150};
+
+}  // namespace
+
+BackupGuard::BackupGuard(std::shared_ptr<FileOperation> document, std::string backup_id)
+    : document_(std::move(document)), backup_id_(std::move(backup_id)) {}
+
+GuardAnswer BackupGuard::operator()(GuardQuestion question) {
+  const UploadProbe probe = Probe();
+  const std::string path = document_->BuildPath('/');
+  // What wants the backup's name is going to overwrite it, and may be the document itself.
+  if (probe == UploadProbe::kLanded || question.name_wanted) {
+    TS_LOG(DEBUG, kLogFileSystem,
+           "B-PATHOP DELETE guard passed: replacement PUT for '%s' landed (waited=%lldms) - "
+           "deleting backup %s",
+           path.c_str(), WaitedMs(), backup_id_.c_str());
+    return GuardAnswer::kDelete;
+  }
+  const unsigned long long setting = document_->GetConfig().upload_drain_timeout;
+  const long long budget_ms = setting ? setting : kDefaultUploadDrainTimeoutMs;
+  // A folder can't wait for a file that stays open like a log.
+  const bool may_wait = WaitedMs() < budget_ms && !document_->GetFileSystem()->IsGoingAway() &&
+                        !(question.folder_wanted && document_->HasProgramWriter());
+  if (probe == UploadProbe::kUnderWay && may_wait) return GuardAnswer::kNotYet;
+
+  TS_LOG(ERROR, kLogFileSystem,
+         "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
+         "(%s, waited=%lldms) - keeping backup on the server: %s",
+         path.c_str(),
+         probe == UploadProbe::kFailed ? "upload failed" : "still in flight past budget",
+         WaitedMs(), backup_id_.c_str());
+  return GuardAnswer::kKeep;
+}
+
+UploadProbe BackupGuard::Probe() {
+  if (document_->IsUnlinked()) {
+    // The next save has replaced it, or the user wants neither.
+    const auto next = document_->FindSiblingByName(document_->SnapshotFilename());
+    if (!next || next->IsFolder() || next->IsOfflineOnly()) return UploadProbe::kLanded;
+    document_ = next;
+  }
+  const UploadProbe probe = document_->ProbeSafeSaveUpload();
+  if (probe != UploadProbe::kFailed) {
+    failed_since_.reset();
+    return probe;
+  }
+  if (!failed_since_) failed_since_ = Clock::now();
+  return Clock::now() - *failed_since_ < kLongestFalseFailure ? UploadProbe::kUnderWay : probe;
+}
+
+long long BackupGuard::WaitedMs() const {
+  return (Clock::now() - start_) / std::chrono::milliseconds(1);
+}

@@ -1,0 +1,61 @@
+// What programs see of a node, and the times that they set.
+#include <unistd.h>
+
+#include "filesystem/operations/file_operation.h"
+
+namespace {
+
+constexpr off_t kFolderSize = 1446;
+constexpr mode_t kFolderMode = S_IFDIR | 0755;
+constexpr mode_t kFileMode = S_IFREG | 0744;
+constexpr off_t kStatBlockSize = 512;
+constexpr unsigned kAttrReadOnly = 0x4;
+constexpr unsigned kAttrMadeReadOnly = kAttrReadOnly | 0x40;
+
+}  // namespace
+
+AERROR FileOperation::getattr(struct stat* attributes) {
+  static const uid_t user = getuid();
+  static const gid_t group = getgid();
+  const bool true_times = StatTimesAreLocal();
+  *attributes = {};
+  attributes->st_ino = GetIno();
+  attributes->st_nlink = 1;
+  attributes->st_uid = user;
+  attributes->st_gid = group;
+  attributes->st_mode = IsFolder() ? kFolderMode : kFileMode;
+  ReadData([&](const _FS_FILE_EXT& data) {
+    attributes->st_size = IsFolder() ? kFolderSize : data.size;
+    attributes->st_mtime = RFC3339ToStatTime(data.mtime, true_times);
+    const auto read = [&](const std::string& text) {
+      return text == data.mtime ? attributes->st_mtime : RFC3339ToStatTime(text, true_times);
+    };
+    attributes->st_atime = read(data.atime);
+    attributes->st_ctime = read(data.ctime);
+  });
+  // Archivers take a file without blocks for one big hole, and store zeros.
+  attributes->st_blocks = (attributes->st_size + kStatBlockSize - 1) / kStatBlockSize;
+  return AERROR::SUCCESS;
+}
+
+AERROR FileOperation::SetFileTime(time_t creation, time_t access, time_t modification) {
+  if (!GetProtocol()) return AERROR::FAILED;
+  if (HasConnectorFeature(kFeatureServerTimes)) return AERROR::SUCCESS;
+  EditData([&](_FS_FILE_EXT& data) {
+    if (creation) data.ctime = StatTimeToText(creation);
+    if (access) data.atime = StatTimeToText(access);
+    if (modification) data.mtime = StatTimeToText(modification);
+    SetTimeChanged();
+  });
+  QueueTimeSync("QueueTimeSync");
+  return AERROR::SUCCESS;
+}
+
+void FileOperation::SetReadOnly(bool on) {
+  EditData([&](_FS_FILE_EXT& data) {
+    if (on ? data.attr & kAttrReadOnly : !made_read_only_) return;
+    made_read_only_ = on;
+    data.attr = on ? data.attr | kAttrMadeReadOnly : data.attr & ~kAttrMadeReadOnly;
+  });
+  DO_NOTIFY(NE_UPDATEITEM, BuildPath('/'));
+}

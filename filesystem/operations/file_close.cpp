@@ -1,0 +1,199 @@
+// Closing a file: the decision to upload, and the remote changes that have waited for the writer.
+#include <utility>
+
+#include "common/log.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/office_rules.h"
+#include "filesystem/base/wait_budget.h"
+#include "filesystem/item/open_lookup.h"
+#include "filesystem/operations/file_operation.h"
+
+AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  RecordUnsent();
+  // A shell closes a descriptor between emptying a file and writing it; the server's copy must
+  // not be emptied for that.
+  if (!may_upload || (Size() == 0 && HasServerId())) return AERROR::SUCCESS;
+  return UploadAtFlush(handle, service);
+}
+
+AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle) return AERROR::INVALID_HANDLE;
+  if (!SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
+  if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
+  return UploadAtFlush(handle, service);
+}
+
+// The release comes only after the program's close has returned, too late to tell it anything.
+AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                    IExportService* service) {
+  if (HasDriveFeature(FF_ASYNC_UPLOAD) || !IsModified() || IsUnlinked() || IsOfflineOnly() ||
+      GetState() == FILE_STATE::DELETE_PENDING || IsEmptyAndNotToBeSent(*handle)) {
+    return AERROR::SUCCESS;
+  }
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const bool owes_relist = CancelReconcileDetachDeferred();
+  missed_remote_update_ = false;  // The local edit wins.
+  const unsigned long long version = ContentVersion();
+  const AERROR result = UploadNow(handle, service);
+  if (owes_relist) OweRelistForDeferredDetachUpload();
+  // Another thread may have sent it, or deleted it, meanwhile.
+  if (result == AERROR::SUCCESS || !IsModified() || IsUnlinked()) return AERROR::SUCCESS;
+  refused_version_ = version;
+  return result == AERROR::PENDING ? AERROR::TIMEDOUT : AERROR::FILE_WRITE_FAILED;
+}
+
+AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* service) {
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle) return AERROR::INVALID_HANDLE;
+  CloseHandle(raw_handle);
+  const bool last = --program_handles_ == 0;
+  if (last) {
+    std::lock_guard lock(open_lock_);
+    if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
+  }
+  if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle, service);
+  if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
+  return AERROR::SUCCESS;
+}
+
+void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                  IExportService* service) {
+  // An upload that is queued or running has all of the content: a write would have dropped it, or
+  // waited for it.
+  // New times are left to this close by an upload that is just ending.
+  if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
+  if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle, service);
+
+  SettleUploadState();
+  spool().DropCancelledReplayOnPlainClose();
+  // Without an object there is nothing to release; with unsent content this changes nothing.
+  static_cast<void>(SetCacheMode(kCacheRead));
+  if (!ApplyDeferredReconcileDetach()) RefreshAfterMissedRemoteUpdate();
+  QueueTimeSync("QueueTimeSync");
+}
+
+bool FileOperation::IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle) {
+  using namespace MSOfficeHelper;
+  if (Size() > 0) return false;
+  if (HasConnectorFeature(kFeatureSkipEmptyUpload)) return true;
+  // Office programs make an empty file before they write the document.
+  return (IsOfficeProcess(handle.process) || IsHwpProcess(handle.process)) && !HasServerId() &&
+         !HasEverBegunPut() && (!ever_written_ || IsOfficeFileExt(SnapshotFilename()));
+}
+
+bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
+  if (!IsModified() || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return false;
+  const _FS_FILE_V2 item = SnapshotData();
+  if (IsEmptyAndNotToBeSent(handle)) {
+    std::unique_lock lock(change_lock_);  // The next writer may have come already.
+    if (Size() > 0) return false;
+    SetUnmodified();
+    spool().DropAheadRecord(HasConnectorFeature(kFeatureSkipEmptyUpload)
+                                ? "closed without an upload (zero bytes)"
+                                : "closed without an upload (Office zero-byte placeholder)");
+    lock.unlock();
+    EndUploadRow();
+    return false;
+  }
+  RecordUnsent();  // What was written through a memory map has come after the last flush.
+  if (GetFileSystem()->IsWriteCutByForcedUnmount(last_write_ms_)) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "FORCED-UNMOUNT-CUT-WRITE path=%s size=%lld id=%s -- the forced unmount closed it "
+           "mid-write; not uploading a cut-off file (#1243)",
+           BuildPath('/').c_str(), item.size, item.id.empty() ? "(new)" : item.id.c_str());
+    return false;
+  }
+  return !IsOfflineOnly() && refused_version_.exchange(0) != ContentVersion();
+}
+
+void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                  IExportService* service) {
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const bool owes_relist = CancelReconcileDetachDeferred();
+  missed_remote_update_ = false;  // The local edit wins.
+
+  bool queue = HasDriveFeature(FF_ASYNC_UPLOAD) || HasConnectorFeature(kFeatureSkipEmptyUpload) ||
+               HasOtherJobs();
+  if (!queue && GetFileSystem()->IsPathInWork(BuildPath('/'), this)) {
+    TS_LOG(
+        MESSAGE, kLogFileSystem,
+        "Cleanup: %s - another node's job is running on this path; queuing this upload behind it "
+        "(#1150)",
+        SnapshotFilename().c_str());
+    queue = true;
+  }
+  if (queue) {
+    spool().BeginAheadForJob(SpoolBridge::AheadMode::kClose, change_lock_);
+    QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
+  } else {
+    // The program's close has returned; a failure reaches the user by the upload's event.
+    static_cast<void>(UploadNow(handle, service));
+  }
+  if (owes_relist) OweRelistForDeferredDetachUpload();
+}
+
+void FileOperation::SetReconcileDetachDeferred() {
+  std::lock_guard lock(open_lock_);
+  detach_deferred_ = true;
+}
+
+bool FileOperation::HoldDeferredReplacement(const _FS_FILE_V2& item) {
+  std::lock_guard lock(open_lock_);
+  if (detach_deferred_) deferred_replacement_ = std::make_unique<_FS_FILE_V2>(item);
+  return detach_deferred_;
+}
+
+bool FileOperation::CancelReconcileDetachDeferred() {
+  std::lock_guard lock(open_lock_);
+  deferred_replacement_.reset();
+  return std::exchange(detach_deferred_, false);
+}
+
+bool FileOperation::ApplyDeferredReconcileDetach() {
+  std::unique_lock lock(open_lock_);
+  const std::unique_ptr<_FS_FILE_V2> replacement = std::move(deferred_replacement_);
+  const bool deferred = std::exchange(detach_deferred_, false);
+  lock.unlock();
+  if (!deferred || GetState() == FILE_STATE::DELETE_PENDING || IsOfflineOnly() || IsModified() ||
+      HasProgramWriter() || GetUploadState() != UPLOAD_STATE::NONE) {
+    return false;
+  }
+
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "RECONCILE-DETACH-APPLIED path=%s id=%s -- closed unmodified; dropping the node a remote "
+         "delete/rename asked for while it was open for write (tessara3#1329)",
+         BuildPath('/').c_str(), SnapshotId().c_str());
+  missed_remote_update_ = false;
+  RemoveSelf();
+  if (replacement) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "RECONCILE-DETACH-REPLACED name=%s id=%s -- inserting the item a later delta delivered "
+           "under this name (tessara3#1329)",
+           replacement->name.c_str(), replacement->id.c_str());
+    InsertDeferredReplacement(*replacement);
+  }
+  return true;
+}
+
+void FileOperation::RefreshAfterMissedRemoteUpdate() {
+  if (!missed_remote_update_.exchange(false) || GetState() == FILE_STATE::DELETE_PENDING ||
+      IsOfflineOnly() || IsModified() || !HasServerId()) {
+    return;
+  }
+  const AERROR result = StartLookup()->Await(kNoTimeLimit).value_or(AERROR::CANCEL);
+  if (result != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "DELTA-MISSED-REFRESH path=%s failed: %s -- retried at the next write close "
+           "(tessara3#1325)",
+           BuildPath('/').c_str(), GetAERRORA(result));
+    missed_remote_update_ = true;
+    return;
+  }
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "DELTA-MISSED-REFRESH path=%s -- re-read the remote update missed while open for write "
+         "(tessara3#1325)",
+         BuildPath('/').c_str());
+}

@@ -1,0 +1,97 @@
+// Opening a file, and the look at the server that goes with it.
+#include "common/log.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/item/open_lookup.h"
+#include "filesystem/operations/file_operation.h"
+#include "filesystem/serverops/path_op_chain.h"
+
+AERROR FileOperation::Open(char mode, const std::string& process,
+                           std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+  if ((mode != kCacheRead && mode != kCacheWrite) || !GetProtocol()) return AERROR::OPEN_FAILED;
+  const bool writing = mode == kCacheWrite;
+  bool confirmed = true;
+  std::shared_ptr<OpenLookup> lookup;
+  if (writing) {
+    if (const AERROR result = RefreshForWriting(&confirmed)) return result;
+  } else if (IsLookupDue(false)) {
+    lookup = StartLookup(std::chrono::milliseconds(GetConfig().fileinfo_interval));
+    std::unique_lock lock(open_lock_);
+    open_lookup_ = lookup;
+    lock.unlock();
+    // The kernel must know before this open whether it may share the pages of earlier ones.
+    if (program_handles_ > 0 && WasContentSeen()) AwaitOpenLookup();
+  }
+  if (IsDiscardDeferred()) ReinitializeCache(false);
+
+  // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
+  if (writing) ++program_writers_;
+  if (writing && GetState() == FILE_STATE::DELETE_PENDING && !IsUnlinked()) {
+    --program_writers_;
+    return AERROR::FILE_NOT_FOUND;
+  }
+  ++program_handles_;
+  handle =
+      writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process, lookup);
+  handle->unconfirmed = !confirmed;
+  handle->context = GetContext();
+  if (IsFolder()) return AERROR::SUCCESS;
+
+  // In this order: an upload that ends just now sets the id before it clears the mark.
+  if (writing && !IsModified() && !HasServerId() && process != "finder" &&
+      !HasDriveFeature(FF_MODIFIED_BY_WRITE)) {
+    SetModified();
+  }
+  const char cache_mode = writing || IsOfflineOnly() || IsModified() ? kCacheWrite : kCacheRead;
+  if (!IsCacheOpened() && OpenCache(cache_mode) != AERROR::SUCCESS) {
+    TS_LOG(MESSAGE, kLogFileSystem, "OpenCache failed for %s:%c", SnapshotFilename().c_str(), mode);
+  }
+  return AERROR::SUCCESS;
+}
+
+bool FileOperation::IsLookupDue(bool for_writing) {
+  if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING || !IsRecordOld()) return false;
+  if (GetState() == FILE_STATE::NEW && !for_writing && HearsOfChanges()) return false;
+  // While local work is under way the answer would not be taken, or the server can't give it yet.
+  return HasServerId() && !IsOfflineOnly() && CanUpdateData() && !IsMovePending() &&
+         !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
+}
+
+// A writer waits for the answer: a change to a stale version would be mixed with the new one.
+AERROR FileOperation::RefreshForWriting(bool* confirmed) {
+  AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
+  if (!IsLookupDue(true)) return AERROR::SUCCESS;
+  const bool fresh = GetState() == FILE_STATE::NEW;
+  const std::shared_ptr<OpenLookup> lookup = StartLookup();
+  const std::optional<AERROR> result = lookup->Await(kNoTimeLimit);
+  if (!result) return AERROR::CANCEL;
+  if (*result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
+  if (!fresh) return AERROR::OPEN_FAILED;
+  TS_LOG(WARNING, kLogFileSystem,
+         "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
+         SnapshotFilename().c_str(), GetAERRORA(*result));
+  *confirmed = false;
+  return AERROR::SUCCESS;
+}
+
+void FileOperation::AwaitOpenLookup() {
+  std::unique_lock lock(open_lock_);
+  const std::shared_ptr<OpenLookup> lookup = open_lookup_.lock();
+  lock.unlock();
+  if (lookup) lookup->Await(OpenLookup::kPatience);
+}
+
+bool FileOperation::IsOpenLookupPending(const _FS_HANDLE_EXT& handle) {
+  // A refusal must reach the reader too, so the kernel may not serve the pages that it has kept.
+  return handle.lookup && (handle.lookup->IsPending(OpenLookup::kPatience) ||
+                           AwaitLookupVerdict(handle) != AERROR::SUCCESS);
+}
+
+// FILE_READ_FAILED when the server has told this handle's open that the file is gone or not ours to
+// read. Without an answer of the server what is cached stays valid.
+AERROR FileOperation::AwaitLookupVerdict(const _FS_HANDLE_EXT& handle) {
+  if (!handle.lookup) return AERROR::SUCCESS;
+  const AERROR result = handle.lookup->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
+  // A rename or delete of our own may have crossed the question.
+  const bool refused = OpenLookup::IsRefusal(result) && !ChangedSince(handle.lookup->asked());
+  return refused ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+}

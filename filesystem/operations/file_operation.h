@@ -1,0 +1,215 @@
+// The layer of a node that does what programs ask of one file: open, read, write, close, truncate,
+// set times, delete; and what the user asks about its failed upload.
+//
+// Every operation may be called on any thread, several at once. `service` may be null.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "filesystem/uploads/file_upload.h"
+
+class OpenLookup;
+
+class FileOperation : public FileUpload {
+ public:
+  using FileUpload::FileUpload;
+
+  // Empty while the node is being destroyed.
+  std::shared_ptr<FileOperation> GetSelf() override { return Of(weak_from_this().lock()); }
+
+  // ---- file_open.cpp, file_close.cpp ----
+
+  // `mode` is 'r' or 'w'. The handle goes back through Cleanup.
+  AERROR Open(char mode, const std::string& process, std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  // An open for reading may have asked the server about the file without waiting for the answer.
+  // Call this before the file's attributes or kept pages are handed to a program.
+  void AwaitOpenLookup();
+  // Whether that answer is still to come for this handle, or is a refusal.
+  bool IsOpenLookupPending(const _FS_HANDLE_EXT& handle);
+  // A program closes a descriptor: from now on its content survives the death of this process.
+  // With `may_upload`, a drive that uploads synchronously does so now and answers the result.
+  AERROR Flush(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
+  // The same for an fsync, after which the content also survives a power cut.
+  AERROR Sync(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
+  // The last close of a modified file sends it on its way.
+  AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service);
+
+  bool HasProgramWriter() const override { return program_writers_ > 0; }
+  bool IsOpenForWriting() override { return HasProgramWriter(); }
+
+  // ---- Which version the server has (file_version.cpp) ----
+
+  // Whether the connector tells of changes to this folder, or to the one that holds this file.
+  bool HearsOfChanges();
+  // Before a move that gives the file a new time, which would hide a colleague's save.
+  void RefreshBeforeMove();
+
+  // ---- file_read_write.cpp ----
+
+  // Inside the file's size it gives all that was asked for, or fails. HANDLE_EOF at or past the
+  // end.
+  AERROR ReadFile(_FS_HANDLE_EXT* handle, char* buffer, unsigned long long length,
+                  unsigned long long* done, long long offset, IExportService* service);
+  // These wait for a running upload and fail with FILE_WRITE_FAILED when it outlasts the budget.
+  // The first change fetches all that is to remain of the file, and fails when that does.
+  // The offset kAppend stands for the file's size at that moment.
+  static constexpr long long kAppend = -1;
+  AERROR WriteFile(_FS_HANDLE_EXT* handle, const char* buffer, unsigned long long length,
+                   unsigned long long* done, long long offset, IExportService* service);
+  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service);
+  AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
+  AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
+    return SetEndOfFile(handle, size);
+  }
+  // True once each time that the size reaches the limit.
+  bool ShouldNotifyExceededWriteCache(long long size, long long limit);
+
+  // ---- file_attributes.cpp ----
+
+  AERROR getattr(struct stat* attributes);
+  // Seconds since the epoch; 0 leaves that time alone.
+  AERROR SetFileTime(time_t creation, time_t access, time_t modification);
+  // Marks the item on this drive only. What the server calls read-only stays so.
+  void SetReadOnly(bool on);
+
+  // ---- file_unlink.cpp ----
+
+  // Deletes the file or (empty) folder. After a failure the node is as it was.
+  AERROR unlink(IExportService* service);
+  // While it is set, the next unlink, rename or move makes no server call.
+  void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
+  bool IsSkipFileOperTempFile() const { return skip_server_operation_; }
+  bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
+  // A program that has the file open can go on reading it when the server's copy is gone.
+  // ReleaseFetched takes that back when the copy has stayed.
+  void FetchForOpenHandles();
+  void ReleaseFetched();
+  // On a folder, for a delete that has returned to its program: tells the user that `name` is still
+  // on the server, and has it listed again.
+  std::function<void(AERROR)> ReportOfLateRefusal(const std::string& name);
+  virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
+
+  // ---- file_upload_control.cpp ----
+
+  // Creates the file, empty as it is, on the server now.
+  AERROR Touch(IExportService* service);
+  // CACHE_NOT_OPENED for a file without cached content; for save and retry, which report by
+  // events, also for one without an unsent change.
+  AERROR UploadCacheSave(const char* target);
+  AERROR UploadCacheRetry();
+  AERROR UploadCacheCancel();
+  // An upload of a file that had this name before has ended after ours.
+  void ReuploadIfOverwritten(const std::string& key);
+  // Sends the cached content again, fetching nothing. False, and reported, when parts are missing.
+  bool ReuploadFromCache();
+
+  // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
+
+  void SetMissedRemoteUpdate() { missed_remote_update_ = true; }
+  void SetReconcileDetachDeferred();
+  // Keeps `item`, which takes the node's name afterwards; false when no detach is deferred.
+  bool HoldDeferredReplacement(const _FS_FILE_V2& item);
+  bool CancelReconcileDetachDeferred();  // Whether one was deferred.
+
+ protected:
+  // Takes the node out of its folder, whatever it is doing, and leaves it DELETE_PENDING.
+  virtual void RemoveSelf() = 0;
+  virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
+  virtual void OweRelistForDeferredDetachUpload() = 0;
+  virtual void OweRelist() = 0;  // On a folder.
+
+ private:
+  static std::shared_ptr<FileOperation> Of(std::shared_ptr<FileUpload> node) {
+    return std::static_pointer_cast<FileOperation>(std::move(node));
+  }
+
+  // What a program is about to do to the content.
+  struct Change {
+    const char* operation;
+    _FS_HANDLE_EXT& handle;
+    IExportService* service;
+    long long remaining;  // How much of the file's beginning outlives it, at most.
+    bool marks_modified = true;
+  };
+  struct ReadersCopy;
+
+  // file_open.cpp
+  bool IsLookupDue(bool for_writing);
+  AERROR RefreshForWriting(bool* confirmed);
+  AERROR AwaitLookupVerdict(const _FS_HANDLE_EXT& handle);
+
+  // file_version.cpp
+  // Joins a look-up that was asked for within `max_age` and is still running.
+  std::shared_ptr<OpenLookup> StartLookup(std::chrono::milliseconds max_age = {});
+  AERROR AskForVersion(bool had_content);
+  AERROR TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
+  AERROR ConfirmVersion(std::chrono::milliseconds max_age, const std::function<bool()>& give_up);
+  AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
+  bool HoldsUnconfirmedBytes();
+  void OnOtherVersionLocked(bool content_seen) override { OutdateHandles(content_seen); }
+  AERROR PrepareForChange(const Change& change);
+  AERROR FetchRest(ICacheObj& object, long long end);
+
+  // file_close.cpp
+  AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
+  bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
+  void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  bool ApplyDeferredReconcileDetach();
+  void RefreshAfterMissedRemoteUpdate();
+
+  // file_read_write.cpp
+  AERROR ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& handle, _READDATA& request);
+  void ReportFailedFetch(_FS_HANDLE_EXT& handle, AERROR result);
+  AERROR ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
+                  _READDATA& request);
+  AERROR ChangeContent(const Change& change, const std::function<AERROR()>& apply);
+  AERROR WriteToCache(_WRITEDATA request);
+  void NoteWrite();
+
+  // file_realtime_write.cpp. Nothing when no realtime upload takes the write.
+  std::optional<AERROR> WriteRealtime(const _WRITEDATA& request, IExportService* service);
+  AERROR WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffer>& buffer, _WRITEDATA& request);
+  AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, IExportService* service,
+                               const std::function<bool()>& busy, const char* label);
+
+  // file_unlink.cpp
+  std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
+  AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
+                            const std::shared_ptr<ReadersCopy>& copy, std::string* message);
+  AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
+  DeleteGuard GuardForBackup();
+
+  // file_upload_control.cpp
+  void DiscardLocalContent();
+  void RemoveIfNeverUploaded();
+
+  bool made_read_only_ = false;  // Under the update lock.
+  std::atomic<int> program_handles_ = 0;
+  std::atomic<int> program_writers_ = 0;
+  std::atomic<bool> skip_server_operation_ = false;
+  std::atomic<bool> missed_remote_update_ = false;
+  std::atomic<bool> ever_written_ = false;
+  std::atomic<bool> cancelled_while_open_ = false;
+  // The content that a flush has failed to send; its release doesn't try again.
+  std::atomic<unsigned long long> refused_version_ = 0;
+  // What was downloaded at this time counts only once a look-up has succeeded since.
+  std::atomic<platform::TimePoint> unconfirmed_since_ = platform::TimePoint::min();
+  std::atomic<bool> exceeded_write_cache_ = false;
+  std::atomic<long long> last_write_ms_ = 0;  // Of the steady clock.
+  std::mutex change_lock_;  // One write or truncation at a time, so that the size is never torn.
+
+  std::mutex open_lock_;                   // A leaf; guards what follows.
+  std::shared_ptr<OpenLookup> lookup_;     // The latest.
+  std::weak_ptr<OpenLookup> open_lookup_;  // The latest that an open has started or joined.
+  std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles_;
+  bool detach_deferred_ = false;
+  std::unique_ptr<_FS_FILE_V2> deferred_replacement_;
+};

@@ -1,0 +1,231 @@
+// Reading, writing and truncating a file through its cache object.
+#include <algorithm>
+#include <limits>
+
+#include "common/log.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/wait_budget.h"
+#include "filesystem/item/transfer_adapters.h"
+#include "filesystem/operations/file_operation.h"
+#include "filesystem/uploads/upload_hold.h"
+
+namespace {
+
+// A read or change begins anew when a newer version has replaced the cache object meanwhile.
+constexpr int kAttempts = 4;
+constexpr long long kAllRemains = std::numeric_limits<long long>::max();
+
+long long SteadyNowMs() {
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
+}
+
+}  // namespace
+
+AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigned long long length,
+                               unsigned long long* done, long long offset,
+                               IExportService* service) {
+  if (done) *done = 0;
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle) {
+    TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
+    return AERROR::INVALID_HANDLE;
+  }
+  const _FS_SETTINGS settings = GetConfig();
+  if (service) service->ResetTimeout(settings.fstimeout);
+
+  _READDATA request{.buffer = buffer,
+                    .offset = offset,
+                    .length = static_cast<long long>(length),
+                    .handle = handle};
+  request.wait_budget_ms = length / kFetchPieceSize * settings.readtimeout;
+  const AERROR result = ReadOneVersion(handle, request);
+  if (result == AERROR::SUCCESS && done) *done = request.length;
+  if (result != AERROR::SUCCESS && result != AERROR::HANDLE_EOF) ReportFailedFetch(*handle, result);
+  return result;
+}
+
+// Cuts the request's length to the file.
+AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                     _READDATA& request) {
+  const _READDATA asked = request;
+  for (int attempt = 0; attempt < kAttempts && !handle->stale; ++attempt) {
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    request = asked;
+    request.file_size = Size();
+    request.length = std::min(asked.length, request.file_size - asked.offset);
+    AERROR result =
+        request.length > 0 ? ReadOnce(handle, object.get(), request) : AERROR::HANDLE_EOF;
+
+    // The open's look-up has run beside this read; no byte is handed on before its answer.
+    if (const AERROR verdict = AwaitLookupVerdict(*handle)) return verdict;
+    if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
+      result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
+    }
+    if (object != GetCacheObject()) continue;
+    if (result == AERROR::SUCCESS) {
+      handle->has_read = true;
+      NoteContentSeen();
+      // Another version that comes from now on makes the handle stale.
+      if (object == GetCacheObject() && !handle->stale) return result;
+      continue;
+    }
+    std::lock_guard lock(change_lock_);  // A truncation may be half done.
+    if (Size() == request.file_size) return result;
+  }
+  return AERROR::FILE_READ_FAILED;
+}
+
+// Once for a handle, since the kernel asks several times for one read of a program.
+void FileOperation::ReportFailedFetch(_FS_HANDLE_EXT& handle, AERROR result) {
+  const std::optional<std::string> message = TakeFetchFailure();
+  if (message && handle.IsOpened() && !handle.stale && !handle.failure_told.exchange(true)) {
+    ReportError(FS_EVENT::kRead, result, *message);
+  }
+}
+
+// All of the request or a failure: the kernel would take a short answer for the end of the file.
+AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
+                               _READDATA& request) {
+  const bool on_server = HasServerId() && !IsOfflineOnly();
+  if (object) {
+    request.fetch = on_server ? this : nullptr;
+    request.flags = HasConnectorFeature(kFeatureWholeFileReads) ? _READDATA::kWholeFile : 0u;
+    const AERROR result = object->Read(&request);
+    if (result == AERROR::SUCCESS) {
+      if (request.done == request.length) return result;
+      TS_LOG(ERROR, kLogFileSystem,
+             "ReadFile: cache is shorter than FileSize - %s(%s), offset: %lld, length: %lld, cache "
+             "read: %lld, FileSize: %lld - failing the read",
+             SnapshotFilename().c_str(), SnapshotId().c_str(), request.offset, request.length,
+             request.done, request.file_size);
+      return AERROR::FILE_READ_FAILED;
+    }
+    // Any other failure is the server's, which would only fail again.
+    if (result != AERROR::FILE_READ_FAILED) return result;
+  }
+
+  // The cache can't hold it. The server's bytes will do only if they are this file's.
+  if (!on_server || IsModified()) return AERROR::FILE_READ_FAILED;
+  FetchToBuffer sink(request.buffer, request.offset, request.length);
+  const AERROR result = Fetch(request.offset, request.length, handle, &sink);
+  if (result != AERROR::SUCCESS) return result;
+  return sink.GetTotalWritten() == request.length ? result : AERROR::FILE_READ_FAILED;
+}
+
+AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
+                                unsigned long long length, unsigned long long* done,
+                                long long offset, IExportService* service) {
+  if (done) *done = 0;
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
+  if (!handle || !handle->IsOpened()) {
+    TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
+    return AERROR::INVALID_HANDLE;
+  }
+
+  const _WRITEDATA request{.buffer = buffer,
+                           .offset = offset,
+                           .length = static_cast<long long>(length),
+                           .handle = handle};
+  std::optional<AERROR> result = WriteRealtime(request, service);
+  if (!result) {
+    const Change change{__func__, *handle, service, kAllRemains};
+    result = ChangeContent(change, [&] { return WriteToCache(request); });
+  }
+  if (result == AERROR::SUCCESS && done) *done = length;
+  // The kernel has put the bytes into its pages already, and would go on showing them.
+  if (result != AERROR::SUCCESS) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  return *result;
+}
+
+AERROR FileOperation::WriteToCache(_WRITEDATA request) {
+  const std::shared_ptr<ICacheObj> object =
+      OpenCache(kCacheWrite) == AERROR::SUCCESS ? GetCacheObject() : nullptr;
+  if (!object) return AERROR::FILE_WRITE_FAILED;
+  const long long size = Size();
+  if (request.offset == kAppend) request.offset = size;
+  request.file_size = std::max(size, request.offset + request.length);
+  if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
+  // Only now: a failed write must not leave a tail that was never written.
+  EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
+  return AERROR::SUCCESS;
+}
+
+AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service) {
+  if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
+  const Change change{.operation = __func__,
+                      .handle = handle,
+                      .service = service,
+                      .remaining = size,
+                      .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
+  const AERROR result = ChangeContent(change, [&] {
+    // Unlike a complete file, a fetched beginning may have been evicted again.
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    const bool evicted =
+        object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
+    return evicted ? AERROR::FILE_WRITE_FAILED : TruncateCache(size);
+  });
+  // After a crash, data that is shorter than its record says would count as lost.
+  if (result == AERROR::SUCCESS) RefreshUnsentRecord();
+  return result;
+}
+
+AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {
+  if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::ACCESS_DENIED;
+  return ftruncate(*handle, size, nullptr);
+}
+
+// Makes a change while no upload reads the content, and notes it.
+AERROR FileOperation::ChangeContent(const Change& change, const std::function<AERROR()>& apply) {
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const UploadHold hold(*this);
+  bool abandoned = false;
+  // An upload that this drops is queued again by the writer's close.
+  WaitIfUploading(change.service, UploadDrainBudgetMs(), &abandoned);
+  if (abandoned) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: upload still in flight past the drain budget - failing the write instead of "
+           "spinning - %s(%s)",
+           change.operation, SnapshotFilename().c_str(), SnapshotId().c_str());
+    return AERROR::FILE_WRITE_FAILED;
+  }
+
+  for (int attempt = 0; attempt < kAttempts && !change.handle.stale; ++attempt) {
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    const AERROR prepared = PrepareForChange(change);
+    if (prepared == AERROR::RETRY) continue;
+    if (prepared != AERROR::SUCCESS) {
+      ReportFailedFetch(change.handle, prepared);
+      return prepared;
+    }
+    std::lock_guard lock(change_lock_);
+    if (object != GetCacheObject() || change.handle.stale) continue;
+    if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
+    if (change.marks_modified) SetModified();
+    if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
+    NoteWrite();
+    return AERROR::SUCCESS;
+  }
+  TS_LOG(ERROR, kLogFileSystem, "%s: %s has changed on the server since it was opened",
+         change.operation, SnapshotFilename().c_str());
+  return AERROR::FILE_WRITE_FAILED;
+}
+
+void FileOperation::NoteWrite() {
+  NoteContentChanged();
+  NoteContentSeen();
+  ever_written_ = true;
+  last_write_ms_ = SteadyNowMs();
+  const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
+  EditData([&](_FS_FILE_EXT& data) {
+    data.attr &= ~kAttrClearedByWrite;
+    if (!now.empty()) data.mtime = now;
+  });
+}
+
+bool FileOperation::ShouldNotifyExceededWriteCache(long long size, long long limit) {
+  if (limit <= 0) return false;
+  const bool exceeded = size >= limit;
+  return !exceeded_write_cache_.exchange(exceeded) && exceeded;
+}

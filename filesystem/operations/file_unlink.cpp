@@ -1,0 +1,229 @@
+// Deleting a file or folder, whatever its uploads are doing.
+#include <condition_variable>
+#include <utility>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/wait_budget.h"
+#include "filesystem/operations/backup_guard.h"
+#include "filesystem/operations/file_operation.h"
+#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/uploads/upload_hold.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
+
+// The kernel holds everybody else off the folder during an unlink, so that waits no longer than
+// this for a download.
+constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
+
+// Always to its end: a file that stayed while its delete went on could be written, and then lost.
+// The FUSE layer frees a program that is ended meanwhile.
+AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
+                  _FS_FILE_V2 item, std::string* message) {
+  return CallProtocol(*protocol, message,
+                      [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
+}
+
+}  // namespace
+
+// The download of what the open handles of a file will miss once the server's copy is gone.
+struct FileOperation::ReadersCopy {
+  bool IsOver() const { return !handle->IsOpened(); }
+  // False when it is still running after that long, or the wait was interrupted.
+  bool Await(std::chrono::milliseconds limit) {
+    std::unique_lock lock(mutex);
+    return WaitInterruptibly(ended, lock, limit, [this] { return IsOver(); }) == WaitResult::kDone;
+  }
+
+  // Closed by the download's end, and to end it.
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = std::make_shared<_FS_HANDLE_EXT>();
+  std::mutex mutex;
+  std::condition_variable ended;
+};
+
+AERROR FileOperation::unlink(IExportService* service) {
+  const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return AERROR::FAILED;
+  std::shared_ptr<ReadersCopy> copy = StartFetchForOpenHandles();
+  if (copy && copy->Await(kLongestFetchInUnlink)) copy.reset();
+  const UploadHold hold(*this);
+  const bool local_only = TakeSkipFileOperTempFile() || IsOfflineOnly();
+  bool dropped_upload = false;
+  if (!local_only && IsPutInFlight()) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "UNLINK-NO-WAIT path=%s -- its PUT is in flight; not holding the volume for it, the "
+           "delete is owed to that PUT (#1139)",
+           BuildPath('/').c_str());
+  } else {
+    dropped_upload = WaitIfUploading(service, UploadDrainBudgetMs(), nullptr);
+  }
+
+  std::string message;
+  AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
+  if (result == AERROR::SUCCESS && !local_only) {
+    result = IsFolder() ? DeleteServerDirectory(protocol, &message)
+                        : DeleteFileOnServer(protocol, copy, &message);
+  }
+  if (result != AERROR::SUCCESS) {
+    ReleaseFetched();
+    if (dropped_upload) RequeuePendingUpload();
+    if (result != AERROR::CANCEL) ReportError(FS_EVENT::kDelete, result, message);
+    return result;
+  }
+
+  // With a running upload there is a row already, which that upload ends.
+  if (dropped_upload || OutstandingUploadKind() == kUploadQueued) {
+    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
+  }
+  MarkUnlinked();
+  RemoveSelf();
+  // A download that goes on needs the id, and takes it away itself.
+  if (!copy || copy->IsOver()) SetServerId("");
+  DeleteLeftovers();
+  UpdateFreeSpace();
+  return AERROR::SUCCESS;
+}
+
+// Null when nothing is missing.
+std::shared_ptr<FileOperation::ReadersCopy> FileOperation::StartFetchForOpenHandles() {
+  if (IsFolder() || program_handles_ == 0 || !HasServerId() || !IsCacheOpened()) return nullptr;
+  // A detached object drops nothing; after a failure some parts may be missing, as after any other.
+  static_cast<void>(SetCacheMode(kCacheDetached));
+  if (IsContentCached()) return nullptr;
+  // A close that the kernel delivers late ends the download through its handle.
+  const auto copy = std::make_shared<ReadersCopy>();
+  {
+    std::lock_guard lock(open_lock_);
+    fetch_for_handles_ = copy->handle;
+  }
+  if (program_handles_ == 0) return nullptr;
+  const unsigned long long setting = GetConfig().upload_drain_timeout;
+  const auto deadline =
+      Clock::now() + std::chrono::milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs);
+  // Not on the meta queue, whose threads the download's own look-ups need.
+  RunOnDataQueue([self = GetSelf(), copy, deadline](bool cancelled) {
+    const auto give_up = [&] {
+      return copy->IsOver() || Clock::now() > deadline || self->GetFileSystem()->IsGoingAway();
+    };
+    const std::shared_ptr<ICacheObj> object = cancelled ? nullptr : self->GetCacheObject();
+    const AERROR result =
+        object ? object->FillUpTo(self->Size(), self.get(), give_up) : AERROR::CANCEL;
+    if (result != AERROR::SUCCESS && !copy->IsOver()) {
+      TS_LOG(WARNING, kLogFileSystem, "unlink: %s is still open, and not all of it is cached",
+             self->BuildPath('/').c_str());
+    }
+    {
+      std::lock_guard lock(copy->mutex);
+      copy->handle->SetClose();
+    }
+    if (self->IsUnlinked()) self->SetServerId("");
+    copy->ended.notify_all();
+    PathOpChain::Instance().AskGuardsAgain();
+  });
+  return copy;
+}
+
+void FileOperation::FetchForOpenHandles() {
+  const std::shared_ptr<ReadersCopy> copy = StartFetchForOpenHandles();
+  if (copy && !copy->Await(std::chrono::milliseconds(UploadDrainBudgetMs())))
+    copy->handle->SetClose();
+}
+
+void FileOperation::ReleaseFetched() {
+  {
+    std::lock_guard lock(open_lock_);
+    if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
+  }
+  if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
+}
+
+AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
+                                         const std::shared_ptr<ReadersCopy>& copy,
+                                         std::string* message) {
+  if (TakeServerDeleteDebt()) return AERROR::SUCCESS;
+  _FS_FILE_V2 item = SnapshotData();
+  const bool path_ids = HasConnectorFeature(kFeaturePathIds);
+  // Where ids are paths even a file without an id may stand for something on the server: a failed
+  // upload's rest, or the file that it was renamed over.
+  if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && GetState() == FILE_STATE::NEW))) {
+    return AERROR::SUCCESS;
+  }
+  DeleteGuard guard = GuardForBackup();
+  if (copy) {
+    guard = [copy, next = std::move(guard)](GuardQuestion question) {
+      if (!copy->IsOver()) return GuardAnswer::kNotYet;
+      return next ? next(question) : GuardAnswer::kDelete;
+    };
+  }
+  const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
+  if (!folder || (!path_ids && !guard)) {
+    const AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    // No listing takes an unsent edit away, so it could never be got rid of.
+    return IsNotFound(result) && IsModified() ? AERROR::SUCCESS : result;
+  }
+  item.id = BuildServerId();
+  PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
+                                      folder->ReportOfLateRefusal(item.name),
+                                      JoinPath(folder->BuildServerId(), ReadData(ServerName)));
+  return AERROR::SUCCESS;
+}
+
+std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string& name) {
+  return [weak = weak_from_this(), name](AERROR result) {
+    const std::shared_ptr<FileOperation> folder = Of(weak.lock());
+    if (!folder) return;
+    folder->OweRelist();
+    folder->Error(FS_EVENT::kDelete, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),
+                  JoinPath(folder->BuildOriginPath(), name).c_str(), nullptr);
+  };
+}
+
+DeleteGuard FileOperation::GuardForBackup() {
+  const std::string leaf = TakeRenamedAwayFromLeaf();
+  const std::shared_ptr<FileOperation> document = leaf.empty() ? nullptr : FindSiblingByName(leaf);
+  if (!document || document.get() == this || document->IsFolder() || document->IsOfflineOnly() ||
+      document->ProbeSafeSaveUpload() == UploadProbe::kLanded) {
+    return {};
+  }
+  return BackupGuard(document, BuildServerId());
+}
+
+AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol,
+                                            std::string* message) {
+  _FS_FILE_V2 item = SnapshotData();
+  if (item.id.empty()) return AERROR::SUCCESS;
+  item.id = BuildServerId();
+  // The folder is deleted also when these waits give up.
+  const auto await_children = [&] {
+    PathOpChain::Instance().WaitUnder(GetMountPoint(), item.id, UploadDrainBudgetMs());
+  };
+
+  await_children();
+  if (IsRequestInterrupted()) return AERROR::CANCEL;
+  const AERROR first = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
+  if (first == AERROR::SUCCESS) return first;
+
+  await_children();
+  const AERROR lookup = RunInterruptibly([protocol, item] {
+                          _FS_FILE_V2 found;
+                          return LookUpItem(*protocol, item.id, item, &found);
+                        }).value_or(AERROR::CANCEL);
+  if (IsNotFound(lookup)) {
+    TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
+           first, item.id.c_str());
+    return AERROR::SUCCESS;
+  }
+  if (lookup != AERROR::SUCCESS) return first;  // A server that can't be asked has deleted nothing.
+
+  const AERROR again = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
+  TS_LOG_AT(again == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
+            "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", first, again, item.id.c_str());
+  return again;
+}

@@ -1,0 +1,142 @@
+// Keeping the cached content of one version: no download and no change may mix it with another.
+#include "common/log.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/item/open_lookup.h"
+#include "filesystem/operations/file_operation.h"
+
+using std::chrono::milliseconds;
+
+bool FileOperation::HearsOfChanges() {
+  const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
+  return HasConnectorFeature(kFeatureReportsChanges) && folder &&
+         !(folder->Attributes() & kAttrUnreported);
+}
+
+// A download's thread calls this too, and must not come to hold the node's last reference.
+std::shared_ptr<OpenLookup> FileOperation::StartLookup(milliseconds max_age) {
+  std::unique_lock lock(open_lock_);
+  if (lookup_ && lookup_->IsPending(max_age)) return lookup_;
+  lock.unlock();
+  const std::shared_ptr<OpenLookup> lookup =
+      OpenLookup::Start([weak = weak_from_this(), had_content = HoldsContent()] {
+        const std::shared_ptr<FileOperation> node = Of(weak.lock());
+        return node ? node->AskForVersion(had_content) : AERROR::CANCEL;
+      });
+  lock.lock();
+  return lookup_ = lookup;
+}
+
+AERROR FileOperation::AskForVersion(bool had_content) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return AERROR::CANCEL;
+  const platform::TimePoint asked = platform::Now();
+  _FS_FILE_V2 found = ReadData(AsLastReported);
+  const std::string id = found.id;
+  if (id.empty()) return AERROR::FILE_NOT_FOUND;  // To many a server that would be its root.
+  std::string message;
+  const AERROR result = RefreshItem(*protocol, id, &found, &message);
+  if (result == AERROR::SUCCESS) return TakeLookupAnswer(found, asked, had_content);
+
+  TS_LOG(WARNING, kLogFileSystem, "Open: refresh failed - %s: %s %s", SnapshotFilename().c_str(),
+         GetAERRORA(result), message.c_str());
+  // Or the kernel would serve the reader from the pages that it has kept.
+  if (OpenLookup::IsRefusal(result)) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  return result;
+}
+
+// RETRY when the record has changed since `asked` and may be the newer of the two;
+// SHARING_VIOLATION for another version, while changes made here stand in its way.
+AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked,
+                                       bool had_content) {
+  if (ConfirmRecord(found, had_content)) {
+    UpdateUnlessChangedSince(found, asked);
+    return AERROR::SUCCESS;
+  }
+  const bool same_size = ReadData([&](const auto& data) { return data.server_size == found.size; });
+  if (same_size && QueuedTimeJobs() > 0) return AERROR::SUCCESS;  // The new time is our own.
+
+  std::lock_guard lock(change_lock_);
+  if (!IsAtRest())
+    return IsOwnWriteSettling(found.size) ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
+  if (ChangedSince(asked)) return AERROR::RETRY;
+  Update(&found, true, false);
+  // Writers that have changed nothing have nothing to lose.
+  if (IsDiscardDeferred()) Discard(Discarding::kOtherVersionUnderWriters);
+  return AERROR::SUCCESS;
+}
+
+// After a success the cache object is of the server's version; it is a new one when that differs.
+AERROR FileOperation::ConfirmVersion(milliseconds max_age, const std::function<bool()>& give_up) {
+  for (;;) {
+    if (!AwaitPendingMove([&] { return give_up() || IsRequestInterrupted(); }))
+      return AERROR::CANCEL;
+    const std::string id = SnapshotId();
+    const AERROR result = StartLookup(max_age)->AwaitUnless(give_up);
+    if (result == AERROR::SUCCESS || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
+    if (!IsMovePending() && SnapshotId() == id) return result;
+  }
+}
+
+AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
+  if (!IsRecordOld()) return AERROR::SUCCESS;
+  if (!HoldsContent()) {
+    // The first bytes come beside the open's look-up, and are held back until its answer.
+    std::lock_guard lock(open_lock_);
+    if (lookup_ && lookup_->IsPending(kNoTimeLimit)) {
+      unconfirmed_since_ = lookup_->asked();
+      return AERROR::SUCCESS;
+    }
+    if (HasConnectorFeature(kFeatureReportsChanges)) return AERROR::SUCCESS;
+  }
+  return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
+}
+
+bool FileOperation::HoldsUnconfirmedBytes() {
+  return LastUpdateTime() < unconfirmed_since_.load() && !IsModified() && HasServerId();
+}
+
+void FileOperation::RefreshBeforeMove() {
+  if (MovesKeepTimes() || !HoldsContent() || !IsLookupDue(true)) return;
+  // A server that doesn't answer won't move the file either.
+  StartLookup()->Await(OpenLookup::kPatience);
+}
+
+// What is changed must be whole from then on: by the time of its upload the server may be away, or
+// have another version, and only a complete file can be kept for the user. RETRY when it has turned
+// out to be another version already.
+AERROR FileOperation::PrepareForChange(const Change& change) {
+  const auto never = [] { return false; };
+  if (OpenCache(kCacheWrite) != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  if (!object) return AERROR::FILE_WRITE_FAILED;
+  const bool unconfirmed = change.handle.unconfirmed.exchange(false);
+  if (change.remaining == 0 || !HasServerId() || IsOfflineOnly()) return AERROR::SUCCESS;
+
+  AERROR result = AERROR::SUCCESS;
+  if (!object->IsComplete() || HoldsUnconfirmedBytes()) {
+    result = FetchRest(*object, change.remaining);
+    // Only an answer from after the last byte shows that all are of one version.
+    if (result == AERROR::SUCCESS) {
+      unconfirmed_since_ = platform::Now();
+      result = ConfirmVersion({}, never);
+    }
+  } else if (unconfirmed) {
+    StartLookup()->Await(OpenLookup::kPatience);  // Without an answer the cached version will do.
+  }
+  return object == GetCacheObject() ? result : AERROR::RETRY;
+}
+
+// However long it takes, while it moves at all.
+AERROR FileOperation::FetchRest(ICacheObj& object, long long end) {
+  const unsigned long long setting = GetConfig().upload_drain_timeout;
+  const milliseconds patience(setting ? setting : kDefaultUploadDrainTimeoutMs);
+  long long cached = -1;
+  std::chrono::steady_clock::time_point last_progress;
+  const AERROR result = object.FillUpTo(end, this, [&] {
+    const auto now = std::chrono::steady_clock::now();
+    const long long bytes = object.GetCachedBytes();
+    if (std::exchange(cached, bytes) != bytes) last_progress = now;
+    return IsRequestInterrupted() || now - last_progress > patience;
+  });
+  return result == AERROR::CANCEL && !IsRequestInterrupted() ? AERROR::TIMEDOUT : result;
+}

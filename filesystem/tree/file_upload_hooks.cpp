@@ -1,0 +1,105 @@
+// What the tree does for the upload layer: clearing away what an upload has left under a name that
+// its file no longer has, and watching a name on which a failed upload may still land.
+#include "common/log.h"
+#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/file.h"
+#include "filesystem/tree/inplace_watch.h"
+
+namespace {
+
+// The name under which an upload has left an object. It keeps no node alive.
+struct LeftoverName {
+  // The file that has taken the name and whose own content the object is, or may be, by now.
+  // Uploads and leftover deletes of one name never overlap, so the answer holds for the delete.
+  std::shared_ptr<File> FindClaimant(const File& in) const {
+    const std::shared_ptr<File> holder = in.GetFileWithNoFetch(name);
+    if (!holder || holder == deleted_file.lock() || holder->IsOfflineOnly()) return nullptr;
+    const bool claims = lasting_ids ? holder->SnapshotId() == object_id
+                                    : holder->HasServerId() || holder->HasEverBegunPut();
+    return claims ? holder : nullptr;
+  }
+
+  bool IsUnclaimed() const {
+    const std::shared_ptr<File> in = folder.lock();
+    return in ? in->BuildServerId() == folder_id && !FindClaimant(*in) : lasting_ids;
+  }
+
+  std::weak_ptr<File> folder;
+  std::string folder_id;
+  std::string name;
+  std::string object_id;
+  bool lasting_ids = false;
+  std::weak_ptr<File> deleted_file;  // Empty when the file lives on under another name.
+};
+
+}  // namespace
+
+void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
+  const char* const key = target.item.id.c_str();
+  if (target.item.id.empty()) return;
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  const auto folder = std::static_pointer_cast<File>(target.folder.lock());
+  if (!protocol || !folder) {
+    TS_LOG(WARNING, kLogFileSystem, "UNLINK-DEFERRED-DELETE SKIPPED (detached) key=%s result=%d",
+           key, target.result);
+    return;
+  }
+  if (const std::string now = folder->BuildServerId(); now != target.parent) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "UNLINK-DEFERRED-DELETE SKIPPED (moved) key=%s result=%d parent=%s -> %s", key,
+           target.result, target.parent.c_str(), now.c_str());
+    return;
+  }
+
+  const LeftoverName leftover{.folder = folder,
+                              .folder_id = target.parent,
+                              .name = NormalizedName(target.name),
+                              .object_id = target.item.id,
+                              .lasting_ids = HasLastingIds(*protocol),
+                              .deleted_file = target.from_rename ? nullptr : Self()};
+  PathOpChain& chain = PathOpChain::Instance();
+  const std::string name_path = target.parent + "/" + target.name;
+  if (const std::shared_ptr<File> claimant = leftover.FindClaimant(*folder)) {
+    TS_LOG(WARNING, kLogFileSystem, "UNLINK-DEFERRED-DELETE SKIPPED (recreated) key=%s result=%d",
+           key, target.result);
+    // A renamed file's old copy was written long ago, and a queued move has yet to replace ours.
+    if (target.result == AERROR::SUCCESS && !target.from_rename && !claimant->IsMovePending()) {
+      claimant->ReuploadIfOverwritten(target.item.id);
+    }
+    return;
+  }
+
+  const std::string name_key = NameKey(leftover.name);
+  LeftoverChecks checks{
+      .still_unclaimed = [leftover] { return leftover.IsUnclaimed(); },
+      .may_still_hold =
+          [weak = leftover.folder, name_key, epoch = folder->WatchNameEpoch(name_key)] {
+            const std::shared_ptr<File> in = weak.lock();
+            return in && in->NameEpoch(name_key) == epoch;
+          },
+      .retry_only_while_held = !HasConnectorFeature(kFeaturePathIds)};
+  chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
+                                  std::move(checks), target.place,
+                                  folder->ReportOfLateRefusal(leftover.name));
+  TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE queued key=%s result=%d", key,
+         target.result);
+}
+
+void File::WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
+                                    long long uploaded_size, long long failed_size) {
+  const std::string path = BuildPath('/');
+  if (failed_size < 1 || failed_size == uploaded_size) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "INPLACE-WATCH-SKIPPED path=%s uploaded=%lld failed=%lld -- the sizes do not tell late "
+           "writes apart (#1188)",
+           path.c_str(), uploaded_size, failed_size);
+    return;
+  }
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "INPLACE-WATCH-START path=%s uploaded=%lld failed=%lld -- watching for late writes of the "
+         "failed PUT (#1188)",
+         path.c_str(), uploaded_size, failed_size);
+  inplace_watch_ = true;
+  ArmOwnWriteSettling();
+  InplaceWatch::Start({Self(), parent_id, name, path, failed_size});
+}

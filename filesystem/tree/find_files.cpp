@@ -1,0 +1,242 @@
+#include "filesystem/tree/find_files.h"
+
+#include <utility>
+#include <vector>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "common/text.h"
+#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/folder_listing.h"
+#include "filesystem/tree/tree_context.h"
+#include "platform/unicode.h"
+
+namespace {
+
+// Switches a connector's background listing off for as long as any of these lives.
+class ForegroundListing {
+ public:
+  ForegroundListing(TreeContext& tree, IProtocol_V2& connector)
+      : tree_(tree), connector_(connector) {
+    std::lock_guard lock(tree_.foreground_lock);
+    if (tree_.foreground_listings++ == 0) Switch("off");
+  }
+  ForegroundListing(const ForegroundListing&) = delete;
+  ForegroundListing& operator=(const ForegroundListing&) = delete;
+  ~ForegroundListing() {
+    std::lock_guard lock(tree_.foreground_lock);
+    if (--tree_.foreground_listings == 0) Switch("on");
+  }
+
+ private:
+  void Switch(const char* value) {
+    const AERROR result = CallProtocol(
+        connector_, nullptr, [&](char**) { return connector_.SetOpt("async_filelist", value); });
+    if (result != AERROR::SUCCESS) {
+      TS_LOG(WARNING, kLogFileSystem, "async_filelist %s => %s", value, GetAERRORA(result));
+    }
+  }
+
+  TreeContext& tree_;
+  IProtocol_V2& connector_;
+};
+
+}  // namespace
+
+// What is left to do when the children lock has been released.
+struct FindFiles::Changes {
+  std::vector<std::pair<std::shared_ptr<File>, _FS_FILE_V2>> updated;
+  File::Nodes added;
+  File::Nodes removed;
+  File::Nodes dropped_below;
+};
+
+FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
+    : reason(reason), complete(complete), folder_(std::move(folder)) {}
+
+AERROR FindFiles::AddFile(const _FS_FILE_V2* item) {
+  if (!item || item->name == "." || item->name == "..") return AERROR::SUCCESS;
+  if (item->name.starts_with('.')) folder_->tree_->has_listed_dot_name = true;
+  _FS_FILE_V2 record = *item;
+  record.name = unicodeNFC(item->name);
+  if (!IsPlainName(Trimmed(record.name))) {
+    TS_LOG(WARNING, kLogFileSystem, "No filename in data - %s/%u/%lld", item->id.c_str(),
+           item->attr, item->size);
+    has_nameless_items_ = true;
+    return AERROR::SUCCESS;
+  }
+  auto& records = Trimmed(record.name).size() == record.name.size() ? records_ : padded_;
+  const auto [place, is_first] = records.try_emplace(NameKey(record.name));
+  if (!is_first && &records == &records_) twins_.push_back(std::move(place->second));
+  place->second = std::move(record);
+  return AERROR::SUCCESS;
+}
+
+void FindFiles::Process(void*) {
+  std::string message;
+  AERROR outcome = AERROR::FAILED;
+  try {
+    outcome = AskServer(&message);
+    if (outcome == AERROR::SUCCESS) Apply();
+  } catch (...) {
+    outcome = AERROR::FAILED;  // Those who wait must hear of it.
+  }
+  if (outcome != AERROR::SUCCESS) {
+    std::unique_lock lock(folder_->listing_->lock);
+    // A folder that has gone is no failure to a background listing: its parent's will tell.
+    const bool matters =
+        !obsolete && (awaited || (reason != Reason::kAhead && !IsNotFound(outcome)));
+    lock.unlock();
+    if (matters && folder_->GetState() != FILE_STATE::DELETE_PENDING) {
+      folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
+    }
+  }
+  if (reason == Reason::kOwed) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "REMOTE-CHANGE-RELIST-DONE path=%s rc=%s kept_for_upload=%d (tessara3#1332)",
+           folder_->BuildPath('/').c_str(), GetAERRORA(outcome), kept_for_upload_);
+  }
+  folder_->EndListing(outcome);
+}
+
+void FindFiles::Canceled(void*) { folder_->EndListing(AERROR::CANCEL); }
+
+AERROR FindFiles::AskServer(std::string* message) {
+  const auto connector = folder_->GetProtocol();
+  if (!connector) {
+    TS_LOG(ERROR, kLogFileSystem, "Protocol is null");
+    return AERROR::FAILED;
+  }
+  mount_point_ = folder_->GetMountPoint();
+  folder_id_ = folder_->SnapshotId();
+  NotePendingOperations();
+  std::optional<ForegroundListing> foreground;
+  if (complete && folder_->tree_->lists_in_background)
+    foreground.emplace(*folder_->tree_, *connector);
+  return CallProtocol(*connector, message, [&](char** msg) {
+    return connector->GetFileList(folder_id_.c_str(), this, msg);
+  });
+}
+
+void FindFiles::NotePendingOperations() {
+  pending_.merge(PathOpChain::Instance().PendingKeys(mount_point_));
+}
+
+bool FindFiles::IsUnsettled(const std::string& key, const std::string& id,
+                            const std::string& name) const {
+  if (changed_meanwhile_.contains(key) || changed_meanwhile_.contains(id)) return true;
+  return !pending_.empty() &&
+         (pending_.contains(PathOpChain::MakeKey(mount_point_, id)) ||
+          pending_.contains(PathOpChain::MakeKey(mount_point_, JoinPath(folder_id_, name))));
+}
+
+void FindFiles::Apply() {
+  Changes changes;
+  bool announce = false;
+  {
+    std::lock_guard children_lock(folder_->children_lock_);
+    {
+      File::Listing& listing = *folder_->listing_;
+      std::lock_guard lock(listing.lock);
+      if (obsolete || listing.closing) return;
+      changed_meanwhile_.swap(listing.changed_meanwhile);
+      if (complete) listing.has_nameless_items = has_nameless_items_;
+      announce = listing.ever_listed;
+    }
+    if (folder_->GetState() == FILE_STATE::DELETE_PENDING) return;
+    NotePendingOperations();
+    ChooseAmongTwinsLocked();
+    KeepUntrimmedNamesLocked();
+    ReconcileLocked(changes);
+  }
+
+  for (const auto& [child, record] : changes.updated) {
+    if (child->id_is_stale_ || (child->IsFolder() && child->SnapshotId() != record.id)) {
+      child->AdoptServerId(record.id);
+    }
+    child->UpdateFromListing(record, asked_at_);
+    if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
+  }
+  for (const auto& node : changes.dropped_below) node->Retire(false);
+  for (const auto& child : changes.removed) child->Retire(true);
+  if (announce) {
+    for (const auto& child : changes.added) child->NotifyAppeared();
+  }
+  if (kept_for_upload_) folder_->OweRelist();
+}
+
+// Only one item can show under a key. It stays the one that programs have read, or their next save
+// would go over the other.
+void FindFiles::ChooseAmongTwinsLocked() {
+  std::vector<std::string> hidden;
+  for (_FS_FILE_V2& twin : twins_) {
+    _FS_FILE_V2& shown = records_.at(NameKey(twin.name));
+    const auto child = folder_->GetFileWithNoFetch(twin.name);
+    if (child && child->SnapshotId() == twin.id) std::swap(shown, twin);
+    if (twin.name != shown.name) hidden.push_back(twin.name);
+  }
+  std::lock_guard lock(folder_->listing_->lock);
+  if (complete || !folder_->tree_->lists_in_background)
+    folder_->listing_->hidden_twins.swap(hidden);
+}
+
+// A name is shown without the blanks around it, unless the file was given them on this drive or
+// another file has the bare name.
+void FindFiles::KeepUntrimmedNamesLocked() {
+  for (auto& [key, record] : padded_) {
+    if (!folder_->children_.contains(key) && !records_.contains(Trimmed(key))) trim(record.name);
+    std::string shown = NameKey(record.name);
+    records_.emplace(std::move(shown), std::move(record));
+  }
+}
+
+void FindFiles::ReconcileLocked(Changes& changes) {
+  for (const auto& [key, child] : File::Children(folder_->children_))
+    MatchLocked(key, child, changes);
+  // Each record is let go at once: a large folder is not held in memory twice.
+  while (!records_.empty()) {
+    const auto entry = records_.extract(records_.begin());
+    const _FS_FILE_V2& record = entry.mapped();
+    if (IsUnsettled(entry.key(), record.id, record.name)) continue;
+    changes.added.push_back(folder_->CreateNewFile(record));
+    folder_->PutChildLocked(entry.key(), changes.added.back());
+  }
+}
+
+// Leaves the child's record among the others only when it is to become a new node.
+void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>& child,
+                            Changes& changes) {
+  const auto found = records_.find(key);
+  if (found == records_.end()) {
+    if (complete || !folder_->tree_->lists_in_background) RemoveLocked(key, child, changes);
+    return;
+  }
+  const _FS_FILE_V2& record = found->second;
+  const bool same_kind = child->IsFolder() == static_cast<bool>(record.attr & kAttrFolder);
+  const bool other_folder = child->IsFolder() && child->SnapshotId() != record.id &&
+                            !child->HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds);
+  if ((!same_kind || other_folder) && RemoveLocked(key, child, changes)) return;
+  if (same_kind && (child->id_is_stale_ ||
+                    (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {
+    changes.updated.emplace_back(child, std::move(found->second));
+  }
+  records_.erase(found);
+}
+
+bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>& child,
+                             Changes& changes) {
+  const std::string id = child->SnapshotId();
+  if (id.empty() || child->ChangedSince(asked_at_) || child->inplace_watch_ ||
+      IsUnsettled(key, id, child->SnapshotFilename())) {
+    return false;
+  }
+  if (!child->Prune(File::Spare::kUnsent, changes.dropped_below)) {
+    kept_for_upload_ |= child->IsFolder() || child->IsOpenForWriting() ||
+                        child->GetUploadState() != UPLOAD_STATE::NONE;
+    return false;
+  }
+  TS_LOG(DEBUG, kLogFileSystem, "%s: %s will be removed.", "Process", key.c_str());
+  changes.removed.push_back(folder_->TakeChildLocked(key));
+  return true;
+}

@@ -1,0 +1,78 @@
+#include "filesystem/tree/inplace_watch.h"
+
+#include <algorithm>
+#include <thread>
+
+#include "common/file_list.h"
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "filesystem/base/bindings.h"
+#include "filesystem/tree/file.h"
+
+namespace {
+
+constexpr std::chrono::minutes kWatchTime{5};
+constexpr std::chrono::seconds kLookInterval{10};
+constexpr std::chrono::milliseconds kGoneCheck{500};
+constexpr char kGone[] = "the node or the mount is gone";
+
+}  // namespace
+
+void InplaceWatch::Start(Subject subject) {
+  (new InplaceWatch(std::move(subject)))->ScheduleNextLook();
+}
+
+// Only the pause has a thread of its own. The look is a job of the meta queue, for which an unmount
+// waits: so the drive can't die under it.
+void InplaceWatch::ScheduleNextLook() {
+  std::thread([this, due = platform::Now() + kLookInterval] {
+    while (platform::Now() < due && !subject_.node.expired())
+      std::this_thread::sleep_for(kGoneCheck);
+    if (subject_.node.expired()) return End(kGone);
+    // A refusal has called Canceled.
+    static_cast<void>(QueueAsyncMeta(this, nullptr, ASYNCQ_PRIORITY::kNormal));
+  }).detach();
+}
+
+void InplaceWatch::Process(void*) {
+  const std::shared_ptr<File> node = subject_.node.lock();
+  if (const char* why = node ? Look(*node) : kGone) return End(why);
+  ScheduleNextLook();
+}
+
+void InplaceWatch::Canceled(void*) { End(kGone); }
+
+const char* InplaceWatch::Look(File& node) const {
+  const std::shared_ptr<IProtocol_V2> protocol = node.GetProtocol();
+  if (!protocol) return kGone;
+  if (node.IsUnlinked() || node.BuildPath('/') != subject_.path) return "deleted or moved";
+  if (node.IsModified() || node.GetUploadState() != UPLOAD_STATE::NONE) {
+    return "changed again -- its own upload follows";
+  }
+
+  FileList listing;
+  const AERROR result = CallProtocol(*protocol, nullptr, [&](char** msg) {
+    return protocol->GetFileList(subject_.parent_id.c_str(), &listing, msg);
+  });
+  const auto overwritten = [this](const auto& item) {
+    return item->name == subject_.name && item->size == subject_.failed_size;
+  };
+  if (result != AERROR::SUCCESS || std::ranges::none_of(listing.GetFileList(), overwritten)) {
+    return platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
+  }
+
+  TS_LOG(
+      WARNING, kLogFileSystem,
+      "INPLACE-WATCH-OVERWRITTEN path=%s server_size=%lld -- the failed PUT's late writes landed "
+      "on this file; uploading it again (#1188)",
+      subject_.path.c_str(), subject_.failed_size);
+  node.ArmOwnWriteSettling();
+  return node.ReuploadFromCache() ? "re-upload queued" : "re-upload NOT queued";
+}
+
+void InplaceWatch::End(const char* why) {
+  if (const std::shared_ptr<File> node = subject_.node.lock()) node->inplace_watch_ = false;
+  TS_LOG(MESSAGE, kLogFileSystem, "INPLACE-WATCH-END path=%s -- %s (#1188)", subject_.path.c_str(),
+         why);
+  delete this;
+}

@@ -1,0 +1,335 @@
+// What files and folders have in common, and the rename of a file.
+#include "filesystem/tree/node_move.h"
+
+#include <future>
+#include <utility>
+
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/base/name_filter.h"
+#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/uploads/upload_hold.h"
+
+NodeMove::UploadRow::UploadRow(std::shared_ptr<File> node)
+    : file(std::move(node)),
+      local_path(file->BuildLocalPath('/')),
+      origin_path(file->BuildOriginPath()),
+      path(file->BuildPath('/')) {}
+
+void NodeMove::UploadRow::End() const {
+  file->EndUpload(UPLOAD_TYPE::kAsync, AERROR::SUCCESS, local_path.c_str(), origin_path.c_str(),
+                  nullptr, file->GetMountPoint().c_str(), path.c_str());
+}
+
+NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
+                   std::shared_ptr<File> replaced, std::string process, IExportService* service)
+    : node_(std::move(node)),
+      old_folder_(node_->GetParent()),
+      folder_(std::move(folder)),
+      replaced_(std::move(replaced)),
+      connector_(node_->GetProtocol()),
+      features_(connector_ ? connector_->GetFeature() : 0),
+      mount_point_(node_->GetMountPoint()),
+      old_name_(node_->SnapshotFilename()),
+      name_(std::move(name)),
+      server_name_(name_),
+      process_(std::move(process)),
+      service_(service) {}
+
+AERROR NodeMove::Run() {
+  if (!connector_ || !old_folder_) return AERROR::FAILED;
+  return node_->IsFolder() ? RenameFolder() : RenameFile();
+}
+
+bool NodeMove::ReplacesServerItem() const {
+  return replaced_ && !replaced_->IsOfflineOnly() && replaced_->HasServerId();
+}
+
+AERROR NodeMove::RenameFile() {
+  UploadRow row(node_);
+  bool upload_due = false;
+  const AERROR result = RenameHeldFile(row, &upload_due);
+  if (result == AERROR::SUCCESS) {
+    node_->SetRenamedAwayFromLeaf(old_name_);
+    node_->RefreshUnsentRecord();
+    ShowUploadUnderNewName(row, upload_due);
+  }
+  if (upload_due || row.dropped) StartUpload();
+  return result;
+}
+
+void NodeMove::SettleUpload(UploadRow& row) {
+  row.dropped = row.file->WaitIfUploading(service_, node_->UploadDrainBudgetMs(), &row.running);
+}
+
+AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
+  const UploadHold hold(*node_);
+  std::optional<UploadHold> target_hold;
+  std::optional<UploadRow> target;
+  if (replaced_) {
+    target_hold.emplace(*replaced_);
+    target.emplace(replaced_);
+    if (replaced_->IsPutInFlight()) {
+      TS_LOG(MESSAGE, kLogFileSystem,
+             "RENAME-REPLACE-WAIT-TARGET-UPLOAD path=%s id=%s -- the rename-over target is still "
+             "uploading; its server id comes at the end (tessara3#1334)",
+             target->path.c_str(), replaced_->SnapshotId().c_str());
+    }
+    SettleUpload(*target);
+    replaced_->FetchForOpenHandles();
+  }
+  SettleUpload(row);
+  node_->RefreshBeforeMove();
+  std::optional<Route> route = ChooseRoute(row, target);
+  const bool takes_over = route == Route::kUpload && ReplacesServerItem();
+  AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
+  if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
+  if (IsRequestInterrupted()) result = AERROR::CANCEL;
+  if (result == AERROR::SUCCESS) result = Follow(*route);
+  if (result != AERROR::SUCCESS) {
+    if (replaced_) replaced_->ReleaseFetched();
+    if (target && target->dropped) replaced_->RequeuePendingUpload();
+    return result;
+  }
+
+  if (takes_over) TakeOverReplacedItem();
+  if (target && target->dropped) target->End();
+  if (replaced_) RetireReplaced();
+  node_->spool().FollowRename(row.path);
+
+  const auto filter = node_->GetFSFilter();
+  const bool goes_online =
+      node_->IsOfflineOnly() &&
+      (takes_over || (filter && !filter->IsOfflineOnly(process_.c_str(), name_.c_str())));
+  if (goes_online || takes_over) {
+    node_->SetModified();
+    node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
+    node_->RecordUnsent();
+  }
+  // Where a program still has the file open, its close sends it.
+  *upload_due = ((goes_online || takes_over) && !node_->IsOpenForWriting()) ||
+                (row.running && route == Route::kUpload);
+  return AERROR::SUCCESS;
+}
+
+// Nothing when an upload that goes on could end up over the wrong file.
+std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
+                                                     const std::optional<UploadRow>& target) {
+  const bool path_ids = HasFeature(kFeaturePathIds);
+  const bool on_server = !node_->IsOfflineOnly() && node_->HasServerId();
+  const bool skip = node_->TakeSkipFileOperTempFile();
+  if (target && target->running && !path_ids && (on_server || !replaced_->HasServerId())) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "RENAME-REPLACE-REFUSED path=%s -- the target's first upload is still running past the "
+           "wait budget; nothing was changed, retry after it lands (tessara3#1334)",
+           target->path.c_str());
+    return std::nullopt;
+  }
+  if (skip && on_server) return Route::kNone;
+  if (!row.running) {
+    if (!on_server) return Route::kUpload;
+    // A file with changes needs the server's answer first: its upload depends on it. So does a
+    // save, which a late refusal would undo.
+    const bool settled = !node_->IsModified() && !node_->IsOpenForWriting() && !replaced_;
+    return path_ids && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
+  }
+
+  const bool defer = (on_server || path_ids) && !node_->HasPendingUploadJob() &&
+                     (path_ids || !ReplacesServerItem());
+  if (!defer && on_server) return std::nullopt;
+  const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
+                                              : "skipped, re-upload under the new name";
+  TS_LOG(WARNING, kLogFileSystem,
+         "%s: upload still in flight past the drain budget - server MOVE %s (%s -> %s/%s)",
+         Operation(), defer ? "DEFERRED" : instead, node_->BuildServerId().c_str(),
+         folder_->BuildServerId().c_str(), name_.c_str());
+  return defer ? Route::kDeferred : Route::kUpload;
+}
+
+// A server whose ids are paths moves a file over whatever has the name, also over a folder that it
+// has got since our listing, with all that is in it.
+AERROR NodeMove::CheckUnseenTarget(Route& route) {
+  if (!HasFeature(kFeaturePathIds) || route == Route::kUpload || route == Route::kNone ||
+      (ReplacesServerItem() && !replaced_->IsRecordOld())) {
+    return AERROR::SUCCESS;
+  }
+  const AERROR found = RunInterruptibly([connector = connector_, id = TargetPath()] {
+                         _FS_FILE_V2 item;
+                         const AERROR result = LookUpItem(*connector, id, {}, &item);
+                         const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
+                         return folder ? AERROR::ALREADY_EXISTS : result;
+                       }).value_or(AERROR::CANCEL);
+  if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
+  if (found == AERROR::ALREADY_EXISTS) folder_->ForgetListing();
+  return IsNotFound(found) ? AERROR::SUCCESS : found;
+}
+
+AERROR NodeMove::Follow(Route route) {
+  // What is written over the server's item must have its very name, or there would be two.
+  if (ReplacesServerItem() && (route == Route::kUpload || HasFeature(kFeaturePathIds))) {
+    name_ = replaced_->SnapshotFilename();
+    server_name_ = replaced_->ReadData(ServerName);
+  }
+  switch (route) {
+    case Route::kDirect:
+      return MoveOnServer();
+    case Route::kQueued:
+      QueueServerMove();
+      break;
+    case Route::kDeferred: {
+      _FS_FILE_V2 source = ItemUnderNewName();
+      source.name = node_->ReadData(ServerName);
+      node_->PinDeferredMove(true);
+      Relink();
+      node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
+      break;
+    }
+    case Route::kUpload:
+    case Route::kNone:
+      Relink();
+      break;
+  }
+  return AERROR::SUCCESS;
+}
+
+void NodeMove::QueueServerMove() {
+  const std::string source_id = node_->BuildServerId();
+  const std::string target_id = TargetPath();
+  // Also a move that is cancelled lets go of the promise, and so of those who wait.
+  const auto done = std::make_shared<std::promise<void>>();
+  const std::string old_key = NameKey(old_name_);
+  const bool vacates = old_key != NameKey(name_);
+  const auto on_end = [done, old_key, vacates, source_id, target_id,
+                       weak_node = std::weak_ptr(node_),
+                       weak_folder = std::weak_ptr(folder_)](const MoveOutcome& outcome) {
+    const auto folder = weak_folder.lock();
+    const auto node = weak_node.lock();
+    if (folder && node) EndQueuedMove(*folder, node, outcome, source_id, target_id);
+    const bool failed = outcome.result != AERROR::SUCCESS;
+    if (folder && failed) folder->ForgetListing();
+    const bool wanted = node && !node->IsUnlinked();
+    if (folder && vacates)
+      folder->EndQueuedRename(old_key, failed && !outcome.source_lost && wanted);
+    done->set_value();
+  };
+
+  // A listing must meet either the pending move or the old name, and `on_end` the new name.
+  std::lock_guard lock(folder_->children_lock_);
+  node_->SetPendingMove(done->get_future().share());
+  if (vacates) folder_->BeginQueuedRename(old_key);
+  PathOpChain::Instance().QueueMove(mount_point_, source_id, folder_->BuildServerId(), target_id,
+                                    connector_, ItemUnderNewName(), on_end);
+  Relink();
+  node_->SetServerId(target_id);
+}
+
+void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
+                             const MoveOutcome& outcome, const std::string& source_id,
+                             const std::string& target_id) {
+  std::unique_lock lock(folder.children_lock_);
+  const bool still_there = node->SnapshotId() == target_id;
+  if (outcome.result == AERROR::SUCCESS) {
+    if (still_there) node->UpdateAfterMove(outcome.item);
+    return;
+  }
+  // The content is where it was, and the next listing shows both names as the server has them.
+  File::Nodes none;
+  const std::string name = node->SnapshotFilename();
+  if (still_there) node->SetServerId(source_id);
+  const bool dropped = still_there && folder.GetFileWithNoFetch(name) == node &&
+                       node->Prune(File::Spare::kUnsent, none);
+  if (dropped) folder.TakeChildLocked(NameKey(name));
+  lock.unlock();
+  node->ReportError(FS_EVENT::kRename, outcome.result, outcome.message);
+  if (dropped) node->Retire(true);
+  node->GetFileSystem()->InvalidateNegativeCacheChildren(folder.BuildPath('/').c_str());
+}
+
+// The next upload is then a new version of that item, and a delete or rename before it reaches it.
+void NodeMove::TakeOverReplacedItem() {
+  node_->spool().InheritReplacedServerBase(replaced_->spool());
+  const _FS_FILE_EXT target = replaced_->SnapshotData();
+  node_->EditData([&](_FS_FILE_EXT& data) {
+    data.ctx = target.ctx;
+    data.parents = target.parents;
+    data.server_size = 0;  // None of its bytes are this file's.
+  });
+  node_->SetServerId(target.id);
+}
+
+// The new name is never missing: the node takes it from the replaced one in one step.
+void NodeMove::Relink() {
+  const std::string old_key = NameKey(old_name_);
+  std::shared_ptr<File> displaced;
+  {
+    const std::string folder_id = folder_->SnapshotId();
+    std::unique_lock lock(old_folder_->children_lock_);
+    if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->TakeChildLocked(old_key);
+    old_folder_->NoteVacated(old_name_);
+    old_folder_->ForgetRefusedRename(old_key);
+    if (ChangesFolder()) {
+      lock.unlock();  // Either folder may lie below the other.
+      lock = std::unique_lock(folder_->children_lock_);
+    }
+    node_->EditData([&](_FS_FILE_EXT& data) {
+      data.name = name_;
+      data.parent = folder_id;
+      data.attr &= ~kAttrHidden;
+      if (name_.starts_with('.') && node_->HasDriveFeature(FF_HIDE_DOT_FILES))
+        data.attr |= kAttrHidden;
+      node_->parent_ = folder_;
+    });
+    node_->SetState(FILE_STATE::NORMAL);
+    displaced = folder_->PutChildLocked(NameKey(name_), node_);
+    folder_->NoteChangeLocked(NameKey(name_));
+  }
+  if (displaced && displaced != replaced_) displaced->Retire(false);
+  node_->ReinitializeCache(true);
+}
+
+// Its item is gone or is the renamed file's now, so there is nothing to delete or fetch.
+void NodeMove::RetireReplaced() {
+  replaced_->SetServerId("");
+  replaced_->SetSkipFileOperTempFile(true);
+  if (const AERROR result = replaced_->unlink(service_); result != AERROR::SUCCESS) {
+    TS_LOG(WARNING, kLogFileSystem, "%s: dropping the replaced %s => %s", Operation(),
+           name_.c_str(), GetAERRORA(result));
+    replaced_->MarkUnlinked();
+    replaced_->Retire(false);
+  }
+}
+
+void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
+  File& file = *row.file;
+  File::ShownFailedRow failed;
+  if (row.dropped || row.running) {
+    row.End();
+    if (row.running && !upload_due) file.ReportUploadBegin(UPLOAD_TYPE::kAsync);
+  } else if (file.TakeShownFailedRow(failed)) {
+    file.BeginUpload(failed.type, failed.path.c_str(), failed.origin_path.c_str(), nullptr,
+                     failed.mount_point.c_str(), failed.id.c_str());
+    file.EndUpload(failed.type, AERROR::SUCCESS, failed.path.c_str(), failed.origin_path.c_str(),
+                   nullptr, failed.mount_point.c_str(), failed.id.c_str());
+    if (file.IsModified() && !upload_due) {
+      file.ReportUploadBegin(failed.type);
+      file.ReportUploadEnd(failed.type, failed.error, failed.message);
+    }
+  }
+}
+
+void NodeMove::StartUpload() {
+  const std::string path = node_->BuildPath('/');
+  TS_LOG(DEBUG, kLogFileSystem, "%s: upload required, path=%s, id=%s", Operation(), path.c_str(),
+         node_->SnapshotId().c_str());
+  if (node_->HasDriveFeature(FF_ASYNC_UPLOAD) || ChangesFolder() || node_->IsPutInFlight()) {
+    node_->WaitForServerBeforeUpload(
+        ChangesFolder() ? "B-RECREATE-GATE-MOVE path" : "B-RECREATE-GATE-RENAME path", path);
+    node_->QueueUploadJob(Operation());
+    return;
+  }
+  // The rename stands either way: a failure is shown as that of an upload.
+  const auto handle = node_->OpenHandleWrite(node_);
+  static_cast<void>(node_->UploadNow(handle, service_));
+  node_->CloseHandle(handle.get());
+}

@@ -1,0 +1,101 @@
+// One rename or move of a node, here and on the server, with the uploads that it gets in the way
+// of.
+//
+// The tree changes only when the server has agreed, or is sure to be told in order later. So a
+// failure leaves both the node and the one that it would have replaced as they were.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "filesystem/tree/file.h"
+
+struct IExportService;
+
+class NodeMove {
+ public:
+  // Puts `node` into `folder` as `name`. `replaced`, unless null, is the other node of the same
+  // kind that has this name now. Run it once, under an UploadWaitBudget.
+  NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
+           std::shared_ptr<File> replaced, std::string process, IExportService* service);
+
+  // Besides the server's answers: ACCESS_DENIED when uploads below a folder don't end,
+  // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder.
+  AERROR Run();
+
+ private:
+  // How the server learns of a file's new name.
+  enum class Route {
+    kDirect,    // By a call, now.
+    kQueued,    // By a call that the PathOpChain makes.
+    kDeferred,  // By a call after the running upload.
+    kUpload,    // It doesn't have the file: by the next upload, if there is one.
+    kNone,      // It is not to learn of it.
+  };
+
+  // The row that the user is shown for a file's upload, under the paths from before.
+  struct UploadRow {
+    explicit UploadRow(std::shared_ptr<File> file);
+    void End() const;
+
+    std::shared_ptr<File> file;
+    std::string local_path, origin_path, path;
+    bool dropped = false;  // Its queued upload was taken back.
+    bool running = false;  // Its upload has outlasted the wait.
+  };
+
+  // node_move.cpp
+  AERROR RenameFile();
+  AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
+  void SettleUpload(UploadRow& row);
+  std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
+  AERROR CheckUnseenTarget(Route& route);
+  AERROR Follow(Route route);
+  void QueueServerMove();
+  static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
+                            const MoveOutcome& outcome, const std::string& source_id,
+                            const std::string& target_id);
+  void TakeOverReplacedItem();
+  void Relink();
+  void RetireReplaced();
+  static void ShowUploadUnderNewName(const UploadRow& row, bool upload_due);
+  void StartUpload();
+
+  // node_move_folder.cpp
+  AERROR RenameFolder();
+  bool SettleDescendantUploads(bool* waited);
+  std::vector<UploadRow> DrainDescendantUploads();
+  AERROR MoveDrainedFolder();
+  void RenewSubtree();
+  static void ListStaleIds(File& folder);
+  void AwaitOldFolderGone(const std::string& old_id);
+
+  // node_move_server.cpp
+  AERROR MoveOnServer();
+  AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
+  AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message);
+  void RestoreTimes(_FS_FILE_V2& moved);
+  _FS_FILE_V2 ItemUnderNewName() const;
+  std::string TargetPath() const;
+
+  bool HasFeature(unsigned long long bits) const { return features_ & bits; }
+  bool IdsArePaths() const { return HasFeature(kFeaturePathIds | kFeatureStoredPathIds); }
+  bool ChangesFolder() const { return folder_ != old_folder_; }
+  bool ReplacesServerItem() const;
+  const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }
+
+  const std::shared_ptr<File> node_;
+  const std::shared_ptr<File> old_folder_;
+  const std::shared_ptr<File> folder_;
+  const std::shared_ptr<File> replaced_;
+  const std::shared_ptr<IProtocol_V2> connector_;
+  const unsigned long long features_;
+  const std::string mount_point_;
+  const std::string old_name_;
+  std::string name_;
+  std::string server_name_;  // The same as the server spells it.
+  const std::string process_;
+  IExportService* const service_;
+};

@@ -1,0 +1,168 @@
+// The rename of a folder. Where ids are paths it changes the id of all that lies below, so nothing
+// may be under way there.
+#include <algorithm>
+#include <thread>
+
+#include "common/log.h"
+#include "common/protocol_call.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/node_move.h"
+#include "filesystem/uploads/upload_hold.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr unsigned long long kDefaultSettleCapMs = 240'000;
+constexpr std::chrono::seconds kOldFolderPatience{15};
+constexpr milliseconds kOldFolderCheck{300};
+
+}  // namespace
+
+AERROR NodeMove::RenameFolder() {
+  node_->SetSkipFileOperTempFile(false);
+  if (replaced_) {
+    if (const AERROR result = replaced_->ConfirmEmpty(); result != AERROR::SUCCESS) return result;
+  }
+  const std::string old_id = node_->BuildServerId();
+  const std::string path = node_->BuildPath('/');
+  bool waited = false;
+  if (IdsArePaths() && !SettleDescendantUploads(&waited) && !HasFeature(kFeaturePathIds)) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: subtree still uploading past the settle cap on a stored path-id backend - refusing "
+           "the directory rename: %s",
+           Operation(), path.c_str());
+    return AERROR::ACCESS_DENIED;
+  }
+
+  std::vector<UploadRow> rows;
+  AERROR result = AERROR::ACCESS_DENIED;
+  {
+    const UploadHold hold(*node_);
+    rows = DrainDescendantUploads();
+    if (IsRequestInterrupted()) {
+      result = AERROR::CANCEL;
+    } else if (IdsArePaths() && std::ranges::any_of(rows, &UploadRow::running)) {
+      TS_LOG(ERROR, kLogFileSystem,
+             "%s: descendant uploads still in flight past the drain budget on a path-id backend - "
+             "refusing the directory %s: %s",
+             Operation(), ChangesFolder() ? "move" : "rename", path.c_str());
+    } else {
+      result = MoveDrainedFolder();
+    }
+    if (result == AERROR::SUCCESS) node_->spool().FollowRename(path);
+  }
+  for (const UploadRow& row : rows) {
+    if (result == AERROR::SUCCESS) {
+      row.file->RefreshUnsentRecord();
+      ShowUploadUnderNewName(row, row.dropped);
+    }
+    if (row.dropped) row.file->RequeuePendingUpload();
+  }
+  if (result == AERROR::SUCCESS && waited && NameKey(old_id) != NameKey(node_->SnapshotId())) {
+    AwaitOldFolderGone(old_id);
+  }
+  return result;
+}
+
+// Lets the uploads below the folder, also those that are queued, run to their end.
+bool NodeMove::SettleDescendantUploads(bool* waited) {
+  const unsigned long long setting = node_->GetConfig().samepar_settle_cap;
+  const milliseconds cap(setting ? setting : kDefaultSettleCapMs);
+  const auto deadline = steady_clock::now() + cap;
+  for (;;) {
+    File::Nodes files;
+    node_->CollectFiles(files);
+    std::erase_if(files, [](const auto& file) { return !file->HasPendingUpload(); });
+    if (files.empty()) return true;
+    *waited = true;
+    for (const auto& file : files) {
+      const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
+      if (left.count() > 0 && file->WaitAsyncJobs(service_, left.count())) continue;
+      TS_LOG(WARNING, kLogFileSystem,
+             "%s: subtree still uploading after %d ms -- settle cap expired: %s",
+             "SettleDescendantUploadsBeforeMove", static_cast<int>(cap.count()),
+             node_->BuildPath('/').c_str());
+      return false;
+    }
+  }
+}
+
+// A row for each file below that is on its way to the server or should be.
+std::vector<NodeMove::UploadRow> NodeMove::DrainDescendantUploads() {
+  File::Nodes files;
+  node_->CollectFiles(files);
+  std::vector<UploadRow> rows;
+  for (const auto& file : files) {
+    if (!file->IsModified() && !file->HasPendingUpload()) continue;
+    UploadRow& row = rows.emplace_back(file);
+    SettleUpload(row);
+    if (row.running) {
+      TS_LOG(ERROR, kLogFileSystem,
+             "%s: descendant upload still in flight past the drain budget - %s",
+             "DrainDescendantUploadsBeforeMove", row.path.c_str());
+    }
+  }
+  return rows;
+}
+
+AERROR NodeMove::MoveDrainedFolder() {
+  // Deletes and renames that are queued below it name the old path.
+  if (IdsArePaths() && !PathOpChain::Instance().WaitUnder(mount_point_, node_->BuildServerId(),
+                                                          node_->UploadDrainBudgetMs())) {
+    return AERROR::TIMEDOUT;
+  }
+  if (replaced_) {
+    if (const AERROR result = replaced_->unlink(service_); result != AERROR::SUCCESS) return result;
+  }
+  const AERROR result = MoveOnServer();
+  if (result == AERROR::SUCCESS) {
+    RenewSubtree();
+  } else if (replaced_) {
+    // A failure is reported there; the folder was empty.
+    static_cast<void>(folder_->CreateDirectory(replaced_->SnapshotFilename()));
+  }
+  return result;
+}
+
+// Unless its ids follow from the names alone, the server is asked anew about all that it has.
+void NodeMove::RenewSubtree() {
+  if (HasFeature(kFeaturePathIds)) return;
+  File::Nodes dropped;
+  node_->PruneChildren(File::Spare::kUnsentAndOpen, dropped);
+  for (const auto& node : dropped) node->Retire(false);
+  File::Nodes spared;
+  if (IdsArePaths()) node_->CollectFiles(spared);
+  for (const auto& file : spared) {
+    if (!file->MovesKeepTimes()) file->ExpectNewTime();
+  }
+  ListStaleIds(*node_);
+}
+
+// Before an upload goes to an id that names the old place.
+void NodeMove::ListStaleIds(File& folder) {
+  const File::Nodes children = folder.SnapshotChildren();
+  const bool stale =
+      std::ranges::any_of(children, [](const auto& child) { return child->id_is_stale_.load(); });
+  if (stale && folder.FetchList(true) != AERROR::SUCCESS) return;  // The next listing mends it.
+  for (const auto& child : children) ListStaleIds(*child);
+}
+
+// Right after uploads into it some servers go on showing the old folder, and a listing would bring
+// it back.
+void NodeMove::AwaitOldFolderGone(const std::string& old_id) {
+  const auto deadline = steady_clock::now() + kOldFolderPatience;
+  while (steady_clock::now() < deadline && !IsRequestInterrupted()) {
+    _FS_FILE_V2 found;
+    if (LookUpItem(*connector_, old_id, node_->SnapshotData(), &found) != AERROR::SUCCESS ||
+        !(found.attr & kAttrFolder))
+      return;
+    if (service_) service_->ResetTimeout(node_->GetConfig().fstimeout);
+    std::this_thread::sleep_for(kOldFolderCheck);
+  }
+  TS_LOG(WARNING, kLogFileSystem, "%s: source collection still on server after settled MOVE: %s",
+         Operation(), old_id.c_str());
+}

@@ -1,0 +1,180 @@
+// The calls to the server that a rename or move makes at once.
+#include <future>
+
+#include "common/aside_name.h"
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "common/rfc3339.h"
+#include "common/scope_exit.h"
+#include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/tree/echoes.h"
+#include "filesystem/tree/node_move.h"
+
+std::string NodeMove::TargetPath() const {
+  const std::string folder_id = folder_->BuildServerId();
+  return folder_id + (folder_id.ends_with('/') ? "" : "/") + server_name_;
+}
+
+// With the times as the server writes them, so that an answer that leaves them alone changes
+// nothing.
+_FS_FILE_V2 NodeMove::ItemUnderNewName() const {
+  const _FS_FILE_EXT data = node_->SnapshotData();
+  _FS_FILE_V2 item = AsLastReported(data);
+  item.id = node_->BuildServerId();
+  item.parent = old_folder_->BuildServerId();
+  item.name = server_name_;
+  const auto for_server = [this](const std::string& local, const std::string& server) {
+    if (HasFeature(kFeatureServerTimes)) return server;
+    if (local.empty() || !HasFeature(kFeatureLocalTimes)) return local;
+    return node_->LocalToServerTime(RFC3339ToLocalTM(local));
+  };
+  item.ctime = for_server(data.ctime, data.server_ctime);
+  item.atime = for_server(data.atime, data.server_atime);
+  item.mtime = for_server(data.mtime, data.server_mtime);
+  return item;
+}
+
+// Changes the tree as well, while listings, notices and downloads still keep away from both names.
+AERROR NodeMove::MoveOnServer() {
+  const std::string old_id = node_->BuildServerId();
+  PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(mount_point_, TargetPath(),
+                                                             node_->UploadDrainBudgetMs());
+  const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
+  if (!ticket.ready()) return AERROR::TIMEDOUT;
+  const SelfRenameInFlight echo(mount_point_, old_id, name_);
+
+  std::promise<void> moved;
+  const ScopeExit release_downloads([&] { moved.set_value(); });
+  File::Nodes affected{node_};
+  if (IdsArePaths()) node_->CollectFiles(affected);
+  const std::shared_future<void> moving = moved.get_future().share();
+  for (const auto& node : affected) node->SetPendingMove(moving);
+
+  _FS_FILE_V2 item = ItemUnderNewName();
+  std::string message;
+  const bool must_make_room =
+      ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
+  const AERROR result =
+      must_make_room ? ReplaceOnServer(item, &message) : CallMove(item, ChangesFolder(), &message);
+  const bool upload_mends_it = IsNotFound(result) && HasFeature(kFeaturePathIds) &&
+                               !ChangesFolder() && node_->IsModified() && node_->IsContentCached();
+  if (result == AERROR::SUCCESS) {
+    RestoreTimes(item);
+    if (node_->IsTimeChanged()) item.atime = item.mtime = "";  // Those set here are still to go up.
+    node_->UpdateAfterMove(item);
+  } else if (upload_mends_it) {
+    TS_LOG(DEBUG, kLogFileSystem,
+           "%s: server MOVE failed (result=%d); source not on server and content re-uploads under "
+           "the new name -- completing rename locally: %s -> %s",
+           Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
+  } else {
+    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
+    return result;
+  }
+  Relink();
+  node_->AdoptServerId(HasFeature(kFeaturePathIds) ? TargetPath()
+                       : item.id.empty()           ? old_id
+                                                   : item.id);
+  return AERROR::SUCCESS;
+}
+
+// `item` carries the old id and the new name; after a success it is the moved item.
+AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message) {
+  const ServerMove move{.source_id = item.id,
+                        .target_dir = folder_->BuildServerId(),
+                        .item = item,
+                        .changes_folder = changes_folder,
+                        // One passing failure must not fail a save.
+                        .retry = replaced_ && HasFeature(kFeaturePathIds)};
+  MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
+  if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
+  if (message) *message = std::move(outcome.message);
+  return outcome.result;
+}
+
+// These servers don't rename onto a name that is taken. The old file steps aside and is deleted
+// only when the new one is in its place.
+AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
+  const _FS_FILE_EXT target = replaced_->SnapshotData();
+  const std::string path = replaced_->BuildPath('/');
+  const std::string folder_id = folder_->BuildServerId();
+  const std::string aside_name = MakeAsideName(target.name);
+  const PathOpTicket hides_aside(mount_point_, JoinPath(folder_id, aside_name),
+                                 node_->UploadDrainBudgetMs());
+  const SelfRenameInFlight aside_echo(mount_point_, target.id, aside_name);
+  const ScopeExit tell_listing([&] {
+    std::lock_guard lock(folder_->children_lock_);
+    folder_->NoteChangeLocked(NameKey(aside_name));
+  });
+
+  _FS_FILE_V2 old = AsLastReported(target);
+  const auto rename_old = [&](const std::string& name, std::string* text) {
+    old.name = name;
+    old.parent = folder_id;
+    return CallMove(old, false, text);
+  };
+
+  TS_LOG(
+      MESSAGE, kLogFileSystem,
+      "RENAME-REPLACE-DELETE path=%s target=%s id=%s -- freeing the name for a rename-over; this "
+      "backend's MOVE does not replace (tessara3#1331)",
+      node_->BuildPath('/').c_str(), target.name.c_str(), target.id.c_str());
+  NoteSelfReplacedId(mount_point_, target.id);
+  AERROR result = rename_old(aside_name, message);
+  if (IsNotFound(result)) return CallMove(item, ChangesFolder(), message);
+  if (result != AERROR::SUCCESS) {
+    TS_LOG(
+        ERROR, kLogFileSystem,
+        "RENAME-REPLACE-DELETE-FAILED path=%s target=%s id=%s result=%d -- not moving; the target "
+        "stays (tessara3#1331)",
+        node_->BuildPath('/').c_str(), target.name.c_str(), target.id.c_str(), result);
+    ForgetSelfReplacedId(mount_point_, target.id);
+    return result;
+  }
+  if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
+
+  result = CallMove(item, ChangesFolder(), message);
+  if (result == AERROR::SUCCESS) {
+    old.parent = folder_id;
+    if (const AERROR left = RunServerDelete(*connector_, old)) {
+      folder_->ReportOfLateRefusal(aside_name)(left);
+    }
+    return result;
+  }
+  // Only the answer may have been lost, and some of these servers do rename over what they find.
+  _FS_FILE_V2 found;
+  const bool name_is_free =
+      !IdsArePaths() || IsNotFound(LookUpItem(*connector_, target.id, target, &found));
+  if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
+    TS_LOG(
+        MESSAGE, kLogFileSystem,
+        "RENAME-REPLACE-RESTORED path=%s id=%s restored=%d -- the rename failed and the target is "
+        "still on the server; its node is put back (tessara3#1331)",
+        path.c_str(), old.id.c_str(), 1);
+    ForgetSelfReplacedId(mount_point_, target.id);
+    replaced_->SetServerId(old.id);
+  } else {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: the rename onto %s failed, and that file stays on the server as %s", Operation(),
+           path.c_str(), aside_name.c_str());
+    folder_->ForgetListing();
+  }
+  return result;
+}
+
+// Some servers rename by copying, which makes the item look new.
+void NodeMove::RestoreTimes(_FS_FILE_V2& moved) {
+  if (HasFeature(kFeatureServerTimes) || node_->IsModified()) return;
+  const _FS_FILE_V2 before = ItemUnderNewName();
+  if (node_->IsFolder() && moved.mtime == before.mtime) return;
+  _FS_FILE_V2 restored = moved;
+  const AERROR result = CallProtocol(*connector_, nullptr, [&](char** msg) {
+    return connector_->SetFileTime(moved.id.c_str(), "", before.atime.c_str(), before.mtime.c_str(),
+                                   &restored, msg);
+  });
+  if (result != AERROR::SUCCESS) return;  // The item keeps the times that the server gave it.
+  moved.ctime = restored.ctime;
+  moved.atime = restored.atime;
+  moved.mtime = restored.mtime;
+}
