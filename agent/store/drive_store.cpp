@@ -113,9 +113,16 @@ bool DriveStore::Apply(const std::string& email, const Edit& edit, bool even_unw
   Drives& drives = drives_[email];
   Drives changed = drives;
   edit(changed);
-  const bool written = std::ranges::equal(drives, changed, IsStoredAlike) ||
-                       Use([&](KeyedDatabase& database) { WriteDrives(database, email, changed); });
-  if (written || even_unwritten) drives = std::move(changed);
+  const bool written =
+      (!unwritten_.contains(email) && std::ranges::equal(drives, changed, IsStoredAlike)) ||
+      Use([&](KeyedDatabase& database) { WriteDrives(database, email, changed); });
+  if (!written && !even_unwritten) return false;
+  drives = std::move(changed);
+  if (written) {
+    unwritten_.erase(email);
+  } else {
+    unwritten_.insert(email);
+  }
   return written;
 }
 

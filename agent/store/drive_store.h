@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -38,7 +39,7 @@ class DriveStore {
   // False, with nothing changed, when it can't be written.
   [[nodiscard]] bool Change(const std::string& email, const Edit& edit);
   // For what has happened elsewhere already: when it can't be written, it holds all the same, and
-  // is stored with the next change.
+  // is stored at the next call of either, also by one that changes nothing.
   void Note(const std::string& email, const Edit& edit);
 
   // Gives `core` the user's information and session key that are stored for its token, if any.
@@ -55,6 +56,7 @@ class DriveStore {
   mutable std::mutex mutex_;
   std::unique_ptr<KeyedDatabase> database_;
   std::map<std::string, Drives> drives_;
+  std::set<std::string> unwritten_;  // Whose drives are newer here than in the file.
 };
 
 }  // namespace agent

@@ -155,5 +155,31 @@ TEST_F(Accounts, AnUnreadableDrivesFileIsKeptAndTheAccountGoesOn) {
   EXPECT_THAT(agent.Names(token_), ElementsAre("Work", "Here"));
 }
 
+// It would write the drives that it knows over those of the first.
+TEST_F(Accounts, ASecondAgentDoesNotStart) {
+  const auto second =
+      platform::RunTool(BundlePath("Helpers/tsagent"), {"-d"}, std::chrono::seconds(60));
+  EXPECT_EQ(second.status, 1);
+  EXPECT_THAT(second.output, testing::HasSubstr("running already"));
+  EXPECT_TRUE(IsSignedIn(token_));
+}
+
+TEST_F(Accounts, WhatTheDiskRefusesIsNotAnsweredAsStoredAndIsCaughtUp) {
+  const std::string kept = AddFolder("Kept", kLocally),
+                    journal = GetSettingsPath("drives.dat-journal");
+  AwaitPush(token_);
+  ASSERT_EQ(symlink("/nowhere/journal", journal.c_str()), 0);
+  EXPECT_EQ(AskAbout("delete_drive", kept), agent_code::kFailed);
+  EXPECT_EQ(agent.EditDrive(token_, kept, Folder("Renamed")), agent_code::kFailed);
+  const int number = server.AddDrive(token_, Folder("Work"));
+  agent.AwaitEvent(JsonOf({{"op", "item_created"}, {"item_pk", number}}));
+  server.Stop();
+
+  ASSERT_EQ(unlink(journal.c_str()), 0);
+  agent.Mount(token_, kept);  // It changes no drive.
+  agent.Restart();
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Kept", "Work"));
+}
+
 }  // namespace
 }  // namespace test
