@@ -45,6 +45,17 @@ void Put(Drives& drives, Drive& drive, const std::string& replaced) {
   drive = *stored;
 }
 
+// The server knows the guid when an earlier move has got no answer, and then gives the drive as it
+// was at that time.
+AERROR AddAtServer(const TSCore& core, ServerDrive& drive) {
+  const JsonObject wanted = drive.info;
+  if (const AERROR result = core.AddDrive(drive)) return result;
+  // To a team drive's record the server adds members of its own.
+  if (IsTeamDrive(wanted) || drive.info.ToText() == wanted.ToText()) return AERROR::SUCCESS;
+  drive.info = wanted;
+  return core.EditDrive(drive);
+}
+
 }  // namespace
 
 DriveEditor::DriveEditor(DriveStore& store, const MountTable& table, Mounter& mounter)
@@ -125,7 +136,8 @@ int DriveEditor::StoreAtServer(Account& account, Drive& drive, const std::string
     ServerDrive sent{drive.id, drive.guid, drive.record};
     const JsonObject one_time_values = TakeOneTimeValues(sent.info);
     const bool is_new = drive.id.empty() || drive.IsLocal();
-    if (const AERROR result = is_new ? account.core.AddDrive(sent) : account.core.EditDrive(sent)) {
+    if (const AERROR result =
+            is_new ? AddAtServer(account.core, sent) : account.core.EditDrive(sent)) {
       return CodeOf(result);
     }
     drive.id = sent.id;

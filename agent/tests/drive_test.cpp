@@ -63,6 +63,20 @@ TEST_F(Drives, AMountedOneMovesHereAndBackUnderItsOldId) {
   EXPECT_EQ(agent.State(token_, back), 2);
 }
 
+TEST_F(Drives, AMoveToTheServerWhoseFirstAnswerWasLostStoresTheLatestRecord) {
+  const std::string local = AddFolder("Work", kLocally);
+  JsonObject record = agent.Record(token_, local);
+  server.Call("POST", "/api/v1/drives/", token_,
+              JsonOf({{"guid", agent.Entry(token_, local).TextAt("guid")}, {"info", record}}));
+  record.Insert("color", "red");
+  ASSERT_EQ(agent.EditDrive(token_, local, record), 0);
+
+  const std::string id = Move(local, false).TextAt("data/new_id");
+  EXPECT_EQ(agent.Record(token_, id).TextAt("color"), "red");
+  EXPECT_EQ(server.Drives(token_).at(0).TextAt("info/color"), "red");
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+}
+
 TEST_F(Drives, AnotherDevicesChangesAreHandledBeforeTheyArePublished) {
   AwaitPush(token_);
   const std::string elsewhere = server.SignIn(kAnn, "another device");
