@@ -28,6 +28,12 @@ std::string NameOf(const JsonObject& record) { return record.TextAt("mount_info/
 JsonObject RecordIn(const JsonObject& body) {
   const auto record = body.Find("info");
   if (!record || NameOf(*record).empty()) throw Response::Error(400, "The drive has no name.");
+  // Lists and replies wrap it, and a client that can't read one record gets no list at all.
+  constexpr size_t kSpareDepth = 16;
+  if (!JsonObject::Parse(std::string(kSpareDepth, '[') + record->ToText() +
+                         std::string(kSpareDepth, ']'))) {
+    throw Response::Error(400, "The drive is nested too deeply.");
+  }
   return record->Copy();
 }
 

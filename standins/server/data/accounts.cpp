@@ -53,8 +53,11 @@ bool Accounts::Add(const std::string& email, Account::Kind kind, const std::stri
 void Accounts::SetPassword(const Account& account, const std::string& password_hash) {
   const auto kind =
       account.kind == Account::Kind::kSocial ? Account::Kind::kPassword : account.kind;
-  database_.Run("UPDATE accounts SET password_hash = ?, kind = ? WHERE id = ?",
-                {password_hash, static_cast<int>(kind), account.id});
+  database_.Transaction([&] {
+    database_.Run("UPDATE accounts SET password_hash = ?, kind = ? WHERE id = ?",
+                  {password_hash, static_cast<int>(kind), account.id});
+    database_.Run("DELETE FROM devices WHERE account = ? AND NOT approved", {account.id});
+  });
 }
 
 void Accounts::SetTeam(const Account& account, const std::string& team, bool maintainer) {

@@ -41,7 +41,8 @@ class Accounts {
   std::optional<Account> Find(const std::string& email) const;
   // False when the address is taken.
   bool Add(const std::string& email, Account::Kind kind, const std::string& password_hash);
-  // A social account becomes one with a password.
+  // A social account becomes one with a password. Devices that await approval are forgotten: they
+  // have shown only the old password.
   void SetPassword(const Account& account, const std::string& password_hash);
   void SetTeam(const Account& account, const std::string& team, bool maintainer);
 

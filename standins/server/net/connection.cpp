@@ -111,6 +111,7 @@ void Connection::Serve(Request request) {
   deadline_.start(kTimeToAnswer);
   Answer answer = services_.api.Dispatch(std::move(request));
   if (const auto* response = std::get_if<Response>(&answer)) return Reply(*response);
+  being_served_ = true;
   services_.workers.Run(std::get<SlowAnswer>(std::move(answer)),
                         [self = QPointer(this)](const Response& response) {
                           if (self) self->Reply(response);
@@ -118,6 +119,7 @@ void Connection::Serve(Request request) {
 }
 
 void Connection::Reply(const Response& response) {
+  being_served_ = false;
   disconnect(socket_, &QTcpSocket::readyRead, this, nullptr);
   if (socket_->state() != QAbstractSocket::ConnectedState) return;
   socket_->write(QByteArray::fromStdString(response.ToBytes()));

@@ -29,6 +29,8 @@ class Connection : public QObject {
   Connection(QTcpSocket* socket, Services services);
 
   void Drop();
+  // A worker has its request. There are few such, and a provider may give an answer only once.
+  bool IsBeingServed() const { return being_served_; }
 
  private:
   void Read();
@@ -43,6 +45,7 @@ class Connection : public QObject {
   const Services services_;
   QTimer deadline_;
   bool encryption_chosen_ = false;
+  bool being_served_ = false;
   std::optional<Request> request_;  // While its body is awaited.
   qint64 body_size_ = 0;
 };

@@ -1,9 +1,11 @@
 #include "standins/server/net/listener.h"
 
+#include <QNetworkInterface>
 #include <QNetworkProxy>
 #include <QSslKey>
 #include <QSslSocket>
 #include <QTcpServer>
+#include <algorithm>
 
 #include "common/files.h"
 #include "common/text.h"
@@ -74,6 +76,13 @@ Listener::Listener(Api& api) : api_(api) {
   });
   Listen(address, settings.Port());
   if (address != local && address != QHostAddress::AnyIPv4) Listen(local, settings.Port());
+  // A browser that brings a provider's code to "localhost" tries this address first; left free, it
+  // would be another user's to take.
+  const QHostAddress local6 = QHostAddress::LocalHostIPv6;
+  if (address != local6 && address != QHostAddress::AnyIPv6 &&
+      QNetworkInterface::allAddresses().contains(local6)) {
+    Listen(local6, settings.Port());
+  }
 }
 
 Listener::~Listener() = default;
@@ -95,9 +104,10 @@ void Listener::Accept(qintptr descriptor) {
     return;
   }
   connections_.remove(nullptr);
-  if (connections_.size() == kMostConnections) {
-    connections_.front()->Drop();
-    connections_.pop_front();
+  const auto oldest = std::ranges::find(connections_, false, &Connection::IsBeingServed);
+  if (connections_.size() >= kMostConnections && oldest != connections_.end()) {
+    (*oldest)->Drop();
+    connections_.erase(oldest);
   }
   connections_.emplace_back(new Connection(socket, {api_, workers_, web_sockets_}));
 }

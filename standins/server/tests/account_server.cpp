@@ -119,6 +119,22 @@ void AccountServer::MakeUsersServer() {
   is_users_server_ = true;
 }
 
+std::string AccountServer::ServeOtherMachines() {
+  const std::string host = "192.0.2.7";
+  Stop();
+  const auto made = Shell(
+      "ip address replace " + host + "/32 dev lo && cd " + folder() +
+      " && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=team"
+      " -keyout key.pem -out cert.pem -addext subjectAltName=IP:" +
+      host);
+  EXPECT_EQ(made.status, 0) << made.output;
+  Set("SERVER", "LISTEN", host);
+  Set("SERVER", "CERTIFICATE", folder_ / "cert.pem");
+  Set("SERVER", "KEY", folder_ / "key.pem");
+  Start();
+  return host + ":" + std::to_string(port_);
+}
+
 platform::ToolResult AccountServer::Command(const std::vector<std::string>& words,
                                             const std::string& input) const {
   std::vector<std::string> arguments = {

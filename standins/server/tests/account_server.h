@@ -62,6 +62,9 @@ class AccountServer {
   void Set(const std::string& section, const std::string& key, const std::string& value) const;
   // Writes its address into the user's server.ini, until it is destroyed.
   void MakeUsersServer();
+  // Starts it again on a further address, which is not a loopback one, and gives that as
+  // "HOST:PORT". Its self-signed certificate is cert.pem in folder().
+  std::string ServeOtherMachines();
 
   // ---- Its commands ----
 

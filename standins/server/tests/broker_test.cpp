@@ -1,4 +1,5 @@
 // Signing in at a provider, and the other answers that come from the settings.
+#include <list>
 #include <thread>
 
 #include "common/places.h"
@@ -114,6 +115,10 @@ TEST_F(Broker, ARenewalTellsARefusalFromAnOutage) {
   std::thread waiting([&] { EXPECT_EQ(Renew("refresh-2").status, 502); });
   EXPECT_TRUE(Eventually([&] { return provider_.Count() == 1; }));
   EXPECT_EQ(Renew("refresh-2").status, 200) << "a silent provider holds up the others";
+  // Nor do idlers push that request out: its answer may hold the only good refresh token.
+  std::list<RawClient> idlers;
+  for (int n = 0; n < 300; ++n) idlers.emplace_back(server_.port());
+  idlers.front().ReadToEnd();
   provider_.Stop();
   waiting.join();
   EXPECT_EQ(Renew("refresh-3").status, 502);

@@ -71,6 +71,18 @@ TEST_F(SignIn, ANewDeviceOfATwoFactorAccountWaitsForApproval) {
   EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "laptop").NumberAt("code"), 403);
 }
 
+TEST_F(SignIn, ANewPasswordEndsTheWaitOfWhoKnewTheOldOne) {
+  server_.AddAccount(kAnn, "--two-factor");
+  const std::string desk = server_.SignIn(kAnn, "desk");
+  server_.Approve(kAnn);
+  const std::string thief = server_.SignIn(kAnn, "thief");
+  ASSERT_EQ(server_.Command({"password", kAnn}, "another").status, 0);
+  server_.Login(kAnn, "another", "laptop");
+  EXPECT_EQ(server_.Command({"approve", kAnn}).output, "Approved: name of laptop\n");
+  EXPECT_EQ(Get(kMe, thief).status, 401);
+  EXPECT_EQ(Get(kMe, desk).status, 200);
+}
+
 TEST_F(SignIn, TheFirstAccountsTokenIsToldUntilItIsUsed) {
   const std::string token = Trimmed(server_.Command({"first-account"}).output);
   EXPECT_EQ(server_.Command({"first-account"}).output, token + "\n");

@@ -1,4 +1,6 @@
 // The port itself: bad input, TLS, and a start that can't be.
+#include <netinet/in.h>
+
 #include <list>
 
 #include "standins/server/tests/server_test.h"
@@ -30,6 +32,9 @@ TEST_F(Wire, BadInputCostsOnlyItsOwnConnection) {
       {with_body("[]"), "400"},
       {with_body(std::string(900000, '[')), "400"},
       {with_body(R"({"guid": {}, "info": {"mount_info": {"name": "a"}}})"), "400"},
+      {with_body(R"({"guid": "deep", "info": {"mount_info": {"name": "a"}, "z": )" +
+                 std::string(997, '[') + std::string(997, ']') + "}}"),
+       "400"},
       {std::string(16 << 10, 'a'), "431"}};
   for (const auto& [bytes, status] : cases) {
     RawClient client(server_.port());
@@ -72,6 +77,22 @@ TEST_F(Wire, IdlersKeepNobodyOutAndAreDropped) {
   for (RawClient& idler : idlers) ASSERT_EQ(idler.ReadToEnd(), "");
 }
 
+// A browser that brings a provider's code to "localhost" asks there first.
+TEST_F(Wire, NobodyElseCanHoldItsPortOnTheOtherLoopbackAddress) {
+  if (Shell("ip address show lo | grep -w ::1").status != 0) GTEST_SKIP() << "there is no IPv6";
+  EXPECT_EQ(Fetch("GET", "http://[::1]:" + std::to_string(server_.port()) + "/license/").status,
+            200);
+
+  server_.Stop();
+  const platform::UniqueFd other(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const sockaddr_in6 address{AF_INET6, htons(server_.port()), 0, IN6ADDR_LOOPBACK_INIT};
+  const int on = 1;
+  ASSERT_EQ(setsockopt(other.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on), 0);
+  ASSERT_EQ(bind(other.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  ASSERT_EQ(listen(other.get(), 1), 0);
+  EXPECT_THAT(server_.Command({}).output, HasSubstr("cannot listen on port"));
+}
+
 TEST_F(Wire, OtherMachinesAreServedOnlyThroughTls) {
   EXPECT_THAT(server_.Command({}).output, HasSubstr("cannot listen on port"));
   const std::string token = server_.NewUser(kAnn), folder = server_.folder();
@@ -79,15 +100,7 @@ TEST_F(Wire, OtherMachinesAreServedOnlyThroughTls) {
   server_.Set("SERVER", "LISTEN", "192.0.2.7");
   EXPECT_THAT(server_.Command({}).output, HasSubstr("CERTIFICATE and KEY"));
 
-  ASSERT_EQ(Shell("ip address add 192.0.2.7/32 dev lo; cd " + folder +
-                  "; openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj"
-                  " /CN=team -addext subjectAltName=IP:192.0.2.7 -keyout key.pem -out cert.pem")
-                .status,
-            0);
-  server_.Set("SERVER", "CERTIFICATE", folder + "/cert.pem");
-  server_.Set("SERVER", "KEY", folder + "/key.pem");
-  server_.Start();
-  const std::string address = "192.0.2.7:" + std::to_string(server_.port());
+  const std::string address = server_.ServeOtherMachines();
   EXPECT_EQ(Fetch("GET", "http://" + address + "/license/").status, 0);
   EXPECT_THAT(Shell("curl -sS --cacert " + folder + "/cert.pem -H 'Authorization: Token " + token +
                     "' https://" + address + "/api/v1/me/products/")
