@@ -120,5 +120,82 @@ TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
   agent_.AwaitEvent(JsonOf({{"cmd", "push_msg"}, {"op", "logout"}}));
 }
 
+// A team's server on another machine. The parameter is the type of the agent's proxy.
+class DistantServer : public testing::TestWithParam<int> {
+ protected:
+  enum ProxyType { kSocks5 = 1, kNoProxy = 2, kHttp = 3 };
+
+  DistantServer() {
+    SetSetting("SERVER", "URL", "https://" + address_, "server.ini");
+    agent_.AwaitReady();
+  }
+  ~DistantServer() override { Shell("umount /etc/ssl/certs"); }
+
+  // As update-ca-certificates does; programs that are running don't notice.
+  void TrustCertificate() {
+    ASSERT_EQ(Shell("mount -t tmpfs none /etc/ssl/certs && cd /etc/ssl/certs && cp " +
+                    team_.server.folder() +
+                    "/cert.pem . && openssl rehash . && cp cert.pem ca-certificates.crt")
+                  .status,
+              0);
+    agent_.Restart();
+  }
+
+  fake::FakeStorage<fake::Box> cloud_{"box", "box"};
+  Team team_{AccountServer::Place::kElsewhere};
+  const std::string address_ = team_.server.ServeOtherMachines();
+  Service service_;
+  Agent agent_;
+};
+
+TEST_P(DistantServer, SignInPushLocksAndRenewalGoThroughTls) {
+  AccountServer& server = team_.server;
+  const std::string bob = server.SignIn(Team::kBob, TSCore::QueryDeviceID());
+  const Server proxy(GetParam() == kSocks5 ? ServerKind::kSocksProxy : ServerKind::kHttpProxy,
+                     {{"AUTH", "1"}});
+  ASSERT_EQ(agent_.Ask("set_proxy_settings", "",
+                       JsonOf({{"use_system_proxy", false},
+                               {"type", GetParam()},
+                               {"address", "127.0.0.1"},
+                               {"port", proxy.port()},
+                               {"user", kServerUser},
+                               {"password", kServerPassword}})),
+            0);
+  EXPECT_EQ(agent_.SignIn(bob), AERROR::SERVER_NOT_FOUND) << "an unknown certificate was taken";
+  TrustCertificate();
+  ASSERT_EQ(agent_.SignIn(bob), 0);
+
+  fake::Box& box = cloud_.service();
+  box.tree().Put("/plan", "text");
+  fake::Running<fake::OAuthProvider> provider(&box);
+  provider.RegisterAt(server, "box");
+  const std::string id = agent_.AddDrive(bob, StorageRecord("Box", cloud_.Drive()));
+  const std::string file = agent_.Mount(bob, id) + "/plan";
+  box.ExpireToken();
+  EXPECT_EQ(ReadFile(file), "text");
+
+  service_.AwaitEvent(JsonOf({{"cmd", "tfls"}, {"op", "connected"}}));
+  ASSERT_EQ(server.Lock(team_.bob, std::stoi(id), "/plan"), 0);
+  service_.AwaitEvent(JsonOf({{"cmd", "tfls"}, {"op", "file_locked"}}));
+  const JsonObject by_force = JsonOf({{"path", file}, {"force", true}});
+  EXPECT_EQ(service_.Ask(JsonOf({{"cmd", "file_unlock"}, {"data", by_force}})), 0);
+  EXPECT_THAT(server.LockedPaths(bob, std::stoi(id)), testing::IsEmpty());
+  EXPECT_TRUE(Eventually([&] {
+    server.Publish(team_.alice, team_.drive);
+    return !agent_.Events(JsonOf({{"op", "team_item_published"}})).empty();
+  }));
+
+  for (const char* program : {"tsagent", "ts3svc"}) {
+    EXPECT_TRUE(Eventually([&] {
+      const auto direct =
+          Shell("ss -Htnp state established dst " + address_ + " | grep " + program);
+      return (direct.status == 0) == (GetParam() == kNoProxy);
+    })) << program
+        << " does not go the chosen way";
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, DistantServer, testing::Values(1, 2, 3));
+
 }  // namespace
 }  // namespace test
