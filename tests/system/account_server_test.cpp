@@ -115,6 +115,7 @@ TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
   EXPECT_TRUE(CanWrite(path + "/plan"));
 
   server_.Call("DELETE", "/api/v1/drives/" + id + "/publish/", team_.alice);
+  EXPECT_TRUE(Eventually([&] { return !agent_.Entry(bob_, id).IsValid(); }));
   ExpectNothingLeft();
   server_.SignOut(Team::kBob);
   agent_.AwaitEvent(JsonOf({{"cmd", "push_msg"}, {"op", "logout"}}));

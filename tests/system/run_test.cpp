@@ -120,7 +120,7 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   EXPECT_EQ(SignInWithPassword(), "");
   Say("echo secret | " + hint);
   const std::string token = SignInWithPassword();
-  EXPECT_EQ(AskAgent("mount_at_start", token).status, 0);
+  // The application asks for this once it has taken the token from the agent's file.
   ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
   Say("echo hello > " + Volume("Files") + "/a; ./run stop");
   EXPECT_EQ(Try("pgrep -a Tessara").output, "");
