@@ -10,8 +10,8 @@
 
 #include "common/path.h"
 #include "common/places.h"
-#include "filesystem/spool/entry.h"
-#include "filesystem/spool/folder.h"
+#include "filesystem/dormant/spool/entry.h"
+#include "filesystem/dormant/spool/folder.h"
 #include "platform/profile.h"
 #include "platform/unique_fd.h"
 

@@ -1,8 +1,8 @@
 #include <filesystem>
 
 #include "common/places.h"
-#include "filesystem/spool/removal.h"
-#include "filesystem/spool/tests/spool_support.h"
+#include "filesystem/dormant/spool/removal.h"
+#include "filesystem/dormant/spool/tests/spool_support.h"
 #include "ui/state/tests/loop.h"
 #include "ui/state/tests/manual_clock.h"
 #include "ui/uploads/spool_controller.h"
