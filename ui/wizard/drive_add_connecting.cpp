@@ -1,0 +1,201 @@
+#include "ui/drives/drives.h"
+#include "ui/log/ts_log.h"
+#include "ui/protocols/protocol_catalog.h"
+#include "ui/util/json_fields.h"
+#include "ui/util/log_words.h"
+#include "ui/wizard/drive_add_controller.h"
+#include "ui/wizard/drive_oauth.h"
+#include "ui/wizard/drive_settings_builder.h"
+#include "ui/wizard/oauth_latest_tokens.h"
+#include "ui/wizard/protocol_choices.h"
+
+namespace ui {
+
+Task<> DriveAddController::connect(bool silent) {
+  const std::optional<QString> type = state().values.type;
+  if (!type || state().in<DriveAddSaving>() || leaving_) co_return;
+  if (!silent && WalkSubViews()) co_return;
+  const Turn turn = TakeTurn();
+  if (!silent && isOAuth(state().authType)) {
+    const bool signed_in = co_await RunOAuth(turn, *type);
+    if (!signed_in) co_return;
+  }
+  co_await Test(turn, silent);
+}
+
+void DriveAddController::disconnect() {
+  if (leaving_) return;
+  TakeTurn();
+  EndConnectSequence();
+  DestroySession();
+  SetStage(DriveAddReady());
+}
+
+// Shows the next form that the test needs. False when none is left.
+bool DriveAddController::WalkSubViews() {
+  if (!std::exchange(resuming_, true)) {
+    const auto& options = state().optionsForm;
+    if (options && options->optionRequiredBeforeAuth)
+      pending_views_.push_back(DriveAddView::options);
+    if (state().authForm) pending_views_.push_back(DriveAddView::auth);
+  }
+  if (pending_views_.empty()) return resuming_ = false;
+  const DriveAddView next = pending_views_.front();
+  pending_views_.pop_front();
+  setView(next);
+  return true;
+}
+
+Task<bool> DriveAddController::RunOAuth(Turn turn, QString type) {
+  auth_cancel_ = Completer<>();
+  SetStage(DriveAddAuthenticating());
+  try {
+    const JsonObject info = co_await needs_.oauth.signIn(auth_cancel_, type);
+    if (!turn) co_return false;
+    connect_info_ = info;
+    connect_info_stored_ = false;
+    co_return true;
+  } catch (const DriveOAuthCancelled&) {
+    if (turn) SetStage(DriveAddReady());
+  } catch (const DriveOAuthProxyAuthFailed&) {
+    TsLog::w("ipc", "드라이브 OAuth — 전역 프록시가 인증을 거절했다 type=" + type);
+    if (turn) Fail(DriveAddFailureKind::proxyAuth);
+  } catch (const std::exception& error) {
+    TsLog::w("ipc", "드라이브 OAuth 실패 type=" + type, error);
+    if (turn) Fail(DriveAddFailureKind::oauth);
+  }
+  co_return false;
+}
+
+Task<> DriveAddController::Test(Turn turn, bool silent) {
+  const DriveAddRepository repository = needs_.repository;
+  const QString product = needs_.productName;
+  const DriveFormValues values = ReadableValues();
+  const QString type = *values.type;
+  ConnectionTest test{type,         values.auth,   values.options,
+                      values.proxy, connect_info_, SavedRcloneSession()};
+  if (silent && !test.connectInfo) test.connectInfo = originOAuth(OriginInfo());
+  Spawn(repository.destroy(std::exchange(session_, ProtocolSession()).id));
+  Update([](DriveAddState& next) {
+    next.stage = DriveAddConnecting();
+    next.dirty = true;
+  });
+
+  DriveAddFailed failure{DriveAddFailureKind::connect};
+  bool timed_out = false;
+  try {
+    const ProtocolSession session = co_await ConnectWithTfa(turn, test);
+    if (!turn) co_return Spawn(repository.destroy(session.id));
+    session_ = session;
+    co_return Update([&](DriveAddState& next) {
+      if (next.values.name.isEmpty()) next.values.name = AutoName(type);
+      next.stage = DriveAddConnected{session.userInfo};
+      next.connectRequired = false;
+    });
+  } catch (const ProtocolConnectException& error) {
+    failure.code = error.code;
+    if (error.message) failure.message = hideBackendName(*error.message, product);
+  } catch (const ProtocolCallTimeoutException& error) {
+    TsLog::w("ipc",
+             "연결 검증이 채널 B 무응답으로 실패했다 type=" + type + " — 서비스 생사를 확인한다",
+             error);
+    timed_out = true;
+  } catch (...) {
+    TsLog::w("ipc", "연결 검증이 예상 밖으로 실패했다 type=" + type, std::current_exception());
+  }
+  if (timed_out && turn) {
+    const bool answers = co_await repository.probeService();
+    if (!answers) failure.kind = DriveAddFailureKind::serviceUnresponsive;
+  }
+  if (turn) SetStage(failure);
+}
+
+Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTest test) {
+  std::exception_ptr refusal;
+  try {
+    co_return co_await needs_.repository.connect(test);
+  } catch (const ProtocolConnectException& error) {
+    if (!turn || error.code != ProtocolConnectException::kTwoFactorRequired) throw;
+    refusal = std::current_exception();
+  }
+  TsLog::m("ipc", "연결 검증이 2FA 코드를 요구한다 type=" + test.type + " — 코드를 묻는다");
+  const QString name = state().values.name;
+  const QString shown = name.isEmpty() ? protocolDisplayName(test.type) : name;
+  test.tfaCode = co_await tfaPrompt(shown);
+  if (!turn || test.tfaCode.isEmpty()) {
+    TsLog::m("ipc", "2FA 코드 입력을 취소했다 type=" + test.type);
+    std::rethrow_exception(refusal);
+  }
+  co_return co_await needs_.repository.connect(test);
+}
+
+std::optional<QString> DriveAddController::SavedRcloneSession() const {
+  const auto session = textOf(memberOf(OriginInfo(), "protocol_info"), "rclone_session");
+  if (!session) return std::nullopt;
+  if (unwrapValueNodes(memberOf(OriginInfo(), "connect_info")) == state().values.auth)
+    return session;
+  TsLog::m("ipc", "인증 폼 값이 저장본과 달라 저장된 세션을 싣지 않는다");
+  return std::nullopt;
+}
+
+QString DriveAddController::AutoName(const QString& type) const {
+  constexpr int kLastNumber = 999;
+  const QString base = protocolDisplayName(type);
+  const QStringList names = ExistingNames();
+  for (int number = 0; number <= kLastNumber; ++number) {
+    const QString name = number ? base + "(" + QString::number(number) + ")" : base;
+    if (!names.contains(name)) return name;
+  }
+  return base;
+}
+
+bool DriveAddController::ConnectsByItself() const {
+  const Drive& drive = *state().editingDrive;
+  if (drive.state != DriveState::disconnected || !state().values.saveAuth ||
+      needsPasswordToConnect(state().originInfo)) {
+    return false;
+  }
+  if (state().isTeamMember() && driveNeedsTeamAction(drive, state().multiUser, false)) {
+    TsLog::m("ipc", "편집 진입 — 아직 설정하지 않은 팀 드라이브라 자동 연결하지 않는다");
+    return false;
+  }
+  return true;
+}
+
+Task<> DriveAddController::AutoConnectOnEdit(Turn turn) {
+  if (!ConnectsByItself()) co_return;
+  TsLog::m("ipc",
+           "편집 진입 — 저장된 자격증명으로 자동 연결한다 " + describeAuthShape(OriginInfo()));
+  co_await Test(turn, true);
+  if (!turn || !isOAuth(state().authType) || connect_info_) co_return;
+  const auto* failure = state().in<DriveAddFailed>();
+  if (failure && failure->code) co_await SilentRefreshAndReconnect(turn, *state().values.type);
+}
+
+Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
+  const DriveAddStage before = state().stage;
+  const QString shape = describeAuthShape(OriginInfo());
+  const JsonObject stored = originOAuth(OriginInfo()).value_or(JsonObject::GetEmptyObject());
+  SetStage(DriveAddConnecting());
+  TsLog::m("ipc", "편집 자동 연결 실패 — OAuth 토큰 무음 갱신을 시도한다 type=" + type);
+  std::optional<JsonObject> renewed;
+  try {
+    renewed = co_await needs_.oauth.silentRefresh(stored, type);
+  } catch (const DriveOAuthRefreshNotApplicable&) {
+    TsLog::m("ipc", "무음 갱신 불가(refresh_token 없음) type=" + type + " " + shape);
+  } catch (const DriveOAuthRefreshInvalid&) {
+    TsLog::m("ipc", "무음 갱신 거부 — 브라우저 재인증이 필요하다 type=" + type);
+  } catch (...) {
+    TsLog::w("ipc", "무음 갱신 실패(일시 장애) type=" + type +
+                        " error=" + errorTypeName(std::current_exception()));
+  }
+  if (!turn) co_return;
+  if (!renewed) co_return SetStage(before);
+  connect_info_ = renewed;
+  co_await SaveSilentRefresh(turn, type, *renewed);
+  if (!turn) co_return;
+  TsLog::m("ipc", "무음 갱신 성공 — 새 토큰으로 다시 연결한다 type=" + type);
+  co_await Test(turn, true);
+}
+
+}  // namespace ui

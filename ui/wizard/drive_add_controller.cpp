@@ -1,0 +1,242 @@
+#include "ui/wizard/drive_add_controller.h"
+
+#include "common/scope_exit.h"
+#include "ui/drives/drives.h"
+#include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
+#include "ui/wizard/drive_settings_builder.h"
+
+namespace ui {
+
+DriveAddController::~DriveAddController() {
+  cancelAuthentication();
+  DestroySession();
+}
+
+DriveAddController::Turn DriveAddController::TakeTurn() {
+  cancelAuthentication();
+  turn_ = std::make_unique<QObject>();
+  return turn_.get();
+}
+
+void DriveAddController::SetStage(DriveAddStage stage) {
+  Update([&](DriveAddState& next) { next.stage = stage; });
+}
+
+void DriveAddController::begin(const AccountRole& role, DriveItemType itemType) {
+  DriveAddState first{
+      .itemType = itemType, .maintainer = role.maintainer, .multiUser = role.multiUser};
+  if (first.isTeam()) first.values.colorName = "purple";
+  SetState(std::move(first));
+  needs_.open.Set(true);
+}
+
+Task<> DriveAddController::beginEdit(AccountRole role, Drive drive, JsonObject info,
+                                     DriveFormValues values) {
+  values.localItem = drive.isLocal;
+  DriveAddState first{.values = values,
+                      .mode = DriveFormMode::edit,
+                      .itemType = driveItemTypeFromWire(looseTextOf(info, "item_type")),
+                      .maintainer = role.maintainer,
+                      .multiUser = role.multiUser,
+                      .isPublished = drive.isPublished,
+                      .editingDrive = drive,
+                      .originInfo = info.Copy()};
+  if (values.type) first.stage = DriveAddSchemaLoading();
+  const Turn turn = TakeTurn();
+  SetState(std::move(first));
+  needs_.open.Set(true);
+  if (!values.type) co_return;
+  co_await LoadSchemas(turn, *values.type, false);
+  if (turn) co_await AutoConnectOnEdit(turn);
+}
+
+Task<> DriveAddController::selectProtocol(QString type) {
+  if (state().values.type == type || state().in<DriveAddSaving>() || leaving_) co_return;
+  const Turn turn = TakeTurn();
+  EndConnectSequence();
+  // A folder, a connection and tokens mean nothing to another storage.
+  DestroySession();
+  Update([&](DriveAddState& next) {
+    next.stage = DriveAddSchemaLoading();
+    next.values.type = type;
+    next.values.auth = next.values.options = FormValues();
+    next.values.remoteRoot = next.values.remotePath = QString();
+    next.authForm = next.optionsForm = nullptr;
+    next.authType = PtAuth::unknown;
+    next.dirty = true;
+    next.nameError = next.remotePathRequired = false;
+  });
+  co_await LoadSchemas(turn, type, true);
+}
+
+Task<> DriveAddController::LoadSchemas(Turn turn, QString type, bool reset_values) {
+  ProtocolSchemas schemas;
+  try {
+    schemas = co_await needs_.loadSchemas(type);
+  } catch (const std::exception& error) {
+    TsLog::w("ui", "폼 스키마를 열지 못했다 type=" + type, error);
+    if (turn) Fail(DriveAddFailureKind::schema);
+    co_return;
+  }
+  if (!turn) co_return;
+  Update([&](DriveAddState& next) {
+    next.stage = DriveAddReady();
+    next.authType = schemas.authType;
+    next.authForm = schemas.authForm;
+    next.optionsForm = schemas.optionsForm;
+    if (!reset_values) return;
+    if (next.authForm) next.values.auth = initialFormValues(*next.authForm);
+    if (next.optionsForm) next.values.options = initialFormValues(*next.optionsForm);
+    // Without its box, nobody could switch it on again.
+    if (!next.showsSaveAuthOnMain()) next.values.saveAuth = true;
+  });
+}
+
+void DriveAddController::setValues(DriveFormValues values) {
+  Update([&](DriveAddState& next) {
+    next.values = std::move(values);
+    next.dirty = true;
+    next.nameError = false;
+  });
+}
+
+void DriveAddController::setAuthField(const QString& key, const FormValue& value) {
+  SetField(state().authForm.get(), &DriveFormValues::auth, key, value);
+}
+
+void DriveAddController::setOptionField(const QString& key, const FormValue& value) {
+  SetField(state().optionsForm.get(), &DriveFormValues::options, key, value);
+}
+
+void DriveAddController::SetField(const ProtocolForm* form, FormValues DriveFormValues::*map,
+                                  const QString& key, const FormValue& value) {
+  if (!form) return;
+  DriveFormValues values = state().values;
+  (values.*map)[key] = value;
+  values.*map = applyRules(form->rules, values.*map, key);
+  setValues(values);
+}
+
+DriveFormValues DriveAddController::ReadableValues() const {
+  DriveFormValues values = state().values;
+  if (const auto& form = state().authForm) values.auth = withReadableNumbers(*form, values.auth);
+  if (const auto& form = state().optionsForm) {
+    values.options = withReadableNumbers(*form, values.options);
+  }
+  return values;
+}
+
+void DriveAddController::setView(DriveAddView view) {
+  if (view == DriveAddView::main) {
+    view_stack_.clear();
+  } else {
+    view_stack_.push_back({state().values, state().view});
+  }
+  Update([&](DriveAddState& next) { next.view = view; });
+}
+
+Task<> DriveAddController::closeSubView(bool resume) {
+  DriveAddView below = DriveAddView::main;
+  if (!view_stack_.empty()) {
+    below = view_stack_.back().view;
+    view_stack_.pop_back();
+  }
+  if (!resume) EndConnectSequence();
+  Update([&](DriveAddState& next) { next.view = below; });
+  if (resuming_ && below == DriveAddView::main) co_await connect();
+}
+
+void DriveAddController::cancelSubView() {
+  if (view_stack_.empty()) return Spawn(closeSubView(false));
+  const SubViewEntry below = std::move(view_stack_.back());
+  view_stack_.pop_back();
+  if (below.view == DriveAddView::main) EndConnectSequence();
+  Update([&](DriveAddState& next) {
+    next.view = below.view;
+    next.values = below.values;
+  });
+}
+
+void DriveAddController::EndConnectSequence() {
+  resuming_ = false;
+  pending_views_.clear();
+}
+
+// Gives what the caller completes when its own question is answered.
+Task<Completer<>> DriveAddController::AwaitListingTurn() {
+  const Completer<> own;
+  const std::optional<Completer<>> before = std::exchange(last_listing_, own);
+  if (before) co_await before->Wait();
+  co_return Completer<>(own);
+}
+
+Task<QString> DriveAddController::remoteRootId(QPointer<QObject> asker) {
+  const QPointer alive(this);
+  const Completer<> answered = co_await AwaitListingTurn();
+  const ScopeExit next([answered] { answered.Complete(); });
+  if (!alive || !asker) co_return QString();
+  co_return co_await needs_.repository.rootId(session_.id);
+}
+
+Task<std::vector<RemoteFolder>> DriveAddController::listRemoteFolders(QPointer<QObject> asker,
+                                                                      QString parentId) {
+  const QPointer alive(this);
+  const Completer<> answered = co_await AwaitListingTurn();
+  const ScopeExit next([answered] { answered.Complete(); });
+  if (!alive || !asker) co_return std::vector<RemoteFolder>();
+  co_return co_await needs_.repository.listFolders(session_.id, parentId);
+}
+
+Task<> DriveAddController::applyRemoteFolder(QString root, QString path) {
+  DriveFormValues values = state().values;
+  values.remoteRoot = root;
+  values.remotePath = path;
+  setValues(values);
+  if (!localDiskNeedsRemotePath(values.type.value_or(""), path)) {
+    Update([](DriveAddState& next) { next.remotePathRequired = false; });
+  }
+  return closeSubView();
+}
+
+// Not waited for: the service answers only when a listing that hangs has ended.
+void DriveAddController::DestroySession() {
+  Spawn(needs_.repository.destroy(session_.id));
+  session_ = ProtocolSession();
+  connect_info_.reset();
+  connect_info_stored_ = false;
+}
+
+Task<> DriveAddController::cancel() { return Leave(false); }
+Task<> DriveAddController::discard() { return Leave(true); }
+
+Task<> DriveAddController::Leave(bool reset) {
+  if (std::exchange(leaving_, true)) co_return;
+  const QPointer alive(this);
+  TakeTurn();
+  co_await SaveProtocolInfoOnCancel();
+  if (alive) Close(reset);
+}
+
+void DriveAddController::Close(bool reset) {
+  leaving_ = true;
+  DestroySession();
+  if (reset) SetState(DriveAddState());
+  needs_.open.Set(false);
+}
+
+const JsonObject& DriveAddController::OriginInfo() const {
+  return saved_origin_info_ ? *saved_origin_info_ : state().originInfo;
+}
+
+// Of the other drives, a team drive's with its prefix.
+QStringList DriveAddController::ExistingNames() const {
+  QStringList names;
+  const std::optional<Drive>& own = state().editingDrive;
+  for (const Drive& drive : needs_.drives.controller.state().value.value_or(DriveList())) {
+    if (!own || drive.id != own->id) names << drive.name;
+  }
+  return names;
+}
+
+}  // namespace ui

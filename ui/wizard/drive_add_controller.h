@@ -1,0 +1,139 @@
+// One run of the wizard, from begin() or beginEdit() until it is saved or left. It owns the
+// connection of a passed test, and a sign-in in the browser; both end with it.
+//
+// drive_add_controller.cpp  beginning, the forms, the sub-views, leaving
+// drive_add_connecting.cpp  the test, with the sign-in and the silent refresh around it
+// drive_add_saving.cpp      all that is sent to the agent
+#pragma once
+
+#include <QPointer>
+#include <deque>
+
+#include "ui/state/state_holder.h"
+#include "ui/wizard/drive_add_repository.h"
+#include "ui/wizard/drive_add_state.h"
+
+namespace ui {
+
+class Drives;
+struct AccountRole;
+struct DriveOAuth;
+struct DriveRecordInputs;
+
+class DriveAddController : public StateHolder<DriveAddState> {
+ public:
+  // Tells the browser of a saved edit. `listRefresh` is there when the drive has a new id.
+  using EditObserver =
+      std::function<void(const QString& guid, bool rootChanged, std::optional<Task<>> listRefresh)>;
+
+  struct Needs {
+    Drives& drives;
+    const DriveAddRepository& repository;
+    const DriveOAuth& oauth;
+    ProtocolSchemaLoader loadSchemas;
+    QString productName;
+    Value<bool>& open;
+    EditObserver driveEdited;
+  };
+
+  explicit DriveAddController(Needs needs) : needs_(std::move(needs)) {}
+  ~DriveAddController() override;
+
+  void begin(const AccountRole& role, DriveItemType itemType);
+  // Ends when the forms are read and the stored sign-in, if there is one, has been tested.
+  Task<> beginEdit(AccountRole role, Drive drive, JsonObject info, DriveFormValues values);
+
+  Task<> selectProtocol(QString type);
+  void setValues(DriveFormValues values);
+  void setAuthField(const QString& key, const FormValue& value);
+  void setOptionField(const QString& key, const FormValue& value);
+
+  void setView(DriveAddView view);
+  // Keeps what was entered. With `resume`, a connect() that led here goes on.
+  Task<> closeSubView(bool resume = true);
+  void cancelSubView();
+
+  // Unless it is silent, it first leads through the forms that the storage needs, or the browser.
+  Task<> connect(bool silent = false);
+  void disconnect();
+  void cancelAuthentication() { auth_cancel_.Complete(); }
+
+  // One at a time, since each holds one of the service's few workers. A question whose `asker` has
+  // gone before its turn is not sent.
+  Task<QString> remoteRootId(QPointer<QObject> asker);
+  Task<std::vector<RemoteFolder>> listRemoteFolders(QPointer<QObject> asker, QString parentId);
+  Task<> applyRemoteFolder(QString root, QString path);
+
+  Task<> save();
+  // Both store the tokens that an abandoned edit has got, and close the wizard.
+  Task<> cancel();
+  Task<> discard();  // Also back to the first state.
+
+  // Asks for a storage's two-factor code; empty when there is none.
+  std::function<Task<QString>(QString driveName)> tfaPrompt = [](QString) {
+    return Ready(QString());
+  };
+
+ private:
+  // Held by a flow across its waits. It lapses when a later step takes over, or the run ends.
+  using Turn = QPointer<QObject>;
+
+  struct SubViewEntry {
+    DriveFormValues values;
+    DriveAddView view;
+  };
+
+  Turn TakeTurn();
+  void SetStage(DriveAddStage stage);
+  void Fail(DriveAddFailureKind kind) { SetStage(DriveAddFailed{kind}); }
+  Task<> LoadSchemas(Turn turn, QString type, bool reset_values);
+  void SetField(const ProtocolForm* form, FormValues DriveFormValues::*map, const QString& key,
+                const FormValue& value);
+  void EndConnectSequence();
+  void DestroySession();
+  Task<> Leave(bool reset);
+  void Close(bool reset);
+  Task<Completer<>> AwaitListingTurn();
+  const JsonObject& OriginInfo() const;
+  QStringList ExistingNames() const;
+  // With a number in each field that wants one.
+  DriveFormValues ReadableValues() const;
+
+  bool WalkSubViews();
+  Task<bool> RunOAuth(Turn turn, QString type);
+  Task<> Test(Turn turn, bool silent);
+  Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
+  std::optional<QString> SavedRcloneSession() const;
+  QString AutoName(const QString& type) const;
+  bool ConnectsByItself() const;
+  Task<> AutoConnectOnEdit(Turn turn);
+  Task<> SilentRefreshAndReconnect(Turn turn, QString type);
+
+  Task<> SaveNew();
+  Task<> SaveEdit(Drive drive);
+  void FinishEdit(const Drive& drive, const JsonObject& sent, const std::optional<QString>& new_id);
+  void Refused(int code);
+  DriveRecordInputs RecordInputs() const;
+  JsonObject BuildEditInfo() const;
+  void ApplyServerOwnedTeamKeys(JsonObject& record, bool cancelled) const;
+  Task<bool> ReadOriginAgain();
+  std::optional<JsonObject> NewSignIn() const;
+  std::optional<JsonObject> RecordForCancel() const;
+  Task<> SaveProtocolInfoOnCancel();
+  Task<> SaveSilentRefresh(Turn turn, QString type, JsonObject connect_info);
+
+  const Needs needs_;
+  std::unique_ptr<QObject> turn_;
+  ProtocolSession session_;
+  std::optional<JsonObject> connect_info_;  // Of this run's sign-in or silent refresh.
+  bool connect_info_stored_ = false;        // Then the record's tokens are at least as new.
+  Completer<> auth_cancel_;
+  std::optional<JsonObject> saved_origin_info_;  // The record as it was last read or written.
+  std::deque<DriveAddView> pending_views_;       // Still to be filled in before the test.
+  bool resuming_ = false;
+  bool leaving_ = false;
+  std::vector<SubViewEntry> view_stack_;
+  std::optional<Completer<>> last_listing_;
+};
+
+}  // namespace ui

@@ -1,0 +1,149 @@
+#include "ui/wizard/drive_oauth_roads.h"
+
+#include <QNetworkProxy>
+#include <QPointer>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QUrlQuery>
+
+#include "common/json_object.h"
+#include "ui/log/ts_log.h"
+#include "ui/net/app_web_socket.h"
+#include "ui/util/json_fields.h"
+
+namespace ui {
+namespace {
+
+// A browser sends all the cookies that anybody has set for "localhost".
+constexpr int kLongestRequest = 256 * 1024;
+
+std::exception_ptr Failure(const char* message) {
+  return std::make_exception_ptr(DriveOAuthException(message));
+}
+
+QByteArray Response(const char* status, const QByteArray& header = {},
+                    const QByteArray& body = {}) {
+  return "HTTP/1.1 " + (status + ("\r\n" + header)) +
+         "content-length: " + QByteArray::number(body.size()) + "\r\nconnection: close\r\n\r\n" +
+         body;
+}
+
+}  // namespace
+
+std::optional<DriveOAuthCode> decodeDriveOAuthMessage(const QString& payload) {
+  const std::optional<JsonObject> message = JsonObject::Parse(payload.toStdString());
+  if (!message) TsLog::d("auth", "OAuth 페이로드가 JSON 이 아니다");
+  const std::optional<QString> code = message ? textOf(*message, "code") : std::nullopt;
+  if (!code || *code == "0") return std::nullopt;
+  return DriveOAuthCode{*code, textOf(*message, "hostname"), textOf(*message, "client_id")};
+}
+
+Task<DriveOAuthCode> awaitDriveOAuthPush(std::shared_ptr<AppWebSocket> socket) {
+  while (true) {
+    std::optional<QString> message;
+    try {
+      message = co_await socket->next();
+    } catch (const std::exception&) {
+      throw DriveOAuthException("결과 채널이 끊겼습니다");
+    }
+    if (!message) throw DriveOAuthException("결과 채널이 닫혔습니다");
+    if (auto code = decodeDriveOAuthMessage(*message)) co_return *code;
+  }
+}
+
+DriveOAuthRedirectServer::DriveOAuthRedirectServer(QString completedPage, QString refusalText)
+    : completed_page_(std::move(completedPage)),
+      refusal_text_(std::move(refusalText)),
+      server_(std::make_unique<QTcpServer>()) {
+  server_->setProxy(QNetworkProxy::NoProxy);
+  if (!server_->listen(QHostAddress::LocalHost)) {
+    throw DriveOAuthException("리다이렉트 서버가 시작되지 않았다");
+  }
+  QObject::connect(server_.get(), &QTcpServer::acceptError,
+                   [this] { code_.Fail(Failure("리다이렉트 수신 실패")); });
+  QObject::connect(server_.get(), &QTcpServer::newConnection, [this] {
+    while (QTcpSocket* socket = server_->nextPendingConnection()) {
+      QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
+      QObject::connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
+    }
+  });
+}
+
+DriveOAuthRedirectServer::~DriveOAuthRedirectServer() {
+  code_.Fail(Failure("코드를 받기 전에 닫혔다"));
+}
+
+int DriveOAuthRedirectServer::port() const { return server_->serverPort(); }
+
+void DriveOAuthRedirectServer::Read(QTcpSocket& socket) {
+  if (socket.bytesAvailable() > kLongestRequest) return socket.abort();
+  if (!socket.peek(socket.bytesAvailable()).contains("\r\n\r\n")) return;
+  socket.write(Answer(socket.readAll().split(' ').value(1)));
+  socket.flush();  // The code may end the server on the loop's next turn.
+  socket.disconnectFromHost();
+}
+
+QByteArray DriveOAuthRedirectServer::Answer(const QByteArray& target) {
+  if (!target.startsWith("/?")) return Response("404 Not Found");
+  const QUrlQuery query(target.mid(2).replace('+', "%20"));
+  const auto value = [&](const char* key) {
+    const QString text = query.queryItemValue(key, QUrl::FullyDecoded);
+    return text.isEmpty() ? std::nullopt : std::optional(text);
+  };
+  if (const auto code = value("code")) {
+    code_.Complete({*code, value("hostname"), value("client_id")});
+    return Response("301 Moved Permanently",
+                    "location: " + QUrl(completed_page_).toEncoded() + "\r\n");
+  }
+  if (!value("error")) return Response("404 Not Found");
+  code_.Fail(std::make_exception_ptr(DriveOAuthRefused()));
+  return Response("200 OK", "content-type: text/plain; charset=utf-8\r\n", refusal_text_.toUtf8());
+}
+
+DriveOAuthSession::DriveOAuthSession(QString completedPage, QString refusalText)
+    : server_(std::in_place, completedPage, refusalText), port_(server_->port()) {
+  Spawn(Follow(server_->code()));
+}
+
+void DriveOAuthSession::addPushRoad(std::shared_ptr<AppWebSocket> socket) {
+  if (done()) return socket->close();
+  socket_ = socket;
+  Spawn(Follow(awaitDriveOAuthPush(socket)));
+}
+
+void DriveOAuthSession::limit(Clock& clock, Duration time) {
+  if (done()) return;
+  limit_ = clock.After(time, [this] { Fail(std::make_exception_ptr(DriveOAuthTimeout())); });
+}
+
+void DriveOAuthSession::close() { Fail(std::make_exception_ptr(DriveOAuthCancelled())); }
+
+Task<> DriveOAuthSession::Follow(Task<DriveOAuthCode> road) {
+  const QPointer alive(this);
+  ++roads_;
+  try {
+    const DriveOAuthCode code = co_await road;
+    if (!alive) co_return;
+    code_.Complete(code);
+    Release();
+  } catch (const DriveOAuthRefused&) {
+    if (alive) Fail(std::current_exception());
+  } catch (const DriveOAuthException& error) {
+    if (!alive || done()) co_return;
+    TsLog::d("auth", "OAuth 수신 대기 하나 실패", error);
+    if (--roads_ == 0) Fail(Failure("인증 결과를 받지 못했습니다"));
+  }
+}
+
+void DriveOAuthSession::Fail(std::exception_ptr error) {
+  code_.Fail(std::move(error));
+  Release();
+}
+
+void DriveOAuthSession::Release() {
+  limit_.Cancel();
+  if (const auto socket = std::exchange(socket_, nullptr)) socket->close();
+  server_.reset();
+}
+
+}  // namespace ui

@@ -1,0 +1,204 @@
+#include "ui/wizard/drive_settings_builder.h"
+
+#include <QStringList>
+
+#include "common/json_of.h"
+#include "ui/protocols/protocol_catalog.h"
+#include "ui/protocols/protocol_info.h"
+#include "ui/util/json_fields.h"
+
+namespace ui {
+namespace {
+
+std::string RootFor(const QString& root, PtAuth auth) {
+  if (isOAuth(auth)) return root == "/" ? "" : root.toStdString();
+  return root.isEmpty() ? "/" : root.toStdString();
+}
+
+JsonObject BuildMountInfo(const DriveFormValues& values, PtAuth auth, bool team) {
+  const MountOptions& mount = values.mount;
+  JsonObject info = JsonOf({{"name", (team ? kTeamPrefix : "") + values.name.toStdString()},
+                            {"mount_path", mount.mountPath.toStdString()},
+                            {"mount_type", mount.mountType.toStdString()},
+                            {"auto_connect", mount.autoConnect},
+                            {"remote_root", RootFor(values.remoteRoot, auth)},
+                            {"remote_path", RootFor(values.remotePath, auth)},
+                            {"sync_upload", mount.backgroundUpload ? 0 : 1},
+                            {"onthefly", mount.onthefly ? 1 : 0},
+                            {"read_only", !mount.writable}});
+  for (const MountFlag& flag : kMountFlags) info.Insert(flag.key, mount.*flag.field);
+  return info;
+}
+
+FormValues WithoutUnsaved(FormValues auth, const ProtocolForm& form) {
+  if (valueAt(auth, "saveuserpassword") == FormValue(false)) {
+    for (const QString& key : credentialKeys(form)) auth.erase(key);
+  }
+  if (valueAt(auth, "savepassphrase") == FormValue(false) && auth.contains("passphrase")) {
+    auth["passphrase"] = QString();
+  }
+  return auth;
+}
+
+JsonObject BuildConnectInfo(const DriveRecordInputs& inputs) {
+  const DriveFormValues& values = inputs.values;
+  JsonObject info;
+  if (!values.saveAuth) {
+    info.Insert("save_auth", false);
+  } else if (inputs.connectInfo) {
+    info = *inputs.connectInfo;
+  } else {
+    const auto& form = inputs.authForm;
+    info.Insert("values",
+                protocolValueNodes(form ? WithoutUnsaved(values.auth, *form) : values.auth));
+  }
+  const QString type = values.type.value_or("");
+  if (isRcloneBackend(type)) info.Insert("storage_type", type.toStdString());
+  return info;
+}
+
+JsonObject ProxyNode(const ProxySettings& proxy) {
+  return JsonOf({{"id", "proxy"},
+                 {"value", JsonOf({{"type", proxy.storedType().toStdString()},
+                                   {"host", proxy.host.toStdString()},
+                                   {"port", proxy.port},
+                                   {"user", proxy.user.toStdString()},
+                                   {"password", proxy.password.toStdString()}})}});
+}
+
+QString Text(const JsonObject& object, const char* name, const QString& fallback = QString()) {
+  const JsonObject value = memberOf(object, name);
+  return value.IsText() ? displayTextOf(value) : fallback;
+}
+
+bool Flag(const JsonObject& object, const char* name, bool fallback = false) {
+  const QString text = displayTextOf(memberOf(object, name)).toLower();
+  return text == "true" || (fallback && text != "false");
+}
+
+qint64 Integer(const JsonObject& object, const char* name) {
+  return wholeNumberOf(looseTextOf(object, name)).value_or(0);
+}
+
+MountOptions ParseMountOptions(const JsonObject& info) {
+  MountOptions mount;
+  mount.mountType = Text(info, "mount_type", mount.mountType);
+  mount.mountPath = Text(info, "mount_path", mount.mountPath);
+  mount.autoConnect = Integer(info, "auto_connect");
+  mount.backgroundUpload = Integer(info, "sync_upload") == 0;
+  mount.onthefly = Integer(info, "onthefly") != 0;
+  mount.writable = !Flag(info, "read_only");
+  for (const MountFlag& flag : kMountFlags) mount.*flag.field = Flag(info, flag.key);
+  return mount;
+}
+
+}  // namespace
+
+JsonObject buildDriveInfo(const DriveRecordInputs& inputs) {
+  const DriveFormValues& values = inputs.values;
+  const bool team = inputs.itemType == DriveItemType::team;
+  JsonObject protocol_info = inputs.protocolInfo.Copy();
+  if (!values.saveAuth) {
+    for (const char* key : kTokenKeys) protocol_info.Remove(key);
+  }
+  JsonObject record = JsonOf({{"type", values.type.value_or("").toStdString()},
+                              {"color", values.colorName.toStdString()},
+                              {"item_type", team ? "team" : "personal"},
+                              {"device_id", inputs.deviceId.toStdString()},
+                              {"user_info", inputs.userInfo.value_or("").toStdString()},
+                              {"mount_info", BuildMountInfo(values, inputs.authType, team)},
+                              {"connect_info", BuildConnectInfo(inputs)},
+                              {"option_info", buildOptionInfo(values.options, values.proxy)},
+                              {"protocol_info", protocol_info}});
+  record.Insert("team_drive_preserve_connection_info", values.useTeamAdminCredentials);
+  if (team) {
+    record.Insert("team_drive_modified", true);
+    record.Insert("team_drive_modified_by_member", false);
+  }
+  return record;
+}
+
+DriveFormValues parseDriveInfo(const JsonObject& record) {
+  const JsonObject mount = memberOf(record, "mount_info");
+  const JsonObject connection = memberOf(record, "connect_info");
+  const JsonObject proxy = record.Find("option_info/values/proxy/value").value_or(JsonObject());
+  DriveFormValues values{
+      .name = Text(mount, "name"),
+      .colorName = Text(record, "color", "blue"),
+      .type = textOf(record, "type"),
+      .remoteRoot = Text(mount, "remote_root"),
+      .remotePath = Text(mount, "remote_path"),
+      .saveAuth = Flag(connection, "save_auth", true),
+      .useTeamAdminCredentials = Flag(record, "team_drive_preserve_connection_info"),
+      .mount = ParseMountOptions(mount),
+      .proxy = {Text(proxy, "type"), Text(proxy, "host"), Integer(proxy, "port"),
+                Text(proxy, "user"), Text(proxy, "password")},
+      .auth = unwrapValueNodes(connection),
+      .options = unwrapValueNodes(memberOf(record, "option_info"))};
+  values.options.erase("proxy");
+  const bool team = driveItemTypeFromWire(Text(record, "item_type")) == DriveItemType::team;
+  if (team && values.name.startsWith(kTeamPrefix)) values.name.remove(0, qstrlen(kTeamPrefix));
+  return values;
+}
+
+JsonObject buildOptionInfo(const FormValues& options, const ProxySettings& proxy) {
+  JsonObject nodes = protocolValueNodes(options);
+  nodes.Insert("proxy", ProxyNode(proxy));
+  return JsonOf({{"values", nodes}});
+}
+
+JsonObject protocolValueNodes(const FormValues& values) {
+  JsonObject nodes = JsonObject::GetEmptyObject();
+  for (const auto& [key, value] : values) {
+    JsonObject node = JsonOf({{"id", key.toStdString()}});
+    if (const auto* offset = std::get_if<ServerTimeOffset>(&value)) {
+      node.Insert("value_hours", std::to_string(offset->hours));
+      node.Insert("value_mins", std::to_string(offset->minutes));
+    } else {
+      insertFormValue(node, "value", value);
+    }
+    nodes.Insert(qUtf8Printable(key), node);
+  }
+  return nodes;
+}
+
+FormValues unwrapValueNodes(const JsonObject& part) {
+  FormValues values;
+  const JsonObject nodes = memberOf(part, "values");
+  if (!nodes.IsObject()) return values;
+  for (const std::string& name : nodes.GetKeys()) {
+    const QString key = QString::fromStdString(name);
+    const JsonObject node = nodes[name];
+    if (hasMember(node, "value")) {
+      values[key] = formValueOf(node["value"]);
+    } else if (hasMember(node, "value_hours") && hasMember(node, "value_mins")) {
+      values[key] = ServerTimeOffset{static_cast<int>(Integer(node, "value_hours")),
+                                     static_cast<int>(Integer(node, "value_mins"))};
+    }
+  }
+  return values;
+}
+
+QStringList credentialKeys(const ProtocolForm& form) {
+  QStringList keys;
+  for (const ProtocolField& field : form.fields()) {
+    if (field.isCredential()) keys << field.key;
+  }
+  return keys;
+}
+
+JsonObject credentialsFor(const ProtocolForm& form, const FormValues& values) {
+  JsonObject credentials = JsonObject::GetEmptyObject();
+  for (const QString& key : credentialKeys(form)) {
+    const FormValue value = valueAt(values, key);
+    if (value != FormValue())
+      credentials.Insert(qUtf8Printable(key), textFormOf(value).toStdString());
+  }
+  return credentials;
+}
+
+bool localDiskNeedsRemotePath(const QString& type, const QString& remotePath) {
+  return type == "localdisk" && remotePath.trimmed().size() < 2;
+}
+
+}  // namespace ui

@@ -1,0 +1,187 @@
+#include "ui/wizard/dynamic_form.h"
+
+#include <QPointer>
+
+#include "ui/desktop/desktop.h"
+#include "ui/l10n/localization_scope.h"
+
+namespace ui {
+
+FormField::FormField(DynamicForm& form, const ProtocolField& field, QString subgroup, bool editable)
+    : QObject(&form),
+      form_(form),
+      field_(field),
+      subgroup_(std::move(subgroup)),
+      editable_(editable),
+      holds_saved_text_(!Text().isEmpty()) {
+  Refresh();
+}
+
+void FormField::Refresh() {
+  FormFieldView view{.key = "driveForm.field." + field_.key,
+                     .heading = field_.label.isEmpty() ? QString() : subgroup_,
+                     .label = field_.label.isEmpty() ? subgroup_ : field_.label,
+                     .help = field_.help,
+                     .hint = field_.placeholder,
+                     .enabled = Enabled()};
+  const auto as_choice = [&](const char* kind, bool checked) {
+    view.kind = kind;
+    view.heading.clear();
+    view.label = subgroup_;
+    view.caption = field_.text.isEmpty() ? field_.key : field_.text;
+    view.checked = checked;
+  };
+  switch (field_.type) {
+    case ControlType::edit:
+    case ControlType::password:
+    case ControlType::browse:
+      view.kind = field_.type == ControlType::browse ? "browse" : "text";
+      view.text = Text();
+      view.error = Error();
+      view.secret = field_.type == ControlType::password;
+      view.revealable = view.secret && !(form_.needs_.isTeamMember && holds_saved_text_);
+      break;
+    case ControlType::checkbox:
+      as_choice("checkbox", checkboxValue(valueAt(form_.values_, field_.key), field_.defaultValue));
+      break;
+    case ControlType::radio: {
+      FormValue choice = valueAt(form_.values_, field_.choiceKey());
+      if (!holds_alternative<QString>(choice)) {
+        choice = valueAt(form_.radio_defaults_, field_.choiceKey());
+      }
+      as_choice("radio", choice == FormValue(field_.choice()));
+      break;
+    }
+    case ControlType::url: {
+      const FormUrl url = Url();
+      view.kind = "url";
+      view.scheme = url.scheme + "://";
+      view.text = url.address;
+      view.port = url.port ? QString::number(*url.port) : QString();
+      break;
+    }
+    case ControlType::serverTimeOffset:
+      view.kind = "offset";
+      view.hours = QString::number(Offset().hours);
+      view.minutes = QString::number(Offset().minutes);
+      view.hoursLabel = field_.labelHours;
+      view.minutesLabel = field_.labelMins;
+      break;
+  }
+  if (std::exchange(view_, view) != view) emit changed();
+}
+
+bool FormField::Enabled() const {
+  if (const auto& keys = form_.needs_.editableKeys) return keys->contains(field_.key);
+  if (!editable_) return false;
+  const auto source = form_.enabled_sources_.find(field_.key);
+  if (source == form_.enabled_sources_.end()) return field_.enabled;
+  const QString& box = source->second;
+  return checkboxValue(valueAt(form_.values_, box), valueAt(form_.checkbox_defaults_, box));
+}
+
+QString FormField::Text() const {
+  const FormValue value = valueAt(form_.values_, field_.key);
+  return textFormOf(value == FormValue() ? field_.defaultValue : value);
+}
+
+QString FormField::Error() const {
+  if (!field_.wantsInteger() || Text().isEmpty()) return {};
+  const AppLocalizations& texts = form_.needs_.l10n.texts();
+  const std::optional<qint64> number = wholeNumberOf(Text()), least = field_.validator->minValue;
+  if (!number) return texts.driveFormIntegerRequired();
+  return least && *number < *least ? texts.driveFormMinValue(*least) : QString();
+}
+
+FormUrl FormField::Url() const {
+  const QString text = textFormOf(valueAt(form_.values_, field_.key));
+  FormUrl url = parseFormUrl(text, field_.scheme);
+  if (url.port) return url;
+  url.port = field_.port;
+  // The field's port is that of its plain scheme.
+  return url.scheme == field_.scheme + 's' ? withSsl(url, true) : url;
+}
+
+ServerTimeOffset FormField::Offset() const {
+  for (const FormValue& value : {valueAt(form_.values_, field_.key), field_.defaultValue}) {
+    if (const auto* offset = std::get_if<ServerTimeOffset>(&value)) return *offset;
+  }
+  return {};
+}
+
+void FormField::setText(const QString& text) {
+  if (text.isEmpty()) holds_saved_text_ = false;
+  form_.needs_.onChanged(field_.key, text);
+}
+
+void FormField::press() {
+  if (field_.type == ControlType::radio) {
+    form_.needs_.onChanged(field_.choiceKey(), field_.choice());
+  } else {
+    form_.needs_.onChanged(field_.key, !view_.checked);
+  }
+}
+
+Task<> FormField::Browse() {
+  const QPointer alive(this);
+  const std::optional<QString> path = co_await form_.needs_.desktop.chooseFile(QString());
+  if (alive && path) setText(*path);
+}
+
+void FormField::typeHost(const QString& text) {
+  FormUrl url = Url();
+  if (text.contains("://") || text.size() > url.address.size() + 1) return completeHost(text);
+  url.address = text;
+  SetUrl(url);
+}
+
+void FormField::completeHost(const QString& text) { SetUrl(withAddressOf(Url(), text)); }
+
+void FormField::typePort(const QString& text) {
+  FormUrl url = Url();
+  url.port = wholeNumberOf(text);
+  if (url.port < 0) url.port.reset();  // It would read as a part of the host.
+  SetUrl(url);
+}
+
+void FormField::SetUrl(const FormUrl& url) {
+  const FormValue value = formatFormUrl(url);
+  if (value != valueAt(form_.values_, field_.key)) form_.needs_.onChanged(field_.key, value);
+}
+
+void FormField::SetOffset(int ServerTimeOffset::*part, const QString& text) {
+  ServerTimeOffset offset = Offset();
+  offset.*part = static_cast<int>(wholeNumberOf(text).value_or(offset.*part));
+  if (offset != Offset()) form_.needs_.onChanged(field_.key, offset);
+}
+
+DynamicForm::DynamicForm(Needs needs, FormValues values)
+    : needs_(std::move(needs)),
+      enabled_sources_(enabledSources(needs_.form->rules)),
+      checkbox_defaults_(checkboxDefaults(*needs_.form)),
+      radio_defaults_(radioDefaults(*needs_.form)),
+      values_(std::move(values)) {
+  for (const ProtocolGroup& group : needs_.form->groups) {
+    const bool editable = !needs_.isTeamMember || group.key == "account" || group.key == "keyfile";
+    FormGroupView view{"driveForm.group." + group.key, group.text, !editable};
+    QString run;
+    for (const ProtocolField& field : group.fields) {
+      const bool first = std::exchange(run, field.subgroup) != field.subgroup;
+      fields_.push_back(new FormField(*this, field, first ? run : QString(), editable));
+      view.fields << QVariant::fromValue<QObject*>(fields_.back());
+    }
+    groups_ << QVariant::fromValue(view);
+  }
+  const auto to_fill = std::ranges::find_if(fields_, [](const FormField* field) {
+    const FormFieldView& view = field->view();
+    return view.enabled && view.text.isEmpty() && (view.kind == "text" || view.kind == "url");
+  });
+  if (to_fill != fields_.end()) (*to_fill)->takes_focus_ = true;
+}
+
+void DynamicForm::show(FormValues values) {
+  values_ = std::move(values);
+  for (FormField* field : fields_) field->Refresh();
+}
+
+}  // namespace ui

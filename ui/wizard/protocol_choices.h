@@ -1,0 +1,27 @@
+// The storage types that a new drive may have, and their names.
+#pragma once
+
+#include <vector>
+
+#include "ui/drives/fskit_status.h"
+#include "ui/protocols/protocol_catalog.h"
+
+namespace ui {
+
+struct ProtocolEntry {
+  QString type;
+  ProtocolGroupKind group;
+};
+
+// Group by group, each by name.
+const std::vector<ProtocolEntry>& protocolCatalogue();
+
+// Those of them whose connector is installed. The disk is read on a worker.
+Task<std::vector<ProtocolEntry>> installedProtocols();
+
+// FSKit can't mount a local folder.
+Task<bool> localDiskSupported(FskitStatusSource status);
+
+QString protocolDisplayName(const QString& type);
+
+}  // namespace ui
