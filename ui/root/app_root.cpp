@@ -14,6 +14,7 @@ AppRoot::AppRoot(Surroundings surroundings)
   AddBrowse(*this);
   AddAbout(*this);
   AddUploads(*this);
+  AddWizard(*this);
 }
 
 AppRoot::~AppRoot() {

@@ -30,6 +30,7 @@ class ThemeModeController;
 class TrayStartWindow;
 class UploadsController;
 class WindowControl;
+class Wizard;
 struct Account;
 struct AppLinks;
 
@@ -81,6 +82,7 @@ class AppRoot {
   BrowseHost* browse = nullptr;
   PageWithBack settings_page, proxy_page;
   UploadsController* uploads = nullptr;
+  Wizard* wizard = nullptr;
 
  private:
   std::vector<std::shared_ptr<void>> owned_;
@@ -98,5 +100,6 @@ void AddSettings(AppRoot& root);
 void AddBrowse(AppRoot& root);
 void AddAbout(AppRoot& root);
 void AddUploads(AppRoot& root);
+void AddWizard(AppRoot& root);
 
 }  // namespace ui

@@ -8,6 +8,7 @@ TsMenuAnchor {
 
     property var value
     property var items: []
+    property bool framed: false  // As wide as it may be, and drawn like a text field.
     readonly property string text: {
         const item = items.find(item => item.value === value)
         return item ? item.label : ""
@@ -29,19 +30,20 @@ TsMenuAnchor {
         id: button
 
         anchors { left: parent.left; verticalCenter: parent.verticalCenter }
-        width: Math.min(implicitWidth, parent.width)
-        horizontalPadding: 10
+        width: dropdown.framed ? parent.width : Math.min(implicitWidth, parent.width)
+        horizontalPadding: dropdown.framed ? 12 : 10
         text: dropdown.text
         Accessible.role: Accessible.ComboBox
         onClicked: dropdown.toggle()
 
         background: Rectangle {
-            implicitHeight: 32
-            radius: 6
-            color: theme.overlay(theme.brand, button.enabled && button.hovered || dropdown.opened,
+            implicitHeight: dropdown.framed ? 36 : 32
+            radius: dropdown.framed ? 9 : 6
+            color: dropdown.framed ? (button.enabled && button.hovered ? theme.surfaceHover : theme.surface)
+                 : theme.overlay(theme.brand, button.enabled && button.hovered || dropdown.opened,
                                  button.visualFocus, button.down)
-            border.width: button.visualFocus ? 2 : 0
-            border.color: theme.focusRing
+            border.width: button.visualFocus ? 2 : dropdown.framed ? 1 : 0
+            border.color: button.visualFocus ? theme.focusRing : theme.border
         }
 
         contentItem: RowLayout {
@@ -50,7 +52,7 @@ TsMenuAnchor {
             TsText {
                 Layout.fillWidth: true
                 text: dropdown.text
-                textStyle: theme.labelLarge
+                textStyle: dropdown.framed ? theme.bodyMedium : theme.labelLarge
                 color: enabled ? theme.textPrimary : theme.textMuted
                 Accessible.ignored: true
             }

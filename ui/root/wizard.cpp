@@ -1,0 +1,58 @@
+#include "ui/wizard/wizard.h"
+
+#include "ui/auth/device_guid.h"
+#include "ui/browse/browse_host.h"
+#include "ui/drives/drives.h"
+#include "ui/ipc/channels.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/net/app_web_socket.h"
+#include "ui/root/app_root.h"
+#include "ui/screens/wizard/drive_add_page_model.h"
+
+namespace ui {
+namespace {
+
+DriveOAuth StorageOAuth(AppRoot& root) {
+  const Flavor& flavor = root.outside.flavor;
+  return {
+      .clock = root.outside.clock,
+      .api = *root.auth_api,
+      .brokerBase = flavor.ssoServer,
+      .pushBase = flavor.pushServer,
+      .product = flavor.appName,
+      .client = newAppRequestClient(*root.proxy_route, ownServerOptions()),
+      .deviceId = [&root] { return deviceGuid(root.channels->agent()); },
+      .openSocket = [&root](QUrl url) { return openAppWebSocket(root.proxy_route->state(), url); },
+      .openBrowser = [&root](QString url) { return root.outside.desktop.openExternalUrl(url); },
+      .refusalText = [&root] { return root.l10n->texts().driveAddOauthFailed(); }};
+}
+
+void ConnectToDrives(Wizard& wizard, Drives& drives) {
+  drives.links.start_add_drive = [&] { Spawn(wizard.startAddDrive(drives.page)); };
+  drives.links.start_edit_drive = [&](const Drive& drive) {
+    Spawn(wizard.startEditDrive(drives.page, drive));
+  };
+  drives.links.ask_credentials = std::bind_front(&Wizard::askCredentials, &wizard);
+}
+
+void ConnectToBrowser(Wizard& wizard, BrowseHost& host) {
+  host.signIn.usesOAuth = std::bind_front(&Wizard::usesOAuth, &wizard);
+  host.signIn.askCredentials = std::bind_front(&Wizard::askBrowseCredentials, &wizard);
+  host.signIn.silentRefresh = std::bind_front(&Wizard::silentRefresh, &wizard);
+  host.signIn.signInInBrowser = std::bind_front(&Wizard::signInInBrowser, &wizard);
+  wizard.driveEdited = [&](const QString& guid, bool root_changed, std::optional<Task<>> refresh) {
+    Spawn(host.browser.controller.driveEdited(guid, root_changed, std::move(refresh)));
+  };
+}
+
+}  // namespace
+
+void AddWizard(AppRoot& root) {
+  Wizard& wizard = *(root.wizard = root.Make<Wizard>(*root.drives, StorageOAuth(root)));
+  root.shell.drive_editor = Screen("wizard/DriveAddPage.qml",
+                                   [&] { return std::make_shared<DriveAddPageModel>(wizard); });
+  ConnectToDrives(wizard, *root.drives);
+  ConnectToBrowser(wizard, *root.browse);
+}
+
+}  // namespace ui

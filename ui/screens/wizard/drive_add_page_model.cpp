@@ -1,0 +1,135 @@
+#include "ui/screens/wizard/drive_add_page_model.h"
+
+#include "ui/drives/drives.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/shell/shell.h"
+#include "ui/wizard/wizard.h"
+
+namespace ui {
+
+DriveAddPageModel::DriveAddPageModel(Wizard& wizard)
+    : wizard_(wizard),
+      run_(wizard.run()),
+      shown_(run_->snapshot()),
+      main_(*run_, wizard.drives),
+      proxy_(*run_) {
+  const Drives& drives = wizard.drives;
+  drives.needs.shell.navigation.guard.install(this, [&wizard] { return wizard.confirmLeave(); });
+  run_->tfaPrompt = [&drives, page = QPointer(this)](QString name) {
+    return page ? drives.dialogs.promptDriveTfaCode(name) : Ready(QString());
+  };
+  Enter(shown_->view);
+  run_->Follow(this, &DriveAddPageModel::Refresh);
+  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DriveAddPageModel::Refresh);
+}
+
+void DriveAddPageModel::Refresh() {
+  const auto before = std::exchange(shown_, run_->snapshot());
+  const DriveAddView view = shown_->view;
+  if (view != before->view) {
+    if (folders_) folders_->Close();
+    Enter(view);
+  }
+  if (auth_form_ && view == DriveAddView::auth) auth_form_->show(shown_->values.auth);
+  if (options_form_ && view == DriveAddView::options) options_form_->show(shown_->values.options);
+  UpdateFrame();
+  TellRefusals(*before);
+}
+
+// The model that is replaced lives until the screen has let go of it.
+void DriveAddPageModel::Enter(DriveAddView view) {
+  if (view == DriveAddView::auth || view == DriveAddView::options) {
+    const auto old =
+        std::exchange(view == DriveAddView::auth ? auth_form_ : options_form_, MakeForm(view));
+    emit subViewsChanged();
+  } else if (view == DriveAddView::folder) {
+    const auto old = std::exchange(folders_, std::make_unique<FolderPickerModel>(*run_));
+    connect(folders_.get(), &FolderPickerModel::changed, this, &DriveAddPageModel::UpdateFrame);
+    emit subViewsChanged();
+  }
+}
+
+std::unique_ptr<DynamicForm> DriveAddPageModel::MakeForm(DriveAddView view) {
+  const bool auth = view == DriveAddView::auth;
+  const auto form = auth ? shown_->authForm : shown_->optionsForm;
+  if (!form) return nullptr;
+  const auto report = [this, view, auth](const QString& key, const FormValue& value) {
+    // A box also reports when it loses the focus, which must not undo a Cancel.
+    if (run_->state().view != view) return;
+    auth ? run_->setAuthField(key, value) : run_->setOptionField(key, value);
+  };
+  const Drives::Needs& needs = wizard_.drives.needs;
+  return std::make_unique<DynamicForm>(
+      DynamicForm::Needs{form, report, needs.l10n, needs.desktop, shown_->isTeamMember()},
+      auth ? shown_->values.auth : shown_->values.options);
+}
+
+void DriveAddPageModel::UpdateFrame() {
+  const DriveAddState& state = *shown_;
+  const AppLocalizations& texts = wizard_.drives.needs.l10n.texts();
+  const std::optional<QString>& type = state.values.type;
+  DriveAddFrame frame{
+      .view = nameOf(state.view), .submitLabel = texts.driveAddSubViewOk(), .canSubmit = true};
+  switch (state.view) {
+    case DriveAddView::main:
+      frame.title = state.isTeam()   ? texts.driveAddTeamTitle()
+                    : state.isEdit() ? texts.driveEditTitle()
+                                     : texts.driveAddTitle();
+      frame.badge = state.isTeam() ? texts.driveAddBadgeTeam() : texts.driveAddBadgePersonal();
+      frame.submitLabel = state.isEdit() ? texts.driveEditSubmit() : texts.driveAddSubmit();
+      frame.saving = state.in<DriveAddSaving>();
+      frame.canSubmit = type && !state.values.name.trimmed().isEmpty() && !frame.saving;
+      break;
+    case DriveAddView::auth:
+    case DriveAddView::options:
+      frame.badge = state.view == DriveAddView::auth ? texts.driveAddAuthentication()
+                                                     : texts.driveAddOptions();
+      frame.title = type ? protocolDisplayName(*type) : frame.badge;
+      break;
+    case DriveAddView::folder:
+      frame.title = texts.driveAddSelectFolder();
+      frame.canSubmit = folders_->selection();
+      break;
+    case DriveAddView::proxy:
+      frame.title = texts.driveAddProxySettings();
+      break;
+  }
+  if (type && protocolNoticeOf(*type)) frame.notice = texts.driveAddNoticePasswordRequired();
+  if (state.in<DriveAddAuthenticating>()) frame = {"wait", texts.driveAddWaitAuthTitle()};
+  if (std::exchange(frame_, frame) != frame) emit frameChanged();
+}
+
+void DriveAddPageModel::TellRefusals(const DriveAddState& before) {
+  const AppLocalizations& texts = wizard_.drives.needs.l10n.texts();
+  Notices& notices = wizard_.drives.needs.shell.notices;
+  if (shown_->connectRequired && shown_->connectRequiredTick != before.connectRequiredTick) {
+    notices.showTsSnackBar(texts.driveAddConnectFirst(texts.driveAddConnect()),
+                           TsNoticeKind::warning);
+  }
+  if (shown_->remotePathRequired &&
+      shown_->remotePathRequiredTick != before.remotePathRequiredTick) {
+    notices.showTsSnackBar(texts.driveAddLocalDiskPickFolder(texts.driveAddBrowseFolder()),
+                           TsNoticeKind::warning);
+  }
+}
+
+void DriveAddPageModel::back() {
+  if (shown_->in<DriveAddAuthenticating>()) return run_->cancelAuthentication();
+  if (shown_->view == DriveAddView::main) return Spawn(wizard_.confirmLeave());
+  Spawn(run_->closeSubView(false));
+}
+
+void DriveAddPageModel::cancel() {
+  if (shown_->in<DriveAddAuthenticating>()) return run_->cancelAuthentication();
+  shown_->view == DriveAddView::main ? Spawn(run_->cancel()) : run_->cancelSubView();
+}
+
+void DriveAddPageModel::submit() {
+  if (!frame_.canSubmit) return;
+  if (shown_->view == DriveAddView::main) return Spawn(run_->save());
+  if (shown_->view != DriveAddView::folder) return Spawn(run_->closeSubView());
+  const RemoteFolderNode& folder = *folders_->selection();
+  Spawn(run_->applyRemoteFolder(folder.id, folder.path()));
+}
+
+}  // namespace ui

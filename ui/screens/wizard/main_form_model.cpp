@@ -1,0 +1,146 @@
+#include "ui/screens/wizard/main_form_model.h"
+
+#include "ui/drives/drives.h"
+#include "ui/drives/provider_icons.h"
+#include "ui/l10n/localization_scope.h"
+
+namespace ui {
+namespace {
+
+ProtocolChoice ChoiceOf(const QString& type) {
+  return {type, protocolDisplayName(type), providerIconAsset(type), providerInitials(type)};
+}
+
+QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed) {
+  using enum DriveAddFailureKind;
+  if (failed.kind == serviceUnresponsive) return texts.driveAddServiceUnresponsive();
+  if (failed.code) {
+    const MountFailure failure = MountFailure::Backend(*failed.code, failed.message.value_or(""));
+    return texts.driveAddConnectFailed() + " " + mountFailureText(texts, failure);
+  }
+  if (failed.kind == schema) return texts.driveAddSchemaFailed();
+  if (failed.kind == oauth) return texts.driveAddOauthFailed();
+  if (failed.kind == proxyAuth) return texts.proxyAuthReenterPassword();
+  return texts.driveAddConnectFailed();
+}
+
+}  // namespace
+
+MainFormModel::MainFormModel(DriveAddController& run, Drives& drives) : run_(run), drives_(drives) {
+  qRegisterMetaType<ProtocolChoice>();
+  qRegisterMetaType<StorageView>();
+  run.Follow(this, &MainFormModel::Refresh);
+  drives.controller.Watch(this, &MainFormModel::Refresh);
+  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &MainFormModel::Refresh);
+  Spawn(FindOffers());
+}
+
+Task<> MainFormModel::FindOffers() {
+  const QPointer alive(this);
+  const std::vector<ProtocolEntry> installed = co_await installedProtocols();
+  if (!alive) co_return;
+  offered_ = installed;
+  Refresh();
+  const bool local_disk = co_await localDiskSupported(drives_.probes.fskit_status);
+  if (!alive || local_disk) co_return;
+  std::erase_if(offered_, [](const ProtocolEntry& entry) { return entry.type == "localdisk"; });
+  Refresh();
+}
+
+void MainFormModel::setFlag(const QString& key, bool on) {
+  for (const MountFlag& flag : kMountFlags) {
+    if (key == flag.key) Set(flag.field, on);
+  }
+}
+
+void MainFormModel::unmount() {
+  if (const auto drive = EditedDrive()) Spawn(drives_.runDisconnectFlow(this, *drive));
+}
+
+void MainFormModel::restartServices() { Spawn(drives_.links.restart_services()); }
+
+std::optional<Drive> MainFormModel::EditedDrive() const {
+  const std::optional<Drive>& drive = run_.state().editingDrive;
+  return drive ? drives_.controller.find(drive->id).value_or(*drive) : drive;
+}
+
+void MainFormModel::Refresh() {
+  const DriveAddState& state = run_.state();
+  const DriveFormValues& values = state.values;
+  const AppLocalizations& texts = drives_.needs.l10n.texts();
+  MainFormView view{.namePrefix = state.isTeam() ? kTeamPrefix : "",
+                    .name = values.name,
+                    .nameLocked = state.fieldLocked(DriveField::name),
+                    .nameError = state.nameError,
+                    .color = values.colorName,
+                    .colorLocked = state.fieldLocked(DriveField::color),
+                    .storage = Storage(),
+                    .showsLocation = !state.fieldLocked(DriveField::itemLocation),
+                    .localItem = values.localItem,
+                    .mountType = values.mount.mountType,
+                    .showsTeamLogin = state.showsTeamLoginMethod(),
+                    .useTeamAdminCredentials = values.useTeamAdminCredentials,
+                    .autoConnect = static_cast<int>(values.mount.autoConnect),
+                    .writable = values.mount.writable,
+                    .backgroundUpload = values.mount.backgroundUpload,
+                    .showsGlobal = state.multiUser};
+  for (const MountFlag& flag : kMountFlags) view.flags[flag.key] = values.mount.*flag.field;
+  if (const std::optional<int> code = state.saveErrorCode) {
+    view.saveError =
+        state.isEdit() ? texts.driveEditSaveFailed(*code) : texts.driveAddSaveFailed(*code);
+  }
+  if (std::exchange(view_, view) != view) emit changed();
+  const std::vector<ProtocolChoice> choices = Choices();
+  if (std::exchange(choices_, choices) != choices) emit choicesChanged();
+}
+
+std::vector<ProtocolChoice> MainFormModel::Choices() const {
+  const AppLocalizations& texts = drives_.needs.l10n.texts();
+  const QString headers[] = {texts.driveAddGroupCommon(), texts.driveAddGroupCloud(),
+                             texts.driveAddGroupOther()};
+  std::vector<ProtocolChoice> choices;
+  std::optional<ProtocolGroupKind> group;
+  for (const ProtocolEntry& entry : offered_) {
+    if (std::exchange(group, entry.group) != entry.group) {
+      choices.push_back({.label = headers[static_cast<int>(entry.group)]});
+    }
+    choices.push_back(ChoiceOf(entry.type));
+  }
+  const std::optional<QString>& type = run_.state().values.type;
+  if (type && std::ranges::count(offered_, *type, &ProtocolEntry::type) == 0) {
+    choices.push_back(ChoiceOf(*type));
+  }
+  return choices;
+}
+
+StorageView MainFormModel::Storage() const {
+  const DriveAddState& state = run_.state();
+  const DriveFormValues& values = state.values;
+  const bool mounted = EditedDrive().value_or(Drive()).state != DriveState::disconnected;
+  const bool connecting = state.in<DriveAddConnecting>();
+  const bool busy = connecting || state.in<DriveAddSaving>();
+  const auto* connected = state.in<DriveAddConnected>();
+  StorageView view{
+      .chosen = values.type ? ChoiceOf(*values.type) : ProtocolChoice(),
+      .canChoose = !state.fieldLocked(DriveField::protocol) && !state.isEdit() && !busy,
+      .mounted = mounted,
+      .connecting = connecting,
+      .connected = connected != nullptr,
+      .canConnect = values.type && !state.in<DriveAddIdle>() &&
+                    !state.in<DriveAddSchemaLoading>() && !busy && !mounted,
+      .hasOptions = state.optionsForm != nullptr,
+      .showsSaveAuth = state.showsSaveAuthOnMain(),
+      .saveAuth = values.saveAuth,
+      .connectRequired = state.connectRequired,
+      .remotePath = values.remotePath.isEmpty() ? "/" : values.remotePath,
+      .canBrowse = connected && !state.fieldLocked(DriveField::remotePath) && !mounted,
+      .remotePathRequired = state.remotePathRequired};
+  if (connected) view.account = connected->userInfo.value_or(view.chosen.label);
+  if (const auto* failed = state.in<DriveAddFailed>()) {
+    view.failure = FailureText(drives_.needs.l10n.texts(), *failed);
+    view.offersRestart = failed->kind == DriveAddFailureKind::serviceUnresponsive;
+  }
+  return view;
+}
+
+}  // namespace ui
