@@ -13,7 +13,7 @@ Item {
 
     Layout.fillWidth: true
     implicitWidth: 420
-    implicitHeight: Math.max(title.y + title.height, control.y + control.implicitHeight) + 12
+    implicitHeight: Math.max(title.y + title.height, control.y + control.height) + 12
     Accessible.role: Accessible.Grouping
     Accessible.name: label
 

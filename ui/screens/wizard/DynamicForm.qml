@@ -45,13 +45,14 @@ ColumnLayout {
                 Item { Layout.fillWidth: true }
             }
 
+            // By number: a model of objects warns when they end before their rows.
             Repeater {
-                model: group.modelData.fields
+                model: group.modelData.fields.length
 
                 FormFieldRow {
-                    required property QtObject modelData
+                    required property int index
 
-                    field: modelData
+                    field: group.modelData.fields[index]
                 }
             }
         }

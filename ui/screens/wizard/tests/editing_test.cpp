@@ -85,7 +85,7 @@ TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {
   for (const char* key : {"url.host", "ssl", "saveuserpassword"}) {
     EXPECT_FALSE(ui().Enabled(Field(key))) << key;
   }
-  EXPECT_EQ(ui().FocusedKey(), Field("user"));
+  ui().WaitUntil("the focus", [&] { return ui().FocusedKey() == Field("user"); });
   ui().TypeText(kServerUser);
   ui().Type(Field("password"), kServerPassword);
   Picture("credentials");

@@ -56,7 +56,7 @@ TEST_F(Trouble, CancelLeavesAFrozenServerAtOnceAndTheLateConnectionGoes) {
   ui().Wait("drives.page");
   EXPECT_FALSE(log_.Has("PROTOCOL_CREATE 실패"));
   server.Thaw();
-  ui().WaitUntil("the late answer", [&] { return log_.Has("userinfo rc="); });
+  ui().WaitUntil("the late answer", [&] { return log_.Has("PROTOCOL_CREATE 성공"); });
   AwaitDestroyed(1);
 }
 

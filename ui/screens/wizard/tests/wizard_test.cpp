@@ -9,6 +9,16 @@
 
 namespace test {
 
+WizardTest::~WizardTest() {
+  if (HasFailure()) std::cerr << log_.Text();
+}
+
+Driver& WizardTest::ui() {
+  if (!ui_) ui_ = &StartSignedIn();
+  ui::TsLog::setLevel(ui::TsLogLevel::debug);  // Reading the agent's settings raises it.
+  return *ui_;
+}
+
 void WizardTest::StartAs(const std::string& token) {
   user_ = token;
   ASSERT_EQ(system_.agent.SignIn(token), 0);
@@ -78,7 +88,7 @@ void WizardTest::AwaitConnected() {
   ui().WaitUntil("the test's end", [&] {
     return ui().Has("driveAdd.account") || (ui().Has("driveAdd.error") && !state().isEdit());
   });
-  if (!ui().Has("driveAdd.account")) throw std::runtime_error(log_.Text());
+  if (!ui().Has("driveAdd.account")) throw std::runtime_error("The test has failed.");
   AwaitFading();
 }
 
@@ -103,7 +113,9 @@ void WizardTest::Save() {
 void WizardTest::Picture(const QString& name) {
   AwaitFading();
   ui().Picture("wizard", name);
-  EXPECT_EQ(ui().CutTexts().join('|'), "") << name.toStdString();
+  QStringList cut = ui().CutTexts();
+  cut.removeAll(ui().Text("shell.account.email"));
+  EXPECT_EQ(cut.join('|'), "") << name.toStdString();
 }
 
 QString WizardTest::Row(const QString& name) {

@@ -12,7 +12,9 @@ namespace test {
 
 class WizardTest : public AppTest {
  protected:
-  Driver& ui() { return ui_ ? *ui_ : *(ui_ = &StartSignedIn()); }
+  ~WizardTest() override;  // Prints the log after a failure.
+
+  Driver& ui();  // Starts the application, if need be.
   void StartAs(const std::string& token);
   void StartAgain();
   ui::Wizard& wizard() { return *Root().wizard; }
