@@ -2,52 +2,15 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <thread>
 
-#include "browse/tests/browser.h"
+#include "browse/tests/every_storage.h"
 #include "common/crypto.h"
-#include "connectors/box/tests/fake_box.h"
-#include "connectors/ftp/tests/ftp_storage.h"
-#include "connectors/gdrive/tests/drive_storage.h"
-#include "connectors/sftp/tests/sftp_storage.h"
-#include "connectors/swift/tests/swift_storage.h"
-#include "connectors/webdav/tests/apache_storage.h"
 
 namespace test {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-constexpr size_t kMiB = 1 << 20;
-
-// The fixture's own connection acts behind the session's back.
-class EveryStorage : public ConformanceFixture {
- protected:
-  void SetUp() override {
-    fake::ShortenPauses();
-    ConformanceFixture::SetUp();
-    browser_.emplace(SpecOf(storage_->Drive()));
-    here_ = folder_.id;
-  }
-
-  // So large that no transfer of it ends before the test has stepped in.
-  std::string HugeLocalFile() {
-    WriteFile(local_ / "huge", "");
-    std::filesystem::resize_file(local_ / "huge", 256 * kMiB);
-    return local_ / "huge";
-  }
-
-  JsonObject Changed(char* result) {
-    const JsonObject answer = Take(result);
-    EXPECT_EQ(CodeOf(answer), 0) << answer.ToText();
-    return answer["file"].Copy();
-  }
-
-  std::optional<Browser> browser_;
-  std::string here_;
-  TempDir local_;
-};
 
 TEST_P(EveryStorage, EachChangeWorksWithTheRecordThatTheLastOneGave) {
   const int64_t handle = browser_->handle();
@@ -134,33 +97,6 @@ TEST_P(EveryStorage, TheSessionOutlivesAServerThatDiesInATransfer) {
   browser_->Put(here_, "after", "text");
   EXPECT_EQ(browser_->Content(browser_->Child(here_, "after")), "text");
 }
-
-TEST_P(EveryStorage, TransfersAndListingsRunSideBySide) {
-  std::vector<std::jthread> threads;
-  for (unsigned number = 0; number < 6; ++number) {
-    threads.emplace_back([&, number] {
-      const std::string name = std::to_string(number), data = RandomBytes(kMiB + number, number);
-      browser_->Put(here_, name, data);
-      EXPECT_TRUE(browser_->Content(browser_->Child(here_, name)) == data);
-    });
-  }
-}
-
-struct BoxStorage : fake::FakeStorage<fake::Box> {
-  BoxStorage() : FakeStorage("box", "box") {}
-};
-
-INSTANTIATE_TEST_SUITE_P(
-    , EveryStorage,
-    testing::Values(
-        ConformanceRow{.name = "Folder", .start = Starts<FolderStorage>, .has_server = false},
-        ConformanceRow{.name = "WebDav", .start = Starts<ApacheStorage>},
-        ConformanceRow{.name = "Sftp", .start = Starts<SftpStorage>},
-        FtpRow("Ftp", ServerKind::kProFtpd),
-        ConformanceRow{.name = "Swift", .start = Starts<SwiftStorage>, .slow_to_start = true},
-        ConformanceRow{.name = "Box", .start = Starts<BoxStorage>, .forbidden_in_names = "\\"},
-        ConformanceRow{.name = "GoogleDrive", .start = Starts<GoogleDriveStorage>}),
-    testing::PrintToStringParamName());
 
 }  // namespace
 }  // namespace test
