@@ -124,7 +124,7 @@ Rectangle {
                 }
             }
             Rectangle {
-                anchors { fill: buttons; margins: -4 }
+                anchors { fill: buttons; leftMargin: -4; rightMargin: -4 }
                 visible: buttons.opacity > 0
                 color: line.color
             }
