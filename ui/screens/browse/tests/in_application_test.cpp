@@ -11,7 +11,6 @@ namespace {
 using BrowserInApplication = ::test::AppTest;
 
 TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
-  writeUiPref("ui.mobileAppNoticeShown", "1");
   const ::test::TempDir folder;
   WriteTree(folder.path(), {{"docs/a.txt", "a"}});
   const std::string id =
