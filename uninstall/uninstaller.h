@@ -66,6 +66,7 @@ struct uninstaller {
   // Answers where files of the user's are left that no server has.
   std::vector<std::string> removeUserFiles();
   void removeUserDir(const std::string& path);
+  void removeAllBut(const std::string& folder, const std::vector<std::string>& kept);
   void removePreferences();
   void removeLaunchAtLogin(const std::string& label);
   void removeLaunchAtLoginPlists();

@@ -1,6 +1,7 @@
 // What the product has in the user's home folder. Files that no server has are left there.
 #include <algorithm>
 
+#include "common/path.h"
 #include "common/text.h"
 #include "uninstall/property_list.h"
 #include "uninstall/uninstaller.h"
@@ -16,17 +17,6 @@ std::string LaunchAgentFile(const std::string& home, const std::string& label) {
   return home + "/Library/LaunchAgents/" + label + ".plist";
 }
 
-// The cache folder of the agent's settings; empty when they name none.
-std::string ChosenCacheFolder(const std::string& agent_settings) {
-  constexpr std::string_view kKey = "cache_path=";
-  for (const std::string& line : tokenize(agent_settings, '\n', Trimmed)) {
-    if (!line.starts_with(kKey)) continue;
-    const std::string value = line.substr(kKey.size());
-    return value.starts_with('"') ? value.substr(1, value.size() - 2) : value;
-  }
-  return "";
-}
-
 }  // namespace
 
 std::vector<std::string> uninstaller::removeUserFiles() {
@@ -34,20 +24,28 @@ std::vector<std::string> uninstaller::removeUserFiles() {
   std::vector<std::string> kept = unsentFolders(settings);
   if (const std::string recovered = settings + "/" + kRecovered; holdsFiles(recovered)) {
     kept.insert(kept.begin(), recovered);
-    for (const std::string& name : readDir(settings).names) {
-      if (name != kRecovered) removeUserDir(settings + "/" + name);
-    }
-  } else {
-    removeUserDir(settings);
   }
-  removeUserDir(home + "/Library/Logs/" + p.SDK);
+  removeAllBut(settings, kept);
+  removeAllBut(home + "/Library/Logs/" + p.SDK, kept);
   removeLaunchAtLoginPlists();
   removePreferences();
-  removeUserDir(home + "/Library/Caches/com.orvel." + p.App);
+  removeAllBut(home + "/Library/Caches/com.orvel." + p.App, kept);
   if (const std::string data = fsExtensionDataDir(home, p.FSExtID); !data.empty()) {
     removeUserDir(data);
   }
   return kept;
+}
+
+// The user may have put the cache anywhere, also into one of our own folders.
+void uninstaller::removeAllBut(const std::string& folder, const std::vector<std::string>& kept) {
+  const auto holds_kept = [&](const std::string& path) {
+    return std::ranges::any_of(
+        kept, [&](const std::string& own) { return PathBelow(path, own).has_value(); });
+  };
+  if (!holds_kept(folder)) return removeUserDir(folder);
+  for (const std::string& name : readDir(folder).names) {
+    if (const std::string path = folder + "/" + name; !holds_kept(path)) removeUserDir(path);
+  }
 }
 
 // What can't be listed counts: it is a file, a link, or a folder of which nothing is known.
@@ -61,9 +59,11 @@ bool uninstaller::holdsFiles(const std::string& path) {
 // A killed drive leaves its unsent files in the cache, for a next mount that won't come now.
 std::vector<std::string> uninstaller::unsentFolders(const std::string& settings_folder) {
   std::vector<std::string> caches = {home + "/." + p.SDK + "/_cache_"}, found;
-  const std::string chosen =
-      ChosenCacheFolder(readFile(settings_folder + "/tsagent.conf").value_or(""));
-  if (!chosen.empty() && chosen != caches.front()) caches.push_back(chosen);
+  // There the drives note each cache folder that may still hold some.
+  for (const std::string& root : tokenize(readFile(settings_folder + "/cache_roots").value_or(""),
+                                          '\n', remove_tail_slashes)) {
+    if (!root.empty() && !std::ranges::count(caches, root)) caches.push_back(root);
+  }
   for (const std::string& cache : caches) {
     for (const std::string& drive : readDir(cache + "/.").names) {  // Also behind a link.
       const std::string unsent = cache + "/" + drive + "/unsent";

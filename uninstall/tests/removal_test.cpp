@@ -166,18 +166,22 @@ TEST_F(Removal, AnotherUsersProgramsAreAskedFirstAndADriveGetsItsTime) {
 
 TEST_F(Removal, FilesThatNoServerHasAreKeptAndNamed) {
   for (const char* name : {"/Recovered/Work/a.txt", "/drives.dat"}) files_[kSettings + name];
-  files_[kSettings + "/tsagent.conf"] = "[General]\ncache_path=\"/big/a,b\"\n";
+  files_[kSettings + "/cache_roots"] =
+      "/big/ä\n/home/.Tessara3/_cache_/\n" + kSettings + "/cache\n";
+  files_[kSettings + "/cache/Near/unsent/1.data"];
   for (const char* path : {"/home/.Tessara3/_cache_/Work/unsent/1.data",
-                           "/home/.Tessara3/_cache_/Idle/1", "/big/a,b/Far/unsent/1.data"}) {
+                           "/home/.Tessara3/_cache_/Idle/1", "/big/ä/Far/unsent/1.data"}) {
     files_[path];
   }
   const std::string calls = Run(kTessara);
   EXPECT_THAT(calls, AllOf(HasSubstr("removeAll " + kSettings + "/drives.dat\n"),
                            Not(HasSubstr("removeAll " + kSettings + "\n")),
+                           Not(HasSubstr("removeAll " + kSettings + "/cache\n")),
                            Not(HasSubstr("removeAll " + kSettings + "/Recovered"))));
   EXPECT_THAT(calls, EndsWith("They are kept in:\n>     " + kSettings +
                               "/Recovered\n>     /home/.Tessara3/_cache_/Work/unsent\n"
-                              ">     /big/a,b/Far/unsent\n"));
+                              ">     /big/ä/Far/unsent\n>     " +
+                              kSettings + "/cache/Near/unsent\n"));
 }
 
 TEST_F(Removal, WhatTheOtherProductNeedsStays) {
