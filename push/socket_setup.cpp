@@ -7,7 +7,6 @@
 #include <system_error>
 
 #include "common/http/curl_runtime.h"
-#include "common/path.h"
 #include "common/servers.h"
 #include "platform/user_defaults.h"
 
@@ -27,8 +26,7 @@ QString AccessSetting(const QString& key, const QString& fallback) try {
 
 QString PushServerAddress() {
   const std::string api = AccessSetting("APIServer", {}).toStdString();
-  const std::string usual =
-      api.starts_with("http") ? "ws" + remove_tail_slashes(api.substr(4)) + "/" : GetPushUrl();
+  const std::string usual = api.starts_with("http") ? PushUrlOf(api) : GetPushUrl();
   return AccessSetting("PushServer", QString::fromStdString(usual));
 }
 
