@@ -8,6 +8,7 @@
 
 #include "common/files.h"
 #include "common/path.h"
+#include "platform/folder_lock.h"
 #include "platform/system.h"
 
 namespace {
@@ -20,6 +21,15 @@ void CreatePrivately(const std::string& path) {
       (mknod(path.c_str(), S_IFREG | 0600, 0) != 0 && errno != EEXIST)) {
     throw DatabaseError(platform::ErrorText(errno));
   }
+}
+
+// The cipher's salt begins the file, and whoever finds that empty makes up one that no other
+// connection has. So they take turns until one has written it. Not valid when there is no need.
+platform::UniqueFd TakeTurnWhileEmpty(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0 && status.st_size > 0) return {};
+  if (platform::UniqueFd turn = platform::LockFolder(ParentPath(path))) return turn;
+  throw DatabaseError(platform::ErrorText(errno));
 }
 
 int Bind(sqlite3_stmt* statement, int index, const SqlValue& value) {
@@ -58,6 +68,7 @@ KeyedDatabase::KeyedDatabase(const std::string& path, const std::string& passphr
   // With an empty key SQLite would write the file in the clear.
   if (passphrase.empty()) throw DatabaseError("there is no passphrase");
   CreatePrivately(path);
+  const platform::UniqueFd turn = TakeTurnWhileEmpty(path);
   sqlite3* connection = nullptr;
   const int opened = sqlite3_open_v2(path.c_str(), &connection, SQLITE_OPEN_READWRITE, nullptr);
   connection_.reset(connection);
@@ -68,6 +79,7 @@ KeyedDatabase::KeyedDatabase(const std::string& path, const std::string& passphr
   RunScript(
       "SELECT count(*) FROM sqlite_master; PRAGMA foreign_keys = ON; PRAGMA temp_store = MEMORY;"
       "PRAGMA synchronous = EXTRA");
+  if (turn) Transaction([] {});  // Writes the first page.
 }
 
 void KeyedDatabase::Check(int result) const {

@@ -1,18 +1,15 @@
 #include "common/passphrase.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
-
-#include <cerrno>
 
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/path.h"
 #include "common/places.h"
 #include "common/text.h"
+#include "platform/folder_lock.h"
 #include "platform/profile.h"
-#include "platform/unique_fd.h"
 
 namespace {
 
@@ -32,11 +29,8 @@ std::optional<std::string> GetPassphrase(const std::string& name) {
   if (!CreateDirectoryRecursively(ParentPath(path))) return std::nullopt;
 
   // The folder carries the lock, since each write replaces the file.
-  const platform::UniqueFd folder(open(ParentPath(path).c_str(), O_RDONLY | O_CLOEXEC));
-  if (!folder) return std::nullopt;
-  while (flock(folder.get(), LOCK_EX) != 0) {
-    if (errno != EINTR) return std::nullopt;
-  }
+  const platform::UniqueFd lock = platform::LockFolder(ParentPath(path));
+  if (!lock) return std::nullopt;
   // A file that is there but can't be opened must not pass for an empty one.
   const platform::UniqueFd file(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
   if (!file || fchmod(file.get(), 0600) != 0) return std::nullopt;

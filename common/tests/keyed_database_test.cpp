@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <future>
+
 #include "tests/support/support.h"
 
 namespace {
@@ -31,6 +33,19 @@ TEST(KeyedDatabaseTest, KeepsWhatWasCommittedAndShowsItToNobodyElse) {
   const SqlRow row = KeyedDatabase(path, "right").QueryOne("SELECT n, s FROM t").value();
   EXPECT_EQ(row.Number(0), 1LL << 40);
   EXPECT_EQ(row.Text(1), odd);
+}
+
+TEST(KeyedDatabaseTest, AllWhoOpenANewFileAtOnceCanUseIt) {
+  const test::TempDir folder;
+  const auto open = [&] { return KeyedDatabase(folder / "a.dat", "right"); };
+  std::vector<std::future<KeyedDatabase>> openings;
+  for (int i = 0; i < 4; ++i) openings.push_back(std::async(std::launch::async, open));
+  std::vector<KeyedDatabase> databases;
+  for (auto& opening : openings) databases.push_back(opening.get());
+  for (KeyedDatabase& database : databases) {
+    database.RunScript("CREATE TABLE IF NOT EXISTS t (n INTEGER); INSERT INTO t VALUES (1)");
+  }
+  EXPECT_EQ(open().Query("SELECT n FROM t").size(), databases.size());
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include "platform/user_defaults.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,6 +8,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/folder_lock.h"
 #include "platform/profile.h"
 #include "platform/system.h"
 #include "platform/unique_fd.h"
@@ -80,8 +80,8 @@ void WriteUserDefault(const std::string& domain, const std::string& key,
   const std::string folder = Folder(), path = FileOf(domain);
   std::filesystem::create_directories(folder);
   // On the folder, because each write puts a new file in the old one's place.
-  const UniqueFd lock(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!lock || TEMP_FAILURE_RETRY(flock(lock.get(), LOCK_EX)) != 0) Fail(folder);
+  const UniqueFd lock = LockFolder(folder);
+  if (!lock) Fail(folder);
   // It holds the sign-in token. A replaced file keeps its mode.
   const UniqueFd file(open(path.c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600));
   if (!file || fchmod(file.get(), 0600) != 0) Fail(path);
