@@ -93,18 +93,20 @@ function(tessara_connector name)
 endfunction()
 
 # tessara_program(NAME SOURCES ... [DEPS ...] [NEEDS target ...] [FOLDER Helpers|MacOS]
-#                 [FILE name] [EXPORTS symbol ...])
+#                 [FILE name] [EXPORTS symbol ...] [NO_SFTP])
 #
 # A program in that folder of the bundle. Without FOLDER it is a tool for tests and measurements,
 # in build/tests. NEEDS names what it loads or starts when it runs. It can find its own EXPORTS
-# (declared TS_EXPORT) by name.
+# (declared TS_EXPORT) by name. With NO_SFTP it is spared the newer libssh2 and what that loads.
 function(tessara_program name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "QT" "FOLDER;FILE" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
+  cmake_parse_arguments(PARSE_ARGV 1 arg "QT;NO_SFTP" "FOLDER;FILE" "SOURCES;DEPS;NEEDS;EXPORTS;RESOURCES")
   if(NOT arg_FOLDER AND NOT TESSARA_TESTS)
     return()
   endif()
   add_executable(${name} ${arg_SOURCES})
-  target_link_options(${name} PRIVATE ${TESSARA_LIBSSH2})
+  if(NOT arg_NO_SFTP)
+    target_link_options(${name} PRIVATE ${TESSARA_LIBSSH2})
+  endif()
   _tessara_target(${name} PRIVATE ${arg_DEPS})
   add_dependencies(${name} check_layers ${arg_NEEDS})
   if(arg_QT)

@@ -1,7 +1,6 @@
 #include "common/trust.h"
 
 #include <curl/curl.h>
-#include <unistd.h>
 
 #include <memory>
 
@@ -24,8 +23,6 @@ std::string PartOf(const std::string& url, CURLUPart part) {
 }
 
 }  // namespace
-
-bool IsTrustedUser(std::optional<uid_t> uid) { return uid && (*uid == geteuid() || *uid == 0); }
 
 bool IsLoopbackUrl(const std::string& url) {
   const std::string host = PartOf(url, CURLUPART_HOST);
