@@ -22,6 +22,7 @@ T.Popup {
             anchors.fill: parent
             hoverEnabled: true
             onClicked: loader.vm.dismiss()
+            onDoubleClicked: {}  // Its first half has opened the dialog; this keeps the second quiet.
             onWheel: wheel.accepted = true
         }
     }

@@ -136,7 +136,7 @@ TsScrollView {
             Layout.fillWidth: true
             Layout.preferredHeight: 200
             model: 1000
-            delegate: TsText { objectName: "list." + index; text: "Row " + index }
+            delegate: TsText { objectName: "list." + index; width: ListView.view.width; text: "Row " + index }
         }
         EmptyState {
             Layout.fillWidth: true

@@ -100,6 +100,15 @@ TEST_F(MainWindowTest, ADialogKeepsPointerAndKeysAndGivesTheFocusBack) {
   EXPECT_TRUE(ui_.Has("page.drives"));
 }
 
+TEST_F(MainWindowTest, TheSecondHalfOfADoubleClickLeavesTheDialogThatTheFirstOpened) {
+  shell_.navigation.guard.install(&shell_.dialogs,
+                                  [this] { return shell_.dialogs.Confirm(Question("q")); });
+  ui_.DoubleClick("shell.nav.settings");
+  EXPECT_TRUE(ui_.Has("q"));
+  ui_.ClickAt(5, 5);
+  EXPECT_FALSE(ui_.Has("q"));
+}
+
 TEST_F(MainWindowTest, EscapeClosesOnlyTheTopmostDialogAndNotOneThatMustStay) {
   auto outer = shell_.dialogs.Confirm(Question("outer"));
   auto inner = shell_.dialogs.Confirm(Question("inner"));
