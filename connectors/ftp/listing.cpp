@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "common/folder_link.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/ftp/ftp.h"
@@ -117,6 +118,7 @@ bool FTP::ResolveLink(_FS_FILE_V2& record) {
   const AERROR entered =
       sized.ok() && sized.size ? AERROR::FILE_NOT_FOUND : ProbeAsFolder(record.id);
   record.attr = entered == AERROR::SUCCESS ? kAttrFolder : kAttrFile;
+  MarkAsLink(record);
   record.size = sized.size.value_or(0);
   if (sized.time) SetTimes(record, *sized.time + manual_offset_);
   return entered == AERROR::SUCCESS || entered == AERROR::FILE_NOT_FOUND;

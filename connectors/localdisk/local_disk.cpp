@@ -8,6 +8,7 @@
 #include <climits>
 #include <cstdio>
 
+#include "common/folder_link.h"
 #include "common/path.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
@@ -76,6 +77,7 @@ AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
     // tell the drive that it was deleted.
     const AERROR result = FillData(id, &record);
     if (result == AERROR::SUCCESS) {
+      if (record.attr & kAttrFolder && IsLink(JoinPath(path, record.name))) MarkAsLink(record);
       sink->AddFile(&record);
     } else if (result != AERROR::FILE_NOT_FOUND && !IsLink(JoinPath(path, record.name))) {
       return result;

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "common/folder_link.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/sftp/sftp.h"
@@ -95,6 +96,7 @@ bool SFTP::resolve_link(_FS_FILE_V2& record) const {
   std::optional<Reply> opened;
   if (Exists(listed)) {
     record.attr = kAttrFolder;
+    MarkAsLink(record);
   } else {
     opened = ProbeAsFile(record.id);
     record.size = opened->size.value_or(0);

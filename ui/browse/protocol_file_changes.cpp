@@ -1,5 +1,6 @@
 // The half of ProtocolFileRepository that changes a drive.
 #include "browse/tsbrowse.h"
+#include "common/folder_link.h"
 #include "common/path.h"
 #include "common/records.h"
 #include "ui/browse/browse_errors.h"
@@ -106,13 +107,14 @@ Task<> ProtocolFileRepository::remove(DriveAccess drive, FileEntry entry) {
 Task<> ProtocolFileRepository::DeleteTree(Session session, FileEntry folder) {
   const Item item = co_await ItemOf(session, folder);
   if (session->followsLinks()) {
-    // No record tells a link from a folder. A link goes like a file; a full folder is refused.
+    // Not every server tells a link from a folder. It goes like a file; a full folder is refused.
     JsonObject as_file(item.json);
     as_file.Insert("attr", int{kAttrFile});
     const std::exception_ptr error =
         co_await ErrorOf(calls_.remove(session->handle, as_file.ToText()));
     if (!error) co_return forget(session, item.path);
-    if (!IsPlainRefusal(error)) std::rethrow_exception(error);
+    const bool is_link = as_file.TextAt("ctx") == kFolderLinkContext;
+    if (is_link || !IsPlainRefusal(error)) std::rethrow_exception(error);
   }
   const FolderListing listing = co_await ListInto(session, item.path, nullptr);
   for (const FileEntryRef& entry : listing.entries) {

@@ -129,6 +129,22 @@ TEST_P(EveryRemote, DeletingATreeSparesTheTargetsOfItsLinks) {
   EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"target/keep", "k"}}));
 }
 
+TEST_P(EveryRemote, ALinkThatCannotBeDeletedKeepsItsTargetToo) {
+  if (GetParam() == Remote::Kind::kWebDav) return;
+  WriteTree(remote_.root, {{"target/keep", "k"}, {"fixed/", ""}});
+  const std::string fixed = remote_ / "fixed";
+  fs::create_directory_symlink("../target", fixed + "/link");
+  ASSERT_EQ(::test::Shell("mount --bind -o ro " + fixed + " " + fixed).status, 0);
+  if (GetParam() != Remote::Kind::kFolder) {  // A server has the mounts of its start.
+    remote_.storage->Stop();
+    remote_.storage->Start();
+  }
+  Open("Work");
+  EXPECT_EQ(Await(browser_->controller.deleteSelected(Select({"fixed"}))).size(), 1u);
+  EXPECT_EQ(::test::Shell("umount " + fixed).status, 0);
+  EXPECT_TRUE(fs::exists(remote_ / "target/keep"));
+}
+
 TEST_P(EveryRemote, ADeleteThatFailsAloneStaysSelected) {
   WriteTree(remote_.root, {{"1", ""}, {"2", ""}, {"3", ""}});
   Open("Work");
