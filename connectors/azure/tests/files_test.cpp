@@ -1,29 +1,14 @@
 #include "common/rfc3339.h"
-#include "connectors/azure/tests/fake_azure_files.h"
+#include "connectors/azure/tests/files_storage.h"
 #include "connectors/azure/tests/sign_in.h"
 #include "connectors/tests/fake/cloud_test.h"
-#include "connectors/tests/fake/endpoints_file.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 
 namespace {
 
 using fake::Fault;
 using testing::ElementsAre;
-
-struct FilesStorage : fake::FakeStorage<fake::AzureFiles> {
-  FilesStorage() : FakeStorage("azurefile", "azure_file_storage") {
-    fake::PublishEndpoint("azure_file", service().url() + "/");
-  }
-
-  test::DriveSpec Drive() override {
-    test::DriveSpec drive = FakeStorage::Drive();
-    drive.sign_in = test::AzureSignIn("tess", Secret());
-    return drive;
-  }
-  std::string WrongSignIn() override { return test::AzureSignIn("tess", "d3Jvbmc="); }
-  std::string Secret() override { return fake::AzureFiles::kKey; }
-  std::vector<std::string> WritableFolder() override { return {"share"}; }
-};
+using FilesStorage = test::AzureFilesStorage;
 
 class AzureFilesTest : public fake::CloudTest<FilesStorage> {
  protected:
