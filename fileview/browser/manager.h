@@ -96,11 +96,13 @@ class FileBrowserManager : public QWidget,
   // The row that shows the item now, which a reload may have replaced; null when there is none.
   Item Current(const Item& item) const;
   bool FailedActionLockedFile(const FileTreeItem& item, const QString& action);
+  void RefuseLocked(const _FS_FILE_V2& item, const QString& action);
   std::optional<std::string> AskForName(const std::string& present);
-  bool CheckDuplicateFileName(const FileRecords& neighbours, const std::string& name);
+  bool CheckDuplicateFileName(const FileTreeItem& folder, const std::string& name);
+  void RefuseName(const std::string& name);  // Any thread.
   static QString SameNameText(const std::string& name);
-  void GiveName(const Item& folder, const std::string& name, const QString& title,
-                const QString& failure, std::function<AERROR()> give);
+  void GiveName(const Item& folder, const std::string& name, const std::string& self,
+                const QString& title, const QString& failure, std::function<AERROR()> give);
   void Rename(const Item& chosen);
   void Move(const Item& chosen);
   void Delete(const Item& chosen);
@@ -120,7 +122,8 @@ class FileBrowserManager : public QWidget,
   void TellPath(const QString& title, const std::string& path);
   void Upload(const Item& chosen);
   void OnUploadChecked(const FBPayload& checked);
-  void UploadOne(const FBPayload& folder, const std::string& local_path, const _FS_FILE_V2& record);
+  bool MayReplace(const FBPayload& folder, const _FS_FILE_V2& existing);
+  void UploadOne(const FBPayload& folder, const QString& path, const FileRecord& replaced);
 
   QWidget* const parent_widget_;
   TSCore* const core_;

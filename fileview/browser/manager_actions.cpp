@@ -24,12 +24,16 @@ FileBrowserManager::Item FileBrowserManager::Current(const Item& item) const {
 // Says so, and returns true, when the item is locked or holds a lock.
 bool FileBrowserManager::FailedActionLockedFile(const FileTreeItem& item, const QString& action) {
   if (!FileLock::IsLockedFile(item)) return false;
+  RefuseLocked(*item.FileData(), action);
+  return true;
+}
+
+void FileBrowserManager::RefuseLocked(const _FS_FILE_V2& item, const QString& action) {
   const QString message =
-      IsFolder(*item.FileData())
+      IsFolder(item)
           ? tr("%1 failed because the locked file is in the folder. Unlock the file and try again.")
           : tr("%1 failed because the file is locked. Unlock the file and try again.");
   PostError(action, message.arg(action));
-  return true;
 }
 
 // Nothing for an empty answer either.
@@ -41,12 +45,16 @@ std::optional<std::string> FileBrowserManager::AskForName(const std::string& pre
   return name;
 }
 
-// Says so, and returns true, when the name is taken. Any thread.
-bool FileBrowserManager::CheckDuplicateFileName(const FileRecords& neighbours,
+// Says so, and returns true, when a row of the folder has the name.
+bool FileBrowserManager::CheckDuplicateFileName(const FileTreeItem& folder,
                                                 const std::string& name) {
-  if (!FindByName(neighbours, name)) return false;
-  PostError(tr("Failed Action"), SameNameText(name));
+  if (!FindByName(folder.ChildRecords(), name)) return false;
+  RefuseName(name);
   return true;
+}
+
+void FileBrowserManager::RefuseName(const std::string& name) {
+  PostError(tr("Failed Action"), SameNameText(name));
 }
 
 QString FileBrowserManager::SameNameText(const std::string& name) {
@@ -55,13 +63,14 @@ QString FileBrowserManager::SameNameText(const std::string& name) {
 
 // The rows may be old, and many servers replace what has the name: so it is sought in a fresh
 // listing too. A name with "/" would put the item elsewhere, where nobody has looked.
-void FileBrowserManager::GiveName(const Item& folder, const std::string& name, const QString& title,
+void FileBrowserManager::GiveName(const Item& folder, const std::string& name,
+                                  const std::string& self, const QString& title,
                                   const QString& failure, std::function<AERROR()> give) {
   if (!IsPlainName(name)) return PostError(title, failure);
-  if (CheckDuplicateFileName(folder->ChildRecords(), name)) return;
+  if (CheckDuplicateFileName(*folder, name)) return;
   run([=, this, id = IdOf(*folder), folder = WeakItem(folder)] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), id);
-    if (neighbours && CheckDuplicateFileName(*neighbours, name)) return;
+    if (neighbours && IsNameTaken(*protocol(), *neighbours, name, self)) return RefuseName(name);
     if (!neighbours || give() != AERROR::SUCCESS) return PostError(title, failure);
     Post(FBEVENT_RELOAD, {.item = folder});
   });
@@ -75,7 +84,7 @@ void FileBrowserManager::Rename(const Item& chosen) {
   const Item item = Current(chosen);
   if (!item) return PostError(tr("Rename"), failure);
   if (FailedActionLockedFile(*item, tr("Rename"))) return;
-  GiveName(item->Parent(), *name, tr("Rename"), failure,
+  GiveName(item->Parent(), *name, item->FileData()->id, tr("Rename"), failure,
            [this, name, file = item->FileData(), from = IdOf(*item->Parent())] {
              return FileOperation(protocol(), file).RenameFile(*name, from);
            });
@@ -87,7 +96,7 @@ void FileBrowserManager::NewFolder(const Item& chosen) {
   const QString failure = tr("Failed to create new folder.");
   const Item folder = Current(chosen);
   if (!folder) return PostError(tr("New folder"), failure);
-  GiveName(folder, *name, tr("New folder"), failure, [this, name, file = folder->FileData()] {
+  GiveName(folder, *name, {}, tr("New folder"), failure, [this, name, file = folder->FileData()] {
     return FileOperation(protocol(), file).CreateFolder(*name);
   });
 }
@@ -107,7 +116,7 @@ void FileBrowserManager::Move(const Item& chosen) {
        folder = WeakItem(item->Parent())] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), target->id);
     if (!neighbours) return fail(tr("Failed to move file to destination folder."));
-    if (FindByName(*neighbours, file->name))
+    if (IsNameTaken(*protocol(), *neighbours, file->name))
       return fail(tr("Destination folder has a file with the same name."));
     if (FileOperation(protocol(), file).MoveFile(target->id, from) != AERROR::SUCCESS)
       return fail(tr("Failed to move file."));

@@ -6,8 +6,10 @@
 #include <filesystem>
 
 #include "common/path.h"
+#include "common/rfc3339.h"
 #include "fileview/browser/file_browser_dlg.h"
 #include "fileview/browser/manager.h"
+#include "fileview/locks/file_lock.h"
 #include "fileview/transfers/file_operation.h"
 #include "fileview/transfers/local_files.h"
 #include "fileview/tree/file_tree_model.h"
@@ -20,6 +22,8 @@ namespace {
 std::string Bytes(const QString& path) { return QFile::encodeName(path).toStdString(); }
 
 QString Shown(const std::string& path) { return QFile::decodeName(path.c_str()); }
+
+std::string NameOf(const QString& path) { return QFileInfo(path).fileName().toStdString(); }
 
 // A part is left to the user, but an empty file would only pass for the download.
 void RemoveIfEmpty(const std::string& path) {
@@ -142,43 +146,74 @@ void FileBrowserManager::Upload(const Item& chosen) {
   const Item folder = Current(chosen);
   if (!folder) return FailTransfer(TRANSFER_UPLOAD);
 
-  run([this, paths, file = folder->FileData(), folder = WeakItem(folder)] {
+  run([this, paths, file = folder->FileData(), place = folder->GetFilePath(),
+       folder = WeakItem(folder)] {
     std::optional<FileRecords> records = ListFolder(*protocol(), file->id);
     if (!records) return FailTransfer(TRANSFER_UPLOAD);
-    Post(FBEVENT_UPLOAD_CHECKED,
-         {.item = folder, .file = file, .records = std::move(*records), .paths = paths});
+    Post(FBEVENT_UPLOAD_CHECKED, {.item = folder,
+                                  .file = file,
+                                  .records = std::move(*records),
+                                  .folder_path = place,
+                                  .paths = paths});
   });
 }
 
+// The free names go first: they may not stay free while the user thinks about the others.
 void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
-  const QPointer self(this);
+  QStringList contested;
   for (const QString& path : checked.paths) {
-    const std::string name = QFileInfo(path).fileName().toStdString();
-    const FileRecord existing = FindByName(checked.records, name);
-    if (existing && IsFolder(*existing)) {
-      CheckDuplicateFileName(checked.records, name);
-      continue;
+    if (FindLookAlike(checked.records, NameOf(path))) {
+      contested << path;
+    } else {
+      UploadOne(checked, path, nullptr);
     }
-    const bool wanted =
-        !existing ||
-        OVMessageBox::Question(tr("Upload"), form::Literally(SameNameText(name)),
-                               QDialogButtonBox::Yes | QDialogButtonBox::No, browser_dlg_.get());
+  }
+  const QPointer self(this);
+  for (const QString& path : contested) {
+    // One that only looks alike is asked about too, since many storages would replace it. It is not
+    // named as the one to replace: the others keep both.
+    const FileRecord same = FindByName(checked.records, NameOf(path));
+    if (MayReplace(checked, same ? *same : *FindLookAlike(checked.records, NameOf(path))))
+      UploadOne(checked, path, same);
     if (!self) return;
-    if (!wanted) continue;
-
-    // With the id of the existing item the connectors overwrite it.
-    _FS_FILE_V2 record;
-    record.name = name;
-    record.attr = kAttrFile;
-    record.ctime = checked.file->ctime;
-    record.atime = checked.file->atime;
-    record.mtime = checked.file->mtime;
-    UploadOne(checked, Bytes(path), existing ? *existing : record);
   }
 }
 
-void FileBrowserManager::UploadOne(const FBPayload& folder, const std::string& local_path,
-                                   const _FS_FILE_V2& record) {
+// Asks, or says why not. One's own lock is no obstacle: it was taken in order to change the file.
+bool FileBrowserManager::MayReplace(const FBPayload& folder, const _FS_FILE_V2& existing) {
+  const auto refused = [&] {
+    const bool locked =
+        file_lock_ && file_lock_->IsLockedByOther(folder.folder_path + "/" + existing.name);
+    if (locked) RefuseLocked(existing, tr("Upload"));
+    return locked;
+  };
+  if (IsFolder(existing)) {
+    RefuseName(existing.name);
+    return false;
+  }
+  // The lock may come while the question is open.
+  return !refused() &&
+         OVMessageBox::Question(tr("Upload"), form::Literally(SameNameText(existing.name)),
+                                QDialogButtonBox::Yes | QDialogButtonBox::No, browser_dlg_.get()) &&
+         !refused();
+}
+
+void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
+                                   const FileRecord& replaced) {
+  _FS_FILE_V2 record;
+  if (replaced) {
+    // With its id the connectors overwrite it. Some store the time that they are given, and with
+    // the old one the new content would pass for the old.
+    record = *replaced;
+    record.mtime = TimeToRFC3339(time(nullptr));
+  } else {
+    record.name = NameOf(path);
+    record.attr = kAttrFile;
+    record.ctime = folder.file->ctime;
+    record.atime = folder.file->atime;
+    record.mtime = folder.file->mtime;
+  }
+  const std::string local_path = Bytes(path);
   const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.file, this);
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,

@@ -4,6 +4,19 @@
 #include "fileview/tree/file_tree_model.h"
 #include "widgets/kit/gui_thread.h"
 
+int clear_locked_file(FileLock* lock, FileTreeItem* item, bool all) {
+  if (!lock || !item) return 0;
+  int remaining = 0;
+  for (const FileTreeItem::Ptr& child : item->Children()) {
+    const FILE_LOCK_STATE state = child->GetFileLockState();
+    const bool stays = state == FILE_LOCK_FOLDER ? clear_locked_file(lock, child.get(), all) > 0
+                                                 : state == FILE_LOCK_OTHER && !all;
+    if (!stays) lock->tree_->SetFileLockState(*child, FILE_LOCK_NONE);
+    remaining += stays;
+  }
+  return remaining;
+}
+
 FileLock::FileLock(const JsonObject& drive, std::string device_guid, FileTreeModel* tree,
                    QWidget* window)
     : channel_(LockChannel::Of(drive, std::move(device_guid))), tree_(tree), window_(window) {
@@ -11,7 +24,12 @@ FileLock::FileLock(const JsonObject& drive, std::string device_guid, FileTreeMod
     if (self.isNull()) return;  // The application may be gone too.
     PostTo(self, [locks](FileLock& client) {
       client.locks_ = locks;
-      client.ApplyLockedFileList(*client.tree_->GetRootItem());
+      FileTreeItem& root = *client.tree_->GetRootItem();
+      if (locks.files.empty()) {
+        clear_locked_file(&client, &root, true);
+      } else {
+        client.ApplyLockedFileList(root);
+      }
     });
   });
 }
@@ -32,6 +50,11 @@ FILE_LOCK_STATE FileLock::StateOf(const FileTreeItem& item) const {
   const auto below = locks_.files.lower_bound(key + "/");
   const bool holds_one = below != locks_.files.end() && below->first.starts_with(key + "/");
   return own != locks_.files.end() || holds_one ? FILE_LOCK_FOLDER : FILE_LOCK_NONE;
+}
+
+bool FileLock::IsLockedByOther(const std::string& path) const {
+  const auto lock = locks_.files.find(LockKey(path));
+  return lock != locks_.files.end() && !lock->second;
 }
 
 void FileLock::Mark(FileTreeItem& item) {

@@ -6,9 +6,15 @@
 #include "fileview/locks/lock_session.h"
 #include "fileview/locks/locked_context.h"
 #include "fileview/tree/file_tree_item.h"
+#include "platform/export.h"
 
+class FileLock;
 class FileTreeModel;
 class LockedFileListDlg;
+
+// Takes the marks from the rows below `item`: all of them, or only those of this user's locks from
+// this device. Returns how many of its own rows are still marked. The locks themselves stay.
+TS_VISIBLE int clear_locked_file(FileLock* lock, FileTreeItem* item, bool all);
 
 // One browser's view of its drive's locks: it marks the tree's items, locks and unlocks them, and
 // opens the locked-files window. Nothing here waits for the service. GUI thread only.
@@ -29,6 +35,9 @@ class FileLock : public QObject {
     return item.GetFileLockState() != FILE_LOCK_NONE;
   }
 
+  // By its path on the storage, for a file that may have no row.
+  bool IsLockedByOther(const std::string& path) const;
+
   // The service's event brings the new mark; `on_failure` is called from the event loop.
   void LockFile(const FileTreeItem& item, std::function<void()> on_failure);
   void UnlockFile(const FileTreeItem& item, bool force, std::function<void()> on_failure);
@@ -37,6 +46,8 @@ class FileLock : public QObject {
   void ShowLockedFilesList(std::string title, std::string type, FBLockedContext::Exists exists);
 
  private:
+  friend int clear_locked_file(FileLock* lock, FileTreeItem* item, bool all);
+
   FILE_LOCK_STATE StateOf(const FileTreeItem& item) const;
   void Request(std::function<int(const LockChannel&)> request, std::function<void()> on_failure);
 

@@ -48,6 +48,8 @@ int LockChannel::Unlock(const std::string& path, bool force) const {
                                      path.c_str(), force);
 }
 
+std::string transform_to_lower(std::string text) { return AsciiLower(text); }
+
 std::string LockKey(const std::string& path) {
-  return AsciiLower(unicodeNFC(remove_duplicated_slashes("/" + path)));
+  return transform_to_lower(unicodeNFC(remove_duplicated_slashes("/" + path)));
 }

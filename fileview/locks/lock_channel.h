@@ -4,6 +4,7 @@
 #include <string>
 
 #include "common/json_object.h"
+#include "platform/export.h"
 
 // The requests about one drive's locks. They wait for the mount service, whose library must be
 // open. Results are the service's: 0, a code of the lock server from 10001 up, or a negative one.
@@ -21,6 +22,9 @@ struct LockChannel {
   std::string drive_id;
   std::string device_guid;
 };
+
+// Lowers the ASCII letters only.
+TS_VISIBLE std::string transform_to_lower(std::string text);
 
 // The same text for the paths that the lock server takes for one: "/a/b".
 std::string LockKey(const std::string& path);

@@ -53,14 +53,15 @@ void LockSession::Queue(std::function<void()> job) {
   queued_.notify_all();
 }
 
-void LockSession::Receive(const char* text, void* self) {
-  auto* session = static_cast<LockSession*>(self);
-  if (const auto event = JsonObject::Parse(text))
+void file_lock_callback_msg(const char* text, void* context) {
+  auto* session = static_cast<LockSession*>(context);
+  if (!text || !session) return;
+  if (const auto event = JsonObject::Parse(text); event && event->TextAt("cmd") == "tfls")
     session->Queue([session, event] { session->OnEvent(*event); });
 }
 
 void LockSession::Serve() {
-  if (service_.AwaitOpen() && TFLS_ADD_CALLBACK(Receive, this, {}) == 0) {
+  if (service_.AwaitOpen() && TFLS_ADD_CALLBACK(file_lock_callback_msg, this, {}) == 0) {
     for (;;) {
       std::unique_lock lock(mutex_);
       queued_.wait(lock, [this] { return ending_ || !jobs_.empty(); });
@@ -70,7 +71,7 @@ void LockSession::Serve() {
       lock.unlock();
       RunGuarded(kLogQt, "LockSession", job);
     }
-    TFLS_REMOVE_CALLBACK(Receive, this);
+    TFLS_REMOVE_CALLBACK(file_lock_callback_msg, this);
     // The service counts a leave from anybody: one too many closes a mounted drive's channel.
     if (!joined_service_.empty() && joined_service_ == ServiceIdentity())
       TFLS_DESTROY_SESSION(channel_.name.c_str());

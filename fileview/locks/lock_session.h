@@ -11,6 +11,9 @@
 #include "fileview/locks/lock_channel.h"
 #include "fileview/locks/service_use.h"
 
+// The receiver of the mount service's events; `context` is the LockSession that registered it.
+TS_VISIBLE void file_lock_callback_msg(const char* text, void* context);
+
 // A drive's locks as last known.
 struct KnownLocks {
   bool connected = false;
@@ -36,9 +39,10 @@ class LockSession : public std::enable_shared_from_this<LockSession> {
   void Run(std::function<void(const LockChannel&)> request);
 
  private:
+  friend void file_lock_callback_msg(const char* text, void* context);
+
   LockSession(LockChannel channel, Listener listener);
 
-  static void Receive(const char* text, void* self);
   void Queue(std::function<void()> job);
   void Serve();
   void Refresh();

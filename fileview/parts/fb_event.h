@@ -30,7 +30,7 @@ enum FBEvent : int {
   FBEVENT_LISTING_FAILED = 24,  // item: the folder, number: of its listing, text1, text2
   FBEVENT_ITEM_REPORTED = 25,   // folder_id, records: the new or changed item
   FBEVENT_RELOAD = 26,          // item: the folder
-  FBEVENT_UPLOAD_CHECKED = 27,  // item and file: the folder, records: what it holds, paths
+  FBEVENT_UPLOAD_CHECKED = 27,  // item, file, folder_path; records: what it holds, paths
   FBEVENT_LINK = 28,            // text1
   FBEVENT_OPEN_COPY = 29,       // text1: the transfer's key, number: whether all of it has arrived
 
@@ -55,7 +55,7 @@ struct FBPayload {
   std::weak_ptr<FileTreeItem> item;
   FileRecord file;
   FileRecords records;
-  std::string folder_id, item_id;
+  std::string folder_id, folder_path, item_id;
   QString text1, text2;
   QStringList paths;
   QPointer<QTimer> timer;

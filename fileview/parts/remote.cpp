@@ -5,6 +5,15 @@
 #include "common/file_list.h"
 #include "common/protocol_call.h"
 #include "common/text_result.h"
+#include "platform/unicode.h"
+
+namespace {
+
+bool LookAlike(const std::string& a, const std::string& b) {
+  return platform::ToLower(unicodeNFC(a)) == platform::ToLower(unicodeNFC(b));
+}
+
+}  // namespace
 
 std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id) {
   FileList list;
@@ -21,6 +30,29 @@ std::optional<std::string> AskRootID(IProtocol_V2& protocol) {
   });
   if (result != AERROR::SUCCESS) return std::nullopt;
   return id;
+}
+
+bool IsNameTaken(IProtocol_V2& protocol, const FileRecords& neighbours, const std::string& name,
+                 const std::string& self) {
+  // Only an id that is a path can be made up. The other storages refuse a taken name themselves.
+  const auto answers_to_name = [&](const FileRecord& other) {
+    if (other->id == self || !LookAlike(other->name, name) || !other->id.ends_with(other->name))
+      return false;
+    const std::string id = other->id.substr(0, other->id.size() - other->name.size()) + name;
+    _FS_FILE_V2 found;
+    found.attr = other->attr;
+    const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+      return protocol.GetFileInfo(id.c_str(), &found, msg);
+    });
+    return result != AERROR::FILE_NOT_FOUND && result != AERROR::PATH_NOT_FOUND;
+  };
+  return FindByName(neighbours, name) || std::ranges::any_of(neighbours, answers_to_name);
+}
+
+FileRecord FindLookAlike(const FileRecords& records, const std::string& name) {
+  const auto found =
+      std::ranges::find_if(records, [&](auto& record) { return LookAlike(record->name, name); });
+  return found == records.end() ? nullptr : *found;
 }
 
 FileRecord FindByName(const FileRecords& records, const std::string& name) {

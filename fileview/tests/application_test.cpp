@@ -62,6 +62,10 @@ TEST_F(Instance, ASecondStartReachesEveryWindowAndTakesOverAfterAKill) {
   EXPECT_EQ(status, 0);
 }
 
+TEST_F(Instance, AWorkerWaitsWhileItsErrorIsShown) {
+  EXPECT_EQ(Send("complain"), "refused\nwent on\n");
+}
+
 TEST(RunGuard, TakesOverOnlyWhatNoProcessOfThisMachineCanHold) {
   RunGuard guard("key"), other("key");
   EXPECT_FALSE(guard.IsAnotherRunning());

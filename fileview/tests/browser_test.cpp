@@ -96,6 +96,11 @@ TEST_F(AnyNames, AnOpenedCopyGoesUnlessItIsEditedOrOpen) {
   User{record};
   EXPECT_FALSE(Exists(held));
   EXPECT_TRUE(Exists(edited));
+
+  // A cleaner of old temporary files takes the notes first.
+  Shell("rm /tmp/tessara-0/Orvel/Tessara/FileBrowser/*.downloaded");
+  User{record};
+  EXPECT_TRUE(Exists(edited));
 }
 
 TEST_F(AnyNames, ATemporaryFolderOfSomebodyElseIsNotUsed) {
@@ -178,6 +183,14 @@ TEST_F(Dropbox, ARepeatedRequestGivesTheRightBytesAndAFullDiskAnError) {
   ASSERT_EQ(Shell("mount -t tmpfs -o size=64k none " + local.path()).status, 0);
   EXPECT_EQ(user.Do("big.bin", "Download to...", {User::Files(local.path())}), kDownloadFailed);
   EXPECT_EQ(Shell("umount " + local.path()).status, 0);
+}
+
+TEST_F(Dropbox, NewContentGetsANewTime) {
+  tree.Edit(tree.IdOf("/docs/a.txt"), [](fake::Item& item) { item.modified = 1000; });
+  WriteFile(local / "a.txt", "b");
+  User(record).Do("docs", "Upload file", {User::Files(local / "a.txt"), User::Press("Yes")});
+  EXPECT_EQ(tree.ContentOf("/docs/a.txt"), "b");
+  EXPECT_GT(tree.Find("/docs/a.txt")->extra["client_modified"], "1971");
 }
 
 TEST_F(Dropbox, PicturesOfTransfersThatClosingTheirWindowCancels) {

@@ -1,7 +1,10 @@
 // A host with two windows. It prints "running" and then what each window is told; or, as a second
-// start, hands its argument to the running one as the "op" and prints "sent".
-#include <QWidget>
+// start, hands its argument to the running one as the "op" and prints "sent". With "complain"
+// a worker shows an error as the account client would, and the box is printed and closed.
+#include <QLabel>
+#include <QTimer>
 #include <cstdio>
+#include <thread>
 
 #include "common/json_of.h"
 #include "fileview/app/ts_application.h"
@@ -22,12 +25,33 @@ class Window : public QWidget {
   }
 };
 
+int Complain(TSApplication& application) {
+  Window main;
+  application.SetMainObject(&main);
+  application.setQuitOnLastWindowClosed(false);
+  QTimer reader;
+  QObject::connect(&reader, &QTimer::timeout, [&] {
+    QWidget* box = QApplication::activeModalWidget();
+    if (!box || box->parent() != &main) return;
+    Say(qPrintable(box->findChild<QLabel*>("message")->text()));
+    box->close();
+  });
+  reader.start(5);
+  const std::jthread worker([host = application.AccountHost()] {
+    host.show_error("refused");
+    Say("went on");
+    QMetaObject::invokeMethod(qApp, "quit");
+  });
+  return QApplication::exec();
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
   setenv("QT_QPA_PLATFORM", "offscreen", 1);
   TSApplication application(argc, argv);
   application.LoadTranslators();
+  if (argc > 1 && std::string_view(argv[1]) == "complain") return Complain(application);
   if (application.HasInstance()) {
     if (argc < 2 || !application.ConnectIPC()) return 1;
     application.SendMessage(JsonOf({{"op", argv[1]}}));

@@ -94,6 +94,42 @@ TEST_F(Locks, MarksFollowTheEventsAndProtectTheirFiles) {
   }));
 }
 
+TEST_F(Locks, AnUploadReplacesOnlyWhatNobodyElseHasLocked) {
+  Service service;
+  BobLocks("Photos/a.jpg");
+  User user(record);
+  ASSERT_TRUE(Shows(user, "Photos", "Holds locked files"));
+  const TempDir local;
+  const auto upload = [&](const char* folder, const char* name, std::deque<User::Answer> answers) {
+    WriteFile(local / name, "mine");
+    answers.push_front(User::Files(local / name));
+    const QString said = user.Do(folder, "Upload file", answers);
+    const bool replaced = ReadFile(storage.folder() / folder + "/" + name) == "mine";
+    EXPECT_NE(replaced, said.contains("Upload failed because the file is locked."));
+    return replaced;
+  };
+  EXPECT_FALSE(upload("Photos", "a.jpg", {}));  // It has no row yet.
+
+  user.Expand("Plans");
+  const auto too_late = [&](QWidget* question) {
+    BobLocks("Plans/free.txt");
+    EXPECT_TRUE(Shows(user, "Plans/free.txt", "Locked"));
+    ClickButton(question, "Yes");
+  };
+  EXPECT_FALSE(upload("Plans", "free.txt", {too_late}));
+
+  user.Do("Plans/free.txt", "Force unlock");
+  ASSERT_TRUE(Shows(user, "Plans/free.txt", ""));
+  user.Do("Plans/free.txt", "Lock");
+  ASSERT_TRUE(Shows(user, "Plans/free.txt", "Locked by you"));
+  EXPECT_TRUE(upload("Plans", "free.txt", {User::Press("Yes")}));
+
+  user.Expand("Photos");
+  user.Do("Photos/a.jpg", "Force unlock");
+  user.Do("Plans/free.txt", "Unlock");
+  EXPECT_TRUE(Shows(user, "Plans/free.txt", "") && Shows(user, "Plans", ""));
+}
+
 TEST_F(Locks, PicturesAndAnUnlockThatLeavesExactlyTheRefusedRows) {
   Service service;
   BobLocks("gone.txt");

@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "browse/tests/folder_storage.h"
+#include "connectors/azure/tests/files_storage.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
@@ -70,6 +71,16 @@ TEST_P(EveryStorage, TransfersArriveWholeAndReplaceOnlyWhenAsked) {
   EXPECT_TRUE(ReadFile(local_ / "to/old(1).txt") == first);
 }
 
+TEST_P(EveryStorage, NamesThatItTellsApartStandSideBySide) {
+  server_.Put(docs_, "other.txt", "other");
+  WriteFile(local_ / "OLD.txt", "mine");
+  User user(BrowserRecord(storage_->Drive()));
+  user.Expand("docs");
+  EXPECT_EQ(user.Do("docs/other.txt", "Rename", {User::Name("Old.txt")}), "");
+  user.Do("docs", "Upload file", {User::Files(local_ / "OLD.txt"), User::Press("Yes")});
+  EXPECT_EQ(Stored("old.txt") + Stored("Old.txt") + Stored("OLD.txt"), "oldothermine");
+}
+
 TEST_P(EveryStorage, ChangesReplaceNothing) {
   User user(BrowserRecord(storage_->Drive()));
   user.Expand("docs");
@@ -118,12 +129,41 @@ TEST_F(OnServers, DeletingAFolderSparesWhatItLinksTo) {
     WriteFile(storage->OnDisk("/target/precious"), "precious");
     WriteFile(storage->OnDisk("/doomed/deep/file"), "");
     std::filesystem::create_directory_symlink("../target", storage->OnDisk("/doomed/link"));
+    // This link can't go, as in a folder of somebody else's. A server keeps the mounts of its
+    // start.
+    const std::string fixed = storage->OnDisk("/fixed");
+    std::filesystem::create_directory(fixed);
+    std::filesystem::create_directory_symlink("../target", fixed + "/link");
+    storage->Stop();
+    ASSERT_EQ(Shell("mount --bind -o ro " + fixed + " " + fixed).status, 0);
+    storage->Start();
+    ASSERT_EQ(Shell("umount " + fixed).status, 0);
 
     User user(BrowserRecord(storage->Drive()));
+    EXPECT_EQ(user.Do("fixed", "Delete", {User::Press("Yes")}),
+              "Delete File: Failed to delete file.");
     EXPECT_EQ(user.Do("doomed", "Delete", {User::Press("Yes")}), "");
-    EXPECT_EQ(user.Rows(""), "target");
+    EXPECT_EQ(user.Rows(""), "fixed target");
     EXPECT_EQ(ReadFile(storage->OnDisk("/target/precious")), "precious");
   }
+}
+
+TEST_F(OnServers, ANameInOtherCapitalsReplacesNothingUnasked) {
+  AzureFilesStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  for (const char* path : {"/share/a.txt", "/share/b.txt", "/share/sub/A.txt"})
+    tree.Put(path, path);
+  const TempDir local;
+  WriteFile(local / "B.txt", "mine");
+  User user(BrowserRecord(storage.Drive()));
+  user.Expand("share/sub");
+  EXPECT_EQ(user.Do("share/a.txt", "Rename", {User::Name("B.txt")}),
+            "Failed Action: A file with the same name as B.txt exists.");
+  EXPECT_EQ(user.Do("share/sub/A.txt", "Move", {User::Folder("share")}),
+            "Move File: Destination folder has a file with the same name.");
+  EXPECT_EQ(user.Do("share", "Upload file", {User::Files(local / "B.txt"), User::Press("No")}),
+            "Upload: A file with the same name as b.txt exists.");
+  for (const char* path : {"/share/a.txt", "/share/b.txt"}) EXPECT_EQ(tree.ContentOf(path), path);
 }
 
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {

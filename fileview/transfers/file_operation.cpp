@@ -1,5 +1,6 @@
 #include "fileview/transfers/file_operation.h"
 
+#include "common/folder_link.h"
 #include "common/local_transfer.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
@@ -13,7 +14,8 @@ std::atomic<int> last_transfer = 0;
 }  // namespace
 
 FileOperation::FileOperation(std::shared_ptr<IProtocol_V2> protocol, FileRecord file)
-    : protocol_(std::move(protocol)), file_(std::move(file)) {
+    : protocol_(std::move(protocol)) {
+  SetFileData(std::move(file));
   handle_->progress_context = this;
   handle_->progress = [](long long total, long long now, double, void* context) {
     auto* self = static_cast<FileOperation*>(context);
@@ -26,6 +28,12 @@ FileOperation::FileOperation(std::shared_ptr<IProtocol_V2> protocol, FileRecord 
 template <class Call>
 AERROR FileOperation::Ask(Call call) {
   return CallProtocol(*protocol_, nullptr, call);
+}
+
+void FileOperation::SetFileData(FileRecord file) {
+  file_ = std::move(file);
+  handle_->kind = _FS_HANDLE::kRead;
+  position_ = total_ = 0;
 }
 
 void FileOperation::CloseHandle() { handle_->SetClose(); }
@@ -77,12 +85,12 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
   if (item.id.empty()) return AERROR::FAILED;
   item.parent = folder_id;
   const auto as_file = [&](char** msg) { return protocol_->Delete(&item, msg); };
-  if (!IsFolder(item)) return Ask(as_file);
+  if (!IsFolder(item) || item.ctx == kFolderLinkContext) return Ask(as_file);
 
   char* types = nullptr;
   if (const AERROR result = Ask([&](char**) { return protocol_->GetType(&types); })) return result;
   const QString type = OrEmpty(types);
-  // There a link to a folder is listed as one; to descend into it would empty its target.
+  // Not every server tells a link from a folder; to descend into one would empty its target.
   if (type.contains("ftp") && Ask(as_file) == AERROR::SUCCESS) return AERROR::SUCCESS;
   if (type.contains("ftp") || type.contains("s3")) {
     const std::optional<FileRecords> entries = ListFolder(*protocol_, item.id);

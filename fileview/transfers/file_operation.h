@@ -8,11 +8,14 @@
 class QObject;
 
 // One action on a remote item. The actions wait for the server, so they belong to a worker; they
-// throw nothing. The object must outlive them, and serves for one transfer at most.
+// throw nothing. The object must outlive them, and serves for one at a time.
 class FileOperation {
  public:
   // `file` is the item; for an upload and a new folder, the folder that gets it.
   FileOperation(std::shared_ptr<IProtocol_V2> protocol, FileRecord file);
+
+  // For the next action; its progress begins anew. What was cancelled stays so.
+  void SetFileData(FileRecord file);
 
   // Both give INVALID_HANDLE when they were cancelled; a download then leaves its part.
   AERROR DownloadFile(const std::string& local_path);
@@ -36,7 +39,7 @@ class FileOperation {
   AERROR Delete(_FS_FILE_V2 item, const std::string& folder_id);
 
   const std::shared_ptr<IProtocol_V2> protocol_;
-  const FileRecord file_;
+  FileRecord file_;
   const std::shared_ptr<_FS_HANDLE> handle_ = std::make_shared<_FS_HANDLE>();
 };
 

@@ -21,6 +21,8 @@ namespace {
 
 // It lies beside its folder, where no remote name can meet it.
 constexpr char kNoteSuffix[] = ".downloaded";
+// What it says until the download has ended: nobody was shown the file yet.
+constexpr char kUnfinished[] = "unfinished";
 
 std::mutex in_use_mutex;
 std::set<std::string> folders_in_use;
@@ -64,10 +66,10 @@ bool RemoveIfUntouched(const std::string& folder) {
     for (const fs::path& entry : *entries) {
       if (platform::IsOpenSomewhere(entry)) return false;
     }
-    // Without a note the download never ended, and nobody was shown the file.
-    const bool handed_out = fs::exists(note, error) || error;
-    const auto print = Fingerprint(*entries);
-    if (handed_out && !entries->empty() && (!print || print != ReadWholeFile(note))) return false;
+    // A missing note proves nothing: the system's cleaner takes it before a copy edited since.
+    const auto noted = ReadWholeFile(note);
+    const bool untouched = noted && (*noted == kUnfinished || noted == Fingerprint(*entries));
+    if (!untouched && !entries->empty()) return false;
     // One by one: what is saved there meanwhile makes the folder stay.
     for (const fs::path& entry : *entries) fs::remove(entry, error);
     fs::remove(folder, error);
@@ -101,6 +103,7 @@ std::shared_ptr<OpenedCopy> OpenedCopy::Make(const std::string& name) {
     folders_in_use.insert(folder);
   }
   const std::shared_ptr<OpenedCopy> copy(new OpenedCopy(folder));
+  if (!ReplaceFile(folder + kNoteSuffix, kUnfinished, 0600)) return nullptr;
   copy->path_ = GetDownloadPath(folder, name).value_or("");
   return copy->path_.empty() ? nullptr : copy;
 }

@@ -48,7 +48,7 @@ void FileTreeItem::InsertChildren(int position, const FileRecords& files) {
 void FileTreeItem::RemoveChildren(int position, int count) {
   const std::lock_guard lock(children_mutex_);
   const auto first = children_.begin() + position;
-  for (auto child = first; child != first + count; ++child) (*child)->parent_.reset();
+  for (auto child = first; child != first + count; ++child) (*child)->SetParent(nullptr);
   children_.erase(first, first + count);
   Renumber(position);
 }

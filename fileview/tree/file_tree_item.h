@@ -55,6 +55,7 @@ class FileTreeItem : public std::enable_shared_from_this<FileTreeItem> {
 
   void InsertChildren(int position, const FileRecords& files);
   void RemoveChildren(int position, int count);
+  void SetParent(const Ptr& parent) { parent_ = parent; }  // Its path stays.
   void Renumber(int from);
 
   const FileRecord file_;
