@@ -12,13 +12,16 @@
 namespace tray {
 namespace {
 
-Status AskForStatus() {
+// Blocks. Nothing when the interface is there, but too busy to answer within a second.
+std::optional<Status> AskForStatus() {
   try {
     const ui::HelperConnection interface(ui::helperUiSocketName());
     interface.write(JsonOf({{"op", "get_status_ts"}}));
     return Status::FromReply(JsonObject(interface.read().toStdString()));
+  } catch (const std::system_error& error) {
+    return error.code() == std::errc::timed_out ? std::nullopt : std::optional(Status());
   } catch (...) {
-    return {};
+    return Status();
   }
 }
 
@@ -32,7 +35,11 @@ TrayHelper::TrayHelper()
               }),
       icon_(QIcon(":/ui/assets/logo_tessara.png")) {
   connect(&menu_, &TrayMenu::chosen, this, &TrayHelper::TellInterface);
-  connect(&menu_, &QMenu::aboutToShow, this, [this] { ui::Spawn(RefreshStatus()); });
+  connect(&menu_, &QMenu::aboutToShow, this, [this] {
+    // Awaited here: the menu's size and place are settled when this returns.
+    ++last_question_;
+    menu_.Update(AskForStatus());
+  });
   connect(&icon_, &QSystemTrayIcon::activated, this, [this](auto reason) {
     if (reason == QSystemTrayIcon::Trigger) TellInterface(JsonOf({{"op", "show"}}));
   });
@@ -89,13 +96,13 @@ void TrayHelper::LoadLanguage() {
   if (translation_.load("Tessara_helper_" + code, ui::helperTranslationsDir())) {
     QCoreApplication::installTranslator(&translation_);
   }
-  menu_.Rebuild();
+  menu_.Retranslate();
 }
 
 ui::Task<> TrayHelper::RefreshStatus() {
   const int question = ++last_question_;
-  const Status status = co_await ui::RunOnWorker(&AskForStatus);
-  if (question == last_question_) menu_.SetStatus(status);
+  const std::optional<Status> status = co_await ui::RunOnWorker(&AskForStatus);
+  if (question == last_question_) menu_.Update(status);
 }
 
 }  // namespace tray

@@ -20,8 +20,15 @@ Status Status::FromReply(const JsonObject& reply) {
 
 TrayMenu::TrayMenu() { Rebuild(); }
 
-void TrayMenu::SetStatus(const Status& status) {
-  if (std::exchange(status_, status) != status) Rebuild();
+void TrayMenu::Update(const std::optional<Status>& status) {
+  if (status && std::exchange(status_, *status) != *status) outdated_ = true;
+  // An open menu that is emptied vanishes, and its entries would move under the pointer.
+  if (!isVisible() && std::exchange(outdated_, false)) Rebuild();
+}
+
+void TrayMenu::Retranslate() {
+  outdated_ = true;
+  Update(std::nullopt);
 }
 
 void TrayMenu::Rebuild() {

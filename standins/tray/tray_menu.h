@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QMenu>
+#include <optional>
 
 #include "ui/helper/helper_wire.h"
 
@@ -22,17 +23,20 @@ class TrayMenu : public QMenu {
  public:
   TrayMenu();
 
-  void SetStatus(const Status& status);
-  void Rebuild();  // After a change of language.
+  // Without a status, the last one holds. An open menu stays as it is until the next update.
+  void Update(const std::optional<Status>& status);
+  void Retranslate();
 
  signals:
   // The message for the interface.
   void chosen(const JsonObject& message);
 
  private:
+  void Rebuild();
   void Add(const QString& text, bool enabled, const JsonObject& message);
 
   Status status_;
+  bool outdated_ = false;
 };
 
 }  // namespace tray

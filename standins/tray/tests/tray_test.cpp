@@ -148,6 +148,18 @@ TEST_F(TrayTest, BeforeTheStartIsOverItOnlyOpensAndQuits) {
   EXPECT_TRUE(Did("quit"));
 }
 
+TEST_F(TrayTest, TheMenuOpensAndStaysOpenThoughTheStatusHasChanged) {
+  gate_.Set({ui::BootstrapStage::ready});
+  Attach();
+  Refresh();
+  links_.sign_in.Set(ui::SignInKind::Success);  // No message tells the helper.
+  OpenMenu();
+  links_.sign_in.Set(ui::SignInKind::Ready);
+  Refresh();
+  desktop_.Do("key Down Return");
+  EXPECT_TRUE(Did("front"));
+}
+
 TEST_F(TrayTest, FollowsTheLanguage) {
   gate_.Set({ui::BootstrapStage::ready});
   Attach();
