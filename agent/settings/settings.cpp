@@ -57,7 +57,13 @@ bool StoreLogLevel(const std::string& level) {
 
 }  // namespace
 
-Settings::Settings() : group_("settings", Defaults()) {}
+Settings::Settings() : group_("settings", Defaults()) {
+  // The interface tells its free space, also before the first mount. One that the user has chosen
+  // is not made: it may lie on a disk that is away.
+  if (!CreateDirectoryRecursively(GetDefaultCachePath(), 0700)) {
+    TS_LOG(WARNING, kLogAgent, "The cache folder cannot be made, errno = %d", errno);
+  }
+}
 
 JsonObject Settings::Get() const {
   JsonObject settings = group_.Get();

@@ -11,6 +11,7 @@
 #include "tests/system/agent.h"
 #include "ui/helper/helper_transport.h"
 #include "ui/log/log_path.h"
+#include "ui/platform/launch_at_startup.h"
 #include "ui/prefs/tests/fresh_prefs.h"
 
 namespace test {
@@ -85,7 +86,7 @@ TEST_F(ApplicationTest, WaitsForTheServicesWithItsWindowOpen) {
   EXPECT_TRUE(Logs("이벤트 복사 심 사용 (채널 A)") && Logs("이벤트 복사 심 사용\n"));
   EXPECT_TRUE(Logs("로그 레벨 반영 loglevel=MESSAGE"));
   EXPECT_TRUE(Exists(GetSettingsPath("languages/Tessara_helper_ko.qm")));
-  EXPECT_FALSE(Exists(GetHomePath() + "/.config/autostart"));
+  EXPECT_EQ(Shell("ls ~/.config/autostart 2> /dev/null").output, "");
 
   desktop_.Do("windowactivate --sync " + Window() + " key ctrl+q");
   EXPECT_EQ(app_->AwaitExit(), 0);
@@ -189,7 +190,11 @@ TEST_F(ApplicationTest, AtLogInItAppearsOnlyWithoutARememberedAccount) {
   ASSERT_EQ(system.agent.SignIn(token, true, false, 0), 0);
   const std::string id = system.agent.AddDrive(token, FolderRecord("Work", folder.path()));
   system.agent.Mount(token, id);
-  Start({"--tray"});
+  const ui::LaunchAtStartup autostart(QString::fromStdString(kProgram));
+  ASSERT_TRUE(autostart.setLaunchAtStartup(true));
+  const std::string command = Shell("sed -n 's/^Exec=//p' ~/.config/autostart/*.desktop").output;
+  ASSERT_TRUE(autostart.setLaunchAtStartup(false));
+  Start({"-c", "exec " + command}, "/bin/sh");
   ASSERT_TRUE(Logs("로그인됨 — 창을 숨긴 채 둔다") && Logs("loglevel=VERBOSE"));
   EXPECT_EQ(Window(), "");
 

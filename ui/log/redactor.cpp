@@ -13,7 +13,7 @@ constexpr char kKeyPattern[] =
     "userpassword|keyfile_passphrase|passphrase|secret_key|access_key|access_id|account_id|"
     "application_key|sso|guard|user|device_id|bearer_token|private_key|otp_secret_key|"
     "api_password|pass|user_token|ovuser_token|rclone_session|item_settings|settings|ret_string|"
-    "authorizationtoken|reply_to"
+    "authorizationtoken|reply_to|email|user_info"
     R"()\1(\s*[:=]\s*))";
 
 // One value in a text whose quotes are escaped with `depth` backslashes.

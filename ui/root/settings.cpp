@@ -10,6 +10,7 @@
 #include "ui/settings/app_proxy.h"
 #include "ui/settings/service_restart.h"
 #include "ui/settings/settings_repository.h"
+#include "ui/uploads/upload_popup_gate.h"
 
 namespace ui {
 namespace {
@@ -31,7 +32,7 @@ Task<bool> ManagesCache(const DriveProbes& probes) {
 
 Task<bool> BlocksPopup(const DriveProbes& probes) {
   const FskitStatusResult status = co_await probes.fskit_status();
-  co_return status.kind != FskitStatusResult::kMissing&& status.effective != FskitEffective::fuse;
+  co_return !isUploadPopupAllowed(status);
 }
 
 SettingsPageModel::Needs PageNeeds(AppRoot& root) {

@@ -22,10 +22,14 @@ ui::AppRoot& AppTest::Root() {
   return *root_;
 }
 
-Driver& AppTest::Start() {
+Driver& AppTest::Show() {
   Root().gate->start();
   window_ = Root().MakeWindow();
-  Driver& ui = driver_.emplace(window_->window());
+  return driver_.emplace(window_->window());
+}
+
+Driver& AppTest::Start() {
+  Driver& ui = Show();
   ui.WaitUntil("the gate", [this] { return root_->gate->state().ready(); });
   return ui;
 }

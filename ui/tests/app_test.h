@@ -20,7 +20,9 @@ class AppTest : public testing::Test {
   // Makes the root, in English and light, unless the preferences say otherwise. For a test that
   // replaces something before Start.
   ui::AppRoot& Root();
-  // Shows the window, and returns when the gate is through.
+  // Starts the gate and shows the window.
+  Driver& Show();
+  // The same, and returns when the gate is through.
   Driver& Start();
   // The same for a user who was remembered from an earlier run; returns when the shell is shown.
   Driver& StartSignedIn();
