@@ -71,7 +71,7 @@ FocusScope {
 
             TsCard {
                 Layout.fillWidth: true
-                implicitHeight: column.height + 32
+                implicitHeight: column.implicitHeight + 32
                 radius: 9
 
                 TsColumn {

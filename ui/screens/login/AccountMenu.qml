@@ -49,7 +49,7 @@ Rectangle {
     }
 
     objectName: "shell.account.menu"
-    height: column.height + 8
+    height: column.implicitHeight + 8
     radius: 9
     color: theme.surfaceRaised
     border.color: theme.borderStrong
@@ -60,7 +60,6 @@ Rectangle {
         anchors { left: parent.left; right: parent.right; top: parent.top; margins: 4 }
 
         TsText {
-            id: address
             objectName: "shell.account.menu.email"
             Layout.fillWidth: true
             Layout.margins: 8

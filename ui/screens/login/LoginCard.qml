@@ -12,7 +12,7 @@ TsCard {
     component Action: TsButton { Layout.fillWidth: true }
 
     objectName: card.key
-    implicitHeight: column.height + 36
+    implicitHeight: column.implicitHeight + 36
 
     TsColumn {
         id: column
@@ -61,8 +61,14 @@ TsCard {
                 textStyle: theme.labelMedium
             }
         }
-        RowLayout {
-            spacing: 8
+        // Long labels stand one below the other.
+        GridLayout {
+            readonly property real needed: Array.from(visibleChildren).reduce(
+                (sum, button) => sum + button.implicitWidth + columnSpacing, -columnSpacing)
+
+            columns: needed <= column.width ? 2 : 1
+            columnSpacing: 8
+            rowSpacing: 8
 
             Action {
                 objectName: "login.retry"

@@ -14,7 +14,7 @@ Item {
     readonly property real lineHeight: Math.max(32, texts.height, first.implicitHeight)
 
     Layout.fillWidth: true
-    implicitHeight: lineHeight + (second.visible ? second.height + 8 + 5 : 0) + 14
+    implicitHeight: lineHeight + (second.visible ? second.implicitHeight + 8 + 5 : 0) + 14
     Accessible.role: Accessible.Grouping
     Accessible.name: label.text
 

@@ -13,7 +13,7 @@ TsFormSection {
     content: [
         TsCard {
             Layout.fillWidth: true
-            implicitHeight: column.height
+            implicitHeight: column.implicitHeight
             radius: 9
 
             TsColumn {

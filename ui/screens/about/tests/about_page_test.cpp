@@ -90,7 +90,11 @@ TEST_F(AboutPageTest, ThePopoverClosesButARequiredUpdateStays) {
   ui.Click("about.updatePopover.notes");
   ui.Wait("about.updatePopover.beta");
   Pictures("about", "popover");
-  ui.ClickAt(300, 500);
+  for (const char* language : {"ru", "he"}) {
+    l10n_.SetLocale(Locale{language});
+    Pictures("about", language);
+  }
+  ui.ClickAt(500, 500);
   ui.WaitGone("about.updatePopover");
   ui.Click("shell.updatePill");
   ui.Click("about.updatePopover.later");

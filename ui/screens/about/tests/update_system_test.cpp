@@ -15,7 +15,8 @@ TEST_F(UpdateSystem, ASkippedVersionStaysSkippedWhenTheAgentStartsLate) {
   ui->WaitText("shell.updatePill", "Update Available: 4.0.100");
   ui->Click("shell.updatePill");
   ui->Click("about.updatePopover.primary");
-  ui->WaitUntil("the browser", [&] { return desktop_.addresses.contains("https://example.org/new"); });
+  ui->WaitUntil("the browser",
+                [&] { return desktop_.addresses.contains("https://example.org/new"); });
   ui->Click("shell.updatePill");
   ui->Click("about.updatePopover.skip");
   ui->WaitGone("shell.updatePill");

@@ -78,6 +78,11 @@ TEST_F(LoginScreenTest, TheServiceCardOffersWhatCanHelp) {
     EXPECT_EQ(ui.Has("login.restartServices"),
               failure != agentConnectStuck && failure != libraryNotFound);
   }
+  auth_.SetState(LoginUiState::ServiceUnavailable(agentUnreachable));
+  for (const char* language : {"de", "ru", "he"}) {
+    l10n_.SetLocale(Locale{language});
+    Pictures("login", language);
+  }
   ui.Click("login.openLogs");
   EXPECT_THAT(desktop_.opened.value(0).toStdString(), testing::HasSubstr("Logs/Tessara3"));
 }

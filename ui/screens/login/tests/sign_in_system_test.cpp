@@ -50,14 +50,18 @@ class SignInSystem : public test::AppTest {
 
   void ExpectKeptSecret(std::vector<std::string> secrets) {
     const std::string token = StoredToken();
-    secrets.insert(secrets.end(), {token, kEmail, "a%2Bb%40example.org",
-        system_.server.Call("GET", "/api/v1/me/products/", token).Header("X-Orvel-Session-Key")});
+    secrets.insert(
+        secrets.end(),
+        {token, kEmail, "a%2Bb%40example.org",
+         system_.server.Call("GET", "/api/v1/me/products/", token).Header("X-Orvel-Session-Key")});
     for (const std::string& secret : secrets) {
       EXPECT_FALSE(log_.Has(QString::fromStdString(secret))) << secret;
-      const auto found = test::Shell("grep -rF -e '" + secret + "' ~/Library/Logs ~/Library/Preferences");
+      const auto found =
+          test::Shell("grep -rF -e '" + secret + "' ~/Library/Logs ~/Library/Preferences");
       EXPECT_EQ(found.output, "");
     }
-    for (const std::string& file : {prefs_.File(), GetSettingsPath("keys.ini"), GetSettingsPath("tscore.dat")}) {
+    for (const std::string& file :
+         {prefs_.File(), GetSettingsPath("keys.ini"), GetSettingsPath("tscore.dat")}) {
       EXPECT_EQ(test::Shell("stat -c %a '" + file + "'").output, "600\n") << file;
     }
   }
@@ -173,9 +177,10 @@ TEST_F(SignInSystem, SigningOutUnmountsAndImportsNothingAfterwards) {
 }
 
 TEST_F(SignInSystem, AnOlderInterfacesFileWithTheKeccakKeySignsIn) {
-  const std::string plain = JsonOf({{"token", system_.NewUser(kEmail)}, {"email", kEmail}}).ToText();
-  const QByteArray key = QCryptographicHash::hash(GetPassphrase(kLegacyCredentialsPassphrase)->c_str(),
-                                                  QCryptographicHash::Keccak_256);
+  const std::string plain =
+      JsonOf({{"token", system_.NewUser(kEmail)}, {"email", kEmail}}).ToText();
+  const QByteArray key = QCryptographicHash::hash(
+      GetPassphrase(kLegacyCredentialsPassphrase)->c_str(), QCryptographicHash::Keccak_256);
   const std::string file = GetSettingsPath("core.dat");
   test::WriteFile(file, plain + std::string(16 - plain.size() % 16, '\0'));
   const auto text = test::Shell("openssl aes-256-ecb -nopad -a -A -K " + key.toHex().toStdString() +
@@ -203,7 +208,8 @@ TEST_F(SignInSystem, WithoutTheAgentThereIsACardAndTheSettingsOpen) {
   ui.Click("login.retry");
   AwaitForm(ui);
   ui.Click("login.proxySettings");
-  ui.WaitUntil("the setting", [&] { return ui.Has("proxy.useSystem") && ui.Enabled("proxy.useSystem"); });
+  ui.WaitUntil("the setting",
+               [&] { return ui.Has("proxy.useSystem") && ui.Enabled("proxy.useSystem"); });
 }
 
 // Gives the account server an address that is not a loopback one, since those pass no proxy.
@@ -232,7 +238,8 @@ INSTANTIATE_TEST_SUITE_P(Both, SignInThroughProxy,
 TEST_P(SignInThroughProxy, ItsPasswordIsAskedForAndOutlivesARestart) {
   const test::Server proxy(GetParam(), {{"AUTH", "1"}});
   const FarAddress server(system_.server.port());
-  flavor_ = flavor_.copyWithServers(server.Url(), std::nullopt);
+  // Without a tunnel, this HTTP proxy refuses a form by cutting the connection.
+  flavor_.apiServer = server.Url().replace("http:", "https:");
   system_.server.AddAccount(kEmail);
   Driver* ui = &Start();
   const auto leave_with_password = [&](const QString& password) {
@@ -254,11 +261,13 @@ TEST_P(SignInThroughProxy, ItsPasswordIsAskedForAndOutlivesARestart) {
   ui->Click("login.proxySettings");
   ui->Wait("proxy.password.clear");
   leave_with_password(test::kServerPassword);
+  flavor_.apiServer = server.Url();
   ui = &Restart();
   const size_t logged = proxy.Log().size();
   SignIn(*ui);
   ui->Wait("shell");
-  ui->WaitUntil("the proxy's log", [&] { return proxy.Log().find("10.9.9.9", logged) != std::string::npos; });
+  ui->WaitUntil("the proxy's log",
+                [&] { return proxy.Log().find("10.9.9.9", logged) != std::string::npos; });
   ExpectKeptSecret({"mistyped", test::kServerPassword, test::kAccountPassword});
 }
 

@@ -119,6 +119,17 @@ TEST_F(SettingsPageTest, UnderFskitNotesTakeThePlaceOfWhatDoesNotApply) {
   EXPECT_FALSE(view.popupBlocked || view.fskitManagesCache);
 }
 
+TEST_F(SettingsPageTest, LongAndMirroredTextsFit) {
+  agent_.PassGate();
+  test::Driver& ui = Open();
+  for (const char* language : {"ru", "he"}) {
+    l10n_.SetLocale(Locale{language});
+    ui.Resize(900, 600);
+    ui.Hover("settings.cacheSize");
+    Pictures("settings", language);
+  }
+}
+
 TEST_F(SettingsPageTest, ARestartThatFailsLeavesItsNote) {
   agent_.PassGate();
   test::Driver& ui = Open();

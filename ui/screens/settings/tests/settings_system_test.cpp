@@ -30,7 +30,8 @@ class SettingsSystem : public test::AppTest {
     return ui;
   }
   void AwaitStored(Driver& ui, const char* key, const std::string& value) {
-    ui.WaitUntil(key, [&] { return system_.agent.Command("get_settings")["data"].TextAt(key) == value; });
+    ui.WaitUntil(
+        key, [&] { return system_.agent.Command("get_settings")["data"].TextAt(key) == value; });
   }
   void Pictures(Driver& ui, const QString& state) {
     for (const ThemeMode mode : {ThemeMode::dark, ThemeMode::light}) {
@@ -45,8 +46,8 @@ class SettingsSystem : public test::AppTest {
 TEST_F(SettingsSystem, LogLevelAndCacheReachTheDrives) {
   const test::TempDir first, second, cache;
   test::WriteFile(second / "big", test::RandomBytes(3 << 20));
-  const std::string running =
-      system_.agent.Mount(Token(), system_.agent.AddDrive(Token(), test::FolderRecord("One", first.path())));
+  const std::string running = system_.agent.Mount(
+      Token(), system_.agent.AddDrive(Token(), test::FolderRecord("One", first.path())));
   Driver& ui = OpenSettings(StartSignedIn());
   ui.Choose("settings.logLevel", "DEBUG");
   ui.WaitUntil("the drive's log", [&] {
@@ -61,8 +62,8 @@ TEST_F(SettingsSystem, LogLevelAndCacheReachTheDrives) {
   ui.Click("settings.cacheBrowse");
   ui.Choose("settings.cacheSize", "2");
   AwaitStored(ui, "cache_size", "2");
-  const std::string next =
-      system_.agent.Mount(Token(), system_.agent.AddDrive(Token(), test::FolderRecord("Two", second.path())));
+  const std::string next = system_.agent.Mount(
+      Token(), system_.agent.AddDrive(Token(), test::FolderRecord("Two", second.path())));
   EXPECT_EQ(test::ReadFile(next + "/big").size(), 3u << 20);
   EXPECT_NE(test::Shell("find " + cache.path() + " -type f -size +2M").output, "");
 }
@@ -83,6 +84,23 @@ TEST_F(SettingsSystem, AnEditIsStoredOnLeavingAndUndoneWithoutTheAgent) {
   system_.agent.AwaitReady();
   ui.Click("settings.note.retry");
   ui.WaitUntil("no note", [&] { return ui.Keys("settings.note.").empty(); });
+}
+
+TEST_F(SettingsSystem, ThePagesOpenWhileAgentAndServerAreSilent) {
+  Driver& ui = OpenSettings(StartSignedIn());
+  kill(system_.agent.pid(), SIGSTOP);
+  system_.server.Freeze();
+  for (const auto& [link, page] : {std::pair("settings.proxyOpen", "proxy.page"),
+                                   std::pair("shell.nav.about", "about.section.releaseNotes"),
+                                   std::pair("shell.nav.settings", "settings.page")}) {
+    ui.Hover(link);
+    const Stopwatch time;
+    ui.Click(link);
+    ui.Wait(page);
+    RecordProperty(std::string(page) + "_ms", static_cast<int>(time.elapsed().count()));
+  }
+  system_.server.Thaw();
+  kill(system_.agent.pid(), SIGCONT);
 }
 
 TEST_F(SettingsSystem, LanguageThemeAndAutostartHoldAfterARestart) {
@@ -113,7 +131,8 @@ TEST_F(SettingsSystem, LanguageThemeAndAutostartHoldAfterARestart) {
 
 TEST_F(SettingsSystem, ARestartKeepsTheSignInAndAnUnsentFile) {
   test::ApacheStorage storage;
-  const std::string id = system_.agent.AddDrive(Token(), test::StorageRecord("Work", storage.Drive()));
+  const std::string id =
+      system_.agent.AddDrive(Token(), test::StorageRecord("Work", storage.Drive()));
   const QString row = "drives.row." + QString::fromStdString(id);
   system_.agent.Stop(SIGTERM);
   system_.service.Stop(SIGTERM);
@@ -123,8 +142,11 @@ TEST_F(SettingsSystem, ARestartKeepsTheSignInAndAnUnsentFile) {
   };
   test::WriteFile(folder / "programs.json",
                   JsonOf({{"0", program("ts3svc")}, {"1", program("tsagent")}}).ToText());
-  test::Process launcher(test::BundlePath("Helpers/launcher"), {"Tessara3", folder / "programs.json"});
-  const auto pids = [] { return test::Shell("pgrep -f '^[^ ]*/(ts3svc|tsagent)$' | xargs").output; };
+  test::Process launcher(test::BundlePath("Helpers/launcher"),
+                         {"Tessara3", folder / "programs.json"});
+  const auto pids = [] {
+    return test::Shell("pgrep -f '^[^ ]*/(ts3svc|tsagent)$' | xargs").output;
+  };
 
   Driver& ui = StartSignedIn();
   ui.Click(row + ".action.connect");
@@ -143,7 +165,8 @@ TEST_F(SettingsSystem, ARestartKeepsTheSignInAndAnUnsentFile) {
   OpenSettings(ui).Click("settings.restart");
   EXPECT_TRUE(ui.Text("settings.restart.dialog").contains("1 mounted drive will be unmounted"));
   ui.Click("settings.restart.ok");
-  ASSERT_TRUE(test::RunUntil([&] { return log_.Count("게이트 통과") == 2; }, std::chrono::seconds(90)));
+  ASSERT_TRUE(
+      test::RunUntil([&] { return log_.Count("게이트 통과") == 2; }, std::chrono::seconds(90)));
   ui.WaitText("shell.account.email", "ann@example.org");
   for (const QString& pid : QString::fromStdString(pids()).simplified().split(' ')) {
     EXPECT_FALSE(before.contains(pid));
