@@ -12,6 +12,7 @@ namespace ui {
 int portOrZero(qint64 number);
 
 struct AgentProxySettings {
+  static constexpr char kStateName[] = "ProxySettingsState";
   // Any other type is kept as it comes, and counts as none.
   static constexpr int kSocks5 = 1, kNone = 2, kHttp = 3;
 

@@ -8,6 +8,8 @@ class JsonObject;
 namespace ui {
 
 struct AgentSettings {
+  static constexpr char kStateName[] = "SettingsState";
+
   // What is missing or of another kind reads as false, empty or 0.
   static AgentSettings fromJson(const JsonObject& map);
   JsonObject toWire() const;  // Without the log folder.

@@ -13,6 +13,12 @@ namespace ui {
 
 template <class Record>
 struct EditedRecord {
+  QString toString() const {
+    return QString("%1(settings: %2, saveError: %3)")
+        .arg(QString(Record::kStateName), settings.toString(),
+             saveError ? ErrorText(saveError) : "null");
+  }
+
   Record settings;
   std::exception_ptr saveError;  // Of the last write.
 };

@@ -33,7 +33,11 @@ FocusScope {
                 ColumnLayout {
                     spacing: 0
 
-                    TsText { Layout.fillWidth: true; text: page.vm.product; textStyle: theme.headlineSmall }
+                    TsText {
+                        Layout.fillWidth: true
+                        text: page.vm.product
+                        textStyle: theme.headlineSmall
+                    }
                     TsText {
                         objectName: "about.version"
                         text: l10n.aboutVersion(page.vm.version)
@@ -79,7 +83,11 @@ FocusScope {
                     anchors { left: parent.left; right: parent.right; top: parent.top; margins: 16 }
                     spacing: 14
 
-                    ProgressRing { Layout.alignment: Qt.AlignHCenter; visible: page.vm.notesLoading; size: 20 }
+                    ProgressRing {
+                        Layout.alignment: Qt.AlignHCenter
+                        visible: page.vm.notesLoading
+                        size: 20
+                    }
                     Repeater {
                         id: notes
                         model: page.vm.notes

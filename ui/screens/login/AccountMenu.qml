@@ -19,7 +19,12 @@ Rectangle {
             radius: 6
             color: theme.overlay(entry.color, entry.hovered, entry.visualFocus, entry.down)
         }
-        contentItem: TsText { text: entry.text; color: entry.color; lines: 2; Accessible.ignored: true }
+        contentItem: TsText {
+            text: entry.text
+            color: entry.color
+            lines: 2
+            Accessible.ignored: true
+        }
     }
 
     component ModeButton: Pressable {

@@ -53,7 +53,11 @@ Column {
                 textStyle: theme.bodySmall
                 Accessible.ignored: true
             }
-            Icon { name: tile.vm.menuOpen ? "expand_more" : "expand_less"; size: 16; color: theme.textMuted }
+            Icon {
+                name: tile.vm.menuOpen ? "expand_more" : "expand_less"
+                size: 16
+                color: theme.textMuted
+            }
         }
     }
 }

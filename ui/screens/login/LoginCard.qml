@@ -26,7 +26,12 @@ TsCard {
             radius: 9
             color: theme.alpha(theme[box.card.tone], 0.12)
 
-            Icon { anchors.centerIn: parent; name: box.card.icon; size: 20; color: theme[box.card.tone] }
+            Icon {
+                anchors.centerIn: parent
+                name: box.card.icon
+                size: 20
+                color: theme[box.card.tone]
+            }
         }
         TsText {
             objectName: "login.cardTitle"

@@ -93,10 +93,19 @@ TsColumn {
                 text: l10n.loginContinueWithGoogle
                 onClicked: column.vm.signInWithGoogle()
 
-                TsText { text: "G"; textStyle: theme.titleMedium; font.weight: Font.Bold; Accessible.ignored: true }
+                TsText {
+                    text: "G"
+                    textStyle: theme.titleMedium
+                    font.weight: Font.Bold
+                    Accessible.ignored: true
+                }
             }
         }
         // Leaves 35 %. An `opacity` would let each button's fill shine through its label.
-        Rectangle { anchors.fill: parent; visible: !enabled; color: theme.alpha(theme.canvas, 0.65) }
+        Rectangle {
+            anchors.fill: parent
+            visible: !enabled
+            color: theme.alpha(theme.canvas, 0.65)
+        }
     }
 }

@@ -22,7 +22,16 @@ RowLayout {
         color: "transparent"
         border.color: enabled ? theme.borderStrong : theme.border
 
-        TsDropdown { id: dropdown; anchors.fill: parent; atEnd: true; onEdited: choice.edited(value) }
+        TsDropdown {
+            id: dropdown
+            anchors.fill: parent
+            atEnd: true
+            onEdited: choice.edited(value)
+        }
     }
-    TsText { id: unit; visible: text !== ""; color: enabled ? theme.textSecondary : theme.textMuted }
+    TsText {
+        id: unit
+        visible: text !== ""
+        color: enabled ? theme.textSecondary : theme.textMuted
+    }
 }

@@ -122,7 +122,10 @@ TsScrollView {
             below: RowLayout {
                 spacing: 8
 
-                ReadonlyPath { objectName: "settings.browseDownloadDir"; text: form.view.downloadDir }
+                ReadonlyPath {
+                    objectName: "settings.browseDownloadDir"
+                    text: form.view.downloadDir
+                }
                 TsButton {
                     objectName: "settings.browseDownloadDir.browse"
                     text: l10n.settingsBrowseFolder

@@ -34,7 +34,13 @@ Item {
                 color: enabled ? theme.textPrimary : theme.textMuted
                 lines: 0
             }
-            TsText { id: hint; width: parent.width; visible: text !== ""; textStyle: theme.bodySmall; lines: 0 }
+            TsText {
+                id: hint
+                width: parent.width
+                visible: text !== ""
+                textStyle: theme.bodySmall
+                lines: 0
+            }
         },
         RowLayout {
             id: first

@@ -153,6 +153,7 @@ TEST_F(SettingsTest, AnOlderAgentGetsItsPasswordBackUntilThatIsCleared) {
   EXPECT_EQ(write([](auto& proxy) { proxy.port = 9; }).TextAt("data/password"), "old");
   write([](auto& proxy) { proxy.password = "new"; });
   EXPECT_EQ(agent_.proxy.passwordStore.read(), "new");
+  EXPECT_FALSE(controller.state().value->toString().contains("new"));
   EXPECT_EQ(write([](auto& proxy) { proxy.password = ""; }).TextAt("data/password"), "new");
   EXPECT_TRUE(write([](auto& proxy) { proxy.clearPassword = true; }).BoolAt("data/password_clear"));
   EXPECT_EQ(controller.settings()->legacyPassword, "");
