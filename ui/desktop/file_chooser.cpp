@@ -19,6 +19,8 @@ Task<QStringList> Choose(QFileDialog::FileMode mode, const QString& start) {
   dialog->setAcceptMode(saving ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog->setOption(QFileDialog::ShowDirsOnly, mode == QFileDialog::Directory);
   dialog->setOption(QFileDialog::DontUseCustomDirectoryIcons);  // Would read in every folder.
+  // One file is asked for as a key or a certificate, and those lie in folders such as ~/.ssh.
+  if (mode == QFileDialog::ExistingFile) dialog->setFilter(dialog->filter() | QDir::Hidden);
   dialog->setDirectory(saving || start.isEmpty() ? QDir::homePath() : start);
   if (saving) dialog->selectFile(start);
 

@@ -6,6 +6,7 @@
 #include "ui/wizard/drive_add_controller.h"
 #include "ui/wizard/drive_oauth.h"
 #include "ui/wizard/drive_settings_builder.h"
+#include "ui/wizard/late_tokens.h"
 #include "ui/wizard/oauth_latest_tokens.h"
 #include "ui/wizard/protocol_choices.h"
 
@@ -75,6 +76,8 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
   ConnectionTest test{type,         values.auth,   values.options,
                       values.proxy, connect_info_, SavedRcloneSession()};
   if (silent && !test.connectInfo) test.connectInfo = originOAuth(OriginInfo());
+  const LateTokens late{&needs_.drives, state().editingDrive,
+                        test.connectInfo.value_or(JsonObject()), ended_};
   Spawn(repository.destroy(std::exchange(session_, ProtocolSession()).id));
   Update([](DriveAddState& next) {
     next.stage = DriveAddConnecting();
@@ -85,7 +88,10 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
   bool timed_out = false;
   try {
     const ProtocolSession session = co_await ConnectWithTfa(turn, test);
-    if (!turn) co_return Spawn(repository.destroy(session.id));
+    if (!turn) {
+      Spawn(keepLateTokens(late, session.protocolInfo));
+      co_return Spawn(repository.destroy(session.id));
+    }
     session_ = session;
     co_return Update([&](DriveAddState& next) {
       if (next.values.name.isEmpty()) next.values.name = AutoName(type);
@@ -176,6 +182,7 @@ Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
   const DriveAddStage before = state().stage;
   const QString shape = describeAuthShape(OriginInfo());
   const JsonObject stored = originOAuth(OriginInfo()).value_or(JsonObject::GetEmptyObject());
+  const LateTokens late{&needs_.drives, state().editingDrive, stored, ended_};
   SetStage(DriveAddConnecting());
   TsLog::m("ipc", "편집 자동 연결 실패 — OAuth 토큰 무음 갱신을 시도한다 type=" + type);
   std::optional<JsonObject> renewed;
@@ -189,6 +196,7 @@ Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
     TsLog::w("ipc", "무음 갱신 실패(일시 장애) type=" + type +
                         " error=" + errorTypeName(std::current_exception()));
   }
+  if (!turn && renewed) Spawn(keepLateTokens(late, memberOf(*renewed, "results")));
   if (!turn) co_return;
   if (!renewed) co_return SetStage(before);
   connect_info_ = renewed;

@@ -11,6 +11,7 @@ namespace ui {
 DriveAddController::~DriveAddController() {
   cancelAuthentication();
   DestroySession();
+  ended_.Complete();
 }
 
 DriveAddController::Turn DriveAddController::TakeTurn() {

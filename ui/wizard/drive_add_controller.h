@@ -128,6 +128,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   std::optional<JsonObject> connect_info_;  // Of this run's sign-in or silent refresh.
   bool connect_info_stored_ = false;        // Then the record's tokens are at least as new.
   Completer<> auth_cancel_;
+  const Completer<> ended_;
   std::optional<JsonObject> saved_origin_info_;  // The record as it was last read or written.
   std::deque<DriveAddView> pending_views_;       // Still to be filled in before the test.
   bool resuming_ = false;

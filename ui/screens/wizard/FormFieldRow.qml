@@ -11,7 +11,7 @@ Item {
     readonly property bool choice: view.kind === "checkbox" || view.kind === "radio"
 
     Layout.fillWidth: true
-    implicitHeight: Math.max(label.y + label.height, body.y + body.height) + (choice ? 2 : 10)
+    implicitHeight: Math.max(label.y + label.height, body.y + body.height) + (choice ? 4 : 10)
 
     TsText {
         id: heading

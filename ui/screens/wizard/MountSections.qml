@@ -27,6 +27,7 @@ ColumnLayout {
 
                     objectName: "driveAdd.autoConnect." + index
                     Layout.fillWidth: true
+                    verticalPadding: 8
                     enabled: index !== 1
                     text: modelData
                     hint: index === 1 ? l10n.driveAddWindowsOnly : ""
@@ -42,6 +43,7 @@ ColumnLayout {
             TsRadioRow {
                 objectName: "driveAdd.access.writable"
                 Layout.fillWidth: true
+                verticalPadding: 8
                 text: l10n.driveAddWritable
                 value: sections.view.writable
                 onClicked: sections.vm.setWritable(true)
@@ -50,6 +52,7 @@ ColumnLayout {
             TsRadioRow {
                 objectName: "driveAdd.access.readonly"
                 Layout.fillWidth: true
+                verticalPadding: 8
                 text: l10n.driveAddReadOnly
                 value: !sections.view.writable
                 onClicked: sections.vm.setWritable(false)
@@ -62,6 +65,7 @@ ColumnLayout {
             TsCheckRow {
                 objectName: "driveAdd.upload.background"
                 Layout.fillWidth: true
+                verticalPadding: 8
                 text: l10n.driveAddBackgroundUpload
                 value: sections.view.backgroundUpload
                 onEdited: sections.vm.setBackgroundUpload(value)

@@ -187,6 +187,25 @@ TEST_F(OAuth, AnEditRenewsAnExpiredTokenWithoutABrowser) {
   EXPECT_EQ(ReadFile(system_.agent.Mount(Token(), id) + "/2"), "/2");
 }
 
+TEST_F(OAuth, TokensThatComeAfterTheEditHasEndedAreKept) {
+  AddBox();
+  int kept = 0;
+  for (const char* button : {"driveAdd.cancel", "driveAdd.submit"}) {
+    box_.ExpireToken();
+    box_.Freeze();
+    Edit("Box");
+    ui().Wait("driveAdd.connecting");
+    ui().Click("driveAdd.color.pink");
+    ui().Click(button);
+    ui().Wait("drives.page");
+    box_.Thaw();
+    ++kept;
+    ui().WaitUntil("the tokens", [&] { return log_.Count("늦게 갱신된 토큰을 저장했다") == kept; });
+    EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
+  }
+  EXPECT_EQ(Record("Box").TextAt("color"), "pink");
+}
+
 TEST_F(OAuth, TheBrowserRenewsATokenOrSignsInAgain) {
   AddBox();
   desktop_.addresses.clear();

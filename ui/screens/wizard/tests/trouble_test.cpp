@@ -135,21 +135,34 @@ TEST_F(Trouble, TenThousandFoldersOpen) {
     std::filesystem::create_directory(server.folder() /
                                       ("a rather long name " + std::to_string(i)));
   }
-  ConnectTo(server);
+  Begin("ftp");
+  QElapsedTimer time;
+  const auto note = [&](const char* name) {
+    ui().Flush();
+    RecordProperty(name, static_cast<int>(time.elapsed()));
+  };
+  time.start();
+  Await(wizard().run()->selectProtocol("dav"));
+  Await(wizard().run()->connect());
+  ui().Wait(Field("url.host"));
+  note("form_ms");
+  Press("driveAdd.cancel");
+  FillSignIn(Address(server));
+  time.start();
+  Await(wizard().run()->closeSubView());
+  note("connect_ms");
   AwaitConnected();
-  QElapsedTimer since_listing;
   ui::ProtocolCalls& calls = wizard().repository.calls;
   calls.command = [&, real = calls.command](int id, ui::ProtocolCommand command) {
     return real(id, command).then([&](ui::ProtocolCommandRaw answer) {
-      since_listing.start();
+      time.start();
       return answer;
     });
   };
   ui().Click("driveAdd.browse");
   ui().WaitUntil("the rows",
                  [&] { return ui().Property("driveAdd.folder.tree", "count") == 10001; });
-  ui().Flush();
-  RecordProperty("open_ms", static_cast<int>(since_listing.elapsed()));
+  note("listing_to_rows_ms");
 }
 
 TEST_F(Trouble, SlowFormsDoNotLandOnALaterChoice) {
