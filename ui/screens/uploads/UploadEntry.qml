@@ -2,13 +2,16 @@ import QtQuick 2.15
 import QtQuick.Layouts 1.15
 import "../common"
 
-// Shows an UploadEntryView.
+// Shows an UploadEntryView. While small files go up, a screenful of these is made five times a
+// second, so what a row doesn't show is not made.
 TsCard {
     id: card
 
     required property var entry
 
     signal pressed(string action)
+
+    component Optional: Loader { visible: active }
 
     component EntryButton: UploadAction {
         required property var button
@@ -31,29 +34,32 @@ TsCard {
         anchors { left: parent.left; right: parent.right; margins: 12; verticalCenter: parent.verticalCenter }
         spacing: 12
 
-        TsCheckRow {
-            objectName: card.objectName + ".check"
-            visible: card.entry.selectable
-            value: card.entry.selected
-            Accessible.name: card.entry.title.text
-            onEdited: card.pressed("check")
+        Optional {
+            active: card.entry.selectable
+            sourceComponent: TsCheckRow {
+                objectName: card.objectName + ".check"
+                value: card.entry.selected
+                Accessible.name: card.entry.title.text
+                onEdited: card.pressed("check")
+            }
         }
 
-        Loader {
+        Optional {
             active: card.entry.avatar !== undefined
-            visible: active
             sourceComponent: ProviderAvatar { avatar: card.entry.avatar; size: 38 }
         }
 
-        Rectangle {
-            objectName: card.objectName + ".icon"
-            visible: card.entry.avatar === undefined
-            implicitWidth: 38
-            implicitHeight: 38
-            radius: 9
-            color: theme.surfaceHover
+        Optional {
+            active: card.entry.avatar === undefined
+            sourceComponent: Rectangle {
+                objectName: card.objectName + ".icon"
+                implicitWidth: 38
+                implicitHeight: 38
+                radius: 9
+                color: theme.surfaceHover
 
-            Icon { anchors.centerIn: parent; name: card.entry.icon; color: theme[card.entry.iconTone] }
+                Icon { anchors.centerIn: parent; name: card.entry.icon; color: theme[card.entry.iconTone] }
+            }
         }
 
         Column {
@@ -71,19 +77,20 @@ TsCard {
                     line: card.entry.title
                     textStyle: theme.titleSmall
                 }
-                TsBadge {
+                Optional {
                     id: saved
-
-                    readonly property string tooltip: card.entry.savedTooltip
-
-                    objectName: card.objectName + ".savedBadge"
                     anchors.verticalCenter: parent.verticalCenter
-                    height: 20
-                    visible: tooltip !== ""
-                    text: l10n.uploadsSavedBadge
-                    iconName: "check"
-                    iconColor: theme.success
-                    label.color: theme.success
+                    active: card.entry.savedTooltip !== ""
+                    sourceComponent: TsBadge {
+                        readonly property string tooltip: card.entry.savedTooltip
+
+                        objectName: card.objectName + ".savedBadge"
+                        height: 20
+                        text: l10n.uploadsSavedBadge
+                        iconName: "check"
+                        iconColor: theme.success
+                        label.color: theme.success
+                    }
                 }
             }
 
@@ -107,14 +114,15 @@ TsCard {
 
             UploadText { width: parent.width; line: card.entry.remark }
 
-            Item {
+            Optional {
                 width: parent.width
                 height: 8
-                visible: card.entry.progress >= 0
-
-                TsProgressBar {
-                    anchors { left: parent.left; right: parent.right; bottom: parent.bottom }
-                    fraction: Math.max(0, card.entry.progress)
+                active: card.entry.progress >= 0
+                sourceComponent: Item {
+                    TsProgressBar {
+                        anchors { left: parent.left; right: parent.right; bottom: parent.bottom }
+                        fraction: Math.max(0, card.entry.progress)
+                    }
                 }
             }
         }
@@ -126,21 +134,25 @@ TsCard {
             textStyle: theme.labelMedium
         }
 
-        Row {
-            visible: card.entry.first.label !== "" || card.entry.last.label !== ""
-            spacing: 6
+        Optional {
+            active: card.entry.first.label !== "" || card.entry.last.label !== ""
+            sourceComponent: Row {
+                spacing: 6
 
-            EntryButton { owner: card; button: card.entry.first }
-            EntryButton { owner: card; button: card.entry.second }
-            EntryButton { owner: card; button: card.entry.last }
-            IconButton {
-                objectName: card.objectName + ".dismiss"
-                visible: card.entry.dismissible
-                size: 28
-                iconSize: 16
-                iconName: "close"
-                tooltip: l10n.uploadsDismissTransfer
-                onClicked: card.pressed("dismiss")
+                EntryButton { owner: card; button: card.entry.first }
+                EntryButton { owner: card; button: card.entry.second }
+                EntryButton { owner: card; button: card.entry.last }
+                Optional {
+                    active: card.entry.dismissible
+                    sourceComponent: IconButton {
+                        objectName: card.objectName + ".dismiss"
+                        size: 28
+                        iconSize: 16
+                        iconName: "close"
+                        tooltip: l10n.uploadsDismissTransfer
+                        onClicked: card.pressed("dismiss")
+                    }
+                }
             }
         }
     }
