@@ -1,5 +1,7 @@
 #include "ui/app/upload_popup_app.h"
 
+#include <sys/socket.h>
+
 #include <QCoreApplication>
 #include <QSocketNotifier>
 
@@ -68,7 +70,10 @@ class UploadPopupApp : public QObject {
     auto* const watch = new QSocketNotifier(main_instance_.get(), QSocketNotifier::Read, this);
     connect(watch, &QSocketNotifier::activated, this, [this, watch] {
       watch->setEnabled(false);
-      Spawn(Close("본 창이 사라졌다 — 끝낸다"));
+      char byte;
+      const bool broken = recv(main_instance_.get(), &byte, 1, MSG_DONTWAIT) < 0;
+      if (broken) TsLog::w("app", kLogPrefix + "감시 소켓 오류 — 끝낸다");
+      Spawn(Close(broken ? "" : "본 창이 사라졌다 — 끝낸다"));
     });
   }
 

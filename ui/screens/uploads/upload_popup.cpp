@@ -37,12 +37,17 @@ void UploadPopup::Update() {
   if (size == size_) return;
   const bool first = !std::exchange(size_, size).isValid();
   constexpr int kMargin = 24;
-  const QRect area = QGuiApplication::primaryScreen()->availableGeometry();
   window().setMinimumSize(size);
   window().setMaximumSize(size);
-  window().setGeometry(area.x() + area.width() - kMargin - size.width(),
-                       area.y() + area.height() - kMargin - size.height(), size.width(),
-                       size.height());
+  if (const QScreen* const screen = QGuiApplication::primaryScreen()) {
+    QRect place(QPoint(), size);
+    place.moveBottomRight(screen->availableGeometry().bottomRight() - QPoint(kMargin, kMargin));
+    window().setGeometry(place);
+  } else {  // The last display has been unplugged.
+    TsLog::w("app", first ? "업로드 진행 팝업 창 설정 실패 — 기본 위치로 띄운다"
+                          : "업로드 진행 팝업: 창 크기·위치를 바꾸지 못했다");
+    window().resize(size);
+  }
   if (!first) return;
   window().setVisible(true);
   TsLog::m("app", "업로드 진행 팝업 창 표시(비활성)");
