@@ -103,7 +103,8 @@ void AddScreens(AppRoot& root) {
                                          .desktop = root.outside.desktop,
                                          .service = root.channels->fs(),
                                          .window_active = shell.window_active,
-                                         .recheck = root.drives->links.recovered_uploads_recheck};
+                                         .recheck = root.drives->links.recovered_uploads_recheck,
+                                         .signed_in = shell.signed_in};
   shell.hosts.insert(shell.hosts.begin(),
                      {"", [host] { return std::make_shared<RecoveredUploadsHost>(host); }});
 }

@@ -58,7 +58,7 @@ Task<> RecoveredUploadsHost::CheckOnce() {
   const QPointer alive(this);
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
-  if (!alive || !found) co_return;
+  if (!alive || !found || !needs_.signed_in.state()) co_return;
   TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 server_cut=%3 batches=%4")
                       .arg(found->kept)
                       .arg(found->notKept)
@@ -67,8 +67,9 @@ Task<> RecoveredUploadsHost::CheckOnce() {
 
   const Alert alert = AlertFor(needs_.l10n.texts(), *found);
   const bool open = co_await needs_.dialogs.Confirm(alert);
-  // At a sign-out the dialog goes unread, so the next sign-in tells again.
-  if (!alive) co_return;
+  // At a sign-out the dialog goes unread, so the next sign-in tells again. This object
+  // goes too, but only after the dialog has answered.
+  if (!alive || !needs_.signed_in.state()) co_return;
   auto mark = [scanned = *found] { return markRecoveredUploadsSeen(scanned); };
   const bool all_told = co_await RunOnWorker(std::move(mark));
   if (!alive) co_return;

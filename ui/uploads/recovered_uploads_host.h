@@ -22,6 +22,7 @@ class RecoveredUploadsHost : public QObject {
     FsChannel& service;
     const StateHolder<bool>& window_active;
     const Observable& recheck;
+    const StateHolder<bool>& signed_in;
   };
   explicit RecoveredUploadsHost(Needs needs);
 

@@ -40,8 +40,10 @@ Task<> UploadsController::retry(QStringList keys) {
   return RunBatch(keys, UploadAction::retry, [this](Job job) { return Retry(job); });
 }
 
-Task<> UploadsController::cancel(QStringList keys) {
-  return RunBatch(keys, UploadAction::cancel, [this](Job job) { return Cancel(job); });
+Task<> UploadsController::cancel(QStringList keys, qint64 lastArrival) {
+  return RunBatch(keys, UploadAction::cancel, [this, lastArrival](Job job) {
+    return job.arrival > lastArrival ? Ready(false) : Cancel(job);
+  });
 }
 
 Task<> UploadsController::saveOne(QString key, QString targetPath) {
@@ -113,7 +115,7 @@ Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAc
 
   Change(job, [&](UploadItem& row) {
     row.busy = false;
-    if (error) row.saving = false;
+    if (error && action == UploadAction::saveAs) row.saving = false;
     if (outcome == Outcome::failed || outcome == Outcome::needsMount) row.failedAction = action;
     row.failedNeedsMount = outcome == Outcome::needsMount;
   });
@@ -174,7 +176,8 @@ Task<bool> UploadsController::Save(Job job, QString target,
   if (target.isEmpty()) co_return false;
   const QPointer alive(this);
   const bool by_copy = co_await needs_.save_by_copy();
-  auto prepare = [target, free_targets] {
+  auto prepare = [target, free_targets, mount = job.item->mountPoint] {
+    checkSaveTarget(target, mount);
     if (free_targets) return free_targets->claim(target);
     makeParentFolder(target);
     return target;
@@ -198,7 +201,7 @@ Task<> UploadsController::CopyOne(Job job, QString target) {
   }
   const QPointer alive(this);
   Change(job, [](UploadItem& row) { row.savedPath.clear(); });
-  auto copy = [item = job.item, target] { copyFromDrive(item->path, item->mountPoint, target); };
+  auto copy = [source = job.item->path, target] { copyFromDrive(source, target); };
   co_await RunOnWorker(std::move(copy));
   if (!alive) co_return;
   Change(job, [&](UploadItem& row) {

@@ -33,8 +33,15 @@ QString saveTargetFor(const QString& folder, const QString& originPath) {
   return folder + (folder.endsWith('/') ? "" : "/") + segments.join('/');
 }
 
-void makeParentFolder(const QString& target) {
+void checkSaveTarget(const QString& target, const QString& mountPoint) {
   if (!PathOf(target).is_absolute()) throw std::invalid_argument("the target is not absolute");
+  if (PathBelow(fs::weakly_canonical(PathOf(mountPoint)).native(),
+                fs::weakly_canonical(PathOf(target)).native())) {
+    throw std::invalid_argument("the target lies on the drive itself");
+  }
+}
+
+void makeParentFolder(const QString& target) {
   fs::create_directories(PathOf(target).parent_path());
 }
 
@@ -54,11 +61,8 @@ QString FreeSaveTargets::claim(const QString& wanted) {
   }
 }
 
-void copyFromDrive(const QString& source, const QString& mountPoint, const QString& target) {
+void copyFromDrive(const QString& source, const QString& target) {
   const fs::path place = fs::weakly_canonical(PathOf(target));
-  if (PathBelow(fs::weakly_canonical(PathOf(mountPoint)).native(), place.native())) {
-    throw std::invalid_argument("the target lies on the drive itself");
-  }
   const fs::path beside =
       place.parent_path() /
       PathOf(temporaryNameFor(QString::fromStdString(place.filename()), "save"));

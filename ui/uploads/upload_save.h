@@ -15,6 +15,8 @@ QString saveTargetFor(const QString& folder, const QString& originPath);
 
 // The rest touches the disk: use it on a worker. Failures are thrown as std::exception.
 
+// Throws for one that is not absolute or that lies, links resolved, on the drive itself.
+void checkSaveTarget(const QString& target, const QString& mountPoint);
 void makeParentFolder(const QString& target);
 
 // The targets of one batch. None is an existing file, or one that the batch has been given before.
@@ -27,7 +29,7 @@ class FreeSaveTargets {
   std::map<QString, ConflictNameResolver> folders_;
 };
 
-// A file at `target` is replaced only by a whole copy. A target on the drive itself is refused.
-void copyFromDrive(const QString& source, const QString& mountPoint, const QString& target);
+// A file at `target` is replaced only by a whole copy.
+void copyFromDrive(const QString& source, const QString& target);
 
 }  // namespace ui

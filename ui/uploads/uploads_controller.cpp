@@ -41,14 +41,22 @@ void UploadsController::OnDisconnected(const FsEvent& event) {
   const QString mount = TextMember(event.raw, "data/drive");
   const QString label = TextMember(event.raw, "data/drive_label");
   QStringList ended;
+  std::vector<UploadItem> unsaved;
   for (const auto& [order, item] : ordered_) {
     const bool on_drive = (!mount.isEmpty() && item->mountPoint == mount) ||
                           (!label.isEmpty() && item->driveLabel == label);
     if (on_drive && !item->isFailed()) ended << item->originPath;
+    if (on_drive && item->isFailed() && item->saving) unsaved.push_back(*item);
   }
-  if (ended.isEmpty()) return;
+  if (ended.isEmpty() && unsaved.empty()) return;
   for (const QString& key : ended) Remove(key);
-  TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
+  if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
+  // No event will end these saves, and a row that is being saved has no buttons.
+  for (UploadItem& item : unsaved) {
+    item.saving = false;
+    item.failedAction = UploadAction::saveAs;
+    Store(std::move(item), false);
+  }
   PublishSoon();
 }
 
@@ -73,6 +81,7 @@ void UploadsController::Publish() {
     if (live_.find(item->originPath) == item) Remove(item->originPath);
   }
   UploadsState state = live_;
+  state.lastArrival = sequence_;
   state.items.reserve(ordered_.size());
   for (const auto& [order, item] : ordered_) {
     state.items.push_back(item);

@@ -42,7 +42,10 @@ class UploadsController : public StateHolder<UploadsState> {
 
   // They end when all keys are done, and throw nothing: failures stand in the state.
   Task<> retry(QStringList keys);
-  Task<> cancel(QStringList keys);
+  // Skips a file that has been saved anew since the state with that `lastArrival`, which is the one
+  // that the user was asked about.
+  Task<> cancel(QStringList keys, qint64 lastArrival);
+  Task<> cancel(QStringList keys) { return cancel(keys, sequence_); }
   Task<> saveOne(QString key, QString targetPath);
   // Each under its drive's name and its path there. No existing file is replaced.
   Task<> saveToFolder(QString folder, QStringList keys);

@@ -38,6 +38,7 @@ struct UploadsState {
   // Of the commands that are running.
   int batchDone = 0;
   int batchTotal = 0;
+  qint64 lastArrival = 0;  // An upload that begins after this moment gets a higher number.
 
  private:
   Items With(UploadStatus status) const;

@@ -150,25 +150,28 @@ Task<> UploadsPageModel::SaveMany(QStringList keys) {
 }
 
 Task<> UploadsPageModel::CancelOne(UploadItemPtr item) {
+  const qint64 asked_about = needs_.uploads.state().lastArrival;
   const QPointer alive(this);
   const UploadCancelChoice choice =
       co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), *item);
   if (!alive) co_return;
   if (choice == UploadCancelChoice::confirmed)
-    Spawn(needs_.uploads.cancel(QStringList(item->originPath)));
+    Spawn(needs_.uploads.cancel(QStringList(item->originPath), asked_about));
   if (choice == UploadCancelChoice::saveInstead) Spawn(SaveOne(item));
   if (choice == UploadCancelChoice::openRecovered) OpenRecovered(*item);
 }
 
 Task<> UploadsPageModel::CancelMany(QStringList keys) {
   if (keys.isEmpty()) co_return;
+  const qint64 asked_about = needs_.uploads.state().lastArrival;
   const int unsaved = std::ranges::count_if(std::as_const(keys), [this](const QString& key) {
     return needs_.uploads.state().find(key)->savedPath.isEmpty();
   });
   const QPointer alive(this);
   const UploadCancelChoice choice =
       co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), keys.size(), unsaved);
-  if (alive && choice == UploadCancelChoice::confirmed) Spawn(needs_.uploads.cancel(keys));
+  if (alive && choice == UploadCancelChoice::confirmed)
+    Spawn(needs_.uploads.cancel(keys, asked_about));
 }
 
 void UploadsPageModel::OpenRecovered(const UploadItem& item) {

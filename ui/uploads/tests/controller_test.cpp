@@ -105,6 +105,18 @@ TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
               testing::UnorderedElementsAre("Work/failed", "Work/elsewhere"));
 }
 
+TEST_F(Uploads, ASaveEndsWithItsDriveButNotWithAnotherCommandsFailure) {
+  service_.Fail("a");
+  service_.Save("a", "begin", "/home/a");
+  Answer(-1);
+  Await(uploads_.retry({"Work/a"}));
+  EXPECT_TRUE(Item("a").saving);
+  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  Tick();
+  EXPECT_FALSE(Item("a").saving);
+  EXPECT_EQ(Item("a").failedAction, UploadAction::saveAs);
+}
+
 TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
   const struct {
     int code;
@@ -206,6 +218,8 @@ TEST_F(Uploads, UnderFSKitASaveIsACopyThatNeverLandsOnTheDriveOrCutsAFile) {
     EXPECT_FALSE(Item(name).saving);
   }
   EXPECT_EQ(ReadFile(disk / "old"), "old");
+  Await(uploads_.saveToFolder(Q(disk / "drive"), {"Work/a"}));
+  EXPECT_FALSE(Exists(disk / "drive/Work"));
   Await(uploads_.saveOne("Work/a", Q(disk / "old")));
   EXPECT_EQ(ReadFile(disk / "old"), "unsent");
   EXPECT_EQ(Item("a").savedPath, Q(disk / "old"));

@@ -33,7 +33,7 @@ class Recovered : public testing::Test {
   }
   void Show() {
     host_.emplace(RecoveredUploadsHost::Needs{root(), clock_, l10n_, dialogs_, desktop_, service_,
-                                              active_, recheck_});
+                                              active_, recheck_, signed_in_});
   }
   std::vector<std::string> AwaitDialog() {
     if (!RunUntil([&] { return dialogs_.top_alert(); })) return {};
@@ -55,6 +55,7 @@ class Recovered : public testing::Test {
   UploadEvents service_;
   Value<bool> active_;
   Observable recheck_;
+  const Value<bool> signed_in_{true};
   std::optional<RecoveredUploadsHost> host_;
 };
 

@@ -80,6 +80,7 @@ class UploadsPage : public WindowTest {
   SpoolController spool_{{clock_, QString::fromStdString(disk_ / "ts3cmd")},
                          [] { return Ready(true); }};
   Value<BrowseTransferState> transfers_;
+  const Observable recheck_;
   QStringList browser_calls_;
 };
 
@@ -176,6 +177,33 @@ TEST_F(UploadsPage, ABatchActsOnTheSelectionAndLeavesRecoveredFilesToCancel) {
   Picture(ui, "error-note");
 }
 
+TEST_F(UploadsPage, AYesToCancelDoesNotCoverASaveThatFailedWhileTheQuestionStood) {
+  Driver& ui = Show();
+  for (const char* button : {"uploads.row.Work/a.cancel", "uploads.batch.cancel"}) {
+    uploads_.reset();
+    service_.Fail("a");
+    service_.Save("a", "finished", "/home/ann/a");
+    Tick();
+    ui.Click(button);
+    ui.Wait("uploads.cancel.dialog");
+    service_.Fail("a");
+    Tick();
+    ui.Click("uploads.cancel.ok");
+    ui.WaitGone("uploads.cancel.dialog");
+    ui.WaitText("uploads.commandError", "1 was skipped because it cannot be processed.");
+    EXPECT_TRUE(agent_.sent.empty()) << button;
+  }
+}
+
+TEST_F(UploadsPage, TooltipsTellWhereAFileWasSavedAndWhyItsButtonsAreOff) {
+  Driver& ui = Show();
+  service_.Save("a", "finished", "/home/ann/<b>");  // The row has no id.
+  ui.Wait("uploads.row.Work/a");
+  EXPECT_EQ(ui.Tooltip("uploads.row.Work/a.savedBadge"), "Saved to /home/ann/<b>");
+  EXPECT_FALSE(ui.Enabled("uploads.row.Work/a.retry"));
+  EXPECT_EQ(ui.Tooltip("uploads.row.Work/a.retry"), "This item cannot be processed.");
+}
+
 TEST_F(UploadsPage, TheLongestNameLeavesRoomForTheButtonsInTheSmallestWindow) {
   Driver& ui = Show();
   ui.Resize(900, 600);
@@ -208,18 +236,32 @@ TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
   EXPECT_EQ(publications, 2);  // The clock stands.
 }
 
-TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNews) {
+TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsASignOut) {
   WriteFile(disk_ / "Work/1/kept.jsonl", R"({"event":"kept"}
 {"event":"not_kept"}
 {"event":"server","server":"may_be_cut"})");
+  const RecoveredUploadsHost::Needs needs{QString::fromStdString(disk_.path()),
+                                          clock_,
+                                          l10n_,
+                                          shell_.dialogs,
+                                          desktop_,
+                                          service_,
+                                          shell_.window_active,
+                                          recheck_,
+                                          shell_.signed_in};
+  shell_.hosts.push_back({"", [needs] { return std::make_shared<RecoveredUploadsHost>(needs); }});
   Driver& ui = Show();
-  const Observable recheck;
-  const RecoveredUploadsHost host({QString::fromStdString(disk_.path()), clock_, l10n_,
-                                   shell_.dialogs, desktop_, service_, shell_.window_active,
-                                   recheck});
   ui.Wait("recoveredUploads.dialog");
   EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.size(), 3u);
   Picture(ui, "recovered");
+
+  // A sign-out closes it unread.
+  shell_.signed_in.Set(false);
+  ui.WaitGone("recoveredUploads.dialog");
+  Settle();
+  shell_.signed_in.Set(true);
+  ui.Wait("recoveredUploads.dialog");
+  EXPECT_FALSE(Exists(disk_ / "Work/1/.seen"));
 }
 
 TEST_F(UploadsPage, ThePopupComesWithItsFirstRowGrowsAndEndsWithItsLast) {

@@ -99,6 +99,26 @@ TEST_F(RealUploads, ASlowUploadShowsItsProgressAndGoes) {
   EXPECT_TRUE(ReadFile(OnServer("film")) == slow);
 }
 
+TEST_F(RealUploads, AtASilentServerTheWaitingFilesFoldAndArriveLater) {
+  constexpr int kFiles = 16;  // Several more than are sent at once.
+  Mount();
+  Shell("ls " + drive_);
+  server_.Freeze();
+  for (int file = 0; file < kFiles; ++file) WriteFile(drive_ + "/" + std::to_string(file), "x");
+  ui_->WaitUntil("the badge", [&] { return Root().shell.active_uploads.state() == kFiles; });
+  ui_->Resize(1000, 1600);
+  const QString last = Row(std::to_string(kFiles - 1));
+  EXPECT_FALSE(ui_->Has(last));
+  ui_->Click("uploads.waiting.more");
+  ui_->Wait(last);
+  ui_->Click("uploads.waiting.more");
+  ui_->WaitGone(last);
+  server_.Thaw();
+  ui_->Wait("uploads.empty");
+  for (int file = 0; file < kFiles; ++file)
+    EXPECT_EQ(ReadFile(OnServer(std::to_string(file))), "x");
+}
+
 TEST_F(RealUploads, ARefusedFileFollowsItsRenameAndARetryBringsItToTheServer) {
   Mount();
   RefuseUploads();
