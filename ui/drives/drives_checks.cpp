@@ -15,6 +15,12 @@ bool HasPath(const Drive& drive) { return !drive.mountPath.value_or("").isEmpty(
 
 }  // namespace
 
+bool DrivesController::isListedMountPath(const QString& path) const {
+  return run_ && std::ranges::any_of(run_->serverDrives, [&](const Drive& drive) {
+           return drive.state != DriveState::disconnected && drive.mountPath == path;
+         });
+}
+
 Task<> DrivesController::ScanOrphanMounts() {
   const RunPointer run = run_.get();
   const int generation = ++run->orphanScanGeneration;
@@ -27,7 +33,7 @@ Task<> DrivesController::ScanOrphanMounts() {
   for (const Drive& drive : run->serverDrives) {
     if (drive.state != DriveState::disconnected || !isSafeMountName(drive.name)) continue;
     const QString target = *mountTargetOf(drive);
-    if (!mounted.contains(target.section('/', -1))) continue;
+    if (!mounted.contains(target.section('/', -1)) || isListedMountPath(target)) continue;
     orphans[drive.id] = target;
     if (!run->orphanMounts.contains(drive.id)) {
       TsLog::m("ipc",

@@ -69,6 +69,9 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
                                  std::optional<QString> passphrase = std::nullopt);
   Task<UnmountResult> disconnectDrive(Drive drive, bool force);
   std::optional<QString> otherNameMountTargetOf(const Drive& drive) const;
+  // Whether the agent lists a drive at `path`. Two drives can have one name, and so one target:
+  // the server doesn't know this device's own, and a team's are named by somebody else.
+  bool isListedMountPath(const QString& path) const;
 
   Task<> refreshUsage(Drive drive);
 

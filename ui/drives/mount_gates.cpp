@@ -143,9 +143,11 @@ Task<bool> DrivesVisit::PassMountPointGate(Drive drive) {
   if (!alive) co_return false;
   const bool blocked = co_await drives_.probes.needs_cleanup(*target, system.mountsThroughFskit());
   if (!alive || !Listed(drive)) co_return false;
-  if (!blocked) co_return true;
+  // A listed drive's volume is never cleaned away: it may be uploading. The request tells of it.
+  if (!blocked || drives_.controller.isListedMountPath(*target)) co_return true;
   const bool clean = co_await drives_.dialogs.confirmMountPointCleanup(*target);
   if (!clean || !alive || !Listed(drive)) co_return false;
+  if (drives_.controller.isListedMountPath(*target)) co_return true;  // Mounted meanwhile.
 
   const CleanupResult result = co_await drives_.probes.cleanup(*target);
   if (result == CleanupResult::notNeeded || result == CleanupResult::cleaned) co_return true;

@@ -184,6 +184,25 @@ TEST_F(DrivesSystem, AMountThatTheAgentDoesNotKnowIsShownAndRemoved) {
   EXPECT_FALSE(platform::IsMounted(path));
 }
 
+TEST_F(DrivesSystem, ADriveLeavesTheMountOfItsNamesakeAlone) {
+  const JsonObject record = test::StorageRecord("Work", storage_.Drive());
+  const QString mine = RowOf(system_.agent.AddDrive(Token(), record, test::Agent::Kept::kLocally));
+  test::Driver& ui = StartSignedIn();
+  Mount(ui, mine);
+  // The server knows nothing of this device's own drives.
+  const int id =
+      system_.server.AddDrive(system_.server.SignIn("ann@example.org", "elsewhere"), record);
+  const QString theirs = RowOf(std::to_string(id));
+  ui.Wait(theirs);
+  test::Await(Root().drives->probes.mounted_volumes());
+  ASSERT_EQ(ui.Text(theirs + ".status"), "Not mounted");
+  ui.Click(theirs + ".action.connect");
+  EXPECT_EQ(ui.Text(theirs + ".error"), "Drive letter already used.");
+  test::Await(Root().drives->controller.refresh());
+  EXPECT_EQ(ui.Text(mine + ".status"), "Mounted");
+  EXPECT_TRUE(platform::IsMounted(MountPathOf("Work")));
+}
+
 TEST_F(DrivesSystem, AStuckDriveHoldsUpNeitherThePageNorOtherDrives) {
   const QString stuck = Add("Stuck"), other = Add("Other");
   test::Driver& ui = StartSignedIn();
