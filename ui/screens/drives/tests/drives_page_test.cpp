@@ -1,5 +1,6 @@
 #include <QQuickItem>
 #include <QQuickWindow>
+#include <QTest>
 
 #include "ui/drives/tests/scripted_drives.h"
 #include "ui/l10n/tests/bracketed_language.h"
@@ -52,6 +53,16 @@ class DrivesPage : public test::WindowTest {
       return Ready(std::optional(
           DriveUsage{path.contains("Work") ? 700ll << 30 : 50ll << 30, 1000ll << 30}));
     };
+  }
+
+  // As with a real hand, the window has answered the first click when the second comes.
+  void SlowDoubleClick(const QString& key) {
+    const QQuickItem& item = driver_->Wait(key);
+    driver_->Flush();
+    const QPoint place = item.mapToScene({item.width() / 2, item.height() / 2}).toPoint();
+    driver_->ClickAt(place.x(), place.y());
+    QTest::lastMouseTimestamp -= QTest::mouseDoubleClickInterval;  // Which each click adds.
+    driver_->ClickAt(place.x(), place.y());
   }
 
   void ListMany() {
@@ -186,6 +197,29 @@ TEST_F(DrivesPage, AMountScrollsToItsRowAndAFailureBack) {
   ui.WaitUntil("the top", [&] { return in_sight("drives.group.connected"); });
 }
 
+TEST_F(DrivesPage, ADoubleClickDoesNotActOnWhatComesUnderThePointer) {
+  int browsed = 0;
+  drives_.links.open_in_browser = [&](const QString&) { ++browsed; };
+  script_.List("1", "A");
+  script_.List("2", "B");
+  test::Driver& ui = Show();
+  const auto reply = script_.AnswerLater("connect");
+  SlowDoubleClick("drives.row.1.action.connect");
+  EXPECT_EQ(script_.Sent("connect").size(), 1u);
+  EXPECT_EQ(browsed, 0);
+  script_.SetState("1", connected);
+  script_.SetState("2", connected);
+  reply.Complete(test::Reply(0));
+
+  SlowDoubleClick("drives.row.1.action.disconnect");
+  ASSERT_TRUE(ui.Has("drives.unmount.dialog"));
+  ui.Click("drives.unmount.cancel");
+  drives_.skipUnmountConfirm.set();
+  SlowDoubleClick("drives.row.1.action.disconnect");
+  EXPECT_EQ(script_.Sent("disconnect").size(), 1u);
+  EXPECT_EQ(ui.Text("drives.row.2.status"), "Mounted");
+}
+
 TEST_F(DrivesPage, TheCodeDialogTakesDigitsWithBlanks) {
   script_.List("1", "Work");
   script_.Answer("connect", -16);
@@ -209,6 +243,8 @@ TEST_F(DrivesPage, EveryQuestionFitsTheSmallestWindowInEveryLanguage) {
   const std::function<void()> questions[] = {
       [&] { ask.confirmUnmount("Work", 3); },
       [&] { ask.confirmForceUnmount("Work", false); },
+      [&] { ask.confirmForceUnmount("Work", true); },
+      [&] { ask.confirmRestartServices(2); },
       [&] { ask.confirmPublishDrive("Work", false); },
       [&] { ask.confirmUnpublishDrive("Work"); },
       [&] { ask.confirmDeleteDrive("Work"); },
