@@ -34,9 +34,9 @@ FileEntryRef OldFileOf(const TransferJob& job, const FolderListing& folder) {
 
 }  // namespace
 
-TsbrTransferBackend::TsbrTransferBackend(TsbrCalls& calls, TsbrEvents& events,
+TsbrTransferBackend::TsbrTransferBackend(Clock& clock, TsbrCalls& calls, TsbrEvents& events,
                                          ProtocolFileRepository& repository, BrowseLocalFs& local)
-    : calls_(calls), repository_(repository), local_(local) {
+    : calls_(calls), repository_(repository), local_(local), taken_names_(clock, repository) {
   connect(&events, &TsbrEvents::transferDone, this, [this](const TsbrTransferDone& done) {
     const auto waiting = running_.find(done.opId);
     if (waiting != running_.end()) waiting->second.Complete(done);
@@ -55,8 +55,9 @@ Task<> TsbrTransferBackend::run(Job job) {
     throw FileOpException(FileOpErrorKind::unsupportedType);
   }
   // B2 renames nothing, but shows a new version only once it is whole.
-  Task<> upload =
-      job->replaces && type != "backblazeb2" ? Overwrite(job) : Send(job, job->row.remoteName());
+  Task<> upload = !job->replaces          ? SendNew(job)
+                  : type == "backblazeb2" ? Send(job, job->row.remoteName())
+                                          : Overwrite(job);
   const std::exception_ptr error = co_await ErrorOf(std::move(upload));
   repository_.forget(job->drive, job->row.remotePath);
   // Where the old file is gone, the stranded copy is the server's only one until this succeeds.
@@ -89,6 +90,14 @@ Task<> TsbrTransferBackend::Download(Job job) {
   repository_.forget(job->drive, file.path);  // A retry is to look it up anew.
   co_await local_.deletePartial(partial);
   std::rethrow_exception(error);
+}
+
+Task<> TsbrTransferBackend::SendNew(Job job) {
+  if (!job->drive.session->allowsTwins()) {  // There an upload replaces nothing.
+    const bool taken = co_await taken_names_.contains(job->drive, job->row.remotePath);
+    if (taken) throw FileOpException(FileOpErrorKind::alreadyExists);
+  }
+  co_await Send(job, job->row.remoteName());
 }
 
 Task<> TsbrTransferBackend::Overwrite(Job job) {

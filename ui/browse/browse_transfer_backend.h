@@ -5,6 +5,7 @@
 
 #include "ui/browse/browse_session.h"
 #include "ui/browse/browse_transfer.h"
+#include "ui/browse/taken_names.h"
 #include "ui/browse/tsbrowse_calls.h"
 #include "ui/state/completer.h"
 
@@ -42,8 +43,8 @@ class TsbrTransferBackend : public QObject {
  public:
   using Job = std::shared_ptr<TransferJob>;
 
-  TsbrTransferBackend(TsbrCalls& calls, TsbrEvents& events, ProtocolFileRepository& repository,
-                      BrowseLocalFs& local);
+  TsbrTransferBackend(Clock& clock, TsbrCalls& calls, TsbrEvents& events,
+                      ProtocolFileRepository& repository, BrowseLocalFs& local);
 
   // Ends when the file is in its place. Throws otherwise: TsbrException with the library's code,
   // TSBR_CANCELLED among them, or what the repository or the local disk throw.
@@ -54,6 +55,7 @@ class TsbrTransferBackend : public QObject {
 
  private:
   Task<> Download(Job job);
+  Task<> SendNew(Job job);
   Task<> Overwrite(Job job);
   Task<> PutInPlace(Job job, QString temporaryName);
   Task<> RemoveLeftovers(Job job, DriveAccess drive, QStringList names);
@@ -64,6 +66,7 @@ class TsbrTransferBackend : public QObject {
   TsbrCalls& calls_;
   ProtocolFileRepository& repository_;
   BrowseLocalFs& local_;
+  TakenNames taken_names_;
   std::map<qint64, Completer<TsbrTransferDone>> running_;
 };
 

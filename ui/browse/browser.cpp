@@ -10,7 +10,7 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
       recent(clock),
       sessions(clock, calls, events, drives),
       repository(clock, calls, events, sessions),
-      backend(calls, events, repository, local),
+      backend(clock, calls, events, repository, local),
       controller(clock, sessions, repository, recent, resumeLastPath),
       transfers({clock, l10n, downloadDir, sessions, repository, local, backend, controller}),
       locks(clock, lockCalls, drives),

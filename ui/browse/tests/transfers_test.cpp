@@ -105,6 +105,21 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
                                             {"file (1)/x", "x"}}));
 }
 
+TEST_P(EveryRemote, ANameThatIsTakenWhileAFileWaitsItsTurnIsLeftAlone) {
+  const QStringList ahead = {"huge1", "huge2", "huge3"};
+  for (const QString& name : ahead) WriteHugeFile(local_ / name.toStdString());
+  WriteTree(local_.path(), {{"late", "mine"}, {"free", "mine"}});
+  Open("Work");
+  Upload(ahead + QStringList{"late", "free"});
+  WriteFile(remote_ / "late", "theirs");
+  for (const QString& name : ahead) Await(browser_->transfers.cancel("Work:" + name));
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("late", kTaken)));
+  RetryFailedRows();
+  EXPECT_EQ(ReadFile(remote_ / "late"), "theirs");
+  EXPECT_EQ(ReadFile(remote_ / "free"), "mine");
+}
+
 TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) {
   const DiskTree old = {{"file", "old"}};
   WriteTree(remote_.root, old);
