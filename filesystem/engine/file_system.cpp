@@ -152,15 +152,15 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
     return AERROR::FS_ALREADY_AUTHORIZED;
   }
 
-  const unsigned long long features = connector->GetFeature();
-  _FS_FILE_V2 root = NewItem(kAttrFolder | kAttrRoot, features & kFeatureLocalTimes);
+  const ServerTraits server = ServerTraits::Of(*connector);
+  _FS_FILE_V2 root = NewItem(kAttrFolder | kAttrRoot, server.has_wall_clock_times);
   if (root_id) {
     root.id = root_id;
   } else if (!AskRootId(*connector, &root.id)) {
     return AERROR::ACCESS_DENIED;
   }
   protocols->push_back({name, connector, File::CreateFile(connector, this, this, &root, {})});
-  if (features & kChangeSinkFeatures && connector->SetChangesCallback(this) != AERROR::SUCCESS) {
+  if (server.sends_notices && connector->SetChangesCallback(this) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogFileSystem, "%s takes no change sink", name.c_str());
   }
   {

@@ -165,8 +165,6 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   };
   using Protocols = std::vector<_FS_PROTOCOL>;
   static constexpr size_t kLongestName = 255;  // Bytes.
-  static constexpr unsigned long long kChangeSinkFeatures =
-      kFeatureReportsChanges | kFeatureAsyncListing;
 
   // Never null; a registration replaces the list and leaves the old one as it was.
   std::shared_ptr<const Protocols> GetProtocols() const;

@@ -119,7 +119,7 @@ void FileSystem::InvalidateNegativeCacheChildren(const char* path) {
 void FileSystem::ConfirmOperated(FileOperation& node, const std::string& process,
                                  const std::string& exact_path, bool present) {
   if (!MSOfficeHelper::IsOfficeProcess(process)) return;
-  if (!node.HasConnectorFeature(kFeatureLaggingListing)) return;
+  if (!node.server().listing_lags) return;
   for (int attempt = 0; attempt < kConfirmAttempts && !IsRequestInterrupted(); ++attempt) {
     if ((Exists(exact_path.c_str(), "", true) != nullptr) == present) return;
     std::this_thread::sleep_for(kConfirmPause);

@@ -46,7 +46,9 @@ int FileSystem::CheckNewName(const char* path) const {
   if (name.size() > kLongestName) return -ENAMETOOLONG;
   if (name.find_first_of("\r\n") == name.npos) return 0;
   const auto protocols = GetProtocols();
-  const auto refuses = [](const _FS_PROTOCOL& one) { return TakesNoLineBreaks(*one.connector); };
+  const auto refuses = [](const _FS_PROTOCOL& one) {
+    return one.root->server().refuses_line_breaks;
+  };
   return std::ranges::any_of(*protocols, refuses) ? -EINVAL : 0;
 }
 

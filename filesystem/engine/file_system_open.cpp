@@ -20,10 +20,10 @@ bool HasColon(const std::string& exact_path) {
 // Some services want a new file at once; with others the first one shows whether the folder takes
 // any.
 bool ServerTakesNewFile(File& folder, File& file, IExportService* service) {
-  if (file.HasConnectorFeature(kFeatureUploadOnCreate)) {
+  if (file.server().uploads_on_create) {
     return file.Touch(service) == AERROR::SUCCESS;
   }
-  if (!file.HasConnectorFeature(kFeatureProbeWritable)) return true;
+  if (!file.server().probes_writable) return true;
   if (folder.GetWritableState() == WRITABLE_STATE::NOT_PROBED) {
     const bool taken = file.Touch(service) == AERROR::SUCCESS;
     folder.SetWritableState(taken ? WRITABLE_STATE::WRITABLE : WRITABLE_STATE::REFUSED);
@@ -78,7 +78,7 @@ AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, IExportS
   if (!IsCacheBound()) return AERROR::ACCESS_DENIED;
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " Create file : /%s/%s",
                 parent.BuildPath('/').c_str(), name.c_str());
-  _FS_FILE_V2 item = NewItem(kAttrFile, parent.HasConnectorFeature(kFeatureLocalTimes));
+  _FS_FILE_V2 item = NewItem(kAttrFile, parent.server().has_wall_clock_times);
   item.name = name;
   if (IsOfflineOnly(process, name)) {
     TS_LOG(DEBUG, kLogFileSystem, "%s: Make offline only : %s", __func__, name.c_str());

@@ -39,8 +39,8 @@ bool OwnLockForbidsRename(const std::string& process, std::string_view new_name)
 // names, which a listing alone is sure to show.
 bool MayHitUnseenFolder(File& parent, const std::string& name) {
   const std::shared_ptr<IProtocol_V2> protocol = parent.GetProtocol();
-  if (!protocol || HasLastingIds(*protocol)) return false;
-  if (!parent.HasConnectorFeature(kFeaturePathIds) && !WritesInPlace(*protocol)) return true;
+  if (!protocol || !parent.server().ids_are_paths) return false;
+  if (!parent.server().has_real_folders) return true;
   const auto look_up = [protocol, id = JoinPath(parent.BuildServerId(), name)] {
     _FS_FILE_V2 folder;
     folder.attr = kAttrFolder;

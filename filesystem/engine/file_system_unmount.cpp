@@ -128,7 +128,7 @@ void FileSystem::Destroy() {
   if (protocols->empty()) return;
   for (const _FS_PROTOCOL& protocol : *protocols) {
     // The mount service may hold the connector for longer than this object lives.
-    if (protocol.connector->GetFeature() & kChangeSinkFeatures) {
+    if (protocol.root->server().sends_notices) {
       protocol.connector->SetChangesCallback(nullptr);
     }
   }

@@ -5,7 +5,6 @@
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
-#include "filesystem/serverops/server_op.h"
 
 namespace {
 
@@ -27,10 +26,9 @@ void CallContentChangeHook(IFileSystemInternal* file_system, const std::string& 
   if (function) function(context, file_system, "/" + path);
 }
 
-_FS_FILE_V2 RootItem(IProtocol_V2& connector) {
+_FS_FILE_V2 RootItem(IProtocol_V2& connector, bool wall_clock) {
   _FS_FILE_V2 root;
   root.attr = kAttrFolder | kAttrRoot;
-  const bool wall_clock = connector.GetFeature() & kFeatureLocalTimes;
   const time_t now = time(nullptr);
   root.ctime = root.atime = root.mtime =
       wall_clock ? AdjustOffsetForServerTime(now) : TimeToRFC3339(now);
@@ -59,12 +57,14 @@ void SetRemoteContentChangeHook(RemoteContentChangeHook hook, void* context) {
 }
 
 FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
-                   const std::shared_ptr<IProtocol_V2>& connector, const _FS_FILE_V2* item)
+                   const std::shared_ptr<IProtocol_V2>& connector, ServerTraits server,
+                   const _FS_FILE_V2* item)
     : FileSystemOperation(file_system, config),
       connector_(connector),
+      server_(server),
       is_folder_(!item || (item->attr & kAttrFolder)) {
   if (!connector) throw AERROR::ACCESS_VIOLATION;
-  const _FS_FILE_V2 reported = item ? *item : RootItem(*connector);
+  const _FS_FILE_V2 reported = item ? *item : RootItem(*connector, server.has_wall_clock_times);
   static_cast<_FS_FILE_V2&>(data_) = reported;
   if (is_folder_) data_.size = 0;
   data_.server_size = data_.size;
@@ -72,11 +72,6 @@ FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
   time_is_rounded_ = IsWholeMinute(reported.mtime) && ListsRoundedTimes();
   if (time_is_rounded_) data_.listed_mtime = reported.mtime;
   updated_at_ = changed_at_ = platform::Now();
-}
-
-bool FileBase::HasConnectorFeature(unsigned long long bits) const {
-  const auto connector = GetProtocol();
-  return connector && (connector->GetFeature() & bits);
 }
 
 _FS_FILE_EXT FileBase::SnapshotData() const {
@@ -160,15 +155,7 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::Tim
   FinishMerge(merge, false);
 }
 
-// FTP and SFTP list in the manner of `ls`, by a clock whose offset can only be guessed.
-bool FileBase::ListsRoundedTimes() const {
-  const auto connector = GetProtocol();
-  return !is_folder_ && connector && WritesInPlace(*connector);
-}
-
-bool FileBase::MovesKeepTimes() const {
-  return HasConnectorFeature(kFeaturePathIds) || ListsRoundedTimes();
-}
+bool FileBase::MovesKeepTimes() const { return server().ids_follow_names || ListsRoundedTimes(); }
 
 // A rounded time never shows that the file is unchanged, so it puts no look-up off.
 void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked) {
@@ -218,8 +205,8 @@ void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
 
 // Against what the server said last, whatever has been changed here since.
 bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
-  const bool replaced = !HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
-                        !reported.id.empty() && !data_.id.empty() && reported.id != data_.id;
+  const bool replaced = !server().ids_are_paths && !reported.id.empty() && !data_.id.empty() &&
+                        reported.id != data_.id;
   return replaced || (!is_folder_ && reported.size != data_.server_size) ||
          (!reported.mtime.empty() && !data_.server_mtime.empty() &&
           !SameServerTime(data_.server_mtime, reported.mtime));
@@ -227,7 +214,7 @@ bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
 
 // The access time has no say: on many servers our own download moves it.
 bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
-  const bool server_times = HasConnectorFeature(kFeatureServerTimes);
+  const bool server_times = server().keeps_own_times;
   const auto time_differs = [&](const std::string& local, const std::string& server,
                                 const std::string& reported) {
     if (reported.empty()) return false;
@@ -248,7 +235,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
     merge.own_write = IsOwnWriteSettling(listed.size);
     merge.remote_content = !merge.own_write && !IsModified();
     if (merge.remote_content)
-      merge.diff = DescribeListingDiff(data_, listed, HasConnectorFeature(kFeatureServerTimes));
+      merge.diff = DescribeListingDiff(data_, listed, server().keeps_own_times);
   }
 
   const long long local_size = data_.size;
@@ -339,7 +326,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
 
 // Where the server keeps its own times, the local ones stay for as long as the server's do.
 void FileBase::TakeTimesLocked(const _FS_FILE_V2& reported) {
-  const bool server_times = HasConnectorFeature(kFeatureServerTimes);
+  const bool server_times = server().keeps_own_times;
   const auto take = [&](std::string& local, std::string& server, const std::string& text) {
     if (text.empty() || (server_times && SameServerTime(server, text))) return;
     server = text;
@@ -351,12 +338,12 @@ void FileBase::TakeTimesLocked(const _FS_FILE_V2& reported) {
 }
 
 std::string FileBase::ServerToLocalTime(const std::string& text) const {
-  return HasConnectorFeature(kFeatureLocalTimes) ? AdjustServerTimeOffset(text) : text;
+  return server().has_wall_clock_times ? AdjustServerTimeOffset(text) : text;
 }
 
 std::string FileBase::LocalToServerTime(time_t time) const {
-  return HasConnectorFeature(kFeatureLocalTimes) ? AdjustOffsetForServerTime(time)
-                                                 : NoAdjustOffsetForServerTime(time);
+  return server().has_wall_clock_times ? AdjustOffsetForServerTime(time)
+                                       : NoAdjustOffsetForServerTime(time);
 }
 
 time_t FileBase::RFC3339ToStatTime(const std::string& text, bool local) {

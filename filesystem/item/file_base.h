@@ -7,6 +7,7 @@
 #include <string>
 
 #include "common/protocol.h"
+#include "filesystem/base/server_traits.h"
 #include "filesystem/item/file_system_operation.h"
 #include "filesystem/item/item_record.h"
 #include "platform/clock.h"
@@ -17,12 +18,12 @@ class FileBase : public INotifier, public FileSystemOperation {
  public:
   // A null `item` makes the connector's root. Throws ACCESS_VIOLATION without a connector.
   FileBase(IFileSystemInternal* file_system, IFSConfig* config,
-           const std::shared_ptr<IProtocol_V2>& connector, const _FS_FILE_V2* item);
+           const std::shared_ptr<IProtocol_V2>& connector, ServerTraits server,
+           const _FS_FILE_V2* item);
 
   // Null when the drive is going away.
   std::shared_ptr<IProtocol_V2> GetProtocol() const { return connector_.lock(); }
-  // Whether the connector is alive and has any of these PT_FEATURE bits.
-  bool HasConnectorFeature(unsigned long long bits) const;
+  const ServerTraits& server() const { return server_; }
 
   _FS_FILE_EXT SnapshotData() const;
   std::string SnapshotId() const;
@@ -103,7 +104,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   // A server's time text as the record keeps it, and a time as the server wants it.
   std::string ServerToLocalTime(const std::string& text) const;
   std::string LocalToServerTime(time_t time) const;
-  bool StatTimesAreLocal() const { return HasConnectorFeature(kFeatureTrueTimes); }
+  bool StatTimesAreLocal() const { return server().has_true_times; }
   static time_t RFC3339ToStatTime(const std::string& text, bool local);
 
   // Tells the kernel side; nothing is thrown.
@@ -127,7 +128,7 @@ class FileBase : public INotifier, public FileSystemOperation {
  private:
   struct Merge;
 
-  bool ListsRoundedTimes() const;
+  bool ListsRoundedTimes() const { return !is_folder_ && server_.lists_rounded_times; }
   bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
   void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
   Merge MergeLocked(const _FS_FILE_V2& listed);
@@ -135,6 +136,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   void TakeRecordLocked(const _FS_FILE_V2& reported);
 
   const std::weak_ptr<IProtocol_V2> connector_;
+  const ServerTraits server_;
   const bool is_folder_;
   std::atomic<bool> local_created_ = false;
 

@@ -40,7 +40,7 @@ AERROR FileOperation::getattr(struct stat* attributes) {
 
 AERROR FileOperation::SetFileTime(time_t creation, time_t access, time_t modification) {
   if (!GetProtocol()) return AERROR::FAILED;
-  if (HasConnectorFeature(kFeatureServerTimes)) return AERROR::SUCCESS;
+  if (server().keeps_own_times) return AERROR::SUCCESS;
   EditData([&](_FS_FILE_EXT& data) {
     if (creation) data.ctime = StatTimeToText(creation);
     if (access) data.atime = StatTimeToText(access);

@@ -78,7 +78,7 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
 bool FileOperation::IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle) {
   using namespace MSOfficeHelper;
   if (Size() > 0) return false;
-  if (HasConnectorFeature(kFeatureSkipEmptyUpload)) return true;
+  if (server().skips_empty_uploads) return true;
   // Office programs make an empty file before they write the document.
   return (IsOfficeProcess(handle.process) || IsHwpProcess(handle.process)) && !HasServerId() &&
          !HasEverBegunPut() && (!ever_written_ || IsOfficeFileExt(SnapshotFilename()));
@@ -91,7 +91,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
     std::unique_lock lock(change_lock_);  // The next writer may have come already.
     if (Size() > 0) return false;
     SetUnmodified();
-    spool().DropAheadRecord(HasConnectorFeature(kFeatureSkipEmptyUpload)
+    spool().DropAheadRecord(server().skips_empty_uploads
                                 ? "closed without an upload (zero bytes)"
                                 : "closed without an upload (Office zero-byte placeholder)");
     lock.unlock();
@@ -115,8 +115,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
 
-  bool queue = HasDriveFeature(FF_ASYNC_UPLOAD) || HasConnectorFeature(kFeatureSkipEmptyUpload) ||
-               HasOtherJobs();
+  bool queue = HasDriveFeature(FF_ASYNC_UPLOAD) || server().skips_empty_uploads || HasOtherJobs();
   if (!queue && GetFileSystem()->IsPathInWork(BuildPath('/'), this)) {
     TS_LOG(
         MESSAGE, kLogFileSystem,

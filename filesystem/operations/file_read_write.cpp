@@ -91,7 +91,7 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
   const bool on_server = HasServerId() && !IsOfflineOnly();
   if (object) {
     request.fetch = on_server ? this : nullptr;
-    request.flags = HasConnectorFeature(kFeatureWholeFileReads) ? _READDATA::kWholeFile : 0u;
+    request.flags = server().reads_whole_files ? _READDATA::kWholeFile : 0u;
     const AERROR result = object->Read(&request);
     if (result == AERROR::SUCCESS) {
       if (request.done == request.length) return result;

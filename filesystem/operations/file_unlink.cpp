@@ -149,7 +149,7 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
                                          std::string* message) {
   if (TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = SnapshotData();
-  const bool path_ids = HasConnectorFeature(kFeaturePathIds);
+  const bool path_ids = server().ids_follow_names;
   // Where ids are paths even a file without an id may stand for something on the server: a failed
   // upload's rest, or the file that it was renamed over.
   if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && GetState() == FILE_STATE::NEW))) {

@@ -8,8 +8,7 @@ using std::chrono::milliseconds;
 
 bool FileOperation::HearsOfChanges() {
   const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
-  return HasConnectorFeature(kFeatureReportsChanges) && folder &&
-         !(folder->Attributes() & kAttrUnreported);
+  return server().reports_changes && folder && !(folder->Attributes() & kAttrUnreported);
 }
 
 // A download's thread calls this too, and must not come to hold the node's last reference.
@@ -86,7 +85,7 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
       unconfirmed_since_ = lookup_->asked();
       return AERROR::SUCCESS;
     }
-    if (HasConnectorFeature(kFeatureReportsChanges)) return AERROR::SUCCESS;
+    if (server().reports_changes) return AERROR::SUCCESS;
   }
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
 }

@@ -7,7 +7,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
-#include "common/text.h"
+#include "filesystem/base/server_traits.h"
 #include "platform/unicode.h"
 
 namespace {
@@ -37,16 +37,6 @@ bool WaitsOutOutage(AERROR result, AERROR lookup, OutageDeadline deadline) {
   }
   std::this_thread::sleep_for(kOutagePause);
   return true;
-}
-
-bool IsOfType(IProtocol_V2& protocol, std::initializer_list<std::string_view> wanted) {
-  char* types = nullptr;
-  if (CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&types); }) !=
-      AERROR::SUCCESS) {
-    return false;
-  }
-  const std::vector<std::string> own = tokenize(OrEmpty(types), ';');
-  return std::ranges::find_first_of(own, wanted) != own.end();
 }
 
 // The attempts of one delete.
@@ -141,7 +131,7 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
   check.source_lookup = LookUpItem(protocol, move.source_id, move.item, moved);
   if (IsNotFound(check.source_lookup)) {
     check.moved = LookUpItem(protocol, target_path, move.item, moved) == AERROR::SUCCESS;
-  } else if (check.source_lookup == AERROR::SUCCESS && HasLastingIds(protocol)) {
+  } else if (check.source_lookup == AERROR::SUCCESS && !ServerTraits::Of(protocol).ids_are_paths) {
     check.moved =
         unicodeNFC(moved->name) == unicodeNFC(move.item.name) && LiesInTarget(*moved, move);
   }
@@ -149,16 +139,6 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 }
 
 }  // namespace
-
-bool WritesInPlace(IProtocol_V2& protocol) {
-  return IsOfType(protocol, {"ftp", "sftp", "ftps", "ad_ftp"});
-}
-
-bool TakesNoLineBreaks(IProtocol_V2& protocol) {
-  return IsOfType(protocol, {"ftp", "ftps", "ad_ftp"});
-}
-
-bool MayHideDotNames(IProtocol_V2& protocol) { return IsOfType(protocol, {"dav"}); }
 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {

@@ -64,17 +64,3 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 // item exists, and leave the rest alone: a blank record would then pass for an empty file.
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message);
-
-// FTP and SFTP, which work on the server's own files: an upload empties the old copy first.
-bool WritesInPlace(IProtocol_V2& protocol);
-
-// FTP, where a line break would end the command.
-bool TakesNoLineBreaks(IProtocol_V2& protocol);
-
-// WebDAV, where some servers list no name that begins with a dot, and yet serve such an item.
-bool MayHideDotNames(IProtocol_V2& protocol);
-
-// Whether an item keeps its id when it is renamed or moved.
-inline bool HasLastingIds(IProtocol_V2& protocol) {
-  return !(protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds));
-}

@@ -35,9 +35,8 @@ std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
       AskServerInstead();  // Whether it has replaced the holder or stands beside it.
       return nullptr;
     }
-    const bool same_item =
-        holder->IsFolder() == IsFolderItem(item) && !holder_id.empty() &&
-        (holder_id == item.id || HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
+    const bool same_item = holder->IsFolder() == IsFolderItem(item) && !holder_id.empty() &&
+                           (holder_id == item.id || server().ids_are_paths);
     if (same_item) {
       holder->UpdateFromNotice(item);
       return nullptr;
@@ -70,7 +69,7 @@ bool File::IsEchoOrPending(const _FS_FILE_V2& item) {
 }
 
 void File::NoteVacated(const std::string& name) {
-  if (!tree_->follows_changes) return;
+  if (!server().sends_notices) return;
   std::lock_guard lock(listing_->lock);
   listing_->vacated.Note(NameKey(name));
 }
@@ -196,10 +195,9 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
     return AERROR::FILE_NOT_FOUND;
   }
   const bool meant = named && !HasHiddenTwin(NormalizedName(name)) &&
-                     (named == child || id.empty() ||
-                      HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds));
+                     (named == child || id.empty() || server().ids_are_paths);
   // An id that lasts is never used again; a path is.
-  const bool reused = meant && HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds) &&
+  const bool reused = meant && server().ids_are_paths &&
                       (!named->HasServerId() || IsRecentOwnChange(named->LastOwnChange()));
   if (meant && !reused) return RemoveOnNotice(named, id);
   AskServerInstead();  // Most likely the late notice of our own rename or delete.

@@ -114,7 +114,7 @@ void File::RelistIfDue(std::unique_lock<std::mutex>& lock) {
     return;
   } else if (!HasDriveFeature(FF_NO_DELAYED_LISTING)) {
     if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
-  } else if (aged && HasConnectorFeature(kFeaturePathIds)) {
+  } else if (aged && server().ids_follow_names) {
     StartListing(lock, Reason::kBackground);
   } else if (aged) {
     AwaitListing(lock, StartListing(lock, Reason::kWanted), kRelistPatience);
@@ -207,7 +207,7 @@ AERROR File::ConfirmEmpty() {
 // The look-up of a name starts the listing of an overdue folder, but is answered from the old one,
 // which may be hours old. Where ids are paths, the server would overwrite what it has got since.
 void File::AwaitRunningListing() {
-  if (!HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds)) return;
+  if (!server().ids_are_paths) return;
   std::unique_lock lock(listing_->lock);
   const std::shared_ptr<FindFiles> job = listing_->job;
   if (!job) return;
@@ -218,7 +218,7 @@ void File::AwaitRunningListing() {
 AERROR File::CheckUnlistedName(const std::string& name) {
   const auto connector = GetProtocol();
   if (!name.starts_with('.') || tree_->has_listed_dot_name || !connector ||
-      !MayHideDotNames(*connector)) {
+      !server().may_hide_dot_names) {
     return AERROR::SUCCESS;
   }
   const std::string id = JoinPath(BuildServerId(), name);

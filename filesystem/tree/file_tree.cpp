@@ -19,7 +19,7 @@ std::shared_ptr<File> File::CreateFile(const std::shared_ptr<IProtocol_V2>& conn
   auto node = std::make_shared<File>(Passkey(), connector, file_system, config, item, folder);
   if (folder) node->EditData([id = folder->SnapshotId()](_FS_FILE_EXT& data) { data.parent = id; });
   // Only a root can have the empty id.
-  if (node->tree_->follows_changes && (!folder || node->HasServerId())) {
+  if (node->server().sends_notices && (!folder || node->HasServerId())) {
     node_registry::Add(node->SnapshotId(), node, node.get());
   }
   return node;
@@ -28,8 +28,9 @@ std::shared_ptr<File> File::CreateFile(const std::shared_ptr<IProtocol_V2>& conn
 File::File(Passkey, const std::shared_ptr<IProtocol_V2>& connector,
            IFileSystemInternal* file_system, IFSConfig* config, const _FS_FILE_V2* item,
            const std::shared_ptr<File>& parent)
-    : FileOperation(file_system, config, connector, item),
-      tree_(parent ? parent->tree_ : std::make_shared<TreeContext>(connector->GetFeature())),
+    : FileOperation(file_system, config, connector,
+                    parent ? parent->server() : ServerTraits::Of(*connector), item),
+      tree_(parent ? parent->tree_ : std::make_shared<TreeContext>()),
       parent_(parent),
       listing_(IsFolder() ? std::make_unique<Listing>() : nullptr) {}
 
@@ -62,7 +63,7 @@ std::string File::BuildLocalPath(char separator) {
 std::string File::BuildOriginPath() { return GetVolumeLabel() + '/' + BuildPath('/'); }
 
 std::string File::BuildServerId() {
-  const auto parent = HasConnectorFeature(kFeaturePathIds) ? GetParent() : nullptr;
+  const auto parent = server().ids_follow_names ? GetParent() : nullptr;
   if (!parent) return SnapshotId();
   std::string id = parent->BuildServerId();
   if (!id.ends_with('/')) id += '/';
@@ -70,12 +71,12 @@ std::string File::BuildServerId() {
 }
 
 std::string File::BuildParentServerId() {
-  const auto parent = HasConnectorFeature(kFeaturePathIds) ? GetParent() : nullptr;
+  const auto parent = server().ids_follow_names ? GetParent() : nullptr;
   return parent ? parent->BuildServerId() : SnapshotParentId();
 }
 
 void File::AdoptServerId(const std::string& id) {
-  const bool path_like = HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds);
+  const bool path_like = server().ids_are_paths;
   const std::string old_id = SnapshotId();
   id_is_stale_ = false;
   SetServerId(id);
@@ -98,7 +99,7 @@ void File::AdoptServerId(const std::string& id) {
 }
 
 void File::ServerIdChanged(const std::string& old_id, const std::string& new_id) {
-  if (!tree_->follows_changes) return;
+  if (!server().sends_notices) return;
   node_registry::Remove(old_id, this);
   if (!new_id.empty() && GetState() != FILE_STATE::DELETE_PENDING) {
     node_registry::Add(new_id, Self(), this);
@@ -106,7 +107,7 @@ void File::ServerIdChanged(const std::string& old_id, const std::string& new_id)
 }
 
 void File::Unregister() {
-  if (tree_->follows_changes) node_registry::Remove(SnapshotId(), this);
+  if (server().sends_notices) node_registry::Remove(SnapshotId(), this);
 }
 
 std::shared_ptr<File> File::GetFileFromHash(const std::string& id) {

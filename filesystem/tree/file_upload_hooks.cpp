@@ -55,7 +55,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
                               .folder_id = target.parent,
                               .name = NormalizedName(target.name),
                               .object_id = target.item.id,
-                              .lasting_ids = HasLastingIds(*protocol),
+                              .lasting_ids = !server().ids_are_paths,
                               .deleted_file = target.from_rename ? nullptr : Self()};
   PathOpChain& chain = PathOpChain::Instance();
   const std::string name_path = target.parent + "/" + target.name;
@@ -77,7 +77,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             const std::shared_ptr<File> in = weak.lock();
             return in && in->NameEpoch(name_key) == epoch;
           },
-      .retry_only_while_held = !HasConnectorFeature(kFeaturePathIds)};
+      .retry_only_while_held = !server().ids_follow_names};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

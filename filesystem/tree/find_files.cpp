@@ -112,7 +112,7 @@ AERROR FindFiles::AskServer(std::string* message) {
   folder_id_ = folder_->SnapshotId();
   NotePendingOperations();
   std::optional<ForegroundListing> foreground;
-  if (complete && folder_->tree_->lists_in_background)
+  if (complete && folder_->server().lists_in_background)
     foreground.emplace(*folder_->tree_, *connector);
   return CallProtocol(*connector, message, [&](char** msg) {
     return connector->GetFileList(folder_id_.c_str(), this, msg);
@@ -177,7 +177,7 @@ void FindFiles::ChooseAmongTwinsLocked() {
     if (twin.name != shown.name) hidden.push_back(twin.name);
   }
   std::lock_guard lock(folder_->listing_->lock);
-  if (complete || !folder_->tree_->lists_in_background)
+  if (complete || !folder_->server().lists_in_background)
     folder_->listing_->hidden_twins.swap(hidden);
 }
 
@@ -209,13 +209,13 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
                             Changes& changes) {
   const auto found = records_.find(key);
   if (found == records_.end()) {
-    if (complete || !folder_->tree_->lists_in_background) RemoveLocked(key, child, changes);
+    if (complete || !folder_->server().lists_in_background) RemoveLocked(key, child, changes);
     return;
   }
   const _FS_FILE_V2& record = found->second;
   const bool same_kind = child->IsFolder() == static_cast<bool>(record.attr & kAttrFolder);
-  const bool other_folder = child->IsFolder() && child->SnapshotId() != record.id &&
-                            !child->HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds);
+  const bool other_folder =
+      child->IsFolder() && child->SnapshotId() != record.id && !child->server().ids_are_paths;
   if ((!same_kind || other_folder) && RemoveLocked(key, child, changes)) return;
   if (same_kind && (child->id_is_stale_ ||
                     (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {

@@ -29,7 +29,7 @@ NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std
       folder_(std::move(folder)),
       replaced_(std::move(replaced)),
       connector_(node_->GetProtocol()),
-      features_(connector_ ? connector_->GetFeature() : 0),
+      server_(node_->server()),
       mount_point_(node_->GetMountPoint()),
       old_name_(node_->SnapshotFilename()),
       name_(std::move(name)),
@@ -116,7 +116,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
 // Nothing when an upload that goes on could end up over the wrong file.
 std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
                                                      const std::optional<UploadRow>& target) {
-  const bool path_ids = HasFeature(kFeaturePathIds);
+  const bool path_ids = server_.ids_follow_names;
   const bool on_server = !node_->IsOfflineOnly() && node_->HasServerId();
   const bool skip = node_->TakeSkipFileOperTempFile();
   if (target && target->running && !path_ids && (on_server || !replaced_->HasServerId())) {
@@ -150,7 +150,7 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
 // A server whose ids are paths moves a file over whatever has the name, also over a folder that it
 // has got since our listing, with all that is in it.
 AERROR NodeMove::CheckUnseenTarget(Route& route) {
-  if (!HasFeature(kFeaturePathIds) || route == Route::kUpload || route == Route::kNone ||
+  if (!server_.rename_replaces || route == Route::kUpload || route == Route::kNone ||
       (ReplacesServerItem() && !replaced_->IsRecordOld())) {
     return AERROR::SUCCESS;
   }
@@ -167,7 +167,7 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
 
 AERROR NodeMove::Follow(Route route) {
   // What is written over the server's item must have its very name, or there would be two.
-  if (ReplacesServerItem() && (route == Route::kUpload || HasFeature(kFeaturePathIds))) {
+  if (ReplacesServerItem() && (route == Route::kUpload || server_.rename_replaces)) {
     name_ = replaced_->SnapshotFilename();
     server_name_ = replaced_->ReadData(ServerName);
   }

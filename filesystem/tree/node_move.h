@@ -80,8 +80,6 @@ class NodeMove {
   _FS_FILE_V2 ItemUnderNewName() const;
   std::string TargetPath() const;
 
-  bool HasFeature(unsigned long long bits) const { return features_ & bits; }
-  bool IdsArePaths() const { return HasFeature(kFeaturePathIds | kFeatureStoredPathIds); }
   bool ChangesFolder() const { return folder_ != old_folder_; }
   bool ReplacesServerItem() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }
@@ -91,7 +89,7 @@ class NodeMove {
   const std::shared_ptr<File> folder_;
   const std::shared_ptr<File> replaced_;
   const std::shared_ptr<IProtocol_V2> connector_;
-  const unsigned long long features_;
+  const ServerTraits server_;
   const std::string mount_point_;
   const std::string old_name_;
   std::string name_;

@@ -30,7 +30,7 @@ AERROR NodeMove::RenameFolder() {
   const std::string old_id = node_->BuildServerId();
   const std::string path = node_->BuildPath('/');
   bool waited = false;
-  if (IdsArePaths() && !SettleDescendantUploads(&waited) && !HasFeature(kFeaturePathIds)) {
+  if (server_.ids_are_paths && !SettleDescendantUploads(&waited) && !server_.ids_follow_names) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: subtree still uploading past the settle cap on a stored path-id backend - refusing "
            "the directory rename: %s",
@@ -45,7 +45,7 @@ AERROR NodeMove::RenameFolder() {
     rows = DrainDescendantUploads();
     if (IsRequestInterrupted()) {
       result = AERROR::CANCEL;
-    } else if (IdsArePaths() && std::ranges::any_of(rows, &UploadRow::running)) {
+    } else if (server_.ids_are_paths && std::ranges::any_of(rows, &UploadRow::running)) {
       TS_LOG(ERROR, kLogFileSystem,
              "%s: descendant uploads still in flight past the drain budget on a path-id backend - "
              "refusing the directory %s: %s",
@@ -111,8 +111,9 @@ std::vector<NodeMove::UploadRow> NodeMove::DrainDescendantUploads() {
 
 AERROR NodeMove::MoveDrainedFolder() {
   // Deletes and renames that are queued below it name the old path.
-  if (IdsArePaths() && !PathOpChain::Instance().WaitUnder(mount_point_, node_->BuildServerId(),
-                                                          node_->UploadDrainBudgetMs())) {
+  if (server_.ids_are_paths &&
+      !PathOpChain::Instance().WaitUnder(mount_point_, node_->BuildServerId(),
+                                         node_->UploadDrainBudgetMs())) {
     return AERROR::TIMEDOUT;
   }
   if (replaced_) {
@@ -130,12 +131,12 @@ AERROR NodeMove::MoveDrainedFolder() {
 
 // Unless its ids follow from the names alone, the server is asked anew about all that it has.
 void NodeMove::RenewSubtree() {
-  if (HasFeature(kFeaturePathIds)) return;
+  if (server_.ids_follow_names) return;
   File::Nodes dropped;
   node_->PruneChildren(File::Spare::kUnsentAndOpen, dropped);
   for (const auto& node : dropped) node->Retire(false);
   File::Nodes spared;
-  if (IdsArePaths()) node_->CollectFiles(spared);
+  if (server_.ids_are_paths) node_->CollectFiles(spared);
   for (const auto& file : spared) {
     if (!file->MovesKeepTimes()) file->ExpectNewTime();
   }

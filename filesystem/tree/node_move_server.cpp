@@ -25,8 +25,8 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
   item.parent = old_folder_->BuildServerId();
   item.name = server_name_;
   const auto for_server = [this](const std::string& local, const std::string& server) {
-    if (HasFeature(kFeatureServerTimes)) return server;
-    if (local.empty() || !HasFeature(kFeatureLocalTimes)) return local;
+    if (server_.keeps_own_times) return server;
+    if (local.empty() || !server_.has_wall_clock_times) return local;
     return node_->LocalToServerTime(RFC3339ToLocalTM(local));
   };
   item.ctime = for_server(data.ctime, data.server_ctime);
@@ -47,18 +47,18 @@ AERROR NodeMove::MoveOnServer() {
   std::promise<void> moved;
   const ScopeExit release_downloads([&] { moved.set_value(); });
   File::Nodes affected{node_};
-  if (IdsArePaths()) node_->CollectFiles(affected);
+  if (server_.ids_are_paths) node_->CollectFiles(affected);
   const std::shared_future<void> moving = moved.get_future().share();
   for (const auto& node : affected) node->SetPendingMove(moving);
 
   _FS_FILE_V2 item = ItemUnderNewName();
   std::string message;
   const bool must_make_room =
-      ReplacesServerItem() && !node_->IsFolder() && !HasFeature(kFeaturePathIds);
+      ReplacesServerItem() && !node_->IsFolder() && !server_.rename_replaces;
   const AERROR result =
       must_make_room ? ReplaceOnServer(item, &message) : CallMove(item, ChangesFolder(), &message);
-  const bool upload_mends_it = IsNotFound(result) && HasFeature(kFeaturePathIds) &&
-                               !ChangesFolder() && node_->IsModified() && node_->IsContentCached();
+  const bool upload_mends_it = IsNotFound(result) && server_.ids_follow_names && !ChangesFolder() &&
+                               node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
     RestoreTimes(item);
     if (node_->IsTimeChanged()) item.atime = item.mtime = "";  // Those set here are still to go up.
@@ -73,9 +73,9 @@ AERROR NodeMove::MoveOnServer() {
     return result;
   }
   Relink();
-  node_->AdoptServerId(HasFeature(kFeaturePathIds) ? TargetPath()
-                       : item.id.empty()           ? old_id
-                                                   : item.id);
+  node_->AdoptServerId(server_.ids_follow_names ? TargetPath()
+                       : item.id.empty()        ? old_id
+                                                : item.id);
   return AERROR::SUCCESS;
 }
 
@@ -86,7 +86,7 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .item = item,
                         .changes_folder = changes_folder,
                         // One passing failure must not fail a save.
-                        .retry = replaced_ && HasFeature(kFeaturePathIds)};
+                        .retry = replaced_ && server_.rename_replaces};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (message) *message = std::move(outcome.message);
@@ -145,7 +145,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   // Only the answer may have been lost, and some of these servers do rename over what they find.
   _FS_FILE_V2 found;
   const bool name_is_free =
-      !IdsArePaths() || IsNotFound(LookUpItem(*connector_, target.id, target, &found));
+      !server_.ids_are_paths || IsNotFound(LookUpItem(*connector_, target.id, target, &found));
   if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(
         MESSAGE, kLogFileSystem,
@@ -165,7 +165,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
 
 // Some servers rename by copying, which makes the item look new.
 void NodeMove::RestoreTimes(_FS_FILE_V2& moved) {
-  if (HasFeature(kFeatureServerTimes) || node_->IsModified()) return;
+  if (server_.keeps_own_times || node_->IsModified()) return;
   const _FS_FILE_V2 before = ItemUnderNewName();
   if (node_->IsFolder() && moved.mtime == before.mtime) return;
   _FS_FILE_V2 restored = moved;

@@ -39,7 +39,7 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
     ReportError(move.changes_folder ? FS_EVENT::kMove : FS_EVENT::kRename, outcome.result,
                 outcome.message);
-    if (!HasLastingIds(*protocol)) SendUnderNewName();
+    if (server().ids_are_paths) SendUnderNewName();
   }
 }
 

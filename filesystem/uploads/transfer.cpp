@@ -21,7 +21,7 @@ FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT>
       folder(node.GetParentNode()),
       item(snapshot) {
   if (!item.id.empty()) item.id = server_id;
-  if (node.HasConnectorFeature(kFeaturePathIds | kFeatureStoredPathIds)) {
+  if (node.server().ids_are_paths) {
     item.name = ServerName(snapshot);
   }
   for (std::string* time : {&item.ctime, &item.atime, &item.mtime})
@@ -179,7 +179,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     if (follows_failure) {
       WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
     }
-  } else if (result != AERROR::SUCCESS && WritesInPlace(protocol)) {
+  } else if (result != AERROR::SUCCESS && server().writes_in_place) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",

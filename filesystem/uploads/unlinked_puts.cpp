@@ -43,7 +43,7 @@ FileUpload::UnlinkedPutTarget FileUpload::TargetOf(const Transfer& transfer,
                            .result = result,
                            .folder = transfer.folder};
   std::string& id = target.item.id;
-  if (id.empty() || HasConnectorFeature(kFeaturePathIds) ||
+  if (id.empty() || server().ids_follow_names ||
       (result != AERROR::SUCCESS && !transfer.server_id.empty())) {
     id = transfer.server_id;
   }
