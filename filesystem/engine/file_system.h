@@ -185,7 +185,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
                     IExportService* service, const std::string& process);
   // Before a path is written over or deleted: waits until the tree knows what the server has
-  // there. See File::AwaitRunningListing and File::AwaitRenamesFrom.
+  // there. See AwaitRunningListing and AwaitRenamesFrom of FolderListing.
   AERROR AwaitNameSettled(const std::string& exact_path);
   // Waits while a rename is giving this name to another file.
   void WaitRenameOverSettled(const std::string& exact_path, const char* operation,

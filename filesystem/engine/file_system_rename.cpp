@@ -113,7 +113,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
     replaced = nullptr;
   }
   if (replaced && replaced->IsFolder() != node->IsFolder()) return AERROR::ALREADY_EXISTS;
-  if (folder->HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
+  if (folder->listing().HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
 
   const FS_FEATURE features = GetFeature();
   node->SetSkipFileOperTempFile(
@@ -139,8 +139,8 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
 AERROR FileSystem::AwaitNameSettled(const std::string& exact_path) {
   std::shared_ptr<File> folder;
   if (const AERROR result = GetParent(exact_path, folder)) return result;
-  folder->AwaitRunningListing();
-  return folder->AwaitRenamesFrom(std::string(GetObjectName(exact_path)));
+  folder->listing().AwaitRunningListing();
+  return folder->listing().AwaitRenamesFrom(std::string(GetObjectName(exact_path)));
 }
 
 void FileSystem::WaitRenameOverSettled(const std::string& exact_path, const char* operation,

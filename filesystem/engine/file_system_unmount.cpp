@@ -72,7 +72,7 @@ void FileSystem::CancelUploadings() {
   }
   for (const WorkQueue::Node& node : nodes) {
     // An upload that doesn't end is logged there; its file has been kept.
-    node->WaitAsyncJobs(nullptr, MillisecondsUntil(*cancel_deadline_));
+    node->jobs().WaitAsyncJobs(nullptr, MillisecondsUntil(*cancel_deadline_));
   }
 }
 

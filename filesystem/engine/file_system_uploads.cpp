@@ -42,8 +42,8 @@ std::vector<WorkQueue::Node> FileSystem::NodesWithWork() const {
 int FileSystem::CountUploadings() {
   int count = 0;
   for (const WorkQueue::Node& node : NodesWithWork()) {
-    const int jobs = node->CountUploadings();
-    count += jobs > 0 ? jobs : node->HasInflightUploadWithoutJob();
+    const int jobs = node->jobs().CountUploadings();
+    count += jobs > 0 ? jobs : node->jobs().HasInflightUploadWithoutJob();
   }
   return count;
 }

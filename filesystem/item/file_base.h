@@ -80,6 +80,9 @@ class FileBase : public INotifier, public FileSystemOperation {
   // node was renamed or moved meanwhile; it then keeps its own id.
   bool UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,
                          const std::string& parent);
+  // Takes over the context and the times of the server's answer to a rename or move. An answer
+  // that tells of somebody else's version only makes the record old.
+  void UpdateAfterMove(const _FS_FILE_V2& moved);
 
   // The ids by which the connector is to be asked. Where ids are paths there is one even for a file
   // that was never uploaded.
@@ -119,9 +122,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, bool had_content);
-  // Takes over the context and the times of the server's answer to a rename or move. An answer
-  // that tells of somebody else's version only makes the record old.
-  void UpdateAfterMove(const _FS_FILE_V2& moved);
   // Under the update lock: takes those times that the server's record tells.
   void TakeTimesLocked(const _FS_FILE_V2& reported);
 

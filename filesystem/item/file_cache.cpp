@@ -1,6 +1,7 @@
 #include "filesystem/item/file_cache.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstdio>
 #include <utility>
 #include <vector>
@@ -148,6 +149,17 @@ void FileCache::ReattachCache() {
     if (!std::exchange(detached_, false)) return;
   }
   Rehash();
+}
+
+bool FileCache::IsContentCached() const {
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  return object && object->IsComplete();
+}
+
+std::string FileCache::CompleteCacheFile() const {
+  char path[PATH_MAX];
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  return object && object->GetCompleteFilePath(path, sizeof path) ? path : "";
 }
 
 bool FileCache::HoldsContent() const {

@@ -34,6 +34,8 @@ class FileCache : public FileBase, public IFetch {
 
   std::shared_ptr<ICacheObj> GetCacheObject() const;
   bool IsCacheOpened() const { return GetCacheObject() != nullptr; }
+  bool IsContentCached() const;
+  std::string CompleteCacheFile() const;  // Empty while parts are missing.
 
   // A discard spares local changes, and is put off while a write handle is open. Handles that have
   // seen the old content fail from then on.

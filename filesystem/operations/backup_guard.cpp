@@ -47,7 +47,7 @@ UploadProbe BackupGuard::Probe() {
     if (!next || next->IsFolder() || next->IsOfflineOnly()) return UploadProbe::kLanded;
     document_ = next;
   }
-  const UploadProbe probe = document_->ProbeSafeSaveUpload();
+  const UploadProbe probe = document_->jobs().ProbeSafeSaveUpload();
   if (probe != UploadProbe::kFailed) {
     failed_since_.reset();
     return probe;

@@ -11,7 +11,7 @@
 AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
-  RecordUnsent();
+  unsent().RecordUnsent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
   if (!may_upload || (Size() == 0 && HasServerId())) return AERROR::SUCCESS;
@@ -21,7 +21,7 @@ AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExport
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
-  if (!SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
+  if (!unsent().SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
   if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
   return UploadAtFlush(handle, service);
 }
@@ -36,7 +36,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
-  const unsigned long long version = ContentVersion();
+  const unsigned long long version = unsent().ContentVersion();
   const AERROR result = UploadNow(handle, service);
   if (owes_relist) OweRelistForDeferredDetachUpload();
   // Another thread may have sent it, or deleted it, meanwhile.
@@ -67,7 +67,7 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
   if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle, service);
 
-  SettleUploadState();
+  jobs().SettleUploadState();
   spool().DropCancelledReplayOnPlainClose();
   // Without an object there is nothing to release; with unsent content this changes nothing.
   static_cast<void>(SetCacheMode(kCacheRead));
@@ -98,7 +98,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
     EndUploadRow();
     return false;
   }
-  RecordUnsent();  // What was written through a memory map has come after the last flush.
+  unsent().RecordUnsent();  // What was written through a memory map has come after the last flush.
   if (GetFileSystem()->IsWriteCutByForcedUnmount(last_write_ms_)) {
     TS_LOG(WARNING, kLogFileSystem,
            "FORCED-UNMOUNT-CUT-WRITE path=%s size=%lld id=%s -- the forced unmount closed it "
@@ -106,7 +106,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
            BuildPath('/').c_str(), item.size, item.id.empty() ? "(new)" : item.id.c_str());
     return false;
   }
-  return !IsOfflineOnly() && refused_version_.exchange(0) != ContentVersion();
+  return !IsOfflineOnly() && refused_version_.exchange(0) != unsent().ContentVersion();
 }
 
 void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -115,7 +115,8 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
 
-  bool queue = HasDriveFeature(FF_ASYNC_UPLOAD) || server().skips_empty_uploads || HasOtherJobs();
+  bool queue =
+      HasDriveFeature(FF_ASYNC_UPLOAD) || server().skips_empty_uploads || jobs().HasOtherJobs();
   if (!queue && GetFileSystem()->IsPathInWork(BuildPath('/'), this)) {
     TS_LOG(
         MESSAGE, kLogFileSystem,

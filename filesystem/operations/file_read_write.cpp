@@ -167,7 +167,7 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportS
     return evicted ? AERROR::FILE_WRITE_FAILED : TruncateCache(size);
   });
   // After a crash, data that is shorter than its record says would count as lost.
-  if (result == AERROR::SUCCESS) RefreshUnsentRecord();
+  if (result == AERROR::SUCCESS) unsent().RefreshUnsentRecord();
   return result;
 }
 
@@ -182,7 +182,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
   const UploadHold hold(*this);
   bool abandoned = false;
   // An upload that this drops is queued again by the writer's close.
-  WaitIfUploading(change.service, UploadDrainBudgetMs(), &abandoned);
+  jobs().WaitIfUploading(change.service, UploadDrainBudgetMs(), &abandoned);
   if (abandoned) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: upload still in flight past the drain budget - failing the write instead of "
@@ -213,7 +213,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
 }
 
 void FileOperation::NoteWrite() {
-  NoteContentChanged();
+  unsent().NoteContentChanged();
   NoteContentSeen();
   ever_written_ = true;
   last_write_ms_ = SteadyNowMs();

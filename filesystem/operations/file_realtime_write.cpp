@@ -13,7 +13,7 @@
 
 std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
                                                    IExportService* service) {
-  const std::shared_ptr<IRealtimeBuffer> buffer = GetEvCache();
+  const std::shared_ptr<IRealtimeBuffer> buffer = jobs().GetEvCache();
   if (!buffer) return std::nullopt;
   _WRITEDATA request = asked;
   const auto& handle = static_cast<const _FS_HANDLE_EXT&>(*request.handle);
@@ -29,12 +29,13 @@ std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
   const long long limit = GetConfig().realtime_buffer_limit;
   const auto is_full = [&] {
     const long long waiting = buffer->Unconsumed();  // An empty buffer takes a piece of any size.
-    return limit > 0 && waiting > 0 && waiting + request.length > limit && GetEvCache() == buffer &&
+    return limit > 0 && waiting > 0 && waiting + request.length > limit &&
+           jobs().GetEvCache() == buffer &&
            (is(UPLOAD_STATE::WAITING) || is(UPLOAD_STATE::UPLOADING));
   };
   AERROR result = WaitForRealtimeReader(handle, service, is_full, "Write buffer cap");
   if (result != AERROR::SUCCESS) return result;
-  if (GetEvCache() != buffer) {
+  if (jobs().GetEvCache() != buffer) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "WriteFile: %s(%s), offset: %lld - realtime upload was demoted while this write waited; "
            "continuing into the cache",
@@ -61,14 +62,14 @@ AERROR FileOperation::WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffe
                                             _WRITEDATA& request) {
   std::lock_guard lock(change_lock_);
   if (request.offset == kAppend) request.offset = Size();
-  const AERROR teed = IsRealtimeTeeIntact() ? WriteToCache(request) : AERROR::SUCCESS;
+  const AERROR teed = jobs().IsRealtimeTeeIntact() ? WriteToCache(request) : AERROR::SUCCESS;
   if (teed != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogFileSystem,
            "WriteFile: %s(%s), offset: %lld, length: %lld - realtime tee to the cache failed (%s); "
            "a failed realtime upload will not fall back",
            SnapshotFilename().c_str(), SnapshotId().c_str(), request.offset, request.length,
            GetAERRORA(teed));
-    SetRealtimeTeeIntact(false);
+    jobs().SetRealtimeTeeIntact(false);
   }
   if (const AERROR result = buffer->Write(&request); result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogFileSystem, "WriteFile : %s", GetAERRORA(result));
@@ -79,7 +80,7 @@ AERROR FileOperation::WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffe
   });
   SetModified();
   NoteWrite();
-  if (buffer->IsAllWritten()) SetBufferedIfRealtimeLive(buffer);
+  if (buffer->IsAllWritten()) jobs().SetBufferedIfRealtimeLive(buffer);
   return AERROR::SUCCESS;
 }
 

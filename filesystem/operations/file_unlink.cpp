@@ -62,7 +62,7 @@ AERROR FileOperation::unlink(IExportService* service) {
            "delete is owed to that PUT (#1139)",
            BuildPath('/').c_str());
   } else {
-    dropped_upload = WaitIfUploading(service, UploadDrainBudgetMs(), nullptr);
+    dropped_upload = jobs().WaitIfUploading(service, UploadDrainBudgetMs(), nullptr);
   }
 
   std::string message;
@@ -86,7 +86,7 @@ AERROR FileOperation::unlink(IExportService* service) {
   RemoveSelf();
   // A download that goes on needs the id, and takes it away itself.
   if (!copy || copy->IsOver()) SetServerId("");
-  DeleteLeftovers();
+  leftovers().DeleteLeftovers();
   UpdateFreeSpace();
   return AERROR::SUCCESS;
 }
@@ -147,7 +147,7 @@ void FileOperation::ReleaseFetched() {
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                                          const std::shared_ptr<ReadersCopy>& copy,
                                          std::string* message) {
-  if (TakeServerDeleteDebt()) return AERROR::SUCCESS;
+  if (leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = SnapshotData();
   const bool path_ids = server().ids_follow_names;
   // Where ids are paths even a file without an id may stand for something on the server: a failed
@@ -186,10 +186,10 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
 }
 
 DeleteGuard FileOperation::GuardForBackup() {
-  const std::string leaf = TakeRenamedAwayFromLeaf();
+  const std::string leaf = own_writes().TakeRenamedAwayFromLeaf();
   const std::shared_ptr<FileOperation> document = leaf.empty() ? nullptr : FindSiblingByName(leaf);
   if (!document || document.get() == this || document->IsFolder() || document->IsOfflineOnly() ||
-      document->ProbeSafeSaveUpload() == UploadProbe::kLanded) {
+      document->jobs().ProbeSafeSaveUpload() == UploadProbe::kLanded) {
     return {};
   }
   return BackupGuard(document, BuildServerId());

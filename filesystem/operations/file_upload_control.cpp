@@ -23,12 +23,12 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
   if (!target) return AERROR::INVALID_PARAMETER;
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
-  const unsigned long long discarded = NewestUploadJobSeq();
-  CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
+  const unsigned long long discarded = jobs().NewestUploadJobSeq();
+  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
   spool().DropReplayOfDiscardedJob(discarded, "a save-as discarded it");
   const bool dropped = was_queued && OutstandingUploadKind() == kNoUpload && IsModified();
   if (dropped) {
-    SettleUploadState();
+    jobs().SettleUploadState();
     ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   }
   QueueSaveJob(target, dropped);
@@ -37,8 +37,8 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
 
 AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
-  CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
-  AllowRetries();
+  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
+  jobs().AllowRetries();
   spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, change_lock_);
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;
@@ -47,11 +47,11 @@ AERROR FileOperation::UploadCacheRetry() {
 AERROR FileOperation::UploadCacheCancel() {
   const UploadHold hold(*this);
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
-  const unsigned long long discarded = NewestUploadJobSeq();
+  const unsigned long long discarded = jobs().NewestUploadJobSeq();
   spool().MarkUploadsCancelledByUser();
-  CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, true);
+  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, true);
   spool().DropReplayOfDiscardedJob(discarded, "the user cancelled it");
-  SettleUploadState();
+  jobs().SettleUploadState();
   if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
 

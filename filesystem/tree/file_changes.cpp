@@ -8,7 +8,6 @@
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/file.h"
-#include "filesystem/tree/folder_listing.h"
 #include "filesystem/tree/tree_context.h"
 
 namespace {
@@ -68,12 +67,6 @@ bool File::IsEchoOrPending(const _FS_FILE_V2& item) {
   return false;
 }
 
-void File::NoteVacated(const std::string& name) {
-  if (!server().sends_notices) return;
-  std::lock_guard lock(listing_->lock);
-  listing_->vacated.Note(NameKey(name));
-}
-
 // If so, the folders concerned are listed again.
 bool File::ContradictsOwnChange(const _FS_FILE_V2& item) {
   const auto holder = GetFileWithNoFetch(item.name);
@@ -86,8 +79,7 @@ bool File::ContradictsOwnChange(const _FS_FILE_V2& item) {
     doubtful |= IsRecentOwnChange(holder->LastOwnChange()) && holder->CanUpdateData() &&
                 holder->DiffersFrom(item);
   } else {
-    std::lock_guard lock(listing_->lock);
-    doubtful |= listing_->vacated.Contains(NameKey(item.name));
+    doubtful |= listing().WasVacated(item.name);
   }
   if (elsewhere && elsewhere.get() != this) elsewhere->AskServerInstead();
   if (doubtful) AskServerInstead();
@@ -137,14 +129,14 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
 }
 
 std::shared_ptr<File> File::AddFromNotice(const _FS_FILE_V2& item) {
-  std::unique_lock lock(children_lock_);
+  std::unique_lock lock(GetChildLock());
   const auto holder = GetFileWithNoFetch(item.name);
   const auto child = holder ? nullptr : AddChild(&item);
   lock.unlock();
   if (child) {
     child->NotifyAppeared();
     // It may be what the first upload of a renamed file has left under its old name.
-    if (!child->IsFolder() && IsUploadRunningInside()) {
+    if (!child->IsFolder() && listing().IsUploadRunning()) {
       OweRelistForUploadingChild("added-beside-new-upload", child->BuildPath('/'), item.id, "");
     }
   } else if (holder && holder->HoldDeferredReplacement(item)) {
@@ -177,9 +169,9 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
     return AERROR::SUCCESS;
   }
   {
-    std::lock_guard lock(children_lock_);
-    NoteChangeLocked(id);
-    NoteChangeLocked(NameKey(NormalizedName(name)));
+    std::lock_guard lock(GetChildLock());
+    listing().NoteChange(id);
+    listing().NoteChange(NameKey(NormalizedName(name)));
   }
 
   auto child = FindChildById(id);
@@ -191,10 +183,10 @@ AERROR File::Removed(const char* id_text, const char* name_text) {
   }
   const auto named = name.empty() ? child : GetFileWithNoFetch(NormalizedName(name));
   if (!child && !named) {
-    if (IsUploadRunningInside()) OweRelistForUploadingChild("removed-unmatched", "", id, "");
+    if (listing().IsUploadRunning()) OweRelistForUploadingChild("removed-unmatched", "", id, "");
     return AERROR::FILE_NOT_FOUND;
   }
-  const bool meant = named && !HasHiddenTwin(NormalizedName(name)) &&
+  const bool meant = named && !listing().HasHiddenTwin(NormalizedName(name)) &&
                      (named == child || id.empty() || server().ids_are_paths);
   // An id that lasts is never used again; a path is.
   const bool reused = meant && server().ids_are_paths &&
@@ -211,13 +203,13 @@ std::shared_ptr<File> File::FindChildById(const std::string& id) {
 
 AERROR File::RemoveOnNotice(const std::shared_ptr<File>& child, const std::string& id) {
   Nodes dropped;
-  std::unique_lock lock(children_lock_);
+  std::unique_lock lock(GetChildLock());
   const std::string name = child->SnapshotFilename();
   if (GetFileWithNoFetch(name) != child) return AERROR::FILE_NOT_FOUND;
   // Our own rename is taking it from that name.
   if (child->IsMovePending()) return AERROR::SUCCESS;
   const bool gone = child->Prune(Spare::kUnsent, dropped);
-  if (gone) TakeChildLocked(NameKey(name));
+  if (gone) children().Take(NameKey(name));
   lock.unlock();
 
   for (const auto& node : dropped) node->Retire(false);

@@ -4,11 +4,8 @@
 
 #include "common/log.h"
 #include "common/path.h"
-#include "common/protocol_call.h"
-#include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/file.h"
-#include "filesystem/tree/find_files.h"
-#include "filesystem/tree/folder_listing.h"
 #include "filesystem/tree/node_registry.h"
 #include "filesystem/tree/tree_context.h"
 
@@ -31,8 +28,7 @@ File::File(Passkey, const std::shared_ptr<IProtocol_V2>& connector,
     : FileOperation(file_system, config, connector,
                     parent ? parent->server() : ServerTraits::Of(*connector), item),
       tree_(parent ? parent->tree_ : std::make_shared<TreeContext>()),
-      parent_(parent),
-      listing_(IsFolder() ? std::make_unique<Listing>() : nullptr) {}
+      parent_(parent) {}
 
 File::~File() {
   CloseCache();  // Its downloads call this node.
@@ -47,6 +43,16 @@ std::shared_ptr<File> File::CreateNewFile(_FS_FILE_V2 item) {
 std::shared_ptr<File> File::GetParent() const {
   std::lock_guard lock(GetUpdateLock());
   return parent_.lock();
+}
+
+void File::SetPlace(const std::shared_ptr<File>& folder, const std::string& name) {
+  EditData([&, folder_id = folder->SnapshotId()](_FS_FILE_EXT& data) {
+    data.name = name;
+    data.parent = folder_id;
+    data.attr &= ~kAttrHidden;
+    if (name.starts_with('.') && HasDriveFeature(FF_HIDE_DOT_FILES)) data.attr |= kAttrHidden;
+    parent_ = folder;
+  });
 }
 
 std::string File::BuildPath(char separator) {
@@ -81,10 +87,7 @@ void File::AdoptServerId(const std::string& id) {
   id_is_stale_ = false;
   SetServerId(id);
   if (!IsFolder() || id == old_id) return;
-  {
-    std::lock_guard lock(listing_->lock);
-    if (listing_->job) listing_->job->obsolete = true;
-  }
+  listing().OutdateRunning();
   const std::string old_prefix = JoinPath(old_id, "");
   for (const auto& child : SnapshotChildren()) {
     child->EditData([&](_FS_FILE_EXT& data) { data.parent = id; });
@@ -116,38 +119,19 @@ std::shared_ptr<File> File::GetFileFromHash(const std::string& id) {
 
 void File::ClearHashForChanges() { node_registry::Clear(); }
 
-AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<File>* child) {
-  child->reset();
-  // The desktop asks for these in every folder that it shows.
-  if (!IsFolder() || name == ".localized" || name == ".Trashes") {
-    *child = GetFileWithNoFetch(name);
-    return *child ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
-  }
-  const AERROR listed = FetchList(force_list);
-  if (GetState() != FILE_STATE::DELETE_PENDING) *child = GetFileWithNoFetch(name);
-  if (*child) return AERROR::SUCCESS;
-  if (IsNotFound(listed)) return AERROR::FILE_NOT_FOUND;
-  return listed == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : listed;
+std::shared_ptr<File> File::GetFileWithNoFetch(const std::string& name) const {
+  const FolderChildren* const all = children_.Find();
+  return all ? all->Find(NameKey(name)) : nullptr;
 }
 
-std::shared_ptr<File> File::GetFileWithNoFetch(const std::string& name) const {
-  const std::string key = NameKey(name);
-  std::lock_guard lock(children_lock_);
-  const auto found = children_.find(key);
-  return found == children_.end() ? nullptr : found->second;
+File::Nodes File::SnapshotChildren() const {
+  const FolderChildren* const all = children_.Find();
+  return all ? all->Snapshot() : Nodes();
 }
 
 std::shared_ptr<FileOperation> File::FindSiblingByName(const std::string& name) {
   const auto parent = GetParent();
   return parent ? parent->GetFileWithNoFetch(name) : nullptr;
-}
-
-File::Nodes File::SnapshotChildren() const {
-  std::lock_guard lock(children_lock_);
-  Nodes children;
-  children.reserve(children_.size());
-  for (const auto& [key, child] : children_) children.push_back(child);
-  return children;
 }
 
 void File::CollectFiles(Nodes& files) {
@@ -187,10 +171,10 @@ std::shared_ptr<File> File::AddChild(const _FS_FILE_V2* item) {
     return nullptr;
   }
   const std::string key = NameKey(item->name);
-  std::lock_guard lock(children_lock_);
+  std::lock_guard lock(GetChildLock());
   if (!IsFolder() || GetState() == FILE_STATE::DELETE_PENDING) return nullptr;
-  if (!children_.contains(key)) PutChildLocked(key, CreateNewFile(*item));
-  return children_[key];
+  if (!children().Find(key)) children().Put(key, CreateNewFile(*item));
+  return children().Find(key);
 }
 
 std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
@@ -204,65 +188,13 @@ void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {
   if (id.empty()) return;
   const std::shared_future<void> gate = PathOpChain::Instance().Gate(GetMountPoint(), id);
   if (!gate.valid()) return;
-  SetRecreateWait(gate);
+  jobs().SetRecreateWait(gate);
   TS_LOG(DEBUG, kLogFileSystem, "%s=%s", tag, what.c_str());
-}
-
-AERROR File::CreateDirectory(const std::string& name) {
-  const auto connector = GetProtocol();
-  if (!connector) return AERROR::FAILED;
-  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
-  const std::string id = BuildServerId();
-  // A file of this name may still be on its way off the server.
-  const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
-  if (!ticket.ready()) return AERROR::TIMEDOUT;
-  _FS_FILE_V2 item;
-  item.name = name;
-  item.attr = kAttrFolder;
-  std::string message;
-  const AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
-    return connector->CreateDirectory(id.c_str(), &item, msg);
-  });
-  if (result != AERROR::SUCCESS) {
-    ReportError(FS_EVENT::kCreateDirectory, result, message);
-    return result;
-  }
-
-  item.name = name;
-  item.attr = (item.attr & ~kAttrFile) | kAttrFolder;
-  const auto folder = AddChild(&item);
-  if (!folder || !folder->IsFolder()) return AERROR::PATH_NOT_FOUND;
-  {
-    // There is nothing in it to ask the server about.
-    std::lock_guard lock(folder->listing_->lock);
-    folder->listing_->listed = folder->listing_->ever_listed = true;
-    folder->listing_->time = platform::Now();
-  }
-  folder->SetState(FILE_STATE::NORMAL);
-  folder->NoteOwnChange();
-  folder->NotifyAppeared();
-  return AERROR::SUCCESS;
-}
-
-std::shared_ptr<File> File::PutChildLocked(const std::string& key, std::shared_ptr<File> child) {
-  if (const auto epoch = name_epochs_.find(key); epoch != name_epochs_.end()) ++epoch->second;
-  return std::exchange(children_[key], std::move(child));
-}
-
-std::shared_ptr<File> File::TakeChildLocked(const std::string& key) {
-  auto entry = children_.extract(key);
-  NoteChangeLocked(key);
-  return entry ? std::move(entry.mapped()) : nullptr;
-}
-
-void File::NoteChangeLocked(const std::string& key_or_id) {
-  std::lock_guard lock(listing_->lock);
-  if (listing_->job && !key_or_id.empty()) listing_->changed_meanwhile.insert(key_or_id);
 }
 
 std::shared_ptr<File> File::RemoveChild(const std::string& name, bool notify,
                                         const File* expected) {
-  std::unique_lock lock(children_lock_);
+  std::unique_lock lock(GetChildLock());
   const auto child = GetFileWithNoFetch(name);
   if (!child) return nullptr;
   if (expected && child.get() != expected) {
@@ -270,8 +202,8 @@ std::shared_ptr<File> File::RemoveChild(const std::string& name, bool notify,
            __func__, name.c_str());
     return nullptr;
   }
-  TakeChildLocked(NameKey(name));
-  if (child->IsUnlinked()) NoteVacated(name);
+  children().Take(NameKey(name));
+  if (child->IsUnlinked()) listing().NoteVacated(name);
   child->SetState(FILE_STATE::DELETE_PENDING);
   lock.unlock();
   child->Retire(notify);
@@ -292,10 +224,10 @@ bool File::HoldsUnsentWork() {
 
 bool File::Prune(Spare spare, Nodes& dropped) {
   if (IsFolder()) {
-    std::lock_guard lock(children_lock_);
-    PruneChildren(spare, dropped);
-    if (children_.empty()) SetState(FILE_STATE::DELETE_PENDING);
-    return children_.empty();
+    std::lock_guard lock(GetChildLock());
+    children().Prune(spare, dropped);
+    if (children().IsEmpty()) SetState(FILE_STATE::DELETE_PENDING);
+    return children().IsEmpty();
   }
   if (HoldsUnsentWork()) return false;
   if (spare == Spare::kUnsentAndOpen && (HasAnyOpened() || QueuedTimeJobs() > 0)) return false;
@@ -306,16 +238,6 @@ bool File::Prune(Spare spare, Nodes& dropped) {
   if (!IsOpenForWriting()) return true;
   SetState(before);
   return false;
-}
-
-void File::PruneChildren(Spare spare, Nodes& dropped) {
-  std::lock_guard lock(children_lock_);
-  const auto count = std::erase_if(children_, [&](const auto& entry) {
-    if (!entry.second->Prune(spare, dropped)) return false;
-    dropped.push_back(entry.second);
-    return true;
-  });
-  if (count > 0) ForgetListing();
 }
 
 void File::Retire(bool notify) {
@@ -337,28 +259,12 @@ void File::Retire(bool notify) {
 void File::NotifyAppeared() { DO_NOTIFY(IsFolder() ? NE_MKDIR : NE_CREATE, BuildPath('/')); }
 
 void File::Clear() {
-  if (listing_) {
-    std::lock_guard lock(listing_->lock);
-    listing_->closing = true;
-  }
+  if (IsFolder()) listing().Close();
   CloseAllHandles();
   CloseCache();
   Unregister();
-  std::unique_lock lock(children_lock_);
-  const Children children = std::exchange(children_, {});
-  lock.unlock();
-  for (const auto& [key, child] : children) child->Clear();
-}
-
-unsigned long long File::WatchNameEpoch(const std::string& key) {
-  std::lock_guard lock(children_lock_);
-  return name_epochs_[key];
-}
-
-unsigned long long File::NameEpoch(const std::string& key) const {
-  std::lock_guard lock(children_lock_);
-  const auto found = name_epochs_.find(key);
-  return found == name_epochs_.end() ? 0 : found->second;
+  if (!IsFolder()) return;
+  for (const auto& [key, child] : children().TakeAll()) child->Clear();
 }
 
 bool File::CanUpdateData() { return IsAtRest() && !ExistWriteHandle(); }

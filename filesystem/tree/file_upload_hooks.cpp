@@ -73,9 +73,9 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
   LeftoverChecks checks{
       .still_unclaimed = [leftover] { return leftover.IsUnclaimed(); },
       .may_still_hold =
-          [weak = leftover.folder, name_key, epoch = folder->WatchNameEpoch(name_key)] {
+          [weak = leftover.folder, name_key, epoch = folder->children().WatchNameEpoch(name_key)] {
             const std::shared_ptr<File> in = weak.lock();
-            return in && in->NameEpoch(name_key) == epoch;
+            return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
@@ -100,6 +100,6 @@ void File::WatchAfterInplaceFailure(const std::string& parent_id, const std::str
          "failed PUT (#1188)",
          path.c_str(), uploaded_size, failed_size);
   inplace_watch_ = true;
-  ArmOwnWriteSettling();
+  own_writes().ArmOwnWriteSettling();
   InplaceWatch::Start({Self(), parent_id, name, path, failed_size});
 }

@@ -8,7 +8,6 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/serverops/path_op_chain.h"
-#include "filesystem/tree/folder_listing.h"
 #include "filesystem/tree/tree_context.h"
 #include "platform/unicode.h"
 
@@ -57,7 +56,7 @@ FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
 
 AERROR FindFiles::AddFile(const _FS_FILE_V2* item) {
   if (!item || item->name == "." || item->name == "..") return AERROR::SUCCESS;
-  if (item->name.starts_with('.')) folder_->tree_->has_listed_dot_name = true;
+  if (item->name.starts_with('.')) folder_->tree().has_listed_dot_name = true;
   _FS_FILE_V2 record = *item;
   record.name = unicodeNFC(item->name);
   if (!IsPlainName(Trimmed(record.name))) {
@@ -82,25 +81,19 @@ void FindFiles::Process(void*) {
   } catch (...) {
     outcome = AERROR::FAILED;  // Those who wait must hear of it.
   }
-  if (outcome != AERROR::SUCCESS) {
-    std::unique_lock lock(folder_->listing_->lock);
-    // A folder that has gone is no failure to a background listing: its parent's will tell.
-    const bool matters =
-        !obsolete && (awaited || (reason != Reason::kAhead && !IsNotFound(outcome)));
-    lock.unlock();
-    if (matters && folder_->GetState() != FILE_STATE::DELETE_PENDING) {
-      folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
-    }
+  if (outcome != AERROR::SUCCESS && folder_->listing().IsFailureWorthTelling(outcome) &&
+      folder_->GetState() != FILE_STATE::DELETE_PENDING) {
+    folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
   }
   if (reason == Reason::kOwed) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "REMOTE-CHANGE-RELIST-DONE path=%s rc=%s kept_for_upload=%d (tessara3#1332)",
            folder_->BuildPath('/').c_str(), GetAERRORA(outcome), kept_for_upload_);
   }
-  folder_->EndListing(outcome);
+  folder_->listing().End(outcome);
 }
 
-void FindFiles::Canceled(void*) { folder_->EndListing(AERROR::CANCEL); }
+void FindFiles::Canceled(void*) { folder_->listing().End(AERROR::CANCEL); }
 
 AERROR FindFiles::AskServer(std::string* message) {
   const auto connector = folder_->GetProtocol();
@@ -113,7 +106,7 @@ AERROR FindFiles::AskServer(std::string* message) {
   NotePendingOperations();
   std::optional<ForegroundListing> foreground;
   if (complete && folder_->server().lists_in_background)
-    foreground.emplace(*folder_->tree_, *connector);
+    foreground.emplace(folder_->tree(), *connector);
   return CallProtocol(*connector, message, [&](char** msg) {
     return connector->GetFileList(folder_id_.c_str(), this, msg);
   });
@@ -135,15 +128,11 @@ void FindFiles::Apply() {
   Changes changes;
   bool announce = false;
   {
-    std::lock_guard children_lock(folder_->children_lock_);
-    {
-      File::Listing& listing = *folder_->listing_;
-      std::lock_guard lock(listing.lock);
-      if (obsolete || listing.closing) return;
-      changed_meanwhile_.swap(listing.changed_meanwhile);
-      if (complete) listing.has_nameless_items = has_nameless_items_;
-      announce = listing.ever_listed;
-    }
+    std::lock_guard children_lock(folder_->GetChildLock());
+    auto applying = folder_->listing().BeginApplying(has_nameless_items_);
+    if (!applying) return;
+    changed_meanwhile_ = std::move(applying->changed_meanwhile);
+    announce = applying->announce;
     if (folder_->GetState() == FILE_STATE::DELETE_PENDING) return;
     NotePendingOperations();
     ChooseAmongTwinsLocked();
@@ -152,7 +141,7 @@ void FindFiles::Apply() {
   }
 
   for (const auto& [child, record] : changes.updated) {
-    if (child->id_is_stale_ || (child->IsFolder() && child->SnapshotId() != record.id)) {
+    if (child->IsIdStale() || (child->IsFolder() && child->SnapshotId() != record.id)) {
       child->AdoptServerId(record.id);
     }
     child->UpdateFromListing(record, asked_at_);
@@ -163,7 +152,7 @@ void FindFiles::Apply() {
   if (announce) {
     for (const auto& child : changes.added) child->NotifyAppeared();
   }
-  if (kept_for_upload_) folder_->OweRelist();
+  if (kept_for_upload_) folder_->listing().Owe();
 }
 
 // Only one item can show under a key. It stays the one that programs have read, or their next save
@@ -176,23 +165,22 @@ void FindFiles::ChooseAmongTwinsLocked() {
     if (child && child->SnapshotId() == twin.id) std::swap(shown, twin);
     if (twin.name != shown.name) hidden.push_back(twin.name);
   }
-  std::lock_guard lock(folder_->listing_->lock);
   if (complete || !folder_->server().lists_in_background)
-    folder_->listing_->hidden_twins.swap(hidden);
+    folder_->listing().SetHiddenTwins(std::move(hidden));
 }
 
 // A name is shown without the blanks around it, unless the file was given them on this drive or
 // another file has the bare name.
 void FindFiles::KeepUntrimmedNamesLocked() {
   for (auto& [key, record] : padded_) {
-    if (!folder_->children_.contains(key) && !records_.contains(Trimmed(key))) trim(record.name);
+    if (!folder_->children().Find(key) && !records_.contains(Trimmed(key))) trim(record.name);
     std::string shown = NameKey(record.name);
     records_.emplace(std::move(shown), std::move(record));
   }
 }
 
 void FindFiles::ReconcileLocked(Changes& changes) {
-  for (const auto& [key, child] : File::Children(folder_->children_))
+  for (const auto& [key, child] : folder_->children().SnapshotByKey())
     MatchLocked(key, child, changes);
   // Each record is let go at once: a large folder is not held in memory twice.
   while (!records_.empty()) {
@@ -200,7 +188,7 @@ void FindFiles::ReconcileLocked(Changes& changes) {
     const _FS_FILE_V2& record = entry.mapped();
     if (IsUnsettled(entry.key(), record.id, record.name)) continue;
     changes.added.push_back(folder_->CreateNewFile(record));
-    folder_->PutChildLocked(entry.key(), changes.added.back());
+    folder_->children().Put(entry.key(), changes.added.back());
   }
 }
 
@@ -217,7 +205,7 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
   const bool other_folder =
       child->IsFolder() && child->SnapshotId() != record.id && !child->server().ids_are_paths;
   if ((!same_kind || other_folder) && RemoveLocked(key, child, changes)) return;
-  if (same_kind && (child->id_is_stale_ ||
+  if (same_kind && (child->IsIdStale() ||
                     (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {
     changes.updated.emplace_back(child, std::move(found->second));
   }
@@ -227,16 +215,16 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
 bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>& child,
                              Changes& changes) {
   const std::string id = child->SnapshotId();
-  if (id.empty() || child->ChangedSince(asked_at_) || child->inplace_watch_ ||
+  if (id.empty() || child->ChangedSince(asked_at_) || child->IsWatchedInPlace() ||
       IsUnsettled(key, id, child->SnapshotFilename())) {
     return false;
   }
-  if (!child->Prune(File::Spare::kUnsent, changes.dropped_below)) {
+  if (!child->Prune(Spare::kUnsent, changes.dropped_below)) {
     kept_for_upload_ |= child->IsFolder() || child->IsOpenForWriting() ||
                         child->GetUploadState() != UPLOAD_STATE::NONE;
     return false;
   }
   TS_LOG(DEBUG, kLogFileSystem, "%s: %s will be removed.", "Process", key.c_str());
-  changes.removed.push_back(folder_->TakeChildLocked(key));
+  changes.removed.push_back(folder_->children().Take(key));
   return true;
 }

@@ -1,38 +1,117 @@
-// Where the listing of one folder stands. Private to File and its friends.
+// When one folder is listed, who waits for that, and what a listing must keep away from.
+//
+// Thread-safe. The listing lock is taken after the folder's children lock. Waits are interruptible.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_set>
 #include <vector>
 
+#include "common/aerror.h"
 #include "filesystem/tree/echoes.h"
-#include "filesystem/tree/file.h"
 
-struct File::Listing {
-  std::mutex lock;  // Guards all of this, and the outcome of `job`.
-  std::condition_variable changed;
+class File;
+class FindFiles;
+enum class ListingReason;
 
-  std::shared_ptr<FindFiles> job;  // A folder is never listed twice at once.
-  // The keys and ids of children that came or went while `job` has been running.
-  std::unordered_set<std::string> changed_meanwhile;
-  VacatedNames vacated;  // Only where the connector sends notices.
-  int uploads = 0;       // Of children, running now.
+class FolderListing {
+ public:
+  explicit FolderListing(File& folder) : folder_(folder) {}
 
-  std::unordered_multiset<std::string> being_vacated;  // By renames that are still queued.
-  std::unordered_set<std::string> not_vacated;         // By those that have failed.
+  // ---- Starting and awaiting a listing ----
 
-  platform::TimePoint time;  // When the last listing ended.
-  bool listed = false;       // The children are complete.
-  bool ever_listed = false;  // Programs may remember what was there, or missing.
-  bool failed = false;       // The last listing did.
-  bool owed = false;         // A remote change was held back.
-  bool again = false;        // One was asked for that `job` may be too old for.
-  bool closing = false;
-  // The server has more in it than the children show: names that no file can have here.
-  bool has_nameless_items = false;
-  // The server has these too, each beside a child whose name differs from it only in case.
-  std::vector<std::string> hidden_twins;
+  // Makes sure that the folder is listed, and lists it again when that is due. Only a folder that
+  // was never listed, or `force`, gives the listing's error.
+  AERROR Fetch(bool force);
+  // Lists again, in the background.
+  void Refresh();
+  // Starts a listing that nobody waits for yet. False when the folder needs none.
+  bool ListAheadOfWalk();
+  // Before a name is taken to be free: gives a listing that is under way a moment to end.
+  void AwaitRunningListing();
+  // A remote change was held back; the second makes up for it, unless uploads still run.
+  void Owe();
+  void RelistIfOwed();
+
+  void MarkNewAndEmpty();  // There is nothing to ask the server about.
+  void Forget();           // The next look into the folder waits for a new listing.
+  void OutdateRunning();   // The folder has moved, and the ids in the answer with it.
+  void Close();            // No listing starts any more.
+
+  // ---- For the running FindFiles ----
+
+  // Keeps it, whose answer may be older, away from this name or id. Hold the children lock.
+  void NoteChange(const std::string& key_or_id);
+  struct Applying {
+    std::unordered_set<std::string> changed_meanwhile;
+    bool announce = false;  // Programs may remember what was there, or missing.
+  };
+  // Nothing when its answer is no longer wanted. Hold the children lock.
+  std::optional<Applying> BeginApplying(bool has_nameless_items);
+  void SetHiddenTwins(std::vector<std::string> names);
+  bool IsFailureWorthTelling(AERROR result);
+  void End(AERROR result);
+
+  // ---- What the server has beyond the children ----
+
+  // An item of just this name that can't be shown beside a child, whose name differs only in case.
+  bool HasHiddenTwin(const std::string& name);
+  bool HasNamelessItems();  // Names that no file can have here.
+
+  // ---- Uploads of children, which no listing should cross ----
+
+  void BeginUpload();
+  void EndUpload();
+  bool IsUploadRunning();
+  void AwaitUploads(std::chrono::milliseconds limit);
+
+  // ---- Names that this drive is giving up ----
+
+  // Whether it has just taken the name out; only where the connector sends notices.
+  void NoteVacated(const std::string& name);
+  bool WasVacated(const std::string& name);
+  // Where ids are paths, a rename returns before the server has made it, and its program goes on as
+  // if the old name were free. So whatever would overwrite or delete that name asks here first: it
+  // waits for such a rename, and is refused (ACCESS_DENIED) when one has failed and no program has
+  // read the folder since: until then nobody knows that the file is still there.
+  AERROR AwaitRenamesFrom(const std::string& name);
+  void BeginQueuedRename(const std::string& old_key);
+  void EndQueuedRename(const std::string& old_key, bool file_stayed);
+  void ForgetRefusedRename(const std::string& old_key);
+  void NoteReadByProgram();
+
+ private:
+  using Lock = std::unique_lock<std::mutex>;
+
+  std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
+  bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
+  void RelistIfDue(Lock& lock);
+
+  File& folder_;
+  std::mutex lock_;  // Guards all that follows, and the outcome of `job_`.
+  std::condition_variable changed_;
+
+  std::shared_ptr<FindFiles> job_;  // A folder is never listed twice at once.
+  // The keys and ids of children that came or went while `job_` has been running.
+  std::unordered_set<std::string> changed_meanwhile_;
+  VacatedNames vacated_;
+  int uploads_ = 0;
+
+  std::unordered_multiset<std::string> being_vacated_;  // By renames that are still queued.
+  std::unordered_set<std::string> not_vacated_;         // By those that have failed.
+
+  platform::TimePoint time_;  // When the last listing ended.
+  bool listed_ = false;       // The children are complete.
+  bool ever_listed_ = false;
+  bool failed_ = false;  // The last listing did.
+  bool owed_ = false;
+  bool again_ = false;  // One was asked for that `job_` may be too old for.
+  bool closing_ = false;
+  bool has_nameless_items_ = false;
+  std::vector<std::string> hidden_twins_;
 };

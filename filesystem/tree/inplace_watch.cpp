@@ -66,12 +66,12 @@ const char* InplaceWatch::Look(File& node) const {
       "INPLACE-WATCH-OVERWRITTEN path=%s server_size=%lld -- the failed PUT's late writes landed "
       "on this file; uploading it again (#1188)",
       subject_.path.c_str(), subject_.failed_size);
-  node.ArmOwnWriteSettling();
+  node.own_writes().ArmOwnWriteSettling();
   return node.ReuploadFromCache() ? "re-upload queued" : "re-upload NOT queued";
 }
 
 void InplaceWatch::End(const char* why) {
-  if (const std::shared_ptr<File> node = subject_.node.lock()) node->inplace_watch_ = false;
+  if (const std::shared_ptr<File> node = subject_.node.lock()) node->EndInplaceWatch();
   TS_LOG(MESSAGE, kLogFileSystem, "INPLACE-WATCH-END path=%s -- %s (#1188)", subject_.path.c_str(),
          why);
   delete this;

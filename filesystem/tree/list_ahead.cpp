@@ -83,7 +83,7 @@ void ListAhead::StartListings() {
     ++running_;
     lock.unlock();
     auto folder = next.lock();
-    const bool started = folder && folder->ListAheadOfWalk();
+    const bool started = folder && folder->listing().ListAheadOfWalk();
     folder.reset();
     lock.lock();
     if (!started) {

@@ -21,7 +21,7 @@ class ListAhead {
   // Around each directory read.
   void BeginRead(File& folder);
   void EndRead(File& folder);
-  // For each listing that File::ListAheadOfWalk has started.
+  // For each listing that FolderListing::ListAheadOfWalk has started.
   void ListingEnded(File& folder, bool listed);
 
  private:

@@ -51,8 +51,8 @@ AERROR NodeMove::RenameFile() {
   bool upload_due = false;
   const AERROR result = RenameHeldFile(row, &upload_due);
   if (result == AERROR::SUCCESS) {
-    node_->SetRenamedAwayFromLeaf(old_name_);
-    node_->RefreshUnsentRecord();
+    node_->own_writes().SetRenamedAwayFromLeaf(old_name_);
+    node_->unsent().RefreshUnsentRecord();
     ShowUploadUnderNewName(row, upload_due);
   }
   if (upload_due || row.dropped) StartUpload();
@@ -60,7 +60,8 @@ AERROR NodeMove::RenameFile() {
 }
 
 void NodeMove::SettleUpload(UploadRow& row) {
-  row.dropped = row.file->WaitIfUploading(service_, node_->UploadDrainBudgetMs(), &row.running);
+  row.dropped =
+      row.file->jobs().WaitIfUploading(service_, node_->UploadDrainBudgetMs(), &row.running);
 }
 
 AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
@@ -105,7 +106,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (goes_online || takes_over) {
     node_->SetModified();
     node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
-    node_->RecordUnsent();
+    node_->unsent().RecordUnsent();
   }
   // Where a program still has the file open, its close sends it.
   *upload_due = ((goes_online || takes_over) && !node_->IsOpenForWriting()) ||
@@ -135,7 +136,7 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
     return path_ids && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
   }
 
-  const bool defer = (on_server || path_ids) && !node_->HasPendingUploadJob() &&
+  const bool defer = (on_server || path_ids) && !node_->jobs().HasPendingUploadJob() &&
                      (path_ids || !ReplacesServerItem());
   if (!defer && on_server) return std::nullopt;
   const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
@@ -161,7 +162,7 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
                          return folder ? AERROR::ALREADY_EXISTS : result;
                        }).value_or(AERROR::CANCEL);
   if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
-  if (found == AERROR::ALREADY_EXISTS) folder_->ForgetListing();
+  if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
@@ -180,7 +181,7 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kDeferred: {
       _FS_FILE_V2 source = ItemUnderNewName();
       source.name = node_->ReadData(ServerName);
-      node_->PinDeferredMove(true);
+      node_->jobs().PinDeferredMove(true);
       Relink();
       node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
       break;
@@ -207,17 +208,17 @@ void NodeMove::QueueServerMove() {
     const auto node = weak_node.lock();
     if (folder && node) EndQueuedMove(*folder, node, outcome, source_id, target_id);
     const bool failed = outcome.result != AERROR::SUCCESS;
-    if (folder && failed) folder->ForgetListing();
+    if (folder && failed) folder->listing().Forget();
     const bool wanted = node && !node->IsUnlinked();
     if (folder && vacates)
-      folder->EndQueuedRename(old_key, failed && !outcome.source_lost && wanted);
+      folder->listing().EndQueuedRename(old_key, failed && !outcome.source_lost && wanted);
     done->set_value();
   };
 
   // A listing must meet either the pending move or the old name, and `on_end` the new name.
-  std::lock_guard lock(folder_->children_lock_);
+  std::lock_guard lock(folder_->GetChildLock());
   node_->SetPendingMove(done->get_future().share());
-  if (vacates) folder_->BeginQueuedRename(old_key);
+  if (vacates) folder_->listing().BeginQueuedRename(old_key);
   PathOpChain::Instance().QueueMove(mount_point_, source_id, folder_->BuildServerId(), target_id,
                                     connector_, ItemUnderNewName(), on_end);
   Relink();
@@ -227,7 +228,7 @@ void NodeMove::QueueServerMove() {
 void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
                              const MoveOutcome& outcome, const std::string& source_id,
                              const std::string& target_id) {
-  std::unique_lock lock(folder.children_lock_);
+  std::unique_lock lock(folder.GetChildLock());
   const bool still_there = node->SnapshotId() == target_id;
   if (outcome.result == AERROR::SUCCESS) {
     if (still_there) node->UpdateAfterMove(outcome.item);
@@ -237,9 +238,9 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
   File::Nodes none;
   const std::string name = node->SnapshotFilename();
   if (still_there) node->SetServerId(source_id);
-  const bool dropped = still_there && folder.GetFileWithNoFetch(name) == node &&
-                       node->Prune(File::Spare::kUnsent, none);
-  if (dropped) folder.TakeChildLocked(NameKey(name));
+  const bool dropped =
+      still_there && folder.GetFileWithNoFetch(name) == node && node->Prune(Spare::kUnsent, none);
+  if (dropped) folder.children().Take(NameKey(name));
   lock.unlock();
   node->ReportError(FS_EVENT::kRename, outcome.result, outcome.message);
   if (dropped) node->Retire(true);
@@ -263,26 +264,18 @@ void NodeMove::Relink() {
   const std::string old_key = NameKey(old_name_);
   std::shared_ptr<File> displaced;
   {
-    const std::string folder_id = folder_->SnapshotId();
-    std::unique_lock lock(old_folder_->children_lock_);
-    if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->TakeChildLocked(old_key);
-    old_folder_->NoteVacated(old_name_);
-    old_folder_->ForgetRefusedRename(old_key);
+    std::unique_lock lock(old_folder_->GetChildLock());
+    if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->children().Take(old_key);
+    old_folder_->listing().NoteVacated(old_name_);
+    old_folder_->listing().ForgetRefusedRename(old_key);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.
-      lock = std::unique_lock(folder_->children_lock_);
+      lock = std::unique_lock(folder_->GetChildLock());
     }
-    node_->EditData([&](_FS_FILE_EXT& data) {
-      data.name = name_;
-      data.parent = folder_id;
-      data.attr &= ~kAttrHidden;
-      if (name_.starts_with('.') && node_->HasDriveFeature(FF_HIDE_DOT_FILES))
-        data.attr |= kAttrHidden;
-      node_->parent_ = folder_;
-    });
+    node_->SetPlace(folder_, name_);
     node_->SetState(FILE_STATE::NORMAL);
-    displaced = folder_->PutChildLocked(NameKey(name_), node_);
-    folder_->NoteChangeLocked(NameKey(name_));
+    displaced = folder_->children().Put(NameKey(name_), node_);
+    folder_->listing().NoteChange(NameKey(name_));
   }
   if (displaced && displaced != replaced_) displaced->Retire(false);
   node_->ReinitializeCache(true);

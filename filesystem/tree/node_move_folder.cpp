@@ -57,7 +57,7 @@ AERROR NodeMove::RenameFolder() {
   }
   for (const UploadRow& row : rows) {
     if (result == AERROR::SUCCESS) {
-      row.file->RefreshUnsentRecord();
+      row.file->unsent().RefreshUnsentRecord();
       ShowUploadUnderNewName(row, row.dropped);
     }
     if (row.dropped) row.file->RequeuePendingUpload();
@@ -81,7 +81,7 @@ bool NodeMove::SettleDescendantUploads(bool* waited) {
     *waited = true;
     for (const auto& file : files) {
       const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
-      if (left.count() > 0 && file->WaitAsyncJobs(service_, left.count())) continue;
+      if (left.count() > 0 && file->jobs().WaitAsyncJobs(service_, left.count())) continue;
       TS_LOG(WARNING, kLogFileSystem,
              "%s: subtree still uploading after %d ms -- settle cap expired: %s",
              "SettleDescendantUploadsBeforeMove", static_cast<int>(cap.count()),
@@ -133,7 +133,7 @@ AERROR NodeMove::MoveDrainedFolder() {
 void NodeMove::RenewSubtree() {
   if (server_.ids_follow_names) return;
   File::Nodes dropped;
-  node_->PruneChildren(File::Spare::kUnsentAndOpen, dropped);
+  node_->children().Prune(Spare::kUnsentAndOpen, dropped);
   for (const auto& node : dropped) node->Retire(false);
   File::Nodes spared;
   if (server_.ids_are_paths) node_->CollectFiles(spared);
@@ -147,7 +147,7 @@ void NodeMove::RenewSubtree() {
 void NodeMove::ListStaleIds(File& folder) {
   const File::Nodes children = folder.SnapshotChildren();
   const bool stale =
-      std::ranges::any_of(children, [](const auto& child) { return child->id_is_stale_.load(); });
+      std::ranges::any_of(children, [](const auto& child) { return child->IsIdStale(); });
   if (stale && folder.FetchList(true) != AERROR::SUCCESS) return;  // The next listing mends it.
   for (const auto& child : children) ListStaleIds(*child);
 }

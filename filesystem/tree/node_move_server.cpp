@@ -104,8 +104,8 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
                                  node_->UploadDrainBudgetMs());
   const SelfRenameInFlight aside_echo(mount_point_, target.id, aside_name);
   const ScopeExit tell_listing([&] {
-    std::lock_guard lock(folder_->children_lock_);
-    folder_->NoteChangeLocked(NameKey(aside_name));
+    std::lock_guard lock(folder_->GetChildLock());
+    folder_->listing().NoteChange(NameKey(aside_name));
   });
 
   _FS_FILE_V2 old = AsLastReported(target);
@@ -158,7 +158,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: the rename onto %s failed, and that file stays on the server as %s", Operation(),
            path.c_str(), aside_name.c_str());
-    folder_->ForgetListing();
+    folder_->listing().Forget();
   }
   return result;
 }

@@ -45,11 +45,11 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
 
 // The server's copy has stayed under a name that the next file may have taken, and will overwrite.
 void FileUpload::SendUnderNewName() {
-  if (unlinked_ || !IsContentCached()) return;
-  DropQueuedJobs({_ASYNCJOB::kMove});  // They would move that next file.
+  if (IsUnlinked() || !IsContentCached()) return;
+  jobs().DropQueuedJobs({_ASYNCJOB::kMove});  // They would move that next file.
   SetServerId("");
   RequeuePendingUpload();
-  RecordUnsent();
+  unsent().RecordUnsent();
 }
 
 // The job's ticket also stands behind that of an UploadNow of this file.
@@ -59,7 +59,7 @@ bool FileUpload::WaitForMoveTurn(_ASYNCJOB& job) {
   for (unsigned long long failures = 1; !job.ticket->Wait(UploadDrainBudgetMs(), given_up);
        ++failures) {
     if (failures > UploadRetryCount(settings) || given_up() ||
-        !WaitUploadRetryBackoff(UploadRetryBackoffMs(settings, failures))) {
+        !jobs().WaitUploadRetryBackoff(UploadRetryBackoffMs(settings, failures))) {
       return false;
     }
   }
@@ -68,18 +68,10 @@ bool FileUpload::WaitForMoveTurn(_ASYNCJOB& job) {
 
 void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) {
   if (moved.id.empty()) return;
-  {
-    // After a second rename the item is no longer where that one's job expects it.
-    std::lock_guard lock(job_lock_);
-    for (const Job& later : jobs_) {
-      if (!later->picked && later->type == _ASYNCJOB::kMove && later->item.id == job.item.id) {
-        later->item.id = moved.id;
-      }
-    }
-  }
+  jobs().RetargetQueuedMoves(job.item.id, moved.id);
   // Also when the file was renamed again: until then its content is found under this id.
   EditData([&](_FS_FILE_EXT& data) {
-    if (unlinked_) return;
+    if (IsUnlinked()) return;
     SetServerId(moved.id);
     if (!moved.ctx.empty()) data.ctx = moved.ctx;
   });

@@ -1,245 +1,421 @@
-// A node's queue of jobs, and the worker's way through it.
-#include <sys/stat.h>
-#include <unistd.h>
+#include "filesystem/uploads/job_queue.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <utility>
+#include <vector>
 
-#include "common/crypto.h"
 #include "common/log.h"
-#include "common/path.h"
-#include "common/scope_exit.h"
-#include "filesystem/item/transfer_adapters.h"
-#include "filesystem/uploads/retry_rules.h"
-#include "filesystem/uploads/transfer.h"
-#include "platform/disk.h"
+#include "filesystem/base/export_service.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/dormant/realtime/realtime_buffer.h"
+#include "filesystem/uploads/file_upload.h"
+#include "filesystem/uploads/upload_hold.h"
 
 namespace {
 
-// A future can't be woken, so a wait for one looks up this often.
-constexpr std::chrono::milliseconds kGiveUpCheck{50};
+using std::chrono::milliseconds;
+
+// A worker that waits for a folder's hold looks this often whether its job is still there.
+constexpr milliseconds kQueueCheck{50};
 
 }  // namespace
 
-std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
-  const auto handle = OpenHandleWrite(GetSelf());
-  handle->context = GetContext();
-  return handle;
-}
-
-void FileUpload::QueueUploadJob(const char* from) { QueueUploadJob(from, UPLOAD_STATE::WAITING); }
-
-void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
-  HoldContentForUpload();
-  ReportUploadBegin(UPLOAD_TYPE::kAsync);
+bool JobQueue::AddUpload(UPLOAD_STATE state) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kUpload);
-  {
-    std::lock_guard lock(job_lock_);
-    SetUploadState(state);
-    if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return;
-    job->handle = OpenJobHandle();
-    jobs_.push_back(job);
+  std::lock_guard lock(lock_);
+  node_.SetUploadState(state);
+  if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return false;
+  job->handle = node_.OpenJobHandle();
+  jobs_.push_back(job);
+  return true;
+}
+
+bool JobQueue::Add(const Job& job) {
+  std::lock_guard lock(lock_);
+  auto place = jobs_.end();
+  if (job->type == _ASYNCJOB::kSetFileTime) {
+    if (CountJobsLocked(_ASYNCJOB::kSetFileTime, true) > 0) return false;
+    ++queued_time_jobs_;
+  } else if (job->type == _ASYNCJOB::kMove) {
+    // The jobs that have not started will address the file by its new name.
+    place = std::ranges::find_if(
+        jobs_, [](const Job& other) { return !other->picked && other->type != _ASYNCJOB::kMove; });
+    deferred_move_ = true;
   }
-  GetFileSystem()->QueueFile(GetSelf(), from);
+  jobs_.insert(place, job);
+  changed_.notify_all();
+  return true;
 }
 
-void FileUpload::QueueSaveJob(const std::string& target, bool replaces_upload) {
-  const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSave);
-  job->handle = OpenJobHandle();
-  job->target = target;
-  job->replaces_upload = replaces_upload;
-  Append(job, "UploadCacheSave");
-}
-
-void FileUpload::Append(const Job& job, const char* from) {
-  {
-    std::lock_guard lock(job_lock_);
-    auto place = jobs_.end();
-    if (job->type == _ASYNCJOB::kSetFileTime) {
-      if (CountJobsLocked(_ASYNCJOB::kSetFileTime, true) > 0) return;
-      ++queued_time_jobs_;
-    } else if (job->type == _ASYNCJOB::kMove) {
-      // The jobs that have not started will address the file by its new name.
-      place = std::ranges::find_if(jobs_, [](const Job& other) {
-        return !other->picked && other->type != _ASYNCJOB::kMove;
-      });
-      deferred_move_ = true;
-    }
-    jobs_.insert(place, job);
-    jobs_changed_.notify_all();
-  }
-  GetFileSystem()->QueueFile(GetSelf(), from);
-}
-
-void FileUpload::SetRecreateWait(std::shared_future<void> gate) {
-  std::lock_guard lock(job_lock_);
+void JobQueue::SetRecreateWait(std::shared_future<void> gate) {
+  std::lock_guard lock(lock_);
   recreate_wait_ = std::move(gate);
 }
 
-bool FileUpload::IsDriveGoingAway() { return GetFileSystem()->IsGoingAway(); }
-
-void FileUpload::ProcessJobs() {
-  if (LogEnabled(LOGLEVEL::DEBUG)) {
-    Lock lock(job_lock_);
-    const size_t count = jobs_.size();
-    lock.unlock();
-    TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-PROCJOBS-START path=%s jobs=%zu", BuildPath('/').c_str(),
-           count);
-  }
-  while (const Job job = PickJob()) {
-    RunJob(job);
-    RemoveFinishedJob(*job);
-  }
-  TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-PROCJOBS-END path=%s", BuildPath('/').c_str());
-}
-
-FileUpload::Job FileUpload::PickJob() {
+JobQueue::Job JobQueue::Pick() {
   // Whoever holds the node waits for moves and saves, so these must not wait for the hold.
   const auto must_wait = [this] {
     return !jobs_.empty() && (jobs_.front()->type == _ASYNCJOB::kUpload ||
                               jobs_.front()->type == _ASYNCJOB::kSetFileTime);
   };
-  Lock lock(job_lock_);
-  while (must_wait() &&
-         !WaitUnheld(lock, kGiveUpCheck.count(), [this] { return !!sync_upload_; })) {
+  Lock lock(lock_);
+  while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
   }
   if (jobs_.empty()) return nullptr;
   jobs_.front()->picked = true;
   return jobs_.front();
 }
 
-void FileUpload::RunJob(const Job& job) {
-  try {
-    switch (job->type) {
-      case _ASYNCJOB::kUpload:
-        return RunUploadJob(*job);
-      case _ASYNCJOB::kMove:
-        return RunMoveJob(*job);
-      case _ASYNCJOB::kSetFileTime:
-        return RunSetFileTimeJob();
-      case _ASYNCJOB::kSave:
-        return RunSaveJob(*job);
-    }
-  } catch (...) {
-    TS_LOG(ERROR, kLogFileSystem, "ProcessJobs: a job of type %d threw - %s", job->type,
-           SnapshotFilename().c_str());
-    if (job->type == _ASYNCJOB::kUpload) {
-      ReportUploadEnd(UPLOAD_TYPE::kAsync, EndUploadResultOf(AERROR::FAILED));
-    }
-  }
+void JobQueue::RemoveFinished(const _ASYNCJOB& job) {
+  node_.CloseHandle(job.handle.get());
+  std::lock_guard lock(lock_);
+  jobs_.pop_front();
+  if (job.type == _ASYNCJOB::kSetFileTime) --queued_time_jobs_;
+  if (job.type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
+  if (job.type == _ASYNCJOB::kUpload) EndUploadLocked();
+  changed_.notify_all();
 }
 
-void FileUpload::RemoveFinishedJob(const _ASYNCJOB& job) {
-  CloseHandle(job.handle.get());
-  {
-    std::lock_guard lock(job_lock_);
-    jobs_.pop_front();
-    if (job.type == _ASYNCJOB::kSetFileTime) --queued_time_jobs_;
-    if (job.type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
-    if (job.type == _ASYNCJOB::kUpload) {
-      settled_put_.reset();
-      upload_has_place_ = false;
-      if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) SetUploadState(UPLOAD_STATE::NONE);
-    }
-    jobs_changed_.notify_all();
-  }
-  AfterJobEnded();
+void JobQueue::EndUploadLocked() {
+  node_.leftovers().ForgetSettledPutLocked();
+  upload_has_place_ = false;
+  if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
 
-void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
-  HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
-  Transfer transfer(*this, job.handle, nullptr);
-  AERROR result = AERROR::UPLOAD_CANCELED;
-  const SpoolBridge::Pick pick = spool_.SpoolAtPick(job.seq);
-  if (!pick.cancelled_replay && WaitForRecreateGate(transfer)) {
-    result = SendWithRetries(transfer);
-  } else {
-    SettlePut(transfer, transfer.item, result);
-  }
-  ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
-  spool_.SettleUpload(pick, result);
-}
-
-AERROR FileUpload::SendWithRetries(Transfer& transfer) {
-  const _FS_SETTINGS settings = GetConfig();
-  unsigned long long transient = 0;
-  unsigned long long rewinds = 0;
-  for (int attempt = 1;; ++attempt) {
-    const AERROR result = SendOnce(transfer);
-    const bool rewind = result == AERROR::RETRY_UPLOAD;
-    unsigned long long& made = rewind ? rewinds : transient;
-    const unsigned long long allowed =
-        rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
-    const bool retry = result != AERROR::SUCCESS && !IsHardUploadFailure(result) &&
-                       made < allowed && !transfer.hopeless && !cancelled_ &&
-                       !IsGivenUp(*transfer.handle);
-    TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
-           transfer.path.c_str(), attempt, result, retry);
-    if (!retry) return result;
-
-    ++made;
-    const unsigned long long pause =
-        rewind ? kRewindPauseMs : UploadRetryBackoffMs(GetConfig(), made);
-    TS_LOG(WARNING, kLogFileSystem,
-           "UPLOAD-RETRY path=%s result=%d kind=%s retry=%llu/%llu backoff=%llums",
-           transfer.path.c_str(), result, rewind ? "rewind" : "transient", made, allowed, pause);
-    if (!WaitUploadRetryBackoff(pause)) {
-      TS_LOG(WARNING, kLogFileSystem,
-             "UPLOAD-RETRY path=%s aborted during backoff - giving up (result=%d)",
-             transfer.path.c_str(), result);
-      return result;
+void JobQueue::RetargetQueuedMoves(const std::string& old_id, const std::string& new_id) {
+  std::lock_guard lock(lock_);
+  for (const Job& job : jobs_) {
+    if (!job->picked && job->type == _ASYNCJOB::kMove && job->item.id == old_id) {
+      job->item.id = new_id;
     }
   }
 }
 
-// False when the upload was cancelled, or its file deleted, meanwhile.
-bool FileUpload::WaitUploadRetryBackoff(unsigned long long ms) {
-  Lock lock(job_lock_);
-  return !jobs_changed_.wait_for(lock, std::chrono::milliseconds(ms),
-                                 [this] { return cancelled_ || unlinked_; });
+bool JobQueue::WaitUploadRetryBackoff(unsigned long long ms) {
+  Lock lock(lock_);
+  return !changed_.wait_for(lock, std::chrono::milliseconds(ms),
+                            [this] { return cancelled_ || node_.IsUnlinked(); });
 }
 
-bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
-  if (!transfer.gate.valid()) return true;
-  TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
-  while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
-    if (IsGivenUp(*transfer.handle)) return false;
+AERROR JobQueue::BeginUploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
+                                unsigned long long ms) {
+  Lock lock(lock_);
+  const bool may_start = WaitUnheld(lock, ms, [this] {
+    return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0;
+  });
+  if (node_.IsFolder() || !node_.IsModified() || node_.IsUnlinked()) return AERROR::FAILED;
+  if (!may_start) return AERROR::PENDING;
+  sync_upload_ = handle;
+  node_.SetUploadState(UPLOAD_STATE::UPLOADING);
+  return AERROR::SUCCESS;
+}
+
+void JobQueue::EndUploadNow() {
+  std::lock_guard lock(lock_);
+  sync_upload_.reset();
+  EndUploadLocked();
+  changed_.notify_all();
+}
+
+std::shared_future<void> JobQueue::TakeRecreateWait() {
+  std::lock_guard lock(lock_);
+  return std::exchange(recreate_wait_, {});
+}
+
+void JobQueue::NoteUploadHasPlace() {
+  std::lock_guard lock(lock_);
+  upload_has_place_ = true;
+  changed_.notify_all();
+}
+
+bool JobQueue::AwaitPlacedUpload(Lock& lock) {
+  changed_.wait(lock, [this] { return upload_has_place_ || !IsPutInFlightLocked(); });
+  return IsPutInFlightLocked();
+}
+
+void JobQueue::Release() {
+  std::lock_guard lock(lock_);
+  --holds_;
+  changed_.notify_all();
+}
+
+bool JobQueue::IsHeldByOthers() const { return holds_ > UploadHold::CountOnThisThread(node_); }
+
+// The node itself or a folder above it that another thread holds. A holder looks at our jobs under
+// our lock after it has taken its hold: so it either stops the upload or sees it running.
+std::shared_ptr<FileUpload> JobQueue::FindHolderLocked() {
+  for (auto node = node_.shared_from_this(); node; node = node->GetParentNode()) {
+    if (const JobQueue* queue = node->FindJobs(); queue && queue->IsHeldByOthers()) return node;
   }
+  return nullptr;
+}
+
+// Waits until an upload may start: nothing holds the node and `busy` is false. That stays so for as
+// long as `lock` is kept.
+bool JobQueue::WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy) {
+  const auto deadline = std::chrono::steady_clock::now() + (ms ? milliseconds(ms) : kNoTimeLimit);
+  const auto wait = [&](JobQueue& queue, Lock& queue_lock, const auto& done) {
+    const auto left = std::chrono::ceil<milliseconds>(deadline - std::chrono::steady_clock::now());
+    return done() || WaitInterruptibly(queue.changed_, queue_lock, left, done) == WaitResult::kDone;
+  };
+
+  for (;;) {
+    if (!wait(*this, lock, [&] { return !busy(); })) return false;
+    const std::shared_ptr<FileUpload> holder = FindHolderLocked();
+    if (!holder) return true;
+    lock.unlock();
+    JobQueue& held = holder->jobs();
+    Lock holder_lock(held.lock_);
+    const bool released = wait(held, holder_lock, [&] { return !held.IsHeldByOthers(); });
+    holder_lock.unlock();
+    lock.lock();
+    if (!released) return false;
+  }
+}
+
+bool JobQueue::WaitUploadDrain(Lock& lock, IExportService* service, unsigned long long ms,
+                               const std::function<bool()>& busy, const char* label) {
+  if (!busy()) return true;
+  if (ms == 1) return false;  // The request's budget is spent, and that has been logged.
+
+  const _FS_SETTINGS settings = node_.GetConfig();
+  const auto deadline = std::chrono::steady_clock::now() + (ms ? milliseconds(ms) : kNoTimeLimit);
+  for (auto now = std::chrono::steady_clock::now(); now < deadline;
+       now = std::chrono::steady_clock::now()) {
+    milliseconds slice = std::chrono::ceil<milliseconds>(deadline - now);
+    if (service) {
+      service->ResetTimeout(settings.fstimeout);
+      if (settings.timeout_reset) slice = std::min(slice, milliseconds(settings.timeout_reset));
+    }
+    const WaitResult result = WaitInterruptibly(changed_, lock, slice, [&] { return !busy(); });
+    if (result != WaitResult::kTimedOut) return result == WaitResult::kDone;
+  }
+  TS_LOG(
+      ERROR, kLogFileSystem,
+      "%s: Wait-for-upload TIMED OUT after %llums [%s] - %s(%s); abandoning to avoid mount wedge "
+      "(upload left running in background)",
+      __func__, ms, label, node_.SnapshotFilename().c_str(), node_.SnapshotId().c_str());
+  return false;
+}
+
+bool JobQueue::WaitIfUploading(IExportService* service, unsigned long long ms, bool* abandoned) {
+  // A move or a save that was dropped would not come again, so those are waited for as well.
+  const auto busy = [this] {
+    return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0 ||
+           CountJobsLocked(_ASYNCJOB::kSave) > 0;
+  };
+  Lock lock(lock_);
+  const bool drained = WaitUploadDrain(lock, service, ms, busy, "async-jobs");
+  if (abandoned) *abandoned = !drained;
+  if (!drained || jobs_.empty()) return false;
+  lock.unlock();
+
+  if (!DropQueuedJobs({_ASYNCJOB::kUpload})) return false;
+  TS_LOG(DEBUG, kLogFileSystem, "%s: %s is in upload queue. We'll cancel and reupload later.",
+         __func__, node_.SnapshotFilename().c_str());
   return true;
 }
 
-void FileUpload::RunSaveJob(const _ASYNCJOB& job) {
-  const std::string path = BuildPath('/');
-  const std::string origin = BuildOriginPath();
-  BeginSave(path.c_str(), origin.c_str(), job.target.c_str());
-  const _FS_FILE_V2 item = SnapshotData();
-  AERROR result = item.id.empty() ? AERROR::SUCCESS : FillEmptySectors(job.handle);
-  if (result == AERROR::SUCCESS) result = SaveOver(job, item);
-  EndSave(result, path.c_str(), origin.c_str(), job.target.c_str(), nullptr);
-  if (result != AERROR::SUCCESS && job.replaces_upload && !IsGivenUp(*job.handle)) {
-    RequeuePendingUpload();
+bool JobQueue::WaitAsyncJobs(IExportService* service, unsigned long long ms) {
+  Lock lock(lock_);
+  return WaitUploadDrain(
+      lock, service, ms, [this] { return sync_upload_ || !jobs_.empty(); }, "async-jobs");
+}
+
+bool JobQueue::DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types) {
+  std::vector<Job> dropped;
+  bool upload = false;
+  {
+    std::lock_guard lock(lock_);
+    std::erase_if(jobs_, [&](const Job& job) {
+      if (job->picked || std::ranges::find(types, job->type) == types.end()) return false;
+      dropped.push_back(job);
+      return true;
+    });
+    for (const Job& job : dropped) {
+      upload |= job->type == _ASYNCJOB::kUpload;
+      if (job->type == _ASYNCJOB::kSetFileTime) --queued_time_jobs_;
+      if (job->type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
+    }
+    if (upload) node_.SetUploadState(UPLOAD_STATE::WAITING);
+    changed_.notify_all();
+  }
+  for (const Job& job : dropped) DisposeJob(*job);
+  return upload;
+}
+
+void JobQueue::DisposeJob(const _ASYNCJOB& job) {
+  node_.CloseHandle(job.handle.get());
+  if (job.type == _ASYNCJOB::kMove) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "%s: dropping a queued deferred MOVE (server keeps the OLD name until "
+           "re-upload/reconcile): %s",
+           __func__, node_.SnapshotFilename().c_str());
+  } else if (job.type == _ASYNCJOB::kSetFileTime) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "%s: dropping a queued time-only job (the server keeps the old modification time): %s",
+           __func__, node_.SnapshotFilename().c_str());
+  } else if (job.type == _ASYNCJOB::kSave) {
+    TS_LOG(WARNING, kLogFileSystem, "%s: dropping a queued save-as job: %s -> %s", __func__,
+           node_.SnapshotFilename().c_str(), job.target.c_str());
   }
 }
 
-// What has the target's name stays whole until the copy is.
-AERROR FileUpload::SaveOver(const _ASYNCJOB& job, const _FS_FILE_V2& item) {
-  struct stat old;
-  const bool replaces = stat(job.target.c_str(), &old) == 0;
-  if (replaces && (!S_ISREG(old.st_mode) || access(job.target.c_str(), W_OK) != 0)) {
-    return AERROR::FAILED;
+void JobQueue::AbortUploads() {
+  cancelled_ = true;
+  DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kMove, _ASYNCJOB::kSetFileTime, _ASYNCJOB::kSave});
+
+  std::lock_guard lock(lock_);
+  int aborted = realtime_buffer_ && realtime_buffer_->AbortUpload();
+  for (const auto& handle :
+       {IsJobRunningLocked() ? jobs_.front()->handle : nullptr, sync_upload_}) {
+    if (!handle || !handle->IsOpened()) continue;
+    handle->SetClose();
+    ++aborted;
   }
-  std::error_code error;
-  const std::string target = std::filesystem::weakly_canonical(job.target, error);
-  if (error) return AERROR::FAILED;
-  const std::string partial = JoinPath(ParentPath(target), ".tessara-save-" + NewUUID());
-  AERROR result = SaveCacheToFile(job.handle, &item, partial);
-  if (result == AERROR::SUCCESS &&
-      (platform::FlushFile(partial) != 0 ||
-       (replaces && chmod(partial.c_str(), old.st_mode & ACCESSPERMS) != 0 && errno != EPERM) ||
-       rename(partial.c_str(), target.c_str()) != 0)) {
-    result = AERROR::CACHE_WRITE_FAILED;
+  changed_.notify_all();
+  if (aborted > 0) {
+    TS_LOG(MESSAGE, kLogFileSystem, "%s: %d in-flight upload(s) aborted - %s", __func__, aborted,
+           node_.SnapshotFilename().c_str());
   }
-  if (result != AERROR::SUCCESS) ::unlink(partial.c_str());
-  return result;
+}
+
+bool JobQueue::CancelAsyncJobs(IExportService* service, unsigned long long ms,
+                               bool abort_inflight) {
+  Lock lock(lock_);
+  cancelled_ = true;
+  changed_.notify_all();
+  const bool running = IsJobRunningLocked();
+  lock.unlock();
+
+  if (abort_inflight) {
+    AbortUploads();
+  } else if (!running) {
+    DropQueuedJobs({_ASYNCJOB::kUpload});
+  }
+  if ((running || abort_inflight) && !WaitAsyncJobs(service, ms)) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "%s: the in-flight job did not finish within %llums - abandoning the wait "
+           "(abort_inflight=%d) - %s",
+           __func__, ms, abort_inflight, node_.SnapshotFilename().c_str());
+  }
+  return running;
+}
+
+void JobQueue::SettleUploadState() {
+  std::lock_guard lock(lock_);
+  if (!sync_upload_ && CountJobsLocked(_ASYNCJOB::kUpload) == 0)
+    node_.SetUploadState(UPLOAD_STATE::NONE);
+  changed_.notify_all();
+}
+
+int JobQueue::CountJobsLocked(_ASYNCJOB::Type type, bool only_unpicked) const {
+  return std::ranges::count_if(
+      jobs_, [&](const Job& job) { return job->type == type && !(only_unpicked && job->picked); });
+}
+
+bool JobQueue::IsPutInFlightLocked() const {
+  return sync_upload_ || (IsJobRunningLocked() && jobs_.front()->type == _ASYNCJOB::kUpload);
+}
+
+Outstanding JobQueue::OutstandingUploadKind() {
+  std::lock_guard lock(lock_);
+  if (IsPutInFlightLocked()) return kUploadRunning;
+  return CountJobsLocked(_ASYNCJOB::kUpload) > 0 ? kUploadQueued : kNoUpload;
+}
+
+size_t JobQueue::CountJobs() {
+  std::lock_guard lock(lock_);
+  return jobs_.size();
+}
+
+int JobQueue::CountUploadings() {
+  std::lock_guard lock(lock_);
+  return CountJobsLocked(_ASYNCJOB::kUpload);
+}
+
+int JobQueue::CountPendingUploads() {
+  const int jobs = CountUploadings();
+  return jobs > 0 ? jobs : node_.GetUploadState() != UPLOAD_STATE::NONE;
+}
+
+bool JobQueue::HasPendingUploadJob() {
+  std::lock_guard lock(lock_);
+  return CountJobsLocked(_ASYNCJOB::kUpload, true) > 0;
+}
+
+unsigned long long JobQueue::NewestUploadJobSeq() {
+  std::lock_guard lock(lock_);
+  unsigned long long newest = 0;
+  for (const Job& job : jobs_) {
+    if (job->type == _ASYNCJOB::kUpload) newest = job->seq;
+  }
+  return newest;
+}
+
+bool JobQueue::HasInflightUploadWithoutJob() {
+  std::lock_guard lock(lock_);
+  return sync_upload_ != nullptr;
+}
+
+bool JobQueue::HasOtherJobs() {
+  std::lock_guard lock(lock_);
+  return sync_upload_ || !jobs_.empty();
+}
+
+UploadProbe JobQueue::ProbeSafeSaveUpload() {
+  std::lock_guard lock(lock_);
+  if (node_.GetUploadState() != UPLOAD_STATE::NONE ||
+      (node_.IsModified() && node_.HasProgramWriter())) {
+    return UploadProbe::kUnderWay;
+  }
+  // One that the user has given up is not modified either.
+  return node_.IsModified() || !node_.HasServerId() ? UploadProbe::kFailed : UploadProbe::kLanded;
+}
+
+bool JobQueue::AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
+                             std::shared_ptr<_FS_HANDLE_EXT> handle) {
+  const bool tee = node_.GetConfig().realtime_tee_cache != 0;
+  std::lock_guard lock(lock_);
+  if (!buffer || !handle || sync_upload_ || !jobs_.empty()) return false;
+  realtime_buffer_ = std::move(buffer);
+  realtime_tee_intact_ = tee;
+  sync_upload_ = std::move(handle);
+  upload_has_place_ = true;  // Or an unlink would wait for one.
+  node_.SetUploadState(UPLOAD_STATE::UPLOADING);
+  return true;
+}
+
+std::shared_ptr<IRealtimeBuffer> JobQueue::GetEvCache() {
+  std::lock_guard lock(lock_);
+  return realtime_buffer_;
+}
+
+void JobQueue::ClearEvCache() {
+  std::lock_guard lock(lock_);
+  if (realtime_buffer_) DetachEvCacheLocked();
+}
+
+bool JobQueue::SetBufferedIfRealtimeLive(const std::shared_ptr<IRealtimeBuffer>& buffer) {
+  std::lock_guard lock(lock_);
+  if (!buffer || buffer != realtime_buffer_ || node_.GetUploadState() != UPLOAD_STATE::UPLOADING) {
+    return false;
+  }
+  node_.SetUploadState(UPLOAD_STATE::BUFFERED);
+  return true;
+}
+
+bool JobQueue::DemoteRealtimeUpload() {
+  std::lock_guard lock(lock_);
+  if (!realtime_buffer_ || !realtime_tee_intact_) return false;
+  node_.SetUploadState(UPLOAD_STATE::WAITING);
+  DetachEvCacheLocked();
+  return true;
+}
+
+void JobQueue::DetachEvCacheLocked() {
+  realtime_buffer_.reset();
+  sync_upload_.reset();
+  upload_has_place_ = false;
+  changed_.notify_all();
 }

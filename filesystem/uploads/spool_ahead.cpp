@@ -19,7 +19,7 @@ void SpoolBridge::BeginAheadForJob(AheadMode mode, std::mutex& changes) {
   if (!entry.replay_of.empty()) return;  // Its bytes are in the spool already.
 
   const std::string path = node_.BuildPath('/');
-  AheadRecord record{.content_version = node_.content_version_,
+  AheadRecord record{.content_version = node_.unsent().ContentVersion(),
                      .remote_path = entry.remote_path,
                      .base = {entry.base_exists, entry.base_size, entry.base_mtime}};
   bool has_payload = false;
@@ -88,7 +88,7 @@ void SpoolBridge::RetargetAhead() {
 // Makes the record the entry of the running upload, unless the file has been written since. The
 // results are those of tsspool::CommitAhead.
 AERROR SpoolBridge::CommitAhead() {
-  if (!ahead_ || ahead_->content_version != node_.content_version_) return AERROR::FAILED;
+  if (!ahead_ || ahead_->content_version != node_.unsent().ContentVersion()) return AERROR::FAILED;
   RetargetAhead();
   const AERROR result =
       tsspool::CommitAhead(ConfiguredDir(), ahead_->uuid, tsspool::ConfiguredCapBytes());

@@ -91,7 +91,7 @@ void SpoolBridge::RemoveEntry(std::string& uuid, const char* event, const char* 
 // The new entry's uuid, or the empty text.
 std::string SpoolBridge::SpoolFailedUpload(unsigned long long job_seq, Writer writer,
                                            AERROR error) {
-  const unsigned long long version = node_.content_version_;
+  const unsigned long long version = node_.unsent().ContentVersion();
   tsspool::Entry entry = SpoolEntryOf(job_seq, writer);
   if (error != AERROR::SUCCESS) entry.last_error = GetAERRORA(error);
   entry.last_error_code = error;
@@ -122,7 +122,7 @@ std::string SpoolBridge::SpoolFailedUpload(unsigned long long job_seq, Writer wr
     item.size = entry.size;
     const AERROR saved = node_.SaveCacheToFile(nullptr, &item, partial);
     // A job that is only queued keeps no writer out.
-    return version == node_.content_version_ ? saved : AERROR::SAVE_FAILED;
+    return version == node_.unsent().ContentVersion() ? saved : AERROR::SAVE_FAILED;
   };
   std::string uuid;
   const AERROR result =
@@ -278,7 +278,7 @@ void SpoolBridge::SettleFailedReplay(const tsspool::Replay& replay, bool cancell
 void SpoolBridge::SpoolOutstandingUploads() {
   if (!IsConfigured()) return;
   std::lock_guard lock(lock_);
-  const unsigned long long job_seq = node_.NewestUploadJobSeq();
+  const unsigned long long job_seq = node_.jobs().NewestUploadJobSeq();
   if (job_seq <= settled_seq_ || !swept_uuid_.empty()) return;
 
   const bool unwanted = IsUnwanted(job_seq);

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
+#include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
 namespace {
@@ -68,7 +69,7 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
   }
 
   return EditData([&](_FS_FILE_EXT& data) {
-    if (unlinked_) return false;  // Nothing may reach the uploaded object through this node.
+    if (IsUnlinked()) return false;  // Nothing may reach the uploaded object through this node.
     const _FS_FILE_V2 current = data;
     const bool left_its_name =
         UpdateAfterUpload(&item, transfer.snapshot.name, transfer.snapshot.parent);
@@ -92,7 +93,7 @@ void FileUpload::QueueTimeSync(const char* from) {
 
 void FileUpload::RunSetFileTimeJob() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  if (!protocol || unlinked_ || GetState() == FILE_STATE::DELETE_PENDING) return;
+  if (!protocol || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return;
   if (!IsTimeChanged() || IsModified() || HasProgramWriter() || !HasServerId()) return;
 
   const _FS_FILE_V2 sent = SnapshotData();

@@ -8,10 +8,10 @@
 #include "common/protocol_call.h"
 #include "common/scope_exit.h"
 #include "filesystem/item/transfer_adapters.h"
-#include "filesystem/keep/keep_store.h"
+#include "filesystem/uploads/file_upload.h"
 
-FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
-                               IExportService* service)
+Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
+                   IExportService* service)
     : handle(std::move(own_handle)),
       service(service),
       snapshot(node.SnapshotData()),
@@ -30,21 +30,24 @@ FileUpload::Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT>
     handle->progress = TransferCallback;
     handle->progress_context = static_cast<ITransferCallbackContext*>(&node);
   }
-  {
-    std::lock_guard lock(node.job_lock_);
-    gate = std::exchange(node.recreate_wait_, {});
-  }
+  gate = node.jobs().TakeRecreateWait();
   // The name is held as well as the id: a new file has no id, and must still come after the delete
   // of its predecessor and before that of its folder.
   ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
                                                      parent_id + "/" + item.name));
-  std::lock_guard lock(node.job_lock_);
-  node.upload_has_place_ = true;
-  node.jobs_changed_.notify_all();
+  node.jobs().NoteUploadHasPlace();
+}
+
+std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
+  return transfer_checkpoint_;
+}
+
+void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) {
+  transfer_checkpoint_ = time;
 }
 
 bool FileUpload::IsGivenUp(const _FS_HANDLE& handle) {
-  return !handle.IsOpened() || unlinked_ || IsDriveGoingAway();
+  return !handle.IsOpened() || IsUnlinked() || IsDriveGoingAway();
 }
 
 AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -61,32 +64,14 @@ AERROR FileUpload::UploadUnannounced(IExportService* service, std::string* messa
 AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
                                       IExportService* service, bool announce,
                                       std::string* message) {
-  const unsigned long long budget = UploadDrainBudgetMs();
-  Lock lock(job_lock_);
-  const bool may_start = WaitUnheld(lock, budget, [this] {
-    return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0;
-  });
-  const bool due = !IsFolder() && IsModified() && !unlinked_;
-  if (!may_start || !due) {
-    lock.unlock();
+  if (const AERROR refusal = jobs().BeginUploadNow(handle, UploadDrainBudgetMs())) {
     CloseHandle(handle.get());
-    if (!due) return AERROR::FAILED;
-    QueueUploadJob("UploadNow");
-    return AERROR::PENDING;
+    if (refusal == AERROR::PENDING) QueueUploadJob("UploadNow");
+    return refusal;
   }
-  sync_upload_ = handle;
-  SetUploadState(UPLOAD_STATE::UPLOADING);
-  lock.unlock();
-
   const ScopeExit finish([&] {
     CloseHandle(handle.get());
-    lock.lock();
-    sync_upload_.reset();
-    settled_put_.reset();
-    upload_has_place_ = false;
-    if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) SetUploadState(UPLOAD_STATE::NONE);
-    jobs_changed_.notify_all();
-    lock.unlock();
+    jobs().EndUploadNow();
     AfterJobEnded();
   });
   HoldContentForUpload();
@@ -95,7 +80,7 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
   const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
   const AERROR result = SendOnce(transfer);
-  if (result == AERROR::SUCCESS) spool_.SettleUploadedNow();
+  if (result == AERROR::SUCCESS) spool().SettleUploadedNow();
   if (shown || (announce && result != AERROR::SUCCESS)) {
     if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
     ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);
@@ -120,7 +105,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   const time_t start = time(nullptr);
   if (sending) result = Put(transfer, *protocol, item);
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
-  SettlePut(transfer, item, result);
+  leftovers().SettlePut(transfer, item, result);
 
   if (result == AERROR::SUCCESS) {
     ApplySuccess(transfer, *protocol, std::move(item));
@@ -128,8 +113,8 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
-  if (sending && result == AERROR::UPLOAD_CANCELED && cut_by_unmount_.exchange(false)) {
-    SettleCutPut(*protocol, transfer, item, start);
+  if (sending && result == AERROR::UPLOAD_CANCELED) {
+    unsent().SettleCutPut(*protocol, transfer, item, start);
   }
   return result;
 }
@@ -147,18 +132,18 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!transfer.handle->IsOpened() || IsDriveGoingAway()) return AERROR::UPLOAD_CANCELED;
-  if (transfer.item.id.empty() || unlinked_ || IsContentCached()) return AERROR::SUCCESS;
+  if (transfer.item.id.empty() || IsUnlinked() || IsContentCached()) return AERROR::SUCCESS;
 
   TS_LOG(DEBUG, kLogFileSystem,
          "AsyncJobUpload: If file does not fully written, fill data from server.");
   const AERROR result = FillEmptySectors(transfer.handle);
   if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
-  RefreshUnsentRecord();
+  unsent().RefreshUnsentRecord();
   return result;
 }
 
 AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
-  if (!BeginPut()) return AERROR::UPLOAD_CANCELED;
+  if (!leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
   IFileSystemInternal& file_system = *GetFileSystem();
   long long failed_size = -1;
   const bool follows_failure = file_system.TakeFailedInplacePut(transfer.path, failed_size);
@@ -174,8 +159,8 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
 
   if (result == AERROR::SUCCESS && IsStillOldVersion(transfer, item)) result = AERROR::TIMEDOUT;
   const long long size = transfer.item.size;
-  if (result == AERROR::SUCCESS && !unlinked_) {
-    NoteOwnUpload(size);
+  if (result == AERROR::SUCCESS && !IsUnlinked()) {
+    own_writes().NoteOwnUpload(size);
     if (follows_failure) {
       WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
     }
@@ -199,15 +184,15 @@ bool FileUpload::IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& 
 
 void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item) {
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", transfer.path.c_str());
-  if (unlinked_) return;
+  if (IsUnlinked()) return;
   const bool left_its_name = MergeUploadedItem(transfer, protocol, item);
-  if (unlinked_) return;
+  if (IsUnlinked()) return;
 
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
-  const bool abandoned = left_its_name && !deferred_move_;
-  if (abandoned) KeepAbandonedPut(transfer, item);
-  transfer.superseded = HasPendingUploadJob();
+  const bool abandoned = left_its_name && !HasDeferredMove();
+  if (abandoned) leftovers().KeepAbandonedPut(transfer, item);
+  transfer.superseded = jobs().HasPendingUploadJob();
   if (abandoned && !transfer.superseded) {
     TS_LOG(WARNING, kLogFileSystem,
            "AsyncJobUpload: renamed during upload and no deferred MOVE pending - keep dirty and "
@@ -219,7 +204,7 @@ void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FI
   if (!transfer.superseded) SetUnmodified();
   // Some services write into the documents that they are given.
   if (item.size != transfer.item.size) ReinitializeCache(false);
-  if (!abandoned) DeleteAbandonedPuts();
+  if (!abandoned) leftovers().DeleteAbandonedPuts();
   QueueTimeSync("RequeueTimeSync");
 
   const std::string path = BuildPath('/');
@@ -229,7 +214,8 @@ void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FI
 }
 
 void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
-  if (!transfer.superseded) ReportUploadEnd(type, EndUploadResultOf(result), transfer.message);
+  if (!transfer.superseded)
+    ReportUploadEnd(type, leftovers().EndUploadResultOf(result), transfer.message);
 }
 
 void FileUpload::AfterJobEnded() {

@@ -5,11 +5,14 @@
 #include <string>
 
 #include "filesystem/serverops/path_op_ticket.h"
-#include "filesystem/uploads/file_upload.h"
+
+class FileUpload;
+struct _FS_HANDLE_EXT;
+struct IExportService;
 
 // One upload with all its attempts. Name and folder are fixed when it starts: should the file be
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
-struct FileUpload::Transfer {
+struct Transfer {
   Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service);
 
   const std::shared_ptr<_FS_HANDLE_EXT> handle;

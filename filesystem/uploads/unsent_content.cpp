@@ -1,10 +1,9 @@
-// Content that exists only in the cache: the record that outlives a crash, and the copy that
-// outlives an unmount.
-#include <climits>
+#include "filesystem/uploads/unsent_content.h"
 
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "filesystem/keep/keep_store.h"
+#include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
 namespace {
@@ -14,76 +13,65 @@ constexpr time_t kClockToleranceSeconds = 120;
 
 }  // namespace
 
-void FileUpload::SetUnmodified() {
-  std::lock_guard lock(content_lock_);
-  unsent_.Drop();  // First: once the mark is gone the cache may punch holes into the linked file.
-  FileState::SetUnmodified();
+void UnsentContent::Settle() {
+  std::lock_guard lock(lock_);
+  record_.Drop();  // First: once the mark is gone the cache may punch holes into the linked file.
+  node_.FileState::SetUnmodified();
 }
 
-void FileUpload::HoldContentForUpload() {
-  SetModified();
-  // Without an object the upload fails and reports that.
-  static_cast<void>(OpenCache(kCacheWrite));
+void UnsentContent::DropRecord() {
+  std::lock_guard lock(lock_);
+  record_.Drop();
 }
 
-bool FileUpload::IsContentCached() {
-  const std::shared_ptr<ICacheObj> object = GetCacheObject();
-  return object && object->IsComplete();
+bool UnsentContent::IsWorthKeeping() {
+  return !node_.IsFolder() && node_.IsModified() && !node_.IsUnlinked() &&
+         node_.GetState() != FILE_STATE::DELETE_PENDING && kept_version_ != version_ &&
+         node_.IsCacheOpened();
 }
 
-std::string FileUpload::CompleteCacheFile() {
-  char path[PATH_MAX];
-  const std::shared_ptr<ICacheObj> object = GetCacheObject();
-  return object && object->GetCompleteFilePath(path, sizeof path) ? path : "";
-}
-
-bool FileUpload::IsWorthKeeping() {
-  return !IsFolder() && IsModified() && !unlinked_ && GetState() != FILE_STATE::DELETE_PENDING &&
-         kept_version_ != content_version_ && IsCacheOpened();
-}
-
-bool FileUpload::RecordUnsent() {
-  std::lock_guard lock(content_lock_);
+bool UnsentContent::RecordUnsent() {
+  std::lock_guard lock(lock_);
   if (!IsWorthKeeping()) return true;
   // A refusal is logged, and costs only the protection against a crash.
-  return unsent_.Write({.path = "/" + BuildPath('/'),
-                        .server_id = SnapshotId(),
-                        .size = Size(),
-                        .cache_file = CompleteCacheFile()});
+  return record_.Write({.path = "/" + node_.BuildPath('/'),
+                        .server_id = node_.SnapshotId(),
+                        .size = node_.Size(),
+                        .cache_file = node_.CompleteCacheFile()});
 }
 
-void FileUpload::RefreshUnsentRecord() {
-  if (unsent_.Exists()) RecordUnsent();
-  spool_.RetargetAheadRecord();
+void UnsentContent::RefreshUnsentRecord() {
+  if (record_.Exists()) RecordUnsent();
+  node_.spool().RetargetAheadRecord();
 }
 
-void FileUpload::KeepOutstandingUploads() {
-  if (!tskeep::IsConfigured() || OutstandingUploadKind() == kNoUpload) return;
+void UnsentContent::KeepOutstandingUploads() {
+  if (!tskeep::IsConfigured() || node_.OutstandingUploadKind() == kNoUpload) return;
   cut_by_unmount_ = true;
   KeepContent("UNMOUNT-CUT-UPLOAD", "tessara3#1245");
 }
 
-void FileUpload::KeepUnsavedOnUnmount() {
+void UnsentContent::KeepUnsavedOnUnmount() {
   if (tskeep::IsConfigured()) KeepContent("UNMOUNT-KEEP-UNSAVED", "tessara3#1348");
 }
 
-void FileUpload::KeepContent(const char* tag, const char* case_reference) {
+void UnsentContent::KeepContent(const char* tag, const char* case_reference) {
   if (!IsWorthKeeping()) return;
   RecordUnsent();  // Should the copy fail, or this process be ended, the next start tries again.
 
-  const unsigned long long version = content_version_;
-  const _FS_FILE_V2 item = SnapshotData();
-  const std::string path = "/" + BuildPath('/');
+  const unsigned long long version = version_;
+  const _FS_FILE_V2 item = node_.SnapshotData();
+  const std::string path = "/" + node_.BuildPath('/');
   const auto write_copy = [&](const std::string& target) {
-    return SaveCacheToFile(nullptr, &item, target);
+    return node_.SaveCacheToFile(nullptr, &item, target);
   };
   std::string reason;
-  const std::string kept =
-      tskeep::Keep(path, item.size, item.id.empty(), CompleteCacheFile(), write_copy, &reason);
+  const std::string kept = tskeep::Keep(path, item.size, item.id.empty(), node_.CompleteCacheFile(),
+                                        write_copy, &reason);
   if (!kept.empty()) {
-    std::lock_guard lock(content_lock_);
+    std::lock_guard lock(lock_);
     kept_version_ = version;
-    if (version == content_version_) unsent_.Drop();
+    if (version == version_) record_.Drop();
   }
   TS_LOG_AT(kept.empty() ? LOGLEVEL::ERROR : LOGLEVEL::WARNING, kLogFileSystem,
             "%s path=%s size=%lld id=%s new=%d kept=%s%s (%s)", tag, path.c_str(), item.size,
@@ -91,9 +79,9 @@ void FileUpload::KeepContent(const char* tag, const char* case_reference) {
             reason.c_str(), case_reference);
 }
 
-// Finds out, and notes in the keep folder, what an upload that the unmount cut has left behind.
-void FileUpload::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,
-                              const _FS_FILE_V2& item, time_t start) {
+void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,
+                                 const _FS_FILE_V2& item, time_t start) {
+  if (!cut_by_unmount_.exchange(false)) return;
   const std::string path = "/" + transfer.path;
   const long long sent = transfer.handle->position;
   const auto note = [&](const char* outcome, long long server_size, const char* why) {
@@ -114,7 +102,8 @@ void FileUpload::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,
   const AERROR lookup = LookUpItem(protocol, written.id, item, &found);
   if (IsNotFound(lookup)) return tskeep::NoteServer(path, "none", -1, sent);
   if (lookup != AERROR::SUCCESS) return note("left", -1, "not clearly this PUT's, left");
-  const time_t mtime = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
+  const time_t mtime =
+      node_.RFC3339ToStatTime(node_.ServerToLocalTime(found.mtime), node_.StatTimesAreLocal());
   if (mtime <= 0) {
     return note("unknown", -1,
                 "the server gave no size or time, cannot tell what is left, left alone");
@@ -123,7 +112,7 @@ void FileUpload::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,
     return note("left", found.size, "not clearly this PUT's, left");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.
-  if (found.size >= transfer.item.size || kept_version_ != content_version_) {
+  if (found.size >= transfer.item.size || kept_version_ != version_) {
     return note("left", found.size, "complete, or the only copy, left");
   }
   const bool deleted = CallProtocol(protocol, nullptr, [&](char** msg) {

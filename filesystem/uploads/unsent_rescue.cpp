@@ -9,20 +9,19 @@ using std::chrono::milliseconds;
 
 void UnsentRescue::KeepOutstandingUploads(const Nodes& nodes) {
   Nodes uploading;
-  std::ranges::copy_if(nodes, std::back_inserter(uploading), [](const auto& node) {
-    return node->OutstandingUploadKind() != FileUpload::kNoUpload;
-  });
-  KeepAll(std::move(uploading), [](FileUpload& node) { node.KeepOutstandingUploads(); });
+  std::ranges::copy_if(nodes, std::back_inserter(uploading),
+                       [](const auto& node) { return node->OutstandingUploadKind() != kNoUpload; });
+  KeepAll(std::move(uploading), [](FileUpload& node) { node.unsent().KeepOutstandingUploads(); });
 }
 
 void UnsentRescue::KeepUnsaved(const Nodes& nodes) {
-  KeepAll(nodes, [](FileUpload& node) { node.KeepUnsavedOnUnmount(); });
+  KeepAll(nodes, [](FileUpload& node) { node.unsent().KeepUnsavedOnUnmount(); });
 }
 
 void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileUpload&)) {
   if (!tskeep::IsConfigured()) return;
   // The process may be ended before all copies are made, so each file gets its record first.
-  for (const auto& node : nodes) node->RecordUnsent();
+  for (const auto& node : nodes) node->unsent().RecordUnsent();
   std::stable_partition(nodes.begin(), nodes.end(),
                         [](const auto& node) { return node->IsContentCached(); });
 
@@ -30,7 +29,7 @@ void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileUpload&)) {
     const unsigned long long setting = node->GetConfig().upload_drain_timeout;
     const milliseconds left =
         milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs) - spent_fetching_;
-    if (left.count() > 0 && node->IsWorthKeeping() && !node->IsContentCached()) {
+    if (left.count() > 0 && node->unsent().IsWorthKeeping() && !node->IsContentCached()) {
       const auto start = std::chrono::steady_clock::now();
       // After a failure the copy fails too, and is noted as not kept.
       static_cast<void>(node->FillEmptySectors(nullptr, left.count()));

@@ -1,33 +1,24 @@
-// What an upload leaves on the server when its file is deleted or renamed meanwhile.
+#include "filesystem/uploads/put_leftovers.h"
+
 #include <utility>
 
 #include "common/log.h"
+#include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
-void FileUpload::MarkUnlinked() {
-  {
-    std::lock_guard lock(content_lock_);
-    unlinked_ = true;
-    unsent_.Drop();
-  }
-  spool_.ForgetDeleted();
-  DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
-  SettleUploadState();
-}
-
-void FileUpload::UnmarkUnlinked() {
-  std::lock_guard lock(job_lock_);
+void PutLeftovers::UnmarkUnlinked() {
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
   unlinked_ = false;
   delete_owed_ = false;
 }
 
-bool FileUpload::BeginPut() {
-  Lock lock(job_lock_);
+bool PutLeftovers::BeginPut() {
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   if (unlinked_) {
     lock.unlock();
     TS_LOG(MESSAGE, kLogFileSystem,
            "UNLINK-SKIP-PUT path=%s -- deleted on the volume, not uploading (#1056)",
-           BuildPath('/').c_str());
+           node_.BuildPath('/').c_str());
     return false;
   }
   settled_put_.reset();
@@ -35,24 +26,24 @@ bool FileUpload::BeginPut() {
   return true;
 }
 
-FileUpload::UnlinkedPutTarget FileUpload::TargetOf(const Transfer& transfer,
-                                                   const _FS_FILE_V2& item, AERROR result) {
+UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FILE_V2& item,
+                                         AERROR result) {
   UnlinkedPutTarget target{.item = item,
                            .name = transfer.item.name,
                            .parent = transfer.parent_id,
                            .result = result,
                            .folder = transfer.folder};
   std::string& id = target.item.id;
-  if (id.empty() || server().ids_follow_names ||
+  if (id.empty() || node_.server().ids_follow_names ||
       (result != AERROR::SUCCESS && !transfer.server_id.empty())) {
     id = transfer.server_id;
   }
   return target;
 }
 
-void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result) {
+void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result) {
   UnlinkedPutTarget target = TargetOf(transfer, item, result);
-  Lock lock(job_lock_);
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   if (result == AERROR::SUCCESS) {
     failed_put_leftover_.reset();
   } else if (transfer.server_id.empty() && !target.item.id.empty()) {
@@ -66,31 +57,31 @@ void FileUpload::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AE
   failed_put_leftover_.reset();
   lock.unlock();
   target.place = transfer.ticket->entry();
-  QueueDeleteForUnlinkedUpload(target);
+  node_.QueueDeleteForUnlinkedUpload(target);
 }
 
-bool FileUpload::TakeServerDeleteDebt() {
-  Lock lock(job_lock_);
+bool PutLeftovers::TakeServerDeleteDebt() {
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   // A matter of moments. Until then nothing would keep a listing from bringing the file back.
-  jobs_changed_.wait(lock, [this] { return upload_has_place_ || !IsPutInFlightLocked(); });
-  if (!IsPutInFlightLocked()) return false;
+  if (!node_.jobs().AwaitPlacedUpload(lock)) return false;
   const std::unique_ptr<UnlinkedPutTarget> settled = std::move(settled_put_);
   delete_owed_ = !settled;
   unlinked_ = true;
   if (settled && !settled->item.id.empty()) failed_put_leftover_.reset();
   lock.unlock();
 
-  DropQueuedJobs({_ASYNCJOB::kMove});  // What the upload wrote is deleted where it wrote it.
+  // What the upload wrote is deleted where it wrote it.
+  node_.jobs().DropQueuedJobs({_ASYNCJOB::kMove});
   TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DELETE-OWED path=%s -- %s (#1056)",
-         BuildPath('/').c_str(),
+         node_.BuildPath('/').c_str(),
          settled ? "the PUT already ended while its upload is finishing; deleting what it left now"
                  : "the in-flight upload's end deletes what its PUT leaves");
-  if (settled) QueueDeleteForUnlinkedUpload(*settled);
+  if (settled) node_.QueueDeleteForUnlinkedUpload(*settled);
   return true;
 }
 
-void FileUpload::DeleteLeftovers() {
-  Lock lock(job_lock_);
+void PutLeftovers::DeleteLeftovers() {
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   const std::unique_ptr<UnlinkedPutTarget> leftover = std::move(failed_put_leftover_);
   lock.unlock();
   if (leftover) {
@@ -98,40 +89,40 @@ void FileUpload::DeleteLeftovers() {
         MESSAGE, kLogFileSystem,
         "UNLINK-FAILED-PUT-LEFTOVER path=%s key=%s -- deleting what the failed PUT may have left "
         "(#1184)",
-        BuildPath('/').c_str(), leftover->item.id.c_str());
-    QueueDeleteForUnlinkedUpload(*leftover);
+        node_.BuildPath('/').c_str(), leftover->item.id.c_str());
+    node_.QueueDeleteForUnlinkedUpload(*leftover);
   }
   DeleteAbandonedPuts();
 }
 
-void FileUpload::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
+void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {
   UnlinkedPutTarget target = TargetOf(transfer, item, AERROR::SUCCESS);
   target.from_rename = true;
-  Lock lock(job_lock_);
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   abandoned_puts_.push_back(std::move(target));
   lock.unlock();
   if (unlinked_) DeleteAbandonedPuts();  // The unlink may have looked a moment too early.
 }
 
-void FileUpload::DeleteAbandonedPuts() {
-  Lock lock(job_lock_);
+void PutLeftovers::DeleteAbandonedPuts() {
+  JobQueue::Lock lock = node_.jobs().TakeLock();
   const std::vector<UnlinkedPutTarget> targets = std::exchange(abandoned_puts_, {});
   lock.unlock();
   for (const UnlinkedPutTarget& target : targets) {
-    if (target.item.id == SnapshotId()) continue;
+    if (target.item.id == node_.SnapshotId()) continue;
     TS_LOG(MESSAGE, kLogFileSystem,
            "RENAMED-UPLOAD-LEFTOVER key=%s -- renamed to %s while uploading; the old name's object "
            "belongs to no node (#1226)",
-           target.item.id.c_str(), BuildPath('/').c_str());
-    QueueDeleteForUnlinkedUpload(target);
+           target.item.id.c_str(), node_.BuildPath('/').c_str());
+    node_.QueueDeleteForUnlinkedUpload(target);
   }
 }
 
-AERROR FileUpload::EndUploadResultOf(AERROR result) {
+AERROR PutLeftovers::EndUploadResultOf(AERROR result) {
   if (result == AERROR::SUCCESS || !unlinked_) return result;
   TS_LOG(MESSAGE, kLogFileSystem,
          "UPLOAD-FORGOTTEN path=%s err=%s -- the file was deleted, the failure is not reported "
          "(#1152)",
-         BuildPath('/').c_str(), GetAERRORA(result));
+         node_.BuildPath('/').c_str(), GetAERRORA(result));
   return AERROR::SUCCESS;
 }

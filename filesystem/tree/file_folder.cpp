@@ -1,0 +1,133 @@
+// What programs do with a folder: find a name in it, read it, make one, and see that it is empty.
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "filesystem/base/exact_path.h"
+#include "filesystem/base/interruptible_wait.h"
+#include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/tree/file.h"
+#include "filesystem/tree/tree_context.h"
+
+AERROR File::FetchList(bool force) {
+  return IsFolder() ? listing().Fetch(force) : AERROR::INVALID_DIRECTORY;
+}
+
+AERROR File::RefreshFolder() {
+  TS_LOG(DEBUG, kLogFileSystem, "%s", __func__);
+  if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
+  listing().Refresh();
+  return AERROR::SUCCESS;
+}
+
+void File::RelistIfOwed() {
+  for (auto folder = Self(); folder; folder = folder->GetParent()) folder->listing().RelistIfOwed();
+}
+
+void File::EndChildUpload() {
+  listing().EndUpload();
+  RelistIfOwed();
+}
+
+AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<File>* child) {
+  child->reset();
+  // The desktop asks for these in every folder that it shows.
+  if (!IsFolder() || name == ".localized" || name == ".Trashes") {
+    *child = GetFileWithNoFetch(name);
+    return *child ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
+  }
+  const AERROR listed = FetchList(force_list);
+  if (GetState() != FILE_STATE::DELETE_PENDING) *child = GetFileWithNoFetch(name);
+  if (*child) return AERROR::SUCCESS;
+  if (IsNotFound(listed)) return AERROR::FILE_NOT_FOUND;
+  return listed == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : listed;
+}
+
+AERROR File::CheckUnlistedName(const std::string& name) {
+  const auto connector = GetProtocol();
+  if (!name.starts_with('.') || tree_->has_listed_dot_name || !connector ||
+      !server().may_hide_dot_names) {
+    return AERROR::SUCCESS;
+  }
+  const std::string id = JoinPath(BuildServerId(), name);
+  // What the server still has there is being deleted or moved away by this drive.
+  if (PathOpChain::Instance().IsPending(GetMountPoint(), id)) return AERROR::SUCCESS;
+  const auto found = std::make_shared<_FS_FILE_V2>();
+  const AERROR result = RunInterruptibly([connector, id, found] {
+                          return LookUpItem(*connector, id, {}, found.get());
+                        }).value_or(AERROR::CANCEL);
+  if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
+  found->name = name;
+  if (!found->id.empty()) AddChild(found.get());
+  return AERROR::ALREADY_EXISTS;
+}
+
+AERROR File::readdir(void* buffer, DirFiller filler) {
+  if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
+  if (!GetProtocol()) return AERROR::FAILED;
+  tree_->list_ahead.BeginRead(*this);
+  const AERROR listed = FetchList(false);
+  tree_->list_ahead.EndRead(*this);
+  if (listed != AERROR::SUCCESS) return listed;
+  listing().NoteReadByProgram();
+
+  const auto fill = [&](File& node, const std::string& name) {
+    struct stat attributes {};
+    if (node.getattr(&attributes) == AERROR::SUCCESS)
+      return filler(buffer, name.c_str(), &attributes, 0) == 0;
+    TS_LOG(CRITICAL, kLogFileSystem, "%s: getattr failed for %s", "readdir", name.c_str());
+    return true;
+  };
+  const auto parent = GetParent();
+  if (!fill(*this, ".") || !fill(parent ? *parent : *this, "..")) return AERROR::SUCCESS;
+  for (const auto& child : SnapshotChildren()) {
+    const std::string name = child->SnapshotFilename();
+    if (!parent && IsHiddenMountPath(NameKey(name))) continue;
+    if (!fill(*child, name)) break;
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR File::CreateDirectory(const std::string& name) {
+  const auto connector = GetProtocol();
+  if (!connector) return AERROR::FAILED;
+  if (GetFileWithNoFetch(name)) return AERROR::ALREADY_EXISTS;
+  const std::string id = BuildServerId();
+  // A file of this name may still be on its way off the server.
+  const PathOpTicket ticket(GetMountPoint(), JoinPath(id, name), UploadDrainBudgetMs());
+  if (!ticket.ready()) return AERROR::TIMEDOUT;
+  _FS_FILE_V2 item;
+  item.name = name;
+  item.attr = kAttrFolder;
+  std::string message;
+  const AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
+    return connector->CreateDirectory(id.c_str(), &item, msg);
+  });
+  if (result != AERROR::SUCCESS) {
+    ReportError(FS_EVENT::kCreateDirectory, result, message);
+    return result;
+  }
+
+  item.name = name;
+  item.attr = (item.attr & ~kAttrFile) | kAttrFolder;
+  const auto folder = AddChild(&item);
+  if (!folder || !folder->IsFolder()) return AERROR::PATH_NOT_FOUND;
+  folder->listing().MarkNewAndEmpty();
+  folder->SetState(FILE_STATE::NORMAL);
+  folder->NoteOwnChange();
+  folder->NotifyAppeared();
+  return AERROR::SUCCESS;
+}
+
+AERROR File::ConfirmEmpty() {
+  if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
+  if (children().IsEmpty()) {
+    // Uploads of deleted files are followed by their deletes. What outlasts the budget stays
+    // pending, and the listing passes over it.
+    listing().AwaitUploads(std::chrono::milliseconds(UploadDrainBudgetMs()));
+    PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), UploadDrainBudgetMs());
+  }
+  if (const AERROR result = FetchList(true); result != AERROR::SUCCESS) return result;
+  std::lock_guard lock(GetChildLock());
+  const bool empty = children().IsEmpty() && !listing().HasNamelessItems();
+  return empty ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
+}

@@ -1,0 +1,166 @@
+#include "filesystem/uploads/file_upload.h"
+
+#include "common/log.h"
+#include "filesystem/base/wait_budget.h"
+#include "filesystem/uploads/retry_rules.h"
+#include "filesystem/uploads/transfer.h"
+
+namespace {
+
+// A future can't be woken, so a wait for one looks up this often.
+constexpr std::chrono::milliseconds kGiveUpCheck{50};
+
+}  // namespace
+
+Outstanding FileUpload::OutstandingUploadKind() const {
+  JobQueue* const queue = jobs_.Find();
+  return queue ? queue->OutstandingUploadKind() : kNoUpload;
+}
+
+bool FileUpload::HasDeferredMove() const {
+  const JobQueue* const queue = jobs_.Find();
+  return queue && queue->HasDeferredMove();
+}
+
+int FileUpload::QueuedTimeJobs() const {
+  const JobQueue* const queue = jobs_.Find();
+  return queue ? queue->QueuedTimeJobs() : 0;
+}
+
+bool FileUpload::IsUnlinked() const {
+  const PutLeftovers* const puts = leftovers_.Find();
+  return puts && puts->IsUnlinked();
+}
+
+bool FileUpload::HasEverBegunPut() const {
+  const PutLeftovers* const puts = leftovers_.Find();
+  return puts && puts->HasEverBegunPut();
+}
+
+bool FileUpload::IsOwnWriteSettling(long long size) {
+  const OwnWrites* const writes = own_writes_.Find();
+  return writes && writes->IsSettling(size);
+}
+
+unsigned long long FileUpload::UploadDrainBudgetMs() {
+  return UploadWaitBudget::RemainingMs(GetConfig().upload_drain_timeout);
+}
+
+void FileUpload::MarkUnlinked() {
+  leftovers().MarkUnlinked();  // First, so that no new record is written.
+  unsent().DropRecord();
+  spool().ForgetDeleted();
+  jobs().DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
+  jobs().SettleUploadState();
+}
+
+void FileUpload::HoldContentForUpload() {
+  SetModified();
+  // Without an object the upload fails and reports that.
+  static_cast<void>(OpenCache(kCacheWrite));
+}
+
+std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
+  const auto handle = OpenHandleWrite(GetSelf());
+  handle->context = GetContext();
+  return handle;
+}
+
+void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
+  HoldContentForUpload();
+  ReportUploadBegin(UPLOAD_TYPE::kAsync);
+  if (jobs().AddUpload(state)) GetFileSystem()->QueueFile(GetSelf(), from);
+}
+
+void FileUpload::Append(const Job& job, const char* from) {
+  if (jobs().Add(job)) GetFileSystem()->QueueFile(GetSelf(), from);
+}
+
+bool FileUpload::IsDriveGoingAway() { return GetFileSystem()->IsGoingAway(); }
+
+void FileUpload::ProcessJobs() {
+  TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-PROCJOBS-START path=%s jobs=%zu", BuildPath('/').c_str(),
+         jobs().CountJobs());
+  while (const Job job = jobs().Pick()) {
+    RunJob(job);
+    jobs().RemoveFinished(*job);
+    AfterJobEnded();
+  }
+  TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-PROCJOBS-END path=%s", BuildPath('/').c_str());
+}
+
+void FileUpload::RunJob(const Job& job) {
+  try {
+    switch (job->type) {
+      case _ASYNCJOB::kUpload:
+        return RunUploadJob(*job);
+      case _ASYNCJOB::kMove:
+        return RunMoveJob(*job);
+      case _ASYNCJOB::kSetFileTime:
+        return RunSetFileTimeJob();
+      case _ASYNCJOB::kSave:
+        return RunSaveJob(*job);
+    }
+  } catch (...) {
+    TS_LOG(ERROR, kLogFileSystem, "ProcessJobs: a job of type %d threw - %s", job->type,
+           SnapshotFilename().c_str());
+    if (job->type == _ASYNCJOB::kUpload) {
+      ReportUploadEnd(UPLOAD_TYPE::kAsync, leftovers().EndUploadResultOf(AERROR::FAILED));
+    }
+  }
+}
+
+void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
+  HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
+  Transfer transfer(*this, job.handle, nullptr);
+  AERROR result = AERROR::UPLOAD_CANCELED;
+  const SpoolBridge::Pick pick = spool().SpoolAtPick(job.seq);
+  if (!pick.cancelled_replay && WaitForRecreateGate(transfer)) {
+    result = SendWithRetries(transfer);
+  } else {
+    leftovers().SettlePut(transfer, transfer.item, result);
+  }
+  ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
+  spool().SettleUpload(pick, result);
+}
+
+AERROR FileUpload::SendWithRetries(Transfer& transfer) {
+  const _FS_SETTINGS settings = GetConfig();
+  unsigned long long transient = 0;
+  unsigned long long rewinds = 0;
+  for (int attempt = 1;; ++attempt) {
+    const AERROR result = SendOnce(transfer);
+    const bool rewind = result == AERROR::RETRY_UPLOAD;
+    unsigned long long& made = rewind ? rewinds : transient;
+    const unsigned long long allowed =
+        rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
+    const bool retry = result != AERROR::SUCCESS && !IsHardUploadFailure(result) &&
+                       made < allowed && !transfer.hopeless && !jobs().IsCancelled() &&
+                       !IsGivenUp(*transfer.handle);
+    TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
+           transfer.path.c_str(), attempt, result, retry);
+    if (!retry) return result;
+
+    ++made;
+    const unsigned long long pause =
+        rewind ? kRewindPauseMs : UploadRetryBackoffMs(GetConfig(), made);
+    TS_LOG(WARNING, kLogFileSystem,
+           "UPLOAD-RETRY path=%s result=%d kind=%s retry=%llu/%llu backoff=%llums",
+           transfer.path.c_str(), result, rewind ? "rewind" : "transient", made, allowed, pause);
+    if (!jobs().WaitUploadRetryBackoff(pause)) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UPLOAD-RETRY path=%s aborted during backoff - giving up (result=%d)",
+             transfer.path.c_str(), result);
+      return result;
+    }
+  }
+}
+
+bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
+  if (!transfer.gate.valid()) return true;
+  TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
+  while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
+    if (IsGivenUp(*transfer.handle)) return false;
+  }
+  return true;
+}

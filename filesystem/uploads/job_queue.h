@@ -1,0 +1,151 @@
+// The background jobs of one node, the upload that runs beside them, and all that waits for either.
+//
+// The rule that everything rests on: a file is never changed and uploaded at the same time. A
+// change takes an UploadHold and waits for the running upload; an upload starts only while there is
+// no hold. So an upload that succeeds has sent exactly the node's content.
+//
+// Thread-safe. Under the job lock only the update lock and that of the node's handles are taken; it
+// is never held across a connector call, an event or QueueFile.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <future>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "filesystem/item/file_state.h"
+#include "filesystem/serverops/server_op.h"
+#include "filesystem/uploads/async_job.h"
+
+class FileUpload;
+struct IExportService;
+struct IRealtimeBuffer;
+
+enum Outstanding { kNoUpload = 0, kUploadQueued = 1, kUploadRunning = 2 };
+
+class JobQueue {
+ public:
+  using Job = std::shared_ptr<_ASYNCJOB>;
+  using Lock = std::unique_lock<std::mutex>;
+
+  explicit JobQueue(FileUpload& node) : node_(node) {}
+
+  // ---- Adding. False when a job that is queued already serves as well. ----
+
+  bool AddUpload(UPLOAD_STATE state);
+  bool Add(const Job& job);
+  // Set before the local rename that a move job will follow; cleared by the job.
+  void PinDeferredMove(bool pinned) { deferred_move_ = pinned; }
+  // The next upload first waits for this.
+  void SetRecreateWait(std::shared_future<void> gate);
+
+  // ---- Running ----
+
+  // For the one worker that serves the node. Waits while it is held; null when no job is left.
+  Job Pick();
+  void RemoveFinished(const _ASYNCJOB& job);
+  // After a second rename the item is no longer where that one's job expects it.
+  void RetargetQueuedMoves(const std::string& old_id, const std::string& new_id);
+  // False when the upload was cancelled, or its file deleted, meanwhile.
+  bool WaitUploadRetryBackoff(unsigned long long ms);
+
+  // An upload on the caller's thread, which closing `handle` aborts. FAILED when there is nothing
+  // to send; PENDING when other jobs are in the way for longer than `ms`.
+  AERROR BeginUploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle, unsigned long long ms);
+  void EndUploadNow();
+
+  // For an upload of either kind, before and after it takes its place in the PathOpChain.
+  std::shared_future<void> TakeRecreateWait();
+  void NoteUploadHasPlace();
+
+  // For PutLeftovers, whose marks must change in step with the running upload.
+  Lock TakeLock() { return Lock(lock_); }
+  // Whether an upload runs; it then has its place.
+  bool AwaitPlacedUpload(Lock& lock);
+
+  // For UploadHold.
+  void Hold() { ++holds_; }
+  void Release();
+
+  // ---- Waits and cancellation ----
+  // All are interruptible. `service` may be null; a time of 0 means no limit.
+
+  // Waits for the running job, for queued moves and for an UploadNow; then drops queued uploads
+  // and answers whether there were any: the caller must see to a new one. When the wait gives up,
+  // `abandoned` is set and nothing is dropped.
+  bool WaitIfUploading(IExportService* service, unsigned long long ms, bool* abandoned);
+  // Until no job is queued or running, nor an UploadNow. False when it gave up.
+  bool WaitAsyncJobs(IExportService* service, unsigned long long ms);
+  // True when an upload was among them.
+  bool DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types);
+  // Ends retries until AllowRetries, drops what is queued and aborts what runs; no wait.
+  void AbortUploads();
+  // The same when `abort_inflight`; else running jobs and those behind them go on. Then waits.
+  // True when a job was running.
+  bool CancelAsyncJobs(IExportService* service, unsigned long long ms, bool abort_inflight);
+  bool CancelUploadings(unsigned long long ms) { return CancelAsyncJobs(nullptr, ms, true); }
+  void AllowRetries() { cancelled_ = false; }
+  // Back to NONE, unless an upload is queued or running.
+  void SettleUploadState();
+
+  // ---- Questions. The first three take no lock. ----
+
+  bool IsCancelled() const { return cancelled_; }
+  bool HasDeferredMove() const { return deferred_move_; }
+  int QueuedTimeJobs() const { return queued_time_jobs_; }
+  Outstanding OutstandingUploadKind();
+  size_t CountJobs();
+  int CountUploadings();       // Upload jobs, queued or running.
+  int CountPendingUploads();   // Without any: 1 while the upload state says that one is due.
+  bool HasPendingUploadJob();  // One that no worker has taken.
+  unsigned long long NewestUploadJobSeq();  // 0 without an upload job.
+  bool HasInflightUploadWithoutJob();
+  bool HasOtherJobs();  // Any job, or an UploadNow.
+  // kUnderWay while the file is being written or uploaded.
+  UploadProbe ProbeSafeSaveUpload();
+
+  // ---- An upload that reads the file while it is written; see FileUpload::AttachEvCache ----
+
+  bool AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
+                     std::shared_ptr<_FS_HANDLE_EXT> handle);
+  std::shared_ptr<IRealtimeBuffer> GetEvCache();
+  void ClearEvCache();
+  // Whether the cache has got every byte that the buffer has.
+  bool IsRealtimeTeeIntact() const { return realtime_tee_intact_; }
+  void SetRealtimeTeeIntact(bool intact) { realtime_tee_intact_ = intact; }
+  bool SetBufferedIfRealtimeLive(const std::shared_ptr<IRealtimeBuffer>& buffer);
+  bool DemoteRealtimeUpload();
+
+ private:
+  // `busy` is asked under the lock.
+  bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
+  bool WaitUploadDrain(Lock& lock, IExportService* service, unsigned long long ms,
+                       const std::function<bool()>& busy, const char* label);
+  bool IsHeldByOthers() const;
+  std::shared_ptr<FileUpload> FindHolderLocked();
+  void EndUploadLocked();
+  void DisposeJob(const _ASYNCJOB& job);
+  void DetachEvCacheLocked();
+  int CountJobsLocked(_ASYNCJOB::Type type, bool only_unpicked = false) const;
+  bool IsJobRunningLocked() const { return !jobs_.empty() && jobs_.front()->picked; }
+  bool IsPutInFlightLocked() const;
+
+  FileUpload& node_;
+  std::mutex lock_;
+  std::condition_variable changed_;  // Anything under the lock has.
+  std::list<Job> jobs_;
+  std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
+  std::shared_ptr<IRealtimeBuffer> realtime_buffer_;
+  std::shared_future<void> recreate_wait_;
+  bool upload_has_place_ = false;
+
+  std::atomic<int> holds_ = 0;  // Read without the lock by the files below.
+  std::atomic<int> queued_time_jobs_ = 0;
+  std::atomic<bool> deferred_move_ = false;
+  std::atomic<bool> cancelled_ = false;
+  std::atomic<bool> realtime_tee_intact_ = false;
+};

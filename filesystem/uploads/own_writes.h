@@ -1,0 +1,30 @@
+// Small things that a node remembers of its own uploads and renames. Thread-safe.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "platform/clock.h"
+
+class OwnWrites {
+ public:
+  void NoteOwnUpload(long long size);
+  // By the watch after a failed in-place upload; so the server is known to write in place.
+  void ArmOwnWriteSettling();
+  // Whether a reported size is the late echo of our upload. Takes no lock.
+  bool IsSettling(long long size) const;
+
+  // The name that the node had before its last rename; it is remembered for three minutes.
+  void SetRenamedAwayFromLeaf(const std::string& name);
+  std::string TakeRenamedAwayFromLeaf();
+
+ private:
+  std::atomic<long long> own_upload_size_ = -1;
+  std::atomic<platform::TimePoint> own_upload_time_{};
+  std::atomic<platform::TimePoint> settle_until_{};
+
+  std::mutex lock_;  // A leaf; guards what follows.
+  std::string renamed_away_leaf_;
+  platform::TimePoint renamed_away_at_;
+};

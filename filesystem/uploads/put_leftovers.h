@@ -1,0 +1,66 @@
+// What the uploads of one file leave on the server when it is deleted or renamed meanwhile, and who
+// is to delete that. Thread-safe, under the job lock of the node.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "filesystem/serverops/path_op_chain.h"
+
+class FileUpload;
+struct Transfer;
+
+// What one upload wrote: enough to delete it.
+struct UnlinkedPutTarget {
+  _FS_FILE_V2 item;  // Its id is the object to delete.
+  std::string name;
+  std::string parent;
+  AERROR result = AERROR::SUCCESS;
+  bool from_rename = false;  // The file lives on under another name; else it was deleted.
+  std::weak_ptr<FileUpload> folder;
+  PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
+};
+
+class PutLeftovers {
+ public:
+  explicit PutLeftovers(FileUpload& node) : node_(node) {}
+
+  // These two take no lock.
+  bool IsUnlinked() const { return unlinked_; }
+  bool HasEverBegunPut() const { return ever_begun_put_; }
+
+  // ---- For the unlink ----
+
+  // True when the running upload takes the server delete upon itself.
+  bool TakeServerDeleteDebt();
+  void MarkUnlinked() { unlinked_ = true; }
+  void UnmarkUnlinked();
+  // Deletes what failed uploads, and uploads under earlier names, have left.
+  void DeleteLeftovers();
+
+  // ---- For the upload ----
+
+  // Around each attempt. False when the file is deleted, and nothing may be sent.
+  bool BeginPut();
+  void SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
+  // It has landed under a name that the file has left. That copy goes when a later one has landed.
+  void KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item);
+  void DeleteAbandonedPuts();
+  // The failure of a deleted file's upload is nobody's concern.
+  AERROR EndUploadResultOf(AERROR result);
+  // In the step in which the upload stops counting as running.
+  void ForgetSettledPutLocked() { settled_put_.reset(); }
+
+ private:
+  UnlinkedPutTarget TargetOf(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
+
+  FileUpload& node_;
+  std::atomic<bool> unlinked_ = false;
+  std::atomic<bool> ever_begun_put_ = false;
+  bool delete_owed_ = false;  // The end of the running PUT must delete what it wrote.
+  std::unique_ptr<UnlinkedPutTarget> settled_put_;  // The running upload's PUT has ended.
+  std::unique_ptr<UnlinkedPutTarget> failed_put_leftover_;
+  std::vector<UnlinkedPutTarget> abandoned_puts_;
+};

@@ -1,0 +1,55 @@
+// The content of one file for as long as it exists only in the cache: the record that outlives a
+// crash, and the copy that outlives an unmount.
+//
+// Thread-safe. Its lock keeps the record from outliving "modified"; it is taken before the cache's.
+#pragma once
+
+#include <atomic>
+#include <ctime>
+#include <mutex>
+
+#include "common/protocol.h"
+#include "filesystem/keep/unsent_record.h"
+
+class FileUpload;
+struct Transfer;
+
+class UnsentContent {
+ public:
+  explicit UnsentContent(FileUpload& node) : node_(node) {}
+
+  // Under an UploadHold, after the content was changed.
+  void NoteContentChanged() { ++version_; }
+  unsigned long long ContentVersion() const { return version_; }
+
+  // Writes, for a modified file, the record by which the next start finds its content should this
+  // process die. Cheap when the record is current. False when the disk refused.
+  bool RecordUnsent();
+  // The same, and returns when content and record would survive a power cut.
+  bool SyncUnsent() { return RecordUnsent() && record_.Sync(); }
+  // After a truncation, and a rename or move of the file or of a folder above it.
+  void RefreshUnsentRecord();
+  // The content is sent or given up: takes the record and the node's mark "modified" away.
+  void Settle();
+  // The file is deleted.
+  void DropRecord();
+
+  // The two passes of an unmount; UnsentRescue calls them.
+  bool IsWorthKeeping();
+  void KeepOutstandingUploads();
+  void KeepUnsavedOnUnmount();
+  // For an upload that was aborted. When the unmount did that, it finds out, and notes in the keep
+  // folder, what the upload has left on the server.
+  void SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer, const _FS_FILE_V2& item,
+                    time_t start);
+
+ private:
+  void KeepContent(const char* tag, const char* case_reference);
+
+  FileUpload& node_;
+  std::mutex lock_;
+  tskeep::UnsentRecord record_;
+  std::atomic<unsigned long long> version_ = 1;
+  std::atomic<unsigned long long> kept_version_ = 0;  // What lies in the keep folder.
+  std::atomic<bool> cut_by_unmount_ = false;
+};
