@@ -18,17 +18,20 @@ from mounts import MOUNTS
 from servers import Servers
 
 MEMORY = "memory, peak (MiB)"
+LISTED_MEMORY = "memory after `ls -lR` of 100,000 files, peak (MiB)"
+MANY = "many"  # The step of that row, which has a mount to itself.
 PAUSE_BETWEEN_STEPS_S = 0.2
 
 
 def read_options():
     installed = [name for name, (kind, _) in MOUNTS.items() if shutil.which(kind.program)]
     parser = argparse.ArgumentParser(prog="bench/run", description=__doc__)
+    steps = [*work.STEPS, MANY]
     add = parser.add_argument
     add("--delay", type=int, nargs="+", default=[0], metavar="MS", help="each way, a table each")
     add("--rounds", type=int, default=3)
     add("--mounts", nargs="+", choices=installed, default=installed)
-    add("--steps", nargs="+", choices=work.STEPS, default=list(work.STEPS))
+    add("--steps", nargs="+", choices=steps, default=steps)
     return parser.parse_args()
 
 
@@ -54,7 +57,7 @@ class Table:
         figure = self.median(title, name)
         if figure is None:
             return "failed"
-        if title == MEMORY:
+        if title in (MEMORY, LISTED_MEMORY):
             return f"{figure:.0f}"
         if not is_ours(name):
             return f"{figure:.3f}"
@@ -68,7 +71,7 @@ class Table:
 
     def print(self, heading):
         print(f"\n| {heading} | {' | '.join(self.names)} |\n|---|{'--:|' * len(self.names)}")
-        for title in sorted(self.figures, key=lambda title: title == MEMORY):
+        for title in sorted(self.figures, key=lambda title: title in (MEMORY, LISTED_MEMORY)):
             print(f"| {title} | {' | '.join(self.cell(title, name) for name in self.names)} |")
         for name, text in self.failures:
             print(f"\n{name} failed in {text}")
@@ -93,22 +96,40 @@ def measure(name, mount, steps, served, servers, table):
     table.figures[MEMORY][name].append(mount.peak_mib())
 
 
+def measure_many(name, mount, table):
+    try:
+        files = len(work.sizes_and_names(work.run("ls", "-lR", mount.path / "many")))
+        work.expect(files == 100_000, f"the listing has {files} files")
+    except work.WrongResult as error:
+        table.failures.append((name, f"{MANY}: {error}"))
+        return
+    table.figures[LISTED_MEMORY][name].append(mount.peak_mib())
+
+
 def main():
     options = read_options()
     scratch = Path(tempfile.mkdtemp())
     scratch.chmod(0o755)
     served = scratch / "served"
     work.lay_out(served)
+    timed = [step for step in options.steps if step != MANY]
+    if MANY in options.steps:
+        work.lay_out_many(served)
     servers = Servers(served, scratch)
     sound = True
     for delay in options.delay:
         table, loads = Table(options.mounts), []
-        for _ in range(options.rounds):
+        for done in range(options.rounds):
             for name in options.mounts:
                 kind, protocol = MOUNTS[name]
                 work.reset(served)
-                with kind(protocol, servers.port(protocol, delay), scratch) as mount:
-                    measure(name, mount, options.steps, served, servers, table)
+                port = servers.port(protocol, delay)
+                if timed:
+                    with kind(protocol, port, scratch) as mount:
+                        measure(name, mount, timed, served, servers, table)
+                if MANY in options.steps and done == 0:  # It hardly varies.
+                    with kind(protocol, port, scratch) as mount:
+                        measure_many(name, mount, table)
                 loads.append(os.getloadavg()[0])
         table.print(f"seconds; {delay} ms each way; load {min(loads):.1f} to {max(loads):.1f}")
         sound = sound and not any(is_ours(name) for name, _ in table.failures)

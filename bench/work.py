@@ -38,6 +38,11 @@ def lay_out(served):
         big.write(os.urandom(4 * MIB))
 
 
+def lay_out_many(served):
+    for number in range(100):
+        fill(served / f"many/folder-{number}", (b"" for _ in range(1000)))
+
+
 def reset(served):
     """What the steps change."""
     (served / "written.bin").unlink(missing_ok=True)

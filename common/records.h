@@ -2,9 +2,9 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <memory>
 #include <string>
+#include <vector>
 
 struct IFetch;
 
@@ -30,7 +30,7 @@ struct _FS_FILE_V1 {
 
 // One remote item.
 struct _FS_FILE_V2 : _FS_FILE_V1 {
-  std::deque<std::string> parents;
+  std::vector<std::string> parents;
   std::string parent;
 };
 

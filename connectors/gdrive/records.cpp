@@ -90,7 +90,7 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   if (item.Find("parents")) {
     out->parents.clear();
     for (const JsonObject& parent : item.ItemsAt("parents")) {
-      if (parent.IsText()) out->parents.push_front(parent);
+      if (parent.IsText()) out->parents.insert(out->parents.begin(), std::string(parent));
     }
   }
   return true;

@@ -65,12 +65,12 @@ FileBase::FileBase(IFileSystemInternal* file_system, IFSConfig* config,
       is_folder_(!item || (item->attr & kAttrFolder)) {
   if (!connector) throw AERROR::ACCESS_VIOLATION;
   const _FS_FILE_V2 reported = item ? *item : RootItem(*connector, server.has_wall_clock_times);
-  static_cast<_FS_FILE_V2&>(data_) = reported;
-  if (is_folder_) data_.size = 0;
-  data_.server_size = data_.size;
+  static_cast<_FS_FILE_V2&>(Record()) = reported;
+  if (is_folder_) Record().size = 0;
+  Record().server_size = Record().size;
   TakeTimesLocked(reported);
   time_is_rounded_ = IsWholeMinute(reported.mtime) && ListsRoundedTimes();
-  if (time_is_rounded_) data_.listed_mtime = reported.mtime;
+  if (time_is_rounded_) Record().listed_mtime = reported.mtime;
   updated_at_ = changed_at_ = platform::Now();
 }
 
@@ -79,11 +79,13 @@ _FS_FILE_EXT FileBase::SnapshotData() const {
 }
 
 std::string FileBase::SnapshotId() const {
-  return ReadData([](const _FS_FILE_EXT& data) { return data.id; });
+  std::lock_guard lock(update_lock_);
+  return std::string(record_.id());
 }
 
 std::string FileBase::SnapshotFilename() const {
-  return ReadData([](const _FS_FILE_EXT& data) { return data.name; });
+  std::lock_guard lock(update_lock_);
+  return std::string(record_.name());
 }
 
 std::string FileBase::SnapshotParentId() const {
@@ -91,15 +93,23 @@ std::string FileBase::SnapshotParentId() const {
 }
 
 bool FileBase::HasServerId() const {
-  return ReadData([](const _FS_FILE_EXT& data) { return !data.id.empty(); });
+  std::lock_guard lock(update_lock_);
+  return !record_.id().empty();
 }
 
 long long FileBase::Size() const {
-  return ReadData([](const _FS_FILE_EXT& data) { return data.size; });
+  std::lock_guard lock(update_lock_);
+  return record_.size();
 }
 
 unsigned FileBase::Attributes() const {
-  return ReadData([](const _FS_FILE_EXT& data) { return data.attr; });
+  std::lock_guard lock(update_lock_);
+  return record_.attr();
+}
+
+void FileBase::FoldRecord() {
+  std::lock_guard lock(update_lock_);
+  record_.Fold();
 }
 
 void FileBase::SetServerId(const std::string& id) {
@@ -164,13 +174,13 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
   }
   std::unique_lock lock(update_lock_);
   if (ChangedSince(asked) || !CanUpdateData()) return;
-  const bool same_time = std::exchange(data_.listed_mtime, listed.mtime) == listed.mtime ||
-                         SameServerTime(data_.server_mtime, listed.mtime);
-  const bool alike = listed.size == data_.size && listed.id == data_.id;
+  const bool same_time = std::exchange(Record().listed_mtime, listed.mtime) == listed.mtime ||
+                         SameServerTime(Record().server_mtime, listed.mtime);
+  const bool alike = listed.size == Record().size && listed.id == Record().id;
   if (alike && same_time) return;
   if (alike && !time_is_rounded_) {
     // It may only be the listing's clock, after a change to summer time: the next look-up tells.
-    data_.mtime = ServerToLocalTime(listed.mtime);
+    Record().mtime = ServerToLocalTime(listed.mtime);
     updated_at_ = platform::TimePoint::min();
     return;
   }
@@ -184,11 +194,11 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
   std::lock_guard lock(update_lock_);
   TakeExpectedTimeLocked(found);
   // Programs go on seeing the listed time: to them the file has not changed.
-  if (time_is_rounded_ && found.size == data_.server_size &&
-      (!had_content || SameServerTime(found.mtime, data_.server_mtime))) {
-    data_.server_ctime = found.ctime;
-    data_.server_atime = found.atime;
-    data_.server_mtime = found.mtime;
+  if (time_is_rounded_ && found.size == Record().server_size &&
+      (!had_content || SameServerTime(found.mtime, Record().server_mtime))) {
+    Record().server_ctime = found.ctime;
+    Record().server_atime = found.atime;
+    Record().server_mtime = found.mtime;
   }
   if (IsOtherVersionLocked(found)) return false;
   time_is_rounded_ = false;
@@ -197,7 +207,7 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
 }
 
 void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
-  if (std::exchange(expects_new_time_, false) && reported.size == data_.server_size &&
+  if (std::exchange(expects_new_time_, false) && reported.size == Record().server_size &&
       !IsModified()) {
     TakeTimesLocked(reported);
   }
@@ -205,11 +215,11 @@ void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
 
 // Against what the server said last, whatever has been changed here since.
 bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
-  const bool replaced = !server().ids_are_paths && !reported.id.empty() && !data_.id.empty() &&
-                        reported.id != data_.id;
-  return replaced || (!is_folder_ && reported.size != data_.server_size) ||
-         (!reported.mtime.empty() && !data_.server_mtime.empty() &&
-          !SameServerTime(data_.server_mtime, reported.mtime));
+  const bool replaced = !server().ids_are_paths && !reported.id.empty() && !Record().id.empty() &&
+                        reported.id != Record().id;
+  return replaced || (!is_folder_ && reported.size != Record().server_size) ||
+         (!reported.mtime.empty() && !Record().server_mtime.empty() &&
+          !SameServerTime(Record().server_mtime, reported.mtime));
 }
 
 // The access time has no say: on many servers our own download moves it.
@@ -221,31 +231,32 @@ bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
     return server_times ? !SameServerTime(server, reported) : local != ServerToLocalTime(reported);
   };
   std::lock_guard lock(update_lock_);
-  return IsOtherVersionLocked(listed) || (!is_folder_ && data_.size != listed.size) ||
-         (!data_.ctime.empty() && time_differs(data_.ctime, data_.server_ctime, listed.ctime)) ||
-         time_differs(data_.mtime, data_.server_mtime, listed.mtime);
+  return IsOtherVersionLocked(listed) || (!is_folder_ && Record().size != listed.size) ||
+         (!Record().ctime.empty() &&
+          time_differs(Record().ctime, Record().server_ctime, listed.ctime)) ||
+         time_differs(Record().mtime, Record().server_mtime, listed.mtime);
 }
 
 FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   Merge merge;
   TakeExpectedTimeLocked(listed);
   merge.changed = DiffersFrom(listed);
-  merge.other_version = IsOtherVersionLocked(listed) || data_.size != listed.size;
+  merge.other_version = IsOtherVersionLocked(listed) || Record().size != listed.size;
   if (merge.changed && !is_folder_) {
     merge.own_write = IsOwnWriteSettling(listed.size);
     merge.remote_content = !merge.own_write && !IsModified();
     if (merge.remote_content)
-      merge.diff = DescribeListingDiff(data_, listed, server().keeps_own_times);
+      merge.diff = DescribeListingDiff(Record(), listed, server().keeps_own_times);
   }
 
-  const long long local_size = data_.size;
-  merge.renamed = listed.name != data_.name && NameKey(listed.name) == NameKey(data_.name);
-  if (merge.renamed) data_.name = listed.name;
+  const long long local_size = Record().size;
+  merge.renamed = listed.name != Record().name && NameKey(listed.name) == NameKey(Record().name);
+  if (merge.renamed) Record().name = listed.name;
   TakeRecordLocked(listed);
   TakeTimesLocked(listed);
   if (!listed.id.empty()) SetServerId(listed.id);
-  if (IsModified()) data_.size = local_size;
-  if (merge.changed && !merge.own_write) data_.attr &= ~kAttrClearedByWrite;
+  if (IsModified()) Record().size = local_size;
+  if (merge.changed && !merge.own_write) Record().attr &= ~kAttrClearedByWrite;
   return merge;
 }
 
@@ -279,9 +290,9 @@ void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
 bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,
                                  const std::string& parent) {
   std::lock_guard lock(update_lock_);
-  const bool renamed = data_.name != name;
-  const bool moved = data_.parent != parent;
-  const auto parents = data_.parents;
+  const bool renamed = Record().name != name;
+  const bool moved = Record().parent != parent;
+  const auto parents = Record().parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
   NoteOwnChange();
@@ -289,21 +300,21 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
     SetServerId(uploaded->id);
     return false;
   }
-  data_.parents = parents;
+  Record().parents = parents;
   TS_LOG(DEBUG, kLogFileSystem,
          "%s: %s during upload (%s@%s -> %s@%s) - keep live identity, drop uploaded id", __func__,
          !moved    ? "renamed"
          : renamed ? "renamed+moved"
                    : "moved",
-         name.c_str(), parent.c_str(), data_.name.c_str(), data_.parent.c_str());
+         name.c_str(), parent.c_str(), Record().name.c_str(), Record().parent.c_str());
   return true;
 }
 
 void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   const bool keeps_times = MovesKeepTimes();
   std::lock_guard lock(update_lock_);
-  data_.ctx = moved.ctx;
-  data_.parents = moved.parents;
+  Record().ctx = moved.ctx;
+  Record().parents = moved.parents;
   changed_at_ = platform::Now();
   NoteOwnChange();
   if (keeps_times && IsOtherVersionLocked(moved)) {
@@ -316,10 +327,10 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
 // All but the id, the name, the parent and the times.
 void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
   constexpr unsigned kKind = kAttrFile | kAttrFolder | kAttrRoot;
-  data_.attr = (data_.attr & (kLocallyKeptAttributes | kKind)) | (reported.attr & ~kKind);
-  data_.size = data_.server_size = is_folder_ ? 0 : reported.size;
-  data_.ctx = reported.ctx;
-  data_.parents = reported.parents;
+  Record().attr = (Record().attr & (kLocallyKeptAttributes | kKind)) | (reported.attr & ~kKind);
+  Record().size = Record().server_size = is_folder_ ? 0 : reported.size;
+  Record().ctx = reported.ctx;
+  Record().parents = reported.parents;
   time_is_rounded_ = false;
   updated_at_ = changed_at_ = platform::Now();
 }
@@ -332,9 +343,9 @@ void FileBase::TakeTimesLocked(const _FS_FILE_V2& reported) {
     server = text;
     local = ServerToLocalTime(text);
   };
-  take(data_.ctime, data_.server_ctime, reported.ctime);
-  take(data_.atime, data_.server_atime, reported.atime);
-  take(data_.mtime, data_.server_mtime, reported.mtime);
+  take(Record().ctime, Record().server_ctime, reported.ctime);
+  take(Record().atime, Record().server_atime, reported.atime);
+  take(Record().mtime, Record().server_mtime, reported.mtime);
 }
 
 std::string FileBase::ServerToLocalTime(const std::string& text) const {

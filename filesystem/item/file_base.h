@@ -9,7 +9,7 @@
 #include "common/protocol.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/item/file_system_operation.h"
-#include "filesystem/item/item_record.h"
+#include "filesystem/item/stored_item.h"
 #include "platform/clock.h"
 
 // The update lock guards the record. It is the innermost lock of a node: while it is held, don't
@@ -41,14 +41,16 @@ class FileBase : public INotifier, public FileSystemOperation {
   template <class Reader>
   auto ReadData(Reader&& read) const {
     std::lock_guard lock(update_lock_);
-    return read(data_);
+    return record_.Read(read);
   }
   template <class Editor>
   auto EditData(Editor&& edit) {
     std::lock_guard lock(update_lock_);
     changed_at_ = platform::Now();
-    return edit(data_);
+    return edit(Record());
   }
+  // Has the record take little room until its next change. Not under the update lock.
+  void FoldRecord();
   void SetServerId(const std::string& id);
   std::recursive_mutex& GetUpdateLock() const { return update_lock_; }
 
@@ -128,6 +130,7 @@ class FileBase : public INotifier, public FileSystemOperation {
  private:
   struct Merge;
 
+  _FS_FILE_EXT& Record() const { return record_.Unfold(); }  // Under the update lock.
   bool ListsRoundedTimes() const { return !is_folder_ && server_.lists_rounded_times; }
   bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
   void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
@@ -140,11 +143,12 @@ class FileBase : public INotifier, public FileSystemOperation {
   const bool is_folder_;
   std::atomic<bool> local_created_ = false;
 
-  mutable std::recursive_mutex update_lock_;
-  _FS_FILE_EXT data_;
-  platform::TimePoint updated_at_;
+  // Under the update lock.
   bool time_is_rounded_ = false;
   bool expects_new_time_ = false;
+  mutable std::recursive_mutex update_lock_;
+  mutable StoredItem record_;
+  platform::TimePoint updated_at_;
   platform::TimePoint changed_at_;
   platform::TimePoint own_change_at_ = platform::TimePoint::min();
 };

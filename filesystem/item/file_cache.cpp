@@ -57,7 +57,7 @@ class CountingSink final : public IFetchCallback {
 std::string FileCache::BuildPathForCache() {
   return NameKey(string_format("%p:%s/%s#%llu", static_cast<void*>(GetProtocol().get()),
                                SnapshotParentId().c_str(), SnapshotFilename().c_str(),
-                               object_serial_));
+                               binding().object_serial));
 }
 
 // A writer opens its handle before it asks for the object, so under the object lock the answer
@@ -66,9 +66,9 @@ bool FileCache::HoldsOnlyCopy() { return IsOpenForWriting() || IsModified() || I
 
 AERROR FileCache::ReopenCache(char mode, bool force) {
   if (IsFolder()) return AERROR::FAILED;
-  std::unique_lock lock(object_lock_);
+  std::unique_lock lock(binding().object_lock);
   std::shared_ptr<ICacheObj> old;
-  if (object_) {
+  if (binding().object) {
     const AERROR switched = force ? AERROR::FAILED : SwitchModeLocked(mode);
     if (switched == AERROR::SUCCESS || HoldsOnlyCopy()) return switched;
     old = TakeObjectLocked();
@@ -80,54 +80,56 @@ AERROR FileCache::ReopenCache(char mode, bool force) {
 }
 
 AERROR FileCache::OpenObjectLocked(char mode) {
-  object_serial_ = ++g_last_object_serial;
+  binding().object_serial = ++g_last_object_serial;
   const std::string key = BuildPathForCache();
   std::shared_lock lock(g_cache_lock);
-  if (g_cache_system) object_ = g_cache_system->Open(key, mode, Size(), this);
-  mode_ = mode;
-  return object_ ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
+  if (g_cache_system) binding().object = g_cache_system->Open(key, mode, Size(), this);
+  binding().mode = mode;
+  return binding().object ? AERROR::SUCCESS : AERROR::CACHE_NOT_OPENED;
 }
 
 std::shared_ptr<ICacheObj> FileCache::TakeObjectLocked() {
-  detached_ = false;
+  binding().detached = false;
   discard_deferred_ = false;
-  return std::exchange(object_, nullptr);
+  return std::exchange(binding().object, nullptr);
 }
 
 AERROR FileCache::SetCacheMode(char mode) {
-  std::unique_lock lock(object_lock_);
-  if (!object_) return AERROR::CACHE_NOT_OPENED;
+  std::unique_lock lock(binding().object_lock);
+  if (!binding().object) return AERROR::CACHE_NOT_OPENED;
   if (mode != kCacheDetached) return SwitchModeLocked(mode);
-  if (std::exchange(detached_, true)) return AERROR::SUCCESS;
-  const auto object = object_;
+  if (std::exchange(binding().detached, true)) return AERROR::SUCCESS;
+  const auto object = binding().object;
   lock.unlock();  // Detaching waits for downloads.
   return SwitchObject(object, kCacheDetached, Size(), this);
 }
 
 AERROR FileCache::SwitchModeLocked(char mode) {
-  if (mode == mode_ || (mode == kCacheRead && (detached_ || HoldsOnlyCopy())))
+  if (mode == binding().mode || (mode == kCacheRead && (binding().detached || HoldsOnlyCopy())))
     return AERROR::SUCCESS;
   const _FS_FILE_EXT data = SnapshotData();
   AERROR result = AERROR::SUCCESS;
   // What the server's copy has grown by must not be taken for a local hole.
-  if (mode == kCacheWrite && object_->GetFileSize() < data.server_size) {
-    result = SwitchObject(object_, kCacheRead, data.server_size, this);
+  if (mode == kCacheWrite && binding().object->GetFileSize() < data.server_size) {
+    result = SwitchObject(binding().object, kCacheRead, data.server_size, this);
   }
-  if (result == AERROR::SUCCESS) result = SwitchObject(object_, mode, data.size, this);
-  if (result == AERROR::SUCCESS) mode_ = mode;
+  if (result == AERROR::SUCCESS) result = SwitchObject(binding().object, mode, data.size, this);
+  if (result == AERROR::SUCCESS) binding().mode = mode;
   return result;
 }
 
 void FileCache::CloseCache() {
-  std::unique_lock lock(object_lock_);
+  if (!binding_.Find()) return;
+  std::unique_lock lock(binding().object_lock);
   const auto object = TakeObjectLocked();
   lock.unlock();
   DeleteObject(object);
 }
 
 std::shared_ptr<ICacheObj> FileCache::GetCacheObject() const {
-  std::lock_guard lock(object_lock_);
-  return object_;
+  if (!binding_.Find()) return nullptr;
+  std::lock_guard lock(binding().object_lock);
+  return binding().object;
 }
 
 void FileCache::ReinitializeCache(bool keep) {
@@ -145,8 +147,8 @@ void FileCache::RefetchContent() {
 
 void FileCache::ReattachCache() {
   {
-    std::lock_guard lock(object_lock_);
-    if (!std::exchange(detached_, false)) return;
+    std::lock_guard lock(binding().object_lock);
+    if (!std::exchange(binding().detached, false)) return;
   }
   Rehash();
 }
@@ -168,9 +170,10 @@ bool FileCache::HoldsContent() const {
 }
 
 void FileCache::Rehash() {
-  std::lock_guard lock(object_lock_);
-  if (!object_ || detached_) return;
-  const std::string index = object_->GetHashIndex();
+  if (!binding_.Find()) return;
+  std::lock_guard lock(binding().object_lock);
+  if (!binding().object || binding().detached) return;
+  const std::string index = binding().object->GetHashIndex();
   const std::string key = BuildPathForCache();
   std::shared_lock cache_lock(g_cache_lock);
   if (index == key || !g_cache_system) return;
@@ -183,8 +186,8 @@ void FileCache::Rehash() {
 
 void FileCache::Discard(Discarding what) {
   constexpr char kCaller[] = "ReinitializeCache";
-  std::unique_lock lock(object_lock_);
-  if (object_ && IsOpenForWriting() && what != Discarding::kOtherVersionUnderWriters) {
+  std::unique_lock lock(binding().object_lock);
+  if (binding().object && IsOpenForWriting() && what != Discarding::kOtherVersionUnderWriters) {
     discard_deferred_ = true;
     TS_LOG(
         MESSAGE, kLogFileSystem,
@@ -218,9 +221,9 @@ AERROR FileCache::TruncateCache(const _FS_HANDLE_EXT* handle, long long size) {
 }
 
 AERROR FileCache::TruncateCache(long long size) {
-  std::lock_guard lock(object_lock_);
-  AERROR result = object_ ? SwitchModeLocked(kCacheWrite) : OpenObjectLocked(kCacheWrite);
-  if (result == AERROR::SUCCESS) result = object_->Truncate(size);
+  std::lock_guard lock(binding().object_lock);
+  AERROR result = binding().object ? SwitchModeLocked(kCacheWrite) : OpenObjectLocked(kCacheWrite);
+  if (result == AERROR::SUCCESS) result = binding().object->Truncate(size);
   if (result == AERROR::SUCCESS) EditData([size](_FS_FILE_EXT& data) { data.size = size; });
   return result;
 }
@@ -285,14 +288,14 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     if (result == AERROR::SUCCESS || result == AERROR::READ_CANCELED) return result;
     if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
     std::lock_guard lock(GetUpdateLock());
-    fetch_failure_ = std::make_unique<std::string>(std::move(message));
+    binding().fetch_failure = std::make_unique<std::string>(std::move(message));
     return result;
   }
 }
 
 std::optional<std::string> FileCache::TakeFetchFailure() {
   std::lock_guard lock(GetUpdateLock());
-  const std::unique_ptr<std::string> failure = std::move(fetch_failure_);
+  const std::unique_ptr<std::string> failure = std::move(binding().fetch_failure);
   return failure ? std::optional(*failure) : std::nullopt;
 }
 
@@ -302,18 +305,19 @@ std::string FileCache::GetContext() {
 
 void FileCache::SetPendingMove(std::shared_future<void> done) {
   std::lock_guard lock(GetUpdateLock());
-  pending_move_ = std::move(done);
+  binding().pending_move = std::move(done);
 }
 
 bool FileCache::IsMovePending() const {
+  if (!binding_.Find()) return false;
   std::lock_guard lock(GetUpdateLock());
-  return pending_move_.valid() &&
-         pending_move_.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+  return binding().pending_move.valid() &&
+         binding().pending_move.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
 bool FileCache::AwaitPendingMove(const std::function<bool()>& give_up) const {
   std::unique_lock lock(GetUpdateLock());
-  const std::shared_future<void> move = pending_move_;
+  const std::shared_future<void> move = binding().pending_move;
   lock.unlock();
   while (!give_up()) {
     if (!move.valid() || move.wait_for(kCancelCheck) == std::future_status::ready) return true;

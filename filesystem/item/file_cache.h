@@ -10,6 +10,7 @@
 #include <string>
 
 #include "cache/cache.h"
+#include "filesystem/base/lazy.h"
 #include "filesystem/item/file_base.h"
 #include "filesystem/item/file_handles.h"
 
@@ -88,21 +89,27 @@ class FileCache : public FileBase, public IFetch {
   bool AwaitPendingMove(const std::function<bool()>& give_up) const;
 
  private:
+  struct Binding {
+    std::mutex object_lock;
+    std::shared_ptr<ICacheObj> object;
+    char mode = 0;  // 'r' or 'w'.
+    bool detached = false;
+    unsigned long long object_serial = 0;
+
+    // Under the update lock.
+    std::shared_future<void> pending_move;
+    std::unique_ptr<std::string> fetch_failure;
+  };
+
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();
   AERROR SwitchModeLocked(char mode);
   AERROR OpenObjectLocked(char mode);
   void Rehash();
   std::shared_ptr<ICacheObj> TakeObjectLocked();
-  mutable std::mutex object_lock_;
-  std::shared_ptr<ICacheObj> object_;
-  char mode_ = 0;  // 'r' or 'w'.
-  bool detached_ = false;
-  unsigned long long object_serial_ = 0;
+  Binding& binding() const { return binding_.Get(); }
 
+  Lazy<Binding> binding_;
   std::atomic<bool> discard_deferred_ = false;
   std::atomic<bool> content_seen_ = false;
-  // Under the update lock.
-  std::shared_future<void> pending_move_;
-  std::unique_ptr<std::string> fetch_failure_;
 };

@@ -64,22 +64,25 @@ void FileHandles::Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const cha
     TS_LOG(DEBUG, kLogFileSystem, "%s: %s, write_count %lld", operation, BuildPath('/').c_str(),
            count);
   }
-  std::lock_guard lock(handles_lock_);
-  handles_.push_back(handle);
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  table.handles.push_back(handle);
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::GetHandle(const _FS_HANDLE* handle) const {
-  std::lock_guard lock(handles_lock_);
-  const auto found = std::ranges::find(handles_, handle, AddressOf);
-  return found == handles_.end() ? nullptr : *found;
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  const auto found = std::ranges::find(table.handles, handle, AddressOf);
+  return found == table.handles.end() ? nullptr : *found;
 }
 
 void FileHandles::CloseHandle(const _FS_HANDLE* handle) {
-  std::unique_lock lock(handles_lock_);
-  const auto found = std::ranges::find(handles_, handle, AddressOf);
-  if (found == handles_.end()) return;
+  Table& table = table_.Get();
+  std::unique_lock lock(table.lock);
+  const auto found = std::ranges::find(table.handles, handle, AddressOf);
+  if (found == table.handles.end()) return;
   const std::shared_ptr<_FS_HANDLE_EXT> closed = std::move(*found);
-  handles_.erase(found);
+  table.handles.erase(found);
   lock.unlock();
 
   closed->SetClose();
@@ -94,16 +97,19 @@ void FileHandles::CloseHandle(const _FS_HANDLE* handle) {
 }
 
 void FileHandles::CloseAllHandles() {
-  std::unique_lock lock(handles_lock_);
-  const auto handles = handles_;
+  if (!table_.Find()) return;
+  Table& table = table_.Get();
+  std::unique_lock lock(table.lock);
+  const auto handles = table.handles;
   lock.unlock();
   for (const auto& handle : handles) CloseHandle(handle.get());
 }
 
 void FileHandles::OutdateHandles(bool content_seen) {
   constexpr int kOnlyAppends = platform::kOpenWriteOnly | platform::kOpenAppend;
-  std::lock_guard lock(handles_lock_);
-  for (const auto& handle : handles_) {
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  for (const auto& handle : table.handles) {
     const bool waits = handle->lookup && handle->lookup->IsPending(OpenLookup::kPatience);
     if (waits && !handle->has_read) continue;
     if (!content_seen && (handle->open_flags & kOnlyAppends) == kOnlyAppends) continue;
@@ -114,13 +120,16 @@ void FileHandles::OutdateHandles(bool content_seen) {
 }
 
 int FileHandles::CountExcept(const std::deque<std::string>& processes) const {
-  std::lock_guard lock(handles_lock_);
-  return static_cast<int>(std::ranges::count_if(handles_, [&](const auto& handle) {
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  return static_cast<int>(std::ranges::count_if(table.handles, [&](const auto& handle) {
     return std::ranges::find(processes, handle->process) == processes.end();
   }));
 }
 
 bool FileHandles::HasAnyOpened() {
-  std::lock_guard lock(handles_lock_);
-  return std::ranges::any_of(handles_, [](const auto& handle) { return handle->IsOpened(); });
+  if (!table_.Find()) return false;
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  return std::ranges::any_of(table.handles, [](const auto& handle) { return handle->IsOpened(); });
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "common/records.h"
+#include "filesystem/base/lazy.h"
 
 class FileOperation;
 class OpenLookup;
@@ -67,12 +68,16 @@ class FileHandles {
   virtual bool HasAnyOpened();
 
  private:
+  struct Table {
+    std::mutex lock;
+    std::vector<std::shared_ptr<_FS_HANDLE_EXT>> handles;
+  };
+
   std::shared_ptr<_FS_HANDLE_EXT> Open(unsigned kind, std::shared_ptr<FileOperation> node,
                                        std::string process, std::shared_ptr<OpenLookup> lookup);
   void Enter(const std::shared_ptr<_FS_HANDLE_EXT>& handle, const char* operation);
 
   std::atomic<unsigned long long> ino_;
   std::atomic<long long> write_count_ = 0;
-  mutable std::mutex handles_lock_;
-  std::vector<std::shared_ptr<_FS_HANDLE_EXT>> handles_;
+  Lazy<Table> table_;
 };

@@ -61,8 +61,9 @@ void FileSystemOperation::EndUpload(UPLOAD_TYPE type, AERROR result, const char*
   if (result == AERROR::SUCCESS) {
     ForgetFailedRow(id);
   } else {
-    std::lock_guard lock(failed_row_lock_);
-    failed_row_ =
+    Failure& failure = failure_.Get();
+    std::lock_guard lock(failure.lock);
+    failure.row =
         std::make_unique<ShownFailedRow>(type, result, OrEmpty(path), OrEmpty(origin_path),
                                          OrEmpty(message), OrEmpty(mount_point), OrEmpty(id));
   }
@@ -125,16 +126,18 @@ void FileSystemOperation::ReportUploadEnd(UPLOAD_TYPE type, AERROR result,
 }
 
 bool FileSystemOperation::TakeShownFailedRow(ShownFailedRow& out) {
-  std::lock_guard lock(failed_row_lock_);
-  if (!failed_row_) return false;
-  out = std::move(*failed_row_);
-  failed_row_.reset();
+  Failure& failure = failure_.Get();
+  std::lock_guard lock(failure.lock);
+  if (!failure.row) return false;
+  out = std::move(*failure.row);
+  failure.row.reset();
   return true;
 }
 
 bool FileSystemOperation::HasUploadRow() {
-  std::lock_guard lock(failed_row_lock_);
-  return row_begun_ || failed_row_;
+  Failure& failure = failure_.Get();
+  std::lock_guard lock(failure.lock);
+  return row_begun_ || failure.row;
 }
 
 void FileSystemOperation::EndUploadRow() {
@@ -144,6 +147,7 @@ void FileSystemOperation::EndUploadRow() {
 }
 
 void FileSystemOperation::ForgetFailedRow(const char* id) {
-  std::lock_guard lock(failed_row_lock_);
-  if (id && failed_row_ && failed_row_->id == id) failed_row_.reset();
+  Failure& failure = failure_.Get();
+  std::lock_guard lock(failure.lock);
+  if (id && failure.row && failure.row->id == id) failure.row.reset();
 }

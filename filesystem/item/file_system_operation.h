@@ -9,6 +9,7 @@
 
 #include "common/fs_event.h"
 #include "filesystem/base/file_system_internal.h"
+#include "filesystem/base/lazy.h"
 #include "filesystem/base/notifier.h"
 #include "filesystem/base/settings.h"
 
@@ -95,11 +96,15 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   void EndUploadRow();
 
  private:
+  struct Failure {
+    std::mutex lock;  // A leaf.
+    std::unique_ptr<ShownFailedRow> row;
+  };
+
   void ForgetFailedRow(const char* id);
 
   IFileSystemInternal* const file_system_;
   IFSConfig* const config_;
   std::atomic<bool> row_begun_ = false;
-  std::mutex failed_row_lock_;
-  std::unique_ptr<ShownFailedRow> failed_row_;
+  Lazy<Failure> failure_;
 };

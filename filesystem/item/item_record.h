@@ -6,7 +6,8 @@
 
 #include "common/records.h"
 
-// `size` and the times are those that programs see; local changes go there first.
+// `size` and the times are those that programs see; local changes go there first. StoredItem
+// names every field.
 struct _FS_FILE_EXT : _FS_FILE_V2 {
   long long server_size = 0;                             // Bounds every download.
   std::string server_ctime, server_atime, server_mtime;  // As the server wrote them.

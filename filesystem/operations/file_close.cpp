@@ -41,7 +41,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   if (owes_relist) OweRelistForDeferredDetachUpload();
   // Another thread may have sent it, or deleted it, meanwhile.
   if (result == AERROR::SUCCESS || !IsModified() || IsUnlinked()) return AERROR::SUCCESS;
-  refused_version_ = version;
+  use().refused_version = version;
   return result == AERROR::PENDING ? AERROR::TIMEDOUT : AERROR::FILE_WRITE_FAILED;
 }
 
@@ -51,8 +51,8 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* servic
   CloseHandle(raw_handle);
   const bool last = --program_handles_ == 0;
   if (last) {
-    std::lock_guard lock(open_lock_);
-    if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
+    std::lock_guard lock(use().open_lock);
+    if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
   }
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle, service);
   if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
@@ -88,7 +88,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
   if (!IsModified() || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return false;
   const _FS_FILE_V2 item = SnapshotData();
   if (IsEmptyAndNotToBeSent(handle)) {
-    std::unique_lock lock(change_lock_);  // The next writer may have come already.
+    std::unique_lock lock(use().change_lock);  // The next writer may have come already.
     if (Size() > 0) return false;
     SetUnmodified();
     spool().DropAheadRecord(server().skips_empty_uploads
@@ -99,14 +99,14 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
     return false;
   }
   unsent().RecordUnsent();  // What was written through a memory map has come after the last flush.
-  if (GetFileSystem()->IsWriteCutByForcedUnmount(last_write_ms_)) {
+  if (GetFileSystem()->IsWriteCutByForcedUnmount(use().last_write_ms)) {
     TS_LOG(WARNING, kLogFileSystem,
            "FORCED-UNMOUNT-CUT-WRITE path=%s size=%lld id=%s -- the forced unmount closed it "
            "mid-write; not uploading a cut-off file (#1243)",
            BuildPath('/').c_str(), item.size, item.id.empty() ? "(new)" : item.id.c_str());
     return false;
   }
-  return !IsOfflineOnly() && refused_version_.exchange(0) != unsent().ContentVersion();
+  return !IsOfflineOnly() && use().refused_version.exchange(0) != unsent().ContentVersion();
 }
 
 void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
@@ -126,7 +126,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
     queue = true;
   }
   if (queue) {
-    spool().BeginAheadForJob(SpoolBridge::AheadMode::kClose, change_lock_);
+    spool().BeginAheadForJob(SpoolBridge::AheadMode::kClose, use().change_lock);
     QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
   } else {
     // The program's close has returned; a failure reaches the user by the upload's event.
@@ -136,26 +136,27 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
 }
 
 void FileOperation::SetReconcileDetachDeferred() {
-  std::lock_guard lock(open_lock_);
-  detach_deferred_ = true;
+  std::lock_guard lock(use().open_lock);
+  use().detach_deferred = true;
 }
 
 bool FileOperation::HoldDeferredReplacement(const _FS_FILE_V2& item) {
-  std::lock_guard lock(open_lock_);
-  if (detach_deferred_) deferred_replacement_ = std::make_unique<_FS_FILE_V2>(item);
-  return detach_deferred_;
+  std::lock_guard lock(use().open_lock);
+  if (use().detach_deferred) use().deferred_replacement = std::make_unique<_FS_FILE_V2>(item);
+  return use().detach_deferred;
 }
 
 bool FileOperation::CancelReconcileDetachDeferred() {
-  std::lock_guard lock(open_lock_);
-  deferred_replacement_.reset();
-  return std::exchange(detach_deferred_, false);
+  if (!use_.Find()) return false;
+  std::lock_guard lock(use().open_lock);
+  use().deferred_replacement.reset();
+  return std::exchange(use().detach_deferred, false);
 }
 
 bool FileOperation::ApplyDeferredReconcileDetach() {
-  std::unique_lock lock(open_lock_);
-  const std::unique_ptr<_FS_FILE_V2> replacement = std::move(deferred_replacement_);
-  const bool deferred = std::exchange(detach_deferred_, false);
+  std::unique_lock lock(use().open_lock);
+  const std::unique_ptr<_FS_FILE_V2> replacement = std::move(use().deferred_replacement);
+  const bool deferred = std::exchange(use().detach_deferred, false);
   lock.unlock();
   if (!deferred || GetState() == FILE_STATE::DELETE_PENDING || IsOfflineOnly() || IsModified() ||
       HasProgramWriter() || GetUploadState() != UPLOAD_STATE::NONE) {

@@ -15,8 +15,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     if (const AERROR result = RefreshForWriting(&confirmed)) return result;
   } else if (IsLookupDue(false)) {
     lookup = StartLookup(std::chrono::milliseconds(GetConfig().fileinfo_interval));
-    std::unique_lock lock(open_lock_);
-    open_lookup_ = lookup;
+    std::unique_lock lock(use().open_lock);
+    use().open_lookup = lookup;
     lock.unlock();
     // The kernel must know before this open whether it may share the pages of earlier ones.
     if (program_handles_ > 0 && WasContentSeen()) AwaitOpenLookup();
@@ -74,8 +74,9 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
 }
 
 void FileOperation::AwaitOpenLookup() {
-  std::unique_lock lock(open_lock_);
-  const std::shared_ptr<OpenLookup> lookup = open_lookup_.lock();
+  if (!use_.Find()) return;
+  std::unique_lock lock(use().open_lock);
+  const std::shared_ptr<OpenLookup> lookup = use().open_lookup.lock();
   lock.unlock();
   if (lookup) lookup->Await(OpenLookup::kPatience);
 }

@@ -138,6 +138,24 @@ class FileOperation : public FileUpload {
     bool marks_modified = true;
   };
   struct ReadersCopy;
+  // What only a file needs that programs have opened.
+  struct Use {
+    // The content that a flush has failed to send; its release doesn't try again.
+    std::atomic<unsigned long long> refused_version = 0;
+    // What was downloaded at this time counts only once a look-up has succeeded since.
+    std::atomic<platform::TimePoint> unconfirmed_since = platform::TimePoint::min();
+    std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
+    std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
+
+    std::mutex open_lock;                   // Guards what follows.
+    std::shared_ptr<OpenLookup> lookup;     // The latest.
+    std::weak_ptr<OpenLookup> open_lookup;  // The latest that an open has started or joined.
+    std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles;
+    bool detach_deferred = false;
+    std::unique_ptr<_FS_FILE_V2> deferred_replacement;
+  };
+
+  Use& use() { return use_.Get(); }
 
   // file_open.cpp
   bool IsLookupDue(bool for_writing);
@@ -191,25 +209,13 @@ class FileOperation : public FileUpload {
   void DiscardLocalContent();
   void RemoveIfNeverUploaded();
 
-  bool made_read_only_ = false;  // Under the update lock.
   std::atomic<int> program_handles_ = 0;
   std::atomic<int> program_writers_ = 0;
+  bool made_read_only_ = false;  // Under the update lock.
   std::atomic<bool> skip_server_operation_ = false;
   std::atomic<bool> missed_remote_update_ = false;
   std::atomic<bool> ever_written_ = false;
   std::atomic<bool> cancelled_while_open_ = false;
-  // The content that a flush has failed to send; its release doesn't try again.
-  std::atomic<unsigned long long> refused_version_ = 0;
-  // What was downloaded at this time counts only once a look-up has succeeded since.
-  std::atomic<platform::TimePoint> unconfirmed_since_ = platform::TimePoint::min();
   std::atomic<bool> exceeded_write_cache_ = false;
-  std::atomic<long long> last_write_ms_ = 0;  // Of the steady clock.
-  std::mutex change_lock_;  // One write or truncation at a time, so that the size is never torn.
-
-  std::mutex open_lock_;                   // A leaf; guards what follows.
-  std::shared_ptr<OpenLookup> lookup_;     // The latest.
-  std::weak_ptr<OpenLookup> open_lookup_;  // The latest that an open has started or joined.
-  std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles_;
-  bool detach_deferred_ = false;
-  std::unique_ptr<_FS_FILE_V2> deferred_replacement_;
+  Lazy<Use> use_;
 };

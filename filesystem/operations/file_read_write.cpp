@@ -71,7 +71,7 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
       if (object == GetCacheObject() && !handle->stale) return result;
       continue;
     }
-    std::lock_guard lock(change_lock_);  // A truncation may be half done.
+    std::lock_guard lock(use().change_lock);  // A truncation may be half done.
     if (Size() == request.file_size) return result;
   }
   return AERROR::FILE_READ_FAILED;
@@ -199,7 +199,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
       ReportFailedFetch(change.handle, prepared);
       return prepared;
     }
-    std::lock_guard lock(change_lock_);
+    std::lock_guard lock(use().change_lock);
     if (object != GetCacheObject() || change.handle.stale) continue;
     if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
     if (change.marks_modified) SetModified();
@@ -216,7 +216,7 @@ void FileOperation::NoteWrite() {
   unsent().NoteContentChanged();
   NoteContentSeen();
   ever_written_ = true;
-  last_write_ms_ = SteadyNowMs();
+  use().last_write_ms = SteadyNowMs();
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {
     data.attr &= ~kAttrClearedByWrite;

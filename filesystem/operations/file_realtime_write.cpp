@@ -60,7 +60,7 @@ std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
 
 AERROR FileOperation::WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffer>& buffer,
                                             _WRITEDATA& request) {
-  std::lock_guard lock(change_lock_);
+  std::lock_guard lock(use().change_lock);
   if (request.offset == kAppend) request.offset = Size();
   const AERROR teed = jobs().IsRealtimeTeeIntact() ? WriteToCache(request) : AERROR::SUCCESS;
   if (teed != AERROR::SUCCESS) {

@@ -100,8 +100,8 @@ std::shared_ptr<FileOperation::ReadersCopy> FileOperation::StartFetchForOpenHand
   // A close that the kernel delivers late ends the download through its handle.
   const auto copy = std::make_shared<ReadersCopy>();
   {
-    std::lock_guard lock(open_lock_);
-    fetch_for_handles_ = copy->handle;
+    std::lock_guard lock(use().open_lock);
+    use().fetch_for_handles = copy->handle;
   }
   if (program_handles_ == 0) return nullptr;
   const unsigned long long setting = GetConfig().upload_drain_timeout;
@@ -138,8 +138,8 @@ void FileOperation::FetchForOpenHandles() {
 
 void FileOperation::ReleaseFetched() {
   {
-    std::lock_guard lock(open_lock_);
-    if (const auto fetch = fetch_for_handles_.lock()) fetch->SetClose();
+    std::lock_guard lock(use().open_lock);
+    if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
   }
   if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
 }

@@ -39,7 +39,7 @@ AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
   jobs().AllowRetries();
-  spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, change_lock_);
+  spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, use().change_lock);
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;
 }

@@ -13,8 +13,8 @@ bool FileOperation::HearsOfChanges() {
 
 // A download's thread calls this too, and must not come to hold the node's last reference.
 std::shared_ptr<OpenLookup> FileOperation::StartLookup(milliseconds max_age) {
-  std::unique_lock lock(open_lock_);
-  if (lookup_ && lookup_->IsPending(max_age)) return lookup_;
+  std::unique_lock lock(use().open_lock);
+  if (use().lookup && use().lookup->IsPending(max_age)) return use().lookup;
   lock.unlock();
   const std::shared_ptr<OpenLookup> lookup =
       OpenLookup::Start([weak = weak_from_this(), had_content = HoldsContent()] {
@@ -22,7 +22,7 @@ std::shared_ptr<OpenLookup> FileOperation::StartLookup(milliseconds max_age) {
         return node ? node->AskForVersion(had_content) : AERROR::CANCEL;
       });
   lock.lock();
-  return lookup_ = lookup;
+  return use().lookup = lookup;
 }
 
 AERROR FileOperation::AskForVersion(bool had_content) {
@@ -54,7 +54,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
   const bool same_size = ReadData([&](const auto& data) { return data.server_size == found.size; });
   if (same_size && QueuedTimeJobs() > 0) return AERROR::SUCCESS;  // The new time is our own.
 
-  std::lock_guard lock(change_lock_);
+  std::lock_guard lock(use().change_lock);
   if (!IsAtRest())
     return IsOwnWriteSettling(found.size) ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (ChangedSince(asked)) return AERROR::RETRY;
@@ -80,9 +80,9 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
   if (!IsRecordOld()) return AERROR::SUCCESS;
   if (!HoldsContent()) {
     // The first bytes come beside the open's look-up, and are held back until its answer.
-    std::lock_guard lock(open_lock_);
-    if (lookup_ && lookup_->IsPending(kNoTimeLimit)) {
-      unconfirmed_since_ = lookup_->asked();
+    std::lock_guard lock(use().open_lock);
+    if (use().lookup && use().lookup->IsPending(kNoTimeLimit)) {
+      use().unconfirmed_since = use().lookup->asked();
       return AERROR::SUCCESS;
     }
     if (server().reports_changes) return AERROR::SUCCESS;
@@ -91,7 +91,7 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
 }
 
 bool FileOperation::HoldsUnconfirmedBytes() {
-  return LastUpdateTime() < unconfirmed_since_.load() && !IsModified() && HasServerId();
+  return LastUpdateTime() < use().unconfirmed_since.load() && !IsModified() && HasServerId();
 }
 
 void FileOperation::RefreshBeforeMove() {
@@ -116,7 +116,7 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
     result = FetchRest(*object, change.remaining);
     // Only an answer from after the last byte shows that all are of one version.
     if (result == AERROR::SUCCESS) {
-      unconfirmed_since_ = platform::Now();
+      use().unconfirmed_since = platform::Now();
       result = ConfirmVersion({}, never);
     }
   } else if (unconfirmed) {

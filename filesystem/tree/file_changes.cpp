@@ -116,6 +116,7 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
   }
   if (CanUpdateData()) {
     Update(&item, false, false);
+    FoldRecord();
   } else if (IsOpenForWriting()) {
     SetMissedRemoteUpdate();
     TS_LOG(

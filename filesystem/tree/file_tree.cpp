@@ -15,6 +15,7 @@ std::shared_ptr<File> File::CreateFile(const std::shared_ptr<IProtocol_V2>& conn
   const auto folder = parent.lock();
   auto node = std::make_shared<File>(Passkey(), connector, file_system, config, item, folder);
   if (folder) node->EditData([id = folder->SnapshotId()](_FS_FILE_EXT& data) { data.parent = id; });
+  node->FoldRecord();
   // Only a root can have the empty id.
   if (node->server().sends_notices && (!folder || node->HasServerId())) {
     node_registry::Add(node->SnapshotId(), node, node.get());
@@ -98,6 +99,7 @@ void File::AdoptServerId(const std::string& id) {
       child->id_is_stale_ = true;
     }
     child->ReinitializeCache(true);
+    child->FoldRecord();
   }
 }
 

@@ -146,6 +146,7 @@ void FindFiles::Apply() {
     }
     child->UpdateFromListing(record, asked_at_);
     if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
+    child->FoldRecord();
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);

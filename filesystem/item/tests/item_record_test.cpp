@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "filesystem/item/stored_item.h"
 #include "filesystem/tree/echoes.h"
 #include "platform/clock.h"
 
@@ -22,6 +23,29 @@ TEST(ItemRecord, AListedWholeMinuteMatchesAnySecondOfIt) {
   };
   for (const auto& [known, listed, same] : cases) {
     EXPECT_EQ(SameServerTime(known, listed), same) << known << " against " << listed;
+  }
+}
+
+TEST(ItemRecord, FoldingLosesNothing) {
+  const auto fields = [](const _FS_FILE_EXT& item) {
+    return std::tuple(item.id, item.attr, item.size, item.ctime, item.atime, item.mtime, item.name,
+                      item.ctx, item.parents, item.parent, item.server_size, item.server_ctime,
+                      item.server_atime, item.server_mtime, item.listed_mtime);
+  };
+  StoredItem stored;
+  for (const size_t length : {0, 63, 64, 20'000}) {
+    _FS_FILE_EXT& item = stored.Unfold();
+    item.id = item.name = std::string(length, '\xff');
+    item.ctx = std::string("a\0b", 3);
+    item.ctime = "c", item.atime = "a", item.mtime = item.listed_mtime = "m";
+    item.server_ctime = "sc", item.server_atime = "", item.server_mtime = "sm";
+    item.parent = "p", item.parents = {"q", "p", ""};
+    item.attr = kAttrFile, item.size = 1LL << 40, item.server_size = 7;
+    const auto before = fields(item);
+    stored.Fold();
+    EXPECT_EQ(stored.Read(fields), before);
+    EXPECT_EQ(stored.name(), std::get<0>(before));
+    EXPECT_EQ(fields(stored.Unfold()), before);
   }
 }
 

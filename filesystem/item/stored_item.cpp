@@ -1,0 +1,116 @@
+// The block holds the texts in the order of kTexts, then the parents. Each begins with a number,
+// seven bits to a byte: twice its length, before its bytes; or, for a text that has come before,
+// twice its distance from the block's start, plus one.
+#include "filesystem/item/stored_item.h"
+
+#include <algorithm>
+
+namespace {
+
+using Item = _FS_FILE_EXT;
+constexpr std::string Item::*kTexts[] = {
+    &Item::id,           &Item::name,         &Item::parent,      &Item::ctx,
+    &Item::ctime,        &Item::atime,        &Item::mtime,       &Item::server_ctime,
+    &Item::server_atime, &Item::server_mtime, &Item::listed_mtime};
+
+constexpr int kBitsPerByte = 7;
+constexpr size_t kMore = 1 << kBitsPerByte;
+
+class TextWriter {
+ public:
+  // The text must outlive the writer.
+  void Add(std::string_view text) {
+    const auto earlier = std::ranges::find(written_, text, &Written::text);
+    if (earlier != written_.end()) return AddNumber(2 * earlier->offset + 1);
+    written_.push_back({text, block_.size()});
+    AddNumber(2 * text.size());
+    block_ += text;
+  }
+
+  std::unique_ptr<char[]> Finish() const {
+    auto copy = std::make_unique<char[]>(block_.size());
+    std::ranges::copy(block_, copy.get());
+    return copy;
+  }
+
+ private:
+  struct Written {
+    std::string_view text;
+    size_t offset;
+  };
+
+  void AddNumber(size_t number) {
+    for (; number >= kMore; number /= kMore) block_ += static_cast<char>(kMore + number % kMore);
+    block_ += static_cast<char>(number);
+  }
+
+  std::string block_;
+  std::vector<Written> written_;
+};
+
+class TextReader {
+ public:
+  explicit TextReader(const char* block, size_t offset = 0) : block_(block), offset_(offset) {}
+
+  std::string_view Next() {
+    const size_t number = NextNumber();
+    if (number % 2 == 1) return TextReader(block_, number / 2).Next();
+    const std::string_view text(block_ + offset_, number / 2);
+    offset_ += text.size();
+    return text;
+  }
+
+ private:
+  size_t NextNumber() {
+    size_t number = 0;
+    for (int shift = 0;; shift += kBitsPerByte) {
+      const size_t byte = static_cast<unsigned char>(block_[offset_++]);
+      number += (byte % kMore) << shift;
+      if (byte < kMore) return number;
+    }
+  }
+
+  const char* const block_;
+  size_t offset_;
+};
+
+}  // namespace
+
+_FS_FILE_EXT& StoredItem::Unfold() {
+  if (!unfolded_) {
+    unfolded_ = std::make_unique<Item>(Unpack());
+    texts_.reset();
+  }
+  return *unfolded_;
+}
+
+void StoredItem::Fold() {
+  if (!unfolded_) return;
+  const Item& item = *unfolded_;
+  TextWriter writer;
+  for (const auto text : kTexts) writer.Add(item.*text);
+  for (const std::string& parent : item.parents) writer.Add(parent);
+  texts_ = writer.Finish();
+  size_ = item.size;
+  server_size_ = item.server_size;
+  attr_ = item.attr;
+  parents_ = item.parents.size();
+  unfolded_.reset();
+}
+
+_FS_FILE_EXT StoredItem::Unpack() const {
+  Item item;
+  TextReader reader(texts_.get());
+  for (const auto text : kTexts) item.*text = reader.Next();
+  while (item.parents.size() < parents_) item.parents.emplace_back(reader.Next());
+  item.size = size_;
+  item.server_size = server_size_;
+  item.attr = attr_;
+  return item;
+}
+
+std::string_view StoredItem::FoldedText(size_t index) const {
+  TextReader reader(texts_.get());
+  for (; index > 0; --index) reader.Next();
+  return reader.Next();
+}
