@@ -7,32 +7,44 @@
 namespace {
 
 constexpr std::chrono::seconds kLongestPause{1};  // Between two reads of one walk.
-constexpr int kStepsThatMakeAWalk = 3;
-constexpr int kCreditPerStep = 8;
-constexpr int kMaxCredit = 128;
+constexpr size_t kStepsThatMakeAWalk = 3;
+constexpr size_t kMaxUnread = 128;
 // Leaves threads of the meta queue to the uploads and to the listings that programs wait for.
 constexpr int kMaxRunning = 6;
 // Sorts before every letter, so that a folder's content comes before its next sibling.
 constexpr char kOrderSeparator = '\1';
 
+size_t DepthOf(const File& folder) {
+  size_t depth = 0;
+  for (auto above = folder.GetParent(); above; above = above->GetParent()) ++depth;
+  return depth;
+}
+
 }  // namespace
 
 bool ListAhead::IsWalkingLocked() const { return steps_ >= kStepsThatMakeAWalk; }
 
+bool ListAhead::MayStartLocked() const {
+  return running_ < kMaxRunning && unread_.size() < std::min(steps_, kMaxUnread);
+}
+
 void ListAhead::BeginRead(File& folder) {
   const auto parent = folder.GetParent();
+  const size_t depth = DepthOf(folder);
   {
     std::lock_guard lock(mutex_);
     if (readers_++ == 0 && platform::Now() - last_read_ > kLongestPause) {
-      steps_ = credit_ = 0;
+      steps_ = deepest_ = 0;
+      unread_.clear();
       read_.clear();
       expanded_.clear();
       wanted_.clear();
     }
+    unread_.erase(folder.GetIno());
     const bool first_read = read_.insert(folder.GetIno()).second;
     if (!first_read || !parent || !read_.contains(parent->GetIno())) return;
     ++steps_;
-    credit_ = std::min(credit_ + kCreditPerStep, kMaxCredit);
+    deepest_ = std::max(deepest_, depth);
   }
   // The steps that showed the walk to be one have left their siblings out.
   for (auto above = parent; above; above = above->GetParent()) {
@@ -55,14 +67,15 @@ void ListAhead::ListingEnded(File& folder, bool listed) {
   {
     std::lock_guard lock(mutex_);
     --running_;
-    if (!listed) credit_ = 0;  // A server in trouble gets no more than it is asked for.
+    if (!listed) steps_ = 0;  // A server in trouble gets no more than it is asked for.
   }
   StartListings();
 }
 
 void ListAhead::WantSubfolders(File& folder) {
+  const size_t depth = DepthOf(folder);
   if (std::lock_guard lock(mutex_);
-      !IsWalkingLocked() || !expanded_.insert(folder.GetIno()).second) {
+      !IsWalkingLocked() || depth >= deepest_ || !expanded_.insert(folder.GetIno()).second) {
     return;
   }
   const std::string prefix =
@@ -76,19 +89,18 @@ void ListAhead::WantSubfolders(File& folder) {
 }
 
 void ListAhead::StartListings() {
-  std::unique_lock lock(mutex_);
-  while (credit_ > 0 && running_ < kMaxRunning && !wanted_.empty()) {
-    const std::weak_ptr<File> next = wanted_.extract(wanted_.begin()).mapped();
-    --credit_;
+  for (;;) {
+    std::shared_ptr<File> folder;  // Let go of outside the lock.
+    std::unique_lock lock(mutex_);
+    if (wanted_.empty() || !MayStartLocked()) return;
+    folder = wanted_.extract(wanted_.begin()).mapped().lock();
+    if (!folder || read_.contains(folder->GetIno())) continue;
+    unread_.insert(folder->GetIno());
     ++running_;
     lock.unlock();
-    auto folder = next.lock();
-    const bool started = folder && folder->listing().ListAheadOfWalk();
-    folder.reset();
+    if (folder->listing().ListAheadOfWalk()) continue;
     lock.lock();
-    if (!started) {
-      ++credit_;
-      --running_;
-    }
+    unread_.erase(folder->GetIno());
+    --running_;
   }
 }

@@ -1,9 +1,10 @@
 // Recognises a program that walks the tree (ls -R, find, du, a backup) and lists the folders that
 // it is about to ask for, several at once, so that it does not pay a round trip for each.
 //
-// A walk is a run of directory reads, each of a folder whose parent was read in the same run. Every
-// step earns a few listings, so what is listed in vain stays in proportion to the walk, and looking
-// into a folder or two lists nothing else. Thread-safe; call it with no lock of a node held.
+// A walk is a run of directory reads, each of a folder whose parent was read in the same run.
+// Services count requests: so nothing is listed deeper than the walk has gone, and no more listings
+// lie unread than it has made steps. It costs at most twice what it needs, and looking into a
+// folder or two lists nothing else. Thread-safe; call it with no lock of a node held.
 #pragma once
 
 #include <map>
@@ -26,17 +27,19 @@ class ListAhead {
 
  private:
   bool IsWalkingLocked() const;
+  bool MayStartLocked() const;
   void WantSubfolders(File& folder);
   void StartListings();
 
   std::mutex mutex_;
   int readers_ = 0;
   platform::TimePoint last_read_;
-  int steps_ = 0;
-  int credit_ = 0;   // How many more listings may be started.
+  size_t steps_ = 0;
+  size_t deepest_ = 0;
   int running_ = 0;  // Also those of earlier walks.
   // Folders of this walk, by inode number.
   std::unordered_set<unsigned long long> read_, expanded_;
+  std::unordered_set<unsigned long long> unread_;  // Listed ahead, or being so.
   // In the order in which a depth-first walk comes to them.
   std::map<std::string, std::weak_ptr<File>> wanted_;
 };

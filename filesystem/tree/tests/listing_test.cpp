@@ -165,6 +165,25 @@ TEST_P(LargeListing, AShortWalkDoesNotListTheWholeDrive) {
   EXPECT_LT(server->Count(Op::kList), 50);
 }
 
+TEST_P(LargeListing, ListingAheadCostsAtMostTwiceWhatIsNeeded) {
+  for (int i = 0; i < 400; ++i) {
+    server->MakeFolder(string_format("top/%02d/%02d/below", i / 20, i % 20));
+  }
+  const struct {
+    const char* work;
+    int needed;  // With the root's.
+  } cases[] = {{"find top -maxdepth 2", 22}, {"ls top top/00 top/00/00 top/00/00/below", 5}};
+  for (const auto& [work, needed] : cases) {
+    const int before = server->Count(Op::kList);
+    Mount();
+    Sh(work);
+    std::this_thread::sleep_for(200ms);  // Room for listings that must not come.
+    EXPECT_LE(server->Count(Op::kList) - before, 2 * needed) << work;
+    RecordProperty(work, server->Count(Op::kList) - before);
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+}
+
 // Anything quadratic would outlast the drive's watchdog.
 TEST_P(LargeListing, AHugeFolderIsListedRelistedAndFollowed) {
 #ifdef __SANITIZE_THREAD__
