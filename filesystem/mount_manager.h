@@ -8,16 +8,24 @@
 
 #include "filesystem/file_system_api.h"
 
+struct IExportService;
+
+// How a drive is served to the kernel.
+enum class EXPORT_SERVICE_TYPE : unsigned { kDefault = 0, kFuse = 1 };
+
 // Thread-safe. The results are those of the exports of the same names.
 class MountManager {
  public:
   static MountManager& GetInstance();
 
+  // Null for a type that there is none of; Mount then answers NOT_SUPPORTED.
+  static std::unique_ptr<IExportService> CreateExportService(EXPORT_SERVICE_TYPE type);
+
   void SetProductName(std::string name);
   void SetDefaultUploadRetryCount(int count);
 
   AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type,
-               IFileSystem_V2** out, const char* icon_path);
+               IFileSystem_V2** out, const char* icon_path, EXPORT_SERVICE_TYPE service_type);
   AERROR Unmount(const char* mount_path, bool cancel_uploads);
   IFileSystem_V2* GetFileSystem(const std::string& mount_path);
 

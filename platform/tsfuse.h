@@ -70,6 +70,7 @@ class Operations {
 
   virtual int OpenDir(const std::string& path) = 0;
   virtual int ReadDir(const std::string& path, std::vector<DirEntry>* out) = 0;
+  virtual int ReleaseDir(const std::string& path) = 0;  // The path is empty when it has gone.
   virtual int StatFs(struct statvfs* out) = 0;
 
  protected:
@@ -105,6 +106,8 @@ class Volume {
   virtual void WriteBackMappedPages() = 0;
   // Takes the volume off at once; programs that wait for it get an error. 0 or an errno.
   [[nodiscard]] virtual int ForceOff() = 0;
+  // By which the system knows the volume's connection; negative when that was not found out.
+  virtual int DeviceNumber() const = 0;
 
   // Tells the kernel, soon, what it must not keep of `path` (any case, leading slash optional).
   // Never waits, so any lock may be held.

@@ -5,6 +5,7 @@
 #include <shared_mutex>
 
 #include "common/aerror.h"
+#include "platform/export.h"
 #include "taskq/taskq.h"
 
 struct ICache_V2;
@@ -16,8 +17,8 @@ bool IsCacheBound();
 
 // Runs the job on the queue, or at once on this thread while none is bound. A job that the queue
 // refuses has had its Canceled called when the error comes back.
-AERROR QueueAsyncData(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
-AERROR QueueAsyncMeta(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
+TS_VISIBLE AERROR QueueAsyncData(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
+TS_VISIBLE AERROR QueueAsyncMeta(IAsyncObj* job, void* context, ASYNCQ_PRIORITY priority);
 
 // The same for a function, which is told whether the queue has cancelled it.
 void RunOnDataQueue(std::function<void(bool cancelled)> work);

@@ -12,6 +12,12 @@ bool IsAtOrBelow(std::string_view path, std::string_view top) {
          (path.size() == top.size() || path[top.size()] == '/');
 }
 
+template <class Letter>
+std::basic_string<Letter> AfterLast(const Letter* path, const Letter* separators) {
+  if (!path || !separators) return {};
+  return path + (std::basic_string_view(path).find_last_of(separators) + 1);
+}
+
 }  // namespace
 
 std::string ToExactPath(const char* path, bool keep_case) {
@@ -32,7 +38,19 @@ std::string ToExactPath(const char* path, bool keep_case) {
   return exact;
 }
 
+std::string ToExactPath(std::wstring_view path, bool keep_case) {
+  return ToExactPath(ws2s(std::wstring(path)).c_str(), keep_case);
+}
+
 std::string_view GetObjectName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+std::string GetObjectName(const char* path, const char* separators) {
+  return AfterLast(path, separators);
+}
+
+std::wstring GetObjectName(const wchar_t* path, const wchar_t* separators) {
+  return AfterLast(path, separators);
+}
 
 std::string_view GetParentPath(std::string_view path) {
   const size_t slash = path.rfind('/');

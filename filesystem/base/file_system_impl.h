@@ -5,6 +5,7 @@
 #include <sys/statvfs.h>
 
 #include <ctime>
+#include <functional>
 #include <string>
 
 #include "filesystem/base/file_system_internal.h"
@@ -33,6 +34,7 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int Open(const char* path, int flags, unsigned long disposition, Handle& handle,
                    const std::string& process, bool office_flag) = 0;
   virtual int OpenDir(const char* path, const std::string& process) = 0;
+  virtual int ReleaseDir(const char* path, const std::string& process) = 0;
   // Clears `handle`. The release of a file's last write handle starts its upload.
   virtual int Release(Handle& handle, IExportService* service, const std::string& process) = 0;
   virtual int GetAttr(const char* path, struct stat* out, const std::string& process) = 0;
@@ -40,8 +42,14 @@ struct IFileSystemImpl : IFileSystemInternal {
   // The same without waiting for the look-up that an open has started; `confirmed` is false while
   // that runs.
   virtual int PeekAttr(Handle handle, struct stat* out, bool* confirmed) = 0;
+  // The entries with "." and "..". Only for the kernel does the root have a "..".
+  virtual int ReadDir(void* buffer, const char* path, const std::string& process,
+                      DirFiller filler) = 0;
   virtual int ReadDirFuse(void* buffer, const char* path, const std::string& process,
                           DirFiller filler) = 0;
+  // Entries as the rows of an index database, which no drive has: NOT_SUPPORTED.
+  using RowCallback = std::function<int(void* context, int columns, char** values, char** names)>;
+  virtual int ReadDir(const char* path, const std::string& process, RowCallback callback) = 0;
   virtual int Ftruncate(Handle handle, long long size, IExportService* service,
                         const std::string& process) = 0;
   // By `handle`, or by `path` when that is 0.

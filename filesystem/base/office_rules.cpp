@@ -63,6 +63,10 @@ bool IsOfficeFileExt(std::string_view name) {
 
 bool HasNoExts(std::string_view name) { return name.find('.') == name.npos; }
 
+bool IsOfficeFileWithProcess(std::string_view name, std::string_view process) {
+  return IsOfficeProcess(process) && IsOfficeFileExt(name);
+}
+
 bool IsDocumentOfProcess(std::string_view name, std::string_view process) {
   return (IsWordProcess(process) && IsWordFileExt(name)) ||
          (IsPowerPointProcess(process) && IsPowerPointFileExt(name)) ||

@@ -20,6 +20,7 @@ bool IsExcelFileExt(std::string_view name);
 bool IsPowerPointFileExt(std::string_view name);
 bool IsOfficeFileExt(std::string_view name);
 bool HasNoExts(std::string_view name);
+bool IsOfficeFileWithProcess(std::string_view name, std::string_view process);  // Any, by any.
 // The program is the one that such a document belongs to.
 bool IsDocumentOfProcess(std::string_view name, std::string_view process);
 

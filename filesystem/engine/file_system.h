@@ -88,6 +88,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                const std::string& process) override;
   int MakeDir(const char* path, unsigned short mode, const std::string& process) override;
   int OpenDir(const char* path, const std::string& process) override;
+  int ReleaseDir(const char* path, const std::string& process) override;
+  int ReadDir(void* buffer, const char* path, const std::string& process,
+              DirFiller filler) override;
+  int ReadDir(const char* path, const std::string& process, RowCallback callback) override;
   int ReadDirFuse(void* buffer, const char* path, const std::string& process,
                   DirFiller filler) override;
   int Unlink(const char* path, IExportService* service, const std::string& process) override;
@@ -122,11 +126,14 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int CountUploadings() override;
   // What must come to an end before the server is up to date.
   struct PendingWork {
-    size_t open_files = 0;
-    size_t nodes_with_jobs = 0;  // Uploads, moves behind them, new times.
-    int server_operations = 0;
+    unsigned uploads = 0;
+    unsigned server_operations = 0;  // Queued deletes and moves, of all drives.
+    unsigned deletes = 0;            // Those among them.
+    unsigned time_updates = 0;
   };
-  PendingWork GetPendingWork() const;
+  TS_VISIBLE PendingWork GetPendingWork() const;
+  size_t CountOpenFiles() const { return handles_.All().size(); }
+  bool HasNodesWithJobs() const { return !work_queue_.Nodes().empty(); }
   void NoteFailedInplacePut(const std::string& path, long long size) override;
   bool HasFailedInplacePut(const std::string& path) override;
   bool TakeFailedInplacePut(const std::string& path, long long& size) override;
@@ -136,6 +143,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   void StopUploads();
   // The same; then all unsent files go to the keep folder, and the running uploads are aborted.
   void CancelUploadings();
+  // What that does to each file, to this one; the drive goes on. False when there is no such file.
+  TS_VISIBLE bool DebugCancelUploadingsFor(const char* path);
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
   bool IsGoingAway() override { return going_away_; }
@@ -192,8 +201,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                              const std::string& process);
 
   // May the process open the document, given who else has? SHARING_VIOLATION or ACCESS_DENIED.
+  // What can't be found out is allowed.
   AERROR CheckMSOfficeFilePermission(const char* path, const std::string& process, char mode,
                                      unsigned long disposition, bool flag);
+  AERROR CheckOwnerFiles(const char* path, const std::string& process, char mode, bool claims);
   bool HasForeignOwnerFile(const char* document, const std::string& process);
   bool IsOfflineOnly(const std::string& process, const std::string& name);
 
@@ -218,6 +229,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR CloseHandle(_FS_HANDLE_EXT& handle, IExportService* service, const std::string& process);
   void UploadIfOfficeLockFile(const HandleTable::Pointer& handle, IExportService* service);
 
+  int ReadFolder(const char* operation, const char* path, const std::string& process,
+                 const std::function<AERROR(File&)>& read);
   AERROR DeleteNode(File& node, const std::string& exact_path, IExportService* service,
                     const std::string& process);
   bool LiesOnThisDrive(const std::string& local_path) const;

@@ -83,10 +83,33 @@ int FileSystem::OpenDir(const char* path, const std::string&) {
   return ConvertAERROR(node->IsFolder() ? AERROR::SUCCESS : AERROR::OPEN_FAILED);
 }
 
+// An open folder holds nothing here.
+int FileSystem::ReleaseDir(const char* path, const std::string&) {
+  return path ? 0 : ConvertAERROR(AERROR::INVALID_PARAMETER);
+}
+
+int FileSystem::ReadDir(const char*, const std::string&, RowCallback) {
+  return ConvertAERROR(AERROR::NOT_SUPPORTED);
+}
+
+int FileSystem::ReadDir(void* buffer, const char* path, const std::string& process,
+                        DirFiller filler) {
+  if (!buffer) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  return ReadFolder(__func__, path, process,
+                    [&](File& folder) { return folder.readdir(buffer, filler); });
+}
+
 int FileSystem::ReadDirFuse(void* buffer, const char* path, const std::string& process,
                             DirFiller filler) {
-  if (!buffer || !path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
-  LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s", path);
+  if (!buffer) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  return ReadFolder(__func__, path, process,
+                    [&](File& folder) { return folder.readdir_fuse(buffer, filler); });
+}
+
+int FileSystem::ReadFolder(const char* operation, const char* path, const std::string& process,
+                           const std::function<AERROR(File&)>& read) {
+  if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+  LOG_OPERATION(LOGLEVEL::DEBUG, operation, process, "  : %s", path);
   const std::string exact_path = ToExactPath(path);
 
   AERROR result = AERROR::FILE_NOT_FOUND;
@@ -95,12 +118,12 @@ int FileSystem::ReadDirFuse(void* buffer, const char* path, const std::string& p
     std::shared_ptr<File> folder;
     const AERROR found = GetFileFromProtocol(exact_path, protocol.root, folder, false);
     if (IsNotFound(found)) continue;
-    result = found == AERROR::SUCCESS ? folder->readdir(buffer, filler) : found;
+    result = found == AERROR::SUCCESS ? read(*folder) : found;
     if (result != AERROR::SUCCESS) break;
   }
   // The C library takes ENOENT for the end of the folder, which would then look empty.
   if (result == AERROR::FILE_NOT_FOUND && exact_path.empty()) result = AERROR::FAILED;
-  return Conclude(__func__, process, result, path);
+  return Conclude(operation, process, result, path);
 }
 
 int FileSystem::Unlink(const char* path, IExportService* service, const std::string& process) {
@@ -198,7 +221,8 @@ int FileSystem::Access(const char* path, int mask, const std::string& process) {
   if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, %d", path, mask);
   std::shared_ptr<File> node;
-  return Conclude(__func__, process, GetFile(ToExactPath(path), node), path);
+  const AERROR found = GetFile(ToExactPath(path), node);
+  return Conclude(__func__, process, found == AERROR::SUCCESS ? node->access(mask) : found, path);
 }
 
 // Servers keep no modes; refusing would fail every copy that preserves them.

@@ -1,4 +1,5 @@
 // What office programs expect of a shared file server.
+#include "common/log.h"
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/name_filter.h"
 #include "filesystem/base/office_rules.h"
@@ -36,8 +37,17 @@ bool FileSystem::HasForeignOwnerFile(const char* document, const std::string& pr
 }
 
 AERROR FileSystem::CheckMSOfficeFilePermission(const char* path, const std::string& process,
-                                               char mode, unsigned long disposition, bool flag) {
-  const bool claims = ClaimsDocument(disposition, flag);
+                                               char mode, unsigned long disposition,
+                                               bool flag) try {
+  if (!path) return AERROR::INVALID_PARAMETER;
+  return CheckOwnerFiles(path, process, mode, ClaimsDocument(disposition, flag));
+} catch (...) {
+  TS_LOG(CRITICAL, kLogFileSystem, "%s exception", "CheckMSOfficeFilePermission");
+  return AERROR::SUCCESS;
+}
+
+AERROR FileSystem::CheckOwnerFiles(const char* path, const std::string& process, char mode,
+                                   bool claims) {
   if (mode == 'r') {
     // A double click: the program that it starts is about to look for the owner file.
     if (IsShellProcess(process) && IsOfficeFileExt(path) && !IsOfficeTempFilePrefix(path)) {
@@ -53,7 +63,7 @@ AERROR FileSystem::CheckMSOfficeFilePermission(const char* path, const std::stri
     refused = IsSomebodyElses(Exists(path, process, /*refresh=*/true));
   } else if (IsDocumentOfProcess(path, process)) {
     refused = HasForeignOwnerFile(path, process);
-  } else if (claims && IsOfficeProcess(process) && IsOfficeFileExt(path)) {
+  } else if (claims && IsOfficeFileWithProcess(path, process)) {
     Exists(path, process, /*refresh=*/true);
   }
   return refused ? AERROR::SHARING_VIOLATION : AERROR::SUCCESS;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "filesystem/base/exact_path.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/serverops/path_op_chain.h"
@@ -72,8 +73,18 @@ void FileSystem::CancelUploadings() {
   }
   for (const WorkQueue::Node& node : nodes) {
     // An upload that doesn't end is logged there; its file has been kept.
-    node->jobs().WaitAsyncJobs(nullptr, MillisecondsUntil(*cancel_deadline_));
+    node->jobs().AwaitCancelled(nullptr, MillisecondsUntil(*cancel_deadline_), true);
   }
+}
+
+bool FileSystem::DebugCancelUploadingsFor(const char* path) {
+  std::shared_ptr<File> node;
+  if (!path || GetFile(ToExactPath(path), node) != AERROR::SUCCESS) return false;
+  node->spool().SpoolOutstandingUploads();
+  UnsentRescue().KeepOutstandingUploads({node});
+  node->jobs().CancelUploadings(GetConfig().upload_cancel_timeout);
+  node->jobs().SettleUploadState();
+  return true;
 }
 
 void FileSystem::KeepUnsavedFiles() {

@@ -50,8 +50,15 @@ int FileSystem::CountUploadings() {
 
 FileSystem::PendingWork FileSystem::GetPendingWork() const {
   // In the order in which work passes from one to the next, so that none slips through.
-  return {handles_.All().size(), work_queue_.Nodes().size(),
-          PathOpChain::Instance().PendingCount()};
+  PendingWork work;
+  for (const WorkQueue::Node& node : NodesWithWork()) {
+    JobQueue& jobs = node->jobs();
+    if (jobs.HasOtherJobs()) work.uploads += jobs.CountPendingUploads();
+    work.time_updates += jobs.QueuedTimeJobs();
+  }
+  work.server_operations = PathOpChain::Instance().PendingCount();
+  work.deletes = PathOpChain::Instance().PendingDeleteCount();
+  return work;
 }
 
 AERROR FileSystem::ControlUpload(const char* operation, const char* path,

@@ -75,6 +75,11 @@ void ExportServiceFUSE::Unmount() {
   if (const int error = volume_->ForceOff()) {
     TS_LOG(ERROR, kLogFileSystem, "%s: %s cannot be forced off: %s", __func__,
            parameter_.mount_path.c_str(), platform::ErrorText(error).c_str());
+  } else {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "RejectPendingKernelRequests: ended the requests still waiting on tsfuse%d after the "
+           "forced unmount of %s (tessara3#1237)",
+           volume_->DeviceNumber(), parameter_.mount_path.c_str());
   }
 }
 

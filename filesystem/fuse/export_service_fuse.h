@@ -42,6 +42,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   int Release(Handle file) override;
   int OpenDir(const std::string& path) override;
   int ReadDir(const std::string& path, std::vector<platform::tsfuse::DirEntry>* out) override;
+  int ReleaseDir(const std::string& path) override;
   int StatFs(struct statvfs* out) override;
 
   int Describe(OpenedFile* file);

@@ -177,6 +177,11 @@ int ExportServiceFUSE::ReadDir(const std::string& path, std::vector<DirEntry>* o
   });
 }
 
+int ExportServiceFUSE::ReleaseDir(const std::string& path) {
+  return Serve("FUSE_releasedir",
+               [&](Process process) { return file_system_->ReleaseDir(path.c_str(), process); });
+}
+
 int ExportServiceFUSE::StatFs(struct statvfs* out) {
   return Serve("FUSE_statfs",
                [&](Process process) { return file_system_->StatFs("/", out, process); });

@@ -13,6 +13,9 @@ class NotifyExportService final : public INotifier {
   // NOT_SUPPORTED for NE_FREESPACE, FS_INITIALIZE_FIRST while no volume is mounted.
   AERROR ChangeNotify(NOTIFYEVENT event, std::string path) override;
 
+  // The name of the value, or "Unknown".
+  static const char* GetEventMsg(NOTIFYEVENT event);
+
  private:
   IExportService& service_;
   IFileSystemInternal& file_system_;

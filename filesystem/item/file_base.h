@@ -11,6 +11,7 @@
 #include "filesystem/item/file_system_operation.h"
 #include "filesystem/item/stored_item.h"
 #include "platform/clock.h"
+#include "platform/export.h"
 
 // The update lock guards the record. It is the innermost lock of a node: while it is held, don't
 // call the cache, the connector or the sink, and don't build a path.
@@ -157,4 +158,4 @@ class FileBase : public INotifier, public FileSystemOperation {
 // path begins with a slash. One for the process; null removes it.
 using RemoteContentChangeHook = void (*)(void* context, IFileSystemInternal* file_system,
                                          const std::string& path);
-void SetRemoteContentChangeHook(RemoteContentChangeHook hook, void* context);
+TS_VISIBLE void SetRemoteContentChangeHook(RemoteContentChangeHook hook, void* context);

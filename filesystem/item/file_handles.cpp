@@ -31,7 +31,7 @@ std::shared_ptr<_FS_HANDLE_EXT> FileHandles::Open(unsigned kind,
                                                   std::shared_ptr<FileOperation> node,
                                                   std::string process,
                                                   std::shared_ptr<OpenLookup> lookup) {
-  auto handle = std::make_shared<_FS_HANDLE_EXT>();
+  auto handle = NewHandle();
   handle->kind = kind;
   handle->node = std::move(node);
   handle->process = std::move(process);
@@ -43,7 +43,7 @@ std::shared_ptr<_FS_HANDLE_EXT> FileHandles::Open(unsigned kind,
 std::shared_ptr<_FS_HANDLE_EXT> FileHandles::DupHandle(
     const std::shared_ptr<_FS_HANDLE_EXT>& source) {
   if (!source) return nullptr;
-  auto copy = std::make_shared<_FS_HANDLE_EXT>();
+  auto copy = NewHandle();
   copy->kind = source->kind;
   copy->progress = source->progress;
   copy->progress_context = source->progress_context;

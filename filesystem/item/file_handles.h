@@ -44,6 +44,8 @@ class FileHandles {
   // Different for every node of the process, and after OutdateHandles.
   unsigned long long GetIno() const { return ino_; }
 
+  // An open handle for reading that is on no table.
+  static std::shared_ptr<_FS_HANDLE_EXT> NewHandle() { return std::make_shared<_FS_HANDLE_EXT>(); }
   std::shared_ptr<_FS_HANDLE_EXT> OpenHandleRead(std::shared_ptr<FileOperation> node,
                                                  std::string process = {},
                                                  std::shared_ptr<OpenLookup> lookup = {});
@@ -63,6 +65,7 @@ class FileHandles {
 
   // Those of queued uploads count too. Takes no lock.
   bool ExistWriteHandle() const { return write_count_ != 0; }
+  // The handles on the table, but for those of these programs.
   int CountExcept(const std::deque<std::string>& processes) const;
   // Whether a handle is on the table that has not been cancelled.
   virtual bool HasAnyOpened();

@@ -30,6 +30,13 @@ std::string ServerName(const _FS_FILE_V2& item) {
   return leaf != item.name && NormalizedName(leaf) == item.name ? leaf : item.name;
 }
 
+time_t FileTimeToTimet(const _FILETIME* time) {
+  constexpr time_t kUnitsPerSecond = 10'000'000;
+  constexpr time_t kSecondsBefore1970 = 11'644'473'600;
+  const uint64_t units = time ? uint64_t{time->high} << 32 | time->low : 0;
+  return units == 0 ? 0 : static_cast<time_t>(units / kUnitsPerSecond) - kSecondsBefore1970;
+}
+
 bool IsWholeMinute(std::string_view time) {
   return time.size() >= kSecondsEnd && time.substr(kMinutesEnd).starts_with(":00");
 }

@@ -1,10 +1,13 @@
 // The record that a node keeps of its item, and the rules by which names and times are compared.
 #pragma once
 
+#include <cstdint>
+#include <ctime>
 #include <string>
 #include <string_view>
 
 #include "common/records.h"
+#include "platform/export.h"
 
 // `size` and the times are those that programs see; local changes go there first. StoredItem
 // names every field.
@@ -27,6 +30,13 @@ std::string NameKey(std::string_view name);
 // that had to be normalized.
 std::string ServerName(const _FS_FILE_V2& item);
 
+// A time as Windows keeps it: in units of 100 ns since 1601.
+struct _FILETIME {
+  uint32_t low = 0;
+  uint32_t high = 0;
+};
+time_t FileTimeToTimet(const _FILETIME* time);  // 0 for none.
+
 // Whether a listing may have cut this time, to the minute or the day.
 bool IsWholeMinute(std::string_view time);
 
@@ -35,5 +45,5 @@ bool SameServerTime(std::string_view known, std::string_view listed);
 
 // The fields that differ, like " size=10->12 mtime=a->b". With `server_times` the listed times are
 // held against the server's own texts, by SameServerTime.
-std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,
-                                bool server_times);
+TS_VISIBLE std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,
+                                           bool server_times);

@@ -45,7 +45,9 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   return result == AERROR::PENDING ? AERROR::TIMEDOUT : AERROR::FILE_WRITE_FAILED;
 }
 
-AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* service) {
+AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* service,
+                              bool delete_on_close) {
+  if (!raw_handle && delete_on_close) return DeleteOnClose(service);
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
   CloseHandle(raw_handle);
@@ -54,9 +56,10 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* servic
     std::lock_guard lock(use().open_lock);
     if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
   }
+  const AERROR result = delete_on_close ? DeleteOnClose(service) : AERROR::SUCCESS;
   if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle, service);
   if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
-  return AERROR::SUCCESS;
+  return result;
 }
 
 void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,

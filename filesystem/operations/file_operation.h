@@ -37,8 +37,9 @@ class FileOperation : public FileUpload {
   AERROR Flush(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
   // The same for an fsync, after which the content also survives a power cut.
   AERROR Sync(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
-  // The last close of a modified file sends it on its way.
-  AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service);
+  // The last close of a modified file sends it on its way. With `delete_on_close` the file is
+  // deleted instead, and `handle` may be null; when that fails, the file is closed as usual.
+  AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service, bool delete_on_close = false);
 
   bool HasProgramWriter() const override { return program_writers_ > 0; }
   bool IsOpenForWriting() override { return HasProgramWriter(); }
@@ -77,6 +78,10 @@ class FileOperation : public FileUpload {
   AERROR SetFileTime(time_t creation, time_t access, time_t modification);
   // Marks the item on this drive only. What the server calls read-only stays so.
   void SetReadOnly(bool on);
+  // Servers keep no rights or attribute words, so these allow all and change nothing.
+  AERROR access(int /*mask*/) { return AERROR::SUCCESS; }
+  AERROR SetFileAttributes(unsigned long, IExportService*) { return AERROR::SUCCESS; }
+  void AddToCachedFile() {}  // The cache learns of a file when it is opened.
 
   // ---- file_unlink.cpp ----
 
@@ -84,7 +89,6 @@ class FileOperation : public FileUpload {
   AERROR unlink(IExportService* service);
   // While it is set, the next unlink, rename or move makes no server call.
   void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
-  bool IsSkipFileOperTempFile() const { return skip_server_operation_; }
   bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
   // A program that has the file open can go on reading it when the server's copy is gone.
   // ReleaseFetched takes that back when the copy has stayed.
@@ -94,6 +98,7 @@ class FileOperation : public FileUpload {
   // on the server, and has it listed again.
   std::function<void(AERROR)> ReportOfLateRefusal(const std::string& name);
   virtual std::shared_ptr<FileOperation> FindSiblingByName(const std::string& name) = 0;
+  bool NameTakenByAnotherNode();
 
   // ---- file_upload_control.cpp ----
 
@@ -122,7 +127,9 @@ class FileOperation : public FileUpload {
   virtual void RemoveSelf() = 0;
   virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
   virtual void OweRelistForDeferredDetachUpload() = 0;
-  virtual void OweRelist() = 0;  // On a folder.
+  // These two on a folder.
+  virtual void OweRelist() = 0;
+  virtual AERROR ConfirmEmpty() = 0;
 
  private:
   static std::shared_ptr<FileOperation> Of(std::shared_ptr<FileUpload> node) {
@@ -199,6 +206,8 @@ class FileOperation : public FileUpload {
                                const std::function<bool()>& busy, const char* label);
 
   // file_unlink.cpp
+  AERROR DeleteOnClose(IExportService* service);
+  void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                             const std::shared_ptr<ReadersCopy>& copy, std::string* message);

@@ -42,7 +42,7 @@ struct FileOperation::ReadersCopy {
   }
 
   // Closed by the download's end, and to end it.
-  const std::shared_ptr<_FS_HANDLE_EXT> handle = std::make_shared<_FS_HANDLE_EXT>();
+  const std::shared_ptr<_FS_HANDLE_EXT> handle = NewHandle();
   std::mutex mutex;
   std::condition_variable ended;
 };
@@ -84,11 +84,58 @@ AERROR FileOperation::unlink(IExportService* service) {
   }
   MarkUnlinked();
   RemoveSelf();
+  SettleUnlinkMark();
   // A download that goes on needs the id, and takes it away itself.
   if (!copy || copy->IsOver()) SetServerId("");
   leftovers().DeleteLeftovers();
   UpdateFreeSpace();
   return AERROR::SUCCESS;
+}
+
+// A rename under another spelling may have put the node back into its folder. What programs can
+// still reach and write must be able to go up.
+void FileOperation::SettleUnlinkMark() {
+  if (FindSiblingByName(SnapshotFilename()).get() != this) return;
+  TS_LOG(WARNING, kLogFileSystem,
+         "UNLINK-MARK-DROPPED path=%s -- the node stays in the tree (pending server MOVE); deleted "
+         "like before (#1056)",
+         BuildPath('/').c_str());
+  leftovers().UnmarkUnlinked();
+  SetState(FILE_STATE::NORMAL);
+}
+
+bool FileOperation::NameTakenByAnotherNode() {
+  const std::shared_ptr<FileOperation> holder = FindSiblingByName(SnapshotFilename());
+  return holder && holder.get() != this;
+}
+
+// The file may have been open for long, and its place on the server be another's by now.
+AERROR FileOperation::DeleteOnClose(IExportService* service) {
+  if (IsUnlinked()) return AERROR::SUCCESS;
+  const _FS_FILE_V2 item = SnapshotData();
+  TS_LOG(DEBUG, kLogFileSystem, "Cleanup: Delete file(Delete on close) - %s(%s)", item.name.c_str(),
+         item.id.c_str());
+  const bool misplaced =
+      !item.id.empty() && NameKey(NormalizedName(get_file_name(remove_tail_slashes(item.id)))) !=
+                              NameKey(NormalizedName(item.name));
+  if (server().ids_follow_names && (misplaced || NameTakenByAnotherNode())) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "Cleanup: DELETE-ON-CLOSE SKIPPED path=%s server_id=%s -- that server path is not this "
+           "node's (a refused MOVE left its id on the old name, or another node holds the name); "
+           "dropping the node only (tessara3#1232)",
+           BuildPath('/').c_str(), item.id.c_str());
+    SetSkipFileOperTempFile(true);
+  } else if (GetState() == FILE_STATE::DELETE_PENDING || CancelReconcileDetachDeferred()) {
+    TS_LOG(MESSAGE, kLogFileSystem,
+           "Cleanup: DELETE-ON-CLOSE SKIPPED path=%s id=%s -- detached by a listing/remote-change "
+           "reconcile, not deleted by the user; dropping the node only (tessara3#1324)",
+           BuildPath('/').c_str(), item.id.c_str());
+    SetSkipFileOperTempFile(true);
+  } else if (IsFolder()) {
+    // Many services delete a folder with all that is in it.
+    if (const AERROR refusal = ConfirmEmpty()) return refusal;
+  }
+  return unlink(service);
 }
 
 // Null when nothing is missing.

@@ -57,7 +57,7 @@ AERROR FileOperation::UploadCacheCancel() {
 
   SetUnmodified();
   spool().ForgetCancelledUploadSpool();
-  if (program_handles_ > 0 || IsPutInFlight()) {
+  if (GetHandleCountExcept({}) > 0 || IsPutInFlight()) {
     TS_LOG(WARNING, kLogFileSystem, "%s: %s is still open or uploading - keeping the local content",
            __func__, SnapshotFilename().c_str());
     if (HasServerId() || program_handles_ == 0) DeferDiscard();

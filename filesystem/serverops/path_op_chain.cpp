@@ -213,6 +213,7 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
 
   std::unique_lock lock(mutex_);
   if (!entry->IsCallerRun()) ++pending_;
+  if (entry->kind == Kind::kMove) ++pending_moves_;
   for (const std::string& key : entry->keys) {
     std::deque<Entry>& line = lines_[key];
     const auto before = behind ? std::ranges::find(line, behind) : line.end();
@@ -241,6 +242,7 @@ void PathOpChain::Complete(const Entry& entry) {
   if (!entry->IsCallerRun()) {
     --running_;
     --pending_;
+    if (entry->kind == Kind::kMove) --pending_moves_;
   }
   RemoveLocked(entry);
   completed_.notify_all();
@@ -431,4 +433,9 @@ std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scop
 int PathOpChain::PendingCount() {
   std::lock_guard lock(mutex_);
   return pending_;
+}
+
+int PathOpChain::PendingDeleteCount() {
+  std::lock_guard lock(mutex_);
+  return pending_ - pending_moves_;
 }

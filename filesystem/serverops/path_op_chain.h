@@ -80,6 +80,7 @@ class PathOpChain {
   std::unordered_set<std::string> PendingKeys(const std::string& scope);
   // Deletes and moves of all drives that have not completed.
   int PendingCount();
+  int PendingDeleteCount();
 
   // The waits are interruptible and answer false when they gave up.
   bool WaitIdle(unsigned long long max_ms);  // Until PendingCount is 0.
@@ -117,4 +118,5 @@ class PathOpChain {
   bool watching_parked_ = false;  // A thread runs WatchParked.
   int running_ = 0;
   int pending_ = 0;
+  int pending_moves_ = 0;
 };

@@ -127,16 +127,15 @@ void Drive::Eject() {
 
 bool Drive::Settle(size_t open_files) {
   const auto idle = [&] {
-    const FileSystem::PendingWork work = static_cast<FileSystem*>(file_system_)->GetPendingWork();
-    return work.open_files <= open_files && work.nodes_with_jobs + work.server_operations == 0;
+    const auto& drive = *static_cast<FileSystem*>(file_system_);
+    return drive.CountOpenFiles() <= open_files && !drive.HasNodesWithJobs() &&
+           drive.GetPendingWork().server_operations == 0;
   };
   // Twice, as the end of a server operation may hand work back to a node.
   return Eventually([&] { return idle() && idle(); });
 }
 
-size_t Drive::OpenFiles() const {
-  return static_cast<FileSystem*>(file_system_)->GetPendingWork().open_files;
-}
+size_t Drive::OpenFiles() const { return static_cast<FileSystem*>(file_system_)->CountOpenFiles(); }
 
 std::vector<JsonObject> Drive::Journal() const {
   std::vector<JsonObject> lines;

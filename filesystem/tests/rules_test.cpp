@@ -27,6 +27,9 @@ TEST(ExactPath, HasOneSpelling) {
   };
   for (const auto& [path, exact] : cases) EXPECT_EQ(ToExactPath(path), exact);
   EXPECT_EQ(ToExactPath("/Docs//Ä", /*keep_case=*/true), "Docs/Ä");
+  EXPECT_EQ(ToExactPath(L"/Docs/x/../Ä"), "docs/ä");
+  EXPECT_EQ(GetObjectName(L"a/b\\Ä", L"\\/"), L"Ä");
+  EXPECT_EQ(GetObjectName("abc", "/"), "abc");
 }
 
 TEST(ExactPath, OnlyTheRootsBookkeepingFoldersAreHidden) {

@@ -49,6 +49,7 @@ class File final : public FileOperation {
 
   // Null for the root, and when the folder has gone.
   std::shared_ptr<File> GetParent() const;
+  static std::shared_ptr<File> GetRootFile(std::shared_ptr<File> node);  // The topmost above it.
   std::string BuildPath(char separator) override;
   std::string BuildLocalPath(char separator) override;
   std::string BuildOriginPath() override;
@@ -114,13 +115,19 @@ class File final : public FileOperation {
   AERROR GetFile(const std::string& name, bool force_list, std::shared_ptr<File>* child);
   // Makes a folder here and on the server.
   AERROR CreateDirectory(const std::string& name);
-  // Gives ".", ".." and the children, each with its attributes.
-  AERROR readdir(void* buffer, DirFiller filler);
+  // Give ".", ".." and the children, each with its attributes. For the kernel the root is its own
+  // "..".
+  AERROR readdir(void* buffer, DirFiller filler) {
+    return ReadEntries(buffer, filler, GetParent());
+  }
+  AERROR readdir_fuse(void* buffer, DirFiller filler);
+  // Before files are sent into a folder that has been moved and has no id.
+  void EnsureServerDirExists();
   // Lists again, in the background.
   AERROR RefreshFolder();
   // SUCCESS when a listing of this moment shows the folder empty, else DIR_NOT_EMPTY or the
   // listing's error. What this drive is still deleting there is waited for, and doesn't count.
-  AERROR ConfirmEmpty();
+  AERROR ConfirmEmpty() override;
   // Before a name that the server's listings may leave out is taken to be free: asks for it.
   // ALREADY_EXISTS when it is taken, and a child has it then; any other failure means "don't know".
   AERROR CheckUnlistedName(const std::string& name);
@@ -147,6 +154,7 @@ class File final : public FileOperation {
   bool HoldsUnsentWork();
 
   // file_folder.cpp
+  AERROR ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<File>& above);
   void OweRelist() override { listing().Owe(); }
   void BeginChildUpload() override { listing().BeginUpload(); }
   void EndChildUpload() override;

@@ -95,7 +95,7 @@ void File::AskServerInstead() {
 void File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
   const auto known = item.id.empty() ? nullptr : GetFileFromHash(item.id);
   const auto folder = known ? known->GetParent() : nullptr;
-  if (!folder || folder->tree_ != tree_) return;
+  if (!folder || GetRootFile(folder) != GetRootFile(Self())) return;
   const std::string key = NameKey(known->SnapshotFilename());
   if (folder.get() == this && key == NameKey(item.name)) return;
   if (folder.get() != this) {

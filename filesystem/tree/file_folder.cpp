@@ -61,7 +61,12 @@ AERROR File::CheckUnlistedName(const std::string& name) {
   return AERROR::ALREADY_EXISTS;
 }
 
-AERROR File::readdir(void* buffer, DirFiller filler) {
+AERROR File::readdir_fuse(void* buffer, DirFiller filler) {
+  const auto parent = GetParent();
+  return ReadEntries(buffer, filler, parent ? parent : Self());
+}
+
+AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<File>& above) {
   if (!IsFolder()) return AERROR::INVALID_DIRECTORY;
   if (!GetProtocol()) return AERROR::FAILED;
   tree_->list_ahead.BeginRead(*this);
@@ -78,7 +83,7 @@ AERROR File::readdir(void* buffer, DirFiller filler) {
     return true;
   };
   const auto parent = GetParent();
-  if (!fill(*this, ".") || !fill(parent ? *parent : *this, "..")) return AERROR::SUCCESS;
+  if (!fill(*this, ".") || (above && !fill(*above, ".."))) return AERROR::SUCCESS;
   for (const auto& child : SnapshotChildren()) {
     const std::string name = child->SnapshotFilename();
     if (!parent && IsHiddenMountPath(NameKey(name))) continue;
@@ -116,6 +121,21 @@ AERROR File::CreateDirectory(const std::string& name) {
   folder->NoteOwnChange();
   folder->NotifyAppeared();
   return AERROR::SUCCESS;
+}
+
+void File::EnsureServerDirExists() {
+  const auto connector = GetProtocol();
+  if (!connector || HasServerId() || IsRoot()) return;
+  _FS_FILE_V2 item = SnapshotData();
+  const AERROR result = CallProtocol(*connector, nullptr, [&](char** msg) {
+    return connector->CreateDirectory(BuildParentServerId().c_str(), &item, msg);
+  });
+  TS_LOG(WARNING, kLogFileSystem,
+         "%s: moved dir had no server id; ensured dest collection %s (result=%d)", __func__,
+         BuildPath('/').c_str(), result);
+  if (result != AERROR::SUCCESS) return;  // The uploads into it will fail, and say so.
+  AdoptServerId(item.id);
+  Update(&item, true, true);
 }
 
 AERROR File::ConfirmEmpty() {

@@ -46,6 +46,11 @@ std::shared_ptr<File> File::GetParent() const {
   return parent_.lock();
 }
 
+std::shared_ptr<File> File::GetRootFile(std::shared_ptr<File> node) {
+  while (auto parent = node ? node->GetParent() : nullptr) node = std::move(parent);
+  return node;
+}
+
 void File::SetPlace(const std::shared_ptr<File>& folder, const std::string& name) {
   EditData([&, folder_id = folder->SnapshotId()](_FS_FILE_EXT& data) {
     data.name = name;

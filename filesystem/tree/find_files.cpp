@@ -221,6 +221,11 @@ bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>
     return false;
   }
   if (!child->Prune(Spare::kUnsent, changes.dropped_below)) {
+    if (child->IsOpenForWriting()) {
+      TS_LOG(MESSAGE, kLogFileSystem,
+             "RECONCILE-DETACH-SKIPPED path=%s -- open for write; the node stays (tessara3#1329)",
+             child->BuildPath('/').c_str());
+    }
     kept_for_upload_ |= child->IsFolder() || child->IsOpenForWriting() ||
                         child->GetUploadState() != UPLOAD_STATE::NONE;
     return false;

@@ -78,6 +78,12 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
              target->path.c_str(), replaced_->SnapshotId().c_str());
     }
     SettleUpload(*target);
+    if (target->running) {
+      TS_LOG(ERROR, kLogFileSystem,
+             "RENAME-REPLACE-TARGET-STILL-UPLOADING path=%s -- past the op wait budget "
+             "(tessara3#1334)",
+             target->path.c_str());
+    }
     replaced_->FetchForOpenHandles();
   }
   SettleUpload(row);
@@ -257,6 +263,10 @@ void NodeMove::TakeOverReplacedItem() {
     data.server_size = 0;  // None of its bytes are this file's.
   });
   node_->SetServerId(target.id);
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "
+         "MOVE; it stays under this name until this node uploads (tessara3#1334)",
+         node_->BuildPath('/').c_str(), target.id.c_str());
 }
 
 // The new name is never missing: the node takes it from the replaced one in one step.

@@ -53,6 +53,7 @@ AERROR NodeMove::RenameFolder() {
     } else {
       result = MoveDrainedFolder();
     }
+    if (result == AERROR::SUCCESS && !rows.empty()) node_->EnsureServerDirExists();
     if (result == AERROR::SUCCESS) node_->spool().FollowRename(path);
   }
   for (const UploadRow& row : rows) {

@@ -156,6 +156,10 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     replaced_->SetServerId(old.id);
   } else {
     TS_LOG(ERROR, kLogFileSystem,
+           "RENAME-REPLACE-TARGET-GONE path=%s id=%s -- the target was deleted on the server but "
+           "the MOVE failed; the source keeps its old name (tessara3#1331)",
+           path.c_str(), target.id.c_str());
+    TS_LOG(ERROR, kLogFileSystem,
            "%s: the rename onto %s failed, and that file stays on the server as %s", Operation(),
            path.c_str(), aside_name.c_str());
     folder_->listing().Forget();

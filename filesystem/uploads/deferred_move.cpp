@@ -69,6 +69,12 @@ bool FileUpload::WaitForMoveTurn(_ASYNCJOB& job) {
 void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) {
   if (moved.id.empty()) return;
   jobs().RetargetQueuedMoves(job.item.id, moved.id);
+  if (const std::string name = ReadData(ServerName); name != job.item.name) {
+    TS_LOG(WARNING, kLogFileSystem,
+           "D3-DEFERRED-MOVE: renamed again during the deferred MOVE (%s != %s) - keeping the live "
+           "identity",
+           name.c_str(), job.item.name.c_str());
+  }
   // Also when the file was renamed again: until then its content is found under this id.
   EditData([&](_FS_FILE_EXT& data) {
     if (IsUnlinked()) return;

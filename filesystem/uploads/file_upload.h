@@ -65,6 +65,9 @@ class FileUpload : public FileCache,
   void ProcessJobs();
   // The write handle that a job keeps open.
   std::shared_ptr<_FS_HANDLE_EXT> OpenJobHandle();
+  int GetHandleCountExcept(const std::deque<std::string>& processes) const {
+    return CountExcept(processes);
+  }
   void AbortUploads() { jobs().AbortUploads(); }
 
   // Also removes the record of unsent content.

@@ -265,19 +265,32 @@ void JobQueue::AbortUploads() {
   cancelled_ = true;
   DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kMove, _ASYNCJOB::kSetFileTime, _ASYNCJOB::kSave});
 
-  std::lock_guard lock(lock_);
-  int aborted = realtime_buffer_ && realtime_buffer_->AbortUpload();
-  for (const auto& handle :
-       {IsJobRunningLocked() ? jobs_.front()->handle : nullptr, sync_upload_}) {
-    if (!handle || !handle->IsOpened()) continue;
-    handle->SetClose();
-    ++aborted;
-  }
-  changed_.notify_all();
-  if (aborted > 0) {
-    TS_LOG(MESSAGE, kLogFileSystem, "%s: %d in-flight upload(s) aborted - %s", __func__, aborted,
+  if (const int aborted = AbortInflightUploads()) {
+    TS_LOG(MESSAGE, kLogFileSystem, "CancelAsyncJobs: %d in-flight upload(s) aborted - %s", aborted,
            node_.SnapshotFilename().c_str());
   }
+}
+
+int JobQueue::AbortInflightUploads() {
+  int aborted = 0;
+  const auto note = [&, name = node_.SnapshotFilename()](const std::string& what) {
+    TS_LOG(MESSAGE, kLogFileSystem, "AbortInflightUploads: aborting the in-flight %s - %s",
+           what.c_str(), name.c_str());
+    ++aborted;
+  };
+  const auto close = [](const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+    const bool open = handle && handle->IsOpened();
+    if (open) handle->SetClose();
+    return open;
+  };
+  std::lock_guard lock(lock_);
+  if (realtime_buffer_ && realtime_buffer_->AbortUpload()) note("realtime upload");
+  if (IsJobRunningLocked() && close(jobs_.front()->handle)) {
+    note("job (type " + std::to_string(jobs_.front()->type) + ")");
+  }
+  if (close(sync_upload_)) note("sync upload");
+  changed_.notify_all();
+  return aborted;
 }
 
 bool JobQueue::CancelAsyncJobs(IExportService* service, unsigned long long ms,
@@ -293,13 +306,24 @@ bool JobQueue::CancelAsyncJobs(IExportService* service, unsigned long long ms,
   } else if (!running) {
     DropQueuedJobs({_ASYNCJOB::kUpload});
   }
-  if ((running || abort_inflight) && !WaitAsyncJobs(service, ms)) {
-    TS_LOG(ERROR, kLogFileSystem,
-           "%s: the in-flight job did not finish within %llums - abandoning the wait "
-           "(abort_inflight=%d) - %s",
-           __func__, ms, abort_inflight, node_.SnapshotFilename().c_str());
-  }
+  if (running || abort_inflight) AwaitCancelled(service, ms, abort_inflight);
   return running;
+}
+
+void JobQueue::AwaitCancelled(IExportService* service, unsigned long long ms, bool aborted) {
+  if (WaitAsyncJobs(service, ms)) return;
+  const std::string name = node_.SnapshotFilename();
+  if (aborted && HasInflightUploadWithoutJob()) {
+    TS_LOG(ERROR, kLogFileSystem,
+           "CancelAsyncJobs: the aborted realtime/sync upload did not finish within %llums - "
+           "abandoning the wait - %s",
+           ms, name.c_str());
+  } else {
+    TS_LOG(ERROR, kLogFileSystem,
+           "CancelAsyncJobs: the in-flight job did not finish within %llums - abandoning the wait "
+           "(abort_inflight=%d) - %s",
+           ms, aborted, name.c_str());
+  }
 }
 
 void JobQueue::SettleUploadState() {

@@ -88,6 +88,8 @@ class JobQueue {
   // True when a job was running.
   bool CancelAsyncJobs(IExportService* service, unsigned long long ms, bool abort_inflight);
   bool CancelUploadings(unsigned long long ms) { return CancelAsyncJobs(nullptr, ms, true); }
+  // That wait alone. It logs what outlasts it.
+  void AwaitCancelled(IExportService* service, unsigned long long ms, bool aborted);
   void AllowRetries() { cancelled_ = false; }
   // Back to NONE, unless an upload is queued or running.
   void SettleUploadState();
@@ -127,6 +129,7 @@ class JobQueue {
                        const std::function<bool()>& busy, const char* label);
   bool IsHeldByOthers() const;
   std::shared_ptr<FileUpload> FindHolderLocked();
+  int AbortInflightUploads();
   void EndUploadLocked();
   void DisposeJob(const _ASYNCJOB& job);
   void DetachEvCacheLocked();

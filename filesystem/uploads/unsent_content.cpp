@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "common/protocol_call.h"
+#include "common/text.h"
 #include "filesystem/keep/keep_store.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
@@ -84,41 +85,55 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
   if (!cut_by_unmount_.exchange(false)) return;
   const std::string path = "/" + transfer.path;
   const long long sent = transfer.handle->position;
-  const auto note = [&](const char* outcome, long long server_size, const char* why) {
+  const auto note = [&](const char* outcome, long long server_size, const std::string& line,
+                        LOGLEVEL level = LOGLEVEL::WARNING) {
     tskeep::NoteServer(path, outcome, server_size, sent);
-    TS_LOG(WARNING, kLogFileSystem,
-           "UNMOUNT-CUT-SERVER path=%s size=%lld sent=%lld -- %s (tessara3#1245)", path.c_str(),
-           server_size, sent, why);
+    TS_LOG_AT(level, kLogFileSystem, "UNMOUNT-CUT-SERVER path=%s %s", path.c_str(), line.c_str());
   };
   if (!transfer.item.id.empty()) {
     return note("may_be_cut", -1,
-                "an overwrite was cut; the server copy may be truncated, left alone");
+                "-- an overwrite was cut; the server copy may be truncated, left alone "
+                "(tessara3#1245)");
   }
   _FS_FILE_V2 written = item;
   if (written.id.empty()) written.id = transfer.server_id;
-  if (written.id.empty()) return note("left", -1, "cannot locate what the cut PUT wrote");
+  if (written.id.empty()) {
+    return note("left", -1, "-- cannot locate what the cut PUT wrote (tessara3#1245)");
+  }
 
+  const std::string key = written.id;
   _FS_FILE_V2 found;
-  const AERROR lookup = LookUpItem(protocol, written.id, item, &found);
+  const AERROR lookup = LookUpItem(protocol, key, item, &found);
   if (IsNotFound(lookup)) return tskeep::NoteServer(path, "none", -1, sent);
-  if (lookup != AERROR::SUCCESS) return note("left", -1, "not clearly this PUT's, left");
-  const time_t mtime =
-      node_.RFC3339ToStatTime(node_.ServerToLocalTime(found.mtime), node_.StatTimesAreLocal());
+  const long long mtime =
+      FileBase::RFC3339ToStatTime(node_.ServerToLocalTime(found.mtime), node_.StatTimesAreLocal());
+  const auto leave = [&](long long server_size, const char* why) {
+    note("left", server_size,
+         string_format("key=%s info=%s size=%lld sent=%lld mtime=%lld start=%lld -- %s, left "
+                       "(tessara3#1245)",
+                       key.c_str(), GetAERRORA(lookup), found.size, sent, mtime,
+                       static_cast<long long>(start), why));
+  };
+  if (lookup != AERROR::SUCCESS) return leave(-1, "not clearly this PUT's");
   if (mtime <= 0) {
     return note("unknown", -1,
-                "the server gave no size or time, cannot tell what is left, left alone");
+                string_format("key=%s sent=%lld -- the server gave no size or time, cannot tell "
+                              "what is left, left alone (tessara3#1248)",
+                              key.c_str(), sent));
   }
   if ((found.attr & kAttrFolder) || found.size > sent || mtime + kClockToleranceSeconds < start) {
-    return note("left", found.size, "not clearly this PUT's, left");
+    return leave(found.size, "not clearly this PUT's");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.
   if (found.size >= transfer.item.size || kept_version_ != version_) {
-    return note("left", found.size, "complete, or the only copy, left");
+    return leave(found.size, "complete, or the only copy");
   }
-  const bool deleted = CallProtocol(protocol, nullptr, [&](char** msg) {
-                         return protocol.Delete(&written, msg);
-                       }) == AERROR::SUCCESS;
+  const AERROR result =
+      CallProtocol(protocol, nullptr, [&](char** msg) { return protocol.Delete(&written, msg); });
+  const bool deleted = result == AERROR::SUCCESS;
   note(deleted ? "deleted" : "left", found.size,
-       deleted ? "the cut PUT's truncated new file: deleted"
-               : "the cut PUT's truncated new file: delete failed");
+       string_format("key=%s size=%lld sent=%lld -- the cut PUT's truncated new file: delete %s "
+                     "(tessara3#1245)",
+                     key.c_str(), found.size, sent, GetAERRORA(result)),
+       deleted ? LOGLEVEL::WARNING : LOGLEVEL::ERROR);
 }

@@ -20,6 +20,7 @@ DBStmt::DBStmt(Database* database, const char* sql, int length) {
 
 DBStmt& DBStmt::operator=(const DBStmt& other) {
   statement_ = other.statement_;
+  bind_index_ = 1;
   column_index_ = 0;
   return *this;
 }

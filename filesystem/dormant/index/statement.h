@@ -3,6 +3,8 @@
 #include <memory>
 #include <string>
 
+#include "common/aerror.h"
+
 class Database;
 struct sqlite3_stmt;
 
@@ -22,6 +24,13 @@ class DBStmt {
   int BindT(int index, const char* text);
   int BindT(int index, int number);
   int BindT(int index, long long number);
+  // The same for the next parameter. Throws ACCESS_VIOLATION where SQLite refuses.
+  template <class Value>
+  DBStmt& operator<<(const Value& value) {
+    if (BindT(bind_index_++, value) != 0) throw AERROR::ACCESS_VIOLATION;
+    return *this;
+  }
+  void ResetBindIndex() { bind_index_ = 1; }
 
   // Steps, and starts at the first column: SQLITE_ROW, SQLITE_DONE or a failure.
   int Execute();
@@ -39,5 +48,6 @@ class DBStmt {
 
  private:
   std::shared_ptr<sqlite3_stmt> statement_;
+  int bind_index_ = 1;
   int column_index_ = 0;
 };

@@ -26,6 +26,12 @@ TEST(ItemRecord, AListedWholeMinuteMatchesAnySecondOfIt) {
   }
 }
 
+TEST(ItemRecord, AWindowsTimeBecomesSecondsSince1970) {
+  const _FILETIME none, new_year_2001 = {.low = 0xC89DC000, .high = 0x01C07385};
+  EXPECT_EQ(FileTimeToTimet(&none), 0);
+  EXPECT_EQ(FileTimeToTimet(&new_year_2001), 978'307'200);
+}
+
 TEST(ItemRecord, FoldingLosesNothing) {
   const auto fields = [](const _FS_FILE_EXT& item) {
     return std::tuple(item.id, item.attr, item.size, item.ctime, item.atime, item.mtime, item.name,

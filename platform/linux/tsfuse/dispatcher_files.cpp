@@ -140,12 +140,12 @@ void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t 
   fuse_reply_buf(request.handle(), reply.bytes().data(), reply.bytes().size());
 }
 
-void Dispatcher::ReleaseDir(Request& request, fuse_ino_t, fuse_file_info* info) {
+void Dispatcher::ReleaseDir(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   {
     std::lock_guard lock(folders_mutex_);
     open_folders_.erase(info->fh);
   }
-  request.Finish(0);
+  request.Finish(operations_.ReleaseDir(inodes_.Locate(inode).path));
 }
 
 }  // namespace platform::tsfuse

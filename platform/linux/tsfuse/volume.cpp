@@ -84,6 +84,7 @@ class FuseVolume final : public Volume {
   void Serve() override;
   void WriteBackMappedPages() override;
   int ForceOff() override;
+  int DeviceNumber() const override { return entry_ ? entry_->device_minor : -1; }
   void Invalidate(const std::string& path, Stale what) override {
     dispatcher_->Invalidate(path, what);
   }

@@ -77,9 +77,9 @@ TEST_F(IndexDatabase, AStatementKeepsItsValuesAndItsConnection) {
     Database database(path.c_str(), key);
     EXPECT_THROW(database.CreateStmt("SELECT FROM"), AERROR);
     DBStmt original = database.CreateStmt("SELECT ?, ?, ?, NULL");
-    original.BindT(1, std::string("it's a text that is gone before the step"));
-    original.BindT(2, -7);
-    original.BindT(3, 1LL << 40);
+    original << 0 << -7 << (1LL << 40);
+    original.ResetBindIndex();
+    original << std::string("it's a text that is gone before the step");
     row = original;
   }
   ASSERT_EQ(row.Execute(), SQLITE_ROW);

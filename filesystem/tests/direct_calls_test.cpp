@@ -1,0 +1,72 @@
+// The operations of a drive that no request of the kernel leads to.
+#include "filesystem/engine/file_system.h"
+#include "filesystem/tests/upload_fixture.h"
+#include "filesystem/tree/file.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+class DirectCalls : public UploadTest {
+ protected:
+  FileSystem& file_system() { return *static_cast<FileSystem*>(drive.operator->()); }
+
+  std::shared_ptr<_FS_HANDLE_EXT> OpenAndWrite(const char* path) {
+    std::shared_ptr<_FS_HANDLE_EXT> handle;
+    const std::shared_ptr<File> node = file_system().Exists(path, "", false);
+    EXPECT_EQ(node->Open('w', "test", handle), AERROR::SUCCESS);
+    EXPECT_EQ(node->WriteFile(handle.get(), "new", 3, nullptr, 0, nullptr), AERROR::SUCCESS);
+    return handle;
+  }
+  static AERROR DeleteOnClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+    return handle->node->Cleanup(handle.get(), nullptr, /*delete_on_close=*/true);
+  }
+};
+INSTANTIATE_FOR_KINDS(DirectCalls, kRealIds, kPathIds);
+
+TEST_P(DirectCalls, CancellingOneFileKeepsItAndLetsTheOthersGoOn) {
+  Mount();
+  WriteAndHold("cut", Document(1));
+  const auto gate = WriteAndHold("other", Document(2));
+  EXPECT_EQ(file_system().GetPendingWork().uploads, 2u);
+
+  EXPECT_FALSE(file_system().DebugCancelUploadingsFor("/missing"));
+  EXPECT_TRUE(file_system().DebugCancelUploadingsFor("/Cut"));
+  EXPECT_EQ(file_system().GetPendingWork().uploads, 1u);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"cut", Document(1)}}));
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Summary(server->Content()), Summary({{"other", Document(2)}}));
+}
+
+TEST_P(DirectCalls, ADeleteOnCloseSendsNothingAndSparesTheNextFileOfThatName) {
+  server->Put("gone", "old");
+  server->Put("taken", "old");
+  Mount();
+  EXPECT_EQ(DeleteOnClose(OpenAndWrite("gone")), AERROR::SUCCESS);
+
+  const auto handle = OpenAndWrite("taken");
+  ASSERT_TRUE(file_system().Exists("", "", false)->RemoveChild("taken", true));
+  ASSERT_EQ(drive->ExistsPath("/taken"), AERROR::SUCCESS);
+  EXPECT_EQ(DeleteOnClose(handle), AERROR::SUCCESS);
+  ExpectEverywhere({{"taken", "old"}});
+  EXPECT_EQ(server->Count(Op::kUpload), 0);
+}
+
+TEST_P(DirectCalls, OnlyTheKernelSeesAFolderAboveTheRoot) {
+  server->Put("a", "x");
+  Mount();
+  const DirFiller collect = [](void* names, const char* name, const struct stat*, long long) {
+    static_cast<std::vector<std::string>*>(names)->push_back(name);
+    return 0;
+  };
+  std::vector<std::string> plain, for_kernel;
+  EXPECT_EQ(file_system().ReadDir(&plain, "/", "test", collect), 0);
+  EXPECT_EQ(file_system().ReadDirFuse(&for_kernel, "/", "test", collect), 0);
+  EXPECT_THAT(plain, ElementsAre(".", "a"));
+  EXPECT_THAT(for_kernel, ElementsAre(".", "..", "a"));
+}
+
+}  // namespace
+}  // namespace test
