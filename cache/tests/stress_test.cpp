@@ -1,4 +1,5 @@
 // Readers, writers, truncations, uploads, evictions and bad fetches at once, against a plain model.
+#include <deque>
 #include <random>
 #include <shared_mutex>
 #include <thread>

@@ -4,6 +4,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <deque>
 #include <filesystem>
 
 #include "common/scope_exit.h"

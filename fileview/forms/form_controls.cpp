@@ -8,6 +8,7 @@
 #include <QRadioButton>
 #include <QSpinBox>
 #include <QValidator>
+#include <deque>
 #include <map>
 
 #include "fileview/forms/auth_template.h"
