@@ -2,6 +2,7 @@
 #include <QApplication>
 #include <QTableView>
 #include <QTreeWidget>
+#include <deque>
 
 #include "browse/tests/folder_storage.h"
 #include "fileview/tests/browser_user.h"
