@@ -33,6 +33,9 @@ class ScriptedServer : public QTcpServer {
     connect(this, &QTcpServer::newConnection, [this, answers] {
       QTcpSocket* socket = nextPendingConnection();
       connect(socket, &QTcpSocket::readyRead, [this, socket, answers, next = 0u]() mutable {
+        // tinyproxy writes a head line by line, and answers 503 when it is closed on midway.
+        const QByteArray piece = socket->peek(socket->bytesAvailable());
+        if (piece.startsWith("GET ") && !piece.contains("\r\n\r\n")) return;
         heard += socket->readAll().toStdString();
         if (next == answers.size()) return;
         socket->write(QByteArray::fromStdString(answers[next]));
