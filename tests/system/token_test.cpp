@@ -20,7 +20,6 @@ class Tokens : public Cloud, public ServiceTest {
     provider_.RegisterAt(broker_, "box");
     box().tree().Put("/a.txt", "from the cloud");
     service_.Mount(drive_);
-    box().ExpireToken();
   }
 
   fake::Box& box() { return storage_.service(); }
@@ -40,6 +39,7 @@ class Tokens : public Cloud, public ServiceTest {
 };
 
 TEST_F(Tokens, AnExpiredOneIsRenewedAndPublishedButNeverLogged) {
+  box().ExpireToken();
   EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
   service_.AwaitEvent(JsonOf({{"invoked_by", "ProtocolManager"}, {"data", new_tokens_}}));
   service_.Unmount(drive_);
@@ -50,9 +50,9 @@ TEST_F(Tokens, AnExpiredOneIsRenewedAndPublishedButNeverLogged) {
 
 TEST_F(Tokens, TheServicesOwnSettingNamesAnotherBroker) {
   fake::Running<fake::Service> other;
-  other.Script({.times = fake::kAlways},
-               fake::Fault::Answer({.body = JsonObject(box().SignInText())["results"].ToText()}));
+  other.Script({.times = fake::kAlways}, fake::Fault::Answer({.body = new_tokens_.ToText()}));
   SetSetting("AUTH", "URL", other.url());
+  box().ExpireToken();  // Only now: the drive's watch for changes may renew it at any moment.
   EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
   const fake::Request request = other.Requests("POST", "/token/").at(0);
   EXPECT_EQ(request.Header("X-Orvel-Session-Key"), "session-key-1");
@@ -62,6 +62,7 @@ TEST_F(Tokens, TheServicesOwnSettingNamesAnotherBroker) {
 }
 
 TEST_F(Tokens, ThoseThatTheAgentSendsAreUsedAndBadOnesRefusedAtOnce) {
+  box().ExpireToken();
   EXPECT_EQ(Update("not JSON"), AERROR::FAILED);
   EXPECT_EQ(Update(new_tokens_.ToText()), ret_code::kSuccess);
   EXPECT_EQ(Update(R"({"pid":"another drive's","access_token":"wrong"})"), AERROR::FAILED);
