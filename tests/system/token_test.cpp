@@ -50,7 +50,9 @@ TEST_F(Tokens, AnExpiredOneIsRenewedAndPublishedButNeverLogged) {
 
 TEST_F(Tokens, TheServicesOwnSettingNamesAnotherBroker) {
   fake::Running<fake::Service> other;
-  other.Script({.times = fake::kAlways}, fake::Fault::Answer({.body = new_tokens_.ToText()}));
+  const std::string renewed = R"({"access_token":"token-2","refresh_token":"refresh-2",)"
+                              R"("token_type":"Bearer","expires_in":"3600"})";
+  other.Script({.times = fake::kAlways}, fake::Fault::Answer({.body = renewed}));
   SetSetting("AUTH", "URL", other.url());
   box().ExpireToken();  // Only now: the drive's watch for changes may renew it at any moment.
   EXPECT_EQ(ReadFile(drive_ / "a.txt"), "from the cloud");
