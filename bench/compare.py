@@ -13,6 +13,7 @@ import tempfile
 import time
 from pathlib import Path
 
+import desktop
 import work
 from mounts import MOUNTS
 from servers import Servers
@@ -32,6 +33,8 @@ def read_options():
     add("--rounds", type=int, default=3)
     add("--mounts", nargs="+", choices=installed, default=installed)
     add("--steps", nargs="+", choices=steps, default=steps)
+    add("--window", action="store_true", help="with the application's window open")
+    add("--idle", action="store_true", help="instead: what Tessara costs while it waits")
     return parser.parse_args()
 
 
@@ -113,9 +116,14 @@ def main():
     served = scratch / "served"
     work.lay_out(served)
     timed = [step for step in options.steps if step != MANY]
-    if MANY in options.steps:
+    if MANY in options.steps and not options.idle:
         work.lay_out_many(served)
     servers = Servers(served, scratch)
+    if options.idle:
+        desktop.print_table(desktop.Desktop(servers))
+        return 0
+    if options.window:
+        desktop.Desktop(servers)
     sound = True
     for delay in options.delay:
         table, loads = Table(options.mounts), []

@@ -24,6 +24,28 @@ def children_of(pid):
     return [int(child) for child in output_of("pgrep", "-P", str(pid)).split()]
 
 
+def url_of(protocol, port):
+    return f"{'http' if protocol == 'webdav' else 'sftp'}://127.0.0.1:{port}/"
+
+
+def ask(*options, **request):
+    """The answer of Tessara's service, or with "--agent" of its agent; None when it failed."""
+    command = [HELPERS / "ts3request", *options]
+    done = subprocess.run(command, input=json.dumps(request), capture_output=True, text=True)
+    return json.loads(done.stdout) if done.returncode == 0 else None
+
+
+def drive_record(name, protocol, port):
+    sign_in = {"url": url_of(protocol, port), "user": USER, "password": PASSWORD}
+    return {
+        "type": "dav" if protocol == "webdav" else "sftp",
+        "mount_info": {"name": name, "mount_type": "network drive", "remote_root": "/"},
+        "connect_info": {"values": {id: {"id": id, "value": sign_in[id]} for id in sign_in}},
+        "option_info": {"values": {}},
+        "protocol_info": {},
+    }
+
+
 class Mount:
     """One mount with an empty cache, for the length of a `with`."""
 
@@ -33,7 +55,7 @@ class Mount:
     def __init__(self, protocol, port, scratch):
         self.protocol, self.port, self.scratch = protocol, port, scratch
         self.path, self.cache = Path("/Volumes/Bench"), scratch / "cache"
-        self.url = f"{'http' if protocol == 'webdav' else 'sftp'}://127.0.0.1:{port}/"
+        self.url = url_of(protocol, port)
         self.pid = None
 
     def start(self):
@@ -78,39 +100,24 @@ class Tessara(Mount):
 
     program = HELPERS / "ts3svc"
     is_ours = True
-    service = None
-
-    @staticmethod
-    def ask(**request):
-        done = subprocess.run(
-            HELPERS / "ts3request", input=json.dumps(request), capture_output=True, text=True
-        )
-        return done.returncode == 0
+    service = None  # Its process id.
 
     def start(self):
         if not Tessara.service:
-            Tessara.service = self.spawn(self.program)
-            wait_until(lambda: self.ask(cmd="numbers_of_drive"), "the service does not answer")
-        sign_in = {"url": self.url, "user": USER, "password": PASSWORD}
-        if not self.ask(
-            cmd="connect",
-            type="dav" if self.protocol == "webdav" else "sftp",
-            mount_info={
-                "name": "Bench",
-                "osx_mount_path": str(self.path),
-                "mount_type": "network drive",
-                "remote_root": "/",
-            },
-            connect_info={"values": {id: {"id": id, "value": sign_in[id]} for id in sign_in}},
-            option_info={"values": {}},
-            protocol_info={"pid": "bench", "drive_id": "1"},
-        ):
+            Tessara.service = self.spawn(self.program).pid
+            wait_until(lambda: ask(cmd="numbers_of_drive"), "the service does not answer")
+        others = children_of(Tessara.service)
+        record = drive_record("Bench", self.protocol, self.port)
+        record["mount_info"]["osx_mount_path"] = str(self.path)
+        record["protocol_info"] = {"pid": "bench", "drive_id": "bench"}
+        if not ask(cmd="connect", **record):
             raise RuntimeError(f"the service does not mount {self.url}")
-        return children_of(Tessara.service.pid)[0]
+        return next(pid for pid in children_of(Tessara.service) if pid not in others)
 
     def stop(self):
-        self.ask(cmd="disconnect_all", force=True)
-        wait_until(lambda: not children_of(Tessara.service.pid), "the drive does not end", 330)
+        ask(cmd="disconnect", force=True, data={"unmount_path": str(self.path)})
+        ended = lambda: self.pid not in children_of(Tessara.service)
+        wait_until(ended, "the drive does not end", 330)
 
 
 class Davfs2(Mount):
