@@ -76,6 +76,17 @@ Target Dispatcher::Locate(InodeId inode, const char* name) const {
   return target;
 }
 
+int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& change, const char* name,
+                           const std::function<int(const std::string&)>& call) {
+  if (!inodes_.BeginChange(change)) return -EINTR;
+  const int result = changes_.Run(request, [&] {
+    const std::string path = Locate(change.folder, name).path;
+    return path.empty() ? -ENOENT : call(path);
+  });
+  inodes_.EndChange(change);
+  return result;
+}
+
 // By the number `cp Foo foo` sees that it would empty its own source. But mv would refuse to change
 // a name's case for the same reason, so to that one program the spellings are different files.
 void Dispatcher::Number(InodeId inode, struct stat* attributes) {
@@ -170,8 +181,8 @@ void Dispatcher::MakeNode(Request& request, fuse_ino_t folder, const char* name,
 }
 
 void Dispatcher::MakeDir(Request& request, fuse_ino_t folder, const char* name, mode_t mode) {
-  const int result = Change(request, folder, name, [&](const Target& file) {
-    return operations_.MakeDir(file.path, mode);
+  const int result = ChangeName(request, {folder}, name, [&](const std::string& path) {
+    return operations_.MakeDir(path, mode);
   });
   if (result < 0) return request.Finish(result);
   ReplyWithEntry(request, folder, name, /*is_new=*/true);
@@ -192,10 +203,8 @@ void Dispatcher::RemoveDir(Request& request, fuse_ino_t folder, const char* name
 
 void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
                         int (Operations::*remove)(const std::string&)) {
-  // A server that is moving the folder would be told of the old path, and find nothing to delete.
-  if (!inodes_.WaitForRenames(folder)) return request.Finish(-EINTR);
-  request.Finish(Change(request, folder, name, [&](const Target& file) {
-    const int result = (operations_.*remove)(file.path);
+  request.Finish(ChangeName(request, {folder}, name, [&](const std::string& path) {
+    const int result = (operations_.*remove)(path);
     if (result == 0) notices_.Send(inodes_.Removed(folder, name));
     return result;
   }));
@@ -203,14 +212,12 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
 
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
-  if (!inodes_.WaitForRenames(folder)) return request.Finish(-EINTR);
-  request.Finish(Change(request, folder, name, [&](const Target& from) {
+  const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name)};
+  request.Finish(ChangeName(request, change, name, [&](const std::string& from) {
     const Target to = Locate(new_folder, new_name);
     if (to.path.empty()) return -ENOENT;
-    const InodeId source = inodes_.BeginRename(folder, name);
-    const int result = operations_.Rename(from.path, to.path);
+    const int result = operations_.Rename(from, to.path);
     if (result == 0) notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
-    inodes_.EndRename(source);
     return result;
   }));
 }

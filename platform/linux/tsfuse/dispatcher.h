@@ -70,6 +70,9 @@ class Dispatcher {
   int Change(Request& request, InodeId inode, const char* name, Call call) {
     return changes_.Run(request, [&] { return WithTarget(inode, name, call); });
   }
+  // The same for a mkdir, delete or rename of `name`; `call` gets its path.
+  int ChangeName(Request& request, const InodeTable::NameChange& change, const char* name,
+                 const std::function<int(const std::string&)>& call);
   Target Locate(InodeId inode, const char* name) const;
 
   void Remove(Request& request, InodeId folder, const char* name,

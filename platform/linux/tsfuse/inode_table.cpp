@@ -167,33 +167,60 @@ std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, I
   return notices;
 }
 
-InodeId InodeTable::BeginRename(InodeId folder, std::string_view name) {
+InodeId InodeTable::Child(InodeId folder, std::string_view name) {
   const NameKey key(folder, name);
   std::lock_guard lock(mutex_);
-  Inode* inode = Find(key, name);
-  if (!inode) return 0;
-  inode->renaming = true;
-  return inode->id;
+  const Inode* inode = Find(key, name);
+  return inode ? inode->id : 0;
 }
 
-void InodeTable::EndRename(InodeId id) {
-  std::lock_guard lock(mutex_);
-  if (Inode* inode = Find(id)) inode->renaming = false;
-  rename_ended_.notify_all();
-}
-
-bool InodeTable::WaitForRenames(InodeId id) const {
+template <class Predicate>
+bool InodeTable::Wait(std::unique_lock<std::mutex>& lock, Predicate done) const {
   constexpr std::chrono::milliseconds kInterruptCheck{50};
-  const auto settled = [&] {
-    const Inode* inode = Find(id);
-    while (inode && !inode->renaming) inode = Find(inode->folder);
-    return !inode;
-  };
-  std::unique_lock lock(mutex_);
-  while (!rename_ended_.wait_for(lock, kInterruptCheck, settled)) {
+  while (!change_ended_.wait_for(lock, kInterruptCheck, done)) {
     if (RequestInterrupted()) return false;
   }
   return true;
+}
+
+// Once entered, a change waits only for those that were entered before it.
+bool InodeTable::BeginChange(const NameChange& change) {
+  const auto way_is_free = [&] {
+    return !IsRenamingAtOrAbove(change.folder) && !IsRenamingAtOrAbove(change.new_folder);
+  };
+  const auto lies_below = [&](const NameChange* other) {
+    return other != &change &&
+           (LiesIn(other->folder, change.renamed) || LiesIn(other->new_folder, change.renamed));
+  };
+  std::unique_lock lock(mutex_);
+  if (!Wait(lock, way_is_free)) return false;
+  changes_.push_back(&change);
+  if (Wait(lock, [&] { return std::ranges::none_of(changes_, lies_below); })) return true;
+  lock.unlock();
+  EndChange(change);
+  return false;
+}
+
+void InodeTable::EndChange(const NameChange& change) {
+  std::lock_guard lock(mutex_);
+  std::erase(changes_, &change);
+  change_ended_.notify_all();
+}
+
+bool InodeTable::WaitForRenames(InodeId id) const {
+  std::unique_lock lock(mutex_);
+  return Wait(lock, [&] { return !IsRenamingAtOrAbove(id); });
+}
+
+bool InodeTable::IsRenamingAtOrAbove(InodeId id) const {
+  return std::ranges::any_of(changes_,
+                             [&](const NameChange* change) { return LiesIn(id, change->renamed); });
+}
+
+bool InodeTable::LiesIn(InodeId id, InodeId folder) const {
+  const Inode* inode = Find(id);
+  while (inode && inode->id != folder) inode = Find(inode->folder);
+  return inode != nullptr;
 }
 
 std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {

@@ -65,9 +65,18 @@ class InodeTable {
   std::vector<Notice> Renamed(InodeId folder, std::string_view name, InodeId new_folder,
                               std::string_view new_name);
 
-  // Around the rename of a name. Answers what to hand to EndRename, after Renamed.
-  InodeId BeginRename(InodeId folder, std::string_view name);
-  void EndRename(InodeId id);
+  // A mkdir, delete or rename. The kernel lets one run while a folder above it is being renamed;
+  // the server would then be told of a path that has gone, or is just being copied.
+  struct NameChange {
+    InodeId folder;
+    InodeId new_folder = folder;  // These two for a rename.
+    InodeId renamed = 0;
+  };
+  InodeId Child(InodeId folder, std::string_view name);  // 0 when the kernel knows none.
+  // Waits for the renames above the change, then for the changes below what it renames. False when
+  // interrupted; else its paths hold until EndChange, which must follow.
+  bool BeginChange(const NameChange& change);
+  void EndChange(const NameChange& change);
   // Waits while the inode or a folder above it is being renamed; false when interrupted.
   bool WaitForRenames(InodeId id) const;
 
@@ -87,7 +96,6 @@ class InodeTable {
     time_t told_time = 0;
     bool is_folder = false;
     bool pages_valid = false;
-    bool renaming = false;
     std::vector<Handle> handles;
   };
 
@@ -105,6 +113,10 @@ class InodeTable {
   Inode* Find(InodeId id);
   const Inode* Find(InodeId id) const;
   Inode* Find(const NameKey& key, std::string_view name);
+  bool IsRenamingAtOrAbove(InodeId id) const;
+  bool LiesIn(InodeId id, InodeId folder) const;  // Or is it.
+  template <class Predicate>
+  bool Wait(std::unique_lock<std::mutex>& lock, Predicate done) const;
   void Attach(Inode& inode, NameKey key, std::string_view name);
   void Detach(Inode& inode);
   void SetFile(Inode& inode, ino_t file);
@@ -113,7 +125,8 @@ class InodeTable {
   void AddAliasNotices(const Inode& inode, Stale what, std::vector<Notice>& notices);
 
   mutable std::mutex mutex_;
-  mutable std::condition_variable rename_ended_;
+  mutable std::condition_variable change_ended_;
+  std::vector<const NameChange*> changes_;
   std::unordered_map<InodeId, Inode> inodes_;
   std::unordered_multimap<NameKey, Inode*, NameHash> by_name_;
   std::unordered_multimap<ino_t, Inode*> by_file_;
