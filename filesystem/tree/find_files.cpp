@@ -141,9 +141,6 @@ void FindFiles::Apply() {
   }
 
   for (const auto& [child, record] : changes.updated) {
-    if (child->IsIdStale() || (child->IsFolder() && child->SnapshotId() != record.id)) {
-      child->AdoptServerId(record.id);
-    }
     child->UpdateFromListing(record, asked_at_);
     if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
     child->FoldRecord();
@@ -208,6 +205,10 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
   if ((!same_kind || other_folder) && RemoveLocked(key, child, changes)) return;
   if (same_kind && (child->IsIdStale() ||
                     (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {
+    // Not later: once the lock is free a rename may give the child a newer id.
+    if (child->IsIdStale() || (child->IsFolder() && child->SnapshotId() != record.id)) {
+      child->AdoptServerId(record.id);
+    }
     changes.updated.emplace_back(child, std::move(found->second));
   }
   records_.erase(found);

@@ -162,6 +162,7 @@ void FolderListing::MarkNewAndEmpty() {
 
 void FolderListing::OutdateRunning() {
   std::lock_guard lock(lock_);
+  if (failed_) listed_ = false;  // It may have missed the folder in the midst of its move.
   if (job_) job_->obsolete = true;
 }
 

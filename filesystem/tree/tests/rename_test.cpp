@@ -4,7 +4,9 @@
 #include <future>
 #include <thread>
 
+#include "common/scope_exit.h"
 #include "filesystem/engine/rename_over_table.h"
+#include "filesystem/item/file_base.h"
 #include "filesystem/tests/drive_fixture.h"
 
 namespace {
@@ -250,6 +252,58 @@ TEST_P(Rename, AFolderWhoseUploadsDoNotEndIsRefusedWhereIdsArePaths) {
   gate->Open();
   const std::string folder = refused ? "docs/" : "papers/";
   ExpectEverywhere({{folder, ""}, {folder + "a", "text"}});
+}
+
+TEST_P(Rename, AListingThatIsBeingAppliedDoesNotGiveAMovedFolderItsOldId) {
+  server->Put("docs/a", "old");
+  server->Put("docs/sub/b", "text");
+  Mount();
+  ASSERT_THAT(Names(drive / "docs"), ElementsAre("a", "sub"));
+  server->SetReporting(false);
+  server->Put("docs/a", "a colleague's");
+
+  // The listing tells of "a" before it comes to "sub".
+  std::function<void()> meanwhile = [&] { EXPECT_EQ(Move("docs/sub", "moved"), 0); };
+  const auto hook = [](void* action, IFileSystemInternal*, const std::string&) {
+    (*static_cast<std::function<void()>*>(action))();
+  };
+  SetRemoteContentChangeHook(hook, &meanwhile);
+  const ScopeExit unhook([] { SetRemoteContentChangeHook(nullptr, nullptr); });
+  ASSERT_EQ(drive->ExistsPath("/docs/a"), AERROR::SUCCESS);
+
+  ExpectEverywhere(
+      {{"docs/", ""}, {"docs/a", "a colleague's"}, {"moved/", ""}, {"moved/b", "text"}});
+}
+
+TEST_P(Rename, AMoveIntoAFolderWaitsForThatFoldersRename) {
+  server->Put("docs/a", "old");
+  server->Put("other/a", "new");
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()).size(), 4u);
+  const OpenFile docs(drive / "docs", O_DIRECTORY), other(drive / "other", O_DIRECTORY);
+  const auto gate = server->HoldAnswer(Op::kMove, "docs", 1);
+  auto renamed = std::async([&] { return Move("docs", "papers"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  auto moved_in = std::async([&] { return ErrnoOf(renameat(other.fd(), "a", docs.fd(), "a")); });
+  EXPECT_EQ(moved_in.wait_for(100ms), std::future_status::timeout);
+  gate->Open();
+
+  EXPECT_THAT((std::array{renamed.get(), moved_in.get()}), testing::Each(0));
+  ExpectEverywhere({{"other/", ""}, {"papers/", ""}, {"papers/a", "new"}});
+}
+
+TEST_P(Rename, AFolderWaitsForADeleteThatIsUnderWayInIt) {
+  server->MakeFolder("docs/one/gone");
+  Mount();
+  const auto gate = server->Hold(Op::kDelete);
+  auto removed = std::async([&] { return ErrnoOf(rmdir((drive / "docs/one/gone").c_str())); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  auto renamed = std::async([&] { return Move("docs", "papers"); });
+  EXPECT_EQ(renamed.wait_for(100ms), std::future_status::timeout);
+  gate->Open();
+
+  EXPECT_THAT((std::array{removed.get(), renamed.get()}), testing::Each(0));
+  ExpectEverywhere({{"papers/", ""}, {"papers/one/", ""}});
 }
 
 TEST_P(Rename, AFolderReplacesOnlyAnEmptyOne) {
