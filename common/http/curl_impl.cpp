@@ -1,6 +1,7 @@
 #include "common/http/curl_impl.h"
 
 #include <strings.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -34,6 +35,12 @@ CURL* NewEasyHandle() {
   return curl;
 }
 
+// libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
+// keep the first connection open, and with it one of the sessions that the server allows.
+curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address) {
+  return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+}
+
 bool HasLineBreak(const std::string& text) { return text.find_first_of("\r\n") != text.npos; }
 
 double Speed(CURL* curl, CURLINFO kind) {
@@ -61,6 +68,7 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
   Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   Set(CURLOPT_DNS_CACHE_TIMEOUT, DnsCacheTimeout());
   Set(CURLOPT_NOSIGNAL, 1L);
+  Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
   Set(CURLOPT_TCP_KEEPALIVE, 1L);
   Set(CURLOPT_TCP_KEEPIDLE, kKeepAliveIdleSeconds);
   Set(CURLOPT_TCP_KEEPINTVL, kKeepAliveIntervalSeconds);
