@@ -80,7 +80,8 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
   Reply reply = Run("read_dir", id, request);
   // To libcurl this answer means "empty", which is true only of LIST.
   if (mlsd && reply.status == kTemporarilyUnavailable) reply.code = CURLE_FTP_COULDNT_RETR_FILE;
-  if (reply.ok() && reply.words.find("truncated") != std::string::npos) {
+  // Pure-FTPd's words. Other servers repeat the folder's name here, which may hold anything.
+  if (reply.ok() && reply.words.starts_with("226 Output truncated")) {
     TS_LOG(ERROR, kLogProtocol, "the server lists only a part of the folder [%s]: %s", id.c_str(),
            reply.words.c_str());
     reply.code = CURLE_PARTIAL_FILE;

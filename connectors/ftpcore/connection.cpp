@@ -70,21 +70,23 @@ AERROR connection::connect() {
     return AERROR::FAILED;
   }
 
-  CURLcode code = SignIn();
-  if (code == CURLE_SSL_CONNECT_ERROR) {  // perhaps it speaks nothing older
+  Reply reply = SignIn();
+  if (reply.code == CURLE_SSL_CONNECT_ERROR) {  // perhaps it speaks nothing older
     Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_3} | CURL_SSLVERSION_MAX_DEFAULT);
     needs_tickets_ = true;
-    code = SignIn();
+    reply = SignIn();
   }
-  if (code != CURLE_OK) LogFailedSignIn(code);
+  if (!reply.ok()) LogFailedSignIn(reply);
   key_failure_.reset();
-  return SignInResult(code, settings_.type);
+  return SignInResult(reply.code, settings_.type);
 }
 
 // One result code stands for many causes, and only the log can tell them apart.
-void connection::LogFailedSignIn(CURLcode code) const {
-  TS_LOG(ERROR, kLogProtocol, "connect: %s (%d) %s", curl_easy_strerror(code), code,
-         MaskUrl(error_).c_str());
+void connection::LogFailedSignIn(const Reply& reply) const {
+  const CURLcode code = reply.code;
+  // libcurl calls a server that has no room a time-out; the server's own words say more.
+  const std::string cause = turned_away_ ? reply.words : MaskUrl(error_);
+  TS_LOG(ERROR, kLogProtocol, "connect: %s (%d) %s", curl_easy_strerror(code), code, cause.c_str());
   if (known_host_ && code == CURLE_FAILED_INIT && access(known_host_->file().c_str(), F_OK) == 0) {
     TS_LOG(ERROR, kLogProtocol,
            "if the server has a new host key of another type, remove [%s] to accept it",
@@ -111,13 +113,13 @@ int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, 
   return 0;
 }
 
-CURLcode connection::SignIn() {
+Reply connection::SignIn() {
   constexpr int kMostRuns = 3;
   for (int runs = 1;; ++runs) {
     // The connect time-out is the limit here.
-    const CURLcode code = exec({.stall_limit = Request::kNoStallLimit}).code;
+    const Reply reply = exec({.stall_limit = Request::kNoStallLimit});
     // The SSH handshake fails so when a busy server turns a newcomer away.
-    if (code != CURLE_FAILED_INIT || runs == kMostRuns) return code;
+    if (reply.code != CURLE_FAILED_INIT || runs == kMostRuns) return reply;
     std::this_thread::sleep_for(10ms);
   }
 }

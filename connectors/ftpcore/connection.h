@@ -41,8 +41,8 @@ class connection {
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
-  CURLcode SignIn();
-  void LogFailedSignIn(CURLcode code) const;
+  Reply SignIn();
+  void LogFailedSignIn(const Reply& reply) const;
   void SetFtpOptions();
   bool SetSftpOptions();
   void SetSftpBuffers(const Request& request);

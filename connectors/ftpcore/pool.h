@@ -54,8 +54,8 @@ class pool {
   int in_use_ = 0;
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
-  Clock::time_point
-      hang_up_noticed_by_;  // until then the server may count a session that we closed
+  // Until then the server may count a session that we closed.
+  Clock::time_point hang_up_noticed_by_;
 };
 
 }  // namespace _FTP

@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <ctime>
 
 #include "common/aside_name.h"
@@ -41,23 +43,31 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
 }
 
-// Programs save by renaming a new file over the old one. A private file must stay private then, and
-// a script executable.
+// Programs save by renaming a new file over the old one, or the old one to a backup's name. A
+// private file must stay private then, and a script executable.
 void SFTP::CarryModeOver(const std::string& id, const std::string& target, Request& request) {
-  if (IsAsideName(get_file_name(target))) {
+  if (IsAsideName(get_file_name(target)) || (target.starts_with(id) && target.ends_with('~'))) {
     const auto old = FindListed(id);
     if (!old || old->kind != ListedItem::Kind::kFile || !old->mode) return;
     const std::lock_guard lock(modes_mutex_);
     modes_of_replaced_[id] = *old->mode;
-    return;
+  } else if (const std::optional<int> mode = ModeOfReplaced(target)) {
+    ForgetModeOfReplaced(target);
+    // With "*" libcurl goes on when the server refuses.
+    const Request chmod = Command(string_format("*chmod %o", *mode).c_str(), {id});
+    request.commands.insert(request.commands.begin(), chmod.commands.front());
   }
-  std::unique_lock lock(modes_mutex_);
-  const auto replaced = modes_of_replaced_.extract(target);
-  lock.unlock();
-  if (!replaced) return;
-  // With "*" libcurl goes on when the server refuses.
-  const Request chmod = Command(string_format("*chmod %o", replaced.mapped()).c_str(), {id});
-  request.commands.insert(request.commands.begin(), chmod.commands.front());
+}
+
+std::optional<int> SFTP::ModeOfReplaced(const std::string& id) {
+  const std::lock_guard lock(modes_mutex_);
+  const auto found = modes_of_replaced_.find(id);
+  return found == modes_of_replaced_.end() ? std::nullopt : std::optional(found->second);
+}
+
+void SFTP::ForgetModeOfReplaced(const std::string& id) {
+  const std::lock_guard lock(modes_mutex_);
+  modes_of_replaced_.erase(id);
 }
 
 AERROR SFTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
@@ -106,8 +116,11 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   const std::string id = JoinPath(AbsoluteId(parent), record->name);
   Request request{.path = ItemPath(id), .handle = std::move(handle)};
   file_mode_.ApplyTo(request.new_file_mode);
+  // Writable, or the next upload, which writes in place, would be refused.
+  if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
   const time_t began = time(nullptr);
   const Reply reply = Store(id, std::move(request), source, *record);
+  if (reply.ok()) ForgetModeOfReplaced(id);
   if (reply.ok()) SetTimes(*record, StoredTime(id, record->size, began));
   return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
 }

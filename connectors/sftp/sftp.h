@@ -68,6 +68,8 @@ class SFTP final : public _FTP::SessionConnector {
 
   // Adds to the rename `request` what lets a file that replaces another have that one's mode.
   void CarryModeOver(const std::string& id, const std::string& target, _FTP::Request& request);
+  std::optional<int> ModeOfReplaced(const std::string& id);
+  void ForgetModeOfReplaced(const std::string& id);
 
   // All entries, "." and ".." among them; nothing after a failure.
   std::optional<std::vector<_FTP::ListedItem>> read_dir(const std::string& id) const;

@@ -277,6 +277,38 @@ TEST_P(RealUploads, FilesDeletedJustBeforeADisconnectStayDeleted) {
   EXPECT_EQ(Sh(OnServer(""), "ls"), "");
 }
 
+TEST(LimitedServer, OneFtpSessionServesReadersAndWriters) {
+  FtpStorage storage(ServerKind::kVsftpd, {{"CLIENTS", "1"}});
+  const std::string content = RandomBytes(4 << 20);
+  WriteFile(storage.OnDisk("/large"), content);
+  Service service;
+  const Drive drive("Work", storage.Drive());
+  // The server may still count the connection that found it listening.
+  ASSERT_TRUE(Eventually([&] { return service.Connect(drive) == 0; }));
+  // Each range that is broken off costs its session, the one of the sign-in first.
+  EXPECT_TRUE(ReadFile(drive / "large") == content);
+  WriteFile(drive / "new", "work");
+  service.Unmount(drive);
+  EXPECT_EQ(ReadFile(storage.OnDisk("/new")), "work");
+}
+
+TEST(PrivateFiles, StayPrivateOverSftpHoweverTheyAreSaved) {
+  SftpStorage storage;
+  const std::string served = "cd " + storage.OnDisk("") + "; ";
+  ASSERT_EQ(Shell(served + "echo old | tee a b c; chmod 600 a b c").status, 0);
+  Service service;
+  const Drive drive = service.Mount(Drive("Work", storage.Drive()));
+  WriteFile(drive / "a.new", "new\n");
+  service.AwaitUpload(drive / "a.new");
+  const platform::ToolResult saved = Shell("set -e; cd " + drive.path() + R"(
+      mv a.new a
+      sed -i s/old/new/ b
+      mv c c~; echo new > c; rm c~)");
+  EXPECT_EQ(saved.status, 0) << saved.output;
+  service.Unmount(drive);
+  EXPECT_EQ(Shell(served + "cat *; stat -c %a *").output, "new\nnew\nnew\n600\n600\n600\n");
+}
+
 TEST(UnlistedNames, ADotFileOnNginxIsNeverOverwrittenUnseen) {
   const Server server(ServerKind::kNginx);
   const std::string served = server.folder() / "p";
