@@ -7,6 +7,7 @@
 #include "filesystem/engine/file_system.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/mounts.h"
+#include "platform/process.h"
 
 namespace test {
 namespace {
@@ -37,6 +38,16 @@ class SpooledDrive : public UploadTest {
   void Save(const std::string& path, const std::string& content) {
     WriteFile(drive / path, content);
     EXPECT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
+  }
+  // By another process, which ends with this one. One that is killed with a file of its own drive
+  // open waits for its own answer, and an unmount before the kill would close the file.
+  void WriteAndNeverClose(const std::string& path, const std::string& content) {
+    const pid_t writer = platform::Spawn(
+        "setpriv", {"--pdeathsig", "KILL", "bash", "-ec",
+                    R"(exec 1<> "$0"; printf %s "$1"; kill -STOP $$)", drive / path, content});
+    int status = 0;
+    ASSERT_EQ(waitpid(writer, &status, WUNTRACED), writer);
+    EXPECT_TRUE(WIFSTOPPED(status));
   }
   void RefuseUploads() { server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways); }
   std::vector<std::string> Settled() {
@@ -75,12 +86,9 @@ TEST_P(SpooledDrive, AClosedFileSurvivesAKillBeforeItsUpload) {
     EXPECT_EQ(Unlink("deleted"), 0);
     Save("half", "closed");
     // A write that no close has followed doesn't touch the closed version.
-    const OpenFile open(drive / "half", O_WRONLY);
-    open.Write("OPEN");
+    WriteAndNeverClose("half", "OPEN");
     EXPECT_EQ(CloseTimeRecords(), 4u);
     EXPECT_THAT(Entries(dir), IsEmpty());
-    // Or this process would wait, as it ends, for an answer of its own.
-    EXPECT_EQ(platform::Unmount(drive.path(), true), 0);
     Die();
   });
   WithMount([&] {
@@ -90,11 +98,7 @@ TEST_P(SpooledDrive, AClosedFileSurvivesAKillBeforeItsUpload) {
                 ElementsAre("/doc=13", "/half=", "/sub/large=", "/twice="));
     EXPECT_THAT(Entries(dir, "base_mtime"),
                 testing::Contains("/doc=" + std::to_string(server->TimeOf("doc"))));
-    // The unmount closes "half", and the kill may come before that record has its text.
-    const std::string ahead = tsspool::AheadDir(dir);
-    for (const std::string& uuid : tsspool::ListFiles(ahead, tsspool::kIntentSuffix)) {
-      EXPECT_EQ(ReadFile(tsspool::EntryFiles(ahead, uuid).intent), "");
-    }
+    EXPECT_EQ(CloseTimeRecords(), 0u);
   });
 }
 
