@@ -1,7 +1,6 @@
 // An enciphered SQLite file that only its user can read. Several processes may have it open.
 //
-//   for (const SqlRow& row : database.Query("SELECT id, name FROM drives WHERE owner = ?",
-//   {owner}))
+//   for (const SqlRow& row : database.Query("SELECT id, name FROM t WHERE owner = ?", {owner}))
 //     Show(row.Number(0), row.Text(1));
 //
 // For one thread at a time. Every failure is thrown as DatabaseError; a change that has returned

@@ -4,9 +4,9 @@
 #include <sys/file.h>
 
 #include <filesystem>
+#include <set>
 #include <thread>
 
-#include <set>
 #include "common/deadline.h"
 #include "common/files.h"
 #include "common/log.h"

@@ -73,16 +73,16 @@ bool CParentPipe::OpenPipes() {
 }
 
 int CParentPipe::Mount() {
-  std::optional<int> result = link_.Handshake(
+  const std::optional<int> answer = link_.Handshake(
       CopyRecord().ToText(), [this](const std::string& event) { ProcessChildRequest(event); });
-  {
-    const std::lock_guard lock(child_mutex_);
-    if (given_up_) result.reset();
-    state_ = result == ret_code::kSuccess ? State::kMounted : State::kUnmounted;
-  }
-  if (!result) KillChild();
+  std::unique_lock lock(child_mutex_);
+  const bool answered = answer && !given_up_;
+  const int result = answered ? *answer : ret_code::kNoSession;
+  state_ = result == ret_code::kSuccess ? State::kMounted : State::kUnmounted;
+  lock.unlock();
+  if (!answered) KillChild();
   if (result != ret_code::kSuccess) FinishChild();
-  return result.value_or(ret_code::kNoSession);
+  return result;
 }
 
 int CParentPipe::Unmount(bool force, bool all) {

@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <future>
 
-#include <filesystem>
 #include "common/path.h"
 #include "tests/support/support.h"
 

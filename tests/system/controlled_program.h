@@ -17,7 +17,7 @@ namespace test {
 class ControlledProgram {
  public:
   pid_t pid() const { return pid_; }
-  // Sends the signal and returns when the service has ended; its children are left to themselves.
+  // Sends the signal and returns when the program has ended; its children are left to themselves.
   void Stop(int signal);
   void Start();
 

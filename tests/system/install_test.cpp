@@ -38,9 +38,9 @@ class Installed : public testing::Test {
   void TearDown() override {
     if (HasFailure()) std::puts(Shell("tail -n 30 /home/*/Library/Logs/*/*/*").output.c_str());
     Shell(
-        "pkill -KILL -U alice,bob || true; pkill -f '[m]ountpoint$' || true; umount -l /Volumes/* "
-        "|| "
-        "true; rm -rf /Applications /Library /run/user/* /run/com.orvel.* /Volumes/* "
+        "pkill -KILL -U alice,bob || true; pkill -f '[m]ountpoint$' || true; "
+        "umount -l /Volumes/* || true; "
+        "rm -rf /Applications /Library /run/user/* /run/com.orvel.* /Volumes/* "
         "/home/{alice,bob}/{Library,Tessara,.Tessara3,.cache,.config}");
   }
 
