@@ -5,7 +5,7 @@ die() { echo "tessara: $*" >&2; exit 1; }
 
 as_root() {
   if [ "$(id -u)" = 0 ]; then "$@"; return; fi
-  command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed"
+  command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed: install it, or run this as root"
   sudo "$@"
 }
 
@@ -30,8 +30,10 @@ install_packages() {
     [ "$(dpkg-query -Wf '${db:Status-Status}' "$package" 2> /dev/null)" = installed ] || missing+=("$package")
   done
   [ ${#missing[@]} -gt 0 ] || return 0
-  echo "Installing ${missing[*]}"
-  as_root tools/install_packages "${missing[@]}" || die "the packages could not be installed"
+  echo "Installing ${#missing[@]} packages, as root; this may take some minutes: ${missing[*]}"
+  as_root tools/install_packages "${missing[@]}" ||
+    die "the packages could not be installed. Try again once 'sudo apt-get update' works;" \
+        "apt's log is /var/log/apt/term.log"
 }
 
 # The bundle carries a libssh2 of its own where the system's is too old; cmake/ looks for it here.
@@ -39,7 +41,7 @@ provide_libssh2() {
   local version
   version=$(dpkg-query -Wf '${Version}\n' libssh2-1 libssh2-1t64 2> /dev/null | sort -V | tail -n 1) || true
   [ ! -e .cache/libssh2.so.1 ] && dpkg --compare-versions "$version" lt 1.11 || return 0
-  echo "Building a newer libssh2"
+  echo "Building a newer libssh2 ..."
   tools/newer_libssh2 .cache || echo "tessara: going on with the system's libssh2: SFTP won't work" \
     "with RSA keys, nor with servers that allow only ETM, GCM or ChaCha20" >&2
 }
@@ -50,6 +52,14 @@ build() {
   shift 2
   [ "$preset" != default ] || folder=build
   provide_libssh2
-  cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null || die "the build could not be configured"
-  cmake --build "$folder" --target "$target" || die "the build failed"
+  if [ -e "$folder/.ninja_log" ]; then
+    echo "Building what has changed ..."
+  else
+    echo "Building in $folder/; the first time takes a while, and the count below tells how far it is ..."
+  fi
+  cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null ||
+    die "the build could not be configured, for the reason above. To start afresh: rm -r $folder"
+  cmake --build "$folder" --target "$target" ||
+    die "the build failed, with the errors above. If the compiler was killed, memory is short:" \
+        "try again with CMAKE_BUILD_PARALLEL_LEVEL=2 in front"
 }

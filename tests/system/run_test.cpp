@@ -104,7 +104,10 @@ class Run : public testing::TestWithParam<std::string> {
 
 TEST_P(Run, MountsAFolderAndAFileWrittenJustBeforeTheStopArrives) {
   EXPECT_THAT(Say(start_), testing::AllOf(HasSubstr(Volume("Files")), HasSubstr("./run stop")));
-  EXPECT_THAT(Say("./run"), HasSubstr(folder_)) << "a second ./run tells what is running";
+  EXPECT_THAT(Say("./run"), testing::AllOf(HasSubstr("no display"), HasSubstr(folder_)))
+      << "a second ./run tells what is running";
+  EXPECT_THAT(Try("./run /tmp").output, HasSubstr("./run unmount " + Volume("Files")));
+  EXPECT_THAT(Try("./run lsit").output, HasSubstr("./run --help"));
   EXPECT_EQ(Say("./run list"), Volume("Files") + "\n");
   Say("echo hello > " + Volume("Files") + "/hello.txt; ./run stop");
   EXPECT_EQ(ReadFile(folder_ + "/hello.txt"), "hello\n");
@@ -122,18 +125,30 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   const std::string token = SignInWithPassword();
   // The application asks for this once it has taken the token from the agent's file.
   ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
+  EXPECT_THAT(Say("./run"), HasSubstr(Volume("Files"))) << "from a terminal without the display";
   Say("echo hello > " + Volume("Files") + "/a; ./run stop");
   EXPECT_EQ(Try("pgrep -a Tessara").output, "");
   EXPECT_EQ(Say("cat ~" + GetParam() + "/Tessara/a"), "hello\n");
 
   EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
   Say("./run server sign-out " + Address());
-  EXPECT_TRUE(Eventually([&] { return AskAgent("get_drives_list", token).status != 0; }));
+  // The agent refuses the token at once, and removes its file when the drives are unmounted.
+  EXPECT_TRUE(Eventually(
+      [&] { return Try("ls ~" + GetParam() + "/Library/*/Tessara3/tscore.dat").status != 0; }));
+  EXPECT_NE(AskAgent("get_drives_list", token).status, 0);
   EXPECT_THAT(Say(start), HasSubstr(hint));
   ASSERT_TRUE(Eventually([&] { return !SignInWithPassword().empty(); }));
   EXPECT_EQ(AskAgent("set_tscore", SignInWithPassword()).status, 0);
   const JsonObject list(AskAgent("get_drives_list", SignInWithPassword()).output);
   EXPECT_EQ(list.ItemsAt("data/body/list").size(), 1u) << list.ToText();
+}
+
+TEST_P(Run, SaysSoAndStopsWhenTheWindowCannotOpen) {
+  const auto result = Try("DISPLAY=:9 QT_QPA_PLATFORM=xcb tools/session start");
+  EXPECT_NE(result.status, 0);
+  EXPECT_THAT(result.output, HasSubstr("no window could be opened on the display :9"));
+  Say("grep -r 'could not connect to display' ~" + GetParam() + "/Library/Logs/Tessara3/ts3log");
+  EXPECT_EQ(Try("pgrep -af 'Contents/[H]elpers'").output, "");
 }
 
 TEST_P(Run, SaysSoWhenTheServersPortIsTaken) {
