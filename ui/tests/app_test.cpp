@@ -7,14 +7,14 @@
 
 namespace test {
 
-AppTest::AppTest() {
+AppAloneTest::AppAloneTest() {
   ui::writeUiPref("ui.locale", "en");
   ui::writeUiPref("ui.themeMode", "light");
 }
 
-AppTest::~AppTest() = default;
+AppAloneTest::~AppAloneTest() = default;
 
-ui::AppRoot& AppTest::Root() {
+ui::AppRoot& AppAloneTest::Root() {
   if (!root_) {
     root_ = std::make_unique<ui::AppRoot>(
         ui::Surroundings{*clock_, desktop_, system_is_dark_, flavor_});
@@ -22,26 +22,19 @@ ui::AppRoot& AppTest::Root() {
   return *root_;
 }
 
-Driver& AppTest::Show() {
+Driver& AppAloneTest::Show() {
   Root().gate->start();
   window_ = Root().MakeWindow();
   return driver_.emplace(window_->window());
 }
 
-Driver& AppTest::Start() {
+Driver& AppAloneTest::Start() {
   Driver& ui = Show();
   ui.WaitUntil("the gate", [this] { return root_->gate->state().ready(); });
   return ui;
 }
 
-Driver& AppTest::StartSignedIn() {
-  Root().account->tokens.writeToken(QString::fromStdString(Token()));
-  Driver& ui = Start();
-  ui.Wait("shell");
-  return ui;
-}
-
-void AppTest::Quit() {
+void AppAloneTest::Quit() {
   driver_.reset();
   window_.reset();
   if (!root_) return;
@@ -49,6 +42,13 @@ void AppTest::Quit() {
   Await(root_->channels->fs().shutdown());
   root_.reset();
   Settle();
+}
+
+Driver& AppTest::StartSignedIn() {
+  Root().account->tokens.writeToken(QString::fromStdString(Token()));
+  Driver& ui = Start();
+  ui.Wait("shell");
+  return ui;
 }
 
 const std::string& AppTest::Token() {

@@ -12,10 +12,11 @@
 
 namespace test {
 
-class AppTest : public testing::Test {
+// For a test that starts the other processes itself.
+class AppAloneTest : public testing::Test {
  protected:
-  AppTest();
-  ~AppTest() override;
+  AppAloneTest();
+  ~AppAloneTest() override;
 
   // Makes the root, in English and light, unless the preferences say otherwise. For a test that
   // replaces something before Start.
@@ -24,15 +25,9 @@ class AppTest : public testing::Test {
   Driver& Show();
   // The same, and returns when the gate is through.
   Driver& Start();
-  // The same for a user who was remembered from an earlier run; returns when the shell is shown.
-  Driver& StartSignedIn();
   // As at the application's end. The other processes and the preferences stay.
   void Quit();
 
-  // The token of ann@example.org, who is signed in at the agent from the first call on.
-  const std::string& Token();
-
-  AgentSystem system_;
   FreshPrefs prefs_;
   ui::SystemClock system_clock_;
   ui::Clock* clock_ = &system_clock_;  // Of the next root.
@@ -43,10 +38,22 @@ class AppTest : public testing::Test {
  private:
   void TearDown() override { Quit(); }
 
-  std::string token_;
   std::unique_ptr<ui::AppRoot> root_;
   std::unique_ptr<ui::MainWindow> window_;
   std::optional<Driver> driver_;
+};
+
+class AppTest : public AppAloneTest {
+ protected:
+  // Start, for a user who was remembered from an earlier run; returns when the shell is shown.
+  Driver& StartSignedIn();
+  // The token of ann@example.org, who is signed in at the agent from the first call on.
+  const std::string& Token();
+
+  AgentSystem system_;
+
+ private:
+  std::string token_;
 };
 
 }  // namespace test
