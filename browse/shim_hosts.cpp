@@ -6,61 +6,40 @@
 #include "browse/result.h"
 #include "browse/shim_logger.h"
 #include "common/text.h"
-#include "common/text_result.h"
 
 namespace tsbr {
+namespace {
 
-void ShimProtocolManager::FromJson(const JsonObject& object) {
-  const std::lock_guard lock(mutex_);
-  Store(object);
-}
-
-void ShimProtocolManager::SetHandle(int64_t handle) {
-  const std::lock_guard lock(mutex_);
-  handle_ = handle;
-}
-
-void ShimProtocolManager::Store(const JsonObject& object) {
-  if (!object.IsObject()) return;
+JsonObject AsTexts(const JsonObject& object) {
+  JsonObject texts = JsonObject::GetEmptyObject();
+  if (!object.IsObject()) return texts;
   for (const std::string& name : object.GetKeys()) {
     const JsonObject value = object[name];
-    values_[name] = value.IsText() ? static_cast<std::string>(value) : Dump(value);
+    texts.Insert(name.c_str(), value.IsText() ? static_cast<std::string>(value) : Dump(value));
   }
+  return texts;
 }
 
-JsonObject ShimProtocolManager::ToJson() const {
-  JsonObject object = JsonObject::GetEmptyObject();
-  for (const auto& [name, value] : values_) object.Insert(name.c_str(), value);
-  return object;
-}
+}  // namespace
+
+void ShimProtocolManager::FromJson(const JsonObject& object) { store_.Merge(AsTexts(object)); }
 
 AERROR ShimProtocolManager::CheckValidation(const char* module_text, char*, int*) {
-  if (!module_text) return AERROR::FAILED;
-  const std::lock_guard lock(mutex_);
-  validation_text_ = module_text;
-  return AERROR::SUCCESS;
+  return module_text ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
 AERROR ShimProtocolManager::WriteConfiguration(const char*, const char* key, const char* value,
                                                bool) {
-  std::unique_lock lock(mutex_);
-  if (value && !*OrEmpty(key)) {
-    if (const auto several = JsonObject::Parse(value)) Store(*several);
-  } else if (key) {
-    values_[key] = OrEmpty(value);
-  }
-  const JsonObject payload = ToJson();
-  const int64_t handle = handle_;
-  lock.unlock();
-  if (handle != 0) EmitWriteback(handle, payload);
+  std::string text = OrEmpty(value);
+  if (!*OrEmpty(key)) text = Dump(AsTexts(JsonObject::Parse(text).value_or(JsonObject())));
+  store_.Write(OrEmpty(key), text, [this](const JsonObject& all) {
+    if (handle_ != 0) EmitWriteback(handle_, AsTexts(all));
+  });
   return AERROR::SUCCESS;
 }
 
 AERROR ShimProtocolManager::ReadConfiguration(const char*, const char* key, char* buf, int* len) {
-  if (!key || !len) return AERROR::INVALID_PARAMETER;
-  const std::lock_guard lock(mutex_);
-  const auto found = values_.find(key);
-  return found == values_.end() ? AERROR::FAILED : CopyText(found->second, buf, len);
+  return store_.Read(key, buf, len);
 }
 
 char* ShimProtocolAuth::ValidateCredential(IProtocol_V2*, const char* sign_in_json) {

@@ -3,22 +3,21 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
-#include <mutex>
-#include <string>
 
+#include "common/connector_store.h"
 #include "common/host_interfaces.h"
 #include "common/json_object.h"
 
 namespace tsbr {
 
-// Keeps the connector's configuration, as texts, and sends all of it back after every write.
+// Keeps the connector's configuration, as texts, and sends all of it back after every write:
+// one at a time, or an older token could overtake a newer one and be stored.
 class ShimProtocolManager final : public IProtocolManager {
  public:
   // Takes over the members of an object; anything else is ignored.
   void FromJson(const JsonObject& object);
   // Writes before this call are kept, but sent nowhere.
-  void SetHandle(int64_t handle);
+  void SetHandle(int64_t handle) { handle_ = handle; }
 
   AERROR CheckValidation(const char* module_text, char* buf, int* len) override;
   AERROR WriteConfiguration(const char* pid, const char* key, const char* value,
@@ -26,14 +25,8 @@ class ShimProtocolManager final : public IProtocolManager {
   AERROR ReadConfiguration(const char* pid, const char* key, char* buf, int* len) override;
 
  private:
-  // Both under the lock.
-  void Store(const JsonObject& object);
-  JsonObject ToJson() const;
-
-  std::mutex mutex_;
-  std::map<std::string, std::string> values_;
-  std::string validation_text_;
-  int64_t handle_ = 0;
+  ConnectorStore store_;
+  std::atomic<int64_t> handle_ = 0;
 };
 
 // Renews no token. While it signs in, a connector gets its own text back once, since some ask
