@@ -1,5 +1,8 @@
 // FTP, SFTP and the local folder list a link to a folder as a folder. Whoever deletes a tree must
 // not descend into one, not even when the link itself refuses to go: that would empty its target.
+// Some FTP servers don't tell a link at all. So there a folder is emptied only after
+// DeleteDirectory has failed, and not with ACCESS_DENIED: what may not go even when empty can be
+// such a link.
 #pragma once
 
 #include "common/records.h"

@@ -76,7 +76,8 @@ class FTP final : public SessionConnector {
   AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
   AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
 
-  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg);
+  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, AERROR if_forbidden,
+                    char** msg);
   AERROR DescribeChanged(const std::string& id, _FS_FILE_V2& record);
 
   // clock_offset.cpp. Finds `tz_offset_` by writing a file and comparing its two times.

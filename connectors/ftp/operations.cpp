@@ -1,3 +1,6 @@
+#include <algorithm>
+#include <array>
+
 #include "common/log.h"
 #include "common/text.h"
 #include "connectors/ftp/ftp.h"
@@ -20,6 +23,14 @@ bool WorthRepeating(CURLcode code) {
     default:
       return false;
   }
+}
+
+// Servers pass the system's words on; these say that emptying the folder would not help.
+bool SaysItMayNotGo(const Reply& reply) {
+  const std::string words = AsciiLower(reply.words);
+  return std::ranges::any_of(std::array{": permission denied", ": operation not permitted",
+                                        ": read-only file system", ": not a directory"},
+                             [&](const char* reason) { return words.ends_with(reason); });
 }
 
 }  // namespace
@@ -51,21 +62,26 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
   return DescribeChanged(*id, *record);
 }
 
-AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }
-
-AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
-  const AERROR result = DeleteWith("RMD ", record, msg);
-  // A link to a folder was listed as a folder, but goes like a file.
-  return result == AERROR::FAILED && IsLink(AbsoluteId(record->id)) ? Delete(record, msg) : result;
+AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) {
+  return DeleteWith("DELE ", record, AERROR::FAILED, msg);
 }
 
-AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg) {
+AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const AERROR result = DeleteWith("RMD ", record, AERROR::ACCESS_DENIED, msg);
+  const bool refused = result == AERROR::FAILED || result == AERROR::ACCESS_DENIED;
+  // A link to a folder was listed as a folder, but goes like a file.
+  return refused && IsLink(AbsoluteId(record->id)) ? Delete(record, msg) : result;
+}
+
+AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, AERROR if_forbidden,
+                       char** msg) {
   ClearMessage(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   TS_LOG(DEBUG, kLogProtocol, "Delete id: [%s]", record->id.c_str());
   if (!CanSend(record->id)) return AERROR::INVALID_NAME;
   const Reply reply = Run("Delete", record->id, {.commands = {command + CommandPath(record->id)}});
-  return reply.ok() ? AERROR::SUCCESS : AERROR::FAILED;
+  if (reply.ok()) return AERROR::SUCCESS;
+  return SaysItMayNotGo(reply) ? if_forbidden : AERROR::FAILED;
 }
 
 AERROR FTP::Read(const char* id, long long offset, long long length,

@@ -85,13 +85,17 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
   if (item.id.empty()) return AERROR::FAILED;
   item.parent = folder_id;
   const auto as_file = [&](char** msg) { return protocol_->Delete(&item, msg); };
+  const auto as_folder = [&](char** msg) { return protocol_->DeleteDirectory(&item, msg); };
   if (!IsFolder(item) || item.ctx == kFolderLinkContext) return Ask(as_file);
 
   char* types = nullptr;
   if (const AERROR result = Ask([&](char**) { return protocol_->GetType(&types); })) return result;
   const QString type = OrEmpty(types);
   // Not every server tells a link from a folder; to descend into one would empty its target.
-  if (type.contains("ftp") && Ask(as_file) == AERROR::SUCCESS) return AERROR::SUCCESS;
+  if (type.contains("ftp")) {
+    if (Ask(as_file) == AERROR::SUCCESS) return AERROR::SUCCESS;
+    if (const AERROR result = Ask(as_folder); result != AERROR::FAILED) return result;
+  }
   if (type.contains("ftp") || type.contains("s3")) {
     const std::optional<FileRecords> entries = ListFolder(*protocol_, item.id);
     if (!entries) return AERROR::FAILED;
@@ -99,7 +103,7 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
       if (const AERROR result = Delete(*entry, item.id)) return result;
     }
   }
-  return Ask([&](char** msg) { return protocol_->DeleteDirectory(&item, msg); });
+  return Ask(as_folder);
 }
 
 FSFileOperation::FSFileOperation(std::shared_ptr<IProtocol_V2> protocol, FileRecord file,
