@@ -64,7 +64,6 @@ struct Outcome {
   AERROR result = AERROR::FAILED;
   std::string message;
   std::string new_id;
-  bool left_stump = false;
 };
 
 void FinishOp(const Session& session, const TransferOp& op, const Outcome& outcome) {
@@ -73,7 +72,6 @@ void FinishOp(const Session& session, const TransferOp& op, const Outcome& outco
   JsonObject payload = JsonOf({{"ok", ok}, {"cancelled", cancelled}});
   if (!outcome.new_id.empty()) payload.Insert("new_id", outcome.new_id);
   if (!ok) {
-    if (outcome.left_stump || !outcome.new_id.empty()) payload.Insert("left_stump", true);
     const tsbr_code code = cancelled ? TSBR_CANCELLED : MapSessionError(session, outcome.result);
     const std::string message = outcome.message.empty() ? "transfer failed" : outcome.message;
     payload.Insert("error", ErrorObject(code, message, outcome.result));
@@ -161,7 +159,6 @@ char* tsbr_upload(int64_t handle, const char* parent_id, const char* local_path,
                                    Outcome& outcome) mutable {
       outcome.result = UploadFromFile(protocol, fs_handle, parent, file, path, &outcome.message);
       if (outcome.result == AERROR::SUCCESS) outcome.new_id = file.id;
-      outcome.left_stump = outcome.result != AERROR::SUCCESS && !file.id.empty();
     };
     return Start(std::move(session), op_id, _FS_HANDLE::kWrite, *size, upload_worker);
   });

@@ -44,8 +44,7 @@ using tsbr_callback = void (*)(int64_t key, const char* json);
 
 // Replaces all three; null switches one off.
 //   chunk          req_id, {"req_id", "files": up to 500 records}
-//   transfer_done  op_id, {"ok", "cancelled", "new_id"?, "error"?}; once for each started transfer.
-//                  "left_stump": what a failed upload has stored is still on the server
+//   transfer_done  op_id, {"ok", "cancelled", "new_id"?, "error"?}; once for each started transfer
 //   writeback      handle, the connector's whole configuration; also while tsbr_open runs
 TS_EXPORT void tsbr_set_callbacks(tsbr_callback chunk, tsbr_callback transfer_done,
                                   tsbr_callback writeback);

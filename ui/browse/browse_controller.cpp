@@ -25,7 +25,7 @@ bool MayBeMissingFolder(const std::exception_ptr& error) {
 
 }  // namespace
 
-BrowseController::BrowseController(const Clock& clock, TsbrSessionManager& sessions,
+BrowseController::BrowseController(Clock& clock, TsbrSessionManager& sessions,
                                    ProtocolFileRepository& repository, BrowseRecentDrives& recent,
                                    const StateHolder<bool>& resumeLastPath)
     : StateHolder(Published::Data({})),
@@ -33,7 +33,8 @@ BrowseController::BrowseController(const Clock& clock, TsbrSessionManager& sessi
       sessions_(sessions),
       repository_(repository),
       recent_(recent),
-      resume_last_path_(resumeLastPath) {}
+      resume_last_path_(resumeLastPath),
+      taken_names_(clock, repository) {}
 
 Task<> BrowseController::openDrive(QString driveGuid) {
   if (driveGuid.isEmpty() || driveGuid == value().driveGuid) co_return;

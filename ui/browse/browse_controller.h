@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ui/browse/browser_state.h"
+#include "ui/browse/taken_names.h"
 #include "ui/browse/tsbr_session_manager.h"
 #include "ui/state/async_value.h"
 #include "ui/state/state_holder.h"
@@ -39,9 +40,8 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   Q_OBJECT
 
  public:
-  BrowseController(const Clock& clock, TsbrSessionManager& sessions,
-                   ProtocolFileRepository& repository, BrowseRecentDrives& recent,
-                   const StateHolder<bool>& resumeLastPath);
+  BrowseController(Clock& clock, TsbrSessionManager& sessions, ProtocolFileRepository& repository,
+                   BrowseRecentDrives& recent, const StateHolder<bool>& resumeLastPath);
 
   const BrowserState& value() const { return *state().value; }
 
@@ -91,7 +91,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
 
   // What transfers have done, for the listing if it shows that folder.
   void noteUploaded(const QString& driveGuid, const QString& name, const QString& parentPath,
-                    const QString& remoteId, qint64 sizeBytes);
+                    const QString& remoteId, qint64 sizeBytes, const QString& temporaryName);
   void noteFolderCreated(const QString& driveGuid, const QString& name, const QString& parentPath);
 
   // Shows the failure of a command. A lapsed sign-in also leaves its InterruptedWork.
@@ -118,6 +118,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   void PublishError(const std::exception_ptr& error, BrowserState base);
 
   Task<BrowseFailures> Apply(BrowseBatch batch, DriveAccess drive, Operation operation);
+  Task<> MoveIfFree(DriveAccess drive, FileEntry entry, QString to);
   Task<DriveAccess> HoldWithFreeName(QString driveGuid, QString folder, QString name,
                                      QString except);
   bool Shows(const QString& driveGuid, const QString& folder) const;
@@ -131,6 +132,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   ProtocolFileRepository& repository_;
   BrowseRecentDrives& recent_;
   const StateHolder<bool>& resume_last_path_;
+  TakenNames taken_names_;
 
   int load_generation_ = 0;
   Completer<> load_done_;

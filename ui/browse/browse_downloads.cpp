@@ -17,8 +17,7 @@ QString LocalName(const QString& remote_name) {
 QString Fingerprint(const FolderListing& listing) {
   QStringList lines;
   for (const FileEntryRef& entry : listing.entries) {
-    lines.append(entry->name + '/' + QString::number(entry->isDir ? -1 : entry->sizeBytes) + '/' +
-                 QString::number(entry->modifiedAt.toSecsSinceEpoch()));
+    lines.append(entry->name + '/' + fileVersionOf(*entry));
   }
   lines.sort();
   return lines.join('/');

@@ -44,6 +44,25 @@ void AddFilesBelow(const QString& chosen, std::vector<BrowseLocalFile>& files) {
   }
 }
 
+// The user may delete the original as soon as the row says "done".
+QString Keep(const QString& partial, const QString& path) {
+  const fs::path folder = PathOf(path).parent_path();
+  int error = platform::FlushFile(PathOf(partial));
+  if (error != 0 && error != EINVAL) {  // Not every disk knows the call.
+    throw std::system_error(error, std::generic_category());
+  }
+  ConflictNameResolver tried(ConflictNameResolver::Compare::exact);
+  fs::path target;
+  do {
+    target = folder / PathOf(tried.claim(browseBasename(path)));
+    error = platform::RenameWithoutReplacing(PathOf(partial), target);
+  } while (error == EEXIST);
+  if (error != 0) throw std::system_error(error, std::generic_category());
+  // Failing this, a power cut leaves the whole file under its temporary name.
+  std::ignore = platform::FlushFolder(folder);
+  return TextOf(target);
+}
+
 }  // namespace
 
 Task<QStringList> BrowseLocalFs::namesIn(QString folder) {
@@ -104,17 +123,7 @@ Task<QString> BrowseLocalFs::createPartial(QString path) {
 }
 
 Task<QString> BrowseLocalFs::keepPartial(QString partial, QString path) {
-  return WhileAlive(this, RunOnWorker([partial, path] {
-                      ConflictNameResolver tried(ConflictNameResolver::Compare::exact);
-                      while (true) {
-                        const fs::path target =
-                            PathOf(path).parent_path() / PathOf(tried.claim(browseBasename(path)));
-                        const int error = platform::RenameWithoutReplacing(PathOf(partial), target);
-                        if (error == 0) return TextOf(target);
-                        if (error != EEXIST)
-                          throw std::system_error(error, std::generic_category());
-                      }
-                    }));
+  return WhileAlive(this, RunOnWorker([partial, path] { return Keep(partial, path); }));
 }
 
 }  // namespace ui

@@ -33,7 +33,7 @@ class BrowseLocalFs : public QObject {
 
   // A new empty file beside `path`, whose folder is made if need be.
   Task<QString> createPartial(QString path);
-  // Renames it to `path`, or to the next free name. Gives the path that it has now.
+  // Flushes it to the disk and renames it to `path`, or to the next free name. Gives its new path.
   Task<QString> keepPartial(QString partial, QString path);
 };
 

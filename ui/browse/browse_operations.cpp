@@ -41,11 +41,23 @@ Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString d
   for (const FileEntryRef& entry : batch.entries) names.append(entry->name);
   names = taken.claimBatch(names);
   const Operation move = [&, next = 0](DriveAccess held, FileEntry entry) mutable {
-    return repository_.move(held, entry, joinBrowsePath(destination, names[next++]));
+    const QString to = joinBrowsePath(destination, names[next]);
+    return next++ == 0 ? repository_.move(held, entry, to) : MoveIfFree(held, entry, to);
   };
   const BrowseFailures failures = co_await Apply(batch, drive, move);
   if (Shows(batch.driveGuid, destination)) Spawn(refresh());
   co_return failures;
+}
+
+// A batch may take minutes, and some servers put a folder in the place of a full one.
+Task<> BrowseController::MoveIfFree(DriveAccess drive, FileEntry entry, QString to) {
+  try {
+    const bool taken = co_await taken_names_.contains(drive, to, false);
+    if (taken) throw FileOpException(FileOpErrorKind::alreadyExists);
+  } catch (...) {
+    std::rethrow_exception(asOpError(std::current_exception(), drive.guid));
+  }
+  co_await repository_.move(drive, entry, to);
 }
 
 Task<BrowseFailures> BrowseController::deleteSelected(BrowseBatch batch) {
@@ -117,8 +129,10 @@ Task<> BrowseController::createFolder(QString driveGuid, QString parentPath, QSt
 
 void BrowseController::noteUploaded(const QString& driveGuid, const QString& name,
                                     const QString& parentPath, const QString& remoteId,
-                                    qint64 sizeBytes) {
-  Replace(driveGuid, parentPath, {},
+                                    qint64 sizeBytes, const QString& temporaryName) {
+  QSet<QString> gone;  // A listing made meanwhile shows it.
+  if (!temporaryName.isEmpty()) gone.insert(joinBrowsePath(parentPath, temporaryName));
+  Replace(driveGuid, parentPath, gone,
           makeFileEntry(parentPath, name, false, sizeBytes, Now(), remoteId));
 }
 

@@ -24,6 +24,10 @@ struct TsbrSession {
   bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
   // Such a storage takes several items of one name in a folder.
   bool allowsTwins() const { return type == "gdrive" || type == "google_photo"; }
+  // The others refuse a taken name, or keep what has it.
+  bool uploadReplaces() const {
+    return !allowsTwins() && type != "box" && type != "backblazeb2" && !type.startsWith("dropbox");
+  }
   bool isAzure() const { return type == "azure_file_storage" || type == "azure_blob_storage"; }
   bool usable() const { return !closed && !lapsed; }
 
@@ -33,7 +37,8 @@ struct TsbrSession {
   QString type;
   int transferLimit = 0;  // More at once would leave no connection for a listing.
   bool closed = false;
-  bool lapsed = false;  // Its sign-in has expired.
+  bool lapsed = false;          // Its sign-in has expired.
+  bool refusesRenames = false;  // An upload has found that out.
   RecordCache records;
   std::function<void(qint64 handle)> closer;
 };

@@ -19,20 +19,32 @@ void ThrowUnlessOk(const TsbrTransferDone& done) {
   if (!done.ok) throw TsbrException(done.code, done.msg, done.aerror);
 }
 
-// The file that an upload is to replace, if it is still there.
-FileEntryRef OldFileOf(const TransferJob& job, const FolderListing& folder) {
-  if (job.drive.session->allowsTwins()) {
-    const auto found = std::ranges::find(folder.entries, job.remoteId, &FileEntry::remoteId);
-    return found == folder.entries.end() ? nullptr : *found;
+// Such a file is there about as soon as a rename would be.
+constexpr qint64 kSmallFile = 256 << 10;
+
+// Whether a new file has to go up under a temporary name.
+bool GoesAside(const TransferJob& job) {
+  const TsbrSession& session = *job.drive.session;
+  if (session.refusesRenames || !session.uploadReplaces()) return false;
+  // FTP and SFTP write in place, so a lost line would leave a cut file under the real name.
+  return session.isFtpFamily() || job.row.total > kSmallFile;
+}
+
+}  // namespace
+
+FileEntryRef TransferJob::oldFileIn(const FolderListing& folder) const {
+  FileEntryRef old = folder.find(row.remoteName());
+  if (row.overwrite && drive.session->allowsTwins()) {
+    const auto found = std::ranges::find(folder.entries, remoteId, &FileEntry::remoteId);
+    old = found == folder.entries.end() ? nullptr : *found;
+  } else if (old && (!row.overwrite || old->path != row.remotePath)) {
+    throw FileOpException(FileOpErrorKind::alreadyExists);
   }
-  const FileEntryRef old = folder.find(job.row.remoteName());
-  if (old && (old->isDir || old->path != job.row.remotePath)) {
+  if (old && fileVersionOf(*old) != replacedVersion) {
     throw FileOpException(FileOpErrorKind::alreadyExists);
   }
   return old;
 }
-
-}  // namespace
 
 TsbrTransferBackend::TsbrTransferBackend(Clock& clock, TsbrCalls& calls, TsbrEvents& events,
                                          ProtocolFileRepository& repository, BrowseLocalFs& local)
@@ -46,18 +58,14 @@ TsbrTransferBackend::TsbrTransferBackend(Clock& clock, TsbrCalls& calls, TsbrEve
 Task<> TsbrTransferBackend::run(Job job) {
   job->drive = co_await repository_.hold(job->drive);
   const ScopeExit end_of_commit([&] {
-    if (job->committing) std::exchange(job->committing, std::nullopt)->Complete();
+    if (job->committing) std::exchange(job->committing, std::nullopt)->Complete(true);
   });
   if (job->row.kind == BrowseTransferKind::download) co_return co_await Download(job);
 
-  const QString type = job->drive.session->type;
-  if (job->replaces && type == "google_photo") {  // It deletes nothing.
+  if (job->replaces && job->drive.session->type == "google_photo") {  // It deletes nothing.
     throw FileOpException(FileOpErrorKind::unsupportedType);
   }
-  // B2 renames nothing, but shows a new version only once it is whole.
-  Task<> upload = !job->replaces          ? SendNew(job)
-                  : type == "backblazeb2" ? Send(job, job->row.remoteName())
-                                          : Overwrite(job);
+  Task<> upload = job->replaces ? Overwrite(job) : SendNew(job);
   const std::exception_ptr error = co_await ErrorOf(std::move(upload));
   repository_.forget(job->drive, job->row.remotePath);
   // Where the old file is gone, the stranded copy is the server's only one until this succeeds.
@@ -93,40 +101,87 @@ Task<> TsbrTransferBackend::Download(Job job) {
 }
 
 Task<> TsbrTransferBackend::SendNew(Job job) {
-  if (!job->drive.session->allowsTwins()) {  // There an upload replaces nothing.
-    const bool taken = co_await taken_names_.contains(job->drive, job->row.remotePath);
-    if (taken) throw FileOpException(FileOpErrorKind::alreadyExists);
+  if (GoesAside(*job)) {
+    if (job->row.total > kSmallFile) co_await ThrowIfTaken(job);  // Rather than after hours.
+    const FileEntry copy = co_await SendAside(job);
+    co_await ThrowIfTaken(job);
+    const bool named = co_await GiveName(job, copy);
+    if (named) co_return;
+    // A drop box takes files and nothing else.
+    job->drive.session->refusesRenames = true;
+    std::exchange(job->committing, std::nullopt)->Complete(false);
   }
-  co_await Send(job, job->row.remoteName());
+  if (!job->drive.session->allowsTwins()) co_await ThrowIfTaken(job);
+  job->remoteId = co_await Send(job, job->row.remoteName());
+}
+
+Task<> TsbrTransferBackend::ThrowIfTaken(Job job) {
+  const bool taken =
+      co_await taken_names_.contains(job->drive, job->row.remotePath, job->row.total > kSmallFile);
+  if (taken) throw FileOpException(FileOpErrorKind::alreadyExists);
+}
+
+Task<FileEntry> TsbrTransferBackend::SendAside(Job job) {
+  const QString name = temporaryNameFor(job->row.remoteName(), "upload");
+  job->leftovers.append(job->temporaryName = name);
+  const QString id = co_await Send(job, name);
+  ThrowIfCancelled(*job);
+  job->committing.emplace();
+  co_return makeFileEntry(job->row.parentPath(), name, false, job->row.total, {}, id);
+}
+
+Task<bool> TsbrTransferBackend::GiveName(Job job, FileEntry copy) {
+  std::exception_ptr error;
+  try {
+    if (job->drive.session->isFtpFamily()) co_await repository_.noteNewFile(job->drive, copy);
+    job->remoteId = co_await repository_.rename(job->drive, copy, job->row.remoteName());
+    job->leftovers.removeAll(copy.name);
+    co_return true;
+  } catch (...) {
+    error = std::current_exception();
+  }
+  // A refusal and a lost line can have one code. A listing tells them apart.
+  if (isReauthRequired(error) || isFileOpError(error, FileOpErrorKind::network)) {
+    std::rethrow_exception(error);
+  }
+  const FolderListing folder = co_await repository_.listWhole(job->drive, job->row.parentPath());
+  if (folder.find(job->row.remoteName())) throw FileOpException(FileOpErrorKind::alreadyExists);
+  if (!folder.find(copy.name)) std::rethrow_exception(error);
+  co_return false;
 }
 
 Task<> TsbrTransferBackend::Overwrite(Job job) {
-  const QString temporary_name = temporaryNameFor(job->row.remoteName(), "upload");
-  const QString old_id = job->remoteId;
-  job->leftovers.append(temporary_name);
-  co_await Send(job, temporary_name);
-  job->remoteId = old_id;
-  ThrowIfCancelled(*job);
-  job->committing.emplace();
-  co_await PutInPlace(job, temporary_name);
-  job->leftovers.removeAll(temporary_name);
+  // B2 renames nothing, but shows a new version only once it is whole.
+  if (job->drive.session->type == "backblazeb2") {
+    const FolderListing folder = co_await repository_.listWhole(job->drive, job->row.parentPath());
+    job->oldFileIn(folder);
+    job->remoteId = co_await Send(job, job->row.remoteName());
+    co_return;
+  }
+  const FileEntry sent = co_await SendAside(job);
+  const FolderListing folder = co_await repository_.listWhole(job->drive, job->row.parentPath());
+  const FileEntryRef copy = folder.find(sent.name);
+  if (!copy) throw FileOpException(FileOpErrorKind::notFound);
+  if (const FileEntryRef old = job->oldFileIn(folder)) co_await RemoveOldFile(job, *old, sent.name);
+  job->stranded = sent.name;
+  job->remoteId = co_await repository_.rename(job->drive, *copy, job->row.remoteName());
+  job->stranded.clear();
+  job->leftovers.removeAll(sent.name);
 }
 
-Task<> TsbrTransferBackend::PutInPlace(Job job, QString temporaryName) {
-  const FolderListing folder = co_await repository_.listWhole(job->drive, job->row.parentPath());
-  const FileEntryRef fresh = folder.find(temporaryName);
-  if (!fresh) throw FileOpException(FileOpErrorKind::notFound);
-  if (const FileEntryRef old = OldFileOf(*job, folder)) {
-    const std::exception_ptr error = co_await ErrorOf(repository_.remove(job->drive, *old));
-    if (error && !isFileOpError(error, FileOpErrorKind::notFound)) {
-      // Without an answer, the old file may be gone all the same.
-      if (isFileOpError(error, FileOpErrorKind::network)) job->stranded = temporaryName;
-      std::rethrow_exception(error);
+// After a failure the new copy is given up only when the old file is seen to be there still: the
+// server may have done it, and only its answer be lost.
+Task<> TsbrTransferBackend::RemoveOldFile(Job job, FileEntry old, QString temporaryName) {
+  const std::exception_ptr error = co_await ErrorOf(repository_.remove(job->drive, old));
+  if (!error || isFileOpError(error, FileOpErrorKind::notFound)) co_return;
+  job->stranded = temporaryName;
+  if (!isFileOpError(error, FileOpErrorKind::network)) {
+    const FolderListing folder = co_await repository_.list(job->drive, job->row.parentPath());
+    if (std::ranges::count(folder.entries, old.remoteId, &FileEntry::remoteId) > 0) {
+      job->stranded.clear();
     }
   }
-  job->stranded = temporaryName;
-  job->remoteId = co_await repository_.rename(job->drive, *fresh, job->row.remoteName());
-  job->stranded.clear();
+  std::rethrow_exception(error);
 }
 
 // What can't be removed now is tried again after the next attempt.
@@ -139,16 +194,15 @@ Task<> TsbrTransferBackend::RemoveLeftovers(Job job, DriveAccess drive, QStringL
   }
 }
 
-Task<> TsbrTransferBackend::Send(Job job, QString name) {
+Task<QString> TsbrTransferBackend::Send(Job job, QString name) {
   const std::string parent_id = co_await repository_.folderIdFor(job->drive, job->row.parentPath());
   const auto start = [&] {
     return calls_.upload(job->drive.session->handle, parent_id, job->row.localPath.toStdString(),
                          name.toStdString(), job->row.opId);
   };
   const TsbrTransferDone done = co_await AwaitEnd(job, start);
-  if (done.leftStump && name == job->row.remoteName()) job->leftStump = true;
   ThrowUnlessOk(done);
-  job->remoteId = done.newId;
+  co_return QString(done.newId);
 }
 
 Task<TsbrTransferDone> TsbrTransferBackend::AwaitEnd(Job job,
@@ -158,13 +212,17 @@ Task<TsbrTransferDone> TsbrTransferBackend::AwaitEnd(Job job,
   const Completer<TsbrTransferDone> end = running_[op_id];
   const ScopeExit forget([&] { running_.erase(op_id); });
   co_await start();
+  job->started = true;
   // A cancel that came before the library knew the op id was lost.
   if (job->cancelRequested) co_await calls_.transferCancel(op_id);
   co_return co_await WhileAlive(this, end.Wait());
 }
 
 Task<> TsbrTransferBackend::cancel(Job job) {
-  if (job->committing) co_return co_await WhileAlive(this, job->committing->Wait());
+  if (job->committing) {
+    const bool ended = co_await WhileAlive(this, job->committing->Wait());
+    if (ended) co_return;
+  }
   job->cancelRequested = true;
   co_await calls_.transferCancel(job->row.opId);
 }

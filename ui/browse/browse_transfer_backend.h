@@ -13,22 +13,30 @@ namespace ui {
 
 class BrowseLocalFs;
 class ProtocolFileRepository;
+struct FolderListing;
 
 // A transfer with what it takes to run it, and to run it again.
 struct TransferJob {
+  // The file that this upload may replace; null when its name is free. Throws alreadyExists for any
+  // other item of that name, and for that file when it has changed since the user was asked.
+  FileEntryRef oldFileIn(const FolderListing& folder) const;
+
   BrowseTransfer row;
   DriveAccess drive;
   // Of the file that it downloads or replaces; after an upload, of the new one.
   QString remoteId;
-  bool replaces = false;  // An upload: a file has its name now.
+  bool replaces = false;    // An upload: a file has its name now.
+  QString replacedVersion;  // fileVersionOf that file, when the user was asked.
+  QString temporaryName;    // Under which the last attempt sent it, if any.
+  bool started = false;     // The library has taken it on.
   bool cancelRequested = false;
   // There while the finished file is being put in its place. It is too late to cancel then.
-  std::optional<Completer<>> committing;
+  // Gives false when that fails and the file is sent once more.
+  std::optional<Completer<bool>> committing;
 
   // What failed attempts have left on the server.
-  bool leftStump = false;  // Under the real name.
-  QStringList leftovers;   // Temporary names.
-  QString stranded;        // The one of them that holds the whole file, while the old one is gone.
+  QStringList leftovers;  // Temporary names.
+  QString stranded;  // The one of them that holds the whole file, while the old one may be gone.
 };
 
 struct BrowseTransferProgress {
@@ -56,10 +64,16 @@ class TsbrTransferBackend : public QObject {
  private:
   Task<> Download(Job job);
   Task<> SendNew(Job job);
+  Task<> ThrowIfTaken(Job job);
+  // Gives the whole file, under a temporary name. The job is committing then.
+  Task<FileEntry> SendAside(Job job);
+  // False when the server won't rename.
+  Task<bool> GiveName(Job job, FileEntry copy);
   Task<> Overwrite(Job job);
-  Task<> PutInPlace(Job job, QString temporaryName);
+  Task<> RemoveOldFile(Job job, FileEntry old, QString temporaryName);
   Task<> RemoveLeftovers(Job job, DriveAccess drive, QStringList names);
-  Task<> Send(Job job, QString name);
+  // Gives the id of the new file.
+  Task<QString> Send(Job job, QString name);
   // `start` has the library begin the job's op id.
   Task<TsbrTransferDone> AwaitEnd(Job job, std::function<Task<JsonObject>()> start);
 

@@ -167,6 +167,9 @@ Task<> BrowseTransferController::Run(Job job) {
     TsLog::m("browse", "전송 취소 " + Describe(row, false));
     End(job, Status::cancelled);
   } else {
+    if (!job->started) {
+      TsLog::w("browse", "전송을 시작하지 못했다 op=" + QString::number(row.opId), error);
+    }
     Fail(job, error);
     TsLog::w("browse", "전송 실패 " + Describe(row, false) + " msg=" + row.errorMessage, error);
   }
@@ -176,7 +179,7 @@ Task<> BrowseTransferController::Run(Job job) {
   }
   if (!error && row.kind == Kind::upload) {
     needs_.browser.noteUploaded(row.driveGuid, row.remoteName(), row.parentPath(), job->remoteId,
-                                row.total);
+                                row.total, job->temporaryName);
   }
   Dispatch();
   if (!error && row.kind == Kind::download) emit downloadCompleted(row.localPath);
@@ -227,7 +230,7 @@ Task<> BrowseTransferController::retry(QString key) {
   const auto job = std::make_shared<Row>(*ended);
   job->row.sent = job->row.opId = 0;
   job->row.errorMessage.clear();
-  job->cancelRequested = job->lapsed = false;
+  job->started = job->cancelRequested = job->lapsed = false;
   Add(job);
   Publish();
 

@@ -41,7 +41,7 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   Task<BrowseUploadPlan> planUploads(QString driveGuid, QString driveLabel, QString currentPath,
                                      QStringList localFiles, QStringList localFolders);
   // Makes the folders and queues the files. When it throws, nothing is queued. Only a file that is
-  // a conflict of `plan` is ever overwritten.
+  // a conflict of `plan`, and unchanged since, is ever overwritten.
   Task<BrowseFailures> startUploads(BrowseUploadPlan plan, BrowseConflictChoice choice);
 
   // These two end when the cancels are issued; an active row stays so until its transfer has ended.

@@ -14,6 +14,7 @@ struct Folder {
     bool is_dir = false;
     bool on_drive = false;
     QString id;
+    QString version;
   };
 
   void Add(const Item& item) {
@@ -75,7 +76,7 @@ class Planner {
     const FolderListing listing = co_await repository_.listWhole(plan_.drive, path);
     Folder& folder = folders_[path];
     for (const FileEntryRef& entry : listing.entries) {
-      folder.Add({entry->name, entry->isDir, true, entry->remoteId});
+      folder.Add({entry->name, entry->isDir, true, entry->remoteId, fileVersionOf(*entry)});
     }
   }
 
@@ -113,6 +114,7 @@ class Planner {
     if (there->on_drive && !there->is_dir) {
       candidate.existingName = there->name;
       candidate.existingId = there->id;
+      candidate.existingVersion = there->version;
     }
   }
 

@@ -24,6 +24,7 @@ struct BrowseUploadCandidate {
   // Of the file on the drive that overwriting would replace; its spelling may differ. Else empty.
   QString existingName;
   QString existingId;
+  QString existingVersion;
 };
 
 // A chosen folder whose place a file has.

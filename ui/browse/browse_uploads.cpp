@@ -22,11 +22,11 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
                                                             BrowseConflictChoice choice) {
   using enum BrowseConflictChoice;
   const int generation = cancel_generation_;
-  QSet<QString> named;  // What the user has agreed to overwrite.
+  QHash<QString, QString> named;  // What the user has agreed to overwrite: versions by path.
   if (plan.hasConflicts()) {
     for (const BrowseUploadCandidate& file : plan.conflicts()) {
       if (!file.existingName.isEmpty())
-        named.insert(joinBrowsePath(file.parentPath, file.existingName));
+        named.insert(joinBrowsePath(file.parentPath, file.existingName), file.existingVersion);
     }
     // The question may have been on the screen for a long time.
     plan = co_await makeUploadPlan(&needs_.repository, plan, choice == keepBoth);
@@ -62,6 +62,7 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
     job->drive = plan.drive;
     job->replaces = replaces;
     job->remoteId = file.existingId;
+    job->replacedVersion = file.existingVersion;
     // Two spellings that are both on the drive are two files; otherwise they may be one.
     if (!replaces && under_way.contains(remoteNameKey(job->row.remotePath))) {
       return busy.push_back({name, job->row.remotePath, taken});
@@ -78,8 +79,9 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
     } else if (choice == keepBoth) {
       place(file, plan.existingNames[file.parentPath].claim(file.name), false, nullptr);
     } else if (choice == overwrite) {
-      const bool agreed = !file.existingName.isEmpty() &&
-                          named.contains(joinBrowsePath(file.parentPath, file.existingName));
+      const bool agreed =
+          !file.existingName.isEmpty() &&
+          named.value(joinBrowsePath(file.parentPath, file.existingName)) == file.existingVersion;
       place(file, agreed ? file.existingName : file.name, agreed, agreed ? nullptr : taken);
     }
   }
@@ -117,14 +119,7 @@ Task<> BrowseTransferController::CreateFolder(DriveAccess drive, QString path) {
 Task<> BrowseTransferController::CheckUploadTarget(Job job) {
   const FolderListing folder =
       co_await needs_.repository.listWhole(job->drive, job->row.parentPath());
-  const FileEntryRef there = folder.find(job->row.remoteName());
-  job->replaces = there != nullptr;
-  if (!there) co_return;
-  const bool own_stump = job->leftStump && there->sizeBytes <= job->row.total;
-  if (there->isDir || there->path != job->row.remotePath || !(job->row.overwrite || own_stump)) {
-    throw FileOpException(FileOpErrorKind::alreadyExists);
-  }
-  if (!job->row.overwrite) job->remoteId = there->remoteId;
+  job->replaces = job->oldFileIn(folder) != nullptr;
 }
 
 }  // namespace ui

@@ -39,6 +39,11 @@ FileTypeCategory fileTypeCategoryFromName(const QString& name, bool isDir) {
   return categories.value(name.mid(dot + 1).toLower(), FileTypeCategory::other);
 }
 
+QString fileVersionOf(const FileEntry& entry) {
+  return QString::number(entry.isDir ? -1 : entry.sizeBytes) + '/' +
+         QString::number(entry.modifiedAt.toSecsSinceEpoch());
+}
+
 FileEntry makeFileEntry(const QString& folder, const QString& name, bool isDir, qint64 sizeBytes,
                         const QDateTime& modifiedAt, const QString& remoteId) {
   return {.name = name,

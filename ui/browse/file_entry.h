@@ -42,6 +42,9 @@ struct FileEntry {
   bool operator==(const FileEntry&) const = default;
 };
 
+// Differs between two listings when the file was written in between.
+QString fileVersionOf(const FileEntry& entry);
+
 // With the path, the category and the lower-case name worked out.
 FileEntry makeFileEntry(const QString& folder, const QString& name, bool isDir, qint64 sizeBytes,
                         const QDateTime& modifiedAt, const QString& remoteId = {});

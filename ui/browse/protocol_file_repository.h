@@ -56,6 +56,9 @@ class ProtocolFileRepository : public QObject {
   // A folder goes with all that is in it, a link without its target. When the path has come to name
   // an item of the other kind, that stays: alreadyExists.
   Task<> remove(DriveAccess drive, FileEntry entry);
+  // For a file that was uploaded past this class: changing it then costs no listing. Only where
+  // a record needs no more than an entry has.
+  Task<> noteNewFile(DriveAccess drive, FileEntry entry);
   // For an item that was changed past this class.
   void forget(const DriveAccess& drive, const QString& path);
 

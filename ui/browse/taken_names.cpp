@@ -11,12 +11,12 @@ constexpr Duration kLongestUse = std::chrono::seconds(2);
 
 }  // namespace
 
-Task<bool> TakenNames::contains(DriveAccess drive, QString path) {
+Task<bool> TakenNames::contains(DriveAccess drive, QString path, bool afresh) {
   const std::pair folder(drive.session->handle, browseParentOf(path));
   const QString key = remoteNameKey(browseBasename(path));
   const auto known = recent_.find(folder);
   // Only a new listing may make an upload fail.
-  if (known != recent_.end() && !known->second.keys.contains(key)) {
+  if (!afresh && known != recent_.end() && !known->second.keys.contains(key)) {
     if (--known->second.answers_left == 0) recent_.erase(known);
     co_return false;
   }

@@ -10,7 +10,7 @@ namespace ui {
 
 class ProtocolFileRepository;
 
-// Tells an upload whose turn has come whether its name is still free: it may have waited for hours,
+// Tells an upload or a move whether its name is still free: it may have waited or run for hours,
 // and most servers replace without a word. A small folder is listed for each question. The listing
 // of a large one answers several, for a moment, or filling it would take quadratic time.
 class TakenNames {
@@ -19,7 +19,8 @@ class TakenNames {
       : clock_(clock), repository_(repository) {}
 
   // In any case or normal form. `drive` holds its session. Throws as listWhole does.
-  Task<bool> contains(DriveAccess drive, QString path);
+  // With `afresh` only a new listing will do.
+  Task<bool> contains(DriveAccess drive, QString path, bool afresh);
 
  private:
   struct Recent {

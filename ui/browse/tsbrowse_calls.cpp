@@ -200,8 +200,7 @@ TsbrTransferDone TsbrTransferDone::fromJson(qint64 opId, const JsonObject& paylo
           .newId = QString::fromStdString(payload.TextAt("new_id")),
           .msg = QString::fromStdString(payload.TextAt("error/msg")),
           .code = static_cast<int>(payload.NumberAt("error/code")),
-          .aerror = static_cast<int>(payload.NumberAt("error/aerror")),
-          .leftStump = payload.BoolAt("left_stump")};
+          .aerror = static_cast<int>(payload.NumberAt("error/aerror"))};
 }
 
 void TsbrEvents::ensureBound() {

@@ -50,7 +50,6 @@ struct TsbrTransferDone {
   QString msg;
   int code = 0;
   int aerror = 0;
-  bool leftStump = false;  // A cut file is on the server under the upload's name.
 };
 
 // The library has one set of callbacks; every bound hub gets all their events.

@@ -139,6 +139,14 @@ BrowseBatch BrowserTest::Select(const QStringList& names) {
   return browser_->controller.selectedBatch();
 }
 
+void BrowserTest::AfterNextListing(std::function<void()> action) {
+  auto* const once = new QObject(&browser_->events);
+  QObject::connect(&browser_->events, &TsbrEvents::chunk, once, [this, once, action] {
+    browser_->events.disconnect(once);
+    action();
+  });
+}
+
 BrowseUploadPlan BrowserTest::Plan(const QStringList& paths) {
   QStringList files, folders;
   for (const QString& path : paths) {

@@ -50,6 +50,10 @@ class BrowserTest : public testing::Test {
   FileEntry Entry(const QString& name) const;
   BrowseBatch Select(const QStringList& names);
 
+  // Runs `action` once, when the server has listed a folder that is not empty and the browser has
+  // yet to act on that.
+  void AfterNextListing(std::function<void()> action);
+
   // Both only queue. Paths are below local_.
   BrowseFailures Upload(const QStringList& paths,
                         BrowseConflictChoice choice = BrowseConflictChoice::skip);

@@ -1,6 +1,7 @@
 // Opening, listing, selecting and changing.
 #include <filesystem>
 
+#include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "ui/browse/tests/browser_fixture.h"
 
@@ -116,6 +117,16 @@ TEST_P(EveryRemote, NoChangeReplacesWhatWasMadeElsewhereSinceTheListing) {
                                             {"To/dir (1)/x", "x"}}));
 }
 
+TEST_P(EveryRemote, NorWhatIsMadeWhileABatchIsMoved) {
+  WriteTree(remote_.root, {{"1", "mine"}, {"2", "mine"}, {"to/other", "o"}});
+  Open("Work");
+  // First the source is listed, and then the destination.
+  AfterNextListing([&] { AfterNextListing([&] { WriteFile(remote_ / "to/2", "theirs"); }); });
+  EXPECT_EQ(Await(browser_->controller.moveSelected(Select({"1", "2"}), "to")).size(), 1u);
+  EXPECT_EQ(TreeOf(remote_.root),
+            (DiskTree{{"2", "mine"}, {"to/1", "mine"}, {"to/2", "theirs"}, {"to/other", "o"}}));
+}
+
 TEST_P(EveryRemote, DeletingATreeSparesTheTargetsOfItsLinks) {
   WriteTree(remote_.root, {{"target/keep", "k"}, {"tree/sub/file", "f"}, {"tree/empty/", ""}});
   if (GetParam() != Remote::Kind::kWebDav) {
@@ -143,6 +154,25 @@ TEST_P(EveryRemote, ALinkThatCannotBeDeletedKeepsItsTargetToo) {
   EXPECT_EQ(Await(browser_->controller.deleteSelected(Select({"fixed"}))).size(), 1u);
   EXPECT_EQ(::test::Shell("umount " + fixed).status, 0);
   EXPECT_TRUE(fs::exists(remote_ / "target/keep"));
+}
+
+TEST_F(BrowserTest, SoDoesALinkThatAnFtpServerListsAsAPlainFolder) {
+  ::test::FtpStorage storage(::test::ServerKind::kProFtpd, {{"CONFIG", "ShowSymlinks off"}});
+  WriteTree(storage.OnDisk(""), {{"target/keep", "k"}, {"fixed/", ""}, {"free/sub/file", "f"}});
+  const std::string fixed = storage.OnDisk("/fixed");
+  fs::create_directory_symlink("../target", fixed + "/link");
+  fs::create_directory_symlink("../target", storage.OnDisk("/free/link"));
+  ASSERT_EQ(::test::Shell("mount --bind -o ro " + fixed + " " + fixed).status, 0);
+  storage.server().Restart();
+  AddDrive("Work", storage.Drive());
+  Open("Work");
+  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({"free"}))), IsEmpty());
+  Enter("fixed");
+  EXPECT_THAT(Await(browser_->repository.fileJsonFor(QString("Work"), Entry("link"))),
+              testing::Not(testing::HasSubstr(R"("ctx":"link")")));
+  EXPECT_EQ(Await(browser_->controller.deleteSelected(Select({"link"}))).size(), 1u);
+  EXPECT_EQ(::test::Shell("umount " + fixed).status, 0);
+  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"target/keep", "k"}, {"fixed/link", "link"}}));
 }
 
 TEST_P(EveryRemote, ADeleteThatFailsAloneStaysSelected) {

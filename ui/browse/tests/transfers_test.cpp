@@ -1,9 +1,22 @@
 // Uploads and downloads, judged by the bytes at both ends.
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
 #include <filesystem>
 
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "ui/browse/tests/browser_fixture.h"
+
+static std::atomic<bool> g_disk_fails = false;
+
+// Stands in for the system's: no real disk here fails only when it is flushed.
+extern "C" int fsync(int fd) {
+  if (!g_disk_fails) return syscall(SYS_fsync, fd);
+  errno = EIO;
+  return -1;
+}
 
 namespace ui {
 namespace {
@@ -120,6 +133,76 @@ TEST_P(EveryRemote, ANameThatIsTakenWhileAFileWaitsItsTurnIsLeftAlone) {
   EXPECT_EQ(ReadFile(remote_ / "free"), "mine");
 }
 
+TEST_P(EveryRemote, ANameThatIsTakenWhileItsFileIsSentIsLeftAlone) {
+  WriteFile(local_ / "late", std::string(1 << 20, 'm'));
+  WriteFile(remote_ / "other", "o");
+  Open("Work");
+  Upload({"late"});
+  AfterNextListing([&] { WriteFile(remote_ / "late", "theirs"); });
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("late", kTaken)));
+  ASSERT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, "late.upload-"); }));
+  EXPECT_TRUE(TreeOf(remote_.root) == (DiskTree{{"late", "theirs"}, {"other", "o"}}));
+}
+
+TEST_P(EveryRemote, AFileThatChangesAfterTheQuestionIsNotOverwritten) {
+  WriteTree(local_.path(), {{"asking", "mine"}, {"sending", "mine"}});
+  WriteTree(remote_.root, {{"asking", "old"}, {"sending", "old"}});
+  Open("Work");
+  const BrowseUploadPlan plan = Plan({"asking", "sending"});
+  WriteFile(remote_ / "asking", "theirs");
+  Await(browser_->transfers.startUploads(plan, overwrite));
+  WriteFile(remote_ / "sending", "NEW");  // Of the same size.
+  fs::last_write_time(remote_ / "sending",
+                      fs::file_time_type::clock::now() - std::chrono::hours(1));
+  AwaitTransfers();
+  RetryFailedRows();
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("asking", kTaken), Pair("sending", kTaken)));
+  ASSERT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, ".upload-"); }));
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asking", "theirs"}, {"sending", "NEW"}}));
+}
+
+TEST_F(SftpDrive, TheNewCopyStaysWhenTheAnswerToDeletingTheOldFileIsLost) {
+  WriteFile(remote_ / "file", "old");
+  WriteFile(local_ / "file", "new");
+  Open("Work");
+  Upload({"file"}, overwrite);
+  AfterNextListing([&] {
+    fs::remove(remote_ / "file");
+    remote_.storage->Stop();
+  });
+  AwaitTransfers();
+  remote_.storage->Start();
+  fs::remove(local_ / "file");
+  RetryFailedRows();
+  const DiskTree left = TreeOf(remote_.root);
+  ASSERT_THAT(left, ElementsAre(Pair(HasSubstr("file.upload-"), "new")));
+  EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
+}
+
+TEST_F(BrowserTest, AServerThatRenamesNothingStillTakesNewFiles) {
+  ::test::SftpStorage storage(::test::ServerOptions{{"ARGS", "-P rename,posix-rename"}});
+  WriteFile(local_ / "file", "new");
+  AddDrive("Work", storage.Drive());
+  Open("Work");
+  Upload({"file"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  ASSERT_TRUE(RunUntil([&] { return !IsFilling(storage.OnDisk(""), ".upload-"); }));
+  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"file", "new"}}));
+}
+
+TEST_F(SftpDrive, ADownloadThatDoesNotReachTheDiskIsNotDone) {
+  WriteFile(remote_ / "file", "text");
+  Open("Work");
+  g_disk_fails = true;
+  Download({"file"});
+  AwaitTransfers();
+  g_disk_fails = false;
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("file")));
+  EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
+}
+
 TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) {
   const DiskTree old = {{"file", "old"}};
   WriteTree(remote_.root, old);
@@ -161,7 +244,7 @@ TEST_F(BrowserTest, AnOverwriteWhoseRenameIsRefusedNamesTheCopy) {
   EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
 }
 
-TEST_F(SftpDrive, WhenTheServerIsBackARetryReplacesItsOwnStump) {
+TEST_F(SftpDrive, WhenTheServerIsBackARetryWorksAndLeavesNoCutFile) {
   WriteFile(remote_ / "down", "text");
   WriteHugeFile(local_ / "up");
   Open("Work");
@@ -174,10 +257,18 @@ TEST_F(SftpDrive, WhenTheServerIsBackARetryReplacesItsOwnStump) {
   EXPECT_TRUE(shown().error && Names().contains("down"));
   EXPECT_THAT(FailedRows(), ElementsAre(Key("down"), Key("up")));
   EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
+  EXPECT_FALSE(fs::exists(remote_ / "up"));
 
   remote_.storage->Start();
   WriteFile(local_ / "up", "whole");
+  WriteFile(remote_ / "up", "few");  // A colleague's, and no cut copy of ours.
   RetryFailedRows();
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("up", kTaken)));
+  EXPECT_EQ(ReadFile(remote_ / "up"), "few");
+
+  fs::remove(remote_ / "up");
+  RetryFailedRows();
+  ASSERT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, "up.upload-"); }));
   Await(browser_->controller.refresh());
   EXPECT_FALSE(shown().error);
   EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"down", "text"}, {"up", "whole"}}));

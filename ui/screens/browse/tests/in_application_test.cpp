@@ -1,4 +1,6 @@
 // The browser among the other features.
+#include <filesystem>
+
 #include "ui/browse/browse_host.h"
 #include "ui/browse/tests/browser_fixture.h"
 #include "ui/drives/drives.h"
@@ -30,6 +32,30 @@ TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
   ::test::Await(Root().drives->controller.logout());
   EXPECT_TRUE(Root().links->recent_drives().isEmpty());
   EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
+}
+
+TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
+  const ::test::TempDir folder, downloads;
+  WriteTree(folder.path(), {{"a.txt", "a"}});
+  const std::string id =
+      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
+  ::test::Driver& ui = StartSignedIn();
+  Root().browse->browser.downloadDir.set(QString::fromStdString(downloads.path()));
+  Root().links->open_in_browser(guid);
+  ui.Click("browse.row.a.txt");
+  std::filesystem::rename(folder / "a.txt", folder / "away");
+  ui.Click("browse.toolbar.download");
+  ui.Click("shell.nav.uploading");
+  const QString retry = "uploads.row." + guid + ":a.txt.retry";
+  ui.Wait(retry);
+  ui.Picture("browse", "transfer-failed");
+  std::filesystem::rename(folder / "away", folder / "a.txt");
+  ui.Click(retry);
+  ui.WaitUntil("the download", [&] {
+    return !Root().browse->browser.transfers.state().finishedDownloadRows().isEmpty();
+  });
+  EXPECT_EQ(TreeOf(downloads.path()), (DiskTree{{"a.txt", "a"}}));
 }
 
 }  // namespace

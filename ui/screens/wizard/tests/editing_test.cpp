@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "connectors/webdav/tests/apache_storage.h"
+#include "ui/browse/browse_host.h"
 #include "ui/screens/wizard/tests/wizard_test.h"
 
 namespace test {
@@ -120,6 +121,33 @@ TEST_F(Editing, TheBrowserAsksAfterARejectionAndFollowsANewRoot) {
   Save();
   ui().Click("shell.nav.browse");
   ui().Wait("browse.row.a.txt");
+
+  // The former root has a folder of this name too.
+  const TempDir local;
+  WriteFile(local / "docs/new.txt", "new");
+  Await(Root().browse->commands.runUploadPaths("Work", {(local / "docs").c_str()}));
+  ui().WaitGone("browse.table.transfers");
+  EXPECT_EQ(ReadFile(storage_.folder() / "docs/docs/new.txt"), "new");
+}
+
+TEST_F(Editing, TheBrowserAsksForAnUnsavedPasswordAndStoresNone) {
+  WriteFile(storage_.folder() / "a.txt", "text");
+  Begin("dav");
+  FillSignIn(StorageAddress());
+  ui().Click(Field("saveuserpassword"));
+  Submit();
+  AwaitConnected();
+  Save();
+  OpenInBrowser("WebDAV");
+  ui().Click("drives.credentials.cancel");
+  ui().Click("browse.retry");
+  ui().Type(Field("user"), kServerUser);
+  ui().Type(Field("password"), kServerPassword);
+  ui().Click("drives.credentials.ok");
+  ui().Wait("browse.row.a.txt");
+  Quit();
+  EXPECT_THAT(log_.Text(), Not(HasSubstr(kServerPassword)));
+  EXPECT_EQ(Shell(std::string("grep -rlsa ") + kServerPassword + " ~/Library || true").output, "");
 }
 
 TEST_F(Editing, ATeamsMemberChangesOnlyTheAccountAndCannotReadTheSavedPassword) {

@@ -227,6 +227,19 @@ TEST_F(OAuth, TheBrowserRenewsATokenOrSignsInAgain) {
   ui().Wait("browse.row.1");
 }
 
+TEST_F(OAuth, TheBrowserSaysWhatAnExpiredTokenHasCutShort) {
+  AddBox();
+  desktop_.addresses.clear();
+  OpenInBrowser("Box");
+  ui().Click("browse.row.1");
+  ui().Click("browse.toolbar.delete");
+  box_.ExpireToken();
+  ui().Click("browse.delete.ok");
+  ui().Wait("browse.reauth.redo");
+  EXPECT_TRUE(ui().Has("browse.row.1") && desktop_.addresses.empty());
+  EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
+}
+
 TEST_F(OAuth, ANewSignInIsKeptByCancelUnlessNothingIsToBeSaved) {
   AddBox();
   box_.ExpireToken();
