@@ -83,7 +83,7 @@ class Dispatcher {
   fuse_entry_param RememberEntry(InodeId folder, const char* name, const struct stat& attributes,
                                  bool is_new);
   int ApplyAttributes(const Target& file, const struct stat& values, int which, Handle handle);
-  std::vector<DirEntry>& EntriesOf(uint64_t open_folder);
+  std::vector<std::string>& NamesOf(uint64_t open_folder);
 
   Operations& operations_;
   fuse_chan* const channel_;
@@ -93,7 +93,7 @@ class Dispatcher {
   std::atomic<bool> volume_gone_ = false;
 
   std::mutex folders_mutex_;
-  std::unordered_map<uint64_t, std::vector<DirEntry>> open_folders_;
+  std::unordered_map<uint64_t, std::vector<std::string>> open_folders_;
   std::atomic<uint64_t> last_open_folder_ = 0;
 };
 

@@ -97,30 +97,35 @@ void Dispatcher::OpenDir(Request& request, fuse_ino_t inode, fuse_file_info* inf
 }
 
 // The kernel reads an open folder on one thread at a time, and not while it releases it.
-std::vector<DirEntry>& Dispatcher::EntriesOf(uint64_t open_folder) {
+std::vector<std::string>& Dispatcher::NamesOf(uint64_t open_folder) {
   std::lock_guard lock(folders_mutex_);
   return open_folders_[open_folder];
 }
 
 void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t offset,
                          fuse_file_info* info) {
-  std::vector<DirEntry>& entries = EntriesOf(info->fh);
-  const bool fresh = offset == 0 || entries.empty();
+  std::vector<std::string>& names = NamesOf(info->fh);
+  std::vector<DirEntry> entries;  // Only this request has a use for their attributes.
+  const bool fresh = offset == 0 || names.empty();
   if (fresh) {
     const int result = WithTarget(inode, nullptr, [&](const Target& folder) {
       entries.clear();
       return operations_.ReadDir(folder.path, &entries);
     });
+    names.clear();
     if (result < 0) return request.Finish(result);
+    names.reserve(entries.size());
+    for (const DirEntry& entry : entries) names.push_back(entry.name);
   }
 
   DirectoryReply reply(size);
-  for (size_t index = offset; index < entries.size(); ++index) {
-    DirEntry& entry = entries[index];
+  for (size_t index = offset; index < names.size(); ++index) {
+    DirEntry entry = fresh ? std::move(entries[index]) : DirEntry{names[index], {}};
     if (!DirectoryReply::IsAcceptable(entry.name)) continue;
     if (!reply.HasRoomFor(entry.name)) break;
     if (entry.name == "." || entry.name == "..") {
       entry.attributes.st_ino = inode;
+      entry.attributes.st_mode |= S_IFDIR;
       reply.Add(entry.name, inode, entry.attributes, index + 1);
       continue;
     }
