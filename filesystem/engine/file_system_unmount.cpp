@@ -113,6 +113,7 @@ void FileSystem::Finalize() {
       TS_LOG(ERROR, kLogFileSystem, "%s: giving up the server operation on %s", __func__,
              key.c_str());
     }
+    server_operations.GiveUp(mount_point_);
   }
   ClearTrees();
   if (const std::shared_ptr<IFSEvent> sink = GetFSEvent()) sink->Unmounted(mount_point_.c_str());

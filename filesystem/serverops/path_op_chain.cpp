@@ -22,10 +22,15 @@ struct PendingPathOp {
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
+  void Conclude(AERROR result) {
+    if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
+  }
 
   const Kind kind;
-  const std::string path;     // For the log.
-  std::function<bool()> run;  // False: not yet. Empty when the caller does the work.
+  const std::string path;                  // For the log.
+  std::function<bool()> run;               // False: not yet. Empty when the caller does the work.
+  std::function<void(AERROR)> on_failure;  // May be empty.
+  std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
   const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
   std::vector<std::string> keys;
   std::promise<void> done;
@@ -60,12 +65,13 @@ class PathOpChain::AsyncServerOp final : public IAsyncObj {
       PathOpChain::Instance().Park(entry_);
       delete this;
     });
-    done = entry_->run();
+    done = entry_->told || entry_->run();
   }
 
   void Canceled(void*) override {
     TS_LOG(ERROR, kLogFileSystem, "B-PATHOP %s GIVEN UP -- %s -- the drive is going away",
            entry_->kind == Kind::kMove ? "MOVE" : "DELETE", entry_->path.c_str());
+    entry_->Conclude(AERROR::CANCEL);
     Finish();
   }
 
@@ -96,14 +102,14 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               DeleteGuard guard, std::function<void(AERROR)> on_failure,
                               const std::string& name_path) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
+  entry->on_failure = std::move(on_failure);
   entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
-                guard = std::move(guard), on_failure = std::move(on_failure)] {
+                guard = std::move(guard)] {
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return false;
-    const AERROR result = answer == GuardAnswer::kKeep
-                              ? AERROR::CANCEL
-                              : RunServerDelete(*protocol, item, self.outage_deadline);
-    if (result != AERROR::SUCCESS && on_failure) on_failure(result);
+    self.Conclude(answer == GuardAnswer::kKeep
+                      ? AERROR::CANCEL
+                      : RunServerDelete(*protocol, item, self.outage_deadline));
     return true;
   };
   Enqueue(entry, scope, path, name_path);
@@ -156,12 +162,10 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
                                             const Entry& upload,
                                             std::function<void(AERROR)> on_failure) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
-  entry->run = [protocol = std::move(protocol), item, checks = std::move(checks),
-                on_failure = std::move(on_failure), &self = *entry] {
+  entry->on_failure = std::move(on_failure);
+  entry->run = [protocol = std::move(protocol), item, checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
-    const AERROR result =
-        RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline);
-    if (result != AERROR::SUCCESS && on_failure) on_failure(result);
+    self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline));
     return true;
   };
   Enqueue(entry, scope, item.id, name_path, upload);
@@ -176,9 +180,10 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
                         .target_dir = target_dir,
                         .item = item,
                         .outage_deadline = entry->outage_deadline};
-  entry->run = [protocol = std::move(protocol), move, on_end = std::move(on_end)] {
+  if (on_end) entry->on_failure = [on_end](AERROR result) { on_end({.result = result}); };
+  entry->run = [protocol = std::move(protocol), move, on_end = std::move(on_end), &self = *entry] {
     const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
-    if (on_end) on_end(outcome);
+    if (!self.told.exchange(true) && on_end) on_end(outcome);
     return true;
   };
   Enqueue(entry, scope, source_path, target_path);
@@ -428,6 +433,17 @@ std::unordered_set<std::string> PathOpChain::PendingKeys(const std::string& scop
     keys.insert(line->first);
   }
   return keys;
+}
+
+void PathOpChain::GiveUp(const std::string& scope) {
+  const std::string prefix = MakeKey(scope, "");
+  std::vector<Entry> entries;
+  std::unique_lock lock(mutex_);
+  for (const auto& [key, line] : lines_) {
+    if (key.starts_with(prefix)) entries.insert(entries.end(), line.begin(), line.end());
+  }
+  lock.unlock();
+  for (const Entry& entry : entries) entry->Conclude(AERROR::TIMEDOUT);
 }
 
 int PathOpChain::PendingCount() {

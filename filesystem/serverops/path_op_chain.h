@@ -68,6 +68,10 @@ class PathOpChain {
   // An entry that still waits keeps its place until its turn comes. A second call does nothing.
   void Complete(const Entry& entry);
 
+  // For a drive that can wait no longer: its deletes and moves are told as failed with TIMEDOUT,
+  // and those that have not begun never do.
+  void GiveUp(const std::string& scope);
+
   // Fulfilled when everything now on the path has completed; not valid when there is nothing.
   std::shared_future<void> Gate(const std::string& scope, const std::string& path);
 

@@ -239,6 +239,23 @@ TEST_P(Queued, DeletesAndRenamesOutlastAnOutage) {
   EXPECT_THAT(ErrorsOf(), IsEmpty());
 }
 
+TEST_P(Queued, DeletesAndRenamesThatAnUnmountCanNotWaitForAreTold) {
+  for (const char* name : {"a", "b"}) server->Put(name, "x");
+  Mount({.ini = "upload_drain_timeout=200"});
+  const auto deletes = server->Hold(Op::kDelete), moves = server->Hold(Op::kMove);
+  ASSERT_EQ(Unlink("a"), 0);
+  ASSERT_EQ(Rename("b", "c"), 0);
+  ASSERT_TRUE(deletes->WaitForArrival() && moves->WaitForArrival());
+  drive.Eject();
+  ASSERT_TRUE(Eventually([&] { return !drive.events().Of(Event::kUnmounted).empty(); }));
+  deletes->Fail(AERROR::ACCESS_DENIED);
+  moves->Fail(AERROR::ACCESS_DENIED);
+  drive.Unmount(false);
+
+  EXPECT_THAT(ErrorsOf("a"), ElementsAre(AERROR::TIMEDOUT));
+  EXPECT_THAT(ErrorsOf("c"), ElementsAre(AERROR::TIMEDOUT));
+}
+
 TEST_P(Queued, TheOldNameOfARefusedRenameIsGuardedUntilItHasBeenShown) {
   server->Put("log", "only copy");
   server->Fail(Op::kMove, AERROR::ACCESS_DENIED);
