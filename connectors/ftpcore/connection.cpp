@@ -191,10 +191,11 @@ Reply connection::exec(const Request& request) {
 
 // SFTP moves files in small requests, and libcurl's buffers decide how many are under way.
 void connection::SetSftpBuffers(const Request& request) {
-  constexpr long long kSmallest = 16 * 1024, kLargest = 2 * 1024 * 1024;
-  const auto usable = [&](long long size) -> long { return std::clamp(size, kSmallest, kLargest); };
-  Set(CURLOPT_BUFFERSIZE, usable(read_window_.BufferFor(request.length)));
-  if (request.upload) Set(CURLOPT_UPLOAD_BUFFERSIZE, usable(request.upload->length()));
+  Set(CURLOPT_BUFFERSIZE, read_window_.BufferFor(request.length));
+  if (!request.upload) return;
+  constexpr long long kSmallest = 16 * 1024, kLargest = 2 * 1024 * 1024;  // that libcurl takes
+  Set(CURLOPT_UPLOAD_BUFFERSIZE,
+      static_cast<long>(std::clamp(request.upload->length(), kSmallest, kLargest)));
 }
 
 void connection::LearnReadWindow(long long received) {

@@ -13,7 +13,11 @@ class ReadWindow {
   // libssh2 asks for this many of libcurl's buffers at a time.
   static constexpr long long kBuffersAhead = 4;
 
-  long long BufferFor(long long length) const { return std::min(length, bytes_) / kBuffersAhead; }
+  // A range that fits into one request is asked for with just that one.
+  long BufferFor(long long length) const {
+    const long long ahead = std::min(length, bytes_);
+    return std::max(kSmallestBuffer, (ahead + kBuffersAhead - 1) / kBuffersAhead);
+  }
 
   // After a read of `size` bytes, which took `opening` for its two round trips before the data and
   // `rest` from there on.
@@ -29,6 +33,7 @@ class ReadWindow {
   }
 
  private:
+  static constexpr long long kSmallestBuffer = 1024;  // that libcurl takes
   static constexpr double kSmallest = 512 * 1024;
   // Answers wait in memory while libssh2 decrypts, and that is its limit before the line is.
   static constexpr double kLargest = 4 * 1024 * 1024;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "common/folder_link.h"
 #include "common/log.h"
@@ -25,15 +26,17 @@ const char* LinkKind(const std::optional<Reply>& opened) {
   return opened->code == CURLE_REMOTE_FILE_NOT_FOUND ? "broken" : "unknown";
 }
 
-// An entry whose listed time can be compared with its true one; a file where there is one.
-const ListedItem* ClockWitness(const std::vector<ListedItem>& items) {
-  const ListedItem* folder = nullptr;
-  for (const ListedItem& item : items) {
-    if (item.precision == ListedItem::Precision::kDay || item.name == "..") continue;
-    if (item.kind == ListedItem::Kind::kFile) return &item;
-    if (item.kind == ListedItem::Kind::kFolder && !folder) folder = &item;
-  }
-  return folder;
+// The first entry of that kind whose listed time can be compared with its true one.
+const ListedItem* ClockWitness(const std::vector<ListedItem>& items, ListedItem::Kind kind) {
+  const auto found = std::ranges::find_if(items, [&](const ListedItem& item) {
+    return item.kind == kind && item.precision != ListedItem::Precision::kDay && item.name != "..";
+  });
+  return found == items.end() ? nullptr : &*found;
+}
+
+bool IsTimeZone(time_t offset) {
+  constexpr time_t kQuarterHour = 15 * 60, kFarthest = 14 * 3600;
+  return offset % kQuarterHour == 0 && std::abs(offset) <= kFarthest;
 }
 
 }  // namespace
@@ -77,17 +80,24 @@ std::optional<std::vector<ListedItem>> SFTP::read_dir(const std::string& id) con
   return items;
 }
 
+// A folder's time costs one round trip and a file's four. But some servers make up the times of
+// folders, so a file has the last word unless the folder shows a time zone.
 time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem>& items) {
-  const ListedItem* witness = tz_offset_measured_ ? nullptr : ClockWitness(items);
-  if (!witness) return tz_offset_;
-  const std::string id = witness->name == "." ? folder : JoinPath(folder, witness->name);
-  // The time is read before the item is opened, so it is good even when that fails.
-  const std::optional<time_t> utc = ProbeAsFile(id).time;
-  if (!utc) return tz_offset_;
-  tz_offset_ = OffsetInWholeMinutes(witness->time, *utc);
-  tz_offset_measured_ = true;
-  TS_LOG(DEBUG, kLogProtocol, "GetFileList tz offset measured: %ld sec (probe=[%s], utc=%ld)",
-         tz_offset_.load(), id.c_str(), *utc);
+  if (tz_offset_measured_) return tz_offset_;
+  const ListedItem* const file = ClockWitness(items, ListedItem::Kind::kFile);
+  for (const ListedItem* witness : {ClockWitness(items, ListedItem::Kind::kFolder), file}) {
+    if (!witness) continue;
+    const std::string id = witness->name == "." ? folder : JoinPath(folder, witness->name);
+    const std::optional<time_t> utc = AskTime(witness == file ? ItemPath(id) : FolderPath(id));
+    if (!utc) continue;
+    const time_t offset = OffsetInWholeMinutes(witness->time, *utc);
+    if (file && witness != file && !IsTimeZone(offset)) continue;
+    tz_offset_ = offset;
+    tz_offset_measured_ = true;
+    TS_LOG(DEBUG, kLogProtocol, "GetFileList tz offset measured: %ld sec (probe=[%s], utc=%ld)",
+           offset, id.c_str(), *utc);
+    break;
+  }
   return tz_offset_;
 }
 
@@ -135,7 +145,8 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
     if (Exists(probe)) return found_as(kAttrFolder);
     if (probe.code == CURLE_OPERATION_TIMEDOUT) return AERROR::TIMEDOUT;
   }
-  probe = ProbeAsFile(item);
+  // The time costs a round trip, and only a file's tells versions apart.
+  probe = Run({.path = ItemPath(item), .want_time = !(record->attr & kAttrFolder)});
   // Without it an append would start from the size in an old listing, and cut the file there.
   if (probe.ok() && probe.size && record->attr & kAttrFile) record->size = *probe.size;
   if (Exists(probe) && probe.time) SetTimes(*record, *probe.time);
@@ -152,9 +163,12 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   return probe.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
 }
 
-Reply SFTP::ProbeAsFile(const std::string& id) const {
-  return Run({.path = ItemPath(id), .want_time = true});
+// The time is read before a file is opened, so it is good even when that fails.
+std::optional<time_t> SFTP::AskTime(const std::string& path) const {
+  return Run({.path = path, .want_time = true}).time;
 }
+
+Reply SFTP::ProbeAsFile(const std::string& id) const { return Run({.path = ItemPath(id)}); }
 
 Reply SFTP::ProbeAsFolder(const std::string& id) const {
   return Run({.path = FolderPath(id), .receive = [](std::string_view) { return true; }});

@@ -135,7 +135,7 @@ time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   const unsigned number = uploads_++;
   const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0;
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
-  const std::optional<time_t> stored = ProbeAsFile(id).time;
+  const std::optional<time_t> stored = AskTime(ItemPath(id));
   if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
   return stored.value_or(ended);
 }

@@ -14,7 +14,7 @@
 namespace _SFTP {
 
 // The connector for SFTP servers. Listings tell times to the minute or the day, GetFileInfo and
-// Upload to the second; a move leaves the record's as they are. Uploads write in place.
+// Upload a file's to the second; a move leaves the record's as they are. Uploads write in place.
 class SFTP final : public _FTP::SessionConnector {
  public:
   static constexpr unsigned long long kReservedFeature = 0x1;  // no host reads it
@@ -79,6 +79,7 @@ class SFTP final : public _FTP::SessionConnector {
   bool resolve_link(_FS_FILE_V2& record) const;
   // The item's entry in a new listing of its folder.
   std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
+  std::optional<time_t> AskTime(const std::string& path) const;  // as in Request
   _FTP::Reply ProbeAsFile(const std::string& id) const;
   _FTP::Reply ProbeAsFolder(const std::string& id) const;
   // The time of a file whose upload has just ended.
