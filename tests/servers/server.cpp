@@ -28,7 +28,8 @@ using namespace std::chrono_literals;
 constexpr int kFirstPort = 20000;
 constexpr int kPortsPerServer = 5;
 constexpr int kPortBlocks = (32768 - kFirstPort) / kPortsPerServer;
-constexpr auto kStartLimit = 60s;
+// Only ends the wait for one that hangs: on a busy machine Swift needs a minute to start.
+constexpr auto kStartLimit = 180s;
 
 const char* ScriptName(ServerKind kind) {
   switch (kind) {
