@@ -33,7 +33,7 @@ struct Agent {
   Mounter mounter{accounts, store, settings, mounts};
   Reconciler reconciler{accounts, store, proxy, mounts, mounter};
   DriveEditor editor{store, mounts, mounter};
-  JobQueue service_events{"service's event"};
+  WorkQueue service_events{kLogAgent, "service's event"};
   Sessions sessions{accounts, store, proxy, mounts, mounter, reconciler, service_events};
 
  private:

@@ -27,7 +27,7 @@ constexpr std::chrono::seconds kTimeForFirstList{12};
 }  // namespace
 
 Sessions::Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, MountTable& table,
-                   Mounter& mounter, Reconciler& reconciler, JobQueue& service_events)
+                   Mounter& mounter, Reconciler& reconciler, WorkQueue& service_events)
     : accounts_(accounts),
       store_(store),
       proxy_(proxy),

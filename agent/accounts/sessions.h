@@ -33,7 +33,7 @@ class Sessions {
 
   // `service_events` is the queue on which TakeWriteBack is called.
   Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, MountTable& table,
-           Mounter& mounter, Reconciler& reconciler, JobQueue& service_events);
+           Mounter& mounter, Reconciler& reconciler, WorkQueue& service_events);
 
   // Connects the remembered accounts to the push service, and refreshes them unless `deadline` has
   // passed. It waits for that no longer.
@@ -70,7 +70,7 @@ class Sessions {
   MountTable& table_;
   Mounter& mounter_;
   Reconciler& reconciler_;
-  JobQueue& service_events_;
+  WorkQueue& service_events_;
   DriveSync sync_;
 
   std::mutex links_mutex_;

@@ -3,10 +3,11 @@
 #include <optional>
 #include <string>
 
-#include "agent/base/job_queue.h"
+#include "agent/base/log.h"
 #include "agent/base/mount_service.h"
 #include "agent/store/account.h"
 #include "agent/store/drive.h"
+#include "common/work_queue.h"
 
 namespace agent {
 
@@ -53,7 +54,7 @@ class Mounter {
   const Settings& settings_;
   MountTable& table_;
   // Mounts may hang, and five of them would take all the service's workers.
-  JobQueue own_mounts_{"mount", 2};
+  WorkQueue own_mounts_{kLogAgent, "mount", 2};
 };
 
 }  // namespace agent

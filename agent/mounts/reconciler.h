@@ -3,8 +3,9 @@
 #include <atomic>
 #include <string>
 
-#include "agent/base/job_queue.h"
+#include "agent/base/log.h"
 #include "common/deadline.h"
+#include "common/work_queue.h"
 
 namespace agent {
 
@@ -41,7 +42,7 @@ class Reconciler {
   Mounter& mounter_;
   std::atomic<bool> comparison_queued_ = false;
 
-  JobQueue looks_{"reconcile"};  // The members below are its jobs'.
+  WorkQueue looks_{kLogAgent, "reconcile"};  // The members below are its jobs'.
   std::string service_identity_;
   bool service_was_seen_ = false;
   const char* due_reason_ = nullptr;

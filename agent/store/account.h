@@ -6,8 +6,9 @@
 #include <set>
 #include <string>
 
-#include "agent/base/job_queue.h"
+#include "agent/base/log.h"
 #include "agent/tscore/tscore.h"
+#include "common/work_queue.h"
 
 namespace agent {
 
@@ -37,10 +38,10 @@ struct Account {
   // No command finds it any more; its drives may still be unmounting.
   std::atomic<bool> leaving = false;
   // Its push messages and refreshes, one after another.
-  JobQueue messages{"account's message"};
+  WorkQueue messages{kLogAgent, "account's message"};
   // Whatever reads or writes its drives at the server and then stores the outcome. Taking turns
   // keeps an older list from undoing a newer change.
-  JobQueue server_turns{"account's request"};
+  WorkQueue server_turns{kLogAgent, "account's request"};
 };
 
 using AccountPtr = std::shared_ptr<Account>;

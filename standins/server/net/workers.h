@@ -1,9 +1,10 @@
 #pragma once
 
-#include <QObject>
-#include <QThreadPool>
+#include <QSocketNotifier>
 #include <functional>
+#include <memory>
 
+#include "common/work_queue.h"
 #include "standins/server/http/router.h"
 
 namespace server {
@@ -18,12 +19,14 @@ class Workers {
   void Run(SlowAnswer slow, std::function<void(const Response&)> deliver);
 
  private:
+  class Mailbox;
   struct Pool {
-    QThreadPool threads;
+    WorkQueue threads;
     int jobs = 0;
   };
 
-  QObject main_thread_;
+  const std::shared_ptr<Mailbox> finished_;
+  QSocketNotifier mail_;
   Pool hashing_, provider_calls_;
 };
 

@@ -1,14 +1,11 @@
-#include "agent/base/job_queue.h"
+#include "common/work_queue.h"
 
 #include <deque>
 #include <mutex>
 
-#include "agent/base/log.h"
 #include "common/guarded.h"
 
-namespace agent {
-
-struct JobQueue::State {
+struct WorkQueue::State {
   // Empty when there is none; the calling thread no longer counts then.
   std::function<void()> TakeJob() {
     const std::lock_guard lock(mutex);
@@ -21,6 +18,7 @@ struct JobQueue::State {
     return job;
   }
 
+  const char* log_tag;
   const char* name;
   int width;
   std::mutex mutex;
@@ -28,17 +26,16 @@ struct JobQueue::State {
   int threads = 0;
 };
 
-JobQueue::JobQueue(const char* name, int width) : state_(new State{name, width}) {}
+WorkQueue::WorkQueue(const char* log_tag, const char* name, int width)
+    : state_(new State{log_tag, name, width}) {}
 
-void JobQueue::Post(std::function<void()> job) {
+void WorkQueue::Post(std::function<void()> job) {
   const std::lock_guard lock(state_->mutex);
   if (state_->threads < state_->width) {
     std::thread([state = state_] {
-      while (const auto next = state->TakeJob()) RunGuarded(kLogAgent, state->name, next);
+      while (const auto next = state->TakeJob()) RunGuarded(state->log_tag, state->name, next);
     }).detach();
     ++state_->threads;
   }
   state_->jobs.push_back(std::move(job));
 }
-
-}  // namespace agent

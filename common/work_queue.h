@@ -4,13 +4,11 @@
 #include <future>
 #include <memory>
 
-namespace agent {
-
 // Runs jobs in the order of their arrival, at most `width` at a time. It has threads only while it
 // has jobs, and those that were posted still run when it is gone. Any thread.
-class JobQueue {
+class WorkQueue {
  public:
-  explicit JobQueue(const char* name, int width = 1);
+  WorkQueue(const char* log_tag, const char* name, int width = 1);
 
   // What the job throws is logged under the queue's name.
   void Post(std::function<void()> job);
@@ -34,5 +32,3 @@ class JobQueue {
   struct State;
   const std::shared_ptr<State> state_;
 };
-
-}  // namespace agent
