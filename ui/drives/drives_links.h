@@ -50,6 +50,7 @@ struct DrivesLinks {
 
   // Window. After a start in the tray it is hidden.
   std::function<void(const QString& reason)> reveal_window = [](const QString&) {};
+  std::function<Task<>()> window_visible = [] { return Ready(); };
 };
 
 }  // namespace ui

@@ -8,18 +8,6 @@
 #include "ui/shell/shell.h"
 
 namespace ui {
-namespace {
-
-Task<> WhenTrue(const StateHolder<bool>& condition) {
-  const Completer<> met;
-  const QObject listener;
-  condition.Follow(&listener, [&] {
-    if (condition.state()) met.Complete();
-  });
-  co_await met.Wait();
-}
-
-}  // namespace
 
 DrivesVisit::DrivesVisit(Drives& drives) : drives_(drives) {
   drives.page = this;
@@ -80,7 +68,7 @@ Task<> DrivesVisit::MaybeShowMobileNotice() {
   const Drives::Needs& needs = drives_.needs;
   return runMobileAppNotice({
       .web_site = needs.mobile_app_site,
-      .wait_until_visible = [&needs] { return WhenTrue(needs.shell.window_visible); },
+      .wait_until_visible = drives_.links.window_visible,
       .page_is_shown = [alive = QPointer(this)] { return !alive.isNull(); },
       .show_dialog =
           [&needs] { return showMobileAppNoticeDialog(needs.shell.dialogs, needs.l10n.texts()); },

@@ -41,6 +41,7 @@ void AddDrives(AppRoot& root) {
   drives.links.reveal_window = [&root](const QString& why) {
     root.tray_start->revealIfHidden(why);
   };
+  drives.links.window_visible = [&root] { return root.tray_start->whenVisible(); };
   drives.staleItems.attach([&root]() -> const AppLocalizations& { return root.tray->texts(); },
                            [&root](const QString& text) { root.tray->showCriticalToast(text); });
 
