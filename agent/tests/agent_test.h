@@ -41,13 +41,15 @@ class AgentTest : public testing::Test, protected Folders, protected AgentSystem
   void AwaitPush(const std::string& token) {
     const JsonObject removal = JsonOf({{"op", "item_removed"}, {"ovuser_token", token}});
     const size_t before = agent.Events(removal).size();
+    int probe = 0;
     EXPECT_TRUE(Eventually([&] {
-      if (agent.Events(removal).size() > before) return true;
-      const int id = server.AddDrive(token, Folder("probe"));
-      server.Call("DELETE", "/api/v1/drives/" + std::to_string(id) + "/", token);
+      probe = server.AddDrive(token, Folder("probe"));
+      server.Call("DELETE", "/api/v1/drives/" + std::to_string(probe) + "/", token);
       return Eventually([&] { return agent.Events(removal).size() > before; },
                         std::chrono::seconds(2));
     }));
+    // What it has heard of may be an earlier probe, with the last one still in its list.
+    agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"ovuser_token", token}, {"item_pk", probe}}));
   }
 
   std::string token_ = AgentSystem::SignIn(kAnn);
