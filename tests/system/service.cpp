@@ -24,7 +24,6 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
 constexpr auto kTimeForUploads = 120s;
-constexpr char kReportPrefix[] = "/tmp/sanitizer_report";
 constexpr size_t kLogTailSize = 6000;
 
 // The processes "ts3svc -c PIPE-ID NAME", with their names. One that has ended has no command line.
@@ -55,23 +54,6 @@ void PrintLogs() {
     const std::string text = ReadWholeFile(file).value_or("");
     std::cout << "---- " << file.filename().native() << "\n"
               << text.substr(text.size() - std::min(text.size(), kLogTailSize));
-  }
-}
-
-// A child's standard error leads nowhere, so a sanitizer's reports are sent to files.
-void RedirectSanitizerReports() {
-  for (const char* variable : {"ASAN_OPTIONS", "TSAN_OPTIONS", "UBSAN_OPTIONS"}) {
-    const std::string options = OrEmpty(getenv(variable));
-    if (options.find("log_path") != std::string::npos) continue;
-    setenv(variable, (options + " log_path=" + kReportPrefix).c_str(), /*replace=*/1);
-  }
-}
-
-void ExpectNoSanitizerReports() {
-  for (const fs::path& file : fs::directory_iterator(ParentPath(kReportPrefix))) {
-    if (!file.native().starts_with(kReportPrefix)) continue;
-    ADD_FAILURE() << ReadFile(file);
-    fs::remove(file);
   }
 }
 
@@ -134,7 +116,6 @@ pid_t Drive::Child() const {
 
 Service::Service(std::string program) : ControlledProgram(std::move(program), "ts3svc.ini", 1) {
   RequireSandbox();
-  RedirectSanitizerReports();
   Start();
 }
 
@@ -142,7 +123,6 @@ Service::~Service() {
   if (testing::Test::HasFailure()) PrintLogs();
   Stop(SIGKILL);
   RemoveRemains();
-  ExpectNoSanitizerReports();
 }
 
 int Service::Ask(const JsonObject& request) {

@@ -14,6 +14,7 @@
 
 #include "common/json_of.h"
 #include "connectors/tests/test_host.h"
+#include "tests/support/sanitizer_reports.h"
 #include "tests/support/support.h"
 #include "tests/system/controlled_program.h"
 
@@ -72,6 +73,9 @@ class Service : public ControlledProgram {
 
   // Mounts, mount points, children and FIFOs that exist, one a line.
   static std::string Leftovers();
+
+ private:
+  const SanitizerReports reports_;
 };
 
 // Writes a value into the user's ts3svc.ini, or another file beside it.

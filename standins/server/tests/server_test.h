@@ -5,6 +5,7 @@
 #include "common/json_of.h"
 #include "standins/server/tests/account_server.h"
 #include "standins/server/tests/raw_client.h"
+#include "tests/support/sanitizer_reports.h"
 
 namespace test {
 
@@ -36,6 +37,7 @@ class ServerTest : public testing::Test {
   }
   static std::string PathOf(int drive) { return "/api/v1/drives/" + std::to_string(drive) + "/"; }
 
+  const SanitizerReports reports_;
   AccountServer server_;
 };
 
