@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "platform/log_level_name.h"
+
 namespace tsbr {
 namespace {
 
@@ -13,24 +15,6 @@ std::string Timestamp() {
   localtime_r(&now, &local);
   char text[32];
   return {text, strftime(text, sizeof text, "%Y-%m-%d %H:%M:%S", &local)};
-}
-
-const char* NameOf(LOGLEVEL level) {
-  switch (level) {
-    case LOGLEVEL::DEBUG:
-      return "DEBUG";
-    case LOGLEVEL::MESSAGE:
-      return "MESSAGE";
-    case LOGLEVEL::WARNING:
-      return "WARNING";
-    case LOGLEVEL::ERROR:
-      return "ERROR";
-    case LOGLEVEL::CRITICAL:
-      return "CRITICAL";
-    case LOGLEVEL::VERBOSE:
-      return "VERBOSE";
-  }
-  return "LOG";
 }
 
 }  // namespace
@@ -51,7 +35,7 @@ void ShimLogger::Note(const std::string& text) { Append(Timestamp() + " [TSBROWS
 void ShimLogger::LogA(LOGLEVEL level, const char* tag, const char* format, va_list values) {
   const bool chatter = level == LOGLEVEL::DEBUG || level == LOGLEVEL::VERBOSE;
   if (chatter && GetLevel() != LOGLEVEL::VERBOSE) return;
-  std::string line = Timestamp() + " [" + NameOf(level) + "] ";
+  std::string line = Timestamp() + " [" + LogLevelName(level) + "] ";
   if (tag) line.append(tag).append(" ");
   if (char* message = nullptr; format && vasprintf(&message, format, values) >= 0) {
     line += message;

@@ -6,6 +6,7 @@
 #include "common/log.h"
 #include "common/places.h"
 #include "common/text.h"
+#include "platform/log_level_name.h"
 #include "platform/profile.h"
 
 namespace {
@@ -15,16 +16,12 @@ constexpr mode_t kLogIniMode = 0644;
 constexpr int kLogFilesKept = 6;
 constexpr int kLoggerNameAttempts = 100;
 
-constexpr std::pair<std::string_view, LOGLEVEL> kLevelNames[] = {
-    {"DEBUG", LOGLEVEL::DEBUG}, {"MESSAGE", LOGLEVEL::MESSAGE},   {"WARNING", LOGLEVEL::WARNING},
-    {"ERROR", LOGLEVEL::ERROR}, {"CRITICAL", LOGLEVEL::CRITICAL}, {"VERBOSE", LOGLEVEL::VERBOSE},
-};
-
 }  // namespace
 
 LOGLEVEL StringToLogLevel(std::string_view name) {
-  for (const auto& [known, level] : kLevelNames) {
-    if (name == known) return level;
+  for (const LOGLEVEL level : {LOGLEVEL::DEBUG, LOGLEVEL::MESSAGE, LOGLEVEL::WARNING,
+                               LOGLEVEL::CRITICAL, LOGLEVEL::VERBOSE}) {
+    if (name == LogLevelName(level)) return level;
   }
   return LOGLEVEL::ERROR;
 }

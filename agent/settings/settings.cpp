@@ -2,8 +2,6 @@
 
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "agent/base/log.h"
 #include "agent/base/mount_service.h"
 #include "common/control/agent_codes.h"
@@ -11,13 +9,12 @@
 #include "common/json_of.h"
 #include "common/log_settings.h"
 #include "common/places.h"
+#include "platform/log_level_name.h"
 #include "platform/profile.h"
 
 namespace agent {
 namespace {
 
-constexpr const char* kLevelNames[] = {"VERBOSE", "DEBUG", "MESSAGE",
-                                       "WARNING", "ERROR", "CRITICAL"};
 constexpr char kLowDiskKey[] = "notify_cache_path_size";
 constexpr int kDefaultLowDiskGib = 10;
 
@@ -69,7 +66,7 @@ JsonObject Settings::Get() const {
   JsonObject settings = group_.Get();
   settings.Insert(kLowDiskKey,
                   GetPrivateProfileInt("CACHE", kLowDiskKey, kDefaultLowDiskGib, GetTsfsIniPath()));
-  settings.Insert("loglevel", *std::ranges::find(kLevelNames, GetLogLevel(), StringToLogLevel));
+  settings.Insert("loglevel", LogLevelName(GetLogLevel()));
   settings.Insert("log_path", GetLogPath());
   return settings;
 }
@@ -79,7 +76,7 @@ int Settings::Set(const JsonObject& changes) {
   before.Remove("log_path");
   if (!HasKindsOf(changes, before)) return agent_code::kBadRequest;
   const std::string level = changes.TextAt("loglevel", before.TextAt("loglevel"));
-  if (std::ranges::count(kLevelNames, level) == 0) return agent_code::kBadRequest;
+  if (level != LogLevelName(StringToLogLevel(level))) return agent_code::kBadRequest;
   const std::string low_disk = changes.TextAt(kLowDiskKey, before.TextAt(kLowDiskKey));
 
   const bool stored = group_.Set(changes) &&

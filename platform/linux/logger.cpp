@@ -14,30 +14,13 @@
 #include <mutex>
 #include <string>
 
+#include "platform/log_level_name.h"
 #include "platform/unique_fd.h"
 
 namespace {
 
 constexpr long long kMaxFileSize = 10 << 20;
 std::atomic<int> g_file_count = 6;
-
-const char* LevelName(LOGLEVEL level) {
-  switch (level) {
-    case LOGLEVEL::DEBUG:
-      return "DEBUG";
-    case LOGLEVEL::MESSAGE:
-      return "MESSAGE";
-    case LOGLEVEL::WARNING:
-      return "WARNING";
-    case LOGLEVEL::ERROR:
-      return "ERROR";
-    case LOGLEVEL::CRITICAL:
-      return "CRITICAL";
-    case LOGLEVEL::VERBOSE:
-      return "VERBOSE";
-  }
-  return "?";
-}
 
 std::string FormatLine(LOGLEVEL level, const char* tag, const char* format, va_list values) {
   timespec now;
@@ -47,7 +30,7 @@ std::string FormatLine(LOGLEVEL level, const char* tag, const char* format, va_l
   char head[128];
   const size_t date = strftime(head, sizeof head, "%F %T", &local);
   snprintf(head + date, sizeof head - date, ".%03ld %d %-8s %s ", now.tv_nsec / 1000000, gettid(),
-           LevelName(level), tag ? tag : "");
+           LogLevelName(level), tag ? tag : "");
   std::string line = head;
   if (char* message; vasprintf(&message, format, values) >= 0) {
     line += message;
