@@ -2,47 +2,24 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <memory>
 #include <utility>
 
 #include "common/http/http_status.h"
 #include "common/http/query_logger.h"
 #include "common/text.h"
+#include "common/url.h"
 
 namespace {
 
 // Of an error page in answer to a download; it only serves for a message.
 constexpr size_t kMostErrorBytes = 512 * 1024;
 
-struct Origin {
-  std::string scheme, host, port;
-  bool operator==(const Origin&) const = default;
-};
-
-std::string UrlPart(CURLU* url, CURLUPart part) {
-  char* text = nullptr;
-  curl_url_get(url, part, &text, CURLU_DEFAULT_PORT);
-  const std::string copy = AsciiLower(OrEmpty(text));
-  curl_free(text);
-  return copy;
-}
-
-Origin OriginOf(CURLU* url) {
-  return {UrlPart(url, CURLUPART_SCHEME), UrlPart(url, CURLUPART_HOST),
-          UrlPart(url, CURLUPART_PORT)};
-}
-
 // Another port may be another party's server, unless it is the step up to TLS.
-bool StaysOnHost(const char* from, const std::string& location) {
-  const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
-  if (!url || curl_url_set(url.get(), CURLUPART_URL, from, 0) != CURLUE_OK) return false;
-  const Origin before = OriginOf(url.get());
-  if (curl_url_set(url.get(), CURLUPART_URL, location.c_str(), CURLU_ALLOW_SPACE) != CURLUE_OK) {
-    return false;
-  }
-  const Origin after = OriginOf(url.get());
-  return after == before ||
-         (after.host == before.host && before.scheme == "http" && after.scheme == "https");
+bool StaysOnHost(const std::string& from, const std::string& location) {
+  const UrlParts before = SplitUrl(from), after = SplitRedirect(from, location);
+  if (after.host.empty() || after.host != before.host) return false;
+  return (after.scheme == before.scheme && after.port == before.port) ||
+         (before.scheme == "http" && after.scheme == "https");
 }
 
 // Where in the file the body of a 2xx answer begins.
@@ -150,7 +127,7 @@ bool AnswerReceiver::RedirectsElsewhere() const {
   // Every one counts: of several, libcurl follows the first.
   return std::ranges::any_of(tokenize(headers_, '\n'), [from](const std::string& line) {
     const std::string location = FindHeader(line, "Location");
-    return !location.empty() && !StaysOnHost(from, location);
+    return !location.empty() && !StaysOnHost(OrEmpty(from), location);
   });
 }
 

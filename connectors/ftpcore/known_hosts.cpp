@@ -5,27 +5,14 @@
 #include "common/files.h"
 #include "common/log.h"
 #include "common/places.h"
-#include "common/scope_exit.h"
 #include "common/text.h"
+#include "common/url.h"
 
 namespace _FTP {
-namespace {
-
-std::string UrlPart(CURLU* url, CURLUPart part) {
-  char* text = nullptr;
-  curl_url_get(url, part, &text, CURLU_DEFAULT_PORT);
-  const ScopeExit free_text([&] { curl_free(text); });
-  return OrEmpty(text);
-}
-
-}  // namespace
 
 KnownHost::KnownHost(const std::string& url) {
-  CURLU* parsed = curl_url();
-  const ScopeExit free_url([&] { curl_url_cleanup(parsed); });
-  curl_url_set(parsed, CURLUPART_URL, url.c_str(), 0);
-  const std::string host = URLEncode(AsciiLower(UrlPart(parsed, CURLUPART_HOST)), true);
-  file_ = Folder() + "/" + host + "_" + UrlPart(parsed, CURLUPART_PORT);
+  const UrlParts server = SplitUrl(url);
+  file_ = Folder() + "/" + URLEncode(server.host, true) + "_" + server.port;
 }
 
 std::string KnownHost::Folder() { return GetAppDataPath() + "/" + GetSDKName() + "/known_hosts"; }
