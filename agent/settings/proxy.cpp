@@ -2,10 +2,10 @@
 
 #include <QLocale>
 #include <QNetworkProxy>
-#include <QUrl>
 
 #include "agent/base/mount_service.h"
 #include "common/control/agent_codes.h"
+#include "common/http/environment_proxy.h"
 #include "common/json_of.h"
 #include "common/passphrase.h"
 #include "common/servers.h"
@@ -18,32 +18,7 @@ namespace {
 
 enum ProxyType { kSocks5 = 1, kNoProxy = 2, kHttp = 3 };
 constexpr char kPassphraseName[] = "agent_proxy";
-constexpr int kUsualPort = 1080;
 constexpr int kLastPort = 65535;
-
-// In small letters or in capitals.
-QString Variable(const std::string& name) {
-  return qEnvironmentVariable(name.c_str(), qEnvironmentVariable(AsciiUpper(name).c_str()));
-}
-
-bool IsExempt(const QString& host) {
-  for (QString entry : Variable("no_proxy").toLower().split(',', Qt::SkipEmptyParts)) {
-    entry = entry.trimmed();
-    if (entry.startsWith('.')) entry.remove(0, 1);
-    if (entry == "*" || host == entry || host.endsWith('.' + entry)) return true;
-  }
-  return false;
-}
-
-ProxySettings SystemRouteTo(const QUrl& server) {
-  QString address = Variable(server.scheme().endsWith('s') ? "https_proxy" : "http_proxy");
-  if (address.isEmpty()) address = Variable("all_proxy");
-  if (address.isEmpty() || IsExempt(server.host())) return {};
-  const QUrl proxy(address.contains("://") ? address : "http://" + address);
-  return {proxy.scheme().startsWith("socks") ? ProxyKind::kSocks5 : ProxyKind::kHttp,
-          proxy.host().toStdString(), proxy.port(kUsualPort), proxy.userName().toStdString(),
-          proxy.password().toStdString()};
-}
 
 // With SOCKS it is the proxy that looks the server's name up.
 std::string UriOf(const ProxySettings& route) {
@@ -125,7 +100,7 @@ void Proxy::SendToService() const {
 ProxySettings Proxy::RouteTo(const std::string& url) const {
   if (IsLoopbackUrl(url)) return {};
   const JsonObject choice = group_.Get();
-  if (choice.BoolAt("use_system")) return SystemRouteTo(QUrl(QString::fromStdString(url)));
+  if (choice.BoolAt("use_system")) return ProxyFromEnvironment(url);
   const long long type = choice.NumberAt("type");
   if ((type != kSocks5 && type != kHttp) || choice.TextAt("address").empty()) return {};
   std::string password = choice.TextAt("password");
@@ -134,7 +109,7 @@ ProxySettings Proxy::RouteTo(const std::string& url) const {
   }
   const int port = static_cast<int>(choice.NumberAt("port"));
   return {type == kSocks5 ? ProxyKind::kSocks5 : ProxyKind::kHttp, choice.TextAt("address"),
-          port ? port : kUsualPort, choice.TextAt("user"), password};
+          port ? port : kUsualProxyPort, choice.TextAt("user"), password};
 }
 
 void Proxy::ApplyToQt() const {

@@ -2,37 +2,21 @@
 
 #include <algorithm>
 
+#include "common/http/environment_proxy.h"
 #include "ui/net/proxy_rules.h"
 
 namespace ui {
 namespace {
 
-constexpr int kUsualProxyPort = 1080;
-
-QString Variable(const QByteArray& name) {
-  const QString value = qEnvironmentVariable(name).trimmed();
-  return value.isEmpty() ? qEnvironmentVariable(name.toUpper()).trimmed() : value;
-}
-
-bool IsExempt(const QString& host) {
-  return std::ranges::any_of(Variable("no_proxy").split(','), [&](const QString& written) {
-    QString entry = bareHost(written.trimmed());
-    if (entry.startsWith('.')) entry.remove(0, 1);
-    return !entry.isEmpty() && (bypassMatches(entry, host) || bypassMatches("*." + entry, host));
-  });
-}
-
 ProxyChoice FromEnvironment(const QUrl& url) {
-  QString address = Variable(isSecure(url) ? "https_proxy" : "http_proxy");
-  if (address.isEmpty()) address = Variable("all_proxy");
-  if (address.isEmpty() || IsExempt(url.host())) return {};
-  const QUrl proxy(address.contains("://") ? address : "http://" + address);
-  const int port = proxy.port(kUsualProxyPort);
-  if (!proxy.scheme().startsWith("socks")) {
-    return HttpProxy{proxy.host(), port, proxy.userName(), proxy.password()};
-  }
-  if (!socks5AuthUsable(proxy.userName(), proxy.password())) return Socks5Proxy{proxy.host(), port};
-  return Socks5Proxy{proxy.host(), port, proxy.userName(), proxy.password()};
+  const ::ProxySettings proxy = ProxyFromEnvironment(url.toEncoded().toStdString());
+  if (proxy.kind == ProxyKind::kNone) return {};
+  const QString host = QString::fromStdString(proxy.host),
+                user = QString::fromStdString(proxy.user),
+                password = QString::fromStdString(proxy.password);
+  if (proxy.kind == ProxyKind::kHttp) return HttpProxy{host, proxy.port, user, password};
+  if (!socks5AuthUsable(user, password)) return Socks5Proxy{host, proxy.port};
+  return Socks5Proxy{host, proxy.port, user, password};
 }
 
 }  // namespace
