@@ -24,7 +24,7 @@ std::optional<std::array<qint64, 3>> PartsOf(const QString& version) {
 }
 
 QString WebAddressOf(const JsonObject& answer, const char* name) {
-  const QString address = textOf(answer, name).value_or("");
+  const QString address = textOrEmpty(answer, name);
   return isWebAddress(address) ? address : QString();
 }
 
@@ -58,7 +58,7 @@ Task<JsonObject> VersionApi::GetJson(QString name, HttpFields query, QString gui
   try {
     const HttpResponse response = co_await client_.send(request);
     JsonObject body = response.json();
-    const qint64 code = memberOf(body, "code").IsNumber() ? integerOf(body, "code") : 0;
+    const qint64 code = integerOf(body, "code").value_or(0);
     if (code < 400) co_return body.IsObject() ? body : JsonObject();
     TsLog::w("ui", label + " 본문이 code=" + QString::number(code) + " 다");
   } catch (...) {
@@ -84,8 +84,8 @@ Task<std::optional<VersionCheck>> VersionApi::latest(QString version, QString gu
                      .build = looseTextOf(answer, "build"),
                      .downloadUrl = WebAddressOf(answer, "download_url"),
                      .releaseNoteUrl = WebAddressOf(answer, "release_note_url"),
-                     .beta = flagOf(answer, "is_beta"),
-                     .force = flagOf(answer, names_force_update ? "force_update" : "force")};
+                     .beta = looseBoolOf(answer, "is_beta"),
+                     .force = looseBoolOf(answer, names_force_update ? "force_update" : "force")};
   co_return check;
 }
 
@@ -94,7 +94,7 @@ Task<std::optional<CurrentBuildInfo>> VersionApi::currentInfo(QString version, Q
   if (version.isEmpty() || token.isEmpty()) co_return std::nullopt;
   const JsonObject answer = co_await GetJson(version, HttpFields(), guid, token, "현재 빌드 정보");
   if (!answer.IsValid()) co_return std::nullopt;
-  CurrentBuildInfo info{flagOf(answer, "is_beta"), WebAddressOf(answer, "release_note_url")};
+  CurrentBuildInfo info{looseBoolOf(answer, "is_beta"), WebAddressOf(answer, "release_note_url")};
   co_return info;
 }
 

@@ -6,7 +6,7 @@
 namespace ui {
 
 AccountProfile AccountProfile::fromUserInfo(const JsonObject& userInfo) {
-  return {textOf(userInfo, "email").value_or("")};
+  return {textOrEmpty(userInfo, "email")};
 }
 
 QString AccountProfile::toString() const {
@@ -14,8 +14,8 @@ QString AccountProfile::toString() const {
 }
 
 AccountRole AccountRole::fromUserInfo(const JsonObject& userInfo) {
-  return {.multiUser = flagOf(memberOf(userInfo, "license"), "multi_user"),
-          .maintainer = flagOf(userInfo, "is_team_maintainer")};
+  return {.multiUser = looseBoolOf(memberOf(userInfo, "license"), "multi_user"),
+          .maintainer = looseBoolOf(userInfo, "is_team_maintainer")};
 }
 
 QString AccountRole::toString() const {

@@ -105,7 +105,8 @@ LoginResponse LoginResponse::fromJson(const JsonObject& object) {
     return value.IsValid();
   };
   LoginResponse answer;
-  if (has("code", &JsonObject::IsNumber)) answer.code = static_cast<int>(integerOf(object, "code"));
+  if (has("code", &JsonObject::IsNumber))
+    answer.code = static_cast<int>(*integerOf(object, "code"));
   if (has("token", &JsonObject::IsText)) answer.token = textOf(object, "token");
   if (has("url", &JsonObject::IsText)) answer.url = textOf(object, "url");
   if (has("wait_for_tfa", &JsonObject::IsBool)) answer.waitForTfa = boolOf(object, "wait_for_tfa");

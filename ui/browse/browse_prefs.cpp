@@ -27,8 +27,8 @@ std::vector<BrowseRecentEntry> ReadRecent() {
   }
   for (const JsonObject& item : stored->ItemsAt("")) {
     if (!item.IsObject() || entries.size() == kMostRecent) continue;
-    if (TextMember(item, "guid").isEmpty()) continue;
-    entries.push_back({TextMember(item, "guid"), TextMember(item, "lastPath"),
+    if (textOrEmpty(item, "guid").isEmpty()) continue;
+    entries.push_back({textOrEmpty(item, "guid"), textOrEmpty(item, "lastPath"),
                        item["ts"].IsNumber() ? item.NumberAt("ts") : 0});
   }
   return entries;

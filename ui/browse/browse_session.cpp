@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "common/json_of.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
@@ -12,18 +13,13 @@ bool NamesAFolder(const std::string& text) { return !text.empty() && text != "/"
 
 }  // namespace
 
-JsonObject objectAt(const JsonObject& json, const char* path) {
-  const auto member = json.Find(path);
-  return member && member->IsObject() ? member->Copy() : JsonObject::GetEmptyObject();
-}
-
 JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QString>& logPath,
                                   bool verbose) {
   JsonObject spec = JsonOf({{"type", info.TextAt("type")},
                             {"pid", info.TextAt("protocol_info/pid")},
                             {"verbose", verbose}});
   for (const char* part : {"connect_info", "option_info", "protocol_info"}) {
-    spec.Insert(part, objectAt(info, part));
+    spec.Insert(part, objectOf(info, part));
   }
   const std::string root_path = info.TextAt("mount_info/remote_path");
   if (NamesAFolder(root_path)) spec.Insert("root_path", root_path);
@@ -46,10 +42,10 @@ int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info) {
 
 void applyBrowseCredentials(JsonObject& info, const JsonObject& credentials) {
   if (credentials.GetKeys().empty()) return;
-  JsonObject connect_info = objectAt(info, "connect_info");
-  JsonObject values = objectAt(connect_info, "values");
+  JsonObject connect_info = objectOf(info, "connect_info");
+  JsonObject values = objectOf(connect_info, "values");
   for (const std::string& name : credentials.GetKeys()) {
-    JsonObject node = objectAt(values, name.c_str());
+    JsonObject node = objectOf(values, name.c_str());
     node.Insert("will_delete", true);
     node.Insert("value", credentials[name]);
     values.Insert(name.c_str(), node);
@@ -65,7 +61,7 @@ JsonObject mergeSilentRefreshInfo(const JsonObject& info, const JsonObject& conn
   if (!savesAuth(info)) return merged;
   merged.Insert("connect_info", connectInfo);
   if (!info["protocol_info"].IsObject()) return merged;
-  const JsonObject results = objectAt(connectInfo, "results");
+  const JsonObject results = objectOf(connectInfo, "results");
   for (const char* key : kOAuthTokenKeys) {
     if (!results.TextAt(key).empty()) merged["protocol_info"].Insert(key, results.TextAt(key));
   }

@@ -67,7 +67,4 @@ inline constexpr const char* kOAuthTokenKeys[] = {"access_token", "refresh_token
 // The record to store after a new sign-in or a renewal; unchanged unless it savesAuth.
 JsonObject mergeSilentRefreshInfo(const JsonObject& info, const JsonObject& connectInfo);
 
-// A copy of the member when it is an object, else an empty one.
-JsonObject objectAt(const JsonObject& json, const char* path);
-
 }  // namespace ui

@@ -28,7 +28,7 @@ void CredentialWriteBack::queue(const QString& driveGuid, const JsonObject& befo
 Task<> CredentialWriteBack::Persist(QString driveGuid) {
   const JsonObject changes = pending_.extract(driveGuid).mapped().changes;
   const Edit lay_over = [changes](JsonObject& info) {
-    JsonObject stored = objectAt(info, "protocol_info");
+    JsonObject stored = objectOf(info, "protocol_info");
     const std::string before = stored.ToText();
     for (const std::string& name : changes.GetKeys()) {
       if (savesAuth(info) || !IsSecret(name)) stored.Insert(name.c_str(), changes[name]);

@@ -55,12 +55,12 @@ LockedFileList LockedFileList::parse(const QString& text) {
   LockedFileList list;
   for (const JsonObject& item : json->ItemsAt("files")) {
     if (!item.IsObject()) continue;
-    list.files.push_back({.serverPath = TextMember(item, "file_id"),
-                          .remoteId = TextMember(item, "file_path"),
-                          .operatedBy = TextMember(item, "operated_by"),
+    list.files.push_back({.serverPath = textOrEmpty(item, "file_id"),
+                          .remoteId = textOrEmpty(item, "file_path"),
+                          .operatedBy = textOrEmpty(item, "operated_by"),
                           .lockOwner = boolOf(item, "lock_owner"),
-                          .deviceGuid = TextMember(item, "device_guid"),
-                          .deviceName = TextMember(item, "device_name")});
+                          .deviceGuid = textOrEmpty(item, "device_guid"),
+                          .deviceName = textOrEmpty(item, "device_name")});
   }
   list.numberOfFiles = json->NumberAt("number_of_files", list.files.size());
   return list;

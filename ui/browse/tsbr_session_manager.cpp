@@ -7,6 +7,7 @@
 #include "ui/browse/tsbrowse_calls.h"
 #include "ui/log/log_path.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
@@ -143,7 +144,7 @@ TsbrSessionManager::Session TsbrSessionManager::Adopt(const Drive& drive, const 
     });
   };
   Owner& owner = handle_owners_[session->handle];
-  owner = {drive.guid, objectAt(info, "protocol_info"), session};
+  owner = {drive.guid, objectOf(info, "protocol_info"), session};
   TsLog::m("browse", "세션을 열었다 drive_guid=" + drive.guid + " type=" + session->type +
                          " handle=" + QString::number(session->handle));
 

@@ -43,7 +43,7 @@ Task<int> DriveEditRepository::add(JsonObject record, bool localItem) const {
   const std::string token = read_token_().value_or("").toStdString();
   if (token.empty()) throw AddDriveSendException("저장된 토큰이 없다");
   const JsonObject data = JsonOf({{"owner", token},
-                                  {"name", TextMember(record, "mount_info/name").toStdString()},
+                                  {"name", textOrEmpty(record, "mount_info/name").toStdString()},
                                   {"local_item", localItem},
                                   {"info", record}});
   const JsonObject request = JsonOf({{"cmd", "add_drive"}, {"owner", token}, {"data", data}});
@@ -55,7 +55,7 @@ Task<int> DriveEditRepository::add(JsonObject record, bool localItem) const {
   }
   if (reply.code != 0) {
     WarnOfCode("add_drive", reply.code);
-  } else if (!HasObjectMember(reply.data, "data")) {
+  } else if (!hasObject(reply.data, "data")) {
     throw AddDriveSendException("add_drive 가 code=0 인데 data 가 없다");
   } else {
     TsLog::m("ipc", "add_drive 성공");
@@ -66,8 +66,7 @@ Task<int> DriveEditRepository::add(JsonObject record, bool localItem) const {
 Task<EditDriveResult> DriveEditRepository::edit(Drive drive, JsonObject record,
                                                 std::optional<bool> localItem) const {
   RequireToken();
-  if (!HasObjectMember(record, "mount_info"))
-    throw DriveEditSendException("info.mount_info 가 없다");
+  if (!hasObject(record, "mount_info")) throw DriveEditSendException("info.mount_info 가 없다");
   const JsonObject data = JsonOf({{"id", drive.id.toStdString()},
                                   {"guid", drive.guid.toStdString()},
                                   {"local_item", localItem.value_or(drive.isLocal)},
@@ -90,11 +89,11 @@ Task<JsonObject> DriveEditRepository::info(QString id) const {
   const JsonObject data = JsonOf({{"id", id.toStdString()}});
   const IpcEnvelope reply = co_await Send("get_drive_info", data);
   RequireSuccess("get_drive_info", reply.code);
-  const std::string text = TextMember(reply.data, "ret_string").toStdString();
+  const std::string text = textOrEmpty(reply.data, "ret_string").toStdString();
   if (text.empty()) throw DriveEditSendException("get_drive_info 에 ret_string 이 없다");
   const auto entry = JsonObject::Parse(text);
   if (!entry) throw DriveEditSendException("get_drive_info 의 ret_string 이 JSON 이 아니다");
-  if (!HasObjectMember(*entry, "data/info")) {
+  if (!hasObject(*entry, "data/info")) {
     throw DriveEditSendException("get_drive_info 에 data.info 가 없다");
   }
   co_return entry->GetObject("data/info").Copy();

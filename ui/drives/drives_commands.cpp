@@ -9,12 +9,12 @@ namespace ui {
 namespace {
 
 JsonObject DuplicatedInfo(const JsonObject& info, const QString& new_name) {
-  if (!HasObjectMember(info, "mount_info")) {
+  if (!hasObject(info, "mount_info")) {
     throw DriveEditSendException("복제할 드라이브에 mount_info 가 없다");
   }
   JsonObject copy = info.Copy();
   copy["mount_info"].Insert("name", new_name.toStdString());
-  if (HasObjectMember(copy, "protocol_info")) {
+  if (hasObject(copy, "protocol_info")) {
     copy["protocol_info"].Remove("drive_id");
     copy["protocol_info"].Remove("pid");
   }

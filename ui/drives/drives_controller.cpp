@@ -186,12 +186,12 @@ void DrivesController::ScheduleRefetch() {
 }
 
 void DrivesController::OnMountEvent(const JsonObject& event, const char* line) {
-  if (TextMember(event, "data/method") == "connected") {
+  if (textOrEmpty(event, "data/method") == "connected") {
     RecordConnectedPush(event);
   } else {
     // A check that came between an eject and this news of it has found no failure.
     for (const Drive& drive : run_->serverDrives) {
-      if (drive.mountPath == TextMember(event, "data/drive") &&
+      if (drive.mountPath == textOrEmpty(event, "data/drive") &&
           needs_.errors.has(drive.id, MountFailureKind::mountMissing)) {
         needs_.errors.clear(drive.id);
       }

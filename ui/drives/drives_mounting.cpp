@@ -169,12 +169,12 @@ Task<> DrivesController::AwaitPushedReason(QString id) {
 }
 
 void DrivesController::RecordConnectedPush(const JsonObject& event) {
-  const QString name = TextMember(event, "data/name");
-  const std::optional<int> code = IntMember(event, "data/ret_code");
+  const QString name = textOrEmpty(event, "data/name");
+  const std::optional<int> code = integerOf(event, "data/ret_code");
   const auto& drives = state().value;
   if (!code || !drives || std::ranges::count(*drives, name, &Drive::name) != 1) return;
   const Drive drive = *std::ranges::find(*drives, name, &Drive::name);
-  const auto reason = fskitMountFailureReasonOf(TextMember(event, "data/failure_reason"));
+  const auto reason = fskitMountFailureReasonOf(textOrEmpty(event, "data/failure_reason"));
 
   const auto pending = run_->pendingStates.find(drive.id);
   if (pending != run_->pendingStates.end() && pending->second == DriveState::connecting) {
@@ -183,8 +183,8 @@ void DrivesController::RecordConnectedPush(const JsonObject& event) {
     needs_.errors.clear(drive.id);
   } else if (drive.state != DriveState::connected) {
     TsLog::m("ipc", "밖에서 시작한 연결이 실패했다 " + IdAndCode(drive.id, *code));
-    MountFailure failure = MountFailure::Backend(*code, TextMember(event, "data/message"));
-    failure.extensionNotRegistered = TextMember(event, "data/onboarding") == "not_registered";
+    MountFailure failure = MountFailure::Backend(*code, textOrEmpty(event, "data/message"));
+    failure.extensionNotRegistered = textOrEmpty(event, "data/onboarding") == "not_registered";
     failure.reason = reason;
     needs_.errors.record(drive.id, failure);
   }

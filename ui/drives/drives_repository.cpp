@@ -29,20 +29,20 @@ MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>
     case -16:
       return {MountResult::kNeedsTfa};
     default:
-      return {MountResult::kFailed, reply.code, TextMember(reply.data, "message"),
-              other_name == TextMember(reply.data, "mount_name_override")};
+      return {MountResult::kFailed, reply.code, textOrEmpty(reply.data, "message"),
+              other_name == textOrEmpty(reply.data, "mount_name_override")};
   }
 }
 
 UnmountResult UnmountResultOf(const IpcEnvelope& reply) {
   if (reply.code == 0 || reply.code == -12 || reply.code == -6) return {UnmountResult::kOk};
   if (reply.code == -11) return {UnmountResult::kNeedsForce};
-  return {UnmountResult::kFailed, reply.code, TextMember(reply.data, "message")};
+  return {UnmountResult::kFailed, reply.code, textOrEmpty(reply.data, "message")};
 }
 
 std::vector<Drive> ReadList(const IpcEnvelope& reply) {
   if (reply.code != 0) throw DrivesFetchException("get_drives_list 가 실패했다", reply.code);
-  if (!HasObjectMember(reply.data, "body")) {
+  if (!hasObject(reply.data, "body")) {
     throw DrivesFetchException("code=0 인데 data.body 가 없다", 0);
   }
   if (!reply.data["body"]["list"].IsArray()) {
@@ -178,21 +178,21 @@ Task<bool> DrivesRepository::logout() {
 void DrivesRepository::OnEvent(const AgentEvent& event) {
   static const QStringList kListChanges = {"item_created", "item_removed", "item_updated",
                                            "team_item_published", "team_item_unpublished"};
-  const QString op = TextMember(event.raw, "op");
-  const QString method = TextMember(event.raw, "data/method");
-  const std::string owner = TextMember(event.raw, "ovuser_token").toStdString();
+  const QString op = textOrEmpty(event.raw, "op");
+  const QString method = textOrEmpty(event.raw, "data/method");
+  const std::string owner = textOrEmpty(event.raw, "ovuser_token").toStdString();
 
   if (event.cmd == "fs_event" && (method == "connected" || method == "disconnected")) {
     emit agentMountChanged(event.raw);
   } else if (op == "logout") {
     // The agent tells everybody of every account's end.
-    const std::optional<int> process = IntMember(event.raw, "to_process");
+    const std::optional<int> process = integerOf(event.raw, "to_process");
     if ((process == 0 || process == getpid()) && !owner.empty() && owner == Token()) {
       emit forcedLogout();
     }
   } else if ((event.cmd == "push_msg" || event.cmd == "protocol_msg") &&
              kListChanges.contains(op) && !owner.empty() && owner == last_token_ &&
-             TextMember(event.raw, "item_guid").toLower() != "order_drive") {
+             textOrEmpty(event.raw, "item_guid").toLower() != "order_drive") {
     emit invalidated();
   }
 }

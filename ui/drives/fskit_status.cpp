@@ -100,9 +100,9 @@ FskitStatusResult parseFskitStatus(const std::string& text) {
   if (!status) return FskitStatusResult::Failed("JSON 이 아니다");
   if (!status->IsObject()) return FskitStatusResult::Failed("객체가 아니다");
   FskitStatusResult result;
-  result.effective = FromWire<FskitEffective>(kEffective, TextMember(*status, "effective"))
+  result.effective = FromWire<FskitEffective>(kEffective, textOrEmpty(*status, "effective"))
                          .value_or(FskitEffective::unknown);
-  result.onboarding = FromWire<FskitOnboarding>(kOnboarding, TextMember(*status, "onboarding"))
+  result.onboarding = FromWire<FskitOnboarding>(kOnboarding, textOrEmpty(*status, "onboarding"))
                           .value_or(FskitOnboarding::unknown);
   if ((*status)["platform_supported"].IsBool()) {
     result.platformSupported = status->BoolAt("platform_supported");

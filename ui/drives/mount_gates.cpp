@@ -89,7 +89,7 @@ Task<bool> DrivesVisit::ConvertToNetworkDrive(Drive drive) {
   try {
     JsonObject info = co_await drives_.edits.info(drive.id);
     if (!alive) co_return false;
-    if (!HasObjectMember(info, "mount_info")) {
+    if (!hasObject(info, "mount_info")) {
       throw std::runtime_error("get_drive_info 에 mount_info 가 없다");
     }
     info["mount_info"].Insert("mount_type", "network drive");

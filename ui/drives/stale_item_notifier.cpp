@@ -17,7 +17,7 @@ void StaleItemNotifier::attach(std::function<const AppLocalizations&()> texts,
 
 void StaleItemNotifier::onEvent(const FsEvent& event) {
   if (!send_ || event.cmd != "fs_event" || event.method != "stale_item") return;
-  const QString path = TextMember(event.raw, "data/path");
+  const QString path = textOrEmpty(event.raw, "data/path");
   if (path.isEmpty()) return;
   const QStringList parts = QString(path).replace('\\', '/').split('/', Qt::SkipEmptyParts);
   last_name_ = parts.isEmpty() ? path : parts.last();

@@ -27,17 +27,13 @@ std::optional<ControlType> ControlTypeOf(const QString& name) {
   return std::nullopt;
 }
 
-QString PlainText(const JsonObject& object, const char* name) {
-  return textOf(object, name).value_or("");
-}
-
 std::optional<qint64> Integer(const JsonObject& object, const char* name) {
   const FormValue value = formValueOf(memberOf(object, name));
   const auto* number = std::get_if<qint64>(&value);
   return number ? std::optional(*number) : std::nullopt;
 }
 
-bool IsGroup(const JsonObject& json) { return PlainText(json, "type") == "group"; }
+bool IsGroup(const JsonObject& json) { return textOrEmpty(json, "type") == "group"; }
 
 // The keys of `object`: first those that `owner` lists in its "order".
 std::vector<std::string> Ordered(const JsonObject& object, const JsonObject& owner) {
@@ -64,7 +60,7 @@ class FormReader {
 
  private:
   QString ShownText(const JsonObject& object, const char* name) const {
-    const QString text = PlainText(object, name);
+    const QString text = textOrEmpty(object, name);
     return hideBackendName(translator_ ? translator_(text) : text, product_);
   }
 
@@ -80,7 +76,7 @@ class FormReader {
       } else if (IsGroup(control)) {
         const QString title = control["text"].IsText() ? ShownText(control, "text") : subgroup;
         AddFields(path + "/" + key, control, title, fields);
-      } else if (const auto type = ControlTypeOf(PlainText(control, "type"))) {
+      } else if (const auto type = ControlTypeOf(textOrEmpty(control, "type"))) {
         fields.push_back(Field(key, *type, control));
         fields.back().subgroup = subgroup;
       } else {
@@ -91,21 +87,22 @@ class FormReader {
   }
 
   ProtocolField Field(const QString& key, ControlType type, const JsonObject& control) const {
-    ProtocolField field{.key = key,
-                        .type = type,
-                        .label = ShownText(control, "label"),
-                        .text = ShownText(control, "text"),
-                        .help = ShownText(control, "help"),
-                        .placeholder = hideBackendName(PlainText(control, "placeholder"), product_),
-                        .property = PlainText(control, "property"),
-                        .defaultValue = formValueOf(control["default"]),
-                        .enabled = formValueOf(control["enable"]) != FormValue(false),
-                        .valueId = PlainText(control, "value_id"),
-                        .value = PlainText(control, "value"),
-                        .scheme = PlainText(control, "scheme"),
-                        .port = Integer(control, "port"),
-                        .labelHours = ShownText(control, "label_hours"),
-                        .labelMins = ShownText(control, "label_mins")};
+    ProtocolField field{
+        .key = key,
+        .type = type,
+        .label = ShownText(control, "label"),
+        .text = ShownText(control, "text"),
+        .help = ShownText(control, "help"),
+        .placeholder = hideBackendName(textOrEmpty(control, "placeholder"), product_),
+        .property = textOrEmpty(control, "property"),
+        .defaultValue = formValueOf(control["default"]),
+        .enabled = formValueOf(control["enable"]) != FormValue(false),
+        .valueId = textOrEmpty(control, "value_id"),
+        .value = textOrEmpty(control, "value"),
+        .scheme = textOrEmpty(control, "scheme"),
+        .port = Integer(control, "port"),
+        .labelHours = ShownText(control, "label_hours"),
+        .labelMins = ShownText(control, "label_mins")};
     if (type == ControlType::serverTimeOffset) {
       field.defaultValue =
           ServerTimeOffset{static_cast<int>(Integer(control, "spinbox_hours").value_or(0)),
@@ -142,7 +139,7 @@ ProtocolForm parseProtocolForm(const QString& text, const QString& productName,
     const JsonObject group = (*top)[key];
     if (IsGroup(group)) form.groups.push_back(reader.Group(QString::fromStdString(key), group));
   }
-  form.rules = parseFormRules(PlainText((*top)["events"], "script"));
+  form.rules = parseFormRules(textOrEmpty((*top)["events"], "script"));
   form.optionRequiredBeforeAuth = boolOf(*top, "option_required_before_auth");
   return form;
 }

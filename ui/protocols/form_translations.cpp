@@ -43,8 +43,9 @@ std::optional<std::map<QString, QString>> parseFormTranslations(const std::strin
   if (!json || !json->IsObject()) return std::nullopt;
   std::map<QString, QString> entries;
   for (const std::string& key : json->GetKeys()) {
-    if (const auto shown = textOf(*json, key.c_str()))
-      entries[QString::fromStdString(key)] = *shown;
+    const JsonObject value = (*json)[key];  // Not a path, though it may hold a "/".
+    const QString shown = value.IsText() ? displayTextOf(value) : QString();
+    if (!shown.isEmpty()) entries[QString::fromStdString(key)] = shown;
   }
   return entries;
 }

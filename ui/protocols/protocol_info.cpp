@@ -25,9 +25,9 @@ JsonObject protocolInfoForSave(const std::optional<JsonObject>& signInResult,
 }
 
 bool protocolInfoChangedForCancel(const JsonObject& stored, const JsonObject& computed) {
+  const JsonObject before = stored.IsObject() ? stored : JsonObject();
   return std::ranges::any_of(computed.GetKeys(), [&](const std::string& key) {
-    return key != "session_key" &&
-           displayTextOf(memberOf(stored, key.c_str())) != displayTextOf(computed[key]);
+    return key != "session_key" && displayTextOf(before[key]) != displayTextOf(computed[key]);
   });
 }
 

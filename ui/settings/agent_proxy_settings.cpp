@@ -13,9 +13,9 @@ int portOrZero(qint64 number) {
 AgentProxySettings AgentProxySettings::fromJson(const JsonObject& map) {
   AgentProxySettings settings;
   settings.useSystemProxy = boolOf(map, "use_system_proxy");
-  settings.type = static_cast<int>(integerOf(map, "type"));
+  settings.type = static_cast<int>(looseIntegerOf(map, "type"));
   settings.address = looseTextOf(map, "address");
-  settings.port = portOrZero(integerOf(map, "port"));
+  settings.port = portOrZero(looseIntegerOf(map, "port"));
   settings.user = looseTextOf(map, "user");
   if (map.HasObject("password_set")) {
     settings.passwordSet = boolOf(map, "password_set");

@@ -27,7 +27,9 @@ void ForEachField(Settings& settings, Visit visit) {
 }
 
 void Read(const JsonObject& map, const char* key, bool& field) { field = boolOf(map, key); }
-void Read(const JsonObject& map, const char* key, qint64& field) { field = integerOf(map, key); }
+void Read(const JsonObject& map, const char* key, qint64& field) {
+  field = looseIntegerOf(map, key);
+}
 void Read(const JsonObject& map, const char* key, QString& field) { field = looseTextOf(map, key); }
 
 std::string Plain(const QString& field) { return field.toStdString(); }

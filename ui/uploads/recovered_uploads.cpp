@@ -53,7 +53,7 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       if (!journal) continue;
       found.batches.push_back({batch, journal->size()});
       for (const JsonObject& line : Lines(*journal)) {
-        const QString event = TextMember(line, "event"), server = TextMember(line, "server");
+        const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
         found.notKept += event == "not_kept";
         found.serverCut += event == "server" &&
@@ -83,10 +83,10 @@ std::optional<QString> findRecoveredUpload(const QString& root, const QString& k
   for (const fs::path& batch : Subfolders((root + '/' + drive).toStdString())) {
     QString file;
     for (const JsonObject& line : Lines(ReadWholeFile(batch / kJournal).value_or(""))) {
-      const bool of_drive = !line["drive"].IsValid() || TextMember(line, "drive") == drive;
-      if (of_drive && TextMember(line, "event") == "kept" && TextMember(line, "path") == path &&
+      const bool of_drive = !line["drive"].IsValid() || textOrEmpty(line, "drive") == drive;
+      if (of_drive && textOrEmpty(line, "event") == "kept" && textOrEmpty(line, "path") == path &&
           line["file"].IsText()) {
-        file = TextMember(line, "file");
+        file = textOrEmpty(line, "file");
       }
     }
     const QString copy = QString::fromStdString(batch) + '/' + file;

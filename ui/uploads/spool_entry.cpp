@@ -13,34 +13,34 @@ constexpr char kOrphanPayload[] = "orphan payload";
 
 SpoolEntry::Time TimeMember(const JsonObject& item, const char* name) {
   constexpr qint64 kLatest = 8'640'000'000'000;
-  const qint64 seconds = Int64Member(item, name);
+  const qint64 seconds = integerOf(item, name).value_or(0);
   return seconds > 0 && seconds <= kLatest ? std::optional(seconds) : std::nullopt;
 }
 
 std::optional<SpoolEntry> ParseOne(const JsonObject& item) {
-  const QString kind = TextMember(item, "kind"), uuid = TextMember(item, "uuid");
-  const QStringList notes = TextMember(item, "note").split(", ", Qt::SkipEmptyParts);
+  const QString kind = textOrEmpty(item, "kind"), uuid = textOrEmpty(item, "uuid");
+  const QStringList notes = textOrEmpty(item, "note").split(", ", Qt::SkipEmptyParts);
   if ((kind != "failed" && kind != "forgotten") || !isValidSpoolUuid(uuid) ||
       notes.contains("part")) {
     return std::nullopt;
   }
-  return SpoolEntry{.volumeKey = TextMember(item, "volume_key"),
+  return SpoolEntry{.volumeKey = textOrEmpty(item, "volume_key"),
                     .kind = kind == "failed" ? SpoolKind::failed : SpoolKind::forgotten,
                     .uuid = uuid,
-                    .remotePath = TextMember(item, "remote_path"),
-                    .name = TextMember(item, "name"),
-                    .size = Int64Member(item, "size"),
+                    .remotePath = textOrEmpty(item, "remote_path"),
+                    .name = textOrEmpty(item, "name"),
+                    .size = integerOf(item, "size").value_or(0),
                     .spooledAt = TimeMember(item, "spooled_at"),
                     .quarantinedAt = TimeMember(item, "quarantined_at"),
-                    .resumeAttempts = Int64Member(item, "resume_attempts"),
-                    .lastError = TextMember(item, "last_error"),
-                    .lastErrorCode = Int64Member(item, "last_error_code"),
+                    .resumeAttempts = integerOf(item, "resume_attempts").value_or(0),
+                    .lastError = textOrEmpty(item, "last_error"),
+                    .lastErrorCode = integerOf(item, "last_error_code").value_or(0),
                     .hasPayload = boolOf(item, "payload"),
                     .payloadSizeOk = boolOf(item, "payload_size_ok"),
                     .notes = {notes.begin(), notes.end()},
                     .incomplete = boolOf(item, "incomplete"),
-                    .incompleteReason = TextMember(item, "incomplete_reason"),
-                    .payloadSize = Int64Member(item, "payload_size")};
+                    .incompleteReason = textOrEmpty(item, "incomplete_reason"),
+                    .payloadSize = integerOf(item, "payload_size").value_or(0)};
 }
 
 SpoolEntry Merge(const std::vector<SpoolEntry>& group) {

@@ -12,11 +12,11 @@ UploadItem Merged(const UploadItem* previous, const JsonObject& data, UploadEven
   if (previous) {
     item = *previous;
   } else {
-    item.originPath = TextMember(data, "origin_path");
+    item.originPath = textOrEmpty(data, "origin_path");
     item.status = kind < failed ? UploadStatus::uploading : UploadStatus::failed;
   }
   const auto take = [&](QString& field, const char* name) {
-    if (QString text = TextMember(data, name); !text.isEmpty()) field = std::move(text);
+    if (QString text = textOrEmpty(data, name); !text.isEmpty()) field = std::move(text);
   };
   // A save's events have the path inside the drive there.
   if (kind < saveBegin || item.path.isEmpty()) take(item.path, "path");
@@ -28,11 +28,11 @@ UploadItem Merged(const UploadItem* previous, const JsonObject& data, UploadEven
 
 }  // namespace
 
-QString uploadEventKey(const FsEvent& event) { return TextMember(event.raw, "data/origin_path"); }
+QString uploadEventKey(const FsEvent& event) { return textOrEmpty(event.raw, "data/origin_path"); }
 
 UploadEventKind uploadEventKind(const FsEvent& event) {
   if (event.cmd != "fs_event" || uploadEventKey(event).isEmpty()) return unrelated;
-  const QString status = TextMember(event.raw, "data/status");
+  const QString status = textOrEmpty(event.raw, "data/status");
   if (event.method == "upload") {
     if (status == "begin") return begin;
     if (status == "uploading") return progress;
@@ -40,7 +40,7 @@ UploadEventKind uploadEventKind(const FsEvent& event) {
   } else if (event.method == "uploadsave") {
     if (status == "begin") return saveBegin;
     if (status == "finished") return saveFinished;
-  } else if (event.method == "error" && TextMember(event.raw, "data/op") == "upload") {
+  } else if (event.method == "error" && textOrEmpty(event.raw, "data/op") == "upload") {
     return event.raw.HasObject("data/target_path") ? saveFailed : failed;
   }
   return unrelated;
@@ -59,9 +59,9 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
                         item.direction};
     case progress:
       item.status = UploadStatus::uploading;
-      item.total = Int64Member(data, "total", item.total);
-      item.sent = Int64Member(data, "sent", item.sent);
-      item.speed = NumberMember(data, "speed").value_or(item.speed);
+      item.total = integerOf(data, "total").value_or(item.total);
+      item.sent = integerOf(data, "sent").value_or(item.sent);
+      item.speed = numberOf(data, "speed").value_or(item.speed);
       break;
     case finished:
       if (!item.isFailed()) item.finishedAt = now;
@@ -69,8 +69,8 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
     case failed:
       item.status = UploadStatus::failed;
       item.finishedAt.reset();
-      item.errorMessage = TextMember(data, "message");
-      item.errorDetail = TextMember(data, "protmsg");
+      item.errorMessage = textOrEmpty(data, "message");
+      item.errorDetail = textOrEmpty(data, "protmsg");
       if (item.errorMessage.isEmpty()) item.errorMessage.swap(item.errorDetail);
       break;
     case saveBegin:
@@ -80,7 +80,7 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
       break;
     case saveFinished:
       item.saving = false;
-      if (const QString target = TextMember(data, "target_path"); !target.isEmpty())
+      if (const QString target = textOrEmpty(data, "target_path"); !target.isEmpty())
         item.savedPath = target;
       break;
     case saveFailed:

@@ -38,8 +38,8 @@ void UploadsController::OnEvent(const FsEvent& event) {
 }
 
 void UploadsController::OnDisconnected(const FsEvent& event) {
-  const QString mount = TextMember(event.raw, "data/drive");
-  const QString label = TextMember(event.raw, "data/drive_label");
+  const QString mount = textOrEmpty(event.raw, "data/drive");
+  const QString label = textOrEmpty(event.raw, "data/drive_label");
   QStringList ended;
   std::vector<UploadItem> unsaved;
   for (const auto& [order, item] : ordered_) {

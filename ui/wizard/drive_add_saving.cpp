@@ -108,7 +108,7 @@ JsonObject DriveAddController::BuildEditInfo() const {
   DriveRecordInputs inputs = RecordInputs();
   std::erase_if(inputs.values.auth,
                 [](const auto& entry) { return entry.second == FormValue(QString()); });
-  inputs.deviceId = textOf(stored, "device_id").value_or("");
+  inputs.deviceId = textOrEmpty(stored, "device_id");
   inputs.connectInfo = NewSignIn() ? NewSignIn() : originOAuth(stored);
   inputs.protocolInfo =
       protocolInfoForSave(NewSignIn(), memberOf(stored, "protocol_info"), session_.protocolInfo);
