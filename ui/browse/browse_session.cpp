@@ -4,6 +4,7 @@
 #include <climits>
 
 #include "common/json_of.h"
+#include "ui/protocols/protocol_info.h"
 #include "ui/util/json_fields.h"
 
 namespace ui {
@@ -62,7 +63,7 @@ JsonObject mergeSilentRefreshInfo(const JsonObject& info, const JsonObject& conn
   merged.Insert("connect_info", connectInfo);
   if (!info["protocol_info"].IsObject()) return merged;
   const JsonObject results = objectOf(connectInfo, "results");
-  for (const char* key : kOAuthTokenKeys) {
+  for (const char* key : kTokenKeys) {
     if (!results.TextAt(key).empty()) merged["protocol_info"].Insert(key, results.TextAt(key));
   }
   return merged;

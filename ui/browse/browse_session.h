@@ -63,7 +63,6 @@ void applyBrowseCredentials(JsonObject& info, const JsonObject& credentials);
 
 // False when the user wants no sign-in data of this drive to be stored.
 bool savesAuth(const JsonObject& info);
-inline constexpr const char* kOAuthTokenKeys[] = {"access_token", "refresh_token"};
 // The record to store after a new sign-in or a renewal; unchanged unless it savesAuth.
 JsonObject mergeSilentRefreshInfo(const JsonObject& info, const JsonObject& connectInfo);
 

@@ -4,6 +4,7 @@
 #include "ui/browse/browse_session.h"
 #include "ui/browse/flow.h"
 #include "ui/log/ts_log.h"
+#include "ui/protocols/protocol_info.h"
 #include "ui/util/json_fields.h"
 
 namespace ui {
@@ -49,7 +50,7 @@ Task<> CredentialWriteBack::Persist(QString driveGuid) {
 Task<bool> CredentialWriteBack::saveSignIn(QString driveGuid, JsonObject connectInfo) {
   // Tokens that an earlier session still wants to save are older than these.
   if (const auto pending = pending_.find(driveGuid); pending != pending_.end()) {
-    for (const char* key : kOAuthTokenKeys) pending->second.changes.Remove(key);
+    for (const char* key : kTokenKeys) pending->second.changes.Remove(key);
   }
   const Edit merge = [connectInfo](JsonObject& info) {
     const std::string before = info.ToText();
@@ -67,12 +68,12 @@ Task<bool> CredentialWriteBack::saveSignIn(QString driveGuid, JsonObject connect
 
 Task<> CredentialWriteBack::flush() {
   while (!pending_.empty()) Spawn(Persist(pending_.begin()->first));
-  const NativeQueue::Turn turn(saves_);
+  const TurnQueue::Turn turn(saves_);
   co_await WhileAlive(this, turn.Wait());
 }
 
 Task<> CredentialWriteBack::EditRecord(QString driveGuid, Edit edit) {
-  const NativeQueue::Turn turn(saves_);
+  const TurnQueue::Turn turn(saves_);
   co_await WhileAlive(this, turn.Wait());
   const std::optional<Drive> drive = co_await WhileAlive(this, drives_.driveOf(driveGuid));
   if (!drive) throw DriveNotFoundException();

@@ -4,8 +4,8 @@
 #include <map>
 
 #include "ui/browse/drive_directory.h"
-#include "ui/ffi/native_queue.h"
 #include "ui/state/clock.h"
+#include "ui/state/turn_queue.h"
 
 namespace ui {
 
@@ -41,7 +41,7 @@ class CredentialWriteBack : public QObject {
   Clock& clock_;
   const DriveDirectory& drives_;
   std::map<QString, Pending> pending_;
-  NativeQueue saves_;  // Each reads and then writes a whole record.
+  TurnQueue saves_;  // Each reads and then writes a whole record.
 };
 
 }  // namespace ui

@@ -97,7 +97,7 @@ Task<> DriveLockController::Load() {
 
 // Closes the open one first. An empty channel opens none.
 Task<> DriveLockController::OpenSession(int generation, QString channel, QString token) {
-  const NativeQueue::Turn turn(session_changes_);
+  const TurnQueue::Turn turn(session_changes_);
   co_await WhileAlive(this, turn.Wait());
   if (generation != generation_) co_return;
   co_await CloseSession();

@@ -2,8 +2,8 @@
 
 #include "ui/browse/drive_directory.h"
 #include "ui/browse/drive_lock_state.h"
-#include "ui/ffi/native_queue.h"
 #include "ui/state/state_holder.h"
+#include "ui/state/turn_queue.h"
 
 namespace ui {
 
@@ -45,7 +45,7 @@ class DriveLockController : public StateHolder<DriveLockState> {
   std::optional<Drive> drive_;
   QString my_device_guid_;
   // All personal drives have one channel, so a late close must not come after the next open.
-  NativeQueue session_changes_;
+  TurnQueue session_changes_;
   QString open_channel_;
 };
 

@@ -7,6 +7,7 @@
 #include "ui/browse/tsbrowse_calls.h"
 #include "ui/log/log_path.h"
 #include "ui/log/ts_log.h"
+#include "ui/protocols/protocol_info.h"
 #include "ui/util/json_fields.h"
 
 namespace ui {
@@ -30,7 +31,7 @@ void ApplySignIn(JsonObject& info, const BrowseSignIn& sign_in) {
   if (sign_in.connectInfo) {
     info.Insert("connect_info", *sign_in.connectInfo);
     // A connector prefers its stored tokens, and those are the stale ones.
-    for (const char* key : kOAuthTokenKeys) info["protocol_info"].Remove(key);
+    for (const char* key : kTokenKeys) info["protocol_info"].Remove(key);
   }
   if (sign_in.credentials) applyBrowseCredentials(info, *sign_in.credentials);
 }

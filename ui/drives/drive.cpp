@@ -2,18 +2,11 @@
 
 #include <QRegularExpression>
 
-#include "common/json_object.h"
 #include "ui/log/ts_log.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
-
-// Nothing unless it is a text, and not an empty one.
-std::optional<QString> Text(const JsonObject& object, const char* path) {
-  const auto member = object.Find(path);
-  if (!member || !member->IsText() || object.TextAt(path).empty()) return std::nullopt;
-  return QString::fromStdString(*member);
-}
 
 std::optional<long long> Integer(const JsonObject& object, const char* path) {
   const auto member = object.Find(path);
@@ -42,8 +35,8 @@ DriveState StateOf(const JsonObject& entry, const QString& id) {
 std::optional<Drive> driveFromListItem(const JsonObject& entry) {
   Drive drive;
   const auto numeric_id = Integer(entry, "id");
-  drive.id = numeric_id ? QString::number(*numeric_id) : Text(entry, "id").value_or("");
-  drive.guid = Text(entry, "guid").value_or("");
+  drive.id = numeric_id ? QString::number(*numeric_id) : textOf(entry, "id").value_or("");
+  drive.guid = textOf(entry, "guid").value_or("");
   if (drive.guid.toLower() == "order_drive") return std::nullopt;
 
   const auto skip = [&](const char* lack) {
@@ -53,27 +46,27 @@ std::optional<Drive> driveFromListItem(const JsonObject& entry) {
   };
   const auto info = entry.Find("data/info");
   if (!info || !info->IsObject()) return skip("data.info 가");
-  drive.type = Text(*info, "type").value_or("");
+  drive.type = textOf(*info, "type").value_or("");
   if (drive.type.isEmpty()) return skip("info.type 이");
 
   drive.name =
-      Text(*info, "mount_info/name").value_or(drive.type + " (" + drive.guid.left(6) + ")");
+      textOf(*info, "mount_info/name").value_or(drive.type + " (" + drive.guid.left(6) + ")");
   drive.state = StateOf(entry, drive.id);
-  if (const auto mounted = Text(entry, "mounted")) drive.mountPath = normalizeMountPath(*mounted);
-  drive.configuredMountPath = Text(*info, "mount_info/mount_path");
-  drive.mountType = Text(*info, "mount_info/mount_type").value_or("network drive");
-  drive.accountLabel = Text(*info, "user_info");
-  drive.colorName = Text(*info, "color");
+  if (const auto mounted = textOf(entry, "mounted")) drive.mountPath = normalizeMountPath(*mounted);
+  drive.configuredMountPath = textOf(*info, "mount_info/mount_path");
+  drive.mountType = textOf(*info, "mount_info/mount_type").value_or("network drive");
+  drive.accountLabel = textOf(*info, "user_info");
+  drive.colorName = textOf(*info, "color");
   drive.isLocal = drive.id.endsWith("_local");
   drive.needsPassword = needsPasswordToConnect(*info);
-  drive.itemType = driveItemTypeFromWire(Text(*info, "item_type").value_or(""));
+  drive.itemType = driveItemTypeFromWire(textOf(*info, "item_type").value_or(""));
   drive.isPublished = Flag(*info, "is_published").value_or(false);
   drive.teamModified = Flag(*info, "team_drive_modified").value_or(false);
   drive.teamModifiedByMember = Flag(*info, "team_drive_modified_by_member").value_or(false);
   drive.teamCanUnpublish = Flag(*info, "team_drive_can_unpublish");
   drive.isQuillonDefaultDav =
       drive.type == "dav" &&
-      Text(*info, "connect_info/values/url/value").value_or("").contains("quillon");
+      textOf(*info, "connect_info/values/url/value").value_or("").contains("quillon");
   return drive;
 }
 

@@ -95,6 +95,11 @@ Task<FskitStatusResult> Query(std::shared_ptr<StatusCache> cache) {
 
 }  // namespace
 
+Task<bool> usesFskit(FskitStatusSource source) {
+  const FskitStatusResult status = co_await source();
+  co_return status.mountsThroughFskit();
+}
+
 FskitStatusResult parseFskitStatus(const std::string& text) {
   const auto status = JsonObject::Parse(text);
   if (!status) return FskitStatusResult::Failed("JSON 이 아니다");

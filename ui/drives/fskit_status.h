@@ -29,6 +29,8 @@ struct FskitStatusResult {
 // Never throws.
 using FskitStatusSource = std::function<Task<FskitStatusResult>()>;
 
+Task<bool> usesFskit(FskitStatusSource source);
+
 FskitStatusResult parseFskitStatus(const std::string& text);
 
 struct FskitStatusAnswer {

@@ -4,8 +4,8 @@
 #include "ui/ffi/bindings.h"
 #include "ui/ffi/command_exchange.h"
 #include "ui/ffi/event_receiver.h"
-#include "ui/ffi/native_queue.h"
 #include "ui/log/ts_log.h"
+#include "ui/state/turn_queue.h"
 #include "ui/state/worker.h"
 
 namespace ui {
@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 constexpr int kConnectTimeoutMs = 10000;
 constexpr auto kSlowCommand = 10s;
 
-NativeQueue& Queue() {
-  static auto* const queue = new NativeQueue;
+TurnQueue& Queue() {
+  static auto* const queue = new TurnQueue;
   return *queue;
 }
 
@@ -93,7 +93,7 @@ void* FfiAgentChannel::ResolveCallbackTarget() {
 }
 
 Task<int> FfiAgentChannel::Init(void* callback) {
-  const NativeQueue::Turn turn(Queue());
+  const TurnQueue::Turn turn(Queue());
   co_await turn.Wait();
   if (shut_down_) throw AgentChannelException("shutdown() 된 채널이다 — INIT 을 건너뛴다.");
   auto job = [callback = reinterpret_cast<void (*)(const char*)>(callback)] {
@@ -151,7 +151,7 @@ Task<> FfiAgentChannel::shutdown() {
   TsLog::m("ipc", "shutdown 채널 A");
   Receiver().Close(this);
   if (!std::exchange(connected_, false) && !connecting_) co_return;
-  const NativeQueue::Turn turn(Queue());
+  const TurnQueue::Turn turn(Queue());
   co_await turn.Wait();
   if (!session_open_) co_return;
   auto job = [] { TsAgentDllBindings().SHUTDOWN(); };

@@ -4,8 +4,8 @@
 #include "platform/unicode.h"
 #include "ui/ffi/bindings.h"
 #include "ui/ffi/event_receiver.h"
-#include "ui/ffi/native_queue.h"
 #include "ui/log/ts_log.h"
+#include "ui/state/turn_queue.h"
 #include "ui/state/worker.h"
 
 namespace ui {
@@ -13,8 +13,8 @@ namespace {
 
 constexpr char kShutDown[] = "이미 shutdown() 된 채널이다.";
 
-NativeQueue& Queue() {
-  static auto* const queue = new NativeQueue;
+TurnQueue& Queue() {
+  static auto* const queue = new TurnQueue;
   return *queue;
 }
 
@@ -73,7 +73,7 @@ Task<> FfiFsChannel::init() {
 }
 
 Task<int> FfiFsChannel::OpenSession() {
-  const NativeQueue::Turn turn(Queue());
+  const TurnQueue::Turn turn(Queue());
   co_await turn.Wait();
   if (shut_down_) throw FsChannelException(kShutDown);
   if (initialised_) co_return 0;
@@ -132,7 +132,7 @@ Task<> FfiFsChannel::shutdown() {
   if (registered_)
     Ts3ApiBindings().TS3_REMOVE_CALLBACK(std::exchange(registered_, nullptr), nullptr);
   // The place is taken first, so that no interruption can reach the next channel's session.
-  const NativeQueue::Turn turn(Queue());
+  const TurnQueue::Turn turn(Queue());
   co_await InterruptOpening();
   co_await turn.Wait();
   if (std::exchange(initialised_, false)) co_await CloseSession();

@@ -16,7 +16,7 @@ Task<> HelperClient::send(QString op, QString message) {
   const QPointer alive(this);
   const JsonObject request = JsonOf({{"op", op.toStdString()}, {"msg", message.toStdString()}});
   auto job = [path = path_, request] { HelperConnection(path).write(request); };
-  const NativeQueue::Turn turn(queue_);
+  const TurnQueue::Turn turn(queue_);
   co_await turn.Wait();
   TsLog::d("helper", "send op=" + op);
   TsLog::v("helper", "send payload=" + QString::fromStdString(request.ToText()));
@@ -47,7 +47,7 @@ void HelperClient::CountFailure(const QString& op, const std::exception_ptr& err
 
 Task<bool> HelperClient::probe() {
   auto job = [path = path_] { const HelperConnection connection(path); };
-  const NativeQueue::Turn turn(queue_);
+  const TurnQueue::Turn turn(queue_);
   co_await turn.Wait();
   try {
     co_await RunOnWorker(std::move(job));

@@ -3,7 +3,7 @@
 
 #include <QObject>
 
-#include "ui/ffi/native_queue.h"
+#include "ui/state/turn_queue.h"
 
 namespace ui {
 
@@ -25,7 +25,7 @@ class HelperClient : public QObject {
   void CountFailure(const QString& op, const std::exception_ptr& error);
 
   const std::string path_;
-  NativeQueue queue_;
+  TurnQueue queue_;
   int failures_ = 0;
 };
 

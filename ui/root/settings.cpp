@@ -25,11 +25,6 @@ Task<std::optional<qint64>> FreeSpace(const DriveProbes& probes, QString path) {
   co_return usage ? std::optional(usage->freeBytes) : std::nullopt;
 }
 
-Task<bool> ManagesCache(const DriveProbes& probes) {
-  const FskitStatusResult status = co_await probes.fskit_status();
-  co_return status.mountsThroughFskit();
-}
-
 Task<bool> BlocksPopup(const DriveProbes& probes) {
   const FskitStatusResult status = co_await probes.fskit_status();
   co_return !isUploadPopupAllowed(status);
@@ -52,7 +47,7 @@ SettingsPageModel::Needs PageNeeds(AppRoot& root) {
       .read_launch_at_startup = [] { return LaunchAtStartup().isLaunchAtStartupEnabled(); },
       .write_launch_at_startup = [](bool on) { return LaunchAtStartup().setLaunchAtStartup(on); },
       .free_space = [&probes](QString path) { return FreeSpace(probes, path); },
-      .fskit_manages_cache = [&probes] { return ManagesCache(probes); },
+      .fskit_manages_cache = [&probes] { return usesFskit(probes.fskit_status); },
       .upload_popup_blocked = [&probes] { return BlocksPopup(probes); }};
 }
 

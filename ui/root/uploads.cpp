@@ -15,11 +15,6 @@
 namespace ui {
 namespace {
 
-Task<bool> UsesFskit(const DriveProbes& probes) {
-  const FskitStatusResult status = co_await probes.fskit_status();
-  co_return status.mountsThroughFskit();
-}
-
 Task<bool> AllowsPopup(const DriveProbes& probes) {
   co_return isUploadPopupAllowed(co_await probes.fskit_status());
 }
@@ -35,7 +30,7 @@ void AddController(AppRoot& root) {
               [&drives](const UploadItem& item) {
                 return isUploadDriveMounted(drives.controller.state().value, item);
               },
-          .save_by_copy = [&drives] { return UsesFskit(drives.probes); },
+          .save_by_copy = [&drives] { return usesFskit(drives.probes.fskit_status); },
           .find_recovered =
               [](QString key) {
                 return RunOnWorker(
@@ -80,8 +75,8 @@ void AddScreens(AppRoot& root) {
   BrowseTransferController& transfers = root.browse->browser.transfers;
   const UploadsPageModel::Needs page{
       .uploads = *root.uploads,
-      .spool =
-          *root.Make<SpoolController>(tool, [&root] { return UsesFskit(root.drives->probes); }),
+      .spool = *root.Make<SpoolController>(
+          tool, [&root] { return usesFskit(root.drives->probes.fskit_status); }),
       .transfers = {
           .state = transfers,
           .cancel = [&transfers](const QString& key) { Spawn(transfers.cancel(key)); },

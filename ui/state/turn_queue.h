@@ -1,18 +1,18 @@
+// Lets flows do something one at a time, in the order of asking. A flow may outlive the queue.
+// Event loop only.
 #pragma once
 
 #include "ui/state/completer.h"
 
 namespace ui {
 
-// Keeps the opening and the closing of a library's one session apart, in the order of asking.
-// Event loop only.
-class NativeQueue {
+class TurnQueue {
  public:
   // A place in the queue, from its making. The next one's turn comes when it is destroyed, which
   // must not be before its own Wait() has ended.
   class Turn {
    public:
-    explicit Turn(NativeQueue& queue) : previous_(std::exchange(queue.tail_, over_)) {}
+    explicit Turn(TurnQueue& queue) : previous_(std::exchange(queue.tail_, over_)) {}
     Turn(const Turn&) = delete;
     ~Turn() { over_.Complete(); }
 
@@ -23,7 +23,7 @@ class NativeQueue {
     const Completer<> previous_;
   };
 
-  NativeQueue() { tail_.Complete(); }
+  TurnQueue() { tail_.Complete(); }
 
  private:
   Completer<> tail_;
