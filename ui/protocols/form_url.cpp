@@ -55,7 +55,9 @@ FormUrl withAddressOf(FormUrl url, const QString& text) {
     url = withSsl(url, true);
   }
   url.address = given.address;
-  if (given.port) url.port = given.port;
+  // The last group of an IPv6 address that is still being typed is no port.
+  const bool unclosed = given.address.startsWith('[') && !given.address.contains(']');
+  if (given.port && !unclosed) url.port = given.port;
   return url;
 }
 

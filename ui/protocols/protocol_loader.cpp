@@ -20,7 +20,12 @@ struct Exports {
 Exports ReadSchema(const std::string& type, bool bridged) {
   ModuleLoadDiag diag;
   const std::unique_ptr<Module> module = FindModule(type, diag);
-  if (!module) throw std::runtime_error("프로토콜 플러그인: " + diag.step + " " + diag.detail);
+  if (!module) {
+    const QString path =
+        TsLibraryPaths::macLibraryPath(std::string(ModuleOfProtocol(type)).c_str());
+    throw std::runtime_error("프로토콜 플러그인 (" + path.toStdString() + "): " + diag.step + " " +
+                             diag.detail);
+  }
 
   Exports exports;
   if (const auto ask = module->Find<plugin_abi::GetAuthType>("GetAuthType")) {

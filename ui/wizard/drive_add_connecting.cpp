@@ -1,6 +1,8 @@
+#include "common/json_of.h"
 #include "ui/drives/drives.h"
 #include "ui/log/ts_log.h"
 #include "ui/protocols/protocol_catalog.h"
+#include "ui/protocols/protocol_info.h"
 #include "ui/util/json_fields.h"
 #include "ui/util/log_words.h"
 #include "ui/wizard/drive_add_controller.h"
@@ -93,6 +95,8 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
       co_return Spawn(repository.destroy(session.id));
     }
     session_ = session;
+    if (silent && test.connectInfo) co_await StoreRenewedTokens(turn, type, *test.connectInfo);
+    if (!turn) co_return;
     co_return Update([&](DriveAddState& next) {
       if (next.values.name.isEmpty()) next.values.name = AutoName(type);
       next.stage = DriveAddConnected{session.userInfo};
@@ -114,6 +118,17 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
     if (!answers) failure.kind = DriveAddFailureKind::serviceUnresponsive;
   }
   if (turn) SetStage(failure);
+}
+
+// The service has spent the stored refresh token if it renewed it for the test. The new one can't
+// wait for Save or Cancel: Disconnect, a mount and the application's end may all come before.
+Task<> DriveAddController::StoreRenewedTokens(Turn turn, QString type, JsonObject used) {
+  if (!textOf(session_.protocolInfo, "access_token")) return Ready();
+  connect_info_ = connectInfoWithLatestTokens(
+      JsonOf({{"connect_info", used}, {"protocol_info", session_.protocolInfo}}));
+  connect_info_stored_ = false;
+  for (const char* key : kTokenKeys) session_.protocolInfo.Remove(key);
+  return SaveSilentRefresh(turn, type, *connect_info_);
 }
 
 Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTest test) {

@@ -1,6 +1,5 @@
 #include "ui/wizard/drive_add_controller.h"
 
-#include "common/scope_exit.h"
 #include "ui/drives/drives.h"
 #include "ui/log/ts_log.h"
 #include "ui/util/json_fields.h"
@@ -164,18 +163,10 @@ void DriveAddController::EndConnectSequence() {
   pending_views_.clear();
 }
 
-// Gives what the caller completes when its own question is answered.
-Task<Completer<>> DriveAddController::AwaitListingTurn() {
-  const Completer<> own;
-  const std::optional<Completer<>> before = std::exchange(last_listing_, own);
-  if (before) co_await before->Wait();
-  co_return Completer<>(own);
-}
-
 Task<QString> DriveAddController::remoteRootId(QPointer<QObject> asker) {
   const QPointer alive(this);
-  const Completer<> answered = co_await AwaitListingTurn();
-  const ScopeExit next([answered] { answered.Complete(); });
+  const TurnQueue::Turn place(listings_);
+  co_await place.Wait();
   if (!alive || !asker) co_return QString();
   co_return co_await needs_.repository.rootId(session_.id);
 }
@@ -183,8 +174,8 @@ Task<QString> DriveAddController::remoteRootId(QPointer<QObject> asker) {
 Task<std::vector<RemoteFolder>> DriveAddController::listRemoteFolders(QPointer<QObject> asker,
                                                                       QString parentId) {
   const QPointer alive(this);
-  const Completer<> answered = co_await AwaitListingTurn();
-  const ScopeExit next([answered] { answered.Complete(); });
+  const TurnQueue::Turn place(listings_);
+  co_await place.Wait();
   if (!alive || !asker) co_return std::vector<RemoteFolder>();
   co_return co_await needs_.repository.listFolders(session_.id, parentId);
 }

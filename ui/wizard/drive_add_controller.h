@@ -10,6 +10,7 @@
 #include <deque>
 
 #include "ui/state/state_holder.h"
+#include "ui/state/turn_queue.h"
 #include "ui/wizard/drive_add_repository.h"
 #include "ui/wizard/drive_add_state.h"
 
@@ -93,7 +94,6 @@ class DriveAddController : public StateHolder<DriveAddState> {
   void DestroySession();
   Task<> Leave(bool reset);
   void Close(bool reset);
-  Task<Completer<>> AwaitListingTurn();
   const JsonObject& OriginInfo() const;
   QStringList ExistingNames() const;
   // With a number in each field that wants one.
@@ -102,6 +102,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   bool WalkSubViews();
   Task<bool> RunOAuth(Turn turn, QString type);
   Task<> Test(Turn turn, bool silent);
+  Task<> StoreRenewedTokens(Turn turn, QString type, JsonObject used);
   Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
   std::optional<QString> SavedRcloneSession() const;
   QString AutoName(const QString& type) const;
@@ -134,7 +135,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   bool resuming_ = false;
   bool leaving_ = false;
   std::vector<SubViewEntry> view_stack_;
-  std::optional<Completer<>> last_listing_;
+  TurnQueue listings_;
 };
 
 }  // namespace ui

@@ -31,6 +31,10 @@ QByteArray Response(const char* status, const QByteArray& header = {},
 }  // namespace
 
 std::optional<DriveOAuthCode> decodeDriveOAuthMessage(const QString& payload) {
+  if (payload.contains(QChar::ReplacementCharacter)) {  // A binary message that was no UTF-8.
+    TsLog::d("auth", "OAuth 페이로드 디코딩 실패");
+    return std::nullopt;
+  }
   const std::optional<JsonObject> message = JsonObject::Parse(payload.toStdString());
   if (!message) TsLog::d("auth", "OAuth 페이로드가 JSON 이 아니다");
   const std::optional<QString> code = message ? textOf(*message, "code") : std::nullopt;

@@ -132,10 +132,14 @@ void FormField::typeHost(const QString& text) {
   FormUrl url = Url();
   if (text.contains("://") || text.size() > url.address.size() + 1) return completeHost(text);
   url.address = text;
+  unfinished_host_ = text;
   SetUrl(url);
 }
 
-void FormField::completeHost(const QString& text) { SetUrl(withAddressOf(Url(), text)); }
+void FormField::completeHost(const QString& text) {
+  unfinished_host_.reset();
+  SetUrl(withAddressOf(Url(), text));
+}
 
 void FormField::typePort(const QString& text) {
   FormUrl url = Url();
@@ -177,6 +181,12 @@ DynamicForm::DynamicForm(Needs needs, FormValues values)
     return view.enabled && view.text.isEmpty() && (view.kind == "text" || view.kind == "url");
   });
   if (to_fill != fields_.end()) (*to_fill)->takes_focus_ = true;
+}
+
+void DynamicForm::complete() {
+  for (FormField* field : fields_) {
+    if (const std::optional<QString> text = field->unfinished_host_) field->completeHost(*text);
+  }
 }
 
 void DynamicForm::show(FormValues values) {

@@ -90,6 +90,7 @@ class FormField : public QObject {
   const QString subgroup_;  // Only in the first row of a run.
   const bool editable_;
   bool holds_saved_text_;
+  std::optional<QString> unfinished_host_;  // As typed: it may still name a port.
   bool takes_focus_ = false;
   FormFieldView view_;
 };
@@ -113,6 +114,8 @@ class DynamicForm : public QObject {
   DynamicForm(Needs needs, FormValues values);
 
   void show(FormValues values);
+  // Reports what a box would report on losing the focus, which Enter and buttons don't take.
+  void complete();
 
  private:
   friend class FormField;

@@ -84,6 +84,15 @@ TEST_F(DesktopTest, AChooserAnswersLater) {
   EXPECT_FALSE(test::Await(std::move(cancelled)));
 }
 
+TEST_F(DesktopTest, TheChooserOfOneFileShowsHiddenFoldersForKeys) {
+  auto choosing = desktop_.chooseFile(QString());
+  auto* const chooser = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+  ASSERT_TRUE(chooser);
+  EXPECT_TRUE(chooser->filter().testFlag(QDir::Hidden));
+  chooser->close();
+  EXPECT_FALSE(test::Await(std::move(choosing)));
+}
+
 TEST(SystemAppearance, FollowsThePortalsSignal) {
   const test::TempDir folder;
   const std::string bus = "unix:path=" + folder / "bus";

@@ -72,9 +72,10 @@ void DriveAddPageModel::UpdateFrame() {
       .view = nameOf(state.view), .submitLabel = texts.driveAddSubViewOk(), .canSubmit = true};
   switch (state.view) {
     case DriveAddView::main:
-      frame.title = state.isTeam()   ? texts.driveAddTeamTitle()
-                    : state.isEdit() ? texts.driveEditTitle()
-                                     : texts.driveAddTitle();
+      frame.title = state.isTeam() ? texts.driveAddTeamTitle() : texts.driveAddTitle();
+      if (state.isEdit()) {
+        frame.title = state.isTeam() ? texts.driveEditTeamTitle() : texts.driveEditTitle();
+      }
       frame.badge = state.isTeam() ? texts.driveAddBadgeTeam() : texts.driveAddBadgePersonal();
       frame.submitLabel = state.isEdit() ? texts.driveEditSubmit() : texts.driveAddSubmit();
       frame.saving = state.in<DriveAddSaving>();
@@ -113,9 +114,20 @@ void DriveAddPageModel::TellRefusals(const DriveAddState& before) {
   }
 }
 
+void DriveAddPageModel::CompleteForm() {
+  if (auth_form_ && shown_->view == DriveAddView::auth) auth_form_->complete();
+  if (options_form_ && shown_->view == DriveAddView::options) options_form_->complete();
+}
+
+void DriveAddPageModel::openProxy() {
+  CompleteForm();
+  run_->setView(DriveAddView::proxy);
+}
+
 void DriveAddPageModel::back() {
   if (shown_->in<DriveAddAuthenticating>()) return run_->cancelAuthentication();
   if (shown_->view == DriveAddView::main) return Spawn(wizard_.confirmLeave());
+  CompleteForm();
   Spawn(run_->closeSubView(false));
 }
 
@@ -127,6 +139,7 @@ void DriveAddPageModel::cancel() {
 void DriveAddPageModel::submit() {
   if (!frame_.canSubmit) return;
   if (shown_->view == DriveAddView::main) return Spawn(run_->save());
+  CompleteForm();
   if (shown_->view != DriveAddView::folder) return Spawn(run_->closeSubView());
   const RemoteFolderNode& folder = *folders_->selection();
   Spawn(run_->applyRemoteFolder(folder.id, folder.path()));

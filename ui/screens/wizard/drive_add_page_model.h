@@ -46,7 +46,7 @@ class DriveAddPageModel : public QObject {
   Q_INVOKABLE void back();
   Q_INVOKABLE void cancel();
   Q_INVOKABLE void submit();
-  Q_INVOKABLE void openProxy() { run_->setView(DriveAddView::proxy); }
+  Q_INVOKABLE void openProxy();
 
  signals:
   void frameChanged();
@@ -56,6 +56,7 @@ class DriveAddPageModel : public QObject {
   void Refresh();
   void Enter(DriveAddView view);
   std::unique_ptr<DynamicForm> MakeForm(DriveAddView view);
+  void CompleteForm();
   void UpdateFrame();
   void TellRefusals(const DriveAddState& before);
 

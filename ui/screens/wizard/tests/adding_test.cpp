@@ -1,3 +1,5 @@
+#include <QClipboard>
+#include <QGuiApplication>
 
 #include "connectors/swift/tests/swift_storage.h"
 #include "ui/drives/drives.h"
@@ -229,6 +231,57 @@ TEST_F(Adding, APastedHttpsAddressIsNeverReachedInTheClear) {
   Submit();
   AwaitConnected();
   EXPECT_THAT(ReadFile(secure.state() / "access.log"), Not(HasSubstr(" 400 ")));
+}
+
+TEST_F(Adding, APortInTheHostBoxCountsHoweverTheFormIsLeft) {
+  Begin("dav");
+  const auto url = [&] { return ui::textFormOf(state().values.auth.at("url")).toStdString(); };
+  int port = 0;
+  for (const char* way : {"driveAdd.back", "driveAdd.proxyLink", "driveAdd.submit"}) {
+    Press("driveAdd.connect");
+    Paste(Field("url.host"), "a-longer-name.example");
+    const std::string address = "127.0.0.1:" + std::to_string(++port);
+    QGuiApplication::clipboard()->setText(address.c_str());
+    ui().Press(Qt::Key_A, Qt::ControlModifier);
+    ui().Press(Qt::Key_V, Qt::ControlModifier);
+    Press(way);
+    EXPECT_EQ(url(), "http://" + address) << way;
+    while (state().view != ui::DriveAddView::main) Press("driveAdd.back");
+  }
+  Press("driveAdd.connect");
+  ui().Type(Field("url.host"), "[2001:db8::123]");
+  EXPECT_EQ(url(), "http://[2001:db8::123]:3");
+}
+
+TEST_F(Adding, LocalDiskIsNotOfferedUnderFskit) {
+  const TempDir folder;
+  system_.agent.AddDrive(Token(), FolderRecord("Old", folder.path()));
+  Row("Old");
+  Root().drives->probes.fskit_status = [] {
+    return ui::Ready(ui::FskitStatusResult{.effective = ui::FskitEffective::fskit});
+  };
+  ui().Click("drives.add");
+  ui().Click("driveAdd.protocol");
+  ui().Wait("driveAdd.protocol.swift");
+  EXPECT_FALSE(ui().Has("driveAdd.protocol.localdisk"));
+  ui().Press(Qt::Key_Escape);
+  ui().Click("driveAdd.cancel");
+  Edit("Old");
+  EXPECT_EQ(ui().Text("driveAdd.protocol"), "Local Disk");
+}
+
+// Its library is not here, so it borrows another's forms.
+TEST_F(Adding, OnlyPikPaksSignInHasANotice) {
+  wizard().loadSchemas = [real = wizard().loadSchemas](QString) { return real("dav"); };
+  Begin("dav");
+  Press("driveAdd.connect");
+  EXPECT_FALSE(ui().Has("driveAdd.protocolNotice"));
+  Press("driveAdd.cancel");
+  Await(wizard().run()->selectProtocol("pikpak"));
+  Press("driveAdd.connect");
+  EXPECT_THAT(ui().Text("driveAdd.protocolNotice").toStdString(),
+              HasSubstr("first set a password"));
+  Picture("notice");
 }
 
 TEST_F(Adding, AnEmptiedTimeOutDoesNotCostTheProxy) {

@@ -85,7 +85,8 @@ TEST_F(OAuth, APushMessageAloneSignsIn) {
       return junk.empty() ? message.Wait() : ui::Ready(std::optional(junk.takeFirst()));
     }
     void close() override { closed = true; }
-    QStringList junk{"no JSON", R"({"code": "0"})", R"({"code": 7})", "[]"};
+    QStringList junk{"no JSON", "{\"code\": \"\uFFFD\"}", R"({"code": "0"})", R"({"code": 7})",
+                     "[]"};
     ui::Completer<std::optional<QString>> message;
     bool closed = false;
   };
@@ -185,6 +186,40 @@ TEST_F(OAuth, AnEditRenewsAnExpiredTokenWithoutABrowser) {
   system_.agent.Unmount(Token(), id);
   box_.ExpireToken();
   EXPECT_EQ(ReadFile(system_.agent.Mount(Token(), id) + "/2"), "/2");
+}
+
+TEST_F(OAuth, TokensThatAnEditsTestRenewsNeedNeitherSaveNorCancel) {
+  AddBox();
+  box_.ExpireToken();
+  Edit("Box");
+  AwaitConnected();
+  Press("driveAdd.disconnect");
+  Save();
+  EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
+
+  // A mount while the page is open, whose still newer tokens then survive Save.
+  box_.ExpireToken();
+  Edit("Box");
+  AwaitConnected();
+  const std::string path = system_.agent.Mount(Token(), Row("Box").section('.', 2).toStdString());
+  box_.ExpireToken();
+  EXPECT_EQ(ReadFile(path + "/1"), "/1");
+  ASSERT_TRUE(Eventually([&] { return StoredRefreshToken() == box_.refresh_token(); }));
+  Save();
+  EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
+}
+
+TEST_F(OAuth, AProxyThatRefusesTheExchangeIsNamed) {
+  const Server proxy(ServerKind::kHttpProxy, {{"AUTH", "1"}});
+  const ui::ProxyRouteHolder route(
+      ui::AppProxyRoute::proxy({Address(proxy), Address(proxy)}, "peer:wrong"));
+  wizard().oauth.client = ui::newAppRequestClient(route);
+  wizard().oauth.brokerBase = "https://broker.example";  // A loopback host needs no proxy.
+  Begin("box");
+  const std::string port = RedirectOf(Connect());
+  auto redirect = [port] { return Fetch("GET", port + "/?code=c"); };
+  EXPECT_EQ(Await(ui::RunOnWorker(redirect)).status, 301);
+  ui().WaitText("driveAdd.error", "Proxy password needed — enter it again in Proxy settings.");
 }
 
 TEST_F(OAuth, TokensThatComeAfterTheEditHasEndedAreKept) {

@@ -1,8 +1,7 @@
 // Storages that refuse, and servers and services that stand still.
 #include <signal.h>
 
-#include <QElapsedTimer>
-
+#include "ui/auth/account.h"
 #include "ui/drives/drives.h"
 #include "ui/screens/wizard/tests/wizard_test.h"
 
@@ -135,34 +134,37 @@ TEST_F(Trouble, TenThousandFoldersOpen) {
     std::filesystem::create_directory(server.folder() /
                                       ("a rather long name " + std::to_string(i)));
   }
-  Begin("ftp");
-  QElapsedTimer time;
-  const auto note = [&](const char* name) {
-    ui().Flush();
-    RecordProperty(name, static_cast<int>(time.elapsed()));
-  };
-  time.start();
-  Await(wizard().run()->selectProtocol("dav"));
-  Await(wizard().run()->connect());
-  ui().Wait(Field("url.host"));
-  note("form_ms");
-  Press("driveAdd.cancel");
-  FillSignIn(Address(server));
-  time.start();
-  Await(wizard().run()->closeSubView());
-  note("connect_ms");
+  ConnectTo(server);
   AwaitConnected();
-  ui::ProtocolCalls& calls = wizard().repository.calls;
-  calls.command = [&, real = calls.command](int id, ui::ProtocolCommand command) {
-    return real(id, command).then([&](ui::ProtocolCommandRaw answer) {
-      time.start();
-      return answer;
-    });
-  };
   ui().Click("driveAdd.browse");
   ui().WaitUntil("the rows",
                  [&] { return ui().Property("driveAdd.folder.tree", "count") == 10001; });
-  note("listing_to_rows_ms");
+}
+
+TEST_F(Trouble, ADriveWhoseRecordIsGoneIsNotOpened) {
+  ui().Wait("drives.page");
+  ui::Drive gone;
+  gone.id = "4711";
+  Root().drives->links.start_edit_drive(gone);
+  EXPECT_THAT(ui().Text("drives.infoFailed.dialog").toStdString(),
+              HasSubstr("Could not open the drive settings"));
+  Picture("info-failed");
+  ui().Click("drives.infoFailed.ok");
+  ui().WaitGone("drives.infoFailed.dialog");
+  EXPECT_FALSE(ui().Has("driveAdd.page"));
+}
+
+TEST_F(Trouble, ASaveForAnAccountThatTheAgentHasForgottenLeadsToSigningIn) {
+  const TempDir folder;
+  system_.agent.AddDrive(Token(), FolderRecord("Work", folder.path()));
+  Edit("Work");
+  AwaitConnected();
+  Root().account->tokens.writeToken("forgotten");
+  ui().Click("driveAdd.submit");
+  ui().WaitGone("shell");
+  EXPECT_TRUE(log_.Has("edit_drive 가 -1002"));
+  EXPECT_FALSE(Root().shell.drive_editor_open.state());
+  AwaitDestroyed(1);
 }
 
 TEST_F(Trouble, SlowFormsDoNotLandOnALaterChoice) {
