@@ -62,7 +62,11 @@ void AddPopupGate(AppRoot& root) {
   auto* const gate = root.Make<UploadPopupGate>(UploadPopupGate::Needs{
       .uploads = *root.uploads,
       .show_upload_progress = *wanted,
-      .reload_settings = [&settings] { Spawn(settings.reload()); },
+      .reload_settings =
+          [&] {
+            // Earlier it would fail, and the settings read themselves once the gate is ready.
+            if (root.gate->state().ready()) Spawn(settings.reload());
+          },
       .allowed_here = [&root] { return AllowsPopup(root.drives->probes); },
       .spawn = [] { return spawnUploadPopupProcess(platform::ExecutablePath()); }});
   QObject::connect(root.channels, &Channels::renewed, gate, &UploadPopupGate::onServiceRestarted);

@@ -12,6 +12,7 @@
 #include "ui/log/tests/log_capture.h"
 #include "ui/platform/service_control.h"
 #include "ui/screens/shell/main_window.h"
+#include "ui/settings/agent_settings_controller.h"
 #include "ui/state/worker.h"
 #include "ui/tests/app_test.h"
 
@@ -70,6 +71,8 @@ TEST_F(AppRootTest, StartedBeforeTheServicesItTellsWhatItWaitsFor) {
   ui.WaitText("login.statusText", "Preparing the SDK…");
   system_.service.Start();
   ui.WaitUntil("the form", [&] { return ui.Enabled("login.submit"); });
+  ui.WaitUntil("the settings", [&] { return Root().settings->settings().has_value(); });
+  EXPECT_FALSE(log_.Has("설정을 다시 읽지 못했다"));
 }
 
 TEST_F(AppRootTest, TheTrayOpensARecentDriveAndSignsOut) {

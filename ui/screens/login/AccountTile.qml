@@ -16,6 +16,7 @@ Column {
         objectName: "shell.account"
         width: tile.width
         padding: 8
+        horizontalPadding: 6  // The rail is narrow, and the address needs the room.
         text: tile.vm.email
         onClicked: tile.vm.menuOpen = !tile.vm.menuOpen
 
@@ -26,7 +27,7 @@ Column {
             border.color: theme.focusRing
         }
         contentItem: RowLayout {
-            spacing: 8
+            spacing: 5
 
             GradientBox {
                 objectName: "shell.account.avatar"
