@@ -68,6 +68,32 @@ TEST_F(SettingsSystem, LogLevelAndCacheReachTheDrives) {
   EXPECT_NE(test::Shell("find " + cache.path() + " -type f -size +2M").output, "");
 }
 
+TEST_F(SettingsSystem, AnUnmountReleasesTheLocksOnlyWithItsSwitchOn) {
+  const test::TempDir folder;
+  Token();
+  system_.server.JoinTeam("ann@example.org", "team", /*maintainer=*/true);
+  JsonObject record = test::FolderRecord("Team", folder.path());
+  record.Insert("item_type", "team");
+  const int drive = system_.server.AddDrive(Token(), record);
+  system_.server.Publish(Token(), drive);
+  system_.server.Lock(Token(), drive, folder / "a.txt", system_.DeviceId());
+  const std::string id = std::to_string(drive);
+  const auto mount_and_unmount = [&] {
+    system_.agent.Mount(Token(), id);
+    system_.service.AwaitEvent(JsonOf({{"cmd", "tfls"}, {"op", "connected"}}));
+    system_.agent.Unmount(Token(), id);
+  };
+  Driver& ui = OpenSettings(StartSignedIn());
+  ui.WaitUntil("the drive", [&] { return system_.agent.Entry(Token(), id).IsValid(); });
+  mount_and_unmount();
+  EXPECT_EQ(system_.server.LockedPaths(Token(), drive).size(), 1u);
+
+  ui.Click("settings.driveUnlock");
+  AwaitStored(ui, "drive_unlock", "true");
+  mount_and_unmount();
+  ui.WaitUntil("the release", [&] { return system_.server.LockedPaths(Token(), drive).empty(); });
+}
+
 TEST_F(SettingsSystem, AnEditIsStoredOnLeavingAndUndoneWithoutTheAgent) {
   Driver& ui = OpenSettings(StartSignedIn());
   ui.Click("settings.betaUpdate");
