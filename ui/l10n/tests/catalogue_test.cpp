@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 #include <unicode/translit.h>
 
+#include <QFontMetrics>
 #include <QRegularExpression>
+#include <QSet>
 #include <set>
 
+#include "tests/support/support.h"
 #include "ui/l10n/locale.h"
 #include "ui/l10n/message.h"
 #include "ui/l10n/tests/source_catalogue.h"
@@ -230,6 +233,40 @@ TEST_P(CatalogueTest, CallsControlsByTheirCaptions) {
     EXPECT_TRUE(texts_.at(key).contains(QString(texts_.at(caption)).remove(u'…'))) << key;
   const QString& downloaded = texts_.at("uploadsSectionDownloaded");
   EXPECT_EQ(downloaded, downloaded.toUpper());
+}
+
+// A text runs the way of its first letter, and a path's leading slash would join the words before.
+TEST(CataloguesTest, AHebrewTextRunsRightToLeftWhateverItsArguments) {
+  const QString arguments =
+      QString::fromStdString(test::ReadFile(test::SourcePath("ui/l10n/arguments.txt")));
+  for (const auto& [key, text] : test::ReadCatalogue("he")) {
+    if (kSameEverywhere.contains(key)) continue;
+    const QString declared =
+        arguments.section('\n' + QString::fromStdString(key) + '(', 1).section(')', 0, 0) + ',';
+    const Names names = Anatomy(text).arguments;
+    std::vector<MessageArgument> given;
+    for (const std::string& name : names) {
+      given.push_back({name.c_str(), qint64(3)});
+      if (declared.contains(QString("text %1,").arg(name.c_str()))) given.back().value = "/Latin";
+    }
+    const QString shown = Message::Parse(text).Format(given, LocaleRules("he"));
+    EXPECT_TRUE(shown.isRightToLeft()) << key;
+    EXPECT_FALSE(QString(shown).remove(QRegularExpression("\u2068.*?\u2069")).contains("/Latin"))
+        << key;
+  }
+}
+
+TEST_P(CatalogueTest, HasAGlyphForEveryCharacter) {
+  Texts texts = texts_;
+  if (!IsOneOf("en")) {
+    texts.merge(test::ReadTexts("ui/assets/i18n/protocol_forms/" + GetParam() + ".json"));
+  }
+  QSet<QChar> characters;
+  for (const auto& [key, text] : texts) characters += QSet<QChar>(text.begin(), text.end());
+  const QFontMetrics font(QFont("Sans Serif"));  // With its fall-backs.
+  for (const QChar character : characters) {
+    EXPECT_TRUE(!character.isPrint() || font.inFont(character)) << QString(character).toStdString();
+  }
 }
 
 TEST(CataloguesTest, NoneIsACopyOfAnother) {
