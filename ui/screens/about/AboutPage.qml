@@ -18,15 +18,13 @@ FocusScope {
         maximumContentWidth: 760
 
         GridLayout {
-            readonly property bool roomy: head.implicitWidth + buttons.implicitWidth + 24
-                                          <= Math.min(page.width - 48, 760)
+            readonly property bool roomy: buttons.implicitWidth + 240 <= Math.min(page.width - 48, 760)
 
             Layout.bottomMargin: 24
             columns: roomy ? 2 : 1
             rowSpacing: 16
 
             RowLayout {
-                id: head
                 spacing: 14
 
                 Logo { size: 48; productName: page.vm.product }

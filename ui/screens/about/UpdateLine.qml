@@ -27,6 +27,7 @@ TsCard {
             Layout.fillWidth: true
             Layout.maximumWidth: Math.ceil(implicitWidth)
             text: box.line.text
+            lines: 2
         }
         BetaBadge { visible: box.line.beta }
         Item { Layout.fillWidth: true }

@@ -26,7 +26,7 @@ FocusScope {
     Loader {
         id: lockPanel
         anchors { right: parent.right; top: parent.top; bottom: parent.bottom }
-        width: active ? Math.min(400, page.width / 2) : 0
+        width: active ? Math.min(400, page.width - 384) : 0  // The toolbar needs the rest.
         active: page.vm.view.showLockPanel
         sourceComponent: LockedFilesPanel { vm: page.vm }
     }

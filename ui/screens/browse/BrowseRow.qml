@@ -75,7 +75,8 @@ Item {
     TsText {
         id: title
         anchors { left: badge.right; leftMargin: 12; verticalCenter: parent.verticalCenter }
-        width: Math.min(Math.ceil(implicitWidth), line.width - 372 - (lock.visible ? 20 : 0))
+        width: Math.min(Math.ceil(implicitWidth), line.width - 132 - size.width - modified.width
+                                                  - (lock.visible ? 20 : 0))
         text: line.row.name
         color: theme.textPrimary
         Accessible.ignored: true
@@ -90,11 +91,12 @@ Item {
         color: theme[line.row.lockTone || "textMuted"]
         tooltip: line.row.lockTooltip
     }
-    Figure { anchors.right: modified.left; width: 90; text: line.row.size }
+    Figure { id: size; anchors.right: modified.left; width: 90; text: line.row.size }
     Figure {
         id: modified
         anchors { right: parent.right; rightMargin: 46 }
-        width: 150
+        visible: line.width >= 480  // Beside the lock panel, the name needs the room.
+        width: visible ? 150 : 0
         text: line.row.modified
     }
     Loader {

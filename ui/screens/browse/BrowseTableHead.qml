@@ -63,8 +63,14 @@ Item {
             onEdited: head.vm.run("toggleAll")
         }
         Cell { Layout.fillWidth: true; vm: head.vm; field: "name"; text: l10n.browseColumnName; atEnd: false }
-        Cell { Layout.preferredWidth: 90; vm: head.vm; field: "size"; text: l10n.browseColumnSize }
-        Cell { Layout.preferredWidth: 150; vm: head.vm; field: "modified"; text: l10n.browseColumnModified }
+        Cell { Layout.preferredWidth: 110; vm: head.vm; field: "size"; text: l10n.browseColumnSize }
+        Cell {
+            Layout.preferredWidth: 150
+            visible: head.width >= 480
+            vm: head.vm
+            field: "modified"
+            text: l10n.browseColumnModified
+        }
     }
     Divider { anchors { left: parent.left; right: parent.right; bottom: parent.bottom } }
 }

@@ -128,11 +128,15 @@ Rectangle {
                 visible: buttons.opacity > 0
                 color: line.color
             }
-            Row {
+            // Long labels stand one below the other.
+            Grid {
                 id: buttons
+                columns: goTo.implicitWidth + release.implicitWidth + 24 <= line.width ? 2 : 1
+                horizontalItemAlignment: Grid.AlignRight
                 anchors { right: parent.right; top: parent.top; rightMargin: 12; topMargin: 6 }
                 opacity: hover.hovered || goTo.activeFocus || release.activeFocus ? 1 : 0
-                spacing: 6
+                columnSpacing: 6
+                rowSpacing: 2
 
                 TsButton {
                     id: goTo

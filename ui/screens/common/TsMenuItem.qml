@@ -14,7 +14,7 @@ T.MenuItem {
     readonly property color foreground: !enabled ? theme.textMuted
                                       : danger ? theme.danger : theme.textPrimary
 
-    implicitWidth: Math.ceil(implicitContentWidth) + leftPadding + rightPadding
+    implicitWidth: (iconName ? 26 : 0) + Math.ceil(whole.advanceWidth) + 9 + leftPadding + rightPadding
     implicitHeight: 34 + topInset
     topInset: startsGroup ? 8 : 0
     topPadding: topInset
@@ -22,6 +22,7 @@ T.MenuItem {
     hoverEnabled: true
     Accessible.name: toolkit.labelWithTooltip(text, tooltip)
 
+    TextMetrics { id: whole; font: label.font; text: item.text }
     Divider { y: 4; width: item.width; visible: item.startsGroup }
 
     background: Rectangle {
@@ -34,6 +35,7 @@ T.MenuItem {
 
         Icon { visible: name !== ""; name: item.iconName; size: 16; color: item.iconColor }
         TsText {
+            id: label
             Layout.fillWidth: true
             Layout.rightMargin: 8
             text: item.text

@@ -14,13 +14,14 @@ TsCard {
     readonly property bool cramped: width - trailing.width < 310
 
     objectName: key
-    height: Math.max(62, texts.height + 22)
+    height: line.height + (help.active ? help.height : 0)
     Accessible.role: Accessible.ListItem
     Accessible.name: row.name
 
+    Item { id: line; width: parent.width; height: Math.max(62, texts.height + 22) }
     ProviderAvatar {
         id: avatar
-        anchors { left: parent.left; leftMargin: 12; verticalCenter: parent.verticalCenter }
+        anchors { left: parent.left; leftMargin: 12; verticalCenter: line.verticalCenter }
         avatar: card.row.avatar
         actionNeeded: card.row.actionNeeded
         showTooltips: true
@@ -30,7 +31,7 @@ TsCard {
         id: texts
         anchors { left: avatar.right; leftMargin: 12; right: trailing.left }
         anchors.rightMargin: beside.active ? beside.width + 12 : 4
-        anchors.verticalCenter: parent.verticalCenter
+        anchors.verticalCenter: line.verticalCenter
 
         Row {
             anchors.left: parent.left
@@ -73,17 +74,19 @@ TsCard {
             visible: active
             sourceComponent: gauge
         }
-        Loader {
-            width: parent.width
-            active: card.row.failed || card.row.slowHint !== ""
-            visible: active
-            sourceComponent: DriveRowHelp { row: card.row; vm: card.vm }
-        }
+    }
+    // It runs on below the buttons, which in some languages leave the texts little room.
+    Loader {
+        id: help
+        anchors { left: texts.left; right: trailing.right; top: texts.bottom }
+        active: card.row.failed || card.row.slowHint !== ""
+        visible: active
+        sourceComponent: DriveRowHelp { row: card.row; vm: card.vm }
     }
 
     Loader {
         id: beside
-        anchors { right: trailing.left; verticalCenter: parent.verticalCenter }
+        anchors { right: trailing.left; verticalCenter: line.verticalCenter }
         active: card.measured && !card.cramped
         sourceComponent: gauge
     }
@@ -94,7 +97,7 @@ TsCard {
 
     Row {
         id: trailing
-        anchors { right: parent.right; rightMargin: 12; verticalCenter: parent.verticalCenter }
+        anchors { right: parent.right; rightMargin: 12; verticalCenter: line.verticalCenter }
         spacing: 4
 
         StatusChip {

@@ -50,11 +50,13 @@ Column {
             id: hint
             anchors { left: mark.right; leftMargin: 4 }
             y: Math.round((parent.height + 4 - height) / 2)
-            width: Math.min(Math.ceil(implicitWidth), help.width - restart.width - 28)
+            width: Math.min(Math.ceil(whole.advanceWidth) + 1, help.width - restart.width - 28)
             text: help.row.slowHint
             textStyle: theme.bodySmall
             color: theme[help.row.slowHintTone || "warning"]
             lines: 2
+
+            TextMetrics { id: whole; font: hint.font; text: hint.text }
         }
         TsButton {
             id: restart

@@ -112,6 +112,7 @@ TsCard {
         Action {
             objectName: "login.restartServices"
             visible: box.card.restart
+            horizontalPadding: 6
             text: l10n.settingsRestartServices
             onClicked: box.vm.restartServices()
         }

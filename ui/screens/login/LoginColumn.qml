@@ -44,7 +44,7 @@ TsColumn {
                 objectName: "login.statusText"
                 Layout.fillWidth: true
                 text: column.view.status.text
-                tooltip: column.view.status.tooltip || (truncated ? text : "")
+                tooltip: toolkit.labelWithTooltip(truncated ? text : "", column.view.status.tooltip)
                 textStyle: theme.bodySmall
                 color: theme[column.view.status.tone]
             }

@@ -30,6 +30,8 @@ Pressable {
         TsText {
             Layout.fillWidth: true
             text: control.text
+            fontSizeMode: Text.HorizontalFit
+            minimumPixelSize: 11
             font.weight: control.item.selected ? Font.DemiBold : Font.Medium
             color: control.foreground
             Accessible.ignored: true

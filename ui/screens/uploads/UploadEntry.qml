@@ -112,7 +112,7 @@ TsCard {
                 }
             }
 
-            UploadText { width: parent.width; line: card.entry.remark }
+            UploadText { width: parent.width; line: card.entry.remark; lines: 2 }
 
             Optional {
                 width: parent.width

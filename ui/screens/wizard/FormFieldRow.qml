@@ -109,7 +109,7 @@ Item {
                     onEdited: row.field.typePort(text)
                 }
 
-                TsText { width: 100; leftPadding: 12; text: l10n.driveFormPort; textStyle: theme.bodySmall }
+                TsText { leftPadding: 12; text: l10n.driveFormPort; textStyle: theme.bodySmall }
             }
         }
     }
