@@ -18,6 +18,8 @@ namespace {
 class UploadPopupTest : public testing::Test {
  protected:
   void SetUp() override {
+    ui::writeUiPref("ui.locale", "de");  // The picture shows that both hold in the pop-up.
+    ui::writeUiPref("ui.themeMode", "light");
     const std::string token = system_.SignIn();
     ASSERT_EQ(system_.agent.Ask("set_settings", {}, JsonOf({{"show_upload_progress", true}})), 0);
     drive_ = system_.agent.Mount(

@@ -11,6 +11,7 @@
 #include "ui/shell/shell.h"
 #include "ui/state/tests/manual_clock.h"
 #include "ui/tests/driver.h"
+#include "ui/tests/languages.h"
 #include "ui/theme/theme.h"
 
 namespace test {
@@ -22,7 +23,7 @@ class WindowTest : public testing::Test {
     window_.emplace(shell_, flavor_, theme_, l10n_);
     return driver_.emplace(window_->window());
   }
-  // Of the smallest window, light and dark. No text may be cut in it.
+  // Of the smallest window, light and dark. No text may be cut in it, in any language.
   void Pictures(const QString& page, const QString& state) {
     driver_->Resize(900, 600);
     for (const ui::ThemeMode mode : {ui::ThemeMode::dark, ui::ThemeMode::light}) {
@@ -30,6 +31,7 @@ class WindowTest : public testing::Test {
       driver_->Picture(page, state + "-" + ui::themeModeName(mode));
     }
     EXPECT_EQ(driver_->CutTexts().join('|'), "") << state.toStdString();
+    ExpectFitsInEveryLanguage(*driver_, l10n_, page + "-" + state);
   }
 
   // Here, the subclass's holders are still there.

@@ -90,10 +90,6 @@ TEST_F(AboutPageTest, ThePopoverClosesButARequiredUpdateStays) {
   ui.Click("about.updatePopover.notes");
   ui.Wait("about.updatePopover.beta");
   Pictures("about", "popover");
-  for (const char* language : {"ru", "he"}) {
-    l10n_.SetLocale(Locale{language});
-    Pictures("about", language);
-  }
   ui.ClickAt(500, 500);
   ui.WaitGone("about.updatePopover");
   ui.Click("shell.updatePill");

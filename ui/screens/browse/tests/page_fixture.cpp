@@ -105,7 +105,7 @@ void BrowsePageTest::DragRow(const QString& path, const QString& target_key,
     QTest::mouseMove(&ui_.window(), place);
     ui_.Flush();
   }
-  if (!picture.isEmpty()) Picture(picture);
+  if (!picture.isEmpty()) ui_.Picture("browse", picture);
   QTest::mouseRelease(&ui_.window(), Qt::LeftButton, Qt::NoModifier, to);
 }
 
@@ -119,7 +119,7 @@ Qt::DropAction BrowsePageTest::DropFiles(const QStringList& paths, const QString
   const Qt::DropActions offered = Qt::CopyAction | Qt::MoveAction;
   QDragEnterEvent enter(place, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
   QCoreApplication::sendEvent(&ui_.window(), &enter);
-  if (!picture.isEmpty()) Picture(picture);
+  if (!picture.isEmpty()) ui_.Picture("browse", picture);
   QDropEvent drop(place, offered, &data, Qt::LeftButton, Qt::ShiftModifier);
   QCoreApplication::sendEvent(&ui_.window(), &drop);
   return drop.isAccepted() ? drop.dropAction() : Qt::IgnoreAction;

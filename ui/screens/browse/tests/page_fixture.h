@@ -38,7 +38,10 @@ class BrowsePageTest : public ::test::WindowTest {
   void DragRow(const QString& path, const QString& target_key, const QString& picture = {});
   // As a file manager does that would rather move them; paths are below local_. The action taken.
   Qt::DropAction DropFiles(const QStringList& paths, const QString& picture = {});
-  void Picture(const QString& state) { ui_.Picture("browse", state); }
+  void Picture(const QString& state) {
+    ui_.Picture("browse", state);
+    ExpectFitsInEveryLanguage(ui_, l10n_, "browse-" + state);
+  }
 
   ::test::AgentSystem system_;
   const std::string token_ = system_.SignIn();

@@ -52,7 +52,7 @@ TEST_F(BrowsePageTest, TheLauncherAndTheChipFindAndOpenDrives) {
   server.storage->Freeze();
   ui_.Click("browse.chip.item." + second);
   ui_.Wait("browse.connecting");
-  Picture("connecting");
+  ui_.Picture("browse", "connecting");
   ui_.Click("browse.connecting.cancel");
   server.storage->Thaw();
 
@@ -120,15 +120,15 @@ TEST_F(WebDavPage, SortFilterClicksKeysAndTheMenuActOnTheRightRows) {
   theme_mode_.Set(ThemeMode::dark);
   Select("report.pdf");
   ui_.WaitUntil("the dark theme", [&] { return !theme_.changing(); });
-  Picture("listing-dark");
+  ui_.Picture("browse", "listing-dark");
   theme_mode_.Set(ThemeMode::light);
   l10n_.SetLocale(Locale{"he"});
   ui_.WaitUntil("the light theme", [&] { return !theme_.changing(); });
-  Picture("listing-hebrew");
+  ui_.Picture("browse", "listing-hebrew");
   l10n_.SetLocale(Locale{"en"});
   ui_.Resize(860, 600);
   EXPECT_FALSE(ui_.Text("browse.toolbar").contains("New folder"));
-  Picture("listing-compact");
+  ui_.Picture("browse", "listing-compact");
 }
 
 TEST_F(WebDavPage, NewFolderRenameMoveAndDelete) {
@@ -257,7 +257,7 @@ TEST_F(BrowsePageTest, AHugeFolderIsCutShortAndOnlyRowsInSightAreMade) {
                                std::chrono::minutes(3)));
   umount(remote.root.c_str());
   ui_.Wait("browse.table.truncated");
-  Picture("truncated");
+  ui_.Picture("browse", "truncated");
   EXPECT_FALSE(Rows().isEmpty() || Rows().size() > 100);
 
   ui_.Wheel("browse.table.list", 20);

@@ -28,6 +28,7 @@ class DrivesPage : public test::WindowTest {
     theme_mode_.Set(ThemeMode::dark);
     driver_->Picture("drives", state + "-dark");
     theme_mode_.Set(ThemeMode::light);
+    ExpectFitsInEveryLanguage(*driver_, l10n_, "drives-" + state);
   }
 
   void ListEveryKind() {
@@ -130,10 +131,6 @@ TEST_F(DrivesPage, ShowsEveryKindOfRow) {
 
   ui.Resize(900, 600);
   Pictures("list-small");
-  for (const char* language : {"he", "de", "ru"}) {
-    l10n_.SetLocale(Locale{language});
-    ui.Picture("drives", QString("list-") + language);
-  }
   l10n_.SetTexts(test::BracketedLanguage());
   ui.Type("drives.search", "Clients");
   ui.Flush();
@@ -230,7 +227,7 @@ TEST_F(DrivesPage, TheCodeDialogTakesDigitsWithBlanks) {
   ui.Press(Qt::Key_Return);
   EXPECT_FALSE(ui.Enabled("drives.tfa.ok"));
   ui.TypeText("123 456");
-  ui.Picture("drives", "dialog-tfa");
+  Pictures("dialog-tfa");
   ui.Press(Qt::Key_Return);
   ui.WaitText("drives.row.1.status", "Mounted");
   EXPECT_EQ(script_.Sent("connect").back().TextAt("data/keyfile_passphrase/passphrase"), "123456");

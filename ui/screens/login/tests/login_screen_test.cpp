@@ -79,10 +79,6 @@ TEST_F(LoginScreenTest, TheServiceCardOffersWhatCanHelp) {
               failure != agentConnectStuck && failure != libraryNotFound);
   }
   auth_.SetState(LoginUiState::ServiceUnavailable(agentUnreachable));
-  for (const char* language : {"de", "ru", "he"}) {
-    l10n_.SetLocale(Locale{language});
-    Pictures("login", language);
-  }
   ui.Click("login.openLogs");
   EXPECT_THAT(desktop_.opened.value(0).toStdString(), testing::HasSubstr("Logs/Tessara3"));
 }

@@ -46,6 +46,7 @@ class UploadsPage : public WindowTest {
       ASSERT_TRUE(RunUntil([&] { return !theme_.changing(); }));
       ui.Picture("uploads", state + "-" + themeModeName(mode));
     }
+    if (driver_ && &ui == &*driver_) ExpectFitsInEveryLanguage(*driver_, l10n_, "uploads-" + state);
   }
   void SetSpool(const std::string& list) {
     WriteFile(disk_ / "ts3cmd", "#!/bin/sh\n[ $2 = list ] || exit 1\necho '" + list + "'");

@@ -6,6 +6,8 @@
 
 #include "ui/auth/account.h"
 #include "ui/drives/drives.h"
+#include "ui/l10n/localization_scope.h"
+#include "ui/tests/languages.h"
 
 namespace test {
 
@@ -113,9 +115,12 @@ void WizardTest::Save() {
 void WizardTest::Picture(const QString& name) {
   AwaitFading();
   ui().Picture("wizard", name);
-  QStringList cut = ui().CutTexts();
-  cut.removeAll(ui().Text("shell.account.email"));
-  EXPECT_EQ(cut.join('|'), "") << name.toStdString();
+  EXPECT_EQ(ui().CutTexts().join('|'), "") << name.toStdString();
+  // A request that is under way may not wait that long.
+  const bool under_way = name == "connecting" || name == "service-unresponsive";
+  if (!under_way && Root().l10n->locale().language == "en") {
+    ExpectFitsInEveryLanguage(ui(), *Root().l10n, "wizard-" + name);
+  }
 }
 
 QString WizardTest::Row(const QString& name) {
