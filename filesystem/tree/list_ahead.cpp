@@ -25,7 +25,9 @@ size_t DepthOf(const File& folder) {
 bool ListAhead::IsWalkingLocked() const { return steps_ >= kStepsThatMakeAWalk; }
 
 bool ListAhead::MayStartLocked() const {
-  return running_ < kMaxRunning && unread_.size() < std::min(steps_, kMaxUnread);
+  const size_t folders = steps_ + 1;  // With the one where the walk began.
+  return IsWalkingLocked() && running_ < kMaxRunning &&
+         unread_.size() < std::min(folders, kMaxUnread);
 }
 
 void ListAhead::BeginRead(File& folder) {

@@ -3,7 +3,7 @@
 //
 // A walk is a run of directory reads, each of a folder whose parent was read in the same run.
 // Services count requests: so nothing is listed deeper than the walk has gone, and no more listings
-// lie unread than it has made steps. It costs at most twice what it needs, and looking into a
+// lie unread than it has read folders. It costs at most twice what it needs, and looking into a
 // folder or two lists nothing else. Thread-safe; call it with no lock of a node held.
 #pragma once
 
