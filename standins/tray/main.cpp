@@ -7,13 +7,28 @@
 #include "standins/tray/tray_helper.h"
 #include "ui/window/without_opengl.h"
 
+namespace {
+
+// Qt learns late that a closed menu has lost the keyboard, and would then close the next one. While
+// a menu is open it holds keyboard and mouse, so nothing else makes this program inactive.
+class Application : public QApplication {
+ public:
+  using QApplication::QApplication;
+
+  bool notify(QObject* receiver, QEvent* event) override {
+    return event->type() == QEvent::ApplicationDeactivate || QApplication::notify(receiver, event);
+  }
+};
+
+}  // namespace
+
 int main(int argc, char** argv) {
   const ui::WithoutOpenGl without_opengl;
   platform::KeepHeapCompact();
   QApplication::setApplicationName("Tessara");
   QApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
   QApplication::setAttribute(Qt::AA_DisableSessionManager);
-  const QApplication application(argc, argv);
+  const Application application(argc, argv);
   without_opengl.Settle();
   QApplication::setQuitOnLastWindowClosed(false);
   try {

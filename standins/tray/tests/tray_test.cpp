@@ -160,6 +160,18 @@ TEST_F(TrayTest, TheMenuOpensAndStaysOpenThoughTheStatusHasChanged) {
   EXPECT_TRUE(Did("front"));
 }
 
+// The interface doesn't answer while xdotool runs, so the loss of the focus that came with the
+// closing is still pending in the helper when the menu is back.
+TEST_F(TrayTest, TheMenuStaysOpenThoughItHasJustBeenClosed) {
+  Attach();
+  OpenMenu();
+  const int asked = StatusQuestions();
+  desktop_.Do("key Escape mousemove 11 5 click 3 sleep 0.5");
+  ASSERT_TRUE(RunUntil([&] { return StatusQuestions() > asked && Shows(".*x...$"); }));
+  desktop_.Do("key Down Return");
+  EXPECT_TRUE(Did("front"));
+}
+
 TEST_F(TrayTest, FollowsTheLanguage) {
   gate_.Set({ui::BootstrapStage::ready});
   Attach();
