@@ -17,7 +17,7 @@ bool LocalFileIo::Open(const std::string& path, int flags) {
   // Without O_NONBLOCK, opening a pipe would wait for its other end.
   file_.reset(open(path.c_str(), flags | O_NONBLOCK | O_CLOEXEC, 0666));
   if (file_ && (fstat(file_.get(), &opened_) != 0 || !S_ISREG(opened_.st_mode))) file_.reset();
-  received_ = 0;
+  received_ = flush_begun_ = 0;
   return static_cast<bool>(file_);
 }
 
@@ -88,6 +88,11 @@ AERROR LocalFileIo::Write(_WRITEDATA* request) {
     return AERROR::FILE_WRITE_FAILED;
   }
   if (start <= received_) received_ = std::max(received_, request->offset + request->length);
+  // A download is flushed before it takes its name, so the disk had better work beside the line.
+  constexpr long long kFlushStep = 8 << 20;
+  for (; received_ - flush_begun_ >= kFlushStep; flush_begun_ += kFlushStep) {
+    platform::BeginFlush(file_.get(), flush_begun_, kFlushStep);
+  }
   done = request->length;
   return AERROR::SUCCESS;
 }

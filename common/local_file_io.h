@@ -46,5 +46,6 @@ class LocalFileIo final : public IFetchCallback, public ICacheIO {
   platform::UniqueFd file_;
   struct stat opened_ = {};
   long long received_ = 0;
+  long long flush_begun_ = 0;  // Up to here.
   std::vector<std::shared_ptr<_FS_HANDLE>> handles_;
 };

@@ -20,6 +20,9 @@ namespace platform {
 [[nodiscard]] int FlushToDisk(int fd);
 [[nodiscard]] int FlushFile(const std::string& path);
 [[nodiscard]] int FlushFolder(const std::string& path);
+// Sends these bytes on their way, so that a later flush has less to wait for. That flush tells
+// whether they have arrived.
+void BeginFlush(int fd, long long offset, long long length);
 
 // Makes `target`, which must not exist, share the blocks of `source`. Never copies: where the disk
 // can't do it (ext4) this fails and leaves no target.

@@ -70,6 +70,10 @@ int PunchHole(int fd, long long offset, long long length) {
 
 int FlushToDisk(int fd) { return fsync(fd) == 0 ? 0 : errno; }
 
+void BeginFlush(int fd, long long offset, long long length) {
+  sync_file_range(fd, offset, length, SYNC_FILE_RANGE_WRITE);
+}
+
 int FlushFile(const std::string& path) {
   const UniqueFd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   return file ? FlushToDisk(file.get()) : errno;
