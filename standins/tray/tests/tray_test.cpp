@@ -57,6 +57,11 @@ class TrayTest : public testing::Test {
     ClickIcon(3);
     ASSERT_TRUE(RunUntil([&] { return StatusQuestions() > asked && Shows(".*x...$"); }));
   }
+  // Until it is gone, the menu takes every click.
+  void CloseMenu() {
+    desktop_.Do("key Escape");
+    ASSERT_TRUE(RunUntil([&] { return !Shows(".*x...$"); }));
+  }
   // Counts the enabled entries only.
   void Choose(int entry) {
     OpenMenu();
@@ -82,7 +87,7 @@ class TrayTest : public testing::Test {
       return now.pixel(60, 100) != now.pixel(319, 259) && std::exchange(last, now) == now;
     }));
     EXPECT_TRUE(last.save(PicturePath("tray", state)));
-    desktop_.Do("key Escape");
+    CloseMenu();
   }
 
   const FreshPrefs prefs_;
@@ -166,7 +171,8 @@ TEST_F(TrayTest, TheMenuStaysOpenThoughItHasJustBeenClosed) {
   Attach();
   OpenMenu();
   const int asked = StatusQuestions();
-  desktop_.Do("key Escape mousemove 11 5 click 3 sleep 0.5");
+  CloseMenu();
+  desktop_.Do("mousemove 11 5 click 3 sleep 0.5");
   ASSERT_TRUE(RunUntil([&] { return StatusQuestions() > asked && Shows(".*x...$"); }));
   desktop_.Do("key Down Return");
   EXPECT_TRUE(Did("front"));
