@@ -175,7 +175,8 @@ TEST_F(FetchTest, ASourceMayCloseTheObjectFromItsOwnFetch) {
 
 TEST_F(FetchTest, FillingCanBeCancelledAndTakenUpAgain) {
   File& file = Open(40 * kMiB, kCacheWrite);
-  Stick(file, {20 * kMiB, kAnyFile.end});
+  // Out of reach of the first downloads, which on a fast link are up to 32 MiB long.
+  Stick(file, {39 * kMiB, kAnyFile.end});
   const auto handle = std::make_shared<_FS_HANDLE>();
   auto fill = std::async([&] { return file.object->FillEmptySectors(&file.source, handle); });
   EXPECT_TRUE(test::Eventually([&] { return file.object->GetCachedBytes() >= 4 * kMiB; }));
