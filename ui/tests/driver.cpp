@@ -155,7 +155,12 @@ QStringList Driver::CutTexts() const {
 }
 
 QPoint Driver::Aim(const QString& key) {
-  Wait(key);
+  // A menu places the entries that are out of sight bit by bit; until then they lie at its top.
+  WaitUntil(key + " to be in its place", [&] {
+    const QQuickItem* item = Find(key);
+    return item &&
+           !(item->inherits("QQuickMenuItem") && item->parentItem()->inherits("QQuickFlickable"));
+  });
   Flush();
   ScrollIntoSight(&Wait(key));
   Flush();
