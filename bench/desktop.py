@@ -84,8 +84,7 @@ class Desktop:
         return seconds
 
     def hide(self):
-        subprocess.run(["xdotool", "windowactivate", "--sync", window_of(self.pid)], check=True)
-        subprocess.run(["xdotool", "key", "alt+F4"], check=True)
+        subprocess.run(["wmctrl", "-i", "-c", window_of(self.pid)], check=True)
         wait_until(lambda: not window_of(self.pid), "the window does not close")
 
     def show_again(self):

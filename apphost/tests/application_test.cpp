@@ -57,10 +57,11 @@ class ApplicationTest : public testing::Test {
   bool Appears() const {
     return Eventually([&] { return !Window().empty(); }, 60s);
   }
-  // As a click on its close button does.
+  // As a click on its close button does. Not by Alt+F4: the window manager binds its keys anew at
+  // the first key from xdotool, and may miss the second.
   bool Closes() const {
-    desktop_.Do("windowactivate --sync " + Window() + " key alt+F4");
-    return Eventually([&] { return Window().empty(); });
+    return Shell("wmctrl -i -c " + Window()).status == 0 &&
+           Eventually([&] { return Window().empty(); });
   }
   std::string Geometry() const {
     return Shell("xwininfo -id " + Window() + " | grep -E 'Absolute|Width|Height' | xargs").output;
