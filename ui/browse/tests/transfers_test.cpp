@@ -291,6 +291,14 @@ TEST_F(SftpDrive, TransfersLeaveASessionForListingsAndAllCanBeCancelled) {
                                &BrowseTransfer::status),
             4);
   EXPECT_EQ(Download({"down1"}).size(), 1u);
+  // An end in the very round trip that makes a temporary file leaves that behind, empty.
+  ASSERT_TRUE(RunUntil([&] {
+    return std::ranges::all_of(browser_->transfers.state().transfers, [&](const auto& row) {
+      return row->kind == BrowseTransferKind::download ||
+             row->status != BrowseTransferStatus::active ||
+             IsFilling(remote_.root, row->remoteName().toStdString() + ".upload-");
+    });
+  }));
   Restart();
   EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
   EXPECT_EQ(std::ranges::distance(fs::directory_iterator(remote_.root)), 4);
