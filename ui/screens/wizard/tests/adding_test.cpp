@@ -268,6 +268,7 @@ TEST_F(Adding, LocalDiskIsNotOfferedUnderFskit) {
   ui().Click("driveAdd.cancel");
   Edit("Old");
   EXPECT_EQ(ui().Text("driveAdd.protocol"), "Local Disk");
+  AwaitConnected();  // A connection test must not outlive the application's clock.
 }
 
 // Its library is not here, so it borrows another's forms.
