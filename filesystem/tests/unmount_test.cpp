@@ -187,6 +187,30 @@ TEST_P(UnmountingOnce, AChangeGoesOnWithoutItsProgramAndSparesWhatIsWrittenMeanw
             (Tree{{"a", "new"}, {"b", "moved"}, {"d/", ""}, {"d/f", "new"}, {"doc", "new"}}));
 }
 
+TEST_P(UnmountingOnce, WhatARenameMovedWithoutItsProgramIsNotReachedByTheOldName) {
+  server->Put("a", "moved");
+  server->Put("p/f", "moved");
+  Mount();
+  for (const auto& [command, file] : {std::pair{"mv a b", "a"}, {"mv p q", "p/f"}}) {
+    const auto call = server->Hold(Op::kMove);
+    Program program(drive, command);
+    ASSERT_TRUE(call->WaitForArrival());
+    program.Signal(SIGINT);
+    EXPECT_EQ(program.Wait(), SIGINT) << command;
+    Sh(std::string("stat ") + file);  // So that the kernel knows the old name for a second.
+    call->Open();
+    Sh("touch after");  // This waits for the rename's end.
+    const platform::UniqueFd late(open((drive / file).c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644));
+    EXPECT_EQ(late ? 0 : errno, file == std::string("a") ? 0 : ENOENT);
+    if (late) {
+      EXPECT_EQ(write(late.get(), "new", 3), 3);
+    }
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"a", "new"}, {"after", ""}, {"b", "moved"}, {"q/", ""}, {"q/f", "moved"}}));
+}
+
 TEST_P(UnmountingOnce, ATimersSignalDoesNotFailAWaitingProgram) {
   server->Put("a/f", "x");
   const auto list = server->Hold(Op::kList, "a");

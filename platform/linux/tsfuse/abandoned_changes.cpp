@@ -21,7 +21,8 @@ struct AbandonedChanges::Change {
   bool abandoned = false;
 };
 
-int AbandonedChanges::Run(Request& request, const std::function<int()>& change) {
+int AbandonedChanges::Run(Request& request, const std::function<int()>& change,
+                          const std::function<void(int)>& after_abandoned) {
   if (!WaitForTurn(request)) return -EINTR;
   Change running = {*this, Channel::LastReceived(), fuse_req_ctx(request.handle())->pid};
   fuse_req_interrupt_func(request.handle(), OnInterrupt, &running);
@@ -29,11 +30,15 @@ int AbandonedChanges::Run(Request& request, const std::function<int()>& change) 
   {
     std::lock_guard lock(mutex_);
     running.ended = true;
-    abandoned_ -= running.abandoned;
     ended_.notify_all();
   }
   fuse_req_interrupt_func(request.handle(), nullptr, nullptr);  // Waits for OnInterrupt.
-  return running.abandoned ? -EINTR : result;
+  if (!running.abandoned) return result;
+  if (after_abandoned) after_abandoned(result);
+  std::lock_guard lock(mutex_);
+  --abandoned_;
+  ended_.notify_all();
+  return -EINTR;
 }
 
 bool AbandonedChanges::AnyRunning() {

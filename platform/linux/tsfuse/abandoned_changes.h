@@ -17,8 +17,10 @@ class AbandonedChanges {
   explicit AbandonedChanges(fuse_chan* channel) : channel_(channel) {}
 
   // The result of `change`, which waits its turn first; -EINTR when its program has been freed.
-  // The request is answered as always.
-  int Run(Request& request, const std::function<int()>& change);
+  // The request is answered as always. `after_abandoned` gets the change's own result, before other
+  // changes go on.
+  int Run(Request& request, const std::function<int()>& change,
+          const std::function<void(int)>& after_abandoned = {});
   bool AnyRunning();
   // Until no abandoned change runs; false when the request was interrupted first.
   bool WaitForTurn(Request& request);

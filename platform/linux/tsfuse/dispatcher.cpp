@@ -77,12 +77,14 @@ Target Dispatcher::Locate(InodeId inode, const char* name) const {
 }
 
 int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& change, const char* name,
-                           const std::function<int(const std::string&)>& call) {
+                           const std::function<int(const std::string&)>& call,
+                           const std::function<void(int)>& after_abandoned) {
   if (!inodes_.BeginChange(change)) return -EINTR;
-  const int result = changes_.Run(request, [&] {
+  const auto change_path = [&] {
     const std::string path = Locate(change.folder, name).path;
     return path.empty() ? -ENOENT : call(path);
-  });
+  };
+  const int result = changes_.Run(request, change_path, after_abandoned);
   inodes_.EndChange(change);
   return result;
 }
@@ -213,13 +215,23 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
   const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name)};
-  request.Finish(ChangeName(request, change, name, [&](const std::string& from) {
+  const auto rename = [&](const std::string& from) {
     const Target to = Locate(new_folder, new_name);
     if (to.path.empty()) return -ENOENT;
     const int result = operations_.Rename(from, to.path);
     if (result == 0) notices_.Send(inodes_.Renamed(folder, name, new_folder, new_name));
     return result;
-  }));
+  };
+  // The kernel doesn't know that an abandoned rename has succeeded, and may have looked the old
+  // name up meanwhile. What it opens by that must not be the renamed item, so that gets a new
+  // inode.
+  const auto part_with_old_name = [&](int result) {
+    if (result != 0) return;
+    notices_.Send(inodes_.Removed(new_folder, new_name));
+    notices_.Send({{Stale::kName, change.renamed, folder, name},
+                   {Stale::kName, change.renamed, new_folder, new_name}});
+  };
+  request.Finish(ChangeName(request, change, name, rename, part_with_old_name));
 }
 
 void Dispatcher::StatFs(Request& request, fuse_ino_t) {

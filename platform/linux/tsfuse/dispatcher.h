@@ -70,9 +70,11 @@ class Dispatcher {
   int Change(Request& request, InodeId inode, const char* name, Call call) {
     return changes_.Run(request, [&] { return WithTarget(inode, name, call); });
   }
-  // The same for a mkdir, delete or rename of `name`; `call` gets its path.
+  // The same for a mkdir, delete or rename of `name`; `call` gets its path. For `after_abandoned`
+  // see AbandonedChanges.
   int ChangeName(Request& request, const InodeTable::NameChange& change, const char* name,
-                 const std::function<int(const std::string&)>& call);
+                 const std::function<int(const std::string&)>& call,
+                 const std::function<void(int)>& after_abandoned = {});
   Target Locate(InodeId inode, const char* name) const;
 
   void Remove(Request& request, InodeId folder, const char* name,
