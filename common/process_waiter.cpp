@@ -35,6 +35,12 @@ void ProcessWaiter::NotifyOnSigterm() {
     }
     GetInstance().Notify();
   }).detach();
+  // The threads that this one makes from now on leave the signal to that one. Under the thread
+  // sanitizer one that waits for a child would keep the news to itself until the child ends.
+  sigset_t sigterm;
+  sigemptyset(&sigterm);
+  sigaddset(&sigterm, SIGTERM);
+  pthread_sigmask(SIG_BLOCK, &sigterm, nullptr);
 }
 
 void ProcessWaiter::Wait() const {
