@@ -210,6 +210,8 @@ Task<> DrivesController::clearSession(bool userInitiated) {
   if (!run_) co_return;
   const QPointer alive(this);
   const DrivesLinks& links = needs_.links;
+  // While the agent signs the user out, a read of the list may be the first to find him gone.
+  userInitiated |= run_->signingOut;
   run_.reset();  // Whatever else finds the session gone has nothing more to do.
   links.clear_token(userInitiated);
   TsLog::m("auth", userInitiated ? "로그아웃 — 저장소를 비우고 로그아웃 표식을 남겼다"
@@ -229,8 +231,11 @@ Task<> DrivesController::clearSession(bool userInitiated) {
 Task<bool> DrivesController::logout() {
   const RunPointer run = run_.get();
   if (!run) co_return false;
+  run->signingOut = true;
   const bool signed_out = co_await needs_.repository.logout();
-  if (signed_out && run) co_await clearSession(true);
+  if (!run) co_return signed_out;
+  run->signingOut = false;
+  if (signed_out) co_await clearSession(true);
   co_return signed_out;
 }
 

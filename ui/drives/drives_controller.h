@@ -107,6 +107,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
     int usageSettleCounter = 0;
     int readsBegun = 0;
     int newestReadEnded = 0;
+    bool signingOut = false;  // By the user's wish.
   };
   using RunPointer = QPointer<Run>;
 

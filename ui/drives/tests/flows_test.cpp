@@ -140,6 +140,17 @@ TEST_F(Flows, OnlyTheOwnLogoutEndsTheSessionAndOnce) {
   EXPECT_THROW(Await(controller_.whenLoaded()), DrivesAuthException);
 }
 
+TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindIsStillTheUsers) {
+  Show();
+  const auto reply = script_.AnswerLater("logout_tscore");
+  Spawn(controller_.logout());
+  script_.Answer("get_drives_list", -1002);
+  Await(controller_.refresh());
+  reply.Complete(test::Reply(0));
+  Settle();
+  EXPECT_EQ(ends_.join(' '), "user");
+}
+
 TEST_F(Flows, EachReplyToAMountLeavesItsRecord) {
   using enum MountFailureKind;
   Show();
