@@ -30,6 +30,10 @@ class connection {
   // of the request for which that was needed has been sent.
   bool WasTurnedAway() const { return turned_away_; }
 
+  // Whether the next request goes out at once. libcurl ends the session of a transfer that was
+  // broken off, and signs in again for the next one.
+  bool IsSignedIn() const { return loop_.IsConnected(); }
+
   // Whether the next request would fail on this idle session, and needs a new one.
   bool IsSpent() const;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <vector>
 
 #include "common/scope_exit.h"
 
@@ -97,23 +98,34 @@ void pool::SetInfo(Settings settings) {
 }
 
 AERROR pool::get_con(std::unique_ptr<connection>& session) {
+  std::vector<std::unique_ptr<connection>> spent;  // closed outside the lock
   std::unique_lock lock(mutex_);
   freed_.wait(lock,
               [&] { return in_use_ < (Clock::now() < probe_again_ ? admitted_ : max_sessions_); });
   ++in_use_;
-  if (!idle_.empty()) {
-    session = std::move(idle_.front());
-    idle_.pop_front();
+  while (!idle_.empty()) {
+    session = TakeIdle();
     if (!session->IsSpent()) return AERROR::SUCCESS;
     hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
+    spent.push_back(std::move(session));
   }
   const Settings settings = settings_;
   lock.unlock();
+  spent.clear();
 
   session = std::make_unique<connection>(settings);
   const AERROR result = session->connect();
   if (result == AERROR::SUCCESS) init_con(*session, settings);
   return result;
+}
+
+// One whose last transfer was broken off would have to sign in again, so it comes last.
+std::unique_ptr<connection> pool::TakeIdle() {
+  auto chosen = std::ranges::find_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
+  if (chosen == idle_.end()) chosen = idle_.begin();
+  std::unique_ptr<connection> session = std::move(*chosen);
+  idle_.erase(chosen);
+  return session;
 }
 
 void pool::push_con(std::unique_ptr<connection> session, bool keep) {

@@ -37,6 +37,7 @@ class pool {
 
   // Takes a place among the sessions, which push_con gives back, also after a failure.
   AERROR get_con(std::unique_ptr<connection>& session);
+  std::unique_ptr<connection> TakeIdle();  // with the lock
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
   // For the holder of a place whose sign-in was turned away: whether another try is worth it.

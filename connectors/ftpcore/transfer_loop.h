@@ -18,6 +18,8 @@ class TransferLoop {
 
   CURLcode Perform();
 
+  bool IsConnected() const { return Socket() != CURL_SOCKET_BAD; }
+
   // Whether the server has sent something, or hung up, since the last request.
   bool HasNews() const;
 

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <thread>
 
+#include "common/text.h"
 #include "tests/servers/server.h"
 
 namespace _FTP {
@@ -61,6 +62,23 @@ TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(pool_.Run(listing_).code, Reply::kNoSession);
   server_.Start();
   EXPECT_TRUE(pool_.Run(listing_).ok());
+}
+
+// Signing in takes a distant server longer than most requests.
+TEST(SftpPool, ASessionThatIsSignedInIsTakenBeforeOneThatWasBrokenOff) {
+  const test::Server server(test::ServerKind::kOpenSsh);
+  pool pool({.type = Settings::Type::kSftp,
+             .url = server.Url("sftp"),
+             .user = test::kServerUser,
+             .password = test::kServerPassword});
+  const Request listing{.receive = [](std::string_view) { return true; }};
+  const Request broken_off{.receive = [&](std::string_view) {
+    EXPECT_TRUE(pool.Run(listing).ok());  // on a second session
+    return false;
+  }};
+  EXPECT_EQ(pool.Run(broken_off).code, CURLE_WRITE_ERROR);
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(pool.Run(listing).ok());
+  EXPECT_EQ(split(server.Log(), "Accepted password").size(), 1 + 2);
 }
 
 INSTANTIATE_TEST_SUITE_P(, Pool, testing::Values(Settings::Type::kFtp, Settings::Type::kSftp));
