@@ -41,9 +41,15 @@ bool Download::IsFarFrom(long long offset) const {
   const Range outstanding = Outstanding();
   const long long distance = offset - outstanding.begin;
   if (!outstanding.Contains(offset) || distance < kLeastFar) return false;
+  const Seconds elapsed = Clock::now() - claimed_;
+  // Signing in and opening the file take their time, which tells nothing of the pace.
+  if (elapsed < kLongestWaitBehind) {
+    const auto rate = link_.bytes_per_second();
+    return rate && Seconds(static_cast<double>(distance) / *rate) > kLongestWaitBehind;
+  }
   // The next piece may be all but complete.
   const long long moved_at_most = outstanding.begin - range_.begin + kFetchPieceSize;
-  return Seconds(Clock::now() - claimed_) * distance / moved_at_most > kLongestWaitBehind;
+  return elapsed * distance / moved_at_most > kLongestWaitBehind;
 }
 
 AERROR Download::FetchWrite(long long offset, const char* data, long length, long* written) {

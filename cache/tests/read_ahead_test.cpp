@@ -97,6 +97,17 @@ TEST_F(ReadAheadTest, AReadFarBehindASlowDownloadGetsARequestOfItsOwn) {
   EXPECT_TRUE(Holds(slow.get(), file.OnServer({kMiB, 5 * kMiB})));
 }
 
+// A request of its own would end the download, and with it mostly a session.
+TEST_F(ReadAheadTest, AReadWaitsForADownloadThatHasOnlyJustBegun) {
+  File& file = Open(16 * kMiB);
+  file.source.SetDelay(50ms);
+  const auto whole = std::async(std::launch::async, [&] { return file.Reads({0, 16 * kMiB}); });
+  ASSERT_TRUE(test::Eventually([&] { return file.source.running() == 1; }));
+  EXPECT_TRUE(file.Reads(Block(15 * kMiB)));
+  whole.wait();
+  EXPECT_EQ(file.source.requests().size(), 1);
+}
+
 TEST(LinkMeter, RangesStartShortAndGrowOnlyOnAQuickLink) {
   LinkMeter quick, slow;
   EXPECT_EQ(slow.LongRange(), 256 * kKiB);
