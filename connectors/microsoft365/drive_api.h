@@ -1,6 +1,8 @@
 #pragma once
 
 #include <functional>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <ranges>
 #include <string>
@@ -95,6 +97,10 @@ class DriveApi : public OAuthService {
                           const StatusHandlers& stored);
   AERROR UploadLargeItem(const std::string& url, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
+  void CancelBrokenSession(const std::string& url);
+
+  std::mutex sessions_mutex_;
+  std::map<std::string, std::string> broken_sessions_;  // their addresses, by that of the file
 };
 
 // The record of a folder that only the connector knows. All its times are `time`.

@@ -7,6 +7,7 @@ namespace {
 
 constexpr long long kGraphSessionsFrom = 4 << 20;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
+constexpr long kCancelTimeoutSeconds = 5;
 
 // The answer 202: the service has the piece and waits for more.
 AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
@@ -37,6 +38,7 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
          record->size);
   const std::string url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(record->name) + ":/";
   const StatusHandlers stored = Fills(parent, record);
+  CancelBrokenSession(url);  // if that could not be done at once
   const UploadSession session = SessionFor(record->name);
   if (record->size < session.from_size) {
     _UPLOADCTX content(std::move(handle), source, 0, record->size);
@@ -86,7 +88,39 @@ AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& se
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
-  return Query("UploadLargeItem", send, {{http::k2xx, on_success}});
+  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}});
+  if (result != AERROR::SUCCESS) {
+    {
+      const std::lock_guard lock(sessions_mutex_);
+      broken_sessions_[url] = upload_url;
+    }
+    CancelBrokenSession(url);
+  }
+  return result;
+}
+
+// A business account or a library refuses every other session for a file until the one that was
+// begun is cancelled or, after days, expires.
+void DriveApi::CancelBrokenSession(const std::string& url) {
+  std::unique_lock lock(sessions_mutex_);
+  const auto broken = broken_sessions_.find(url);
+  if (broken == broken_sessions_.end()) return;
+  const std::string upload_url = broken->second;
+  lock.unlock();
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetAbort({});  // also while the drive is being released
+    curl.SetOperationTimeout(kCancelTimeoutSeconds);
+    curl.SetURL(upload_url);
+    curl.KeepOutOfLog();
+    curl.SetRequest("DELETE");
+    return curl.PerformGet();
+  };
+  // Any refusal but the request to wait says that there is no such session any more.
+  const AERROR result = Query<NoBackoff>(
+      "CancelUpload", ask, {{http::k4xx, AERROR::SUCCESS}},
+      {{http::kUnauthorized, AERROR::SUCCESS}, {http::kTooManyRequests, AERROR::FAILED}});
+  lock.lock();
+  if (result == AERROR::SUCCESS) broken_sessions_.erase(url);
 }
 
 }  // namespace microsoft365

@@ -1,5 +1,6 @@
 #include "connectors/microsoft365/tests/fake_drives.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <set>
 
@@ -27,6 +28,9 @@ Drives::Drives(std::string drive_type)
     return Response::Content(request, Need(request.args[0], request.args[1]).content());
   });
   OpenRoute("PUT", "/upload/{}", this, &Drives::TakePiece);
+  OpenRoute("DELETE", "/upload/{}", [this](const Request& request) {
+    return sessions_.erase(request.args[0]) ? Response{204} : Error(404, "itemNotFound");
+  });
 }
 
 Tree& Drives::drive(const std::string& id) {
@@ -215,7 +219,14 @@ Response Drives::Store(const Address& target, std::string content) {
   return Response::Json(Describe(target.drive, file), 201);
 }
 
+// Only a personal account takes another session for a file while one is open.
 Response Drives::OpenSession(const Address& target, const Request& request) {
+  const bool busy = std::ranges::any_of(sessions_, [&](const auto& entry) {
+    const Address& other = entry.second.target;
+    return other.drive == target.drive && other.item.id == target.item.id &&
+           Lower(other.name) == Lower(target.name);
+  });
+  if (busy && drive_type_ != "personal") return Error(409, "nameAlreadyExists");
   const std::string id = tree().NewId();
   sessions_.emplace(id, Session{target});
   return Response::Json(Object({{"uploadUrl", request.origin + "/upload/" + id + "?" + kPermission},

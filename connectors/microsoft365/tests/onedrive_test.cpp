@@ -133,6 +133,16 @@ TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
   }
 }
 
+TEST_F(OneDriveBusinessTest, ABrokenUploadIsNotInTheWayOfTheNext) {
+  const std::string content = test::RandomBytes(4 << 20);
+  Item file = Named("f");
+  service().Script({"PUT", "/upload/"}, Fault::Status(500));
+  service().Script({"DELETE", "/upload/"}, Fault::Drop());
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FAILED);
+  EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_TRUE(tree().ContentOf("f") == content);
+}
+
 TEST_F(OneDriveBusinessTest, DeletionsAndWhatFollowsThemArrive) {
   const std::string top = tree().Put("top", "").id, deep = tree().Put("sub/deep", "").id;
   const std::string sub = tree().IdOf("sub");
