@@ -25,9 +25,11 @@ bool ExponentialBackoff::IsBackoffCode(int status) const {
   return std::ranges::find(codes_, status) != codes_.end();
 }
 
-AERROR ExponentialBackoff::Backoff(const std::function<bool()>& cancelled) {
+AERROR ExponentialBackoff::Backoff(const std::function<bool()>& cancelled,
+                                   std::chrono::seconds told) {
   if (!IsAvaliable()) return AERROR::FAILED;
-  WaitBeforeRetry(std::chrono::seconds(1 << used_++), cancelled);
+  WaitBeforeRetry(std::max(std::chrono::seconds(1 << used_++), std::min(told, longest_told_)),
+                  cancelled);
   return AERROR::RETRY;
 }
 

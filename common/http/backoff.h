@@ -19,13 +19,15 @@ class ExponentialBackoff {
   bool IsAvaliable() const { return GetLeft() > 0; }
   int GetLeft() const { return attempts_ - used_; }
 
-  // Uses an attempt, waits 1, 2, 4, ... seconds and answers RETRY; FAILED when none is left.
-  AERROR Backoff(const std::function<bool()>& cancelled = {});
+  // Uses an attempt, waits 1, 2, 4, ... seconds and answers RETRY; FAILED when none is left. `told`
+  // is the wait that the service asks for, which only some policies grant.
+  AERROR Backoff(const std::function<bool()>& cancelled = {}, std::chrono::seconds told = {});
 
  protected:
   std::vector<int> codes_;
   int attempts_;
   int used_ = 0;
+  std::chrono::seconds longest_told_{0};
 };
 
 // The policy that retries the given statuses four times: BackoffOn<429, 503>.

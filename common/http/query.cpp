@@ -5,6 +5,7 @@
 #include "common/http/query_logger.h"
 #include "common/log.h"
 #include "common/scope_exit.h"
+#include "common/text.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ struct Query {
 
   AERROR OnTransportError(const _CURLRTN& answer) const;
   void LogAnswer(CURLImpl& curl, _CURLRTN& answer, std::chrono::nanoseconds took) const;
-  AERROR BackOff(const CURLImpl& curl);
+  AERROR BackOff(const _CURLRTN& answer);
   AERROR OnStatus(_CURLRTN& answer) const;
 
   const char* name;
@@ -46,7 +47,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     if (answer.code != CURLE_OK) return OnTransportError(answer);
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 
-    const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(*curl) : OnStatus(answer);
+    const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(answer) : OnStatus(answer);
     if (result != AERROR::RETRY) return result;
 
     unauthorized = answer.status == http::kUnauthorized ? unauthorized + 1 : 0;
@@ -87,13 +88,15 @@ void Query::LogAnswer(CURLImpl& curl, _CURLRTN& answer, std::chrono::nanoseconds
 
 // A cancelled request only cuts the wait short: its next pass then ends with the code that the
 // caller expects of a cancellation, and sends nothing.
-AERROR Query::BackOff(const CURLImpl& curl) {
+AERROR Query::BackOff(const _CURLRTN& answer) {
   if (!policy.IsAvaliable()) {
     TS_LOG(ERROR, kLogProtocol, "%s >> No more backoff", name);
     return AERROR::FAILED;
   }
   TS_LOG(MESSAGE, kLogProtocol, "%s >> %d time(s) backoff left", name, policy.GetLeft());
-  const AERROR result = policy.Backoff([&curl] { return curl.progress().Cancelled(); });
+  const std::chrono::seconds told(ParseInteger(answer.Header("Retry-After")).value_or(0));
+  const AERROR result =
+      policy.Backoff([&answer] { return answer.handle->progress().Cancelled(); }, told);
   TS_LOG(DEBUG, kLogProtocol, "%s >> %s", name,
          result == AERROR::RETRY ? "Backoff done. Retry" : "Backoff returns error");
   return result;

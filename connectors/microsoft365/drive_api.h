@@ -13,6 +13,12 @@
 
 namespace microsoft365 {
 
+// The services throttle with either status, say for how long, and count what comes earlier against
+// the client.
+struct ThrottledBackoff : BackoffOn<http::kTooManyRequests, http::kServiceUnavailable> {
+  ThrottledBackoff() { longest_told_ = std::chrono::minutes(5); }
+};
+
 // The requests on files and folders that SharePoint and both generations of OneDrive have in
 // common. A connector adds how its ids lead to addresses and how it reads an item.
 class DriveApi : public OAuthService {
@@ -33,14 +39,22 @@ class DriveApi : public OAuthService {
   // For the requests of the objects that work for a connector.
   using OAuthService::Perform;
 
+  // HttpConnector's, with the policy above.
+  template <class Policy = ThrottledBackoff>
+  AERROR Query(const char* name, const RequestBuilder& builder, const StatusHandlers& classes = {},
+               StatusHandlers exact = {}, TransportErrors errors = {}, _CURLRTN* copy = nullptr) {
+    return OAuthService::Query<Policy>(name, builder, classes, std::move(exact), std::move(errors),
+                                       copy);
+  }
+
   // A signed GET whose answer goes to `read` (see OnJson). Each attempt reads `url` anew.
-  template <class Policy = ExponentialBackoff, class Read>
+  template <class Read>
   AERROR GetJson(const char* name, const std::string& url, Read read, StatusHandlers exact = {}) {
     const auto ask = [&](CURLImpl& curl) {
       curl.AddHeader("Accept", "application/json");
       return Get(curl, url);
     };
-    return Query<Policy>(name, ask, OnJson(std::move(read)), std::move(exact));
+    return Query(name, ask, OnJson(std::move(read)), std::move(exact));
   }
 
  protected:
@@ -69,10 +83,9 @@ class DriveApi : public OAuthService {
 
   // Hands the entries of all pages to `take`. An answer without entries is a failure, because the
   // host would take it for an empty folder.
-  template <class Policy = ExponentialBackoff>
   AERROR ListPages(const char* name, std::string url,
                    const std::function<void(const JsonObject& entry)>& take) {
-    return GetJson<Policy>(name, url, [&](const JsonObject& page) {
+    return GetJson(name, url, [&](const JsonObject& page) {
       if (!page["value"].IsArray()) return AERROR::FAILED;
       const std::vector<JsonObject> entries = page.ItemsAt("value");
       for (const JsonObject& entry : std::views::reverse(entries)) take(entry);

@@ -76,13 +76,12 @@ AERROR SharePoint::GetRootID(char* buf, int* len) {
 }
 
 AERROR SharePoint::FetchAccount(Account& account, bool /*first*/) {
-  using Policy = SharePointExponentialBackoff;
-  AERROR result = GetJson<Policy>("Process", api_ + "/me", [&](const JsonObject& user) {
+  AERROR result = GetJson("Process", api_ + "/me", [&](const JsonObject& user) {
     account.user = user.TextAt("displayName", account.user);
     if (account.user.empty()) account.user = "SharePoint";
   });
   if (result != AERROR::SUCCESS) return result;
-  result = GetJson<Policy>("Process", api_ + "/sites/root", [&](const JsonObject& site) {
+  result = GetJson("Process", api_ + "/sites/root", [&](const JsonObject& site) {
     account.root_id = site.TextAt("webUrl", account.root_id);
   });
   if (result != AERROR::SUCCESS) return result;
@@ -91,7 +90,7 @@ AERROR SharePoint::FetchAccount(Account& account, bool /*first*/) {
     return Get(curl, api_ + "/reports/getSharePointSiteUsageDetail(period='D7')");
   };
   _CURLRTN report;
-  const bool reported = Query<Policy>("Process", ask, {}, {}, {}, &report) == AERROR::SUCCESS;
+  const bool reported = Query("Process", ask, {}, {}, {}, &report) == AERROR::SUCCESS;
   const Usage usage = reported ? ParseUsageReport(report.Body()) : kUnknownUsage;
   account.total = usage.total;
   account.used = usage.used;
@@ -156,7 +155,7 @@ AERROR SharePoint::Read(const char* id, long long offset, long long length,
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;
   RangedRead read(offset, length, std::move(handle), sink);
-  const AERROR result = Query<SharePointExponentialBackoff>("Read", ContentRequest(*url, read));
+  const AERROR result = Query("Read", ContentRequest(*url, read));
   return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
 }
 

@@ -61,10 +61,9 @@ AERROR SharePoint::GetFileList(const char* id, IFileList* sink, char** /*msg*/) 
 AERROR SharePoint::ListFolder(const std::string& id, IFileList& sink) {
   if (const std::optional<std::string> url = GetUrl(id.c_str())) {
     ShownItems::Listing listing(tracker_.shown(), id, &sink);
-    return ListPages<SharePointExponentialBackoff>(
-        "GetFileList", *url + "/children", [&](const JsonObject& item) {
-          if (const auto record = RecordOf(id.c_str(), item)) listing.AddFile(&*record);
-        });
+    return ListPages("GetFileList", *url + "/children", [&](const JsonObject& item) {
+      if (const auto record = RecordOf(id.c_str(), item)) listing.AddFile(&*record);
+    });
   }
   const std::optional<ItemId> folder = ItemId::Parse(id.c_str());
   if (folder && folder->type == kSite) {
@@ -97,8 +96,7 @@ AERROR SharePoint::ListSitesOrLibraries(const ItemId& folder, IFileList& sink) {
     const DriveItemId top = {id, documents ? GetDriveRootId(folder.id, id) : ""};
     AddSiteOrLibrary(top.Text(), item, sink, FolderAttributesIn(id));
   };
-  return ListPages<SharePointExponentialBackoff>(
-      "GetFileList", search ? api_ + "/sites?search=*" : folder.id, take);
+  return ListPages("GetFileList", search ? api_ + "/sites?search=*" : folder.id, take);
 }
 
 AERROR SharePoint::AddCustomSites(IFileList& sink) {
@@ -108,7 +106,7 @@ AERROR SharePoint::AddCustomSites(IFileList& sink) {
     host.erase(0, at + kAfterScheme.size());
   }
   for (const std::string& path : custom_paths()) {
-    const AERROR result = GetJson<SharePointExponentialBackoff>(
+    const AERROR result = GetJson(
         "AddCustomSites", api_ + "/sites/" + host + ":/" + path, [&](const JsonObject& site) {
           if (!site.Find("siteCollection")) return;
           AddSiteOrLibrary(MakeId(site.GetObject("id"), kSite), site, sink);

@@ -39,7 +39,7 @@ bool Subscriptions::StartWatch(const std::string& drive, const std::string& webh
               {"clientState", kClientState}});
   Subscription made = {.id = "", .renewed = platform::Now()};
   const auto ask = [&](CURLImpl& curl) { return api_.Perform(curl, "POST", url_, wish); };
-  if (api_.Query<SharePointExponentialBackoff>("StartWatch", ask, Fills(made)) != AERROR::SUCCESS) {
+  if (api_.Query("StartWatch", ask, Fills(made)) != AERROR::SUCCESS) {
     return false;
   }
   by_drive_[drive] = made;
@@ -57,9 +57,8 @@ bool Subscriptions::StaysAlive(Subscription& subscription) {
         curl, "PATCH", url_ + "/" + subscription.id,
         JsonOf({{"expirationDateTime", TimeToRFC3339(subscription.expires + kLifetimeSeconds)}}));
   };
-  return api_.Query<SharePointExponentialBackoff>("RenewWatch", ask, Fills(subscription),
-                                                  {{http::kNotFound, AERROR::FILE_NOT_FOUND}}) !=
-         AERROR::FILE_NOT_FOUND;
+  return api_.Query("RenewWatch", ask, Fills(subscription),
+                    {{http::kNotFound, AERROR::FILE_NOT_FOUND}}) != AERROR::FILE_NOT_FOUND;
 }
 
 StatusHandlers Subscriptions::Fills(Subscription& subscription) {

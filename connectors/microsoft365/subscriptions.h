@@ -12,8 +12,6 @@
 
 namespace SHAREPOINT {
 
-using SharePointExponentialBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>;
-
 // Graph's promises to call our web hook when a library changes. Used by one thread at a time.
 class Subscriptions {
  public:
