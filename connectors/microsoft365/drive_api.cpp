@@ -29,7 +29,9 @@ AERROR DriveApi::Rename(const char* id, const char* folder, _FS_FILE_V2* record,
   const auto ask = [&](CURLImpl& curl) {
     return SendJson(curl, "PATCH", *url, JsonOf({{"name", record->name}}));
   };
-  return Remember(Query("Rename", ask, Fills(id, record)), folder, *record);
+  const AERROR result =
+      Query("Rename", ask, Fills(id, record), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  return Remember(result, folder, *record);
 }
 
 AERROR DriveApi::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
@@ -72,8 +74,8 @@ AERROR DriveApi::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(record->id.c_str());
   if (!url) return AERROR::FAILED;
-  const AERROR result =
-      Query("Delete", [&](CURLImpl& curl) { return Perform(curl, "DELETE", *url); });
+  const auto ask = [&](CURLImpl& curl) { return Perform(curl, "DELETE", *url); };
+  const AERROR result = Query("Delete", ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
   if (result == AERROR::SUCCESS && shown()) shown()->Forget(record->id);
   return result;
 }

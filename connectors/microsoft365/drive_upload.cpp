@@ -53,6 +53,7 @@ AERROR DriveApi::UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(url + "content");
     curl.SetRequest("PUT");
+    curl.AddHeader("Content-Type", "application/octet-stream");  // libcurl would call it a form
     Sign(curl);
     return Send(curl, content);
   };

@@ -49,19 +49,20 @@ void OneDriveBase::FillData(const char* context, const JsonObject& item, _FS_FIL
   if (const std::optional<RemoteId> near = SplitRemoteId(context)) {
     record.id = near->drive + "/" + record.id;
   }
-  record.name = item.GetObject("name");
+  record.name = item.GetObject(item.Find("name") ? "name" : "remoteItem/name");
   record.ctime = item.TextAt("createdDateTime", record.ctime);
   if (item.HasObject("lastModifiedDateTime")) {
     record.atime = record.mtime = item.TextAt("lastModifiedDateTime");
   }
 
-  // A shared item has its name and times here, and everything else in the owner's drive.
+  // A shared item has its times here, mostly its name, and everything else in the owner's drive.
   const std::optional<JsonObject> remote = item.Find("remoteItem");
   if (remote && remote->Find("id") && remote->Find("parentReference/driveId")) {
     record.id = remote->TextAt("parentReference/driveId") + "/" + remote->TextAt("id");
   }
   const JsonObject& target = remote ? *remote : item;
-  const bool folder = target.HasObject("folder");
+  // A notebook is a folder of sections, and a "package" to the service.
+  const bool folder = target.HasObject("folder") || target.HasObject("package");
   record.attr = folder ? kAttrFolder : kAttrFile;
   if (folder && SplitRemoteId(record.id.c_str())) record.attr |= kAttrUnreported;
   record.size = folder ? 0 : static_cast<long long>(target.GetObject("size"));

@@ -180,7 +180,6 @@ Response Graph::SharedWithMe(const Request& request) {
   for (const auto& [drive_id, id] : shared_) {
     const Value item = Describe(drive_id, drive(drive_id).Get(id).value());
     all.push_back(Object({{"id", "shortcut-" + id},
-                          {"name", item["name"]},
                           {"lastModifiedDateTime", item["lastModifiedDateTime"]},
                           {"remoteItem", item}}));
   }

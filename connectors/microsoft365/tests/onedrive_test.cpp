@@ -80,6 +80,33 @@ TEST_F(OneDriveTest, AListingSkipsAnUnreadableItemButNoPage) {
   EXPECT_EQ(drive().List(Top(), &items), AERROR::FAILED);
 }
 
+TEST_F(OneDriveTest, ANotebookIsAFolder) {
+  tree().Put("notebook/section.one", "notes");
+  service().Script({.path = "/children"}, test::EditJson([](fake::Value& page) {
+                     page["value"][0].removeMember("folder");
+                     page["value"][0]["package"]["type"] = "oneNote";
+                   }));
+  const Item notebook = drive().Child(Top(), "notebook");
+  EXPECT_TRUE(notebook.attr & kAttrFolder);
+  EXPECT_THAT(drive().Names(notebook), ElementsAre("section.one"));
+}
+
+TEST_F(OneDriveTest, WhatSomebodyElseHasDeletedIsReportedMissing) {
+  Item file = drive().Put(Top(), "f", "data");
+  tree().RemovePath("f");
+  EXPECT_EQ(drive().Move(&file, Top(), Top(), "g"), AERROR::FILE_NOT_FOUND);
+  EXPECT_EQ(drive().Delete(Top(), file), AERROR::FILE_NOT_FOUND);
+}
+
+TEST_F(OneDriveTest, AThrottledRequestWaitsAsLongAsItIsTold) {
+  for (const int status : {429, 503}) {
+    service().Script({"PUT"}, Fault::Status(status, {{"Retry-After", "60"}}));
+    const auto start = std::chrono::steady_clock::now();
+    drive().Put(Top(), std::to_string(status), "data");
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(600));
+  }
+}
+
 TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
   tree().Put("sub/f", "data");
   const Item sub = Open({"My Drive", "sub"});
