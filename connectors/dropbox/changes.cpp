@@ -72,10 +72,10 @@ AERROR DropboxBiz::ContinueListing(IFileChanges& sink, _CURLRTN& answer) {
 }
 
 void DropboxBiz::Report(const JsonObject& entry, IFileChanges& sink) {
-  const std::string path = entry.TextAt("path_display");
   try {
     const std::string parent = records_.ParentId(entry);
     if (entry.TextAt(".tag") == "deleted") {
+      const std::string path = records_.ShownPath(entry);
       records_.Forget(path);
       sink.Removed(parent.c_str(), nullptr, ',', path.c_str(), records_.ShownName(entry).c_str());
     } else {
@@ -84,7 +84,8 @@ void DropboxBiz::Report(const JsonObject& entry, IFileChanges& sink) {
       sink.Added(parent.c_str(), &record);
     }
   } catch (AERROR) {
-    TS_LOG(WARNING, kLogProtocol, "GetChanges: the entry [%s] is unreadable", path.c_str());
+    TS_LOG(WARNING, kLogProtocol, "GetChanges: the entry [%s] is unreadable",
+           entry.TextAt("path_display").c_str());
   }
 }
 

@@ -13,7 +13,7 @@ constexpr std::string_view kStoredLockPrefix = "~!$";
 
 bool LiesInRoot(const std::string& path) { return Records::FolderOf(path).empty(); }
 
-// Dropbox compares paths without regard to case, and spells only their last name reliably.
+// Dropbox compares paths without regard to case.
 std::string TopFolderKey(const std::string& path) {
   return platform::ToLower(path.substr(0, path.find('/', 1)));
 }
@@ -37,7 +37,7 @@ std::string Records::FolderOf(const std::string& path) {
 }
 
 void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char* untagged) {
-  const std::string path = metadata.GetObject("path_display");
+  const std::string path = ShownPath(metadata);
   const std::string shared_folder = metadata.TextAt(SharedFolderMember(path));
   const bool folder = metadata.TextAt(".tag", untagged) == "folder";
   const long long size = folder ? 0 : static_cast<long long>(metadata.GetObject("size"));
@@ -48,14 +48,29 @@ void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char*
   out->mtime = metadata.TextAt("client_modified", metadata.TextAt("server_modified"));
   if (out->mtime.empty()) out->mtime = TimeToRFC3339(time(nullptr));
   out->ctime = out->atime = out->mtime;
-  if (folder && LiesInRoot(path)) {
-    const std::lock_guard lock(mutex_);
-    team_root_folders_[TopFolderKey(path)] = shared_folder;
+  if (!folder) return;
+  const std::lock_guard lock(mutex_);
+  folder_names_[platform::ToLower(path)] = path.substr(FolderOf(path).size());
+  if (LiesInRoot(path)) team_root_folders_[TopFolderKey(path)] = shared_folder;
+}
+
+std::string Records::ShownPath(const JsonObject& metadata) const {
+  const std::string path = metadata.GetObject("path_display"), key = platform::ToLower(path);
+  const std::lock_guard lock(mutex_);
+  std::string shown;
+  for (size_t start = 0, key_end = 0; start < path.size();) {
+    const size_t end = std::min(path.find('/', start + 1), path.size());
+    key_end = std::min(key.find('/', key_end + 1), key.size());
+    const auto folder = folder_names_.find(key.substr(0, key_end));
+    const bool known = end < path.size() && folder != folder_names_.end();
+    shown += known ? folder->second : path.substr(start, end - start);
+    start = end;
   }
+  return shown;
 }
 
 std::string Records::ParentId(const JsonObject& metadata) const {
-  const std::string parent = FolderOf(metadata.GetObject("path_display"));
+  const std::string parent = FolderOf(ShownPath(metadata));
   if (parent.empty()) return parent;
   std::string shared_folder = metadata.TextAt("parent_shared_folder_id");
   if (shared_folder.empty() || LiesInRoot(parent)) {

@@ -31,6 +31,9 @@ class Records {
   // meant Dropbox leaves out ".tag": `untagged` says which.
   void FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char* untagged = "file");
 
+  // The item's path. Dropbox spells only its last name reliably, while hosts compare ids letter by
+  // letter: the folders on the way are spelled as FillData last met them. Throws without a path.
+  std::string ShownPath(const JsonObject& metadata) const;
   // The id of the folder that holds an entry of the change listing.
   std::string ParentId(const JsonObject& metadata) const;
   // The path of a deleted entry may be taken by a folder that is not shared.
@@ -45,6 +48,7 @@ class Records {
 
   const Edition edition_;
   mutable std::mutex mutex_;
+  std::map<std::string, std::string> folder_names_;       // "/" and the name by lower-case path
   std::map<std::string, std::string> team_root_folders_;  // shared folder id by lower-case path
   std::string temp_path_;  // in lower case: the last temporary file, which lacks its "~"
 };

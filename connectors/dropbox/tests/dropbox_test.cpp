@@ -140,6 +140,19 @@ TEST_F(DropboxTest, ChangesComeInTheOrderTheyWereMade) {
   EXPECT_NE(drive().host().Stored("lastchangeid"), "");
 }
 
+TEST_F(DropboxTest, ChangesNameTheirFolderAsItWasListed) {
+  tree().PutFolder("Photos/Summer");
+  const Item photos = drive().Child(root_, "Photos"), summer = drive().Child(photos, "Summer");
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  changes_.Take();
+  tree().Put("Photos/Summer/Beach", "");
+  tree().RemovePath("Photos/Summer/Beach");
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  EXPECT_EQ(summer.id, "/Photos/Summer");
+  EXPECT_THAT(changes_.Take(), ElementsAre("Added /Photos/Summer Beach",
+                                           "Removed /Photos/Summer /Photos/Summer/beach Beach"));
+}
+
 TEST_F(DropboxTest, ChangesArriveAfterADroppedPollAndAReset) {
   const auto polls = [&] { return test::Eventually([&] { return service().PendingLongPolls(); }); };
   tree().PutFolder("listed");

@@ -25,7 +25,7 @@ Value Untagged(Value metadata) {
 Value Deleted(const std::string& path) {
   return Object({{".tag", "deleted"},
                  {"name", SplitPath(path).second},
-                 {"path_display", path},
+                 {"path_display", Lower(path)},
                  {"path_lower", Lower(path)}});
 }
 
@@ -107,6 +107,8 @@ std::string Dropbox::CheckFree(const Value& path, const char* error) const {
 
 Value Dropbox::Describe(const Item& item, const std::string& path) const {
   Value json = Deleted(path);
+  // The spelling of the folders on the way is not promised, and often wrong.
+  json["path_display"] = Lower(SplitPath(path).first) + "/" + SplitPath(path).second;
   json[".tag"] = item.folder ? "folder" : "file";
   json["id"] = "id:" + item.id;
   if (!item.folder) {
