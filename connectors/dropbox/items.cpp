@@ -1,8 +1,10 @@
 // Listing, looking up, changing and sharing items.
 #include <ranges>
 
+#include "common/aside_name.h"
 #include "connectors/common/root_record.h"
 #include "connectors/dropbox/dropbox.h"
+#include "platform/unicode.h"
 
 namespace DROPBOX_BIZ {
 namespace {
@@ -22,6 +24,11 @@ JsonObject ListArguments(Edition edition, const std::string& path) {
 bool IsTopOfNamespace(const std::string& id, const _CURLRTN& answer) {
   return http::ClassOf(answer.status) == http::k4xx && id != Records::PathOf(id) &&
          answer.Body().find("The root folder is unsupported.") != std::string_view::npos;
+}
+
+// Dropbox answers 409 for many reasons; the one for this call is at `reason`.
+bool IsMissing(const _CURLRTN& answer, const char* reason) {
+  return answer.status == http::kConflict && ErrorTextAt(answer, reason) == "not_found";
 }
 
 }  // namespace
@@ -51,14 +58,11 @@ AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** /*msg*/) 
   return Query<Backoff>("GetFileList", ask, OnJson(read));
 }
 
-// FILE_NOT_FOUND only when Dropbox says just that: it answers 409 for many reasons.
 AERROR DropboxBiz::GetMetadata(const char* name, const std::string& path, JsonObject& metadata,
                                _CURLRTN& answer) {
   const AERROR result = Call(name, "get_metadata", JsonOf({{"path", path}}),
                              OnJson([&](const JsonObject& item) { metadata = item; }), &answer);
-  const bool missing =
-      answer.status == http::kConflict && ErrorTextAt(answer, "error/path/.tag") == "not_found";
-  return missing ? AERROR::FILE_NOT_FOUND : result;
+  return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
@@ -96,15 +100,30 @@ AERROR DropboxBiz::Move(const char* id, const char* folder, _FS_FILE_V2* record,
 
 AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::string& folder_path,
                           _FS_FILE_V2* record) {
-  const JsonObject arguments = JsonOf({{"from_path", from},
-                                       {"to_path", records_.StoredPath(folder_path, record->name)},
-                                       {"allow_shared_folder", false},
-                                       {"autorename", false},
-                                       {"allow_ownership_transfer", false}});
-  return Call(name, "move_v2", arguments, OnJson([&](const JsonObject& moved) {
-                records_.FillData(moved["metadata"], record);
-                if (record->attr & kAttrFolder) tracker_.shown().Listed(record->id);
-              }));
+  const auto move = [&](const std::string& source, const std::string& target,
+                        const StatusHandlers& handlers = {}) {
+    const JsonObject arguments = JsonOf({{"from_path", source},
+                                         {"to_path", target},
+                                         {"allow_shared_folder", false},
+                                         {"autorename", false},
+                                         {"allow_ownership_transfer", false}});
+    _CURLRTN answer;
+    const AERROR result = Call(name, "move_v2", arguments, handlers, &answer);
+    return IsMissing(answer, "error/from_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
+  };
+  const StatusHandlers fills = OnJson([&](const JsonObject& moved) {
+    records_.FillData(moved["metadata"], record);
+    if (record->attr & kAttrFolder) tracker_.shown().Listed(record->id);
+  });
+  const std::string to = records_.StoredPath(folder_path, record->name);
+  if (from == to || platform::ToLower(from) != platform::ToLower(to)) return move(from, to, fills);
+
+  // Dropbox confirms a rename that only changes capitals, and yet leaves the name as it was.
+  const std::string aside = folder_path + "/" + MakeAsideName(record->name);
+  if (const AERROR result = move(from, aside); result != AERROR::SUCCESS) return result;
+  const AERROR result = move(aside, to, fills);
+  if (result != AERROR::SUCCESS) move(aside, from);
+  return result;
 }
 
 AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
@@ -120,7 +139,10 @@ AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char
 
 AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::ACCESS_VIOLATION;
-  return Call("Delete", "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}));
+  _CURLRTN answer;
+  const AERROR result =
+      Call("Delete", "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}), {}, &answer);
+  return IsMissing(answer, "error/path_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {

@@ -107,6 +107,20 @@ TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
   const char* restricted = R"({"error":{".tag":"path","path":{".tag":"restricted_content"}}})";
   service().Script({}, Fault::Answer({409, {}, restricted}));
   EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
+  tree().RemovePath("f");
+  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::FILE_NOT_FOUND);
+  EXPECT_EQ(drive().Delete(root_, file), AERROR::FILE_NOT_FOUND);
+}
+
+TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {
+  Item file = drive().Put(root_, "Photo.JPG", "data");
+  ASSERT_EQ(drive().Move(&file, root_, root_, "photo.jpg"), AERROR::SUCCESS);
+  EXPECT_EQ(file.name, "photo.jpg");
+  EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
+
+  service().Script({.path = "move", .skip = 1}, Fault::Status(500));
+  EXPECT_EQ(drive().Move(&file, root_, root_, "PHOTO.jpg"), AERROR::FAILED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
 }
 
 TEST_F(DropboxTest, ListsInPagesWithARenewedToken) {

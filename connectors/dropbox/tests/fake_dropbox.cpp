@@ -191,8 +191,10 @@ Response Dropbox::Move(const Request&, const Value& arguments) {
   const std::string from = tree().PathOf(Need(arguments["from_path"], "from_lookup").id);
   const std::string to = arguments["to_path"].asString();
   if ((to + "/").starts_with(from + "/")) return Conflict("duplicated_or_nested_paths");
-  if (Lower(to) != Lower(from)) CheckFree(to, "to");
-  return Response::Json(Object({{"metadata", Describe(tree().MovePath(from, to))}}));
+  // Renames that only change capitals succeed without an effect.
+  const Item moved =
+      Lower(to) == Lower(from) ? *tree().Find(from) : tree().MovePath(from, CheckFree(to, "to"));
+  return Response::Json(Object({{"metadata", Describe(moved)}}));
 }
 
 Response Dropbox::CreateFolder(const Request&, const Value& arguments) {
