@@ -57,7 +57,6 @@ AERROR DropboxBiz::ReadChanges(ChangeReport& report) {
 AERROR DropboxBiz::ContinueListing(IFileChanges& sink, _CURLRTN& answer) {
   const bool personal = edition_ == Edition::kPersonal;
   const auto ask = [&](CURLImpl& curl) {
-    if (personal) AddPathRootHeader("namespace_id", curl);
     return PerformCall(curl, "list_folder/continue", JsonOf({{"cursor", cursor()}}));
   };
   const auto read = [&](const JsonObject& page) {

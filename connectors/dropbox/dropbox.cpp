@@ -64,13 +64,10 @@ void DropboxBiz::AddCommonHandlers(StatusHandlers& exact_handlers) {
   exact_handlers.emplace(http::kTooManyRequests, WaitAsTold());
 }
 
-void DropboxBiz::AddPathRootHeader(const char* tag, CURLImpl& curl) const {
-  curl.AddHeader("Dropbox-API-Path-Root",
-                 JsonOf({{".tag", tag}, {tag, account().root_id}}).ToText());
-}
-
 void DropboxBiz::SelectRoot(CURLImpl& curl) const {
-  if (edition_ == Edition::kBusiness) AddPathRootHeader("root", curl);
+  if (edition_ == Edition::kPersonal) return;
+  curl.AddHeader("Dropbox-API-Path-Root",
+                 JsonOf({{".tag", "root"}, {"root", account().root_id}}).ToText());
 }
 
 _CURLRTN DropboxBiz::PerformCall(CURLImpl& curl, const char* call,

@@ -56,9 +56,8 @@ class DropboxBiz : public OAuthService {
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
   void JoinThreads() override { tracker_.Stop(); }
 
-  // Says which namespace paths begin in; `tag` is the kind of that statement.
-  void AddPathRootHeader(const char* tag, CURLImpl& curl) const;
-  // A personal drive's paths begin in the user's own folder, which needs no header.
+  // Has paths begin in the team's space. Those of a personal drive begin in the user's own folder,
+  // also for a member of a team, which needs no header.
   void SelectRoot(CURLImpl& curl) const;
   // For builders, and a whole request: a call below "/2/files/" with paths from the drive's root.
   _CURLRTN PerformCall(CURLImpl& curl, const char* call, const JsonObject& arguments) const;

@@ -150,7 +150,7 @@ AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
   const std::string path = Records::PathOf(record->id);
   std::string url;
   const auto ask = [&](CURLImpl& curl) {
-    AddPathRootHeader("root", curl);
+    SelectRoot(curl);
     return Perform(curl, "POST", api_ + "/sharing/create_shared_link_with_settings",
                    JsonOf({{"path", path}}));
   };
@@ -170,7 +170,7 @@ AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
 
 AERROR DropboxBiz::FindLink(const std::string& path, std::string& link) {
   const auto ask = [&](CURLImpl& curl) {
-    AddPathRootHeader("root", curl);
+    SelectRoot(curl);
     // Otherwise the links of the folders above come too, which open far more than the item.
     return Perform(curl, "POST", api_ + "/sharing/list_shared_links",
                    JsonOf({{"path", path}, {"direct_only", true}}));

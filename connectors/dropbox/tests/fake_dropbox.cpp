@@ -79,8 +79,10 @@ void Dropbox::AddCall(const std::string& name, Call call, bool has_paths) {
   const std::string type = download ? "" : upload ? "application/octet-stream" : "application/json";
   Route(download ? "" : "POST", "/2/" + name, [=, this](const Request& request) {
     if (!download && request.Header("Content-Type") != type) return BadInput("Content-Type");
-    const bool sees_team = Parse(request.Header("Dropbox-API-Path-Root"))["root"] == kRootNamespace;
-    if (space_ == Space::kTeam && has_paths && !sees_team) return Conflict("path", "not_found");
+    // A path in the user's own folder means nothing in the team's space, and the reverse.
+    const std::string root = request.Header("Dropbox-API-Path-Root");
+    const bool fits = space_ == Space::kTeam ? Parse(root)["root"] == kRootNamespace : root.empty();
+    if (has_paths && !fits) return Conflict("path", "not_found");
     const std::string header = request.Header("Dropbox-API-Arg");
     return (this->*call)(request, Parse(download || upload ? header : request.body));
   });
