@@ -119,7 +119,7 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
   if (from == to || platform::ToLower(from) != platform::ToLower(to)) return move(from, to, fills);
 
   // Dropbox confirms a rename that only changes capitals, and yet leaves the name as it was.
-  const std::string aside = folder_path + "/" + MakeAsideName(record->name);
+  const std::string aside = folder_path + "/" + MakeAsideName(to.substr(folder_path.size() + 1));
   if (const AERROR result = move(from, aside); result != AERROR::SUCCESS) return result;
   const AERROR result = move(aside, to, fills);
   if (result != AERROR::SUCCESS) move(aside, from);

@@ -10,6 +10,8 @@ namespace {
 
 constexpr std::string_view kLockPrefix = "~$";
 constexpr std::string_view kStoredLockPrefix = "~!$";
+constexpr std::string_view kDotLockPrefix = ".~";
+constexpr std::string_view kStoredDotLockPrefix = ".!~";
 
 bool LiesInRoot(const std::string& path) { return Records::FolderOf(path).empty(); }
 
@@ -91,6 +93,9 @@ std::string Records::StoredPath(const std::string& folder_path, std::string name
     replace_all(name, kLockPrefix, kStoredLockPrefix);
     return folder_path + "/" + name;
   }
+  if (name.starts_with(kDotLockPrefix)) {
+    name.replace(0, kDotLockPrefix.size(), kStoredDotLockPrefix);
+  }
   const bool temporary =
       edition_ == Edition::kBusiness && name.starts_with('~') && name.find(".tmp") != name.npos;
   std::string path = folder_path + "/" + name.substr(temporary ? 1 : 0);
@@ -107,6 +112,9 @@ std::string Records::StoredPath(const std::string& folder_path, std::string name
 std::string Records::ShownName(const JsonObject& metadata) const {
   std::string name = metadata.GetObject("name");
   if (name.starts_with(kStoredLockPrefix)) replace_all(name, kStoredLockPrefix, kLockPrefix);
+  if (name.starts_with(kStoredDotLockPrefix)) {
+    name.replace(0, kStoredDotLockPrefix.size(), kDotLockPrefix);
+  }
   const std::lock_guard lock(mutex_);
   const bool temporary =
       !temp_path_.empty() && temp_path_ == platform::ToLower(metadata.TextAt("path_display"));

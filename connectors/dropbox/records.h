@@ -18,8 +18,8 @@ enum class Edition { kPersonal, kBusiness };
 // {"path_display":"/Team","shared_folder_id":"84528"} and
 // {"parent_shared_folder_id":"84528","path_display":"/Team/a.txt"}.
 //
-// Dropbox refuses the names of Office's lock files ("~$a.docx") and Business those of its temporary
-// files ("~WRL1.tmp"), so they are stored under others.
+// Dropbox refuses the names of the lock files of office programs ("~$a.docx", ".~lock.a.odt#"), and
+// Business those of temporary files ("~WRL1.tmp"), so they are stored under others.
 class Records {
  public:
   explicit Records(Edition edition) : edition_(edition) {}

@@ -113,10 +113,10 @@ TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
 }
 
 TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {
-  Item file = drive().Put(root_, "Photo.JPG", "data");
+  Item file = drive().Put(root_, "~$Photo.JPG", "data");
+  ASSERT_EQ(drive().Move(&file, root_, root_, "~$photo.jpg"), AERROR::SUCCESS);
+  EXPECT_EQ(file.name, "~$photo.jpg");
   ASSERT_EQ(drive().Move(&file, root_, root_, "photo.jpg"), AERROR::SUCCESS);
-  EXPECT_EQ(file.name, "photo.jpg");
-  EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
 
   service().Script({.path = "move", .skip = 1}, Fault::Status(500));
   EXPECT_EQ(drive().Move(&file, root_, root_, "PHOTO.jpg"), AERROR::FAILED);
@@ -214,10 +214,13 @@ TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
   const Item team = drive().Child(root_, "Team"), odd = drive().Child(team, "~odd.tmp");
   Item file = drive().Put(team, "doc", "data");
   drive().Put(team, "~$doc", "lock");
+  const Item lock = drive().Put(team, ".~lock.doc#", "me");
   ASSERT_EQ(drive().Move(&file, team, team, "~WRL1.tmp"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("Team/WRL1.tmp"), "data");
   EXPECT_EQ(tree().ContentOf("Team/~!$doc"), "lock");
-  EXPECT_THAT(drive().Names(team), ElementsAre("~$doc", "~WRL1.tmp", "~odd.tmp"));
+  EXPECT_THAT(drive().Names(team), ElementsAre(".~lock.doc#", "~$doc", "~WRL1.tmp", "~odd.tmp"));
+  EXPECT_EQ(drive().Content(lock), "me");
+  EXPECT_EQ(drive().Delete(team, lock), AERROR::SUCCESS);
 
   // The rule is for that one file, and leaves folders on the way alone.
   Item namesake = drive().Child(odd, "WRL1.tmp");

@@ -102,7 +102,9 @@ std::string Dropbox::CheckFree(const Value& path, const char* error) const {
     throw Conflict(error, "malformed_path");
   }
   const bool temporary = space_ == Space::kTeam && name.starts_with('~') && name.ends_with(".tmp");
-  if (name.starts_with("~$") || temporary) throw Conflict(error, "disallowed_name");
+  if (name.starts_with("~$") || name.starts_with(".~") || temporary) {
+    throw Conflict(error, "disallowed_name");
+  }
   if (tree().Find(text)) throw Conflict(error, "conflict");
   return text;
 }
