@@ -77,13 +77,12 @@ bool ChildProc::RunOnce(std::chrono::seconds& delay) {
            name_.c_str(), child->pid(), child->pid(), status, static_cast<int>(delay.count()));
     return true;
   }
+  // Memory or processes may be short only for now, and the file missing only while an update is
+  // being installed.
+  delay = RespawnDelay(delay, 0s);
   if (error == EAGAIN || error == ENOMEM) {
     TS_LOG(ERROR, kLogLauncher, "Failed to fork %s", name_.c_str());
-    return false;
-  }
-  // The file may be missing only while an update is being installed.
-  delay = RespawnDelay(delay, 0s);
-  if (program_.empty()) {
+  } else if (program_.empty()) {
     TS_LOG(ERROR, kLogLauncher, "program path of %s is empty", name_.c_str());
   } else {
     TS_LOG(ERROR, kLogLauncher, "Failed to exec %s. errno %d", program_.c_str(), error);

@@ -30,7 +30,7 @@ class ChildProc {
 
  private:
   void Watch();
-  // False when there is no point in trying again.
+  // False when it is to stop.
   bool RunOnce(std::chrono::seconds& delay);
 
   const std::string name_, program_;

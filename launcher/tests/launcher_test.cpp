@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <csignal>
 
 #include "common/files.h"
 #include "common/json_of.h"
+#include "common/places.h"
 #include "common/text.h"
 #include "launcher/child_proc.h"
 #include "tests/support/support.h"
@@ -79,6 +81,21 @@ TEST_F(Launcher, AKilledProgramComesBackAfterASecondAndSigtermStopsAll) {
   EXPECT_EQ(Stop(), 1);
   EXPECT_LT(Clock::now() - stopped, 8s) << "SIGTERM must reach the programs";
   EXPECT_FALSE(IsRunning(Starts("service")[1]) || IsRunning(Starts("agent")[0]));
+}
+
+TEST_F(Launcher, AProgramThatMemoryWasTooShortForIsTriedAgain) {
+  Start(JsonOf({{"0", Entry("service")}}).ToText());
+  ASSERT_TRUE(AwaitStarts("service", 1));
+  const rlimit none{1, RLIM_INFINITY};
+  rlimit usual{};
+  ASSERT_EQ(prlimit(launcher_->pid(), RLIMIT_AS, &none, &usual), 0);
+  kill(Starts("service")[0], SIGKILL);
+  EXPECT_TRUE(Eventually([] {
+    return test::Shell("grep -r 'Failed to fork service' '" + GetLogPath() + "'").status == 0;
+  }));
+  ASSERT_EQ(prlimit(launcher_->pid(), RLIMIT_AS, &usual, nullptr), 0);
+  EXPECT_TRUE(AwaitStarts("service", 2));
+  EXPECT_EQ(Stop(), 1);
 }
 
 TEST_F(Launcher, DeafProgramsAreKilledAfterEightSecondsAllAtOnce) {
