@@ -102,10 +102,10 @@ JsonObject TFLS_FileLockList(const JsonObject& request) try {
 JsonObject TFLS_FileLockListLocal(const JsonObject& request) {
   const SessionPtr drive = DriveOfPath(request);
   if (!drive) return ListResult(ret_code::kFailed);
-  const std::string text = FetchLocks(drive->GetPushChannel(), drive->GetDriveID()).value_or("");
-  JsonObject list = JsonObject::Parse(text).value_or(JsonObject());
+  const auto session = ConnectedSession(drive->GetPushChannel());
+  const auto text = session ? drive->FetchAndApplyLocks(*session) : std::nullopt;
+  JsonObject list = JsonObject::Parse(text.value_or("")).value_or(JsonObject());
   if (!list.IsObject()) return ListResult(ret_code::kConnectFailed);
-  drive->ApplyLockedFileList(text);
   list.Insert("mounted_path", drive->GetMountedPath());
   list.Insert("protocol_type", drive->CopyRecord().TextAt("type"));
   return ListResult(ret_code::kSuccess, list.ToText());

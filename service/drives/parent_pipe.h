@@ -82,8 +82,9 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
                             bool notice);
   int Lock_Unlock_File(const std::string& op, const std::string& server_path,
                        const std::string& device_guid, bool force, bool notice);
-  // Makes the file system's locks those of the lock service's list. 0, or 1.
-  int ApplyLockedFileList(const std::string& service_list);
+  // Makes the file system's locks those of the lock service, and gives its list. Nothing, with the
+  // locks as they were, when there is no list to be had.
+  std::optional<std::string> FetchAndApplyLocks(TFLSession& session);
   // After a mount and after its end: takes and releases the drive's hold on its lock channel.
   void TFLS_Open();
   void TFLS_Close();
@@ -124,8 +125,11 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   int RequestDisconnect(bool force);
   void PublishUnmountStep(const char* method, const char* state = nullptr) const;
 
-  // False when the channel has dropped meanwhile: the list is out of date then, and not applied.
-  bool FetchAndApplyLocks(TFLSession& session);
+  int ApplyLockedFileList(const std::string& service_list);  // 0, or 1.
+  // Tells the file system. `notice`: it is no part of a list. Negative when that did not answer.
+  int SendLockChange(const std::string& op, const JsonObject& data, bool notice);
+  // For when the file system may lack a lock: a colleague's file would stay open to changes.
+  void FetchLocksLater();
   void ReleaseLocksOtherThan(const std::vector<ServiceLock>& locks);
   void FS_File_Unlock(std::string path, const std::string& file_id);
   void ReleaseLocksOfThisDevice();
@@ -136,7 +140,8 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   std::atomic<State> state_ = State::kMounting;
   std::mutex drive_mutex_;
   std::latch mount_attempt_{1};
-  std::atomic<bool> holds_lock_channel_ = false;
+  std::atomic<bool> holds_lock_channel_ = false, locks_are_due_ = false;
+  std::atomic<unsigned> lock_changes_ = 0;  // Counts those that were no part of a list.
 
   std::mutex child_mutex_;  // Guards the next two, and the step from "mounting" to "mounted".
   std::shared_ptr<platform::ChildProcess> child_;

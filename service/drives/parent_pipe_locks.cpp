@@ -5,6 +5,7 @@
 
 #include "common/control/result_codes.h"
 #include "common/guarded.h"
+#include "common/http/backoff.h"
 #include "common/path.h"
 #include "platform/unicode.h"
 #include "service/drives/events.h"
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr std::chrono::seconds kSlowServer{15}, kSlowFileSystem{5};
+constexpr std::chrono::seconds kPauseBeforeNextList{60};
+constexpr int kMostListsAtOnce = 5;
 constexpr char kStalled[] = " (SLOW - child pipe stalled?)";
 
 }  // namespace
@@ -42,8 +45,8 @@ int CParentPipe::AddLockedUnlockedFile(const std::string& op, const std::string&
   if (server_path.size() <= GetRemotePath().size()) return AERROR::INVALID_PARAMETER;
   std::string inside;
   if (ToLocalPath(server_path, inside) != AERROR::SUCCESS) return ret_code::kSuccess;
-  const int result = SendJsonReceiveInt(
-      JsonOf({{"cmd", op}, {"data", JsonOf({{"file_id", inside}, {"operated_by", operated_by}})}}));
+  const int result =
+      SendLockChange(op, JsonOf({{"file_id", inside}, {"operated_by", operated_by}}), notice);
   if (result == ret_code::kSuccess) {
     TFLS_Publish(op, server_path, operated_by, device_guid, notice);
   } else {
@@ -56,9 +59,16 @@ int CParentPipe::Lock_Unlock_File(const std::string& op, const std::string& serv
                                   const std::string& device_guid, bool force, bool notice) {
   std::string inside;
   if (ToLocalPath(server_path, inside) != AERROR::SUCCESS) return ret_code::kSuccess;
-  const int result = SendJsonReceiveInt(
-      JsonOf({{"cmd", op}, {"data", JsonOf({{"file_id", inside}, {"force", force}})}}));
+  const int result = SendLockChange(op, JsonOf({{"file_id", inside}, {"force", force}}), notice);
   if (result == ret_code::kSuccess) TFLS_Publish(op, server_path, "", device_guid, notice);
+  return result;
+}
+
+// What comes from a list needs no notice, and no list is older than that.
+int CParentPipe::SendLockChange(const std::string& op, const JsonObject& data, bool notice) {
+  if (notice) ++lock_changes_;
+  const int result = SendJsonReceiveInt(JsonOf({{"cmd", op}, {"data", data}}));
+  if (result < 0) FetchLocksLater();
   return result;
 }
 
@@ -90,17 +100,18 @@ void CParentPipe::ReleaseLocksOtherThan(const std::vector<ServiceLock>& locks) {
   const JsonObject held = JsonObject::Parse(reply.TextAt("result")).value_or(JsonObject());
   for (const JsonObject& file : held.ItemsAt("files")) {
     const std::string path = "/" + remove_head_slashes(file.TextAt("path"));
-    if (!still_locked.contains(platform::ToLower(path))) {
-      Lock_Unlock_File("file_unlock", ToServerPath(path), GetDeviceID(), /*force=*/true,
-                       /*notice=*/false);
-    }
+    if (still_locked.contains(platform::ToLower(path))) continue;
+    const int result = Lock_Unlock_File("file_unlock", ToServerPath(path), GetDeviceID(),
+                                        /*force=*/true, /*notice=*/false);
+    if (result < 0) return;  // Each of the others would wait as long.
   }
 }
 
 int CParentPipe::ApplyLocks(const std::vector<ServiceLock>& locks) {
   for (const ServiceLock& lock : locks) {
-    AddLockedUnlockedFile(lock.op(), lock.server_path, lock.operated_by, lock.device_guid,
-                          /*notice=*/false);
+    const int result = AddLockedUnlockedFile(lock.op(), lock.server_path, lock.operated_by,
+                                             lock.device_guid, /*notice=*/false);
+    if (result < 0) return AERROR::FAILED;
   }
   return AERROR::SUCCESS;
 }
@@ -164,25 +175,46 @@ void CParentPipe::ReleaseLocksOfThisDevice() {
 }
 
 void CParentPipe::TFLS_Connected(TFLSession& session) {
-  if (!FetchAndApplyLocks(session)) return;
+  const auto generation = session.generation();
+  FetchAndApplyLocks(session);
+  if (!session.IsConnected() || session.generation() != generation) return;
   JsonObject event = ChannelEvent("connected");
   event.Insert("drive_id", GetDriveID());
   PublishEvent(event);
   TS_LOG(DEBUG, kLogService, "Published tfls connected message");
 }
 
-bool CParentPipe::FetchAndApplyLocks(TFLSession& session) {
+std::optional<std::string> CParentPipe::FetchAndApplyLocks(TFLSession& session) {
   const auto generation = session.generation();
-  const StepTimer fetching(kSlowServer);
-  const auto list = session.api().GetLockedFileListFromServer(GetDriveID());
-  fetching.Log("TFLS_Connected: filelock HTTP drive=%d result=%d", GetDriveID(), list ? 0 : 1);
-  if (!session.IsConnected() || session.generation() != generation) return false;
-  if (list) {
+  for (int left = kMostListsAtOnce;; --left) {
+    const unsigned changes = lock_changes_;
+    // Applied, a list that a change has overtaken would free a file that was locked meanwhile.
+    const auto is_current = [&] { return changes == lock_changes_ || left == 1; };
+    const StepTimer fetching(kSlowServer);
+    auto list = session.api().GetLockedFileListFromServer(GetDriveID());
+    fetching.Log("TFLS_Connected: filelock HTTP drive=%d result=%d", GetDriveID(), list ? 0 : 1);
+    if (!session.IsConnected() || session.generation() != generation) return std::nullopt;
+    if (!list) {
+      FetchLocksLater();
+      return std::nullopt;
+    }
+    if (!is_current()) continue;
     const StepTimer applying(kSlowFileSystem, kStalled);
     ApplyLockedFileList(*list);
     applying.Log("TFLS_Connected: ApplyLockedFileList(child pipe) drive=%d", GetDriveID());
+    if (is_current()) return list;
   }
-  return true;
+}
+
+void CParentPipe::FetchLocksLater() {
+  if (!IsMounted() || locks_are_due_.exchange(true)) return;
+  RunDetached(kLogService, __func__, [self = shared_from_this()] {
+    std::this_thread::sleep_for(RetryPause(kPauseBeforeNextList));
+    self->locks_are_due_ = false;
+    // A channel that is down brings the list when it connects.
+    const auto session = TFLSessionManager::GetInstance().FindSession(self->GetPushChannel());
+    if (session && session->IsConnected() && self->IsMounted()) self->FetchAndApplyLocks(*session);
+  });
 }
 
 void CParentPipe::TFLS_Disconnected() {

@@ -13,6 +13,8 @@ namespace {
 
 constexpr int kListAttempts = 5;
 constexpr std::chrono::seconds kPauseBetweenListAttempts{3};
+// Requests and answers are short, and a command or an unmount waits for them.
+constexpr long kSecondsToAnswer = 20;
 
 }  // namespace
 
@@ -95,6 +97,7 @@ std::optional<std::string> LockApi::APIRequest(const char* method, const JsonObj
   request.AddHeader("Authorization", "token " + token_);
   request.AddHeader("Content-Type", "application/json");
   request.SetProxy({ProxyKind::kHttpTunnel, proxy.uri, 0, proxy.user, proxy.password});
+  request.SetOperationTimeout(kSecondsToAnswer);
   request.SetAbort([this] { return cancelled_.IsStopped(); });
   TS_LOG(DEBUG, kLogService, "TFLS APIRequest %s proxy=%s", method,
          proxy.uri.empty() ? "none" : "set");

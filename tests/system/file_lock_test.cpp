@@ -1,6 +1,8 @@
 // File locks on a team drive, for both kinds of mount. The service is bob's; alice works elsewhere.
 #include <sys/fsuid.h>
 
+#include <future>
+
 #include "common/places.h"
 #include "common/text.h"
 #include "connectors/tests/fake/push_server.h"
@@ -191,6 +193,20 @@ TEST_P(FileLocks, AFreshListMendsWhatWasMissedAndLeavesTheRest) {
   EXPECT_FALSE(CanWrite("b.txt") || CanWrite(kept));
   AwaitLockEvent("file_locked", drive_ / "b.txt");
   EXPECT_EQ(CountLockEvents("file_unlock"), 1u);
+}
+
+TEST_P(FileLocks, AListThatANewerLockHasOvertakenFreesNothing) {
+  FaultProxy slow(server_.port());
+  SetSetting("API", "URL", slow.Url("http"));
+  MountAndConnect(drive_);
+  const size_t earlier = slow.Requests().size();
+  slow.Script({"late 2"});
+  auto refresh = std::async([&] { return AskAboutPath("file_lock_list_local", drive_.path()); });
+  ASSERT_TRUE(Eventually([&] { return slow.Requests().size() > earlier; }));
+  Lock(OnServer("a.txt"), team_.alice);
+  AwaitLockEvent("file_locked", drive_ / "a.txt");
+  EXPECT_EQ(refresh.get(), 0);
+  EXPECT_FALSE(CanWrite("a.txt"));
 }
 
 TEST_P(FileLocks, AMountJoinsTheChannelOfAClientWhichOutlastsIt) {
