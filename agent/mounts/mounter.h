@@ -53,7 +53,7 @@ class Mounter {
   DriveStore& store_;
   const Settings& settings_;
   MountTable& table_;
-  // Mounts may hang, and five of them would take all the service's workers.
+  // Mounts may hang, and must not take all the service's workers.
   WorkQueue own_mounts_{kLogAgent, "mount", 2};
 };
 

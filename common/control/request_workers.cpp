@@ -3,16 +3,26 @@
 #include <thread>
 #include <utility>
 
-std::shared_ptr<RequestWorkers> RequestWorkers::Start(int count, Handler handler) {
-  std::shared_ptr<RequestWorkers> workers(new RequestWorkers(std::move(handler)));
-  for (int i = 0; i < count; ++i) std::thread([workers] { workers->Work(); }).detach();
+#include "common/guarded.h"
+
+std::shared_ptr<RequestWorkers> RequestWorkers::Start(size_t usual, size_t most, Handler handler) {
+  std::shared_ptr<RequestWorkers> workers(new RequestWorkers(usual, most, std::move(handler)));
+  const std::lock_guard lock(workers->mutex_);
+  while (workers->threads_ < usual) workers->AddThread();
   return workers;
+}
+
+void RequestWorkers::AddThread() {
+  std::thread([self = shared_from_this()] { self->Work(); }).detach();
+  ++threads_;
 }
 
 void RequestWorkers::Submit(Message request) {
   const std::lock_guard lock(mutex_);
   requests_.push_back(std::move(request));
   submitted_.notify_one();
+  if (requests_.size() <= idle_ || threads_ == most_) return;
+  RunGuarded(kLogService, "Another worker", [this] { AddThread(); });
 }
 
 std::vector<RequestWorkers::Message> RequestWorkers::TakeReplies() {
@@ -30,8 +40,10 @@ void RequestWorkers::Stop(std::chrono::milliseconds grace) {
 
 void RequestWorkers::Work() {
   std::unique_lock lock(mutex_);
-  for (;;) {
+  while (!requests_.empty() || idle_ < usual_) {
+    ++idle_;
     submitted_.wait(lock, [this] { return stopped_ || !requests_.empty(); });
+    --idle_;
     if (stopped_) return;
     Message message = std::move(requests_.front());
     requests_.pop_front();
@@ -44,4 +56,5 @@ void RequestWorkers::Work() {
     replies_ready_.Signal();
     finished_.notify_all();
   }
+  --threads_;
 }

@@ -11,16 +11,17 @@
 
 #include "platform/wakeup.h"
 
-// The threads that answer a control server's requests. They share one queue, so a request waits
-// only while all of them are busy; dealt out in turn, it could get stuck behind a long mount.
-class RequestWorkers {
+// The threads that answer a control server's requests. They share one queue, and while all are busy
+// another one is started: mounts and servers may hang, and an unmount must not wait for those.
+class RequestWorkers : public std::enable_shared_from_this<RequestWorkers> {
  public:
   // The frames that lead back to the client, then the text: the request's, later the reply's.
   using Message = std::vector<std::string>;
   using Handler = std::function<std::string(const std::string& request)>;
 
-  // The threads hold the object until they have ended, which `Stop` tells them to do.
-  static std::shared_ptr<RequestWorkers> Start(int count, Handler handler);
+  // From `usual` to `most` threads. They hold the object until they have ended, which `Stop` tells
+  // them to do.
+  static std::shared_ptr<RequestWorkers> Start(size_t usual, size_t most, Handler handler);
 
   void Submit(Message request);
   // Readable while there are replies to take.
@@ -32,15 +33,18 @@ class RequestWorkers {
   void Stop(std::chrono::milliseconds grace);
 
  private:
-  explicit RequestWorkers(Handler handler) : handler_(std::move(handler)) {}
+  RequestWorkers(size_t usual, size_t most, Handler handler)
+      : usual_(usual), most_(most), handler_(std::move(handler)) {}
+  void AddThread();
   void Work();
 
+  const size_t usual_, most_;
   const Handler handler_;
   const platform::Wakeup replies_ready_;
   std::mutex mutex_;
   std::condition_variable submitted_, finished_;
   std::deque<Message> requests_;
   std::vector<Message> replies_;
-  int busy_ = 0;
+  size_t threads_ = 0, idle_ = 0, busy_ = 0;
   bool stopped_ = false;
 };

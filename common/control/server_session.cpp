@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int kWorkerCount = 5;
+constexpr size_t kUsualWorkers = 5, kMostWorkers = 64;
 constexpr int kLingerMs = 1000;
 constexpr int kLastPort = 65534;
 constexpr int kFirstPortAfterWrap = 4096;
@@ -60,7 +60,7 @@ class CZServerSession::Responder {
   Responder(ZmqSocket& clients, int publish_port, ParseFunction parse)
       : clients_(clients),
         publish_port_(publish_port),
-        workers_(RequestWorkers::Start(kWorkerCount, std::move(parse))),
+        workers_(RequestWorkers::Start(kUsualWorkers, kMostWorkers, std::move(parse))),
         thread_([this] { Run(); }) {}
 
   ~Responder() {

@@ -6,7 +6,7 @@
 #include <string>
 
 // The server side of a control protocol, on two loopback ports that only this process's user and
-// root can use: one takes requests, one text in and one out, up to five at a time; the other sends
+// root can use: one takes requests, one text in and one out, up to 64 at a time; the other sends
 // events to whoever has subscribed. Every operation may be called from any thread.
 class CZServerSession {
  public:

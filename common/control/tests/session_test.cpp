@@ -49,14 +49,15 @@ TEST_F(ControlSession, CarriesTextsOfAnySizeAndAnswersThePortRequestItself) {
               testing::MatchesRegex("[0-9]+ uid=0 pid=" + std::to_string(getpid())));
 }
 
-TEST_F(ControlSession, NoRequestWaitsBehindASlowOneWhileAWorkerIsFree) {
-  std::latch running(4), released(1);
+TEST_F(ControlSession, RequestsThatHangHoldUpNoOther) {
+  constexpr int kHanging = 20;
+  std::latch running(kHanging), released(1);
   StartServer([&](const std::string& text) {
     if (text == "slow") running.count_down(), released.wait();
     return text;
   });
   std::vector<std::future<std::optional<std::string>>> slow;
-  for (int i = 0; i < 4; ++i) slow.push_back(std::async([&] { return Ask("slow"); }));
+  for (int i = 0; i < kHanging; ++i) slow.push_back(std::async([&] { return Ask("slow"); }));
   running.wait();
   for (int i = 0; i < 10; ++i) EXPECT_EQ(Ask("quick"), "quick");
   released.count_down();
