@@ -4,8 +4,6 @@
 //   tsagent -d   in the foreground
 //
 // SIGTERM ends it at once. The mounts stay, and its next run adopts them. A user has only one.
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <syslog.h>
 
@@ -33,14 +31,6 @@ namespace {
 
 constexpr char kProgram[] = "tsagent";
 constexpr int kFirstControlPort = 50878;
-
-// Each agent would write the drives that it knows over those of the other. The lock ends with the
-// process.
-bool IsAnotherRunning() {
-  const int file =
-      open(GetSettingsPath("tsagent.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  return file >= 0 && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-}
 
 void OpenLog() {
   const bool reset = EnforceInstallLogLevelPolicy(GetLogIniPath(), kProductVersion);
@@ -87,7 +77,8 @@ int main(int argc, char** argv) {
   if (!CreateDirectoryRecursively(GetSettingsPath(""))) {
     WriteEvent(kProgram, LOG_ERR, "Failed to create the settings folder");
   }
-  if (IsAnotherRunning()) {
+  // Each agent would write the drives that it knows over those of the other.
+  if (IsRunningAlready("tsagent.lock")) {
     constexpr char kRefusal[] = "This user's agent is running already";
     WriteEvent(kProgram, LOG_ERR, kRefusal);
     std::fprintf(stderr, "%s\n", kRefusal);

@@ -1,5 +1,7 @@
 #include "common/control/serving.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <syslog.h>
 
 #include <thread>
@@ -9,6 +11,7 @@
 #include "common/json_of.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "common/places.h"
 #include "common/process_waiter.h"
 #include "common/text.h"
 #include "platform/profile.h"
@@ -43,6 +46,14 @@ void WritePort(int port, const std::string& path, const char* tag) {
 }
 
 }  // namespace
+
+bool IsRunningAlready(const char* lock_file) {
+  const std::string path = GetSettingsPath(lock_file);
+  if (path.empty() || !CreateDirectoryRecursively(ParentPath(path))) return false;
+  // Never closed: the lock ends with the process.
+  const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  return file >= 0 && flock(file, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
 
 bool StartControlServer(const ServerSetup& setup) {
   const ProcessWaiter& waiter = ProcessWaiter::GetInstance();

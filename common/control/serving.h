@@ -15,6 +15,10 @@ struct ServerSetup {
   std::function<void()> on_failure;  // After each search that found no port. May be empty.
 };
 
+// A user has one of each program. Whether another process runs that has called this with the same
+// name, of a file in the settings folder; if not, this one counts as running until it ends.
+bool IsRunningAlready(const char* lock_file);
+
 // Starts the process's server, and tries again every 3 s while there is no port. False when the
 // process was told to end (ProcessWaiter) before that.
 bool StartControlServer(const ServerSetup& setup);

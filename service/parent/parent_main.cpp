@@ -2,11 +2,13 @@
 
 #include <syslog.h>
 
+#include <cstdio>
 #include <filesystem>
 
 #include "common/control/serving.h"
 #include "common/log.h"
 #include "common/process_waiter.h"
+#include "platform/system.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/fskit/fskit_session.h"
@@ -58,6 +60,13 @@ void StopServer() {
 }  // namespace
 
 void StartParent() {
+  // The clients would turn to this one, and no longer reach the drives of the other.
+  if (IsRunningAlready("ts3svc.lock")) {
+    constexpr char kRefusal[] = "This user's mount service is running already";
+    WriteEvent("ts3svc", LOG_ERR, kRefusal);
+    std::fprintf(stderr, "%s\n", kRefusal);
+    return;
+  }
   InitLog();
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();

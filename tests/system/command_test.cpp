@@ -160,6 +160,15 @@ TEST_F(Commands, AStorageIsBrowsedWithoutAMount) {
   ExpectNothingLeft();
 }
 
+// The agent would follow it, and find none of the drives that are mounted.
+TEST_F(Commands, ASecondServiceDoesNotStart) {
+  const auto second =
+      platform::RunTool(BundlePath("Helpers/ts3svc"), {"-d"}, std::chrono::seconds(60));
+  EXPECT_EQ(second.status, 1);
+  EXPECT_THAT(second.output, testing::HasSubstr("running already"));
+  EXPECT_EQ(CountDrives(), 0);
+}
+
 TEST(ControlPort, TheNextFreeOneIsTakenAndAnnounced) {
   const platform::UniqueFd taken = platform::ListenOnLoopback(kFirstPort);
   const platform::UniqueFd also_taken = platform::ListenOnLoopback(kFirstPort + 2);
