@@ -1,7 +1,9 @@
 // Listing and looking up items.
 #include <algorithm>
+#include <array>
 #include <ranges>
 
+#include "common/path.h"
 #include "common/rfc3339.h"
 #include "connectors/pcloud/pcloud.h"
 
@@ -39,8 +41,10 @@ AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
     const std::vector<JsonObject> items = answer.ItemsAt("metadata/contents");
     for (const JsonObject& item : std::views::reverse(items)) {
       _FS_FILE_V2 record;
+      // The service tells no paths at times, and an item that is left out would pass for deleted.
+      record.id = JoinPath(id, item.TextAt("name"));
       FillData(item, &record);
-      if (!record.id.empty()) sink->AddFile(&record);
+      sink->AddFile(&record);
     }
     return AERROR::SUCCESS;
   };
@@ -63,7 +67,12 @@ AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
     FillData(item, out);
     return AERROR::SUCCESS;
   };
-  return Ask("GetFileInfo", Api("GET", "/stat", {{"path", path}}), OnJson(read));
+  // Each of the two knows only one kind of item.
+  std::array look_ups = {Api("GET", "/stat", {{"path", path}}),
+                         Api("GET", "/listfolder", {{"path", path}, {"nofiles", "1"}})};
+  if (out->attr & kAttrFolder) std::ranges::reverse(look_ups);
+  const AERROR result = Ask("GetFileInfo", look_ups[0], OnJson(read));
+  return result == AERROR::FILE_NOT_FOUND ? Ask("GetFileInfo", look_ups[1], OnJson(read)) : result;
 }
 
 }  // namespace PCLOUD

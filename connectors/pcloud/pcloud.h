@@ -31,6 +31,8 @@ class PCloud final : public PathService {
   AERROR GetShareableLink(_FS_FILE_V2* record, std::string& link) override;
 
   // transfer.cpp
+  AERROR Read(const char* id, long long offset, long long length,
+              std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 

@@ -5,6 +5,25 @@
 #include "connectors/pcloud/pcloud.h"
 
 namespace PCLOUD {
+namespace {
+
+constexpr char kOctetStream[] = "application/octet-stream";
+
+using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
+
+// The service takes a bare file only when it has content.
+Form FormWithEmptyFile(CURLImpl& curl, const std::string& name) {
+  Form form(curl_mime_init(curl.GetCURL()), curl_mime_free);
+  curl_mimepart* const file = curl_mime_addpart(form.get());
+  for (const CURLcode result :
+       {curl_mime_name(file, "file"), curl_mime_filename(file, name.c_str()),
+        curl_mime_data(file, "", 0), curl_mime_type(file, kOctetStream)}) {
+    if (result != CURLE_OK) throw AERROR::FAILED;
+  }
+  return form;
+}
+
+}  // namespace
 
 AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                             Link* link) {
@@ -37,6 +56,15 @@ AERROR PCloud::FindDownload(const std::string& id, const std::function<bool()>& 
   return Ask("Read", ask, OnJson(read));
 }
 
+// A link serves only the network address that asked for it, and fails now and then even there.
+AERROR PCloud::Read(const char* id, long long offset, long long length,
+                    std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const AERROR result = PathService::Read(id, offset, length, handle, sink, msg);
+  if (result != AERROR::FILE_READ_FAILED) return result;
+  links_.Drop(id);
+  return PathService::Read(id, offset, length, std::move(handle), sink, msg);
+}
+
 AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                       _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
@@ -48,7 +76,13 @@ AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (*parent) curl.AddQuery("path", parent);
     curl.AddQuery("filename", record->name);
     curl.AddQuery("nopartial", 1);  // or a broken upload's stump replaces the file
-    AddJsonHeaders(curl);
+    if (file.length() > 0) {
+      curl.SetRequest("PUT");
+      curl.AddHeader("Content-Type", kOctetStream);
+      return SendFile(curl, file);
+    }
+    const Form form = FormWithEmptyFile(curl, record->name);
+    curl.SetPost(form.get());
     return SendFile(curl, file);
   };
   // "No error" is also the answer to a request in which the service has found no file; the look-up

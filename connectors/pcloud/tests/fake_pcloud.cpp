@@ -111,8 +111,6 @@ Value PCloud::Contents(const Request& request, const Item& folder) const {
   Value contents = Array();
   for (const Item& child : tree().Children(folder.id)) {
     Value& entry = contents.append(Describe(child));
-    // Only those who ask by path are told paths.
-    if (request.query.contains("path")) entry["path"] = tree().PathOf(child.id);
     if (child.folder && request.Number("recursive")) entry["contents"] = Contents(request, child);
   }
   return contents;
@@ -128,7 +126,7 @@ Value PCloud::ListFolder(const Request& request) {
 Value PCloud::Stat(const Request& request) {
   NeedFolder(SplitPath(request.Query("path")).first);
   const std::optional<Item> item = tree().Find(request.Query("path"));
-  if (!item) throw Refusal(kNoItem);
+  if (!item || item->folder) throw Refusal(kNoItem);
   return Metadata(*item);
 }
 
@@ -170,10 +168,13 @@ Value PCloud::Delete(const Request& request) {
   return answer;
 }
 
-// The published API takes the bare file by PUT and forms by POST. That the service also takes the
-// bare file by POST, as our connector sends it, is assumed here and has not been seen.
+// A bare file comes by PUT, unless it is empty, and a form by POST. Where the service finds no file
+// it reports success all the same.
 Value PCloud::Upload(const Request& request) {
   const bool form = request.Header("Content-Type").starts_with("multipart/");
+  if (form ? request.method != "POST" : request.method != "PUT" || request.body.empty()) {
+    return Object({{"fileids", Array()}, {"metadata", Array()}});
+  }
   Item file = Store({Need(request, /*folder=*/true).id, request.Query("filename")},
                     form ? request.Parts().back().content : request.body);
   file = tree().Edit(file.id,

@@ -83,7 +83,7 @@ TEST_F(PCloudTest, AnExpiredTokenIsRenewedOnceAndABusyServiceWaitedFor) {
   service().Script({.path = "/uploadfile", .times = 2}, Fault::Status(503));
   drive().Put(root_, "f", "data");
   EXPECT_EQ(tree().ContentOf("f"), "data");
-  EXPECT_EQ(service().Count("POST", "/uploadfile"), 2u + 1 + 1);
+  EXPECT_EQ(service().Count("PUT", "/uploadfile"), 2u + 1 + 1);
   EXPECT_EQ(drive().host().Stored("access_token"), "token-2");
 }
 
@@ -100,6 +100,13 @@ TEST_F(PCloudTest, ALinkServesUntilItIsAboutToExpireAndShowsInNoLog) {
   drive().Content(brief);
   EXPECT_EQ(service().Count("GET", "/getfilelink"), 1u + 2);
   EXPECT_THAT(drive().log(), Not(HasSubstr("secret-link")));
+}
+
+TEST_F(PCloudTest, ALinkThatFailsIsReplaced) {
+  const Item file = drive().Put(root_, "f", "data");
+  drive().Content(file);
+  service().Script({.path = "secret-link"}, Fault::Status(410));
+  EXPECT_EQ(drive().Content(file), "data");
 }
 
 TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
@@ -132,7 +139,7 @@ TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
 TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   Item file = drive().Put(root_, "f", "old");
   drive().Put(root_, "g", "another");
-  EXPECT_EQ(service().Requests("POST", "/uploadfile")[0].Query("nopartial"), "1");
+  EXPECT_EQ(service().Requests("PUT", "/uploadfile")[0].Query("nopartial"), "1");
   Refuse("/uploadfile", kOverQuota);
   EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
   const fake::Response none_stored = {200, {}, R"({"result":0,"fileids":[],"metadata":[]})"};
