@@ -77,7 +77,7 @@ AERROR BackBlazeB2::Authorize() {
     const std::lock_guard lock(mutex_);
     session_ = std::move(fresh);
   };
-  return Query("Connect", ask, OnJson(read), {{http::kUnauthorized, AERROR::FAILED}});
+  return Query<BusyBackoff>("Connect", ask, OnJson(read), {{http::kUnauthorized, AERROR::FAILED}});
 }
 
 // One new authorisation for a call: B2 also answers 401 to what the key has no right to do.
@@ -113,5 +113,5 @@ AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObjec
     Address(curl, function);
     return PerformJson(curl, "POST", body);
   };
-  return Query(name, ask, class_handlers, std::move(exact_handlers));
+  return Query<BusyBackoff>(name, ask, class_handlers, std::move(exact_handlers));
 }

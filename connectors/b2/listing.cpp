@@ -32,11 +32,11 @@ AERROR TurnPage(const JsonObject& page, JsonObject& request) {
 // False for what is not shown: placeholders, and entries without a name, such as the "a/" with
 // which other tools mark a folder.
 bool DescribeEntry(const Place& folder, const JsonObject& entry, _FS_FILE_V2* record) {
-  const std::string prefix = folder.prefix(), path = entry["fileName"], action = entry["action"];
+  const std::string prefix = folder.prefix(), path = entry["fileName"], origin = entry["action"];
   std::string name = path.substr(prefix.size());
   if (name.ends_with('/')) name.pop_back();
   if (name.empty()) return false;
-  if (action != "upload") {
+  if (origin == "folder") {  // a file may have come about by "upload", "copy" or yet another way
     b2::DescribeFolder(Place{folder.bucket, prefix + name}.id(), name, record);
     return true;
   }

@@ -19,11 +19,22 @@ namespace {
 
 constexpr int kMostAttempts = 5;
 
-// The answers by which an upload address says that it is spent and another must be fetched.
-StatusHandlers OnSpentAddress(const StatusHandler& handler) {
-  return {{http::kUnauthorized, handler},
-          {http::kRequestTimeout, handler},
-          {http::kInternalServerError, handler}};
+// An upload address may be spent at any time, and then another must be fetched. It says so with one
+// of these, mostly with a 503 for being busy, or it just hangs up.
+StatusHandlers OnSpentAddress(StatusHandlers class_handlers) {
+  class_handlers.emplace(http::k5xx, AERROR::RETRY_UPLOAD);
+  return class_handlers;
+}
+StatusHandlers SpentAddress() {
+  return {{http::kUnauthorized, AERROR::RETRY_UPLOAD},
+          {http::kRequestTimeout, AERROR::RETRY_UPLOAD}};
+}
+TransportErrors UploadErrors() {
+  return {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED},
+          {CURLE_COULDNT_CONNECT, AERROR::RETRY_UPLOAD},
+          {CURLE_SEND_ERROR, AERROR::RETRY_UPLOAD},
+          {CURLE_RECV_ERROR, AERROR::RETRY_UPLOAD},
+          {CURLE_GOT_NOTHING, AERROR::RETRY_UPLOAD}};
 }
 
 void AddressUpload(CURLImpl& curl, const std::string& url, const std::string& token) {
@@ -52,7 +63,8 @@ AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
     curl.AddQuery("fileId", file.rest);
     return Download(curl, read);
   };
-  return read.Result(Query("Read", ask, {}, {}, {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}}));
+  return read.Result(
+      Query<BusyBackoff>("Read", ask, {}, {}, {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}}));
 }
 
 AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
@@ -98,8 +110,7 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
   };
   for (int attempt = 1;; ++attempt) {
     const AERROR result =
-        Query(__func__, send, OnJson(read), OnSpentAddress(AERROR::RETRY_UPLOAD),
-              {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}, {CURLE_FAILED_INIT, AERROR::FAILED}});
+        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
     if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
     if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
   }
@@ -127,17 +138,13 @@ AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) 
   return AERROR::FAILED;
 }
 
-// Sends the parts and finishes the file. RETRY_UPLOAD when it must be begun anew.
+// Sends the parts and finishes the file. RETRY_UPLOAD when it must be begun anew: all its parts go
+// to one place, which may be full.
 AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& file,
                                   const Reader& read) {
   constexpr char kName[] = "UploadLargeFile";
   JsonObject request = JsonOf({{"fileId", file_id}});
   UploadUrl address;
-  if (GetUploadUrl("GetUploadPartUrl", "b2_get_upload_part_url", request, &address) !=
-      AERROR::SUCCESS) {
-    return AERROR::FAILED;
-  }
-
   PartUpload parts(file.size, file.part_size, file.handle, file.source);
   const auto send = [&](CURLImpl& curl) {
     AddressUpload(curl, address.url, address.token);
@@ -148,15 +155,24 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
     request["partSha1Array"].InsertArrayItem(HashOfPart(part));
     return parts.Accepted();
   };
-  StatusHandlers begin_anew = OnSpentAddress(AERROR::RETRY_UPLOAD);
+  // A time-out is worth another attempt once there are parts to be saved.
+  const auto costs_one_part = [&](AERROR result) {
+    return result == AERROR::RETRY_UPLOAD || (result == AERROR::TIMEDOUT && parts.index() > 0);
+  };
   AERROR result;
-  int attempts = 0;
-  do {  // A time-out costs only its own part, once there are others to be saved.
-    result = Query(kName, send, OnJson(accepted), begin_anew,
-                   {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
-  } while (result == AERROR::TIMEDOUT && parts.index() > 0 && ++attempts < kMostAttempts);
+  long long tried = 0;
+  int attempts = 0;  // at that part
+  do {
+    if (GetUploadUrl("GetUploadPartUrl", "b2_get_upload_part_url", JsonOf({{"fileId", file_id}}),
+                     &address) != AERROR::SUCCESS) {
+      return AERROR::FAILED;
+    }
+    result = Query(kName, send, OnSpentAddress(OnJson(accepted)), SpentAddress(), UploadErrors());
+    if (std::exchange(tried, parts.index()) != parts.index()) attempts = 0;
+  } while (costs_one_part(result) && ++attempts < kMostAttempts);
   if (result != AERROR::SUCCESS) return result;
 
-  begin_anew.erase(http::kUnauthorized);  // here it is the account's token, which can be renewed
-  return Call(kName, "b2_finish_large_file", request, OnJson(read), begin_anew);
+  return Call(kName, "b2_finish_large_file", request, OnJson(read),
+              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
+               {http::kInternalServerError, AERROR::RETRY_UPLOAD}});
 }

@@ -9,6 +9,9 @@
 #include "connectors/common/connector.h"
 #include "connectors/common/ranged_read.h"
 
+// For services that may also answer 503 when they are asked for too much.
+using BusyBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>;
+
 // A connector that speaks HTTP: it has a pool of handles, which the options "proxy" and
 // "contimeout" reach, and logs its requests whole while the option "verbose" is "on".
 class HttpConnector : public Connector {

@@ -46,9 +46,8 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
 
 AERROR PathService::Ask(const char* name, const RequestBuilder& builder,
                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
-  return Query<BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>>(
-      name, builder, class_handlers, std::move(exact_handlers),
-      {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
+  return Query<BusyBackoff>(name, builder, class_handlers, std::move(exact_handlers),
+                            {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
 }
 
 _CURLRTN PathService::Call(CURLImpl& curl, const char* method, std::string url,

@@ -105,6 +105,12 @@ TEST_F(B2Test, ListsInPagesWithoutPlaceholdersOrMarkers) {
   EXPECT_EQ(drive().List(folder, &items), AERROR::FAILED);
 }
 
+TEST_F(B2Test, ACopyMadeOnTheServiceIsAFile) {
+  service().Put("f", "data");
+  service().Copy("f", "g");
+  EXPECT_EQ(drive().Content(drive().Child(box_, "g")), "data");
+}
+
 TEST_F(B2Test, AFolderExistsThroughWhatIsBelowIt) {
   service().Put("a/b/notes.bzEmpty", "not a placeholder");
   Item folder = drive().Child(drive().Child(box_, "a"), "b");
@@ -127,28 +133,34 @@ TEST_F(B2Test, OnlyFilesAboveThePartSizeGoUpInParts) {
   }
 }
 
-TEST_F(B2Test, ASpentAddressBeginsALargeFileAnewFourTimesAtMost) {
+TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
   const std::string content = test::RandomBytes(kPart * 5 / 2);
   const auto third = [](const fake::Request& part) {
     return part.Header("X-Bz-Part-Number") == "3";
   };
-  service().Script({.where = third}, Fault::Status(401));
-  // The account's token, which the finish needs, is simply renewed.
-  service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireToken(); }));
+  for (const int status : {401, 503}) {
+    service().ForgetRequests();
+    service().Script({.times = 4, .where = third}, Fault::Status(status));
+    // The account's token, which the finish needs, is simply renewed.
+    service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireToken(); }));
+    drive().Put(box_, "f", content);
+    EXPECT_EQ(Calls("upload_part/"), 3u + 4);
+    EXPECT_EQ(Calls("get_upload_part_url"), 1u + 4);
+    EXPECT_EQ(Calls("start_large_file"), 1u);
+  }
+  service().Script({.where = third}, Fault::Drop());
   Item file = drive().Put(box_, "f", content);
-  EXPECT_EQ(Calls("upload_part/"), 3u + 3);
-  EXPECT_EQ(Calls("cancel_large_file"), 1u);
 
   service().ForgetRequests();
-  service().Script({.times = fake::kAlways, .where = third}, Fault::Status(401));
+  service().Script({.times = fake::kAlways, .where = third}, Fault::Status(503));
   EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::FAILED);
   EXPECT_EQ(Calls("start_large_file"), 5u);
   EXPECT_EQ(service().UnfinishedFiles(), 0u);
-  EXPECT_TRUE(service().Contents("f") == std::vector{content});
+  EXPECT_TRUE(service().Contents("f") == std::vector(3, content));
 }
 
 TEST_F(B2Test, ASpentAddressIsReplacedFourTimesAtMost) {
-  for (const int status : {401, 408, 500}) {
+  for (const int status : {401, 408, 500, 503}) {
     for (const int times : {4, 5}) {
       service().ForgetRequests();
       service().Script({.path = "upload_file/", .times = times}, Fault::Status(status));

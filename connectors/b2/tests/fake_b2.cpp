@@ -83,6 +83,13 @@ void B2::Put(const std::string& name, std::string content) {
   Keep(Add(kBox, name, "upload"), std::move(content));
 }
 
+void B2::Copy(const std::string& name, const std::string& copy_name) {
+  const auto lock = tree().Lock();
+  Version& copy = Add(kBox, copy_name, "copy");
+  Keep(copy, versions_.at(buckets_.at(kBox).at(name).back()).content);
+  copy.action = "copy";
+}
+
 std::vector<std::string> B2::Contents(const std::string& name) const {
   const auto lock = tree().Lock();
   std::vector<std::string> contents;
@@ -134,7 +141,7 @@ B2::Version& B2::NeedLargeFile(const std::string& id) {
 const B2::Version* B2::Current(const std::vector<std::string>& ids) const {
   for (const std::string& id : std::views::reverse(ids)) {
     const Version& version = versions_.at(id);
-    if (version.action != "start") return version.action == "upload" ? &version : nullptr;
+    if (version.action != "start") return version.action == "hide" ? nullptr : &version;
   }
   return nullptr;
 }

@@ -24,6 +24,7 @@ class B2 : public Service {
 
   // These are about "box".
   void Put(const std::string& name, std::string content);
+  void Copy(const std::string& name, const std::string& copy_name);  // on the service itself
   std::vector<std::string> Contents(const std::string& name) const;  // the oldest version first
   std::vector<std::string> Names() const;
   size_t UnfinishedFiles() const;
