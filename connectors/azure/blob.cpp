@@ -101,7 +101,7 @@ AERROR AzureBlob::Ask(const char* name, const Request& request, _CURLRTN* answer
     if (curl.method() == "HEAD") return curl.PerformHead();
     return curl.method() == "PUT" ? curl.PerformPost({}) : curl.PerformGet();
   };
-  return Query(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
+  return Query<BusyBackoff>(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
 }
 
 }  // namespace AZUREBLOB

@@ -14,6 +14,8 @@ namespace AZUREBLOB {
 // Azure Blob Storage. The root holds the account's containers; an id is a container's name, then
 // "/" and a blob's name. Folders exist only as prefixes of names. An empty one is kept alive by a
 // marker: a blob named like the folder with "/" and one blank (other tools leave out the blank).
+// Some tools also keep a stub: an empty blob of the folder's own name whose metadata say so. An
+// account with real folders shows each of them as a stub.
 class AzureBlob : public HttpConnector {
  public:
   static constexpr ConnectorInfo kInfo = {
@@ -111,6 +113,9 @@ class AzureBlob : public HttpConnector {
   AERROR GetContainerList(IFileList& sink);
   AERROR GetFilesAtOnce(const std::string& prefix, std::vector<StoredObject>& blobs);
   AERROR FindAnyBelow(const std::string& path);
+  AERROR FindStub(const std::string& path, _CURLRTN* answer = nullptr);
+  AERROR MakeStub(const std::string& path);
+  AERROR RemoveStub(const std::string& path);
   AERROR UploadLargeItem(const std::string& path, const Content& content, _CURLRTN& answer);
 
   // copy.cpp

@@ -30,9 +30,11 @@ std::string Text(xmlNode* parent, std::string_view name) {
 
 Entry ReadEntry(xmlNode* element) {
   xmlNode* const properties = Child(element, "Properties");
+  const long long size = ParseInteger(Text(properties, "Content-Length")).value_or(0);
+  const bool stub = size == 0 && Text(Child(element, "Metadata"), "hdi_isfolder") == "true";
   return {.name = Text(element, "Name"),
-          .folder = View(element->name) != "Blob" && View(element->name) != "File",
-          .size = ParseInteger(Text(properties, "Content-Length")).value_or(0),
+          .folder = stub || (View(element->name) != "Blob" && View(element->name) != "File"),
+          .size = size,
           .created = convert_last_modified_to_rfc3339(Text(properties, "Creation-Time")),
           .modified = convert_last_modified_to_rfc3339(Text(properties, "Last-Modified"))};
 }

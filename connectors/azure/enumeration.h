@@ -10,7 +10,7 @@ namespace AZUREBLOB {
 // A container, share, blob, prefix, directory or file.
 struct Entry {
   std::string name;     // of a blob or prefix: its whole name inside the container
-  bool folder = false;  // anything but a blob or a file
+  bool folder = false;  // anything but a file; also a stub
   long long size = 0;
   std::string created;  // RFC 3339; empty when the service does not tell
   std::string modified;

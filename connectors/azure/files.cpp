@@ -116,8 +116,9 @@ AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRT
     Prepare(curl, write, ranges.length());
     return ranges.Send(*this, curl);
   };
-  return Query(name, send, {{http::k2xx, [&](_CURLRTN&) { return ranges.Accepted(); }}}, {},
-               {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
+  return Query<BusyBackoff>(name, send,
+                            {{http::k2xx, [&](_CURLRTN&) { return ranges.Accepted(); }}}, {},
+                            {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 
 bool AzureFile::AreAliases(const std::string& a, const std::string& b) const {

@@ -1,11 +1,15 @@
 // Looking up, creating, moving and deleting items.
 #include "common/log.h"
+#include "common/path.h"
 #include "common/text.h"
 #include "connectors/azure/answers.h"
 #include "connectors/azure/blob.h"
 #include "connectors/common/root_record.h"
 
 namespace AZUREBLOB {
+namespace {
+constexpr char kStubHeader[] = "x-ms-meta-hdi_isfolder";
+}
 
 AERROR AzureBlob::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!id || !out) return AERROR::ACCESS_VIOLATION;
@@ -31,7 +35,31 @@ AERROR AzureBlob::LookUp(const std::string& path, bool folder, _CURLRTN& answer)
   }
   const AERROR marker = Ask("GetFileInfo", {"HEAD", path + "/" + kMarkerName}, &answer);
   if (marker != AERROR::FILE_NOT_FOUND) return marker;
-  return answer.Header("x-ms-error-code") == "ContainerNotFound" ? marker : FindAnyBelow(path);
+  if (answer.Header("x-ms-error-code") == "ContainerNotFound") return marker;
+  const AERROR stub = FindStub(path, &answer);
+  return stub == AERROR::FILE_NOT_FOUND ? FindAnyBelow(path) : stub;
+}
+
+// `answer` is left alone unless the folder has a stub.
+AERROR AzureBlob::FindStub(const std::string& path, _CURLRTN* answer) {
+  _CURLRTN blob;
+  const AERROR found = Ask("GetFileInfo", {"HEAD", path}, &blob);
+  if (found != AERROR::SUCCESS) return found;
+  const bool stub = blob.Header(kStubHeader) == "true" && blob.Header("Content-Length") == "0";
+  if (!stub) return AERROR::FILE_NOT_FOUND;  // a file of that name
+  if (answer) *answer = std::move(blob);
+  return AERROR::SUCCESS;
+}
+
+// One that exists is as good. Never replaces a file.
+AERROR AzureBlob::MakeStub(const std::string& path) {
+  const Request put = {
+      "PUT",
+      path,
+      {},
+      {{"If-None-Match", "*"}, {"x-ms-blob-type", "BlockBlob"}, {kStubHeader, "true"}}};
+  if (Ask("CreateDirectory", put) == AERROR::SUCCESS) return AERROR::SUCCESS;
+  return FindStub(path) == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
 AERROR AzureBlob::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
@@ -88,7 +116,17 @@ AERROR AzureBlob::MoveDir(const char* id, const char* folder, _FS_FILE_V2* recor
 }
 
 AERROR AzureBlob::MoveFolder(const std::string& from, const std::string& to) {
-  return MoveTree(Objects(), from + "/", to + "/");
+  AERROR result = FindStub(from);
+  if (result == AERROR::SUCCESS) result = MakeStub(to);
+  if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) return result;
+  result = MoveTree(Objects(), from + "/", to + "/");
+  return result == AERROR::SUCCESS ? RemoveStub(from) : result;
+}
+
+AERROR AzureBlob::RemoveStub(const std::string& path) {
+  AERROR result = FindStub(path);
+  if (result == AERROR::SUCCESS) result = Ask("Delete", {"DELETE", path});
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
 }
 
 AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** /*msg*/) {
@@ -113,7 +151,8 @@ AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 
 // A container is emptied, and stays.
 AERROR AzureBlob::DeleteFolder(const std::string& path) {
-  return DeleteTree(Objects(), path + "/");
+  const AERROR result = DeleteTree(Objects(), path + "/");
+  return result == AERROR::SUCCESS && !IsContainer(path) ? RemoveStub(path) : result;
 }
 
 // Paths are taken as they are here: without its last "/" another tool's marker would be the file of
@@ -121,8 +160,12 @@ AERROR AzureBlob::DeleteFolder(const std::string& path) {
 ObjectStore AzureBlob::Objects() {
   return {
       .list = std::bind_front(&AzureBlob::GetFilesAtOnce, this),
-      .copy = [this](const StoredObject& source,
-                     const std::string& target) { return Copy(source.path, target); },
+      .copy =
+          [this](const StoredObject& source, const std::string& target) {
+            const std::string name = get_file_name(source.path);
+            const bool stub = source.marker && !name.empty() && name != kMarkerName;
+            return stub ? MakeStub(target) : Copy(source.path, target);
+          },
       .remove =
           [this](const StoredObject& object) {
             _CURLRTN answer;

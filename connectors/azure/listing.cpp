@@ -1,3 +1,5 @@
+#include <unordered_set>
+
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/azure/blob.h"
@@ -15,7 +17,7 @@ struct BlobListing {
 
   const std::string container;
   const std::string rest;
-  CURLImpl::Arguments query = {{"restype", "container"}, {"comp", "list"}};
+  CURLImpl::Arguments query = {{"restype", "container"}, {"comp", "list"}, {"include", "metadata"}};
 };
 
 }  // namespace
@@ -42,15 +44,15 @@ AERROR AzureBlob::Enumerate(const char* name, Request request,
     request.query["marker"] = page->next_marker;
     return page->next_marker.empty() || (enough && *enough) ? AERROR::SUCCESS : AERROR::RETRY;
   };
-  return Query(name, ask, {{http::k2xx, read}},
-               {{http::kBadRequest, AERROR::SERVER_NOT_FOUND},
-                {http::kInternalServerError, AERROR::SERVER_REFUSED}},
-               {{CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
-                {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
-                {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
-                {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-                {CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
-                {CURLE_OPERATION_TIMEDOUT, AERROR::FAILED}});
+  return Query<BusyBackoff>(name, ask, {{http::k2xx, read}},
+                            {{http::kBadRequest, AERROR::SERVER_NOT_FOUND},
+                             {http::kInternalServerError, AERROR::SERVER_REFUSED}},
+                            {{CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
+                             {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
+                             {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
+                             {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
+                             {CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
+                             {CURLE_OPERATION_TIMEDOUT, AERROR::FAILED}});
 }
 
 void AzureBlob::Show(const std::string& path, const std::string& name, const Entry& entry,
@@ -83,22 +85,23 @@ AERROR AzureBlob::GetFiles(const std::string& path, IFileList& sink) {
   BlobListing listing(path + "/");
   listing.query["delimiter"] = "/";
   listing.query["maxresults"] = std::to_string(kEntriesPerPage);
+  std::unordered_set<std::string> shown;  // a folder can be there twice, as a stub and as a prefix
   return Enumerate("GetFiles", {"GET", listing.container, listing.query}, [&](const Entry& entry) {
     // Of the folder's own marker this leaves a blank or nothing.
     std::string name = entry.name.substr(listing.rest.size());
     if (entry.folder && name.ends_with('/')) name.pop_back();
-    Show(path, name, entry, sink);
+    if (shown.insert(name).second) Show(path, name, entry, sink);
   });
 }
 
 AERROR AzureBlob::GetFilesAtOnce(const std::string& prefix, std::vector<StoredObject>& blobs) {
   const BlobListing listing(prefix);
-  return Enumerate("GetFilesAtOnce", {"GET", listing.container, listing.query},
-                   [&](const Entry& blob) {
-                     const std::string name = get_file_name(blob.name);
-                     blobs.push_back({.path = listing.container + "/" + blob.name,
-                                      .marker = name.empty() || name == kMarkerName});
-                   });
+  return Enumerate(
+      "GetFilesAtOnce", {"GET", listing.container, listing.query}, [&](const Entry& blob) {
+        const std::string name = get_file_name(blob.name);
+        blobs.push_back({.path = listing.container + "/" + blob.name,
+                         .marker = blob.folder || name.empty() || name == kMarkerName});
+      });
 }
 
 AERROR AzureBlob::FindAnyBelow(const std::string& path) {

@@ -26,7 +26,7 @@ AERROR AzureBlob::Read(const char* id, long long offset, long long length,
                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
   if (!id) return AERROR::ACCESS_VIOLATION;
   RangedRead read(offset, length, std::move(handle), sink);
-  return read.Result(Query("Read", [&](CURLImpl& curl) {
+  return read.Result(Query<BusyBackoff>("Read", [&](CURLImpl& curl) {
     Prepare(curl, {"GET", PathOf(id), {}, {{"Range", read.RangeText()}}});
     return Download(curl, read);
   }));
@@ -53,8 +53,8 @@ AERROR AzureBlob::Store(const std::string& path, const Content& content, _CURLRT
             content.size);
     return Send(curl, body);
   };
-  return Query("UploadSimpleItem", send, {}, {}, {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}},
-               &answer);
+  return Query<BusyBackoff>("UploadSimpleItem", send, {}, {},
+                            {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 
 // The blob keeps its old content until the list of blocks is committed.
@@ -84,7 +84,7 @@ AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& conten
     blocks.Accepted();
     return AERROR::RETRY;
   };
-  return Query(
+  return Query<BusyBackoff>(
       "UploadLargeItem",
       [&](CURLImpl& curl) { return blocks.done() ? commit(curl) : send_block(curl); },
       {{http::k2xx, accepted}}, {}, {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);

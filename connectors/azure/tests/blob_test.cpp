@@ -28,13 +28,14 @@ class BlobStorage : public test::Storage {
   }
 
   // Behind the connector's back, and under names that it would not write.
-  void PutBlobs(const std::vector<std::string>& names) {
+  void PutBlobs(const std::vector<std::string>& names, bool stubs = false) {
     constexpr size_t kThreads = 8;
     std::vector<std::jthread> threads;
     for (size_t first = 0; first < kThreads; ++first) {
       threads.emplace_back([&, first] {
         CURLImpl curl;
         curl.AddHeader("x-ms-blob-type", "BlockBlob");
+        if (stubs) curl.AddHeader("x-ms-meta-hdi_isfolder", "true");
         for (size_t n = first; n < names.size(); n += kThreads) {
           Put(curl, "box/" + URLEncode(names[n], /*encode_slash=*/false));
         }
@@ -116,7 +117,7 @@ TEST(AzureBlobPages, FolderMovesAndDeletesTakeEveryPageOnce) {
   for (const bool move : {true, false}) {
     folder.id = "box/dir";
     service.ForgetRequests();
-    service.Script({.method = "GET", .skip = 1}, fake::Fault::Status(429));
+    service.Script({.method = "GET", .skip = 1}, fake::Fault::Status(move ? 429 : 503));
     EXPECT_EQ(move ? drive.Move(&folder, box, box, "new") : drive.Delete(box, folder),
               AERROR::SUCCESS);
     std::vector<std::string> deleted;
@@ -191,6 +192,30 @@ TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
   ASSERT_EQ(drive_.Delete(top, folder), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("a"));
   EXPECT_EQ(drive_.Content(namesake), "a file of the folder's name");
+}
+
+TEST_F(AzureBlobTest, AStubStandsForItsFolderAndGoesWithIt) {
+  storage_.PutBlobs({"top", "top/empty", "top/full"}, /*stubs=*/true);
+  storage_.PutBlobs({"top/full/f"});
+  Item top = drive_.Child(box_, "top"), empty = drive_.Child(top, "empty");
+  EXPECT_EQ(empty.attr, kAttrFolder);
+  EXPECT_EQ(drive_.Info(&empty), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(top), ElementsAre("empty", "full"));
+
+  const Item taken = drive_.Put(box_, "taken", "theirs");
+  EXPECT_EQ(drive_.Move(&top, box_, box_, "taken"), AERROR::FAILED);
+  EXPECT_EQ(drive_.Content(taken), "theirs");
+  ASSERT_EQ(drive_.Delete(box_, taken), AERROR::SUCCESS);
+
+  ASSERT_EQ(drive_.Move(&top, box_, box_, "new"), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(box_), ElementsAre("new"));
+  EXPECT_THAT(drive_.Names(top), ElementsAre("empty", "full"));
+  const Item full = drive_.Child(top, "full");
+  EXPECT_THAT(drive_.Names(full), ElementsAre("f"));
+  ASSERT_EQ(drive_.Delete(top, full), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(top), ElementsAre("empty"));
+  ASSERT_EQ(drive_.Delete(box_, top), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(box_), testing::IsEmpty());
 }
 
 }  // namespace
