@@ -72,8 +72,8 @@ AERROR Swift::Enumerate(const std::string& path, CURLImpl::Arguments query,
     if (last.empty() || last == std::exchange(request.query["marker"], last)) return AERROR::FAILED;
     return AERROR::RETRY;
   };
-  return Query("GetFileListInternal", get_page, {{http::k2xx, read_page}},
-               {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  return Query<Backoff>("GetFileListInternal", get_page, {{http::k2xx, read_page}},
+                        {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR Swift::ListTree(const std::string& prefix, std::vector<StoredObject>& objects) {

@@ -95,7 +95,7 @@ AERROR Swift::Ask(const char* name, const Request& request, _CURLRTN* answer) {
     if (curl.method() == "HEAD") return curl.PerformHead();
     return curl.method() == "PUT" ? curl.PerformPost(request.body) : curl.PerformGet();
   };
-  return Query(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
+  return Query<Backoff>(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
 }
 
 }  // namespace SWIFT

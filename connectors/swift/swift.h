@@ -77,6 +77,10 @@ class Swift : public HttpConnector {
  private:
   static constexpr char kTokenHeader[] = "X-Auth-Token";
 
+  // Swift has a status of its own for too many changes at a time.
+  static constexpr int kRateLimited = 498;
+  using Backoff = BackoffOn<http::kTooManyRequests, kRateLimited, http::kServiceUnavailable>;
+
   // What an upload sends.
   struct Content {
     std::shared_ptr<_FS_HANDLE> handle;

@@ -44,7 +44,7 @@ AERROR Swift::Read(const char* id, long long offset, long long length,
   if (!IsObject(path)) return AERROR::FILE_READ_FAILED;
 
   RangedRead read(offset, length, std::move(handle), sink);
-  return read.Result(Query(__func__, [&](CURLImpl& curl) {
+  return read.Result(Query<Backoff>(__func__, [&](CURLImpl& curl) {
     Prepare(curl, {"GET", path});
     return Download(curl, read);
   }));
@@ -73,7 +73,7 @@ AERROR Swift::UploadSmallObject(const std::string& path, const Content& content,
     Prepare(curl, {"PUT", path});
     return Send(curl, body);
   };
-  return Query(__func__, put, {}, {}, UploadErrors(), &answer);
+  return Query<Backoff>(__func__, put, {}, {}, UploadErrors(), &answer);
 }
 
 // The object keeps its old content until the manifest is stored.
@@ -96,7 +96,7 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
     return curl.PerformPost(manifest.ToText());
   };
   const AERROR result =
-      Query(kLargeUpload, put, {{http::k4xx, LogRefusal}}, {}, UploadErrors(), &answer);
+      Query<Backoff>(kLargeUpload, put, {{http::k4xx, LogRefusal}}, {}, UploadErrors(), &answer);
   if (result == AERROR::SUCCESS) segments_.Release(previous);
   return result;
 }
@@ -114,8 +114,8 @@ AERROR Swift::UploadSegments(const std::string& path, const Content& content,
     manifest.InsertArrayItem(JsonOf({{"path", segment()}, {"size_bytes", parts.length()}}));
     return parts.Accepted();
   };
-  return Query(kLargeUpload, put, {{http::k2xx, stored}, {http::k4xx, LogRefusal}}, {},
-               UploadErrors());
+  return Query<Backoff>(kLargeUpload, put, {{http::k2xx, stored}, {http::k4xx, LogRefusal}}, {},
+                        UploadErrors());
 }
 
 // A failure proves nothing: the container may exist already. The first segment will show.

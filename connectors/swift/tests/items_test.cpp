@@ -130,9 +130,9 @@ TEST_F(SwiftItems, OnlyWhatIsMissingIsReportedMissing) {
   }
 
   Item bare = At("bare/");
-  FailAfter(1, "status 503");
+  FailAfter(1, "status 500");
   EXPECT_EQ(c_.Info(&bare), AERROR::FAILED);
-  FailAfter(0, "status 503");
+  FailAfter(0, "status 500");
   EXPECT_EQ(c_.Delete(top_, At("file")), AERROR::FAILED);
   EXPECT_EQ(c_.Delete(top_, At("none")), AERROR::FILE_NOT_FOUND);
 }

@@ -67,7 +67,7 @@ TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
 }
 
 TEST_F(SwiftLargeObject, ASegmentIsSentAgainAfterARefusedTokenOrAPause) {
-  proxy_.Script({"ok", "ok", "ok", "status 401", "ok", "status 429"});
+  proxy_.Script({"ok", "ok", "ok", "status 401", "ok", "status 429", "status 498", "status 503"});
   long long reported = 0;
   const Transfer transfer;
   transfer.handle->progress_context = &reported;
