@@ -28,9 +28,10 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
     record->id = to;
     return AERROR::SUCCESS;
   }
+  // Not "toname" as well: it is the other way to name a target, and alone means the same folder.
   const AERROR result = Ask(name,
                             Api("GET", IsFolder(*record) ? "/renamefolder" : "/renamefile",
-                                {{"path", from}, {"topath", to}, {"toname", record->name}}),
+                                {{"path", from}, {"topath", to}}),
                             OnResult());
   links_.Drop(from);
   links_.Drop(to);

@@ -75,8 +75,9 @@ Item PCloud::NeedFolder(const std::string& path) const {
 }
 
 PCloud::Place PCloud::Target(const Request& request, const Item& source) const {
-  if (!request.query.contains("topath")) {
-    return {request.Query("tofolderid"), request.Query("toname")};
+  if (request.query.contains("toname")) {
+    const std::string folder = request.Query("tofolderid");
+    return {folder.empty() ? source.parent : folder, request.Query("toname")};
   }
   const auto [folder, name] = SplitPath(request.Query("topath"));
   return {NeedFolder(folder).id, name.empty() ? source.name : name};
