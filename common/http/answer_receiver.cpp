@@ -115,7 +115,7 @@ bool AnswerReceiver::TakeBody(char* data, size_t size) {
 bool AnswerReceiver::BeginBody() {
   body_begun_ = true;
   const int status = Status();
-  successful_ = http::ClassOf(status) == http::k2xx;
+  successful_ = range_ ? http::HasContent(status) : http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }

@@ -40,7 +40,7 @@ class AnswerReceiver {
   std::string body_;
   Pacer pacer_;
   bool body_begun_ = false;
-  bool successful_ = false;  // The body belongs to a 2xx answer.
+  bool successful_ = false;  // The body is what was asked for.
   bool stopped_ = false;
   CURLcode outcome_ = CURLE_OK;  // Of a transfer that was stopped here.
 };

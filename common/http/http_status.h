@@ -7,6 +7,7 @@ enum Status : int {
   kOk = 200,
   kCreated = 201,
   kAccepted = 202,
+  kNonAuthoritative = 203,  // changed on the way by a proxy
   kNoContent = 204,
   kPartialContent = 206,
   kMultiStatus = 207,
@@ -44,5 +45,10 @@ constexpr int k5xx = 500;
 constexpr int kAnyStatus = -1;
 
 constexpr int ClassOf(int status) { return status / 100 * 100; }
+
+// Whether a GET was answered with what it asked for. A "202 Accepted" only promises that.
+constexpr bool HasContent(int status) {
+  return status == kOk || status == kNonAuthoritative || status == kPartialContent;
+}
 
 }  // namespace http

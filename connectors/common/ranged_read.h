@@ -22,8 +22,8 @@ class RangedRead {
   // "bytes=first-last"; empty when the whole file is wanted.
   std::string RangeText() const;
 
-  // Performs the request, which names the range already, and delivers all of a 2xx answer that lies
-  // in the range. The body of any other answer is in the result.
+  // Performs the request, which names the range already, and delivers all content that lies in the
+  // range. The body of an answer without content is in the result.
   _CURLRTN Perform(CURLImpl& curl);
 
   // What Read answers after its requests ended with `result`: the sink's code when it failed,
