@@ -163,7 +163,9 @@ AERROR Box::AwaitChange() {
     return AERROR::SUCCESS;
   }
   real_time_.polls_left = 0;
-  return result == AERROR::SUCCESS ? AERROR::RETRY : result;
+  if (result != AERROR::SUCCESS) return result;
+  // Anything else, such as "out_of_date" for a position from weeks ago, says nothing of changes.
+  return message == "reconnect" ? AERROR::RETRY : AERROR::TIMEDOUT;
 }
 
 }  // namespace BOX

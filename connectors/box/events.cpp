@@ -16,7 +16,9 @@ constexpr std::string_view kWantedTypes[] = {"ITEM_CREATE",
                                              "ITEM_RENAME",
                                              "ITEM_MAKE_CURRENT_VERSION",
                                              "ITEM_MODIFY",
-                                             "ITEM_UNDELETE_VIA_TRASH"};
+                                             "ITEM_UNDELETE_VIA_TRASH",
+                                             "COLLAB_ADD_COLLABORATOR",
+                                             "COLLAB_REMOVE_COLLABORATOR"};
 
 }  // namespace
 

@@ -5,6 +5,9 @@
 namespace BOX {
 namespace {
 
+// Box answers 202 while a file that has just been uploaded is not ready yet.
+using ReadBackoff = BackoffOn<http::kAccepted, http::kTooManyRequests>;
+
 using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
 
 // The content has no seek function on purpose. With one, libcurl would silently send the file again
@@ -44,7 +47,7 @@ AERROR Box::Read(const char* id, long long offset, long long length,
                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
   if (!id) return AERROR::ACCESS_VIOLATION;
   RangedRead read(offset, length, std::move(handle), sink);
-  return read.Result(Query("Read", [&](CURLImpl& curl) {
+  return read.Result(Query<ReadBackoff>("Read", [&](CURLImpl& curl) {
     curl.SetURL(ItemUrl(/*folder=*/false, id) + "/content");
     curl.KeepOutOfLog();  // it is redirected to a link that needs no sign-in
     Sign(curl);

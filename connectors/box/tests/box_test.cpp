@@ -135,15 +135,36 @@ TEST_F(BoxTest, DownloadLinksStayOutOfTheLog) {
   EXPECT_THAT(drive().log(), testing::Not(testing::HasSubstr("/d/")));
 }
 
-TEST_F(BoxTest, AnItemRestoredFromTheTrashComesBack) {
-  Changes();
-  tree().Put("restored", "data");
-  service().Script({"GET", "/events"}, Fault::Rewrite([](fake::Response& response) {
-                     fake::Value page = fake::Parse(response.body);
-                     page["entries"][0]["event_type"] = "ITEM_UNDELETE_VIA_TRASH";
-                     response.body = fake::ToText(page);
-                   }));
-  EXPECT_THAT(Changes(), ElementsAre("Added 0 restored"));
+TEST_F(BoxTest, AFileThatIsNotReadyIsWaitedFor) {
+  const Item file = drive().Put(root_, "f", "data");
+  service().Script({"GET", "/content", 0, 2}, Fault::Status(202, {{"Retry-After", "1"}}));
+  EXPECT_EQ(drive().Content(file), "data");
+
+  std::string data;
+  service().Script({"GET", "/content", 0, 5}, Fault::Answer({202, {}, "soon"}));
+  EXPECT_NE(drive().Read(file, 0, 4, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "");
+}
+
+TEST_F(BoxTest, WhatIsRestoredOrSharedWithTheUserAppears) {
+  for (const char* type : {"ITEM_UNDELETE_VIA_TRASH", "COLLAB_ADD_COLLABORATOR"}) {
+    Changes();
+    tree().Put(type, "data");
+    service().Script({"GET", "/events"}, Fault::Rewrite([type](fake::Response& response) {
+                       fake::Value page = fake::Parse(response.body);
+                       page["entries"][0]["event_type"] = type;
+                       response.body = fake::ToText(page);
+                     }));
+    EXPECT_THAT(Changes(), ElementsAre(std::string("Added 0 ") + type));
+  }
+}
+
+TEST_F(BoxTest, ChangesArriveAlsoWhenTheLongPollFindsThePositionTooOld) {
+  service().Script({"GET", "/subscribe", 0, fake::kAlways},
+                   Fault::Answer(fake::Response::Json(fake::Object({{"message", "out_of_date"}}))));
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  tree().Put("new", "");
+  EXPECT_TRUE(changes_.Await("Added 0 new"));
 }
 
 TEST_F(BoxTest, ManyEventsOfOneItemGiveOneReport) {
