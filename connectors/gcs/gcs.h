@@ -14,7 +14,9 @@
 
 namespace GOOGLECLOUDSTORAGE {
 
-using GoogleCloudStorageExponentialBackoff = BackoffOn<http::kForbidden, http::kServiceUnavailable>;
+// 429 is the answer to a second change of one object within a second.
+using GoogleCloudStorageExponentialBackoff =
+    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kServiceUnavailable>;
 
 // Google Cloud Storage, through its JSON API. The root shows the buckets of one project. An id is a
 // bucket's name, or that, "/" and an object's name. A folder's id ends in "/": it is an empty

@@ -88,17 +88,24 @@ AERROR GoogleCloudStorage::MoveDir(const char* id, const char* folder, _FS_FILE_
   return result;
 }
 
+// A large object that changes its region or storage class takes several requests.
 AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& target,
                                       _FS_FILE_V2* out) {
+  std::string token;
   const auto ask = [&](CURLImpl& curl) {
-    curl.SetURL(UrlOf(source) + "/copyTo" + PathOf(target));
+    curl.SetURL(UrlOf(source) + "/rewriteTo" + PathOf(target));
+    if (!token.empty()) curl.AddQuery("rewriteToken", token);
     curl.AddHeader("Content-Type", "");  // libcurl's own would become the copy's
     Sign(curl);
     return curl.PerformPost("");
   };
-  return Ask("CopyObject", ask,
-             OnJson([&](const JsonObject& copy) { FillData(target.bucket, copy, out); }),
-             {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  const auto read = [&](const JsonObject& progress) {
+    token = progress.TextAt("rewriteToken");
+    if (!progress.BoolAt("done")) return token.empty() ? AERROR::FAILED : AERROR::RETRY;
+    FillData(target.bucket, progress["resource"], out);
+    return AERROR::SUCCESS;
+  };
+  return Ask("CopyObject", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* record,

@@ -38,11 +38,7 @@ CloudStorage::CloudStorage() : Service({"google", "gcs"}) {
   Route("GET", "/storage/v1/b/{}/o", this, &CloudStorage::List);
   Route("GET", "/storage/v1/b/{}/o/{}", this, &CloudStorage::Get);
   Route("DELETE", "/storage/v1/b/{}/o/{}", this, &CloudStorage::Delete);
-  Route("POST", "/storage/v1/b/{}/o/{}/copyTo/b/{}/o/{}",
-        [this](const Request& request) { return Response::Json(Copy(request)); });
-  Route("POST", "/storage/v1/b/{}/o/{}/rewriteTo/b/{}/o/{}", [this](const Request& request) {
-    return Response::Json(Object({{"done", true}, {"resource", Copy(request)}}));
-  });
+  Route("POST", "/storage/v1/b/{}/o/{}/rewriteTo/b/{}/o/{}", this, &CloudStorage::Rewrite);
   Route("POST", "/upload/storage/v1/b/{}/o", this, &CloudStorage::Upload);
 }
 
@@ -194,10 +190,18 @@ Response CloudStorage::Upload(const Request& request) {
       Describe(request, bucket, name, PutObject(bucket, name, std::move(content))));
 }
 
-Value CloudStorage::Copy(const Request& request) {
+// Each bucket is in a region of its own, and from one to another a copy takes two requests.
+Response CloudStorage::Rewrite(const Request& request) {
   const std::string &bucket = request.args[2], &name = request.args[3];
   const Item source = NeedObject(request.args[0], request.args[1]);
-  return Describe(request, bucket, name, PutObject(bucket, name, source.content()));
+  NeedBucket(bucket);
+  const std::string token = "half+" + source.id;
+  if (bucket != request.args[0] && request.Query("rewriteToken") != token) {
+    return Response::Json(Object({{"done", false}, {"rewriteToken", token}}));
+  }
+  const Item copy = PutObject(bucket, name, source.content());
+  return Response::Json(
+      Object({{"done", true}, {"resource", Describe(request, bucket, name, copy)}}));
 }
 
 Response CloudStorage::Delete(const Request& request) {

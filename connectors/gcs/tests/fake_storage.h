@@ -41,7 +41,7 @@ class CloudStorage : public Service {
   Response List(const Request& request);
   Response Get(const Request& request);
   Response Upload(const Request& request);
-  Value Copy(const Request& request);
+  Response Rewrite(const Request& request);
   Response Delete(const Request& request);
 };
 

@@ -117,7 +117,7 @@ TEST_F(GcsTest, MovesThatLeadNowhereKeepEverything) {
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::ACCESS_DENIED);
   EXPECT_EQ(service().Count(), 0u);
 
-  service().Script({"POST", "/copyTo/"}, Fault::Status(500));
+  service().Script({"POST", "/rewriteTo/"}, Fault::Status(500));
   EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::ACCESS_DENIED);
   EXPECT_EQ(Objects(), names);
 }
@@ -132,7 +132,7 @@ TEST_F(GcsTest, AFolderMovesWholeOrSaysThatItDidNot) {
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   EXPECT_EQ(Objects(), names);
 
-  service().Script({"POST", "/copyTo/", 3}, Fault::Status(500));
+  service().Script({"POST", "/rewriteTo/", 3}, Fault::Status(500));
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   service().Script({"DELETE"}, Fault::Before([&] { PutObjects({"d/late"}); }));
   ASSERT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::SUCCESS);
@@ -159,6 +159,8 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
 TEST_F(GcsTest, FoldersInTheRootAreBuckets) {
   Item made = drive().MakeFolder(root_, "made");
   EXPECT_EQ(made.id, "made");
+  // A second change within a second is refused.
+  service().Script({"POST", "/upload/"}, Fault::Status(429));
   drive().Put(made, "f", "data");
   ASSERT_EQ(drive().Move(&made, root_, bucket_, "inner"), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("inner/", "inner/f"));
