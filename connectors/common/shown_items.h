@@ -6,6 +6,7 @@
 #include <set>
 #include <string>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "common/host_interfaces.h"
@@ -60,6 +61,8 @@ class ChangeReport {
   // `parent` is the service's word, and may be empty: the remembered place comes first.
   void Removed(const std::string& parent, const std::string& id, const char* path_text = nullptr,
                char separator = ',');
+  // The folder is listed anew, if it was listed before.
+  void Outdated(std::string folder) { stale_.insert(std::move(folder)); }
   // The service has lost our position, so anything may have changed: lists all folders anew.
   void Resync();
   void Finish();

@@ -1,5 +1,5 @@
-// Following changes made elsewhere: a pass reads Drive's feed, every few seconds or when a watch on
-// that feed has called our web hook.
+// Following changes made elsewhere: a pass reads Drive's feeds, every few seconds or when a watch
+// on the user's own feed has called our web hook.
 #include <algorithm>
 #include <utility>
 
@@ -26,9 +26,12 @@ seconds TimeUntilRenewal(const JsonObject& channel) {
 
 void Report(const JsonObject& change, ChangeReport& report) {
   const std::string id = change.TextAt("fileId");
-  if (id.empty()) return;  // a change of a shared drive as such
-  if (change.BoolAt("removed")) return report.Removed("", id);
+  if (id.empty())
+    return report.Outdated(kTeamDrivesId);  // a shared drive came, went or was renamed
   const std::optional<JsonObject> file = change.Find("file");
+  // What has only moved to where another feed tells of it comes with its new parent.
+  const bool moved = file && !file->ItemsAt("parents").empty();
+  if (change.BoolAt("removed") && !moved) return report.Removed("", id);
   _FS_FILE_V2 record;
   if (!file || !FillData(*file, &record)) {
     TS_LOG(DEBUG, kLogProtocol, "GetChanges: item %s cannot be shown", id.c_str());
@@ -44,7 +47,7 @@ void Report(const JsonObject& change, ChangeReport& report) {
 
 AERROR GoogleDrive::SetChangesCallback(IFileChanges* sink) {
   if (!sink) return tracker_.Detach();
-  if (page_token().empty() && GetLatestChangeId() != AERROR::SUCCESS) {
+  if (position(kOwnFeed).empty() && GetLatestChangeId(kOwnFeed) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogProtocol, "%s: no start page token yet", __func__);
   }
   tracker_.Poll(sink);
@@ -62,53 +65,101 @@ void GoogleDrive::JoinThreads() {
   StopWatch();
 }
 
-std::string GoogleDrive::page_token() const {
+void GoogleDrive::NoteSharedDrive(const std::string& id) {
   const std::lock_guard lock(mutex_);
-  return page_token_;
+  positions_.try_emplace(id);
 }
 
-void GoogleDrive::set_page_token(std::string token) {
-  const std::lock_guard lock(mutex_);
-  page_token_ = std::move(token);
+// Called before the drive's top is listed, so that no change falls between the two. Without a
+// position the next pass gets one, and has all folders listed anew.
+void GoogleDrive::FollowSharedDrive(const std::string& id) {
+  if (!(GetFeature() & kFeatureReportsChanges)) return;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto feed = positions_.find(id);
+    if (feed == positions_.end() || feed->second) return;
+    feed->second = "";
+  }
+  static_cast<void>(GetLatestChangeId(id));
+  push_.WatchAgain();
 }
 
-AERROR GoogleDrive::GetLatestChangeId() {
+std::vector<std::string> GoogleDrive::Feeds() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> feeds;
+  for (const auto& [feed, position] : positions_) {
+    if (position) feeds.push_back(feed);
+  }
+  return feeds;
+}
+
+std::string GoogleDrive::position(const std::string& feed) const {
+  const std::lock_guard lock(mutex_);
+  return positions_.at(feed).value_or("");
+}
+
+void GoogleDrive::set_position(const std::string& feed, std::optional<std::string> position) {
+  const std::lock_guard lock(mutex_);
+  positions_[feed] = std::move(position);
+}
+
+AERROR GoogleDrive::GetLatestChangeId(const std::string& feed) {
   const auto ask = [&](CURLImpl& curl) {
     AskFor(curl, "");
+    if (feed != kOwnFeed) curl.AddQuery("driveId", feed);
     return Get(curl, api_ + "/changes/startPageToken");
   };
   return Ask("GetLatestChangeId", ask, OnJson([&](const JsonObject& start) {
-               set_page_token(start.GetObject("startPageToken"));
-             }));
+               set_position(feed, std::string(start.GetObject("startPageToken")));
+             }),
+             {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR GoogleDrive::ReadChanges(ChangeReport& report) {
-  if (page_token().empty()) {
-    const AERROR result = GetLatestChangeId();
+  AERROR outcome = AERROR::SUCCESS;
+  for (const std::string& feed : Feeds()) {
+    const AERROR result = ReadFeed(feed, report);
+    if (result == AERROR::FILE_NOT_FOUND && feed != kOwnFeed) {
+      set_position(feed, std::nullopt);  // the user is no longer a member
+    } else if (result != AERROR::SUCCESS) {
+      outcome = result;
+    }
+  }
+  return outcome;
+}
+
+AERROR GoogleDrive::ReadFeed(const std::string& feed, ChangeReport& report) {
+  if (position(feed).empty()) {
+    const AERROR result = GetLatestChangeId(feed);
     if (result == AERROR::SUCCESS) report.Resync();
     return result;
   }
   const auto ask = [&](CURLImpl& curl) {
     AskFor(curl, "changes(fileId,removed,file(" + kRecordAndTrashFields +
                      ")),newStartPageToken,nextPageToken");
-    curl.AddQuery("pageToken", page_token());
+    if (feed != kOwnFeed) curl.AddQuery("driveId", feed);
+    curl.AddQuery("pageToken", position(feed));
     curl.AddQuery("includeItemsFromAllDrives", "true");
+    curl.AddQuery("includeCorpusRemovals", "true");
     return Get(curl, api_ + "/changes");
   };
   const auto read = [&](const JsonObject& page) {
     for (const JsonObject& change : page.ItemsAt("changes")) Report(change, report);
     for (const char* member : {"newStartPageToken", "startPageToken", "nextPageToken"}) {
-      if (std::string token = page.TextAt(member); !token.empty()) set_page_token(std::move(token));
+      if (std::string token = page.TextAt(member); !token.empty()) {
+        set_position(feed, std::move(token));
+      }
     }
     return page.TextAt("nextPageToken").empty() ? AERROR::SUCCESS : AERROR::RETRY;
   };
-  return Ask("GetChangeList", ask, OnJson(read));
+  return Ask("GetChangeList", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 // A watch cannot be prolonged: a new one takes over, and then the old one is ended.
 std::optional<seconds> GoogleDrive::StartWatch(const std::string& webhook_url) {
-  const std::string token = page_token();
-  if (token.empty()) return std::nullopt;  // the next pass gets one
+  const std::string token = position(kOwnFeed);
+  if (token.empty()) return std::nullopt;       // the next pass gets one
+  if (Feeds().size() > 1) return std::nullopt;  // it would tell of no change in a shared drive
   JsonObject channel = JsonOf({{"kind", "api#channel"},
                                {"type", "web_hook"},
                                {"address", remove_tail_slashes(webhook_url)},

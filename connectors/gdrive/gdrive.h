@@ -1,10 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
@@ -62,6 +64,8 @@ class GoogleDrive final : public OAuthService {
   AERROR GetChanges(IFileChanges* sink, char** msg) override;
 
  private:
+  static constexpr char kOwnFeed[] = "";  // the feeds of shared drives go by the drive's id
+
   // Makes the item under `id` and gives its resource; ALREADY_EXISTS when that id is taken.
   using Create = std::function<AERROR(const std::string& id, JsonObject& item)>;
 
@@ -84,6 +88,7 @@ class GoogleDrive final : public OAuthService {
   static void AskFor(CURLImpl& curl, const std::string& fields);
 
   void ListVirtualRoot(IFileList& sink) const;
+  AERROR ListSharedDrives(IFileList& sink);
   AERROR ListFolder(const std::string& folder, IFileList& sink);
   AERROR ListPages(const char* collection, const CURLImpl::Arguments& arguments, const char* member,
                    const std::function<void(const JsonObject& entry)>& visit);
@@ -95,7 +100,7 @@ class GoogleDrive final : public OAuthService {
                const JsonObject& change, JsonObject& item);
   AERROR Place(const char* name, const char* id, const char* folder,
                const CURLImpl::Arguments& arguments, _FS_FILE_V2* record);
-  AERROR Remove(const _FS_FILE_V2& record);
+  AERROR Remove(const _FS_FILE_V2& record, bool may_delete);
   AERROR GenerateIds(std::vector<std::string>& ids);
   AERROR CreateOnce(const NewIds::Place& place, const Create& create, const Create& complete,
                     JsonObject& item);
@@ -107,10 +112,14 @@ class GoogleDrive final : public OAuthService {
                     _UPLOADCTX& content, JsonObject& item);
   AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item);
 
-  std::string page_token() const;
-  void set_page_token(std::string token);
-  AERROR GetLatestChangeId();
+  void NoteSharedDrive(const std::string& id);
+  void FollowSharedDrive(const std::string& id);
+  std::vector<std::string> Feeds() const;
+  std::string position(const std::string& feed) const;
+  void set_position(const std::string& feed, std::optional<std::string> position);
+  AERROR GetLatestChangeId(const std::string& feed);
   AERROR ReadChanges(ChangeReport& report);
+  AERROR ReadFeed(const std::string& feed, ChangeReport& report);
   std::optional<std::chrono::seconds> StartWatch(const std::string& webhook_url);
   void StopWatch();
 
@@ -127,7 +136,10 @@ class GoogleDrive final : public OAuthService {
   mutable std::mutex mutex_;  // guards these three
   _FS_FILE_V2 root_item_;
   std::set<std::string> partly_shown_;  // folders that hold more than their listings show
-  std::string page_token_;              // the position in the feed of changes
+  // The position in each feed of changes, empty until Drive has told it. The user's own feed leaves
+  // out most of what happens in shared drives. Each has one, which is read once the drive was
+  // opened, and has no position before.
+  std::map<std::string, std::optional<std::string>> positions_ = {{kOwnFeed, ""}};
 
   JsonObject channel_;  // the running watch, or null; belongs to the thread of `push_`
   ChangeTracker tracker_;

@@ -29,15 +29,7 @@ bool LiesElsewhere(const JsonObject& item, const std::string& folder) {
 AERROR GoogleDrive::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   const std::string folder = id;
-  if (folder == kTeamDrivesId) {
-    return ListPages("/teamdrives", {}, "teamDrives", [&](const JsonObject& drive) {
-      _FS_FILE_V2 record;
-      record.id = drive.TextAt("id");
-      record.name = transform_to_unicode_slash(drive.TextAt("name"));
-      record.attr = kAttrFolder;
-      sink->AddFile(&record);
-    });
-  }
+  if (folder == kTeamDrivesId) return ListSharedDrives(*sink);
   if (folder != kVirtualRootId) return ListFolder(folder, *sink);
   if (!HasVirtualRoot()) return ListFolder(account().root_id, *sink);
   ListVirtualRoot(*sink);
@@ -53,7 +45,20 @@ void GoogleDrive::ListVirtualRoot(IFileList& sink) const {
   sink.AddFile(&root);
 }
 
+AERROR GoogleDrive::ListSharedDrives(IFileList& sink) {
+  tracker_.shown().Listed(kTeamDrivesId);
+  return ListPages("/teamdrives", {}, "teamDrives", [&](const JsonObject& drive) {
+    _FS_FILE_V2 record;
+    record.id = drive.TextAt("id");
+    record.name = transform_to_unicode_slash(drive.TextAt("name"));
+    record.attr = kAttrFolder;
+    NoteSharedDrive(record.id);
+    sink.AddFile(&record);
+  });
+}
+
 AERROR GoogleDrive::ListFolder(const std::string& folder, IFileList& sink) {
+  FollowSharedDrive(folder);
   ShownItems::Listing listing(tracker_.shown(), folder, &sink);
   const auto show = [&](const JsonObject& item) {
     if (LiesElsewhere(item, folder)) return;
@@ -63,10 +68,12 @@ AERROR GoogleDrive::ListFolder(const std::string& folder, IFileList& sink) {
       NoteUnshownItemIn(folder);
     }
   };
-  return ListPages(
-      "/files",
-      {{"q", SearchFor(folder)}, {"fields", "nextPageToken,files(" + kRecordFields + ")"}}, "files",
-      show);
+  return ListPages("/files",
+                   {{"q", SearchFor(folder)},
+                    {"fields", "nextPageToken,files(" + kRecordFields + ")"},
+                    {"supportsAllDrives", "true"},
+                    {"includeItemsFromAllDrives", "true"}},
+                   "files", show);
 }
 
 AERROR GoogleDrive::ListPages(const char* collection, const CURLImpl::Arguments& arguments,
@@ -74,9 +81,7 @@ AERROR GoogleDrive::ListPages(const char* collection, const CURLImpl::Arguments&
                               const std::function<void(const JsonObject&)>& visit) {
   std::string token;
   const auto ask = [&](CURLImpl& curl) {
-    AskFor(curl, "");
     for (const auto& [name, value] : arguments) curl.AddQuery(name, value);
-    curl.AddQuery("includeItemsFromAllDrives", "true");
     curl.AddQuery("pageSize", kEntriesPerPage);
     if (!token.empty()) curl.AddQuery("pageToken", token);
     return Get(curl, api_ + collection);
@@ -118,7 +123,7 @@ AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
 // Also finds what is in the bin.
 AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item) {
   const auto ask = [&](CURLImpl& curl) {
-    AskFor(curl, kRecordAndTrashFields);
+    AskFor(curl, kRecordAndTrashFields + ",capabilities/canDelete");
     return Get(curl, FileUrl(id));
   };
   return Ask("GetFileInfo", ask, OnJson([&](const JsonObject& answer) { item = answer; }),

@@ -65,30 +65,36 @@ AERROR GoogleDrive::SetFileTime(const char* id, const char* /*ctime*/, const cha
                                 const char* mtime, _FS_FILE_V2* out, char** /*msg*/) {
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   if (IsVirtualId(id)) return AERROR::ACCESS_DENIED;
-  JsonObject change, item;
+  JsonObject change = JsonOf({}), item;
   if (*OrEmpty(mtime)) change.Insert("modifiedTime", mtime);
-  const AERROR result = Patch("SetFileTime", id, {{"setModifiedDate", "true"}}, change, item);
+  const AERROR result = Patch("SetFileTime", id, {}, change, item);
   return result == AERROR::SUCCESS && !FillData(item, out) ? AERROR::FAILED : result;
 }
 
-AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
+AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::INVALID_PARAMETER;
   if (IsUntouchable(record->id, *record)) return AERROR::ACCESS_DENIED;
   const std::string id = record->id;
-  static_cast<void>(GetFileInfo(id.c_str(), record, msg));  // else the known parents decide
-  const AERROR result = Remove(*record);
+  JsonObject item;
+  if (LookUp(id, item) == AERROR::SUCCESS) {
+    static_cast<void>(FillData(item, record));  // else the known parents decide
+  }
+  const AERROR result = Remove(*record, item.BoolAt("capabilities/canDelete", true));
   if (result == AERROR::SUCCESS && record->parents.size() < 2) tracker_.shown().Forget(id);
   return result;
 }
 
-AERROR GoogleDrive::Remove(const _FS_FILE_V2& record) {
+// `may_delete`: in shared drives only managers may, and the others have the bin.
+AERROR GoogleDrive::Remove(const _FS_FILE_V2& record, bool may_delete) {
   JsonObject item;
   if (record.parents.size() > 1) {
     return Patch("DoParentWork", record.id, {{"removeParents", record.parent}}, JsonOf({}), item);
   }
   // The user takes such a folder for empty, and must not lose for good what they never saw.
-  if (HoldsUnshownItems(record.id)) {
-    NoteUnshownItemIn(record.parent);  // deleting that one would empty it out of the bin
+  const bool holds_unshown_items = HoldsUnshownItems(record.id);
+  if (holds_unshown_items || !may_delete) {
+    // Deleting that one would empty it out of the bin.
+    if (holds_unshown_items) NoteUnshownItemIn(record.parent);
     return Patch("Delete", record.id, {}, JsonOf({{"trashed", true}}), item);
   }
   return Ask("Delete", [&](CURLImpl& curl) {

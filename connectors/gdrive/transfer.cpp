@@ -82,7 +82,7 @@ AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& 
 }
 
 AERROR GoogleDrive::UploadOver(const std::string& id, _UPLOADCTX& content, JsonObject& item) {
-  return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id), JsonObject(), content, item);
+  return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id), JsonOf({}), content, item);
 }
 
 // FILE_NOT_FOUND when the file or its folder is gone, ALREADY_EXISTS when a new file's id is taken.

@@ -21,6 +21,16 @@ class GoogleDriveChangesTest : public fake::CloudTest<test::FollowedGoogleDriveS
     return changes_.Take();
   }
 
+  std::string AddSharedDrive(const std::string& name) {
+    tree().PutFolder(name);
+    return service().Set(name, "outside", "drive").id;
+  }
+
+  void ConnectWithSharedDrives(test::DriveSpec spec) {
+    spec.options = test::FormValues(R"({"use_get_changes":true})");
+    Connect(spec);
+  }
+
   void ExpectArrival(const std::string& name) {
     EXPECT_TRUE(changes_.Await("Added " + kRoot + " " + name));
   }
@@ -69,6 +79,28 @@ TEST_F(GoogleDriveChangesTest, AMoveIsReportedInEachParentAndTheOldFolderListedA
   Item own = drive().Put(root_, "own", "");
   ASSERT_EQ(drive().Move(&own, root_, root_, "mine"), AERROR::SUCCESS);
   EXPECT_THAT(Changes(), ElementsAre("Added " + kRoot + " mine"));
+}
+
+TEST_F(GoogleDriveChangesTest, AnOpenedSharedDriveIsFollowedThroughItsOwnFeed) {
+  const std::string team = AddSharedDrive("Team");
+  tree().Put("own", "");
+  ConnectWithSharedDrives(storage_.Drive());
+  drive().Names(drive().Child(root_, "My Drive"));
+  const Item drives = drive().Child(root_, "Shared drives");
+  drive().Names(drive().Child(drives, "Team"));
+  Changes();
+
+  tree().Put("Team/new", "");
+  tree().MovePath("own", "Team/own");
+  EXPECT_THAT(Changes(), ElementsAre("Added " + team + " own", "Added " + team + " new",
+                                     "Added " + team + " own", "Refresh " + kRoot));
+
+  // Which shared drives there are is told in the user's feed.
+  AddSharedDrive("Other");
+  EXPECT_THAT(Changes(), ElementsAre("Refresh teamdrive"));
+  tree().RemovePath("Team");
+  EXPECT_THAT(Changes(), ElementsAre("Refresh teamdrive"));
+  EXPECT_THAT(Changes(), IsEmpty());
 }
 
 TEST_F(GoogleDriveChangesTest, ALateStartTokenHasTheFoldersListedAnew) {
@@ -130,6 +162,20 @@ TEST_F(GoogleDrivePushTest, AWatchReplacesPollingAndEndsWithTheDrive) {
 
   connection_.reset();
   EXPECT_THAT(service().Watches(), IsEmpty());
+}
+
+TEST_F(GoogleDrivePushTest, AnOpenedSharedDriveIsPolled) {
+  const std::string team = AddSharedDrive("Team");
+  test::DriveSpec spec = storage_.Drive();
+  spec.stored = hooks_.Configuration();
+  ConnectWithSharedDrives(spec);
+  ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
+  ASSERT_TRUE(test::Eventually([&] { return service().Watches().size() == 1; }));
+  drive().Names(drive().Child(drive().Child(root_, "Shared drives"), "Team"));
+  for (const char* name : {"polled", "polled again"}) {
+    tree().Put(std::string("Team/") + name, "");
+    EXPECT_TRUE(changes_.Await("Added " + team + " " + name));
+  }
 }
 
 TEST_F(GoogleDrivePushTest, TheWatchIsRenewedWithoutAGapAndPolledForWhenThatFails) {

@@ -74,13 +74,16 @@ Drive::Drive() : Service({"google"}, kRootId) {
   Route("GET", "/drive/v3/files/{}", this, &Drive::Get);
   Route("PATCH", "/drive/v3/files/{}", this, &Drive::Update);
   Route("DELETE", "/drive/v3/files/{}", [this](const Request& request) {
-    tree().Remove(Need(request, request.args[0]).id);
+    const Item item = Need(request, request.args[0]);
+    if (!MayDelete(item)) return Error(403, "insufficientFilePermissions");
+    tree().Remove(item.id);
     return Response{204};
   });
   Route("POST", "/upload/drive/v3/files", this, &Drive::OpenSession);
   Route("PATCH", "/upload/drive/v3/files/{}", this, &Drive::OpenSession);
   OpenRoute("", "/upload/session", this, &Drive::Receive);
-  Route("GET", "/drive/v3/changes/startPageToken", [this](const Request&) {
+  Route("GET", "/drive/v3/changes/startPageToken", [this](const Request& request) {
+    if (const std::string feed = request.Query("driveId"); !feed.empty()) Need(request, feed);
     return Response::Json(Object({{"startPageToken", std::to_string(tree().Position())}}));
   });
   Route("GET", "/drive/v3/changes", this, &Drive::Changes);
@@ -116,10 +119,21 @@ Response Drive::Error(int status, const char* reason) {
 Item Drive::Need(const Request& request, const std::string& id) const {
   const std::optional<Item> item = tree().Get(id == "root" ? kRootId : id);
   if (!item) throw Error(404, "notFound");
-  const std::vector<Item> above = tree().Ancestors(item->id);
-  const bool in_shared_drive = Extra(above.size() > 1 ? above[1] : *item, "outside") == "drive";
-  if (in_shared_drive && request.Query("supportsAllDrives") != "true") throw Error(404, "notFound");
+  const bool own = SharedDriveOf(*item).empty();
+  if (!own && request.Query("supportsAllDrives") != "true") throw Error(404, "notFound");
   return *item;
+}
+
+// The id of the shared drive that the item is or lies in; empty for the user's own items.
+std::string Drive::SharedDriveOf(const Item& item) const {
+  if (Extra(item, "outside") == "drive") return item.id;
+  const std::optional<Item> parent = tree().Get(item.parent);
+  return parent ? SharedDriveOf(*parent) : "";
+}
+
+bool Drive::MayDelete(const Item& item) const {
+  const std::optional<Item> drive = tree().Get(SharedDriveOf(item));
+  return !drive || !drive->extra.contains("not_manager");
 }
 
 bool Drive::IsTrashed(const Item& item) const {
@@ -139,7 +153,8 @@ Value Drive::Describe(const Item& item, const std::string& fields) const {
                        {"webViewLink", "https://drive.example/" + item.id + "?usp=a&b=c"},
                        {"shared", Extra(item, "outside") == "shared"},
                        {"trashed", IsTrashed(item)},
-                       {"explicitlyTrashed", item.extra.contains("trashed")}});
+                       {"explicitlyTrashed", item.extra.contains("trashed")},
+                       {"capabilities", Object({{"canDelete", MayDelete(item)}})}});
   if (!TypeOf(item).starts_with(kOwnTypes)) json["size"] = std::to_string(item.size());
   if (json.isMember("size") && fields.find("md5Checksum") != fields.npos)
     json["md5Checksum"] = Md5(item.content());
@@ -227,10 +242,17 @@ Item Drive::Apply(const std::string& id, const Value& metadata) {
   });
 }
 
-// Each item comes once, at the place of its last change, and as it is now.
+// What the user's own feed tells, or with "driveId" that of a shared drive. Each item comes once,
+// at the place of its last change, and as it is now.
 Response Drive::Changes(const Request& request) {
   if (request.Query("pageToken").empty()) return Error(400, "required");
-  const std::vector<Change> log = tree().ChangesAfter(request.Number("pageToken"));
+  const std::string feed = request.Query("driveId");
+  if (!feed.empty()) Need(request, feed);
+  std::vector<Change> log = tree().ChangesAfter(request.Number("pageToken"));
+  std::erase_if(log, [&](const Change& change) {
+    const std::optional<Item> left = tree().Get(change.old_parent);
+    return !IsToldIn(feed, change.item) && !(left && SharedDriveOf(*left) == feed);
+  });
   std::map<std::string, std::int64_t> last;
   for (const Change& change : log) last[change.item.id] = change.position;
   Value json = Object({{"changes", Array()}});
@@ -241,12 +263,20 @@ Response Drive::Changes(const Request& request) {
       break;
     }
     const std::optional<Item> item = tree().Get(change.item.id);
-    Value& entry = json["changes"].append(Object({{"fileId", change.item.id}, {"removed", !item}}));
-    if (item) entry["file"] = Describe(*item, request.Query("fields"));
+    const bool here = item && IsToldIn(feed, *item);
+    Value& entry = json["changes"].append(Object({{"removed", !here}}));
+    if (Extra(change.item, "outside") == "drive") continue;
+    entry["fileId"] = change.item.id;
+    if (here || (item && request.Query("includeCorpusRemovals") == "true"))
+      entry["file"] = Describe(*item, request.Query("fields"));
   }
   if (!json.isMember("nextPageToken"))
     json["newStartPageToken"] = std::to_string(tree().Position());
   return Response::Json(Select(json, request.Query("fields")));
+}
+
+bool Drive::IsToldIn(const std::string& feed, const Item& item) const {
+  return SharedDriveOf(item) == feed || (feed.empty() && Extra(item, "outside") == "drive");
 }
 
 Response Drive::Watch(const Request& request) {

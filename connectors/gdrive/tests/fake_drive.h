@@ -14,6 +14,7 @@ namespace fake {
 //   "outside"    "drive" for a shared drive, "shared" for what is shared with the user; such an
 //   item
 //                lies in the tree's root, but has no parent on the service
+//   "not_manager"  of a shared drive: the user may put its items into the bin, but not delete them
 //   "also_in"    the id of a second parent
 class Drive : public Service {
  public:
@@ -37,6 +38,9 @@ class Drive : public Service {
 
   static Response Error(int status, const char* reason);
   Item Need(const Request& request, const std::string& id) const;
+  std::string SharedDriveOf(const Item& item) const;
+  bool MayDelete(const Item& item) const;
+  bool IsToldIn(const std::string& feed, const Item& item) const;
   bool IsTrashed(const Item& item) const;
   Value Describe(const Item& item, const std::string& fields) const;
   Response Answer(const std::string& fields, const Item& item) const;

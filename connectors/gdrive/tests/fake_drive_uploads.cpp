@@ -33,6 +33,7 @@ Item Drive::Create(const Value& metadata, std::string content) {
 
 Response Drive::OpenSession(const Request& request) {
   if (request.Query("uploadType") != "resumable") return Error(400, "badRequest");
+  if (!request.BodyJson().isObject()) return Error(400, "parseError");
   Session session = {
       .file_id = "", .metadata = request.BodyJson(), .fields = request.Query("fields")};
   if (request.args.empty()) {

@@ -236,6 +236,18 @@ TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
   EXPECT_THAT(tree().Paths(), ElementsAre("/a/", "/a/sub/", "/a/sub/map"));  // in the bin
 }
 
+TEST_F(GoogleDriveTest, WhoMayNotDeleteInASharedDrivePutsItsItemsIntoTheBin) {
+  tree().Put("Team/folder/plan", "the plan");
+  service().Set("Team", "outside", "drive");
+  service().Set("Team", "not_manager", "true");
+  const Item team = drive().Child(drive().Child(root_, "Shared drives"), "Team");
+  const Item folder = drive().Child(team, "folder");
+  EXPECT_EQ(drive().Delete(folder, drive().Child(folder, "plan")), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Delete(team, folder), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(team), IsEmpty());
+  EXPECT_EQ(tree().ContentOf("Team/folder/plan"), "the plan");
+}
+
 TEST_F(GoogleDriveTest, OnlyTheModificationTimeIsSet) {
   Item file = drive().Put(home_, "f", "data");
   const char* const time = "2024-03-10T09:30:00.000Z";
