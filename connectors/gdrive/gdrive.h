@@ -19,7 +19,8 @@ namespace GOOGLE {
 
 // Drive answers 403 also when it is asked too often.
 using GoogleDriveExponentialBackoff =
-    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kInternalServerError>;
+    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kInternalServerError,
+              http::kServiceUnavailable>;
 
 // Google Drive, through its API v3. Ids are Drive's own and last for an item's life. Unless the
 // options hide both, "Shared drives" and "Shared with me" stand beside the user's own root folder.

@@ -59,9 +59,10 @@ TEST_F(GoogleDriveTest, TellsOfTheAccountAndItsSpace) {
 TEST_F(GoogleDriveTest, ListsInPagesAndWaitsWhenItIsAskedTo) {
   for (int n = 0; n < 250; ++n) tree().Put(std::to_string(n), "");
   service().ForgetRequests();
-  for (const int status : {403, 429, 500}) service().Script({.skip = 1}, Fault::Status(status));
+  for (const int status : {403, 429, 500, 503})
+    service().Script({.skip = 1}, Fault::Status(status));
   EXPECT_EQ(drive().Names(home_).size(), 250u);
-  EXPECT_EQ(service().Count(), 3u + 3);
+  EXPECT_EQ(service().Count(), 3u + 4);
 
   std::vector<Item> items;
   service().Script({.skip = 1}, Fault::Answer({200, {}, "{}"}));
