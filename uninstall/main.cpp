@@ -24,12 +24,24 @@ std::tm LocalTime() {
   return time;
 }
 
+// The copy of ./run has its settings, and the files that it rescues, in the folder that would go.
+void RefuseWhileStartedByRun(runner& programs, const Product& product) {
+  constexpr char kPrograms[] = R"(^/.*/Tessara3\.app/Contents/Helpers/(launcher|ts3svc)( |$))";
+  if (product.IsTessara() &&
+      programs.RunQuiet({"pgrep", "-U", std::to_string(getuid()), "-f", kPrograms}).ok()) {
+    throw Stop(
+        "The copy of Tessara that ./run has started is running. End it with ./run stop, then run "
+        "this tool again.");
+  }
+}
+
 void Remove(const Product& product, const std::string& home) {
+  execRunner programs;
+  RefuseWhileStartedByRun(programs, product);
   if (!pathExists(product.path())) {
     std::cout << product.App << " is not installed. Removing whatever it left behind.\n";
   }
   std::cout << "This will remove " << product.path() << " and its settings.\n\n";
-  execRunner programs;
   DebianRunner tools(programs, product, home);
   uninstaller{.p = product,
               .home = home,

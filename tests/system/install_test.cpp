@@ -216,6 +216,15 @@ TEST_F(Installed, SoDoesASecondInstallation) {
   Say("root", "diff -r '" + BundlePath("") + "' " + kContents);
 }
 
+TEST_F(Installed, TheUninstallerLeavesACopyAloneThatRunHasStarted) {
+  Say("alice", "tools/session start /home/alice; echo sent > /Volumes/Files_alice/a.txt");
+  const platform::ToolResult refused = Try("alice", kUninstall);
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_THAT(refused.output, HasSubstr("End it with ./run stop"));
+  EXPECT_THAT(Say("alice", "tools/session list; tools/session stop; cat ~/a.txt; rm ~/a.txt"),
+              AllOf(testing::StartsWith("/Volumes/Files_alice\n"), testing::EndsWith("sent\n")));
+}
+
 TEST_F(Installed, AnotherUsersProgramsEndTooAndHisFilesStay) {
   LogIn("alice");
   LogIn("bob");
