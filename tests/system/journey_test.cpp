@@ -18,6 +18,7 @@
 #include "ui/log/log_path.h"
 #include "ui/log/ts_log.h"
 #include "ui/tests/app_test.h"
+#include "ui/theme/theme.h"
 
 namespace test {
 namespace {
@@ -155,6 +156,7 @@ class Journey : public AppAloneTest {
     ui_->Click("settings.language");
     ui_->Click("settings.language.de");
     ui_->WaitText("settings.themeMode", "Dunkel");
+    EXPECT_TRUE(Root().theme->dark());
   }
 
   void SignOutAndIn() {
