@@ -51,6 +51,8 @@ build() {
   local preset=$1 target=$2 folder=build-$1
   shift 2
   [ "$preset" != default ] || folder=build
+  [ ! -e "$folder" ] || [ -w "$folder" ] ||
+    die "$folder/ is another user's, as after 'sudo ./run'. To start afresh: sudo rm -r $folder"
   provide_libssh2
   if [ -e "$folder/.ninja_log" ]; then
     echo "Building what has changed ..."
