@@ -264,6 +264,29 @@ TEST(MountedGoogleDrive, FollowsWorkOnBothSides) {
   fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
+TEST(MountedGoogleDrive, ShowsWhatHappensInSharedDrives) {
+  test::GoogleDriveStorage storage;
+  fake::Drive& cloud = storage.service();
+  cloud.tree().Put("Team/old", "");
+  cloud.Set("Team", "outside", "drive");
+  test::DriveSpec spec = storage.Drive();
+  spec.options = test::FormValues(R"({"use_get_changes":true})");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", spec));
+  const auto shows = [&](const std::string& folder, const std::string& names) {
+    return test::Eventually([&] {
+      return test::Shell("ls '" + drive / "Shared drives" + folder + "'").output == names;
+    });
+  };
+  EXPECT_TRUE(shows("/Team", "old\n"));
+  cloud.tree().Put("Team/new", "");
+  EXPECT_TRUE(shows("/Team", "new\nold\n"));
+  cloud.tree().PutFolder("Other");
+  cloud.Set("Other", "outside", "drive");
+  EXPECT_TRUE(shows("", "Other\nTeam\n"));
+  service.Unmount(drive);
+}
+
 TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
   test::GoogleDriveStorage storage;
   fake::Drive& cloud = storage.service();
