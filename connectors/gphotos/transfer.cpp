@@ -69,8 +69,7 @@ AERROR GooglePhoto::CreateMediaItem(const std::string& album, const std::string&
                                     _FS_FILE_V2* record) {
   JsonObject batch;
   batch["newMediaItems"].InsertArrayItem(
-      JsonOf({{"description", "item-description"},
-              {"simpleMediaItem", JsonOf({{"fileName", record->name}, {"uploadToken", token}})}}));
+      JsonOf({{"simpleMediaItem", JsonOf({{"fileName", record->name}, {"uploadToken", token}})}}));
   if (!album.empty()) batch.Insert("albumId", album);
   const auto read = [&](_CURLRTN& answer) {
     const JsonObject json = JsonObject::Parse(answer.Body()).value_or(JsonObject());

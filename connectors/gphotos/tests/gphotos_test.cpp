@@ -124,6 +124,8 @@ TEST_F(PhotosTest, AnUploadJoinsItsAlbumAndCanBeRead) {
   const Item photo = drive().Put(album, "ä b.jpg", content);
   EXPECT_EQ(service().Requests("POST", "/uploads")[0].Header("X-Goog-Upload-Content-Type"),
             "image/jpeg");
+  const fake::Value batch = service().Requests("POST", ":batchCreate")[0].BodyJson();
+  EXPECT_FALSE(batch["newMediaItems"][0].isMember("description")) << "the user would see it";
   EXPECT_TRUE(drive().Content(photo) == content);
   EXPECT_EQ(photo.id, drive().Child(album, "ä b.jpg").id);
   drive().Put(photos_, "loose.jpg", "x");
