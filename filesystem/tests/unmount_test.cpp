@@ -211,6 +211,23 @@ TEST_P(UnmountingOnce, WhatARenameMovedWithoutItsProgramIsNotReachedByTheOldName
             (Tree{{"a", "new"}, {"after", ""}, {"b", "moved"}, {"q/", ""}, {"q/f", "moved"}}));
 }
 
+TEST_P(UnmountingOnce, ANameThatARenameTakesWithoutItsProgramIsBusy) {
+  server->Put("a", "moved");
+  server->Put("c", "c");
+  Mount();
+  const auto call = server->Hold(Op::kMove, "a");
+  Program program(drive, "mv a b");
+  ASSERT_TRUE(call->WaitForArrival());
+  program.Signal(SIGINT);
+  EXPECT_EQ(program.Wait(), SIGINT);
+  // `ls` still shows a, and no b. Carried out later, these would destroy what was a.
+  Sh("test -e a; ! test -e b; ! echo new > b; ! mv c b");
+  call->Open();
+  Sh("mkdir after; rmdir after");  // This waits for the rename's end.
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"b", "moved"}, {"c", "c"}}));
+}
+
 TEST_P(UnmountingOnce, ATimersSignalDoesNotFailAWaitingProgram) {
   server->Put("a/f", "x");
   const auto list = server->Hold(Op::kList, "a");

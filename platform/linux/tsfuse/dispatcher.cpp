@@ -76,9 +76,14 @@ Target Dispatcher::Locate(InodeId inode, const char* name) const {
   return target;
 }
 
+bool Dispatcher::WillMeanAnother(InodeId inode, const char* name) {
+  return changes_.AnyRunning() && inodes_.IsBeingTaken(inode, name ? name : "");
+}
+
 int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& change, const char* name,
                            const std::function<int(const std::string&)>& call,
                            const std::function<void(int)>& after_abandoned) {
+  if (WillMeanAnother(change.folder, name)) return -EBUSY;
   if (!inodes_.BeginChange(change)) return -EINTR;
   const auto change_path = [&] {
     const std::string path = Locate(change.folder, name).path;
@@ -165,6 +170,8 @@ int Dispatcher::ApplyAttributes(const Target& file, const struct stat& values, i
 
 void Dispatcher::SetAttr(Request& request, fuse_ino_t inode, struct stat* values, int which,
                          fuse_file_info* info) {
+  const bool truncates_by_name = which & FUSE_SET_ATTR_SIZE && !info;
+  if (truncates_by_name && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
   const int result = Change(request, inode, nullptr, [&](const Target& file) {
     return ApplyAttributes(file, *values, which, info ? info->fh : 0);
   });
@@ -214,7 +221,8 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
 
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
-  const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name)};
+  if (WillMeanAnother(new_folder, new_name)) return request.Finish(-EBUSY);
+  const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name), new_name};
   const auto rename = [&](const std::string& from) {
     const Target to = Locate(new_folder, new_name);
     if (to.path.empty()) return -ENOENT;

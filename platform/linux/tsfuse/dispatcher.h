@@ -76,6 +76,9 @@ class Dispatcher {
                  const std::function<int(const std::string&)>& call,
                  const std::function<void(int)>& after_abandoned = {});
   Target Locate(InodeId inode, const char* name) const;
+  // Whether an abandoned rename is about to give the name, or the inode's, to another item. A
+  // program that changes it now means the old one, and would destroy the renamed one.
+  bool WillMeanAnother(InodeId inode, const char* name);
 
   void Remove(Request& request, InodeId folder, const char* name,
               int (Operations::*remove)(const std::string&));

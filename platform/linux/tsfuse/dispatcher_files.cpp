@@ -11,6 +11,7 @@ namespace platform::tsfuse {
 
 void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, mode_t mode,
                         fuse_file_info* info) {
+  if (WillMeanAnother(folder, name)) return request.Finish(-EBUSY);
   OpenedFile file;
   const int result = Change(request, folder, name, [&](const Target& target) {
     return operations_.Create(target.path, mode, TranslateOpenFlags(info->flags), &file);
@@ -32,6 +33,7 @@ void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, m
 
 void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   const bool only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
+  if (!only_reads && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
   if (!only_reads && changes_.AnyRunning()) {
     // The name may mean another file afterwards.
     return request.Finish(changes_.WaitForTurn(request) ? -ESTALE : -EINTR);

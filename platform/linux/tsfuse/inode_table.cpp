@@ -207,6 +207,20 @@ void InodeTable::EndChange(const NameChange& change) {
   change_ended_.notify_all();
 }
 
+bool InodeTable::IsBeingTaken(InodeId id, std::string_view name) const {
+  std::lock_guard lock(mutex_);
+  if (name.empty()) {
+    const Inode* inode = Find(id);
+    if (!inode || inode->folder == 0) return false;
+    id = inode->folder;
+    name = inode->name;
+  }
+  const NameKey key(id, name);
+  return std::ranges::any_of(changes_, [&](const NameChange* change) {
+    return !change->new_name.empty() && NameKey(change->new_folder, change->new_name) == key;
+  });
+}
+
 bool InodeTable::WaitForRenames(InodeId id) const {
   std::unique_lock lock(mutex_);
   return Wait(lock, [&] { return !IsRenamingAtOrAbove(id); });

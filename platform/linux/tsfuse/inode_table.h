@@ -69,14 +69,17 @@ class InodeTable {
   // the server would then be told of a path that has gone, or is just being copied.
   struct NameChange {
     InodeId folder;
-    InodeId new_folder = folder;  // These two for a rename.
+    InodeId new_folder = folder;  // These three for a rename.
     InodeId renamed = 0;
+    std::string_view new_name = {};
   };
   InodeId Child(InodeId folder, std::string_view name);  // 0 when the kernel knows none.
   // Waits for the renames above the change, then for the changes below what it renames. False when
   // interrupted; else its paths hold until EndChange, which must follow.
   bool BeginChange(const NameChange& change);
   void EndChange(const NameChange& change);
+  // Whether a rename is just giving this name to another item; without a name, the inode's own.
+  bool IsBeingTaken(InodeId id, std::string_view name = {}) const;
   // Waits while the inode or a folder above it is being renamed; false when interrupted.
   bool WaitForRenames(InodeId id) const;
 
