@@ -108,7 +108,8 @@ class GoogleDrive final : public OAuthService {
 
   AERROR UploadNewFile(const std::string& parent, const std::string& name, _UPLOADCTX& content,
                        JsonObject& item);
-  AERROR UploadOver(const std::string& id, _UPLOADCTX& content, JsonObject& item);
+  AERROR UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
+                    JsonObject& item);
   AERROR UploadOnce(const char* method, const std::string& url, const JsonObject& metadata,
                     _UPLOADCTX& content, JsonObject& item);
   AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item);

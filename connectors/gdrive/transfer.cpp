@@ -13,6 +13,12 @@ AERROR ReadLink(const std::string& text, long long offset, long long length, IFe
   return sink.FetchWrite(offset, piece.data(), std::ssize(piece), &written);
 }
 
+// Untold, Drive looks into each new version for its type, and finds a ZIP archive.
+JsonObject WithOfficeType(JsonObject metadata, const std::string& name) {
+  if (const std::string type = OfficeTypeOf(name); !type.empty()) metadata.Insert("mimeType", type);
+  return metadata;
+}
+
 }  // namespace
 
 AERROR GoogleDrive::Read(const char* id, long long offset, long long length,
@@ -40,7 +46,7 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   JsonObject item;
   AERROR result =
-      record->id.empty() ? AERROR::FILE_NOT_FOUND : UploadOver(record->id, content, item);
+      record->id.empty() ? AERROR::FILE_NOT_FOUND : UploadOver(record->id, name, content, item);
   if (result == AERROR::SUCCESS && item.BoolAt("explicitlyTrashed")) {
     TS_LOG(MESSAGE, kLogProtocol, "GDRIVE-TRASHED-RECREATE old=%s parent=%s name=%s (#1339)",
            record->id.c_str(), parent, name.c_str());
@@ -68,21 +74,20 @@ AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& 
   const auto create = [&](const std::string& id, JsonObject& made) {
     JsonObject metadata = JsonOf({{"id", id}, {"name", name}});
     metadata["parents"].InsertArrayItem(parent);
-    if (const std::string type = OfficeTypeOf(name); !type.empty()) {
-      metadata.Insert("mimeType", type);
-    }
-    return UploadOnce("POST", upload_url_, metadata, content, made);
+    return UploadOnce("POST", upload_url_, WithOfficeType(metadata, name), content, made);
   };
   // The content may have changed since the attempt that made the file.
   const auto complete = [&](const std::string& id, JsonObject& made) {
-    return UploadOver(id, content, made);
+    return UploadOver(id, name, content, made);
   };
   const AERROR result = CreateOnce({parent, name}, create, complete, item);
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FILE_WRITE_FAILED : result;
 }
 
-AERROR GoogleDrive::UploadOver(const std::string& id, _UPLOADCTX& content, JsonObject& item) {
-  return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id), JsonOf({}), content, item);
+AERROR GoogleDrive::UploadOver(const std::string& id, const std::string& name, _UPLOADCTX& content,
+                               JsonObject& item) {
+  return UploadOnce("PATCH", upload_url_ + "/" + CURLImpl::Escape(id),
+                    WithOfficeType(JsonOf({}), name), content, item);
 }
 
 // FILE_NOT_FOUND when the file or its folder is gone, ALREADY_EXISTS when a new file's id is taken.

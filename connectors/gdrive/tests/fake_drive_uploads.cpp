@@ -66,6 +66,7 @@ Response Drive::Receive(const Request& request) {
     if (session.file_id.empty()) {
       session.file_id = Create(session.metadata, std::move(content)).id;
     } else if (tree().Get(session.file_id)) {
+      tree().Edit(session.file_id, [](Item& item) { item.extra.erase("mimeType"); });
       Apply(tree().Write(session.file_id, std::move(content)).id, session.metadata);
     }
     session.done = true;

@@ -129,12 +129,14 @@ TEST_F(GoogleDriveTest, TheVirtualFoldersRefuseEveryChange) {
 
 TEST_F(GoogleDriveTest, UploadsNameOfficeTypesAndKeepTheirAddressOutOfTheLog) {
   drive()->SetOpt("verbose", "on");
-  drive().Put(home_, "Report.DOCX", "text");
+  Item report = drive().Put(home_, "Report.DOCX", "text");
   drive().Put(home_, "notes.txt", "text");
   const auto sessions = service().Requests("POST", "/upload/");
   ASSERT_EQ(sessions.size(), 2u);
   EXPECT_THAT(sessions[0].Header("X-Upload-Content-Type"), HasSubstr("wordprocessingml"));
-  EXPECT_THAT(tree().Find("Report.DOCX")->extra.at("mimeType"), HasSubstr("wordprocessingml"));
+  EXPECT_THAT(tree().Find("Report.DOCX")->extra["mimeType"], HasSubstr("wordprocessingml"));
+  ASSERT_EQ(drive().Upload(home_, &report, "edited"), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Find("Report.DOCX")->extra["mimeType"], HasSubstr("wordprocessingml"));
   EXPECT_THAT(tree().Find("notes.txt")->extra, IsEmpty());
   EXPECT_THAT(drive().log(), HasSubstr("upload_id"));
   EXPECT_THAT(drive().log(), Not(HasSubstr("open-sesame")));
