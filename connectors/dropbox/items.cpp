@@ -2,6 +2,7 @@
 #include <ranges>
 
 #include "common/aside_name.h"
+#include "common/log.h"
 #include "connectors/common/root_record.h"
 #include "connectors/dropbox/dropbox.h"
 #include "platform/unicode.h"
@@ -120,9 +121,15 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
 
   // Dropbox confirms a rename that only changes capitals, and yet leaves the name as it was.
   const std::string aside = folder_path + "/" + MakeAsideName(to.substr(folder_path.size() + 1));
-  if (const AERROR result = move(from, aside); result != AERROR::SUCCESS) return result;
-  const AERROR result = move(aside, to, fills);
-  if (result != AERROR::SUCCESS) move(aside, from);
+  AERROR result = move(from, aside);
+  if (result == AERROR::SUCCESS) result = move(aside, to, fills);
+  if (result == AERROR::SUCCESS || result == AERROR::FILE_NOT_FOUND) return result;
+  // Either step may have been taken, and only its answer lost.
+  const AERROR restored = move(aside, from);
+  if (restored != AERROR::SUCCESS && restored != AERROR::FILE_NOT_FOUND) {
+    TS_LOG(ERROR, kLogProtocol, "%s: %s may have stayed on the server as %s", name, from.c_str(),
+           aside.c_str());
+  }
   return result;
 }
 

@@ -121,6 +121,9 @@ TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {
   service().Script({.path = "move", .skip = 1}, Fault::Status(500));
   EXPECT_EQ(drive().Move(&file, root_, root_, "PHOTO.jpg"), AERROR::FAILED);
   EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
+  service().Script({.path = "move"}, Fault::LostAnswer());
+  EXPECT_EQ(drive().Move(&file, root_, root_, "PHOTO.jpg"), AERROR::FAILED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
 }
 
 TEST_F(DropboxTest, ListsInPagesWithARenewedToken) {
