@@ -14,9 +14,10 @@
 namespace microsoft365 {
 
 // The services throttle with either status, say for how long, and count what comes earlier against
-// the client.
-struct ThrottledBackoff : BackoffOn<http::kTooManyRequests, http::kServiceUnavailable> {
-  ThrottledBackoff() { longest_told_ = std::chrono::minutes(5); }
+// the client. An unmount waits for what is under way, hence the limit; and the account, which is
+// asked for its free space all the time, doesn't wait as told at all.
+struct ThrottledBackoff : BusyBackoff {
+  ThrottledBackoff() { longest_told_ = std::chrono::minutes(1); }
 };
 
 // The requests on files and folders that SharePoint and both generations of OneDrive have in
@@ -48,13 +49,13 @@ class DriveApi : public OAuthService {
   }
 
   // A signed GET whose answer goes to `read` (see OnJson). Each attempt reads `url` anew.
-  template <class Read>
+  template <class Policy = ThrottledBackoff, class Read>
   AERROR GetJson(const char* name, const std::string& url, Read read, StatusHandlers exact = {}) {
     const auto ask = [&](CURLImpl& curl) {
       curl.AddHeader("Accept", "application/json");
       return Get(curl, url);
     };
-    return Query(name, ask, OnJson(std::move(read)), std::move(exact));
+    return Query<Policy>(name, ask, OnJson(std::move(read)), std::move(exact));
   }
 
  protected:

@@ -26,7 +26,7 @@ std::optional<OneDriveBase::RemoteId> OneDriveBase::SplitRemoteId(const char* id
 }
 
 AERROR OneDriveBase::FetchAccount(Account& account, bool /*first*/) {
-  return GetJson("Process", OwnDriveUrl(), [&](const JsonObject& drive) {
+  return GetJson<BusyBackoff>("Process", OwnDriveUrl(), [&](const JsonObject& drive) {
     account.user = drive.GetObject("owner/user/displayName");
     const long long total = drive.GetObject("quota/total");
     const long long remaining = drive.GetObject("quota/remaining");

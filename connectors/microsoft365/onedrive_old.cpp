@@ -141,7 +141,7 @@ AERROR OneDrive::FetchAccount(Account& account, bool first) {
     account.total = drive.GetObject("quota/total");
     account.used = drive.GetObject("quota/used");
   };
-  return GetJson("Process", OwnDriveUrl(), read, NoTokenRenewal());
+  return GetJson<BusyBackoff>("Process", OwnDriveUrl(), read, NoTokenRenewal());
 }
 
 AERROR OneDriveBiz::Connect(IProtocolAuth* auth, const char* sign_in_json) {

@@ -76,21 +76,23 @@ AERROR SharePoint::GetRootID(char* buf, int* len) {
 }
 
 AERROR SharePoint::FetchAccount(Account& account, bool /*first*/) {
-  AERROR result = GetJson("Process", api_ + "/me", [&](const JsonObject& user) {
-    account.user = user.TextAt("displayName", account.user);
-    if (account.user.empty()) account.user = "SharePoint";
-  });
+  AERROR result =
+      GetJson<SharePointExponentialBackoff>("Process", api_ + "/me", [&](const JsonObject& user) {
+        account.user = user.TextAt("displayName", account.user);
+        if (account.user.empty()) account.user = "SharePoint";
+      });
   if (result != AERROR::SUCCESS) return result;
-  result = GetJson("Process", api_ + "/sites/root", [&](const JsonObject& site) {
-    account.root_id = site.TextAt("webUrl", account.root_id);
-  });
+  result = GetJson<SharePointExponentialBackoff>(
+      "Process", api_ + "/sites/root",
+      [&](const JsonObject& site) { account.root_id = site.TextAt("webUrl", account.root_id); });
   if (result != AERROR::SUCCESS) return result;
 
   const auto ask = [&](CURLImpl& curl) {
     return Get(curl, api_ + "/reports/getSharePointSiteUsageDetail(period='D7')");
   };
   _CURLRTN report;
-  const bool reported = Query("Process", ask, {}, {}, {}, &report) == AERROR::SUCCESS;
+  const bool reported =
+      Query<SharePointExponentialBackoff>("Process", ask, {}, {}, {}, &report) == AERROR::SUCCESS;
   const Usage usage = reported ? ParseUsageReport(report.Body()) : kUnknownUsage;
   account.total = usage.total;
   account.used = usage.used;

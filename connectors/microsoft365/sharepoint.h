@@ -17,6 +17,8 @@
 
 namespace SHAREPOINT {
 
+using SharePointExponentialBackoff = BusyBackoff;  // for the account
+
 // A tenant's SharePoint through Microsoft Graph, as one tree:
 //
 //   Sites, Custom Sites / a site / Drives / a library / its folders and files
