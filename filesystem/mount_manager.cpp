@@ -10,6 +10,7 @@
 #include "filesystem/fuse/export_service_fuse.h"
 #include "filesystem/fuse/notify_export_service.h"
 #include "filesystem/keep/leftovers.h"
+#include "filesystem/keep/strays.h"
 #include "platform/mounts.h"
 
 namespace {
@@ -92,6 +93,7 @@ class MountManager::MountData {
 
 AERROR MountManager::MountData::Start(MountParameter mount) {
   mount.finalize = [this](const std::string&) { TakeDown(); };
+  const platform::UniqueFd bare_folder = tskeep::OpenBareFolder(mount.mount_path);
   if (const AERROR result = MountVolume(mount)) {
     TakeDown();
     return result;
@@ -102,6 +104,7 @@ AERROR MountManager::MountData::Start(MountParameter mount) {
     service_->Wait();
     TS_LOG(MESSAGE, kLogFileSystem, "%s unmounted", file_system_.GetMountPoint().c_str());
   });
+  tskeep::KeepStrays(bare_folder);
   return AERROR::SUCCESS;
 }
 

@@ -27,6 +27,18 @@ TEST_F(Crash, AKilledChildsVolumeGoesAndItsUnsentFileIsSavedByTheNextMount) {
   ExpectNothingLeft();
 }
 
+TEST_F(Crash, WhatAProgramSavesWhileTheDriveIsOffIsKeptAndTheDriveComesBack) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  kill(drive.Child(), SIGKILL);
+  AwaitStep("disconnected", drive);
+  WriteFile(drive / "docs/a.txt", "saved meanwhile");
+  ASSERT_EQ(symlink("nowhere", (drive / ".#a.txt").c_str()), 0);
+  ExpectServes(service_.Mount(drive));
+  EXPECT_EQ(KeptCopies("a.txt"), std::vector<std::string>{"saved meanwhile"});
+  service_.Unmount(drive);
+  ExpectNothingLeft();
+}
+
 TEST_F(Crash, AnyLaterMountSavesTheUnsentFileUnderItsOwnDrivesName) {
   ApacheStorage apache;
   const TempDir other_root;

@@ -45,7 +45,7 @@ void RemoveMountPoint(const std::string& path) {
   if (const auto name = NameForHelper(path)) CallMountPointHelper(HelperOperation::kRemove, *name);
 }
 
-std::string OptionList(const MountOptions& options) {
+std::string OptionList(const std::string& path, const MountOptions& options) {
   // The kernel hands out releases as background requests, and those that wait are lost at an
   // unmount. auto_unmount takes the volume off when this process dies.
   std::string list = "fsname=" + options.source_name + ",subtype=" + options.subtype +
@@ -53,6 +53,11 @@ std::string OptionList(const MountOptions& options) {
   // Without default_permissions any local user would act with this process's rights.
   if (options.allow_other_users) list += ",allow_other,default_permissions";
   if (options.read_only) list += ",ro";
+  // Files that were saved into a bare mount point must not keep the drive off; any other folder is
+  // the user's own, and is not to be hidden.
+  if (path.starts_with(kVolumesFolder) && path.rfind('/') < kVolumesFolder.size()) {
+    list += ",nonempty";
+  }
   return list;
 }
 
@@ -107,7 +112,7 @@ class FuseVolume final : public Volume {
 bool FuseVolume::Mount(const MountOptions& options, Operations& operations) {
   fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);
   if (fuse_opt_add_arg(&arguments, "tessara") == 0 &&
-      fuse_opt_add_arg(&arguments, ("-o" + OptionList(options)).c_str()) == 0) {
+      fuse_opt_add_arg(&arguments, ("-o" + OptionList(path_, options)).c_str()) == 0) {
     device_ = fuse_mount(path_.c_str(), &arguments);
   }
   const bool serving = device_ && StartSession(arguments, operations);

@@ -1,0 +1,67 @@
+#include "filesystem/keep/strays.h"
+
+#include <fcntl.h>
+
+#include <filesystem>
+
+#include "common/path.h"
+#include "filesystem/keep/keep_store.h"
+#include "platform/mounts.h"
+
+namespace tskeep {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view kVolumesFolder = "/Volumes/";
+
+bool KeepFile(const std::string& path, const std::string& inside) {
+  std::error_code error;
+  const auto size = fs::file_size(path, error);
+  if (error) return false;
+  Request request = {inside, static_cast<long long>(size), /*new_file=*/true, path};
+  request.source_is_final = true;  // Whoever still writes it writes the kept file.
+  request.reader = [&path](const std::string& target) {
+    std::error_code failure;
+    fs::copy_file(path, target, failure);
+    return failure ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+  };
+  const Outcome outcome = Keep(request);
+  return outcome.in_journal && !outcome.copy.empty();
+}
+
+// What can't be kept stays, and so do the folders above it.
+void EmptyFolder(const std::string& folder, const std::string& inside) {
+  std::error_code error;
+  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+    const std::string path = entry.path(), name = inside + "/" + get_file_name(path);
+    const fs::file_type type = entry.symlink_status(error).type();
+    if (type == fs::file_type::directory) {
+      EmptyFolder(path, name);
+    } else if (type != fs::file_type::symlink &&
+               !(type == fs::file_type::regular && KeepFile(path, name))) {
+      continue;
+    }
+    fs::remove(path, error);
+  }
+}
+
+}  // namespace
+
+platform::UniqueFd OpenBareFolder(const std::string& mount_point) {
+  if (!mount_point.starts_with(kVolumesFolder) ||
+      !IsPlainName(mount_point.substr(kVolumesFolder.size())) || platform::IsMounted(mount_point)) {
+    return {};
+  }
+  return platform::UniqueFd(
+      open(mount_point.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+void KeepStrays(const platform::UniqueFd& bare_folder) {
+  // By its path one would get into the volume.
+  if (bare_folder && IsConfigured()) {
+    EmptyFolder("/proc/self/fd/" + std::to_string(bare_folder.get()), "");
+  }
+}
+
+}  // namespace tskeep
