@@ -84,6 +84,8 @@ Outcome PrintProperty(const Command& command) {
 
 Outcome DebianRunner::Translate(const Command& as, const Command& command, bool quiet) {
   const std::string& tool = command.at(0);
+  // "-v" insists on a password also where none is needed, and perhaps none is set.
+  if (command == Command{"sudo", "-v"}) return Execute(as, AsRoot({"true"}), quiet);
   if (tool == "sudo" && !command.at(1).starts_with('-')) {
     return Translate({"sudo"}, After(1, command), quiet);
   }

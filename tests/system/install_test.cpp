@@ -159,7 +159,7 @@ TEST_F(Installed, TheUninstallerLeavesOnlyTheUsersFilesAndTheLog) {
                             Not(HasSubstr("WARNING")), Not(HasSubstr("/MacOS/"))));
   ExpectNothingRuns();
   EXPECT_THAT(
-      NewFiles({"/home/alice/.Tessara3/_cache_/", "/etc/mtab"}),
+      NewFiles({"/home/alice/.Tessara3/_cache_/", "/home/alice/.sudo_as_admin", "/etc/mtab"}),
       testing::ElementsAre("/Library/Logs/Tessara/install.log", "/home/alice/Tessara/a.txt"));
   EXPECT_EQ(ReadFile("/home/alice/Tessara/a.txt"), "mine\n");
   EXPECT_THAT(ReadFile("/Library/Logs/Tessara/install.log"),
