@@ -14,6 +14,12 @@ need_fuse() {
                           "or start the container with --device /dev/fuse --cap-add SYS_ADMIN"
 }
 
+# Of those who mount as themselves.
+need_own_fuse() {
+  need_fuse
+  [ -w /dev/fuse ] || die "you may not use /dev/fuse: run as root, or 'sudo chmod 666 /dev/fuse'"
+}
+
 # What mounting as a plain user needs. Without the link, which a minimal Debian lacks, fusermount
 # mounts for a user but won't unmount.
 prepare_mounts() {

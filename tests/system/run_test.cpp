@@ -127,7 +127,8 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
   EXPECT_THAT(Say("./run"), HasSubstr(Volume("Files"))) << "from a terminal without the display";
   Say("echo hello > " + Volume("Files") + "/a; ./run stop");
-  EXPECT_EQ(Try("pgrep -a Tessara").output, "");
+  EXPECT_EQ(Try("! pgrep -a Tessara; ls -d /tmp/Tessara3*").output,
+            "ls: cannot access '/tmp/Tessara3*': No such file or directory\n");
   EXPECT_EQ(Say("cat ~" + GetParam() + "/Tessara/a"), "hello\n");
 
   EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
