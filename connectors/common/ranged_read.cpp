@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "common/http/http_status.h"
+
 RangedRead::RangedRead(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
                        IFetchCallback* sink)
     : context_(std::move(handle), sink, offset, length) {}
@@ -15,11 +17,13 @@ std::string RangedRead::RangeText() const {
 _CURLRTN RangedRead::Perform(CURLImpl& curl) {
   curl.BindHandleForDownload(context_.handle());
   _CURLRTN answer = curl.PerformGet(context_);
+  only_promised_ = answer.status == http::kAccepted;
   if (answer.Succeeded() && FlushRest(context_) != AERROR::SUCCESS) answer.code = CURLE_WRITE_ERROR;
   return answer;
 }
 
 AERROR RangedRead::Result(AERROR result) const {
+  if (result == AERROR::SUCCESS && only_promised_) result = AERROR::FILE_READ_FAILED;
   const bool closed = context_.handle() && !context_.handle()->IsOpened();
   return ReadResult(context_, result != AERROR::SUCCESS && closed ? AERROR::READ_CANCELED : result);
 }

@@ -27,11 +27,13 @@ class RangedRead {
   _CURLRTN Perform(CURLImpl& curl);
 
   // What Read answers after its requests ended with `result`: the sink's code when it failed,
-  // READ_CANCELED for a failure with a closed handle, else `result`.
+  // READ_CANCELED for a failure with a closed handle, FILE_READ_FAILED when the content was only
+  // promised (the host would take the range for empty), else `result`.
   AERROR Result(AERROR result) const;
 
   const _RAWRITECTX& context() const { return context_; }
 
  private:
   _RAWRITECTX context_;
+  bool only_promised_ = false;  // by the last answer
 };

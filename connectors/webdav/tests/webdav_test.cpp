@@ -198,6 +198,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"read", 500, 5, AERROR::FILE_READ_FAILED},
       {"read", 503, 1, AERROR::FILE_READ_FAILED},
       {"read", 304, 1, AERROR::FILE_READ_FAILED},
+      {"read", 202, 1, AERROR::FILE_READ_FAILED},
       {"upload", 409, 5, AERROR::FILE_WRITE_FAILED},
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
