@@ -6,6 +6,7 @@
 
 #include "common/path.h"
 #include "filesystem/keep/keep_store.h"
+#include "platform/disk.h"
 #include "platform/mounts.h"
 
 namespace tskeep {
@@ -16,11 +17,13 @@ namespace fs = std::filesystem;
 constexpr std::string_view kVolumesFolder = "/Volumes/";
 
 bool KeepFile(const std::string& path, const std::string& inside) {
+  // What its program has yet to write would be lost. The next mount keeps it.
+  if (platform::IsOpenSomewhere(path)) return false;
   std::error_code error;
   const auto size = fs::file_size(path, error);
   if (error) return false;
   Request request = {inside, static_cast<long long>(size), /*new_file=*/true, path};
-  request.source_is_final = true;  // Whoever still writes it writes the kept file.
+  request.source_is_final = true;
   request.reader = [&path](const std::string& target) {
     std::error_code failure;
     fs::copy_file(path, target, failure);

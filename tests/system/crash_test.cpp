@@ -1,4 +1,6 @@
 // Processes die and hang at the worst moments; no file is lost and the service goes on.
+#include <fstream>
+
 #include "common/places.h"
 #include "platform/mounts.h"
 #include "tests/system/service_test.h"
@@ -35,6 +37,23 @@ TEST_F(Crash, WhatAProgramSavesWhileTheDriveIsOffIsKeptAndTheDriveComesBack) {
   ASSERT_EQ(symlink("nowhere", (drive / ".#a.txt").c_str()), 0);
   ExpectServes(service_.Mount(drive));
   EXPECT_EQ(KeptCopies("a.txt"), std::vector<std::string>{"saved meanwhile"});
+  service_.Unmount(drive);
+  ExpectNothingLeft();
+}
+
+TEST_F(Crash, AFileThatIsStillBeingWrittenIsKeptWholeByALaterMount) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  kill(drive.Child(), SIGKILL);
+  AwaitStep("disconnected", drive);
+  {
+    std::ofstream log(drive / "log.txt");
+    log << "begun, " << std::flush;
+    service_.Mount(drive);
+    log << "ended";
+  }
+  service_.Unmount(drive);
+  service_.Mount(drive);
+  EXPECT_EQ(KeptCopies("log.txt"), std::vector<std::string>{"begun, ended"});
   service_.Unmount(drive);
   ExpectNothingLeft();
 }
