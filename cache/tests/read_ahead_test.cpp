@@ -107,7 +107,9 @@ TEST_F(ReadAheadTest, AReadWaitsForADownloadThatHasOnlyJustBegun) {
   EXPECT_TRUE(file.Reads(Block(15 * kMiB)));
   whole.wait();
   // A busy machine can make it a slow one after all.
-  if (std::chrono::steady_clock::now() - began < 1s) EXPECT_EQ(file.source.requests().size(), 1);
+  if (std::chrono::steady_clock::now() - began < 1s) {
+    EXPECT_EQ(file.source.requests().size(), 1);
+  }
 }
 
 TEST(LinkMeter, RangesStartShortAndGrowOnlyOnAQuickLink) {
