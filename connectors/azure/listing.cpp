@@ -85,12 +85,12 @@ AERROR AzureBlob::GetFiles(const std::string& path, IFileList& sink) {
   BlobListing listing(path + "/");
   listing.query["delimiter"] = "/";
   listing.query["maxresults"] = std::to_string(kEntriesPerPage);
-  std::unordered_set<std::string> shown;  // a folder can be there twice, as a stub and as a prefix
+  std::unordered_set<std::string> folders;  // one can be there twice, as a stub and as a prefix
   return Enumerate("GetFiles", {"GET", listing.container, listing.query}, [&](const Entry& entry) {
     // Of the folder's own marker this leaves a blank or nothing.
     std::string name = entry.name.substr(listing.rest.size());
     if (entry.folder && name.ends_with('/')) name.pop_back();
-    if (shown.insert(name).second) Show(path, name, entry, sink);
+    if (!entry.folder || folders.insert(name).second) Show(path, name, entry, sink);
   });
 }
 

@@ -186,6 +186,7 @@ TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
   const Item top = drive_.Child(box_, "top");
   Item folder = drive_.Child(top, "a");
   const Item namesake = drive_.Put(top, "a", "a file of the folder's name");
+  EXPECT_THAT(drive_.Names(top), ElementsAre("a", "a"));
   EXPECT_THAT(drive_.Names(folder), ElementsAre("f"));
   ASSERT_EQ(drive_.Move(&folder, top, top, "b"), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("a", "b"));
