@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::chrono::seconds kSlowServer{15}, kSlowFileSystem{5};
 constexpr std::chrono::seconds kPauseBeforeNextList{60};
-constexpr int kMostListsAtOnce = 5;
+constexpr int kMostListsAtOnce = 20;
 constexpr char kStalled[] = " (SLOW - child pipe stalled?)";
 
 }  // namespace
@@ -186,24 +186,23 @@ void CParentPipe::TFLS_Connected(TFLSession& session) {
 
 std::optional<std::string> CParentPipe::FetchAndApplyLocks(TFLSession& session) {
   const auto generation = session.generation();
-  for (int left = kMostListsAtOnce;; --left) {
+  std::optional<std::string> list;
+  for (int tries = 0; tries < kMostListsAtOnce; ++tries) {
     const unsigned changes = lock_changes_;
-    // Applied, a list that a change has overtaken would free a file that was locked meanwhile.
-    const auto is_current = [&] { return changes == lock_changes_ || left == 1; };
     const StepTimer fetching(kSlowServer);
-    auto list = session.api().GetLockedFileListFromServer(GetDriveID());
+    list = session.api().GetLockedFileListFromServer(GetDriveID());
     fetching.Log("TFLS_Connected: filelock HTTP drive=%d result=%d", GetDriveID(), list ? 0 : 1);
     if (!session.IsConnected() || session.generation() != generation) return std::nullopt;
-    if (!list) {
-      FetchLocksLater();
-      return std::nullopt;
-    }
-    if (!is_current()) continue;
+    if (!list) break;
+    // Applied, a list that a change has overtaken would free a file that was locked meanwhile.
+    if (changes != lock_changes_) continue;
     const StepTimer applying(kSlowFileSystem, kStalled);
     ApplyLockedFileList(*list);
     applying.Log("TFLS_Connected: ApplyLockedFileList(child pipe) drive=%d", GetDriveID());
-    if (is_current()) return list;
+    if (changes == lock_changes_) return list;
   }
+  FetchLocksLater();
+  return list;
 }
 
 void CParentPipe::FetchLocksLater() {
