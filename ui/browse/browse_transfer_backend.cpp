@@ -101,18 +101,19 @@ Task<> TsbrTransferBackend::Download(Job job) {
 }
 
 Task<> TsbrTransferBackend::SendNew(Job job) {
-  if (GoesAside(*job)) {
+  const bool goes_aside = GoesAside(*job);
+  if (goes_aside) {
     if (job->row.total > kSmallFile) co_await ThrowIfTaken(job);  // Rather than after hours.
     const FileEntry copy = co_await SendAside(job);
     co_await ThrowIfTaken(job);
     const bool named = co_await GiveName(job, copy);
     if (named) co_return;
-    // A drop box takes files and nothing else.
-    job->drive.session->refusesRenames = true;
     std::exchange(job->committing, std::nullopt)->Complete(false);
   }
   if (!job->drive.session->allowsTwins()) co_await ThrowIfTaken(job);
   job->remoteId = co_await Send(job, job->row.remoteName());
+  // A drop box takes files and nothing else. Had this been refused too, it was for the name.
+  if (goes_aside) job->drive.session->refusesRenames = true;
 }
 
 Task<> TsbrTransferBackend::ThrowIfTaken(Job job) {

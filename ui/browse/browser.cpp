@@ -14,7 +14,8 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
       controller(clock, sessions, repository, recent, resumeLastPath),
       transfers({clock, l10n, downloadDir, sessions, repository, local, backend, controller}),
       locks(clock, lockCalls, drives),
-      lockPanel(locks) {
+      lockPanel(locks),
+      clock_(clock) {
   const auto update = [this] {
     actions_.Set(ActionAvailability::of(controller.value(), locks.state()));
   };
@@ -23,7 +24,11 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
 }
 
 Task<> Browser::resetForSignOut() {
-  const std::exception_ptr error = co_await ErrorOf(transfers.cancelAll());
+  // A file that is just getting its name can't be cancelled, and its server may be silent. It goes
+  // on in the session that it holds.
+  constexpr Duration kLimit = std::chrono::seconds(3);
+  const std::exception_ptr error =
+      co_await ErrorOf(WithTimeout(clock_, kLimit, transfers.cancelAll()));
   if (error) TsLog::w("browse", "로그아웃 정리 실패 — 탐색 전송 취소", error);
   transfers.reset();
   sessions.releaseAll();

@@ -39,6 +39,7 @@ class Browser {
   const StateHolder<ActionAvailability>& actions() const { return actions_; }
 
  private:
+  Clock& clock_;
   Value<ActionAvailability> actions_;
 };
 

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <filesystem>
 
+#include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "ui/browse/tests/browser_fixture.h"
@@ -192,6 +193,22 @@ TEST_F(BrowserTest, AServerThatRenamesNothingStillTakesNewFiles) {
   EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"file", "new"}}));
 }
 
+TEST_F(BrowserTest, ANameThatTheServerForbidsCostsNoOtherFileItsTemporaryName) {
+  ::test::FtpStorage storage(::test::ServerKind::kProFtpd,
+                             {{"CONFIG", "PathDenyFilter \"forbidden$\""}});
+  const std::string root = storage.OnDisk("");
+  WriteFile(local_ / "forbidden", "new");
+  WriteHugeFile(local_ / "huge");
+  AddDrive("Work", storage.Drive());
+  Open("Work");
+  Upload({"forbidden"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("forbidden")));
+  Upload({"huge"});
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(root, "huge"); }));
+  EXPECT_FALSE(fs::exists(root + "/huge"));
+}
+
 TEST_F(SftpDrive, ADownloadThatDoesNotReachTheDiskIsNotDone) {
   WriteFile(remote_ / "file", "text");
   Open("Work");
@@ -302,6 +319,23 @@ TEST_F(SftpDrive, TransfersLeaveASessionForListingsAndAllCanBeCancelled) {
   Restart();
   EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
   EXPECT_EQ(std::ranges::distance(fs::directory_iterator(remote_.root)), 4);
+}
+
+TEST_F(SftpDrive, ASignOutDoesNotWaitForASilentServer) {
+  WriteFile(remote_ / "other", "o");
+  WriteFile(local_ / "file", "new");
+  Open("Work");
+  Upload({"file"});
+  bool silent = false;  // From the moment on in which the sent file is to get its name.
+  AfterNextListing([&] {
+    remote_.storage->Freeze();
+    silent = true;
+  });
+  ASSERT_TRUE(RunUntil([&] { return silent; }));
+  Await(browser_->resetForSignOut());
+  EXPECT_FALSE(browser_->transfers.idle().isReady());
+  remote_.storage->Thaw();
+  EXPECT_TRUE(RunUntil([&] { return fs::exists(remote_ / "file"); }));
 }
 
 TEST_F(SftpDrive, ADownloadChangesNoLocalFile) {
