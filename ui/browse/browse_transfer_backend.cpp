@@ -135,8 +135,7 @@ Task<bool> TsbrTransferBackend::GiveName(Job job, FileEntry copy) {
   std::exception_ptr error;
   try {
     if (job->drive.session->isFtpFamily()) co_await repository_.noteNewFile(job->drive, copy);
-    job->remoteId = co_await repository_.rename(job->drive, copy, job->row.remoteName());
-    job->leftovers.removeAll(copy.name);
+    co_await Rename(job, copy);
     co_return true;
   } catch (...) {
     error = std::current_exception();
@@ -149,6 +148,35 @@ Task<bool> TsbrTransferBackend::GiveName(Job job, FileEntry copy) {
   if (folder.find(job->row.remoteName())) throw FileOpException(FileOpErrorKind::alreadyExists);
   if (!folder.find(copy.name)) std::rethrow_exception(error);
   co_return false;
+}
+
+// A refusal, a line that broke before the server did it and one that broke before it said so look
+// alike. A listing and a second try tell them apart.
+Task<> TsbrTransferBackend::Rename(Job job, FileEntry copy) {
+  const QString name = job->row.remoteName();
+  for (bool last_try = false;; last_try = true) {
+    std::exception_ptr error;
+    try {
+      job->remoteId = co_await repository_.rename(job->drive, copy, name);
+      break;
+    } catch (...) {
+      error = std::current_exception();
+    }
+    FolderListing folder;
+    try {
+      folder = co_await repository_.listWhole(job->drive, job->row.parentPath());
+    } catch (...) {  // The first error is the one to tell.
+    }
+    const FileEntryRef named = folder.find(name);
+    const bool still_aside = folder.find(copy.name) != nullptr;
+    if (still_aside && !named && !last_try) continue;
+    if (still_aside || !named || named->isDir || named->sizeBytes != copy.sizeBytes) {
+      std::rethrow_exception(error);
+    }
+    job->remoteId = named->remoteId;
+    break;
+  }
+  job->leftovers.removeAll(copy.name);
 }
 
 Task<> TsbrTransferBackend::Overwrite(Job job) {
@@ -165,9 +193,8 @@ Task<> TsbrTransferBackend::Overwrite(Job job) {
   if (!copy) throw FileOpException(FileOpErrorKind::notFound);
   if (const FileEntryRef old = job->oldFileIn(folder)) co_await RemoveOldFile(job, *old, sent.name);
   job->stranded = sent.name;
-  job->remoteId = co_await repository_.rename(job->drive, *copy, job->row.remoteName());
+  co_await Rename(job, *copy);
   job->stranded.clear();
-  job->leftovers.removeAll(sent.name);
 }
 
 // After a failure the new copy is given up only when the old file is seen to be there still: the

@@ -69,6 +69,8 @@ class TsbrTransferBackend : public QObject {
   Task<FileEntry> SendAside(Job job);
   // False when the server won't rename.
   Task<bool> GiveName(Job job, FileEntry copy);
+  // Throws unless the copy has its name then.
+  Task<> Rename(Job job, FileEntry copy);
   Task<> Overwrite(Job job);
   Task<> RemoveOldFile(Job job, FileEntry old, QString temporaryName);
   Task<> RemoveLeftovers(Job job, DriveAccess drive, QStringList names);

@@ -5,9 +5,12 @@
 #include <atomic>
 #include <filesystem>
 
+#include "common/json_of.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "tests/servers/fault_proxy.h"
 #include "ui/browse/tests/browser_fixture.h"
 
 static std::atomic<bool> g_disk_fails = false;
@@ -181,6 +184,20 @@ TEST_F(SftpDrive, TheNewCopyStaysWhenTheAnswerToDeletingTheOldFileIsLost) {
   EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
 }
 
+TEST_F(BrowserTest, AnUploadIsDoneWhenOnlyTheAnswerToItsRenameIsLost) {
+  const ::test::Server server(::test::ServerKind::kApache);
+  ::test::FaultProxy proxy(server.port());
+  WriteFile(server.folder() / "file", "old");
+  WriteFile(local_ / "file", "newer");
+  AddDrive("Work", ::test::WebDavDrive(proxy.Url("http")));
+  Open("Work");
+  Upload({"file"}, overwrite);
+  AfterNextListing([&] { proxy.Script({"ok", "cut 0"}); });  // The old file is deleted first.
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  EXPECT_EQ(TreeOf(server.folder()), (DiskTree{{"file", "newer"}}));
+}
+
 TEST_F(BrowserTest, AServerThatRenamesNothingStillTakesNewFiles) {
   ::test::SftpStorage storage(::test::ServerOptions{{"ARGS", "-P rename,posix-rename"}});
   WriteFile(local_ / "file", "new");
@@ -204,6 +221,26 @@ TEST_F(BrowserTest, ANameThatTheServerForbidsCostsNoOtherFileItsTemporaryName) {
   Upload({"forbidden"});
   AwaitTransfers();
   EXPECT_THAT(FailedRows(), ElementsAre(Key("forbidden")));
+  Upload({"huge"});
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(root, "huge"); }));
+  EXPECT_FALSE(fs::exists(root + "/huge"));
+}
+
+TEST_F(BrowserTest, ABrokenLineIsNoRefusalToRename) {
+  ::test::FtpStorage storage;
+  ::test::FaultProxy proxy(storage.server().port());
+  const std::string root = storage.OnDisk("");
+  WriteFile(root + "/other", "o");
+  WriteFile(local_ / "file", "new");
+  WriteHugeFile(local_ / "huge");
+  ::test::DriveSpec drive = storage.Drive();
+  drive.sign_in = storage.SignIn(JsonOf({{"url", proxy.Url("ftp")}}).ToText());
+  AddDrive("Work", drive);
+  Open("Work");
+  Upload({"file"});
+  AfterNextListing([&] { proxy.Script({"cut 0"}); });  // The sent file gets its name next.
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), IsEmpty());
   Upload({"huge"});
   ASSERT_TRUE(RunUntil([&] { return IsFilling(root, "huge"); }));
   EXPECT_FALSE(fs::exists(root + "/huge"));
