@@ -54,7 +54,10 @@ DriveRecordInputs DriveAddController::RecordInputs() const {
                            .connectInfo = connect_info_,
                            .protocolInfo = session_.protocolInfo,
                            .userInfo = session_.userInfo};
-  if (!state().showsTeamLoginMethod()) inputs.values.useTeamAdminCredentials = false;
+  // An edit keeps the choice while the storage's forms are unread, as without its library.
+  if (!state().showsTeamLoginMethod() && inputs.authType != PtAuth::unknown) {
+    inputs.values.useTeamAdminCredentials = false;
+  }
   return inputs;
 }
 

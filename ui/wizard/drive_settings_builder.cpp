@@ -11,6 +11,7 @@ namespace ui {
 namespace {
 
 std::string RootFor(const QString& root, PtAuth auth) {
+  if (auth == PtAuth::unknown) return root.toStdString();
   if (isOAuth(auth)) return root == "/" ? "" : root.toStdString();
   return root.isEmpty() ? "/" : root.toStdString();
 }

@@ -196,5 +196,24 @@ TEST_F(Editing, ATeamsMemberChangesOnlyTheAccountAndCannotReadTheSavedPassword) 
   Upload(Mount("TEAM_WebDAV") + "/new", "hello");
 }
 
+// Such a drive comes from another device.
+TEST_F(Editing, ATeamsDriveOfAStorageWithoutALibraryKeepsItsSharedSignIn) {
+  const std::string alice = system_.NewUser("alice@example.org");
+  system_.server.JoinTeam("alice@example.org", "Sales", /*maintainer=*/true);
+  StartAs(alice);
+  JsonObject record = StorageRecord("TEAM_Work", storage_.Drive());
+  record.Insert("type", "s3");
+  record.Insert("item_type", "team");
+  record.Insert("team_drive_preserve_connection_info", true);
+  record["mount_info"].Insert("remote_root", "");
+  system_.agent.AddDrive(alice, record);
+  Edit("TEAM_Work");
+  ui().Type("driveAdd.name", "Archive");
+  Save();
+  const JsonObject saved = Record("TEAM_Archive");
+  EXPECT_TRUE(saved.BoolAt("team_drive_preserve_connection_info"));
+  EXPECT_EQ(saved.TextAt("mount_info/remote_root", "none"), "");
+}
+
 }  // namespace
 }  // namespace test
