@@ -1,5 +1,6 @@
 #include "common/json_of.h"
 #include "ui/drives/drives.h"
+#include "ui/ffi/fs_channel.h"
 #include "ui/log/ts_log.h"
 #include "ui/protocols/protocol_catalog.h"
 #include "ui/protocols/protocol_info.h"
@@ -95,6 +96,7 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
       co_return Spawn(repository.destroy(session.id));
     }
     session_ = session;
+    session_is_stored_ = silent && test.connectInfo;
     if (silent && test.connectInfo) co_await StoreRenewedTokens(turn, type, *test.connectInfo);
     if (!turn) co_return;
     co_return Update([&](DriveAddState& next) {
@@ -129,6 +131,24 @@ Task<> DriveAddController::StoreRenewedTokens(Turn turn, QString type, JsonObjec
   connect_info_stored_ = false;
   for (const char* key : kTokenKeys) session_.protocolInfo.Remove(key);
   return SaveSilentRefresh(turn, type, *connect_info_);
+}
+
+// A listing in the folder picker may renew them too, however long after the test.
+void DriveAddController::OnServiceEvent(const FsEvent& event) {
+  const std::optional<QString> pid = textOf(session_.protocolInfo, "pid");
+  const JsonObject info = memberOf(event.raw, "data");
+  if (event.cmd != "write_protocol_info" || !pid || textOf(info, "pid") != pid) return;
+  const JsonObject used =
+      connect_info_ ? *connect_info_ : originOAuth(OriginInfo()).value_or(JsonObject());
+  bool renewed = false;
+  for (const char* key : kTokenKeys) {
+    const std::optional<QString> token = textOf(info, key);
+    if (!token || token == textOf(memberOf(used, "results"), key)) continue;
+    session_.protocolInfo.Insert(key, token->toStdString());
+    renewed = true;
+  }
+  if (!renewed || !session_is_stored_ || state().in<DriveAddSaving>() || leaving_) return;
+  Spawn(StoreRenewedTokens(turn_.get(), *state().values.type, used));
 }
 
 Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTest test) {

@@ -1,11 +1,17 @@
 #include "ui/wizard/drive_add_controller.h"
 
 #include "ui/drives/drives.h"
+#include "ui/ffi/fs_channel.h"
 #include "ui/log/ts_log.h"
 #include "ui/util/json_fields.h"
 #include "ui/wizard/drive_settings_builder.h"
 
 namespace ui {
+
+DriveAddController::DriveAddController(Needs needs) : needs_(std::move(needs)) {
+  QObject::connect(&needs_.drives.needs.service, &FsChannel::received, this,
+                   &DriveAddController::OnServiceEvent);
+}
 
 DriveAddController::~DriveAddController() {
   cancelAuthentication();

@@ -19,6 +19,7 @@ namespace ui {
 class Drives;
 struct AccountRole;
 struct DriveOAuth;
+struct FsEvent;
 struct DriveRecordInputs;
 
 class DriveAddController : public StateHolder<DriveAddState> {
@@ -37,7 +38,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
     EditObserver driveEdited;
   };
 
-  explicit DriveAddController(Needs needs) : needs_(std::move(needs)) {}
+  explicit DriveAddController(Needs needs);
   ~DriveAddController() override;
 
   void begin(const AccountRole& role, DriveItemType itemType);
@@ -103,6 +104,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   Task<bool> RunOAuth(Turn turn, QString type);
   Task<> Test(Turn turn, bool silent);
   Task<> StoreRenewedTokens(Turn turn, QString type, JsonObject used);
+  void OnServiceEvent(const FsEvent& event);
   Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
   std::optional<QString> SavedRcloneSession() const;
   QString AutoName(const QString& type) const;
@@ -126,6 +128,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   const Needs needs_;
   std::unique_ptr<QObject> turn_;
   ProtocolSession session_;
+  bool session_is_stored_ = false;          // It was opened with the record's own sign-in.
   std::optional<JsonObject> connect_info_;  // Of this run's sign-in or silent refresh.
   bool connect_info_stored_ = false;        // Then the record's tokens are at least as new.
   Completer<> auth_cancel_;

@@ -1,5 +1,6 @@
 #include "ui/wizard/drive_add_repository.h"
 
+#include "common/crypto.h"
 #include "common/json_of.h"
 #include "common/scope_exit.h"
 #include "ui/ffi/channel_support.h"
@@ -107,7 +108,11 @@ Task<ProtocolCommandRaw> DriveAddRepository::Command(int id, ProtocolCommand com
 Task<JsonObject> DriveAddRepository::ProtocolPart(ConnectionTest test) const {
   JsonObject part = JsonObject::GetEmptyObject();
   if (test.savedSession) part.Insert("rclone_session", test.savedSession->toStdString());
-  if (!isRcloneBackend(test.type)) co_return part;
+  if (!isRcloneBackend(test.type)) {
+    // Without one, the service doesn't tell of tokens that a later command renews.
+    part.Insert("pid", NewUUID());
+    co_return part;
+  }
   try {
     const QString device = co_await deviceId();
     part.Insert("device_id", device.toStdString());

@@ -209,6 +209,16 @@ TEST_F(OAuth, TokensThatAnEditsTestRenewsNeedNeitherSaveNorCancel) {
   EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
 }
 
+TEST_F(OAuth, TokensThatAListingRenewsAreKept) {
+  AddBox();
+  Edit("Box");
+  AwaitConnected();
+  box_.ExpireToken();
+  Press("driveAdd.browse");
+  ui().WaitUntil("the listing", [&] { return !ui().Keys("driveAdd.folder.row.").empty(); });
+  ui().WaitUntil("the tokens", [&] { return StoredRefreshToken() == box_.refresh_token(); });
+}
+
 TEST_F(OAuth, AProxyThatRefusesTheExchangeIsNamed) {
   const Server proxy(ServerKind::kHttpProxy, {{"AUTH", "1"}});
   const ui::ProxyRouteHolder route(
