@@ -54,7 +54,7 @@ Rectangle {
     }
 
     objectName: "shell.account.menu"
-    height: column.implicitHeight + 8
+    implicitHeight: column.implicitHeight + 8
     radius: 9
     color: theme.surfaceRaised
     border.color: theme.borderStrong

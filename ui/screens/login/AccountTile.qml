@@ -1,16 +1,33 @@
 import QtQuick 2.15
 import QtQuick.Layouts 1.15
+import QtQuick.Templates 2.15 as T
 import Tessara 1.0
 import "../common"
 
-Column {
+Item {
     id: tile
 
     required property QtObject vm
 
-    spacing: 6
+    implicitHeight: row.height
 
-    AccountMenu { width: tile.width; visible: tile.vm.menuOpen; vm: tile.vm }
+    T.Popup {
+        y: -height - 6
+        width: tile.width
+        height: contentItem.implicitHeight
+        visible: tile.vm.menuOpen
+        modal: true
+        dim: false
+        focus: true
+        closePolicy: T.Popup.CloseOnEscape | T.Popup.CloseOnPressOutside
+        onClosed: tile.vm.menuOpen = false
+
+        contentItem: AccountMenu {
+            vm: tile.vm
+            LayoutMirroring.enabled: l10n.rightToLeft
+            LayoutMirroring.childrenInherit: true
+        }
+    }
     Pressable {
         id: row
         objectName: "shell.account"

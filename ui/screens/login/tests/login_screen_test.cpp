@@ -131,6 +131,9 @@ TEST_F(LoginScreenTest, TheTileTellsWhatHasFailed) {
   ui.Click("shell.account.mode.light");
   EXPECT_EQ(mode_.state(), ThemeMode::light);
   Pictures("account", "menu");
+  ui.Press(Qt::Key_Escape);
+  ui.WaitGone("shell.account.menu");
+  ui.Click("shell.account");
   ui.Click("shell.account.manage");
   ui.WaitGone("shell.account.menu");
   ui.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
