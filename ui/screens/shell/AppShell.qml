@@ -16,9 +16,12 @@ FocusScope {
     }
 
     ScreenLoader {
+        id: page
         anchors { left: rail.right; right: parent.right; top: parent.top; bottom: parent.bottom }
         focus: true
         screen: shell.vm.page
+        // While nothing on the page has the focus. Else Tab would begin with the rail.
+        Keys.onTabPressed: page.nextItemInFocusChain().forceActiveFocus(Qt.TabFocusReason)
     }
 
     Repeater {

@@ -78,6 +78,15 @@ TEST_F(MainWindowTest, BadgesShowAKnownCountOfDrivesAndAnyActiveTransfers) {
   EXPECT_EQ(ui_.Text("shell.nav.uploading.badge"), "3");
 }
 
+TEST_F(MainWindowTest, TabBeginsOnThePage) {
+  for (const char* page : {"drives", "settings"}) {
+    ui_.Click(QString("shell.nav.") + page);
+    ui_.Wait(QString("page.") + page);
+    ui_.Press(Qt::Key_Tab);
+    EXPECT_EQ(ui_.FocusedKey(), "field") << page;
+  }
+}
+
 TEST_F(MainWindowTest, ADialogKeepsPointerAndKeysAndGivesTheFocusBack) {
   ui_.Type("field", "typed");
   auto asked = shell_.dialogs.Ask(Question("q"));
