@@ -176,9 +176,11 @@ DynamicForm::DynamicForm(Needs needs, FormValues values)
     }
     groups_ << QVariant::fromValue(view);
   }
+  // The first to fill, or a password: who comes back to a filled form has mostly mistyped that.
   const auto to_fill = std::ranges::find_if(fields_, [](const FormField* field) {
     const FormFieldView& view = field->view();
-    return view.enabled && view.text.isEmpty() && (view.kind == "text" || view.kind == "url");
+    return view.enabled && (view.text.isEmpty() || view.secret) &&
+           (view.kind == "text" || view.kind == "url");
   });
   if (to_fill != fields_.end()) (*to_fill)->takes_focus_ = true;
 }

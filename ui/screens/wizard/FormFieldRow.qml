@@ -65,7 +65,7 @@ Item {
             secret: row.view.secret
             revealable: row.view.revealable
             onEdited: row.field.setText(text)
-            Component.onCompleted: if (row.field.takesFocus) Qt.callLater(input.forceActiveFocus)
+            Component.onCompleted: if (row.field.takesFocus) Qt.callLater(takeFocus)
         }
     }
 
@@ -94,7 +94,7 @@ Item {
                 hint: row.view.hint
                 onEdited: row.field.typeHost(text)
                 onCompleted: row.field.completeHost(text)
-                Component.onCompleted: if (row.field.takesFocus) Qt.callLater(input.forceActiveFocus)
+                Component.onCompleted: if (row.field.takesFocus) Qt.callLater(takeFocus)
             }
 
             Column {

@@ -22,6 +22,10 @@ Item {
     signal completed(string text)
 
     function show() { if (input.text !== shown) input.text = shown }
+    function takeFocus() {
+        input.forceActiveFocus()
+        input.selectAll()
+    }
 
     implicitWidth: field.implicitWidth
     implicitHeight: field.implicitHeight

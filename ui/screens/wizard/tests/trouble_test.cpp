@@ -41,6 +41,7 @@ TEST_F(Trouble, AFailedTestSaysWhyAndKeepsWhatWasTyped) {
   Picture("certificate");
   Press("driveAdd.connect");
   EXPECT_EQ(ui().Text(Field("password")), kServerPassword);
+  ui().WaitUntil("the focus", [&] { return ui().FocusedKey() == Field("password"); });
   ui().Click(Field("ssl_no_verify"));
   Submit();
   AwaitConnected();
