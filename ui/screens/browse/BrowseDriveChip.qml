@@ -41,6 +41,12 @@ Pressable {
     T.Popup {
         id: menu
 
+        function pick(guid) {
+            const vm = chip.vm  // Closing takes the item away that calls this.
+            close()
+            vm.pick(guid)
+        }
+
         x: chip.mirrored ? chip.width - width : 0
         y: chip.height + 4
         implicitWidth: 320 + 2 * padding
@@ -73,6 +79,7 @@ Pressable {
                 hint: l10n.browseSearchDrivesHint
                 value: chip.vm.chipQuery
                 onEdited: chip.vm.chipQuery = text
+                onAccepted: if (list.count === 1) menu.pick(chip.vm.chipCards[0].guid)
             }
             TsText {
                 objectName: "browse.chip.empty"
@@ -102,11 +109,7 @@ Pressable {
                     height: 36
                     horizontalPadding: 10
                     text: modelData.name + (modelData.avatar.isTeam ? "\n" + l10n.driveBadgeTeam : "")
-                    onClicked: {
-                        const guid = modelData.guid, vm = chip.vm  // Closing takes this item away.
-                        menu.close()
-                        vm.pick(guid)
-                    }
+                    onClicked: menu.pick(modelData.guid)
 
                     background: Rectangle {
                         radius: 6

@@ -44,6 +44,7 @@ Item {
             hint: l10n.browseSearchDrivesHint
             value: header.vm.launcherQuery
             onEdited: header.vm.launcherQuery = text
+            onAccepted: if (header.vm.allCards.length === 1) header.vm.pick(header.vm.allCards[0].guid)
         }
     }
     Component {
