@@ -65,7 +65,12 @@ Item {
                     enabled: !entry.disabled
                     tooltip: entry.tooltip || ""
                     Accessible.checked: Boolean(entry.selected)
-                    onTriggered: anchor.chosen(entry)
+                    onTriggered: {
+                        // Closed first: a choice may take its own entry away, and the menu would stay.
+                        const choice = entry
+                        anchor.close()
+                        anchor.chosen(choice)
+                    }
                 }
             }
         }

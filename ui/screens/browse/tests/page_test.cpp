@@ -62,6 +62,14 @@ TEST_F(BrowsePageTest, TheLauncherAndTheChipFindAndOpenDrives) {
   ui_.Click("browse.breadcrumb.home");
   EXPECT_TRUE(ui_.Text("browse.launcher.recent." + first).contains("Photos"));
   Picture("launcher");
+  ui_.Type("browse.launcher.search", "photos");
+  ui_.Press(Qt::Key_Return);
+  ui_.Wait("browse.row.a/b/c");
+  ui_.Click("browse.chip");
+  ui_.Type("browse.chip.search", "build");
+  ui_.Press(Qt::Key_Return);
+  ui_.WaitText("browse.breadcrumb.root", "Build server");
+  ui_.Click("browse.breadcrumb.home");
   ui_.Type("browse.launcher.search", "nothing");
   ui_.Wait("browse.launcher.noResult");
 
@@ -96,6 +104,10 @@ TEST_F(WebDavPage, SortFilterClicksKeysAndTheMenuActOnTheRightRows) {
   Picture("selection-menu");
   ui_.Press(Qt::Key_Escape);
   ui_.WaitGone("browse.menu.delete");
+  ui_.RightClick("browse.row.notes.txt");
+  ui_.Click("browse.menu.refresh");
+  AwaitListing();
+  EXPECT_FALSE(ui_.Has("browse.menu.refresh"));
   ui_.Hover("browse.row.notes.txt");
   ui_.Click("browse.row.notes.txt.kebab");
   ui_.Wait("browse.menu.rename");
