@@ -187,6 +187,14 @@ TEST_P(Run, StopsAlsoWhenTheLauncherWasKilled) {
   EXPECT_THAT(Say("./run stop"), HasSubstr("has stopped"));
 }
 
+TEST_P(Run, DeadVolumesGoAtTheNextStartAndAtTheStop) {
+  const std::string killed = start_ + "; pkill -KILL -f 'Contents/Helpers/(launcher|ts)'; ";
+  Say(killed + start_ + "; echo hello > " + Volume("Files") + "/a");
+  EXPECT_THAT(Say(killed + "./run stop"), HasSubstr("has stopped"));
+  EXPECT_FALSE(platform::IsMounted(Volume("Files")));
+  Say("rmdir " + Volume("Files"), "root");
+}
+
 TEST_P(Run, OneSettingMountsTheFolderThroughFSKit) {
   WriteSettings("[mount]\nbackend=fskit");
   Say(start_ + "; echo hello > " + Volume("Files") + "/fskit.txt");
