@@ -30,6 +30,15 @@ AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation opera
                       [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
 }
 
+// After a failed delete, of which only the answer may have been lost.
+AERROR LookUpAfterwards(const std::shared_ptr<IProtocol_V2>& protocol, const _FS_FILE_V2& item) {
+  const auto look_up = [protocol, item] {
+    _FS_FILE_V2 found;
+    return LookUpItem(*protocol, item.id, item, &found);
+  };
+  return RunInterruptibly(look_up).value_or(AERROR::CANCEL);
+}
+
 }  // namespace
 
 // The download of what the open handles of a file will miss once the server's copy is gone.
@@ -212,8 +221,10 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
   if (!folder || (!path_ids && !guard)) {
     const AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    if (result == AERROR::SUCCESS) return result;
     // No listing takes an unsent edit away, so it could never be got rid of.
-    return IsNotFound(result) && IsModified() ? AERROR::SUCCESS : result;
+    if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
+    return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
   item.id = BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
@@ -258,10 +269,7 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
   if (first == AERROR::SUCCESS) return first;
 
   await_children();
-  const AERROR lookup = RunInterruptibly([protocol, item] {
-                          _FS_FILE_V2 found;
-                          return LookUpItem(*protocol, item.id, item, &found);
-                        }).value_or(AERROR::CANCEL);
+  const AERROR lookup = LookUpAfterwards(protocol, item);
   if (IsNotFound(lookup)) {
     TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
            first, item.id.c_str());

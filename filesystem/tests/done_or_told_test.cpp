@@ -94,6 +94,16 @@ TEST_P(DoneOrTold, ARefusedDeleteBehindAnUploadOrASaveIsTold) {
   }
 }
 
+TEST_P(DoneOrTold, ADeleteWhoseAnswerIsLostIsDone) {
+  server->Put("a", "old");
+  server->FailAfterDoing(Op::kDelete, AERROR::TIMEDOUT);
+  Mount();
+  EXPECT_EQ(Unlink("a"), 0);
+  Sh("! test -e a; printf new > a");
+  ExpectEverywhere({{"a", "new"}});
+  EXPECT_THAT(ErrorsOf(), IsEmpty());
+}
+
 TEST_P(DoneOrTold, ADeleteDoesNotWaitForItsReadersDownload) {
   const std::string content = RandomBytes(4 << 20);
   server->Put("a", content);
