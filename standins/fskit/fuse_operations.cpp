@@ -47,6 +47,10 @@ int GetAttr(Path path, struct stat* status) {
   return OnDisk(path, [=](Path file) { return lstat(file, status); });
 }
 
+int GetAttrOpen(Path, struct stat* status, fuse_file_info* file) {
+  return Result(fstat(Descriptor(file), status));
+}
+
 int ReadLink(Path path, char* target, size_t size) {
   const int length = OnDisk(path, [=](Path link) { return readlink(link, target, size - 1); });
   if (length < 0) return length;
@@ -55,6 +59,7 @@ int ReadLink(Path path, char* target, size_t size) {
 }
 
 int ReadDir(Path path, void* listing, fuse_fill_dir_t add, off_t, fuse_file_info*) {
+  if (!path) return -ENOENT;
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(Drive().OnDisk(path).c_str()), closedir);
   if (!folder) return -errno;
   for (const dirent* entry; errno = 0, (entry = readdir(folder.get())) != nullptr;) {
@@ -138,7 +143,7 @@ int TruncateOpen(Path, off_t size, fuse_file_info* file) {
 
 int Sync(Path, int, fuse_file_info* file) { return -platform::FlushToDisk(Descriptor(file)); }
 int SyncFolder(Path path, int, fuse_file_info*) {
-  return -platform::FlushFolder(Drive().OnDisk(path));
+  return path ? -platform::FlushFolder(Drive().OnDisk(path)) : -ENOENT;
 }
 int Release(Path, fuse_file_info* file) { return Result(close(Descriptor(file))); }
 
@@ -192,7 +197,9 @@ fuse_operations FolderOperations() {
           .fsyncdir = SyncFolder,
           .create = Create,
           .ftruncate = TruncateOpen,
+          .fgetattr = GetAttrOpen,
           .utimens = SetTimes,
+          .flag_nullpath_ok = 1,  // An open file or folder that has been removed has no path.
           .flag_utime_omit_ok = 1};
 }
 

@@ -78,10 +78,11 @@ platform::UniqueFd ClaimMountPoint(const std::string& path) {
   return folder;
 }
 
-// With "auto_unmount" the volume goes when this process does, as an extension's would.
+// With "auto_unmount" the volume goes when this process does, as an extension's would. Without
+// "hard_remove" the removal of an open file would be a rename, which its lock forbids.
 fuse* MountVolume(const Invocation& invocation, Volume& volume) {
   char* options = nullptr;
-  fuse_opt_add_opt(&options, "auto_unmount,big_writes");
+  fuse_opt_add_opt(&options, "auto_unmount,big_writes,hard_remove");
   fuse_opt_add_opt(&options, (std::string("subtype=") + kFSKitVolumeType).c_str());
   fuse_opt_add_opt_escaped(&options, ("fsname=" + invocation.config_path).c_str());
   fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);

@@ -129,11 +129,13 @@ TEST_P(FileLocks, AnOwnLockAllowsWritingAndGoesWithTheFileOrTheDrive) {
   EXPECT_EQ(server_.Locks(team_.bob, team_.drive).at(0).TextAt("file_path"), OnServer("a.txt"));
   EXPECT_TRUE(AwaitLockEvent("file_lock", drive_ / "a.txt").BoolAt("noti_message"));
   AwaitNotices();
-  EXPECT_TRUE(CanWrite("a.txt")) << "the echo of the lock was taken for somebody else's";
+  platform::UniqueFd file(open((drive_ / "a.txt").c_str(), O_WRONLY | O_CLOEXEC));
+  EXPECT_TRUE(file) << "the echo of the lock was taken for somebody else's";
 
   ASSERT_EQ(unlink((drive_ / "a.txt").c_str()), 0);
   AwaitLockEvent("file_unlock", drive_ / "a.txt");
   EXPECT_THAT(team_.LockedPaths(), ElementsAre(OnServer("b.txt"), OnServer("hers")));
+  file.reset();
 
   service_.Unmount(drive_);
   EXPECT_FALSE(AwaitLockEvent("clear_locked_file", drive_.path()).BoolAt("clear_all"));
