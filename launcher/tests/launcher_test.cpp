@@ -84,6 +84,9 @@ TEST_F(Launcher, AKilledProgramComesBackAfterASecondAndSigtermStopsAll) {
 }
 
 TEST_F(Launcher, AProgramThatMemoryWasTooShortForIsTriedAgain) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "a sanitizer needs memory itself, and ends the launcher";
+#endif
   Start(JsonOf({{"0", Entry("service")}}).ToText());
   ASSERT_TRUE(AwaitStarts("service", 1));
   const rlimit none{1, RLIM_INFINITY};
