@@ -193,6 +193,9 @@ AERROR NodeMove::Follow(Route route) {
       break;
     }
     case Route::kUpload:
+      // It was to wait for a delete of the old name, which may be a backup's that waits for it.
+      node_->jobs().SetRecreateWait({});
+      [[fallthrough]];
     case Route::kNone:
       Relink();
       break;

@@ -383,6 +383,20 @@ TEST_P(QueuedRename, ReturnsAtOnceAndHoldsBackWhatIsDoneToBothNames) {
   ExpectEverywhere({{"doc", "NEW"}, {"new", "third"}});
 }
 
+// The delete of a backup waits for the document's upload, which must not wait for that delete.
+TEST_P(Rename, AFileMadeUnderItsBackupsNameBecomesTheDocument) {
+  server->Put("doc", "old");
+  Mount({.ini = "upload_drain_timeout=3000"});
+  ASSERT_EQ(Move("doc", "x.tmp"), 0);
+  OpenFile editor(drive / "doc", O_WRONLY | O_CREAT);
+  editor.Write("first");  // Not sent yet, so the server keeps the backup.
+  Sh("rm x.tmp; echo -n second > x.tmp; mv x.tmp doc");
+  editor.Close();
+  ExpectEverywhere({{"doc", "second"}});
+  EXPECT_EQ(drive.log().find("past budget"), std::string::npos);
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 TEST(RenameOverTable, HoldsUpOtherThreadsOnThatNameOnly) {
   RenameOverTable table;
   std::future<void> other;
