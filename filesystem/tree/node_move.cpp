@@ -93,7 +93,15 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
-  if (result == AERROR::SUCCESS) result = Follow(*route);
+  const auto filter = node_->GetFSFilter();
+  const bool to_send = takes_over || (node_->IsOfflineOnly() && filter &&
+                                      !filter->IsOfflineOnly(process_.c_str(), name_.c_str()));
+  if (result == AERROR::SUCCESS) {
+    // First, since the delete of a backup looks at the file that has the document's name, and
+    // doesn't wait for one that stays local. Follow() then calls no server, so it can't fail.
+    if (to_send) MarkToSend();
+    result = Follow(*route);
+  }
   if (result != AERROR::SUCCESS) {
     if (replaced_) replaced_->ReleaseFetched();
     if (target && target->dropped) replaced_->RequeuePendingUpload();
@@ -101,23 +109,18 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   }
 
   if (takes_over) TakeOverReplacedItem();
+  if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
   node_->spool().FollowRename(row.path);
-
-  const auto filter = node_->GetFSFilter();
-  const bool goes_online =
-      node_->IsOfflineOnly() &&
-      (takes_over || (filter && !filter->IsOfflineOnly(process_.c_str(), name_.c_str())));
-  if (goes_online || takes_over) {
-    node_->SetModified();
-    node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
-    node_->unsent().RecordUnsent();
-  }
   // Where a program still has the file open, its close sends it.
-  *upload_due = ((goes_online || takes_over) && !node_->IsOpenForWriting()) ||
-                (row.running && route == Route::kUpload);
+  *upload_due = (to_send && !node_->IsOpenForWriting()) || (row.running && route == Route::kUpload);
   return AERROR::SUCCESS;
+}
+
+void NodeMove::MarkToSend() {
+  node_->SetModified();
+  node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
 }
 
 // Nothing when an upload that goes on could end up over the wrong file.

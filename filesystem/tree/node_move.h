@@ -50,6 +50,7 @@ class NodeMove {
   AERROR RenameFile();
   AERROR RenameHeldFile(UploadRow& row, bool* upload_due);
   void SettleUpload(UploadRow& row);
+  void MarkToSend();
   std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
   AERROR CheckUnseenTarget(Route& route);
   AERROR Follow(Route route);

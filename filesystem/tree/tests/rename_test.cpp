@@ -7,6 +7,7 @@
 #include "common/scope_exit.h"
 #include "filesystem/engine/rename_over_table.h"
 #include "filesystem/item/file_base.h"
+#include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tests/drive_fixture.h"
 
 namespace {
@@ -395,6 +396,30 @@ TEST_P(Rename, AFileMadeUnderItsBackupsNameBecomesTheDocument) {
   ExpectEverywhere({{"doc", "second"}});
   EXPECT_EQ(drive.log().find("past budget"), std::string::npos);
   EXPECT_EQ(drive.events().Failures(), "");
+}
+
+// Each of them becomes the document in the middle of the backup's delete asking for it.
+TEST_P(Rename, ABackupOutlivesSavesThatFollowOneAnother) {
+  server->Put("doc", "old");
+  Mount();
+  ASSERT_EQ(Move("doc", "backup"), 0);
+  auto editor = std::make_unique<OpenFile>(drive / "doc", O_WRONLY | O_CREAT);
+  editor->Write("first");
+  Sh("rm backup");
+
+  std::jthread guard_asker([](const std::stop_token& stop) {
+    while (!stop.stop_requested()) PathOpChain::Instance().AskGuardsAgain();
+  });
+  for (int save = 0; save < 100; ++save) {
+    auto next = std::make_unique<OpenFile>(drive / "x.tmp", O_WRONLY | O_CREAT);
+    next->Write("last");
+    ASSERT_EQ(Move("x.tmp", "doc"), 0);
+    editor = std::move(next);  // Open, so that nothing is sent yet.
+  }
+  EXPECT_EQ(server->Content(), (Tree{{"backup", "old"}}));
+  guard_asker = {};
+  editor.reset();
+  ExpectEverywhere({{"doc", "last"}});
 }
 
 TEST(RenameOverTable, HoldsUpOtherThreadsOnThatNameOnly) {
