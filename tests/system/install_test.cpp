@@ -198,9 +198,11 @@ TEST_F(Installed, TheUnitsStopWaitsUntilSuchAFileIsSafe) {
   ApacheStorage storage;
   LogIn("alice");
   WriteUnsent(storage);
+  // Another drive's process, which takes longer than all the rest.
+  Say("alice", "(exec -a " + kContents + "/Helpers/ts3svc sleep 15) &> /dev/null &");
   ThroughOutage(storage, ValueIn(kLauncherUnit, "ExecStop") +
                              R"( | sed "s/%U/$UID/; s/.MAINPID/$(pgrep -x launcher)/" |
-                             while read -ra words; do "${words[@]}" || true; done)");
+                             while read -r command; do eval "$command" || true; done)");
   EXPECT_THAT(Programs(), Not(HasSubstr("/Applications/")));
   EXPECT_EQ(Find(kRecovered, "a.txt"), "the only copy\n");
 }
