@@ -2,6 +2,8 @@
 
 #include <event2/event.h>
 #include <event2/http.h>
+#include <event2/listener.h>
+#include <netinet/in.h>
 
 #include <csignal>
 
@@ -25,12 +27,31 @@ std::unique_ptr<RedirectListener> RedirectListener::Bind() {
   std::unique_ptr<RedirectListener> listener(new RedirectListener);
   if (!listener->server_) return nullptr;
   for (int port = kFirstPort; port <= kLastPort; ++port) {
-    if (evhttp_bind_socket(listener->server_.get(), "127.0.0.1", port) != 0) continue;
+    if (!listener->Take(port)) continue;
     listener->port_ = port;
     return listener;
   }
   TS_LOG(ERROR, kLogAuth, "Authorization port open failed");
   return nullptr;
+}
+
+bool RedirectListener::Take(int port) {
+  // Browsers try ::1 first for "localhost". Left free, that port would be another user's to take,
+  // and with it the code.
+  const sockaddr_in6 address{.sin6_family = AF_INET6,
+                             .sin6_port = htons(static_cast<uint16_t>(port)),
+                             .sin6_addr = IN6ADDR_LOOPBACK_INIT};
+  evconnlistener* const ip6 =
+      evconnlistener_new_bind(base_.get(), nullptr, nullptr,
+                              LEV_OPT_REUSEABLE | LEV_OPT_CLOSE_ON_EXEC | LEV_OPT_CLOSE_ON_FREE, -1,
+                              reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  if (!ip6 && errno == EADDRINUSE) return false;  // Else this machine has no IPv6.
+  if (evhttp_bind_socket(server_.get(), "127.0.0.1", port) == 0) {
+    if (ip6) evhttp_bind_listener(server_.get(), ip6);
+    return true;
+  }
+  if (ip6) evconnlistener_free(ip6);
+  return false;
 }
 
 RedirectListener::~RedirectListener() {

@@ -17,7 +17,7 @@ class RedirectListener {
  public:
   using Receiver = std::function<void(Parameters)>;
 
-  // Takes the first free port from 27001 to 29999. Null when there is none.
+  // Takes the first port from 27001 to 29999 that is free on "localhost". Null when there is none.
   static std::unique_ptr<RedirectListener> Bind();
 
   // Lets a reply that is on its way go out. Afterwards the port is free.
@@ -32,6 +32,7 @@ class RedirectListener {
  private:
   RedirectListener();
 
+  bool Take(int port);
   void Loop();
   void Answer(evhttp_request* request);
   void EndWhenAnswered();

@@ -121,12 +121,14 @@ class Broker : public SignIn {
 
 bool PortIsFree() { return QTcpServer().listen(QHostAddress::LocalHost, 27001); }
 
-TEST_F(Broker, GivesTokensAlsoWithTheFirstPortTakenAndRenewsThem) {
-  QTcpServer squatter;
+TEST_F(Broker, GivesTokensAlsoWithTheFirstPortsTakenAndRenewsThem) {
+  QTcpServer squatter, squatter6;
   ASSERT_TRUE(squatter.listen(QHostAddress::LocalHost, 27001));
+  const bool has_ip6 = squatter6.listen(QHostAddress::LocalHostIPv6, 27002);
   Start();
   const std::string address = Opened();
-  EXPECT_THAT(address, HasSubstr("redirect_uri=http://localhost:27002"));
+  EXPECT_THAT(address, HasSubstr(has_ip6 ? "redirect_uri=http://localhost:27003"
+                                         : "redirect_uri=http://localhost:27002"));
   EXPECT_EQ(test::Browse(address).status, 200);
   ASSERT_EQ(Outcome(), AERROR::SUCCESS);
   EXPECT_EQ(Result("access_token"), "token-1");

@@ -1,5 +1,6 @@
 #include "ui/wizard/drive_oauth_roads.h"
 
+#include <QNetworkInterface>
 #include <QNetworkProxy>
 #include <QPointer>
 #include <QTcpServer>
@@ -26,6 +27,19 @@ QByteArray Response(const char* status, const QByteArray& header = {},
   return "HTTP/1.1 " + (status + ("\r\n" + header)) +
          "content-length: " + QByteArray::number(body.size()) + "\r\nconnection: close\r\n\r\n" +
          body;
+}
+
+// Browsers try ::1 first for "localhost". Left free, that port would be another user's to take, and
+// with it the code.
+bool ListenOnLocalhost(QTcpServer& ip4, QTcpServer& ip6) {
+  constexpr int kMostAttempts = 10;  // What is free on one may be taken on the other.
+  const QHostAddress local4 = QHostAddress::LocalHost, local6 = QHostAddress::LocalHostIPv6;
+  if (!QNetworkInterface::allAddresses().contains(local6)) return ip4.listen(local4);
+  for (int attempt = 0; attempt < kMostAttempts && ip6.listen(local6); ++attempt) {
+    if (ip4.listen(local4, ip6.serverPort())) return true;
+    ip6.close();
+  }
+  return false;
 }
 
 }  // namespace
@@ -58,26 +72,29 @@ Task<DriveOAuthCode> awaitDriveOAuthPush(std::shared_ptr<AppWebSocket> socket) {
 DriveOAuthRedirectServer::DriveOAuthRedirectServer(QString completedPage, QString refusalText)
     : completed_page_(std::move(completedPage)),
       refusal_text_(std::move(refusalText)),
-      server_(std::make_unique<QTcpServer>()) {
-  server_->setProxy(QNetworkProxy::NoProxy);
-  if (!server_->listen(QHostAddress::LocalHost)) {
+      ip4_(std::make_unique<QTcpServer>()),
+      ip6_(std::make_unique<QTcpServer>()) {
+  for (QTcpServer* server : {ip4_.get(), ip6_.get()}) {
+    server->setProxy(QNetworkProxy::NoProxy);
+    QObject::connect(server, &QTcpServer::acceptError,
+                     [this] { code_.Fail(Failure("리다이렉트 수신 실패")); });
+    QObject::connect(server, &QTcpServer::newConnection, [this, server] {
+      while (QTcpSocket* socket = server->nextPendingConnection()) {
+        QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
+        QObject::connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
+      }
+    });
+  }
+  if (!ListenOnLocalhost(*ip4_, *ip6_)) {
     throw DriveOAuthException("리다이렉트 서버가 시작되지 않았다");
   }
-  QObject::connect(server_.get(), &QTcpServer::acceptError,
-                   [this] { code_.Fail(Failure("리다이렉트 수신 실패")); });
-  QObject::connect(server_.get(), &QTcpServer::newConnection, [this] {
-    while (QTcpSocket* socket = server_->nextPendingConnection()) {
-      QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
-      QObject::connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
-    }
-  });
 }
 
 DriveOAuthRedirectServer::~DriveOAuthRedirectServer() {
   code_.Fail(Failure("코드를 받기 전에 닫혔다"));
 }
 
-int DriveOAuthRedirectServer::port() const { return server_->serverPort(); }
+int DriveOAuthRedirectServer::port() const { return ip4_->serverPort(); }
 
 void DriveOAuthRedirectServer::Read(QTcpSocket& socket) {
   if (socket.bytesAvailable() > kLongestRequest) return socket.abort();

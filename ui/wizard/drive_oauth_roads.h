@@ -42,7 +42,7 @@ std::optional<DriveOAuthCode> decodeDriveOAuthMessage(const QString& payload);
 // The first code on the socket. Throws DriveOAuthException when that ends before.
 Task<DriveOAuthCode> awaitDriveOAuthPush(std::shared_ptr<AppWebSocket> socket);
 
-// Listens on the loopback interface until it is destroyed, which also ends its connections.
+// Listens on both addresses of "localhost" until it is destroyed, which also ends its connections.
 class DriveOAuthRedirectServer {
  public:
   // A browser that brings a code is sent on to `completedPage`; one that brings an error reads
@@ -59,7 +59,7 @@ class DriveOAuthRedirectServer {
 
   const QString completed_page_, refusal_text_;
   const Completer<DriveOAuthCode> code_;
-  const std::unique_ptr<QTcpServer> server_;
+  const std::unique_ptr<QTcpServer> ip4_, ip6_;
 };
 
 // One wait for a code. The first of a code, a refusal, the failure of all roads, the time limit and

@@ -1,3 +1,4 @@
+#include <QTcpServer>
 #include <QUrlQuery>
 
 #include "connectors/box/tests/fake_box.h"
@@ -63,6 +64,8 @@ TEST_F(OAuth, ARedirectSignsInAndTheDriveOutlivesItsFirstToken) {
   ui().Wait("driveAdd.authWait");
   EXPECT_FALSE(ui().Has("driveAdd.submit"));
   Picture("oauth-wait");
+  // Another user who had the port there would get the code: browsers try that address first.
+  EXPECT_FALSE(QTcpServer().listen(QHostAddress::LocalHostIPv6, QUrl(port.c_str()).port()));
   EXPECT_EQ(Visit(port + "/favicon.ico").status, 404);
   EXPECT_EQ(Visit(port + "/?code=").status, 404);
   Press("driveAdd.cancel");
