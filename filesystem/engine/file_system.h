@@ -207,6 +207,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR CheckOwnerFiles(const char* path, const std::string& process, char mode, bool claims);
   bool HasForeignOwnerFile(const char* document, const std::string& process);
   bool IsOfflineOnly(const std::string& process, const std::string& name);
+  // Whether the server is not told what this program does to a "*.tmp" file.
+  bool KeepsOfficeTempLocal(const File& node, const std::string& process) const;
 
   // The record of an item that is made now.
   static _FS_FILE_V2 NewItem(unsigned attributes, bool local_times);

@@ -183,11 +183,8 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
 AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, IExportService* service,
                               const std::string& process) {
   ConfirmOperated(node, process, exact_path, true);
-  const FS_FEATURE temp_rules = features_ & (FF_PREVENT_OFFICE_TEMP | FF_ALLOW_UPLOAD_TMP);
-  if (temp_rules == FF_PREVENT_OFFICE_TEMP && MSOfficeHelper::IsOfficeProcess(process) &&
-      HasTmpExtension(exact_path)) {
+  if (HasTmpExtension(exact_path) && KeepsOfficeTempLocal(node, process))
     node.SetSkipFileOperTempFile(true);
-  }
 
   const std::string server_id = node.SnapshotId();
   const std::string node_path = node.BuildPath('/');

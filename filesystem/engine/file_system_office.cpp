@@ -26,6 +26,15 @@ bool FileSystem::IsOfflineOnly(const std::string& process, const std::string& na
   return filter && filter->IsOfflineOnly(process.c_str(), name.c_str());
 }
 
+// Only where ids follow names. Elsewhere a document that steps aside as "~WRL0001.tmp" would keep
+// its item on the server from the one that is saved in its place, or take that along when it is
+// deleted.
+bool FileSystem::KeepsOfficeTempLocal(const File& node, const std::string& process) const {
+  const FS_FEATURE rules = features_ & (FF_PREVENT_OFFICE_TEMP | FF_ALLOW_UPLOAD_TMP);
+  return rules == FF_PREVENT_OFFICE_TEMP && IsOfficeProcess(process) &&
+         node.server().ids_follow_names;
+}
+
 // Such a file means that the document is open elsewhere.
 bool FileSystem::HasForeignOwnerFile(const char* document, const std::string& process) {
   for (const OwnerName kind : {OwnerName::kWhole, OwnerName::kWithoutTwo, OwnerName::kWithoutSix}) {

@@ -115,10 +115,8 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   if (replaced && replaced->IsFolder() != node->IsFolder()) return AERROR::ALREADY_EXISTS;
   if (folder->listing().HasHiddenTwin(name)) return AERROR::ALREADY_EXISTS;
 
-  const FS_FEATURE features = GetFeature();
-  node->SetSkipFileOperTempFile(
-      MSOfficeHelper::IsOfficeProcess(process) && (features & FF_PREVENT_OFFICE_TEMP) &&
-      !(features & FF_ALLOW_UPLOAD_TMP) && (HasTmpExtension(source) || HasTmpExtension(target)));
+  node->SetSkipFileOperTempFile(KeepsOfficeTempLocal(*node, process) &&
+                                (HasTmpExtension(source) || HasTmpExtension(target)));
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
   const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();

@@ -124,6 +124,26 @@ TEST_P(DoneOrTold, ARenameOntoAnotherSpellingTakesTheNewOne) {
   ExpectEverywhere({{"README.md", "sent"}, {"Notes", "unsent"}});
 }
 
+TEST_P(DoneOrTold, AnOfficeSaveArrivesAlsoWhereItsTemporaryFilesStayLocal) {
+  server->Put("a.docx", "old");
+  Mount({.flags = MT_PREVENT_OFFICE_TEMP});
+  const TempDir programs;
+  Sh("cp /usr/bin/perl '" + programs / "Microsoft Word" + "'");
+  const auto word = [&](const std::string& script) {
+    Sh("'" + programs / "Microsoft Word" + "' -e '" + script + "'");
+  };
+  const std::string save =
+      R"(open F, ">new.tmp"; print F "new"; close F;
+         rename "a.docx", "old.tmp" or die; rename "new.tmp", "a.docx" or die;)";
+  word(save + R"(unlink "old.tmp" or die)");
+  ExpectEverywhere({{"a.docx", "new"}});
+  word(save);
+  ASSERT_TRUE(drive.Settle());
+  Sh("rm -f old.tmp");
+  ExpectEverywhere({{"a.docx", "new"}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 using Once = DoneOrTold;
 INSTANTIATE_FOR_KINDS(Once, kStoredPaths);
 
