@@ -387,6 +387,11 @@ bool JobQueue::HasOtherJobs() {
   return sync_upload_ || !jobs_.empty();
 }
 
+bool JobQueue::IsHeldBack() {
+  std::lock_guard lock(lock_);
+  return !IsPutInFlightLocked() && FindHolderLocked();
+}
+
 UploadProbe JobQueue::ProbeSafeSaveUpload() {
   std::lock_guard lock(lock_);
   if (node_.GetUploadState() != UPLOAD_STATE::NONE ||

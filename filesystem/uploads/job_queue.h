@@ -107,6 +107,7 @@ class JobQueue {
   unsigned long long NewestUploadJobSeq();  // 0 without an upload job.
   bool HasInflightUploadWithoutJob();
   bool HasOtherJobs();  // Any job, or an UploadNow.
+  bool IsHeldBack();    // No upload runs, nor can one start before another thread's hold ends.
   // kUnderWay while the file is being written or uploaded.
   UploadProbe ProbeSafeSaveUpload();
 

@@ -384,6 +384,17 @@ TEST_P(QueuedRename, ReturnsAtOnceAndHoldsBackWhatIsDoneToBothNames) {
   ExpectEverywhere({{"doc", "NEW"}, {"new", "third"}});
 }
 
+TEST_P(QueuedRename, AFolderDoesNotWaitForABackupWhoseDocumentItHoldsBack) {
+  server->Put("docs/a", "old");
+  Mount({.ini = "upload_drain_timeout=3000\nsamepar_settle_cap=100"});
+  TSFSSetPickHoldForTest(1);
+  Sh("cd docs; mv a a~; printf new > a; rm a~");
+  EXPECT_EQ(Move("docs", "papers"), 0);
+  TSFSSetPickHoldForTest(0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"papers/", ""}, {"papers/a", "new"}, {"papers/a~", "old"}}));
+}
+
 // The delete of a backup waits for the document's upload, which must not wait for that delete.
 TEST_P(Rename, AFileMadeUnderItsBackupsNameBecomesTheDocument) {
   server->Put("doc", "old");
