@@ -68,7 +68,10 @@ Task<std::optional<UnmountResult>> Drives::SendDisconnect(Drive drive, bool forc
   } catch (const std::exception&) {
   }
   if (!alive) co_return result;
-  if (result && result->kind == UnmountResult::kFailed) {
+  // A service that has died meanwhile took the volume with it.
+  const std::optional<Drive> now = controller.find(drive.id);
+  const bool is_off = !now || now->state == DriveState::disconnected;
+  if (result && result->kind == UnmountResult::kFailed && !is_off) {
     MountFailure failure = MountFailure::Backend(result->code, result->message);
     failure.ofUnmount = true;
     errors.record(drive.id, failure);

@@ -42,7 +42,19 @@ Task<> DrivesController::ScanOrphanMounts() {
   }
   if (orphans == run->orphanMounts) co_return;
   run->orphanMounts = orphans;
+  ForgetSettledUnmounts();
   Publish();
+}
+
+// An unmount that failed, or got no answer, is no failure once the volume is gone all the same.
+void DrivesController::ForgetSettledUnmounts() {
+  for (const Drive& drive : run_->serverDrives) {
+    const bool off =
+        drive.state == DriveState::disconnected && !run_->orphanMounts.contains(drive.id);
+    if (off && needs_.errors.of(drive.id).value_or(MountFailure()).ofUnmount) {
+      needs_.errors.clear(drive.id);
+    }
+  }
 }
 
 Task<> DrivesController::VerifyServerMount(Drive drive) {

@@ -152,9 +152,7 @@ void DrivesController::Adopt(DriveList drives, bool still_loading) {
   keep(run->usages, listed);
   keep(run->orphanMounts, disconnected);
   needs_.errors.retainIds(listed);
-  for (const QString& id : disconnected) {
-    if (needs_.errors.has(id, MountFailureKind::unmountNoResponse)) needs_.errors.clear(id);
-  }
+  ForgetSettledUnmounts();
   const DriveList merged = Merged();
   SetState({.loading = still_loading, .value = merged});
   if (!run) return;

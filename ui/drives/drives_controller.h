@@ -149,6 +149,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
   void EndPending(const QString& id);
 
   Task<> ScanOrphanMounts();
+  void ForgetSettledUnmounts();
   Task<> VerifyServerMount(Drive drive);
   Task<> VerifyMounted(Drive drive);
   Task<> SettleUsageAfterMount(QString id);

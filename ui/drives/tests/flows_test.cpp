@@ -377,16 +377,31 @@ TEST_F(Flows, AnUnansweredUnmountIsToldUntilTheListShowsItDone) {
   script_.SetState("1", disconnected);
   Await(controller_.refresh());
   EXPECT_FALSE(drives_.errors.of("1"));
+
+  script_.SetState("1", connected);
+  Await(controller_.refresh());
+  const auto reply = script_.AnswerLater("disconnect");
+  Press(DriveAction::disconnect);
+  script_.SetState("1", disconnected);
+  reply.Complete(test::Reply(-8));  // The service has died, and its volumes with it.
+  Settle();
+  EXPECT_FALSE(drives_.errors.of("1"));
 }
 
-TEST_F(Flows, AnOrphanThatStaysMountedIsAFailure) {
+TEST_F(Flows, AnOrphanIsAFailureWhileItStaysMounted) {
   script_.volumes = {"Work_" + currentOsUser()};
   drives_.probes.cleanup = [](QString) { return Ready(CleanupResult::failed); };
   drives_.skipUnmountConfirm.set();
   Show();
   Press(DriveAction::disconnect);
+  Await(controller_.refresh());
   EXPECT_EQ(Work().state, connected);
   EXPECT_TRUE(Failure().ofUnmount);
+  script_.volumes = {};  // Its last file was closed, and somebody else has taken it off.
+  Await(controller_.refresh());
+  Settle();
+  EXPECT_EQ(Work().state, disconnected);
+  EXPECT_FALSE(drives_.errors.of("1"));
 }
 
 TEST_F(Flows, ACommandRunsOnceAndTellsItsFailure) {
