@@ -1,5 +1,8 @@
 // The calls to the server that a rename or move makes at once.
+#include <algorithm>
+#include <chrono>
 #include <future>
+#include <thread>
 
 #include "common/aside_name.h"
 #include "common/log.h"
@@ -7,9 +10,33 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/node_move.h"
+
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::steady_clock;
+
+constexpr milliseconds kLongestOutage{30'000};
+constexpr milliseconds kOutageCheck{1000};
+
+// Asks until the server says whether it has the item, or the patience is spent.
+AERROR LookUpPatiently(IProtocol_V2& connector, const _FS_FILE_V2& item, milliseconds patience) {
+  const auto deadline = steady_clock::now() + patience;
+  for (;; std::this_thread::sleep_for(kOutageCheck)) {
+    _FS_FILE_V2 found;
+    const AERROR result = LookUpItem(connector, item.id, item, &found);
+    const bool answered =
+        result == AERROR::SUCCESS || IsNotFound(result) || result == AERROR::NOT_SUPPORTED;
+    if (answered || steady_clock::now() + kOutageCheck > deadline || IsRequestInterrupted())
+      return result;
+  }
+}
+
+}  // namespace
 
 std::string NodeMove::TargetPath() const {
   const std::string folder_id = folder_->BuildServerId();
@@ -142,10 +169,11 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     }
     return result;
   }
-  // Only the answer may have been lost, and some of these servers do rename over what they find.
-  _FS_FILE_V2 found;
-  const bool name_is_free =
-      !server_.ids_are_paths || IsNotFound(LookUpItem(*connector_, target.id, target, &found));
+  // Only the answer may have been lost, and some of these servers do rename over what they find. In
+  // an outage nobody can tell, and a document must not stay missing under its name for that.
+  const milliseconds patience(node_->UploadDrainBudgetMs());
+  const AERROR found = LookUpPatiently(*connector_, target, std::min(patience, kLongestOutage));
+  const bool name_is_free = !server_.ids_are_paths || IsNotFound(found);
   if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(
         MESSAGE, kLogFileSystem,

@@ -145,6 +145,26 @@ TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
   EXPECT_THAT(drive.events().Failures(), testing::HasSubstr("ACCESS_DENIED"));
 }
 
+// Most kinds free the name first.
+TEST_P(Rename, AnOutageInTheMiddleOfASaveLeavesBothFilesAsTheyWere) {
+  const Tree before = {{"doc", "old"}, {"new", "other"}};
+  for (const auto& [path, content] : before) server->Put(path, content);
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()), before);
+  std::atomic<int> unanswered = 0;
+  server->OnCall(Op::kMove, [&](const test::Call& call) {
+    if (call.path != "new") return unanswered > 0 ? AERROR::FAILED : AERROR::SUCCESS;
+    unanswered = 3;
+    return AERROR::FAILED;
+  });
+  server->OnCall(Op::kInfo, [&](const test::Call&) {
+    return unanswered-- > 0 ? AERROR::FAILED : AERROR::SUCCESS;
+  });
+
+  EXPECT_EQ(Move("new", "doc"), EIO);
+  EXPECT_EQ(server->Content(), before);
+}
+
 TEST_P(Rename, AMoveWhoseAnswerIsLostIsFoundDone) {
   server->Put("doc", "old");
   server->Put("from/new", "new");
