@@ -18,8 +18,8 @@ UniqueFd ListenOnLoopback(int port);
 // The next waiting connection; not valid when there is none.
 UniqueFd AcceptConnection(int listener);
 
-// The user who owns the other end of an accepted connection. Nothing when that end has already
-// been closed: the system no longer knows whose it was.
+// The user who owns the other end of an accepted connection, also of one to ::1. Nothing when that
+// end has already been closed: the system no longer knows whose it was.
 std::optional<uid_t> PeerUid(int connection);
 
 // The user whose socket would take a connection to the port. Nothing when nobody listens.

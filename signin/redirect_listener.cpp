@@ -1,5 +1,6 @@
 #include "signin/redirect_listener.h"
 
+#include <event2/bufferevent.h>
 #include <event2/event.h>
 #include <event2/http.h>
 #include <event2/listener.h>
@@ -8,6 +9,8 @@
 #include <csignal>
 
 #include "common/guarded.h"
+#include "common/trust.h"
+#include "platform/loopback.h"
 #include "signin/log_tag.h"
 
 namespace {
@@ -16,6 +19,13 @@ constexpr int kFirstPort = 27001;
 constexpr int kLastPort = 29999;
 constexpr size_t kLargestRequest = 64 * 1024;
 constexpr timeval kTimeForLastReply = {.tv_sec = 1};
+
+// Another user's code would open a storage of theirs, and this user's files would go there.
+bool IsFromThisUser(evhttp_request* request) {
+  evhttp_connection* const connection = evhttp_request_get_connection(request);
+  const int socket = bufferevent_getfd(evhttp_connection_get_bufferevent(connection));
+  return IsTrustedUser(platform::PeerUid(socket));
+}
 
 }  // namespace
 
@@ -102,7 +112,7 @@ void RedirectListener::Answer(evhttp_request* request) {
   const char* path = uri ? evhttp_uri_get_path(uri) : nullptr;
   if (!path) return evhttp_send_error(request, HTTP_INTERNAL, "Internal Server Error");
   const char* query = evhttp_uri_get_query(uri);
-  if (std::string_view(path) != "/" || !query)
+  if (std::string_view(path) != "/" || !query || !IsFromThisUser(request))
     return evhttp_send_error(request, HTTP_NOTFOUND, "Not found");
 
   Parameters parameters = ReadParameters(query);

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 
 #include "platform/linux/unix_address.h"
 
@@ -31,8 +32,26 @@ bool SwitchOn(int socket, int level, int option) {
   return setsockopt(socket, level, option, &on, sizeof on) == 0;
 }
 
+// One end of a connection, in the form in which the kernel is asked for its socket.
+struct End {
+  End(const sockaddr_in& from) : family(AF_INET), port(from.sin_port) {
+    address[0] = from.sin_addr.s_addr;
+  }
+  End(const sockaddr_in6& from) : family(AF_INET6), port(from.sin6_port) {
+    std::memcpy(address, &from.sin6_addr, sizeof address);
+  }
+  static End Of(const sockaddr_in6& either) {
+    return either.sin6_family == AF_INET6 ? End(either)
+                                          : End(reinterpret_cast<const sockaddr_in&>(either));
+  }
+
+  uint8_t family;
+  in_port_t port;
+  uint32_t address[4] = {};
+};
+
 // The owner of the socket that a packet from `remote` to `local` would reach, if it is in `state`.
-std::optional<uid_t> SocketOwner(const sockaddr_in& local, const sockaddr_in& remote, int state) {
+std::optional<uid_t> SocketOwner(const End& local, const End& remote, int state) {
   struct {
     nlmsghdr header;
     inet_diag_req_v2 body;
@@ -40,13 +59,13 @@ std::optional<uid_t> SocketOwner(const sockaddr_in& local, const sockaddr_in& re
   request.header.nlmsg_len = sizeof request;
   request.header.nlmsg_type = SOCK_DIAG_BY_FAMILY;
   request.header.nlmsg_flags = NLM_F_REQUEST;
-  request.body.sdiag_family = AF_INET;
+  request.body.sdiag_family = local.family;
   request.body.sdiag_protocol = IPPROTO_TCP;
   request.body.idiag_states = ~0u;
-  request.body.id.idiag_sport = local.sin_port;
-  request.body.id.idiag_src[0] = local.sin_addr.s_addr;
-  request.body.id.idiag_dport = remote.sin_port;
-  request.body.id.idiag_dst[0] = remote.sin_addr.s_addr;
+  request.body.id.idiag_sport = local.port;
+  std::memcpy(request.body.id.idiag_src, local.address, sizeof local.address);
+  request.body.id.idiag_dport = remote.port;
+  std::memcpy(request.body.id.idiag_dst, remote.address, sizeof remote.address);
   request.body.id.idiag_cookie[0] = request.body.id.idiag_cookie[1] = INET_DIAG_NOCOOKIE;
 
   struct {
@@ -84,13 +103,13 @@ UniqueFd AcceptConnection(int listener) {
 }
 
 std::optional<uid_t> PeerUid(int connection) {
-  sockaddr_in ours{}, theirs{};
+  sockaddr_in6 ours{}, theirs{};
   socklen_t length = sizeof ours;
   if (getsockname(connection, reinterpret_cast<sockaddr*>(&ours), &length) != 0 ||
       getpeername(connection, reinterpret_cast<sockaddr*>(&theirs), &length) != 0) {
     return std::nullopt;
   }
-  return SocketOwner(theirs, ours, TCP_ESTABLISHED);
+  return SocketOwner(End::Of(theirs), End::Of(ours), TCP_ESTABLISHED);
 }
 
 std::optional<uid_t> ListenerUid(int port) {

@@ -1,6 +1,7 @@
 #include "signin/signin.h"
 
 #include <openssl/hmac.h>
+#include <sys/fsuid.h>
 
 #include <QApplication>
 #include <QSettings>
@@ -185,6 +186,9 @@ TEST_F(OwnServer, ValuesArriveWholeAndTheSecretOnlyInTheTokenRequest) {
             "email=a%2Bb@c&name=my%20h%C3%B6st%26%231&redirect_uri=http://localhost:27001&a=last");
 
   EXPECT_EQ(ComeBack("/favicon.ico?code=x").status, 404);
+  setfsuid(4711);
+  EXPECT_EQ(ComeBack("/?code=of-another-user").status, 404);
+  setfsuid(0);
   const test::HttpReply redirect = ComeBack("/?code=a%2Fb&bad=1=2&hostname=eu");
   EXPECT_EQ(redirect.status, 301);
   EXPECT_THAT(redirect.Header("Location"), testing::EndsWith("/auth_completed/?" + query));

@@ -8,6 +8,8 @@
 #include <QUrlQuery>
 
 #include "common/json_object.h"
+#include "common/trust.h"
+#include "platform/loopback.h"
 #include "ui/log/ts_log.h"
 #include "ui/net/app_web_socket.h"
 #include "ui/util/json_fields.h"
@@ -80,8 +82,14 @@ DriveOAuthRedirectServer::DriveOAuthRedirectServer(QString completedPage, QStrin
                      [this] { code_.Fail(Failure("리다이렉트 수신 실패")); });
     QObject::connect(server, &QTcpServer::newConnection, [this, server] {
       while (QTcpSocket* socket = server->nextPendingConnection()) {
-        QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
         QObject::connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
+        // Another user's code would open a storage of theirs, and this user's files would go there.
+        const int connection = static_cast<int>(socket->socketDescriptor());
+        if (IsTrustedUser(platform::PeerUid(connection))) {
+          QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
+        } else {
+          socket->abort();
+        }
       }
     });
   }

@@ -1,6 +1,9 @@
+#include <sys/fsuid.h>
+
 #include <QTcpServer>
 #include <QUrlQuery>
 
+#include "common/scope_exit.h"
 #include "connectors/box/tests/fake_box.h"
 #include "standins/server/tests/oauth_provider.h"
 #include "ui/net/app_web_socket.h"
@@ -66,6 +69,13 @@ TEST_F(OAuth, ARedirectSignsInAndTheDriveOutlivesItsFirstToken) {
   Picture("oauth-wait");
   // Another user who had the port there would get the code: browsers try that address first.
   EXPECT_FALSE(QTcpServer().listen(QHostAddress::LocalHostIPv6, QUrl(port.c_str()).port()));
+  // Nor does a code count that another user brings.
+  auto plant = [port] {
+    setfsuid(4711);
+    const ScopeExit back([] { setfsuid(0); });
+    return Fetch("GET", port + "/?code=planted").status;
+  };
+  EXPECT_EQ(Await(ui::RunOnWorker(plant)), 0);
   EXPECT_EQ(Visit(port + "/favicon.ico").status, 404);
   EXPECT_EQ(Visit(port + "/?code=").status, 404);
   Press("driveAdd.cancel");
