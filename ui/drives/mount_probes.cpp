@@ -31,7 +31,8 @@ bool IsObstacle(const std::string& path, bool unreadable_is_obstacle) {
   if (type == fs::file_type::not_found || type == fs::file_type::none) return false;
   if (type != fs::file_type::directory) return true;
   const bool empty = fs::is_empty(path, error);
-  if (!error) return !empty;
+  // The mount takes what was saved there while the drive was off to the recovery folder.
+  if (!error) return !empty && access(path.c_str(), W_OK) != 0;
   TsLog::w("app", "마운트 지점을 읽지 못했다 — 비었는지 알 수 없다", error.message());
   return unreadable_is_obstacle || (error.value() != EACCES && error.value() != EPERM);
 }

@@ -24,7 +24,7 @@ MountPointStatus mountPointStatusOf(const QString& path);
 QSet<QString> mountedVolumeNames(const QSet<QString>& excludedFsTypes);
 std::optional<DriveUsage> diskSpaceOf(const QString& path);
 
-// Whether a volume, dead or alive, or anything but an empty folder is at `path`.
+// Whether a volume, dead or alive, a file, or a full folder of somebody else is at `path`.
 bool needsMountPointCleanup(const QString& path, bool fskit = false, bool isWindows = false);
 // Takes off a volume that nobody uses, and an empty folder. Never deletes a file.
 CleanupResult cleanupMountPoint(const QString& path, bool isWindows = false);

@@ -23,7 +23,7 @@ TEST(MountPoints, TheCleanUpTakesOffVolumesButNoFile) {
   FILE* open_file = fopen("/Volumes/used/open", "w");
   using enum CleanupResult;
   const std::pair<QString, CleanupResult> cases[] = {
-      {"missing", notNeeded}, {"empty", notNeeded}, {"full", occupied}, {"file", occupied},
+      {"missing", notNeeded}, {"empty", notNeeded}, {"full", notNeeded}, {"file", occupied},
       {"link", occupied},     {"idle", cleaned},    {"used", failed}};
   for (const auto& [name, result] : cases) {
     EXPECT_EQ(needsMountPointCleanup("/Volumes/" + name), result != notNeeded) << qPrintable(name);

@@ -157,7 +157,7 @@ TEST_F(DrivesSystem, AMountThatEndsElsewhereLeavesItsRowUnmounted) {
 
 TEST_F(DrivesSystem, ADeadMountIsCleanedUpButAUsersFileStays) {
   const QString dead = Add("Dead"), full = Add("Full");
-  test::WriteFile(MountPathOf("Full") + "/mine", "mine");
+  test::WriteFile(MountPathOf("Full"), "mine");
   ASSERT_EQ(test::Shell("mkdir " + MountPathOf("Dead") + "; exec 7<>/dev/fuse\n" +
                         "mount -i -t fuse -o fd=7,rootmode=40000,user_id=0,group_id=0 x " +
                         MountPathOf("Dead"))
@@ -170,7 +170,19 @@ TEST_F(DrivesSystem, ADeadMountIsCleanedUpButAUsersFileStays) {
   ui.Click(full + ".action.connect");
   ui.Click("drives.mountPoint.ok");
   EXPECT_TRUE(ui.Text(full + ".error").startsWith("That path holds other files"));
-  EXPECT_EQ(test::ReadFile(MountPathOf("Full") + "/mine"), "mine");
+  EXPECT_EQ(test::ReadFile(MountPathOf("Full")), "mine");
+}
+
+TEST_F(DrivesSystem, WhatWasSavedWhileTheDriveWasOffKeepsItNotOff) {
+  const QString row = Add("Work");
+  test::Driver& ui = StartSignedIn();
+  Mount(ui, row);
+  ASSERT_EQ(kill(ProcessOf("Work"), SIGKILL), 0);
+  ui.WaitText(row + ".status", "Not mounted");
+  test::WriteFile(MountPathOf("Work") + "/plan.txt", "mine");
+  Mount(ui, row);
+  ui.Wait("recoveredUploads.dialog");
+  EXPECT_THAT(test::KeptCopies("plan.txt"), testing::ElementsAre("mine"));
 }
 
 TEST_F(DrivesSystem, AMountThatTheAgentDoesNotKnowIsShownAndRemoved) {
