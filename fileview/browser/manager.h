@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <map>
 
+#include "common/semaphore.h"
 #include "common/stop_signal.h"
 #include "fileview/browser/file_browser.h"
 #include "fileview/connector/protocol_connecter.h"
@@ -150,6 +151,9 @@ class FileBrowserManager : public QWidget,
   std::string root_id_;
 
   StopSignal closing_;
+  // Hundreds of files may be chosen at once, and each that is sent takes several descriptors.
+  static constexpr int kMostUploads = 3;
+  Semaphore upload_turns_{kMostUploads};
   Workers connect_thread_, transfer_threads_;
   QList<QFuture<void>> pool_tasks_;
 };

@@ -217,7 +217,12 @@ void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
   const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.file, this);
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,
-      [=] { return transfer->UploadFile(local_path, record); },
+      [=, this] {
+        upload_turns_.Wait();
+        const AERROR result = transfer->UploadFile(local_path, record);
+        upload_turns_.Post();
+        return result;
+      },
       [this, item = folder.item, key = transfer->key()](bool) {
         Post(FBEVENT_TRANSFER_DONE, {.item = item, .text1 = key});
       });

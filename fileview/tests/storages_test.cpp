@@ -1,7 +1,10 @@
 // What the browser's menus do on each kind of storage, checked on the server's side.
+#include <sys/resource.h>
+
 #include <filesystem>
 
 #include "browse/tests/folder_storage.h"
+#include "common/scope_exit.h"
 #include "connectors/azure/tests/files_storage.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
@@ -164,6 +167,26 @@ TEST_F(OnServers, ANameInOtherCapitalsReplacesNothingUnasked) {
   EXPECT_EQ(user.Do("share", "Upload file", {User::Files(local / "B.txt"), User::Press("No")}),
             "Upload: A file with the same name as b.txt exists.");
   for (const char* path : {"/share/a.txt", "/share/b.txt"}) EXPECT_EQ(tree.ContentOf(path), path);
+}
+
+TEST_F(OnServers, MoreFilesThanDescriptorsAllArrive) {
+  ApacheStorage apache;
+  std::filesystem::create_directory(apache.folder() / "docs");
+  const TempDir local;
+  std::string chosen;
+  for (int number = 0; number < 100; ++number) {
+    const std::string file = local / std::to_string(number);
+    WriteFile(file, "content");
+    chosen += '"' + file + "\" ";
+  }
+  rlimit usual;
+  getrlimit(RLIMIT_NOFILE, &usual);
+  const ScopeExit restore([&] { setrlimit(RLIMIT_NOFILE, &usual); });
+  const rlimit tight{.rlim_cur = 100, .rlim_max = usual.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &tight);
+  User user(BrowserRecord(apache.Drive()));
+  EXPECT_EQ(user.Do("docs", "Upload file", {User::Files(chosen)}), "");
+  EXPECT_EQ(user.Rows("docs").split(' ').size(), 100);
 }
 
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
