@@ -117,6 +117,10 @@ QSet<QString> mountedVolumeNames(const QSet<QString>& excludedFsTypes) {
       continue;
     if (!platform::IsDead(volume.path)) names.insert(name);
   }
+  // A stuck volume may have held this up for long, and others have been taken off meanwhile.
+  for (const QString& name : QSet<QString>(names)) {
+    if (!platform::IsMounted(kVolumes + name.toStdString())) names.remove(name);
+  }
   return names;
 }
 
