@@ -80,6 +80,7 @@ struct FlatUIData : OVUIData, Ui_FlatUIClass {
 
   void FillMenuSlot(const char* name, QWidget* widget) {
     QLayout* layout = menubar->findChild<QWidget*>(name)->layout();
+    if (layout->indexOf(widget) >= 0) return;  // Clearing would delete it.
     ClearLayout(layout);
     layout->addWidget(widget);
   }
@@ -172,8 +173,12 @@ void FlatUI::ExecuteDialog(FlatBase* dialog) {
   d().RaiseSideBar();
   d().ShowDialogArea(true);
 
-  for (auto ending : {&FlatBase::closeui, &FlatBase::accepted, &FlatBase::rejected})
-    connect(dialog, ending, data_, [this] { ClearDialog(); });
+  for (auto ending : {&FlatBase::closeui, &FlatBase::accepted, &FlatBase::rejected}) {
+    connect(dialog, ending, data_, [this, shown] {
+      // The host may have replaced it already, from its own handler of the same signal.
+      if (d().dialog->indexOf(shown) >= 0) ClearDialog();
+    });
+  }
   connect(dialog, &FlatBase::closeui, data_, [this] { d().callmenu->setEnabled(true); });
   emit dialog->activated();
 }

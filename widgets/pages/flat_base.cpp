@@ -317,17 +317,17 @@ void FlatBase::OnAnimSwitchBack(FLATBASE_BACK_ACTION action) {
   previous->show();
   d().Run(leaving, arriving, [this, previous, index, action] {
     SetPage(index, action);
-    if (!previous) return;
-    delete previous->findChild<QWidget*>("overlay", Qt::FindDirectChildrenOnly);
-    emit previous->endback();
+    if (previous) emit previous->endback();
   });
   emit previous->beginback();
 }
 
 void FlatBase::SetPage(int index, FLATBASE_BACK_ACTION action) {
+  d().FinishSwitches();  // One that still runs would slide the page away again.
   QStackedWidget* stack = d().stack;
   if (!stack || index < 0) return;
   stack->setCurrentIndex(index);
+  delete stack->currentWidget()->findChild<QWidget*>("overlay", Qt::FindDirectChildrenOnly);
   while (stack->count() > index + 1) {
     FlatBaseContent* holder = HolderAt(stack, stack->count() - 1);
     d().Forget(holder);

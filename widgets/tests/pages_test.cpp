@@ -1,4 +1,5 @@
 // Page windows, and the main frame that shows them.
+#include <QAbstractAnimation>
 #include <QApplication>
 #include <QFutureWatcher>
 #include <QLabel>
@@ -117,6 +118,21 @@ TEST_F(Pages, SwitchesWaitTheirTurnAndKeepToTheirTab) {
             "b.beginback c.rejected b.endback a.beginback b.rejected a.endback");
 }
 
+TEST_F(Pages, AHostCanReturnToThePageThatIsBeingCovered) {
+  FlatBase window(nullptr, FLATBASE_DIM);
+  FlatBaseContent* a = Page("a");
+  window.AddTabContent(a);
+  window.show();
+  const QPoint place = a->mapTo(&window, {});
+  const QPointer b = Page("b");
+  emit a->move(b);
+  window.SetPage(0, FLATBASE_BACK_REJECT);
+  EXPECT_EQ(HeardUpTo("b.rejected"), "a.beginmove b.activated a.endmove b.rejected");
+  EXPECT_TRUE(RunUntil([&] { return !b && !window.findChild<QAbstractAnimation*>(); }));
+  EXPECT_EQ(a->mapTo(&window, {}), place);
+  EXPECT_EQ(window.findChild<QWidget*>("overlay"), nullptr);
+}
+
 TEST_F(Pages, BackOnTheFirstPageEndsOnlyAWindowWithABackButton) {
   for (FLATBASE_FLAG flags : {FLATBASE_NONE, FLATBASE_BACK_BUTTON}) {
     FlatBase window(nullptr, flags);
@@ -152,6 +168,19 @@ TEST_F(Pages, ADialogWithButtonsLocksTheFrameUntilItClosesTheInterface) {
   ui.ChangePage(1);
   EXPECT_EQ(HeardUpTo("second.activated"), "first.activated first.deactivated second.activated");
   EXPECT_EQ(ui.GetFlatBaseContentFromCurrentPage(), framed);
+}
+
+TEST_F(Pages, ADialogCanBeFollowedByAnotherWhenItEnds) {
+  FlatUI ui;
+  ui.show();
+  auto* first = new FlatBase(nullptr, FLATBASE_BACK_BUTTON);
+  first->AddTabContent(Page("first"));
+  const QPointer second = new FlatBase;
+  QObject::connect(first, &FlatBase::rejected, [&] { ui.ExecuteDialog(second); });
+  ui.ExecuteDialog(first);
+  Click(Find(first, "back"));
+  EXPECT_TRUE(RunUntil([gone = QPointer(first)] { return !gone; }));
+  EXPECT_TRUE(second && second->isVisible());
 }
 
 TEST_F(Pages, TheSideBarClosesOnAChoiceAndOnAClickOutside) {
