@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QQuickWindow>
+#include <QSessionManager>
 #include <clocale>
 #include <stdexcept>
 
@@ -20,6 +21,11 @@ class Host::Application : public QApplication {
     installEventFilter(&file_open_);
     connect(this, &QGuiApplication::applicationStateChanged, [this](Qt::ApplicationState state) {
       secure_input.setApplicationActive(state == Qt::ApplicationActive);
+    });
+    // A desktop that restores its last session would open the window at each log-in. Only our own
+    // setting starts us there, and hidden.
+    connect(this, &QGuiApplication::saveStateRequest, [](QSessionManager& session) {
+      session.setRestartHint(QSessionManager::RestartNever);
     });
   }
 
