@@ -11,6 +11,7 @@ namespace ui {
 namespace {
 
 constexpr int kDriftTolerance = 2;
+constexpr int kFrameHeight = 40;  // At most. The real one isn't known before the window is shown.
 
 std::optional<WindowGeometry> RestoredGeometry() {
   const std::optional<WindowGeometry> saved = TsWindowGeometryStore::load();
@@ -33,10 +34,17 @@ std::optional<WindowGeometry> RestoredGeometry() {
   return visible;
 }
 
-// On a screen that is too small for that, its title bar stays within reach.
+// Smaller on a screen on which the window's foot would be out of sight.
+QSize UsualSize(const QWindow& window) {
+  const QSize room = window.screen()->availableSize() - QSize(0, kFrameHeight);
+  return kDefaultWindowSize.boundedTo(room).expandedTo(kMinimumWindowSize);
+}
+
+// On a screen that is too small even for that, its title bar stays within reach.
 QPoint Centred(const QWindow& window) {
   const QRect area = window.screen()->availableGeometry();
-  const QSize margin = (area.size() - window.size()).expandedTo({0, 0}) / 2;
+  const QSize frame = window.size() + QSize(0, kFrameHeight);
+  const QSize margin = (area.size() - frame).expandedTo({0, 0}) / 2;
   return area.topLeft() + QPoint(margin.width(), margin.height());
 }
 
@@ -51,15 +59,14 @@ void WindowControl::setupTsWindow(QWindow& window, const QString& title, bool st
   const std::optional<WindowGeometry> restored = RestoredGeometry();
   window.setTitle(title);
   window.setMinimumSize(kMinimumWindowSize);
-  window.resize(restored ? restored->rect().size().toSize() : kDefaultWindowSize);
+  window.resize(restored ? restored->rect().size().toSize() : UsualSize(window));
   if (restored) wanted_position_ = restored->rect().topLeft().toPoint();
   window.setFramePosition(wanted_position_.value_or(Centred(window)));
   window.installEventFilter(this);
 
   if (start_hidden) return TsLog::m("app", "창 숨김 유지 (--tray)");
   bringWindowToFront();
-  const QString usual =
-      QString("기본 %1x%2 중앙").arg(kDefaultWindowSize.width()).arg(kDefaultWindowSize.height());
+  const QString usual = QString("기본 %1x%2 중앙").arg(window.width()).arg(window.height());
   TsLog::m("app", "창 표시 " + (restored ? restored->toString() : usual));
 }
 

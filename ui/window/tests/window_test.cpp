@@ -51,7 +51,7 @@ TEST_F(WindowControlTest, SavesTwoSecondsAfterTheLastChange) {
   writeUiPref("window.x", "nan");
   SetUpWindow(false);
   ASSERT_TRUE(RunUntil([&] { return window_.isExposed(); }));
-  EXPECT_EQ(window_.size(), kDefaultWindowSize);
+  EXPECT_EQ(window_.size(), kMinimumWindowSize);  // The screen is smaller still.
   for (const int width : {1000, 950}) {
     window_.resize(width, 700);
     ASSERT_TRUE(RunUntil([&] { return window_.width() == width; }));
