@@ -67,6 +67,17 @@ void BrowseTransferController::Drop(const QString& key) {
   if (const Job job = by_key_.take(key)) rows_.erase(job->row.order);
 }
 
+// Nobody can dismiss these, so a session of many uploads would keep them all.
+void BrowseTransferController::DropUnseen() {
+  std::erase_if(rows_, [this](const auto& entry) {
+    const BrowseTransfer& row = entry.second->row;
+    const bool unseen = row.status == Status::cancelled ||
+                        (row.status == Status::completed && row.kind == Kind::upload);
+    if (unseen) by_key_.remove(row.key());
+    return unseen;
+  });
+}
+
 void BrowseTransferController::End(const Job& job, Status status) {
   if (IsListed(job)) --live_;
   job->row.status = status;
@@ -143,6 +154,7 @@ Task<> BrowseTransferController::Run(Job job) {
   row.opId = TsbrCalls::newId();
   job->shown = nullptr;
   if (running_.empty()) {
+    DropUnseen();
     idle_ = Completer<>();
     poll_timer_ = needs_.clock.Every(kPollPeriod, [this] { Spawn(ErrorOf(PollOnce())); });
   }

@@ -82,6 +82,8 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   void Add(const Job& job);
   void Enqueue(const Job& job);
   void Drop(const QString& key);
+  // Ended rows that no list shows.
+  void DropUnseen();
   bool IsListed(const Job& job) const;
   void End(const Job& job, BrowseTransferStatus status);
   void Fail(const Job& job, const std::exception_ptr& error);

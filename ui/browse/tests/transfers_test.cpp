@@ -399,6 +399,16 @@ TEST_F(SftpDrive, ADownloadChangesNoLocalFile) {
   EXPECT_EQ(browser_->transfers.state().transfers.size(), 1);
 }
 
+TEST_F(SftpDrive, UploadsThatAreDoneDoNotPileUp) {
+  WriteTree(local_.path(), {{"first", "1"}, {"second", "2"}});
+  Open("Work");
+  for (const char* name : {"first", "second"}) {
+    Upload({name});
+    AwaitTransfers();
+  }
+  EXPECT_EQ(browser_->transfers.state().transfers.size(), 1);
+}
+
 TEST_F(SftpDrive, ALinkToItsOwnFolderAndANameThatIsNoUtf8GetFailedRows) {
   WriteFile(remote_ / "tree/file", "f");
   fs::create_directory_symlink(".", remote_ / "tree/loop");

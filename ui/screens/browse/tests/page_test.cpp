@@ -230,8 +230,7 @@ TEST_F(WebDavPage, DropsAreCopiedAndConflictsAskedAbout) {
   ui_.Click("browse.toolbar.upload.files");
   ui_.Click("browse.conflict.overwrite");
   ui_.Click("browse.conflict.apply");
-  ui_.WaitUntil("three uploads",
-                [&] { return host_.browser.transfers.state().transfers.size() == 3; });
+  ui_.WaitUntil("the new file", [&] { return TreeOf(remote_.root)["a.txt"] == "new"; });
   AwaitTransfers();
   EXPECT_EQ(
       TreeOf(remote_.root),
