@@ -5,7 +5,6 @@
 #include <QMouseEvent>
 #include <map>
 
-#include "common/semaphore.h"
 #include "common/stop_signal.h"
 #include "fileview/browser/file_browser.h"
 #include "fileview/connector/protocol_connecter.h"
@@ -18,6 +17,7 @@
 class FileBrowserDlg;
 class FileLock;
 class FileTreeModel;
+class NewFiles;
 class OpenedCopy;
 
 // The controller of one browser window; it is never shown itself. See FileBrowser for what the host
@@ -124,7 +124,9 @@ class FileBrowserManager : public QWidget,
   void Upload(const Item& chosen);
   void OnUploadChecked(const FBPayload& checked);
   bool MayReplace(const FBPayload& folder, const _FS_FILE_V2& existing);
-  void UploadOne(const FBPayload& folder, const QString& path, const FileRecord& replaced);
+  // A new file with a free name takes turns with the `others`; any other goes at once.
+  void UploadOne(const FBPayload& folder, const QString& path, const FileRecord& replaced,
+                 const std::shared_ptr<NewFiles>& others = nullptr);
 
   QWidget* const parent_widget_;
   TSCore* const core_;
@@ -151,9 +153,6 @@ class FileBrowserManager : public QWidget,
   std::string root_id_;
 
   StopSignal closing_;
-  // Hundreds of files may be chosen at once, and each that is sent takes several descriptors.
-  static constexpr int kMostUploads = 3;
-  Semaphore upload_turns_{kMostUploads};
   Workers connect_thread_, transfer_threads_;
   QList<QFuture<void>> pool_tasks_;
 };

@@ -12,6 +12,7 @@
 #include "fileview/locks/file_lock.h"
 #include "fileview/transfers/file_operation.h"
 #include "fileview/transfers/local_files.h"
+#include "fileview/transfers/new_files.h"
 #include "fileview/tree/file_tree_model.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/kit/form.h"
@@ -161,11 +162,13 @@ void FileBrowserManager::Upload(const Item& chosen) {
 // The free names go first: they may not stay free while the user thinks about the others.
 void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
   QStringList contested;
+  const auto new_files =
+      std::make_shared<NewFiles>(checked.file->id, checked.records, times_.listing_age);
   for (const QString& path : checked.paths) {
     if (FindLookAlike(checked.records, NameOf(path))) {
       contested << path;
     } else {
-      UploadOne(checked, path, nullptr);
+      UploadOne(checked, path, nullptr, new_files);
     }
   }
   const QPointer self(this);
@@ -199,7 +202,8 @@ bool FileBrowserManager::MayReplace(const FBPayload& folder, const _FS_FILE_V2& 
 }
 
 void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
-                                   const FileRecord& replaced) {
+                                   const FileRecord& replaced,
+                                   const std::shared_ptr<NewFiles>& others) {
   _FS_FILE_V2 record;
   if (replaced) {
     // With its id the connectors overwrite it. Some store the time that they are given, and with
@@ -215,12 +219,13 @@ void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
   }
   const std::string local_path = Bytes(path);
   const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.file, this);
+  const auto send = [=] { return transfer->UploadFile(local_path, record); };
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,
       [=, this] {
-        upload_turns_.Wait();
-        const AERROR result = transfer->UploadFile(local_path, record);
-        upload_turns_.Post();
+        if (!others) return send();
+        const AERROR result = others->Send(*protocol(), *transfer, record.name, send);
+        if (result == AERROR::ALREADY_EXISTS) RefuseName(record.name);
         return result;
       },
       [this, item = folder.item, key = transfer->key()](bool) {

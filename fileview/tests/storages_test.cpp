@@ -189,6 +189,31 @@ TEST_F(OnServers, MoreFilesThanDescriptorsAllArrive) {
   EXPECT_EQ(user.Rows("docs").split(' ').size(), 100);
 }
 
+TEST_F(OnServers, AFileThatWaitsForItsTurnReplacesNothing) {
+  AzureFilesStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  tree.PutFolder("/share/docs");
+  const TempDir local;
+  std::string chosen;
+  for (const char* name : {"1", "2", "3", "4", "5", "6"}) {
+    WriteFile(local / name, "mine");
+    chosen += '"' + (local / name) + "\" ";
+  }
+  // A colleague saves the same names when the first is on its way; two more may be, by then.
+  storage.service().Script({"PUT", "/docs/"}, fake::Fault::Before([&] {
+                             for (const char* name : {"1", "2", "3", "4", "5", "6"})
+                               tree.Put(std::string("/share/docs/") + name, "a colleague's");
+                           }));
+  User user(BrowserRecord(storage.Drive()));
+  user.Expand("share");
+  const QString said = user.Do("share/docs", "Upload file", {User::Files(chosen)});
+  int spared = 0;
+  for (const fake::Item& item : tree.Children(tree.IdOf("/share/docs")))
+    spared += item.content() == "a colleague's";
+  EXPECT_GE(spared, 3);
+  EXPECT_GE(said.count("A file with the same name as "), 3);
+}
+
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
   ApacheStorage apache;
   JsonObject record = BrowserRecord(apache.Drive());

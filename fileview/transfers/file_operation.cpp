@@ -44,7 +44,6 @@ AERROR FileOperation::DownloadFile(const std::string& local_path) {
 }
 
 AERROR FileOperation::UploadFile(const std::string& local_path, _FS_FILE_V2 record) {
-  if (!handle_->IsOpened()) return AERROR::INVALID_HANDLE;
   handle_->kind = _FS_HANDLE::kWrite;
   total_ = UploadSourceSize(local_path).value_or(0);
   record.parent = file_->id;

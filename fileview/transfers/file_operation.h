@@ -21,6 +21,7 @@ class FileOperation {
   AERROR DownloadFile(const std::string& local_path);
   AERROR UploadFile(const std::string& local_path, _FS_FILE_V2 record);
   void CloseHandle();  // Cancels the transfer, from any thread.
+  bool IsCancelled() const { return !handle_->IsOpened(); }
 
   // `folder_id` is that of the folder which holds the item now.
   AERROR RenameFile(const std::string& name, const std::string& folder_id);
