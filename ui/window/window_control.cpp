@@ -72,6 +72,10 @@ void WindowControl::setupTsWindow(QWindow& window, const QString& title, bool st
 
 void WindowControl::bringWindowToFront() {
   if (!window_) return;
+  // Wayland brings only a new window to the front, and leaves a minimised one where it is.
+  if (QGuiApplication::platformName().startsWith("wayland") && !window_->isActive()) {
+    window_->hide();
+  }
   if (!window_->isVisible() && wanted_position_) window_->setFramePosition(*wanted_position_);
   window_->setWindowStates(window_->windowStates() & ~Qt::WindowMinimized);
   window_->setVisible(true);
