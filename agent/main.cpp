@@ -10,6 +10,7 @@
 #include <QCoreApplication>
 #include <csignal>
 #include <cstdlib>
+#include <memory>
 
 #include "agent/agent.h"
 #include "agent/base/log.h"
@@ -57,6 +58,19 @@ bool Listen(agent::Agent& agent) {
        .on_failure = [&] { note_error("Failed to start server"); }});
 }
 
+// Null when what the agent has stored can't be read for now: it must not go on without. Whoever
+// started it tries again.
+std::unique_ptr<agent::Agent> LoadAgent() try {
+  return std::make_unique<agent::Agent>();
+} catch (const std::exception& error) {
+  const std::string text =
+      std::string("The stored drives or accounts cannot be read: ") + error.what();
+  TS_LOG(ERROR, kLogAgent, "%s", text.c_str());
+  WriteEvent(kProgram, LOG_ERR, text);
+  std::fprintf(stderr, "%s\n", text.c_str());
+  return nullptr;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -86,10 +100,10 @@ int main(int argc, char** argv) {
   }
   OpenLog();
 
-  agent::Agent agent;
-  if (Listen(agent)) {
-    agent.status = AGENT_LISTENING;
-    RunDetached(kLogAgent, "start-up", [&agent] { agent.StartUp(); });
+  const std::unique_ptr<agent::Agent> agent = LoadAgent();
+  if (agent && Listen(*agent)) {
+    agent->status = AGENT_LISTENING;
+    RunDetached(kLogAgent, "start-up", [&agent] { agent->StartUp(); });
     RunDetached(kLogAgent, "end", [] {
       ProcessWaiter::GetInstance().Wait();
       QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);
@@ -100,5 +114,5 @@ int main(int argc, char** argv) {
   Push_UnbindLogger();
   UnbindLogger();
   // Threads that wait for a stuck drive or server may still run: leave them their objects.
-  std::quick_exit(EXIT_SUCCESS);
+  std::quick_exit(agent ? EXIT_SUCCESS : EXIT_FAILURE);
 }

@@ -83,7 +83,10 @@ KeyedDatabase::KeyedDatabase(const std::string& path, const std::string& passphr
 }
 
 void KeyedDatabase::Check(int result) const {
-  if (result != SQLITE_OK) throw DatabaseError(sqlite3_errmsg(connection_.get()));
+  if (result == SQLITE_OK) return;
+  const int kind = result & 0xFF;
+  throw DatabaseError(sqlite3_errmsg(connection_.get()),
+                      kind == SQLITE_ERROR || kind == SQLITE_CORRUPT || kind == SQLITE_NOTADB);
 }
 
 void KeyedDatabase::RunScript(const char* sql) {

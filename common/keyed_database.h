@@ -20,7 +20,12 @@ struct sqlite3;
 
 // Its text is SQLite's, and holds no bound value.
 struct DatabaseError : std::runtime_error {
-  using std::runtime_error::runtime_error;
+  explicit DatabaseError(const std::string& text, bool is_lasting = false)
+      : std::runtime_error(text), lasting(is_lasting) {}
+
+  // The file is damaged, of another passphrase or of other tables. After anything else, such as a
+  // full disk, the same call may succeed later.
+  const bool lasting;
 };
 
 using SqlValue = std::variant<std::monostate, long long, std::string>;  // The first is NULL.

@@ -36,9 +36,12 @@ bool StoreLowDiskLimit(const std::string& gib) {
   std::string path = GetTsfsIniPath();
   if (path.starts_with(GetResourcePath())) {
     // The user's file takes the shipped one's place, so it starts as a copy.
-    const std::string shipped = ReadWholeFile(path).value_or("");
+    const auto shipped = ReadWholeFile(path);
+    if (!shipped && errno != ENOENT) return false;
     path = GetSettingsPath("tsfs.ini");
-    if (access(path.c_str(), F_OK) != 0 && !ReplaceFile(path, shipped, 0600)) return false;
+    if (access(path.c_str(), F_OK) != 0 && !ReplaceFile(path, shipped.value_or(""), 0600)) {
+      return false;
+    }
   }
   return WritePrivateProfileString("CACHE", kLowDiskKey, gib, path);
 }

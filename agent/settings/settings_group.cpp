@@ -33,6 +33,8 @@ bool HasKindsOf(const JsonObject& values, const JsonObject& model) {
 SettingsGroup::SettingsGroup(const char* name, const JsonObject& defaults)
     : name_(name), values_(defaults.Copy()) {
   const GroupInFile file(name_);
+  unread_ = file.status() == QSettings::AccessError;
+  if (unread_) TS_LOG(ERROR, kLogAgent, "The group [%s] of tsagent.conf cannot be read", name_);
   for (const std::string& key : defaults.GetKeys()) {
     const QVariant stored = file.value(key.c_str());
     if (!stored.isValid()) continue;
@@ -52,6 +54,7 @@ JsonObject SettingsGroup::Get() const {
 }
 
 bool SettingsGroup::Set(const JsonObject& changes) {
+  if (unread_) return false;  // It would write the defaults over what is there.
   const std::lock_guard lock(mutex_);
   JsonObject changed = values_;
   GroupInFile file(name_);

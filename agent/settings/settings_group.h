@@ -14,7 +14,8 @@ bool HasKindsOf(const JsonObject& values, const JsonObject& model);
 // One group of keys of tsagent.conf, as an object of texts, flags and whole numbers. Any thread.
 class SettingsGroup {
  public:
-  // The members of `defaults` are the group's keys.
+  // The members of `defaults` are the group's keys. They hold, and can't be changed, when the file
+  // is there but can't be read.
   SettingsGroup(const char* name, const JsonObject& defaults);
 
   JsonObject Get() const;
@@ -24,6 +25,7 @@ class SettingsGroup {
 
  private:
   const char* const name_;
+  bool unread_ = false;
   mutable std::mutex mutex_;
   JsonObject values_;
 };

@@ -3,6 +3,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <system_error>
 
 #include "agent/base/log.h"
 #include "agent/store/drive_store.h"
@@ -19,8 +21,11 @@ std::string TokenFile() { return GetSettingsPath("tscore.dat"); }
 // A JSON array of texts; empty when there is none.
 std::string ReadTokenFile() {
   const auto text = ReadWholeFile(TokenFile());
+  if (!text && errno == ENOENT) return "";
   const auto passphrase = text ? GetPassphrase(kAgentTokensPassphrase) : std::nullopt;
-  return passphrase ? TSCore::Decrypt(Trimmed(*text), *passphrase) : "";
+  // The next sign-in would write over the accounts in it.
+  if (!passphrase) throw std::system_error(errno, std::generic_category(), "tscore.dat");
+  return TSCore::Decrypt(Trimmed(*text), *passphrase);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ class DriveStore;
 // the store. Any thread.
 class AccountList {
  public:
-  // Loads the remembered accounts.
+  // Loads the remembered accounts. Throws std::system_error when there are some that can't be read.
   AccountList(DriveStore& store, const TSCore::Host& host);
 
   AccountPtr Find(const std::string& token) const;  // Null also for one that is leaving.

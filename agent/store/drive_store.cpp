@@ -1,6 +1,9 @@
 #include "agent/store/drive_store.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <ctime>
 
@@ -44,6 +47,11 @@ void WriteDrives(KeyedDatabase& database, const std::string& email, const Drives
   });
 }
 
+bool HasContent(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_size > 0 : errno != ENOENT;
+}
+
 // With the journal of a write that was cut short, which belongs to it.
 bool SetAside(const std::string& path) {
   const std::string aside =
@@ -63,19 +71,14 @@ Drive* FindDrive(Drives& drives, const std::string& id) {
 
 DriveStore::DriveStore() {
   const std::string path = GetSettingsPath("drives.dat");
-  const auto passphrase = GetPassphrase("drives");
-  if (!passphrase) {
-    TS_LOG(ERROR, kLogAgent, "There is no passphrase for drives.dat");
-    return;
-  }
-  Open(path, *passphrase);
-  if (!database_ && SetAside(path)) Open(path, *passphrase);
+  if (!Open(path) && SetAside(path)) Open(path);
 }
 
 DriveStore::~DriveStore() = default;
 
-void DriveStore::Open(const std::string& path, const std::string& passphrase) try {
-  auto database = std::make_unique<KeyedDatabase>(path, passphrase);
+// False when the file will never open.
+bool DriveStore::Open(const std::string& path) try {
+  auto database = std::make_unique<KeyedDatabase>(path, GetPassphrase("drives").value_or(""));
   database->RunScript(kSchema);
   for (const SqlRow& row : database->Query(
            "SELECT email, id, guid, record, unsent, mount_id FROM drives ORDER BY position")) {
@@ -83,8 +86,11 @@ void DriveStore::Open(const std::string& path, const std::string& passphrase) tr
         {row.Text(1), row.Text(2), ObjectFrom(row.Text(3)), row.Number(4) != 0, row.Text(5)});
   }
   database_ = std::move(database);
+  return true;
 } catch (const DatabaseError& error) {
   TS_LOG(ERROR, kLogAgent, "drives.dat cannot be opened: %s", error.what());
+  if (!error.lasting && HasContent(path)) throw;
+  return !error.lasting;
 }
 
 Drives DriveStore::DrivesOf(const std::string& email) const {

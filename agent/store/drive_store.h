@@ -28,8 +28,9 @@ class DriveStore {
   // It runs under the store's lock.
   using Edit = std::function<void(Drives& drives)>;
 
-  // A file that can't be opened is renamed and a new one begun: it may be the only copy of local
-  // drives. When there can be no file at all, nothing is stored.
+  // A damaged file is renamed and a new one begun: it may be the only copy of local drives. When
+  // one can't be opened for another reason, it stays and DatabaseError is thrown: its drives would
+  // seem to be gone. When there can be no file at all, nothing is stored.
   DriveStore();
   ~DriveStore();
 
@@ -49,7 +50,7 @@ class DriveStore {
   void ForgetAccount(const std::string& token);
 
  private:
-  void Open(const std::string& path, const std::string& passphrase);
+  bool Open(const std::string& path);
   bool Apply(const std::string& email, const Edit& edit, bool even_unwritten);
   bool Use(const std::function<void(KeyedDatabase&)>& work);
 

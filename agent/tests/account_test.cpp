@@ -1,4 +1,5 @@
 // Signing in and out.
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include "agent/tests/agent_test.h"
@@ -153,6 +154,30 @@ TEST_F(Accounts, AnUnreadableDrivesFileIsKeptAndTheAccountGoesOn) {
   AddFolder("Here", kLocally);
   agent.Restart();
   EXPECT_THAT(agent.Names(token_), ElementsAre("Work", "Here"));
+}
+
+TEST_F(Accounts, WithoutWhatItHasStoredTheAgentDoesNotStart) {
+  AddFolder("Here", kLocally);
+  agent.Stop(SIGTERM);
+  const std::string drives = GetSettingsPath("drives.dat"), journal = drives + "-journal",
+                    tokens = GetSettingsPath("tscore.dat"), stored = ReadFile(drives);
+  const auto expect_refusal = [] {
+    const auto run =
+        platform::RunTool(BundlePath("Helpers/tsagent"), {"-d"}, std::chrono::seconds(60));
+    EXPECT_EQ(run.status, 1);
+    EXPECT_THAT(run.output, testing::HasSubstr("cannot be read"));
+  };
+  ASSERT_EQ(mkdir(journal.c_str(), 0700), 0);
+  expect_refusal();
+  EXPECT_TRUE(ReadFile(drives) == stored);
+  ASSERT_EQ(rmdir(journal.c_str()), 0);
+
+  ASSERT_EQ(rename(tokens.c_str(), (tokens + ".away").c_str()), 0);
+  ASSERT_EQ(symlink(tokens.c_str(), tokens.c_str()), 0);
+  expect_refusal();
+  ASSERT_EQ(rename((tokens + ".away").c_str(), tokens.c_str()), 0);
+  agent.Start();
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Here"));
 }
 
 // It would write the drives that it knows over those of the first.

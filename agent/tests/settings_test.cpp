@@ -77,6 +77,16 @@ TEST_F(Settings, WhatCannotBeStoredIsRefusedAndNotKept) {
   agent_.Restart(SIGTERM);
   EXPECT_EQ(Get("get_proxy_settings").TextAt("address"), "");
   EXPECT_EQ(Get("get_settings").TextAt("language"), "");
+
+  // A start at which the file can't be read.
+  ASSERT_EQ(rename(file.c_str(), (file + ".away").c_str()), 0);
+  ASSERT_EQ(mkdir(file.c_str(), 0700), 0);
+  agent_.Restart();
+  ASSERT_EQ(rmdir(file.c_str()), 0);
+  ASSERT_EQ(rename((file + ".away").c_str(), file.c_str()), 0);
+  EXPECT_EQ(Set("set_settings", R"({"language":"de"})"), agent_code::kFailed);
+  agent_.Restart();
+  EXPECT_EQ(Get("get_settings").NumberAt("cache_size"), 5);
 }
 
 TEST_F(Settings, ADeadProxyIsUsedWithItsPasswordAndDoesNotHoldTheStartUp) {

@@ -72,7 +72,14 @@ std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
 
   std::set<long long> numbers;
   std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+  const fs::directory_iterator entries(folder, error);
+  if (error) {
+    TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot list %s: %s", folder.c_str(),
+           error.message().c_str());
+    // A new pair must not meet one that is there. The next mount finds both.
+    g_last_number = std::max<long long>(g_last_number, time(nullptr));
+  }
+  for (const fs::directory_entry& entry : entries) {
     const fs::path& path = entry.path();
     const std::optional<long long> number = ParseInteger(path.stem().string());
     if (number && fs::exists(fs::path(path).replace_extension(kRecord), error)) {

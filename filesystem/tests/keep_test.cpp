@@ -1,6 +1,7 @@
 // The keep folder, and the records by which it gets the files of a mount that died.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 
@@ -201,6 +202,26 @@ TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
   StartCopyingLeftovers();
   ASSERT_TRUE(test::Eventually([&] { return Names(cache + "/unsent").empty(); }));
   EXPECT_TRUE(ReadFile(Batch() + "/big") == content);
+}
+
+// The last one, as the numbers of the records go on from here.
+TEST_F(KeepFolder, WhatCanNotBeListedIsNotWrittenOver) {
+  LeaveUnsent("/first", "1");
+  const std::string unsent = cache + "/unsent/", first = Names(unsent).front();
+  const std::string next = unsent + std::to_string(std::stoll(first) + 1);
+  WriteFile(next + ".json", R"({"path":"/second","size":6})");
+  WriteFile(next + ".data", "second");
+
+  rlimit files;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &files), 0);
+  const rlimit none = {0, files.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  EXPECT_EQ(KeepLeftovers(cache), 0);
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &files), 0);
+  WriteFile(cache + "/content", "third");
+  EXPECT_TRUE(UnsentRecord().Write({"/third", "", 5, cache + "/content"}));
+  EXPECT_EQ(KeepLeftovers(cache), 3);
+  EXPECT_EQ(ReadFile(Batch() + "/second"), "second");
 }
 
 }  // namespace

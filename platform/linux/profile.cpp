@@ -96,6 +96,7 @@ bool WritePrivateProfileString(const std::string& section, const std::string& ke
   std::ifstream file(path);
   if (!file && errno != ENOENT) return false;  // Its other values would be lost.
   std::vector<std::string> lines = ReadLines(file);
+  if (file.bad()) return false;
   const Place place = Locate(lines, section, key);
   const std::string entry = key + "=" + value;
   if (place.key) {
@@ -113,6 +114,7 @@ bool RemoveProfileValue(const std::string& section, const std::string& key, cons
   std::ifstream file(path);
   if (!file) return errno == ENOENT;
   std::vector<std::string> lines = ReadLines(file);
+  if (file.bad()) return false;
   const Place place = Locate(lines, section, key);
   if (!place.key) return true;
   lines.erase(lines.begin() + *place.key);

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "tests/support/support.h"
 
 namespace {
@@ -31,6 +33,12 @@ TEST(Profile, WritingKeepsTheRest) {
   EXPECT_EQ(test::ReadFile(ini),
             "; mine\n[NET]\nNEW=3\nPORT=2\n[mount]\nbackend=fuse\n[API]\nURL=u\n");
   EXPECT_FALSE(WritePrivateProfileString("a", "b", "c", dir / "no/folder.ini"));
+
+  // It opens, but can't be read.
+  const std::string broken = dir / "broken.ini";
+  std::filesystem::create_symlink("/proc/self/mem", broken);
+  EXPECT_FALSE(WritePrivateProfileString("a", "b", "c", broken));
+  EXPECT_TRUE(std::filesystem::is_symlink(broken));
 }
 
 }  // namespace

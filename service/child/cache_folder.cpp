@@ -188,7 +188,12 @@ void CacheFolder::RescueEarlierRoots(const Request& request) {
   if (request.roots_file.empty()) return;
   FolderLock lock(request.roots_file);  // Children start side by side.
   if (!lock.Take()) return;
-  const std::string known = ReadWholeFile(request.roots_file).value_or("");
+  const std::optional<std::string> read = ReadWholeFile(request.roots_file);
+  if (!read && errno != ENOENT) {  // What a new one lacks is never looked for again.
+    TS_LOG(WARNING, kLogService, "Failed to read %s", request.roots_file.c_str());
+    return;
+  }
+  const std::string known = read.value_or("");
   std::string left = request.root + '\n';
   for (const std::string& root : tokenize(known, '\n')) {
     if (!root.empty() && root != request.root && !RescueRoot(request, root)) left += root + '\n';

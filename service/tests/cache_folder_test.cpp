@@ -71,6 +71,13 @@ TEST_F(CacheFolders, OtherDrivesAndEarlierRootsAreRescuedOnceNobodyWorksThere) {
   EXPECT_THAT(rescued_, testing::Contains("Photos of Photos"));
   claim("new", "Work");
   EXPECT_THAT(rescued_, ElementsAre("Work"));
+
+  // The list of roots can't be read for now.
+  const std::string roots = root_ / "roots";
+  std::filesystem::remove(roots);
+  std::filesystem::create_symlink("/proc/self/mem", roots);
+  EXPECT_TRUE(claim("new", "Work"));
+  EXPECT_TRUE(std::filesystem::is_symlink(roots));
 }
 
 TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
