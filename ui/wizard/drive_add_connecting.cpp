@@ -79,8 +79,7 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
   ConnectionTest test{type,         values.auth,   values.options,
                       values.proxy, connect_info_, SavedRcloneSession()};
   if (silent && !test.connectInfo) test.connectInfo = originOAuth(OriginInfo());
-  const LateTokens late{&needs_.drives, state().editingDrive,
-                        test.connectInfo.value_or(JsonObject()), ended_};
+  const LateTokens late{&needs_.drives, type, test.connectInfo.value_or(JsonObject()), ended_};
   Spawn(repository.destroy(std::exchange(session_, ProtocolSession()).id));
   Update([](DriveAddState& next) {
     next.stage = DriveAddConnecting();
@@ -136,19 +135,21 @@ Task<> DriveAddController::StoreRenewedTokens(Turn turn, QString type, JsonObjec
 // A listing in the folder picker may renew them too, however long after the test.
 void DriveAddController::OnServiceEvent(const FsEvent& event) {
   const std::optional<QString> pid = textOf(session_.protocolInfo, "pid");
-  const JsonObject info = memberOf(event.raw, "data");
-  if (event.cmd != "write_protocol_info" || !pid || textOf(info, "pid") != pid) return;
-  const JsonObject used =
-      connect_info_ ? *connect_info_ : originOAuth(OriginInfo()).value_or(JsonObject());
-  bool renewed = false;
-  for (const char* key : kTokenKeys) {
-    const std::optional<QString> token = textOf(info, key);
-    if (!token || token == textOf(memberOf(used, "results"), key)) continue;
-    session_.protocolInfo.Insert(key, token->toStdString());
-    renewed = true;
+  if (!pid) return;
+  const JsonObject used = UsedSignIn(), renewed = newTokensIn(event, *pid, used);
+  if (renewed.GetKeys().empty()) return;
+  session_.protocolInfo = overlaid(session_.protocolInfo, renewed);
+  const QString type = *state().values.type;
+  if (state().in<DriveAddSaving>() || leaving_) {
+    // The record may be on its way already.
+    Spawn(keepLateTokens({&needs_.drives, type, used, ended_}, renewed));
+  } else if (session_is_stored_) {
+    Spawn(StoreRenewedTokens(turn_.get(), type, used));
   }
-  if (!renewed || !session_is_stored_ || state().in<DriveAddSaving>() || leaving_) return;
-  Spawn(StoreRenewedTokens(turn_.get(), *state().values.type, used));
+}
+
+JsonObject DriveAddController::UsedSignIn() const {
+  return connect_info_ ? *connect_info_ : originOAuth(OriginInfo()).value_or(JsonObject());
 }
 
 Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTest test) {
@@ -217,7 +218,7 @@ Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
   const DriveAddStage before = state().stage;
   const QString shape = describeAuthShape(OriginInfo());
   const JsonObject stored = originOAuth(OriginInfo()).value_or(JsonObject::GetEmptyObject());
-  const LateTokens late{&needs_.drives, state().editingDrive, stored, ended_};
+  const LateTokens late{&needs_.drives, type, stored, ended_};
   SetStage(DriveAddConnecting());
   TsLog::m("ipc", "편집 자동 연결 실패 — OAuth 토큰 무음 갱신을 시도한다 type=" + type);
   std::optional<JsonObject> renewed;

@@ -1,10 +1,13 @@
 #include "ui/wizard/drive_add_controller.h"
 
+#include "common/json_of.h"
 #include "ui/drives/drives.h"
 #include "ui/ffi/fs_channel.h"
 #include "ui/log/ts_log.h"
 #include "ui/util/json_fields.h"
 #include "ui/wizard/drive_settings_builder.h"
+#include "ui/wizard/late_tokens.h"
+#include "ui/wizard/oauth_latest_tokens.h"
 
 namespace ui {
 
@@ -199,6 +202,12 @@ Task<> DriveAddController::applyRemoteFolder(QString root, QString path) {
 
 // Not waited for: the service answers only when a listing that hangs has ended.
 void DriveAddController::DestroySession() {
+  if (const auto pid = textOf(session_.protocolInfo, "pid")) {
+    const JsonObject latest = connectInfoWithLatestTokens(
+        JsonOf({{"connect_info", UsedSignIn()}, {"protocol_info", session_.protocolInfo}}));
+    keepTokensOfLeftCalls({&needs_.drives, state().values.type.value_or(""), latest, ended_}, *pid,
+                          needs_.repository.callLimit);
+  }
   Spawn(needs_.repository.destroy(session_.id));
   session_ = ProtocolSession();
   connect_info_.reset();

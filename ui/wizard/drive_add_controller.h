@@ -105,6 +105,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   Task<> Test(Turn turn, bool silent);
   Task<> StoreRenewedTokens(Turn turn, QString type, JsonObject used);
   void OnServiceEvent(const FsEvent& event);
+  JsonObject UsedSignIn() const;  // Null without one.
   Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
   std::optional<QString> SavedRcloneSession() const;
   QString AutoName(const QString& type) const;

@@ -232,6 +232,31 @@ TEST_F(OAuth, TokensThatAListingRenewsAreKept) {
   ui().WaitUntil("the tokens", [&] { return StoredRefreshToken() == box_.refresh_token(); });
 }
 
+TEST_F(OAuth, TokensThatAListingRenewsAfterThePageHasGoneAreKept) {
+  const auto leave_during_listing = [&](const char* button) {
+    std::atomic<bool> listing = false, left = false;
+    box_.ExpireToken();
+    box_.Script({"GET", "/items"}, fake::Fault::Before([&] {
+                  listing = true;
+                  left.wait(false);
+                }));
+    Press("driveAdd.browse");
+    ui().WaitUntil("the listing", [&] { return listing.load(); });
+    Press("driveAdd.back");
+    ui().Click(button);
+    ui().Wait("drives.page");
+    left = true;
+    left.notify_all();
+    ui().WaitUntil("the tokens", [&] { return StoredRefreshToken() == box_.refresh_token(); });
+  };
+  Begin("box");
+  SignIn();
+  leave_during_listing("driveAdd.submit");
+  Edit("Box");
+  AwaitConnected();
+  leave_during_listing("driveAdd.cancel");
+}
+
 TEST_F(OAuth, AProxyThatRefusesTheExchangeIsNamed) {
   const Server proxy(ServerKind::kHttpProxy, {{"AUTH", "1"}});
   const ui::ProxyRouteHolder route(
