@@ -142,6 +142,8 @@ AERROR MountManager::MountData::ForceOff(bool cancel_uploads) {
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s end", path.c_str());
   tskeep::StopCopyingLeftovers();
   if (cancel_uploads) file_system_.CancelUploadings();
+  // A program's request may be waiting, and the drive is taken down only after its end.
+  file_system_.EndIdleServiceWaits();
   return AERROR::SUCCESS;
 }
 

@@ -28,9 +28,10 @@ bool ExponentialBackoff::IsBackoffCode(int status) const {
 AERROR ExponentialBackoff::Backoff(const std::function<bool()>& cancelled,
                                    std::chrono::seconds told) {
   if (!IsAvaliable()) return AERROR::FAILED;
-  WaitBeforeRetry(std::max(std::chrono::seconds(1 << used_++), std::min(told, longest_told_)),
-                  cancelled);
-  return AERROR::RETRY;
+  const auto time = std::max(std::chrono::seconds(1 << used_++), std::min(told, longest_told_));
+  const auto is_cancelled = [&] { return cancelled && cancelled(); };
+  const bool waited = WaitBeforeRetry(time, [&] { return is_cancelled() || hurried_(); });
+  return waited || is_cancelled() ? AERROR::RETRY : AERROR::FAILED;
 }
 
 std::chrono::milliseconds RetryPause(std::chrono::seconds seconds) {

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <initializer_list>
+#include <utility>
 #include <vector>
 
 #include "common/aerror.h"
@@ -19,8 +20,12 @@ class ExponentialBackoff {
   bool IsAvaliable() const { return GetLeft() > 0; }
   int GetLeft() const { return attempts_ - used_; }
 
+  // Once `hurried` answers true, nothing is waited for any more: Backoff answers FAILED.
+  void GiveUpWhen(std::function<bool()> hurried) { hurried_ = std::move(hurried); }
+
   // Uses an attempt, waits 1, 2, 4, ... seconds and answers RETRY; FAILED when none is left. `told`
-  // is the wait that the service asks for, which only some policies grant.
+  // is the wait that the service asks for, which only some policies grant. Being cancelled only
+  // cuts the wait short.
   AERROR Backoff(const std::function<bool()>& cancelled = {}, std::chrono::seconds told = {});
 
  protected:
@@ -28,6 +33,9 @@ class ExponentialBackoff {
   int attempts_;
   int used_ = 0;
   std::chrono::seconds longest_told_{0};
+
+ private:
+  std::function<bool()> hurried_ = [] { return false; };
 };
 
 // The policy that retries the given statuses four times: BackoffOn<429, 503>.

@@ -3,7 +3,9 @@
 #include "common/text.h"
 
 AERROR HttpConnector::SetOpt(const char* key, const char* value) {
-  if (EqualsIgnoreCase(OrEmpty(key), "verbose")) verbose_ = EqualsIgnoreCase(OrEmpty(value), "on");
+  const bool on = EqualsIgnoreCase(OrEmpty(value), "on");
+  if (EqualsIgnoreCase(OrEmpty(key), "verbose")) verbose_ = on;
+  if (EqualsIgnoreCase(OrEmpty(key), "unmounting")) unmounting_ = on;
   return Connector::SetOpt(key, value);
 }
 
@@ -26,6 +28,7 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   AddCommonHandlers(exact_handlers);
   transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
   if (verbose_) BindQueryLogger(body_log_);
+  policy.GiveUpWhen([this] { return unmounting(); });
   const auto prepared = [&](CURLImpl& curl) {
     PrepareRequest(curl);
     return builder(curl);

@@ -13,7 +13,9 @@
 using BusyBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>;
 
 // A connector that speaks HTTP: it has a pool of handles, which the options "proxy" and
-// "contimeout" reach, and logs its requests whole while the option "verbose" is "on".
+// "contimeout" reach, and logs its requests whole while the option "verbose" is "on". The host sets
+// "unmounting" to "on" when nothing more needs to reach the service: a request that the service is
+// too busy for then fails at once.
 class HttpConnector : public Connector {
  public:
   using Connector::Connector;
@@ -45,6 +47,8 @@ class HttpConnector : public Connector {
   // emplace, which leaves a request's own handler in place.
   virtual void AddCommonHandlers(StatusHandlers& /*exact_handlers*/) {}
 
+  bool unmounting() const { return unmounting_; }
+
   void OnConnectTimeout(int seconds) override { pool_.SetConnectTimeout(seconds); }
   void OnProxy(const ProxySettings& proxy) override { pool_.SetProxy(proxy); }
 
@@ -56,4 +60,5 @@ class HttpConnector : public Connector {
   CURLQueue<> pool_;
   const std::shared_ptr<IQueryLogger> body_log_ = std::make_shared<BodyLog>();
   std::atomic<bool> verbose_{false};
+  std::atomic<bool> unmounting_{false};
 };

@@ -12,14 +12,14 @@ constexpr long long kDefaultWaitSeconds = 5;
 constexpr long long kLongestWaitSeconds = 3600;
 constexpr int kWaitsPerCall = 10;
 
-// The handler of 429 for one call: waits as long as Dropbox says.
-StatusHandler WaitAsTold() {
-  return [waits = 0](_CURLRTN& answer) mutable {
+// The handler of 429 for one call: waits as long as Dropbox says, unless `hurried`.
+StatusHandler WaitAsTold(std::function<bool()> hurried) {
+  return [waits = 0, hurried = std::move(hurried)](_CURLRTN& answer) mutable {
     if (++waits > kWaitsPerCall) return AERROR::FAILED;
     const long long told = ParseInteger(answer.Header("Retry-After")).value_or(0);
     const std::chrono::seconds time(told == 0 ? kDefaultWaitSeconds
                                               : std::clamp(told, 0LL, kLongestWaitSeconds));
-    const auto cancelled = [&] { return answer.handle->progress().Cancelled(); };
+    const auto cancelled = [&] { return hurried() || answer.handle->progress().Cancelled(); };
     return WaitBeforeRetry(time, cancelled) ? AERROR::RETRY : AERROR::FAILED;
   };
 }
@@ -61,7 +61,7 @@ void DropboxBiz::OnOptionField(const std::string& name, JsonObject& entry) {
 
 void DropboxBiz::AddCommonHandlers(StatusHandlers& exact_handlers) {
   OAuthService::AddCommonHandlers(exact_handlers);
-  exact_handlers.emplace(http::kTooManyRequests, WaitAsTold());
+  exact_handlers.emplace(http::kTooManyRequests, WaitAsTold([this] { return unmounting(); }));
 }
 
 void DropboxBiz::SelectRoot(CURLImpl& curl) const {

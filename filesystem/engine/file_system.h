@@ -145,6 +145,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   void CancelUploadings();
   // What that does to each file, to this one; the drive goes on. False when there is no such file.
   TS_VISIBLE bool DebugCancelUploadingsFor(const char* path);
+  // A service that is asked for too much may have a request wait for an hour. These end such waits:
+  // for good, or only when nothing is left to be sent.
+  void EndServiceWaits();
+  void EndIdleServiceWaits();
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
   bool IsGoingAway() override { return going_away_; }

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "common/protocol_call.h"
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/engine/file_system.h"
@@ -41,6 +42,18 @@ Clock::time_point FileSystem::UnmountDeadline() {
     unmount_deadline_ = Clock::now() + milliseconds(limit ? limit : kDefaultUploadDrainTimeoutMs);
   }
   return *unmount_deadline_;
+}
+
+void FileSystem::EndServiceWaits() {
+  for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols) {
+    CallProtocol(*protocol.connector, nullptr,
+                 [&](char**) { return protocol.connector->SetOpt("unmounting", "on"); });
+  }
+}
+
+void FileSystem::EndIdleServiceWaits() {
+  const bool sends_files = !uploads_stopped_ && !NodesWithWork().empty();
+  if (!sends_files && PathOpChain::Instance().PendingCount() == 0) EndServiceWaits();
 }
 
 void FileSystem::ReleaseLeftHandles(IExportService* service) {
@@ -115,6 +128,7 @@ void FileSystem::Finalize() {
     }
     server_operations.GiveUp(mount_point_);
   }
+  EndServiceWaits();
   ClearTrees();
   if (const std::shared_ptr<IFSEvent> sink = GetFSEvent()) sink->Unmounted(mount_point_.c_str());
 }

@@ -1,7 +1,10 @@
+#include <future>
+
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -234,6 +237,25 @@ TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
 TEST(MountedDropbox, FollowsWorkOnBothSides) {
   PersonalStorage storage;
   fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+TEST(MountedDropbox, RequestsThatAreToldToWaitDoNotHoldTheUnmountUp) {
+  PersonalStorage storage;
+  storage.service().tree().Put("folder/f", "data");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  ASSERT_EQ(test::Shell("ls '" + drive / "" + "'").output, "folder\n");
+  storage.service().Script({.times = fake::kAlways}, Fault::Status(429, {{"Retry-After", "3600"}}));
+  const std::pair<std::string, const char*> requests[] = {
+      {"ls " + drive / "folder", "list_folder"}, {"mkdir " + drive / "new", "create_folder_v2"}};
+  std::vector<std::future<void>> programs;
+  for (const auto& [command, request] : requests) {
+    const size_t before = storage.service().Count("POST", request);
+    programs.push_back(std::async(std::launch::async, [command] { test::Shell(command); }));
+    EXPECT_TRUE(
+        test::Eventually([&] { return storage.service().Count("POST", request) > before; }));
+  }
+  service.Unmount(drive);
 }
 
 TEST(MountedDropboxBiz, FollowsWorkOnBothSides) {
