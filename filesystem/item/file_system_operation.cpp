@@ -42,6 +42,11 @@ void FileSystemOperation::BeginUpload(UPLOAD_TYPE type, const char* path, const 
                                       const char* message, const char* mount_point,
                                       const char* id) {
   ForgetFailedRow(id);
+  {
+    Failure& failure = failure_.Get();
+    std::lock_guard lock(failure.lock);
+    failure.begun_id = OrEmpty(id);
+  }
   row_begun_ = true;
   if (auto sink = GetFSEvent())
     sink->BeginUpload(type, path, origin_path, message, mount_point, id);
@@ -138,6 +143,12 @@ bool FileSystemOperation::HasUploadRow() {
   Failure& failure = failure_.Get();
   std::lock_guard lock(failure.lock);
   return row_begun_ || failure.row;
+}
+
+bool FileSystemOperation::HasWaitingRow(const std::string& id) {
+  Failure& failure = failure_.Get();
+  std::lock_guard lock(failure.lock);
+  return row_begun_ && failure.begun_id == id;
 }
 
 void FileSystemOperation::EndUploadRow() {

@@ -93,12 +93,14 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   // Whether the user is shown an upload of this node, waiting or failed; and the end of that row
   // where no upload is going to come.
   bool HasUploadRow();
+  bool HasWaitingRow(const std::string& id);  // Under that id.
   void EndUploadRow();
 
  private:
   struct Failure {
     std::mutex lock;  // A leaf.
     std::unique_ptr<ShownFailedRow> row;
+    std::string begun_id;  // Of the last row that has begun.
   };
 
   void ForgetFailedRow(const char* id);
