@@ -173,7 +173,7 @@ TEST_P(LostAnswer, TheOldDocumentIsNotPutBackOverASaveThatHasArrived) {
   server->Put("doc.new", "new");
   server->SetMovesOverwrite(true);
   Mount();
-  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT, 1, "doc.new");
+  server->FailAfterDoing(Op::kMove, AERROR::FAILED, 1, "doc.new");
   server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, "doc.new");
   EXPECT_NE(Rename("doc.new", "doc"), 0);
   EXPECT_EQ(server->ContentOf("doc"), "new");

@@ -76,7 +76,8 @@ class NodeMove {
   // node_move_server.cpp
   AERROR MoveOnServer();
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
-  AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message);
+  AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
+                  OutageDeadline outage_deadline = {});
   void RestoreTimes(_FS_FILE_V2& moved);
   _FS_FILE_V2 ItemUnderNewName() const;
   std::string TargetPath() const;

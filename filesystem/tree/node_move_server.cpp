@@ -107,13 +107,15 @@ AERROR NodeMove::MoveOnServer() {
 }
 
 // `item` carries the old id and the new name; after a success it is the moved item.
-AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message) {
+AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
+                          OutageDeadline outage_deadline) {
   const ServerMove move{.source_id = item.id,
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
                         .changes_folder = changes_folder,
                         // One passing failure must not fail a save.
-                        .retry = replaced_ && server_.rename_replaces};
+                        .retry = replaced_ && server_.rename_replaces,
+                        .outage_deadline = outage_deadline};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (message) *message = std::move(outcome.message);
@@ -161,7 +163,10 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
 
-  result = CallMove(item, ChangesFolder(), message);
+  // From here on an outage must not leave it open which of the two has the name.
+  const milliseconds budget(node_->UploadDrainBudgetMs());
+  const milliseconds patience = std::min(budget, kLongestOutage);
+  result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
     if (const AERROR left = RunServerDelete(*connector_, old)) {
@@ -169,10 +174,8 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     }
     return result;
   }
-  // Only the answer may have been lost, and some of these servers do rename over what they find. In
-  // an outage nobody can tell, and a document must not stay missing under its name for that.
-  const milliseconds patience(node_->UploadDrainBudgetMs());
-  const AERROR found = LookUpPatiently(*connector_, target, std::min(patience, kLongestOutage));
+  // Only the answer may have been lost, and some of these servers do rename over what they find.
+  const AERROR found = LookUpPatiently(*connector_, target, patience);
   const bool name_is_free = !server_.ids_are_paths || IsNotFound(found);
   if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(
@@ -190,6 +193,9 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: the rename onto %s failed, and that file stays on the server as %s", Operation(),
            path.c_str(), aside_name.c_str());
+    folder_->Error(FS_EVENT::kRename, result,
+                   JoinPath(folder_->BuildLocalPath('/'), aside_name).c_str(),
+                   JoinPath(folder_->BuildOriginPath(), aside_name).c_str(), nullptr);
     folder_->listing().Forget();
   }
   return result;

@@ -165,6 +165,56 @@ TEST_P(Rename, AnOutageInTheMiddleOfASaveLeavesBothFilesAsTheyWere) {
   EXPECT_EQ(server->Content(), before);
 }
 
+TEST_P(Rename, ASaveWhoseAnswerIsLostInAnOutageIsFoundDone) {
+  server->Put("doc", "old");
+  server->Put("new", "other");
+  Mount();
+  std::atomic<int> unanswered = 0;
+  std::atomic<bool> begins = true;
+  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT, 1, "new");
+  server->OnCall(Op::kMove, [&](const test::Call& call) {
+    if (call.path == "new" && begins.exchange(false)) unanswered = 1;
+    return AERROR::SUCCESS;
+  });
+  server->OnCall(Op::kInfo, [&](const test::Call&) {
+    return unanswered-- > 0 ? AERROR::FAILED : AERROR::SUCCESS;
+  });
+  EXPECT_EQ(Move("new", "doc"), 0);
+  ExpectEverywhere({{"doc", "other"}});
+}
+
+TEST_P(Rename, ADocumentThatIsRefusedItsNameBackIsTold) {
+  server->Put("doc", "old");
+  server->Put("new", "other");
+  Mount();
+  server->OnCall(Op::kMove, [](const test::Call& call) {
+    return call.path == "doc" ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
+  });
+  EXPECT_EQ(Move("new", "doc"), EACCES);
+  const bool replaces = Has(kFeaturePathIds);
+  EXPECT_EQ(drive.events().Failures().find("doc.replaced-") == std::string::npos, replaces);
+}
+
+// The kernel delivers a close after it has returned.
+TEST_P(Rename, TheRowOfAFileThatIsClosedMeanwhileMovesAlong) {
+  for (const char* name : {"doc", "new"}) server->Put(name, "old");
+  Mount();
+  OpenFile editor(drive / "new", O_WRONLY);
+  editor.Write("NEW");
+  const auto gate = server->Hold(Op::kMove);
+  auto moved = std::async([&] { return Move("new", "doc"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  editor.Close();
+  ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
+  gate->Open();
+  EXPECT_EQ(moved.get(), 0);
+  ExpectEverywhere({{"doc", "NEW"}});
+  for (const char* name : {"new", "doc"}) {
+    EXPECT_EQ(drive.events().Of(Event::kBeginUpload, name).size(), 1u) << name;
+    EXPECT_EQ(drive.events().Of(Event::kEndUpload, name).size(), 1u) << name;
+  }
+}
+
 TEST_P(Rename, AMoveWhoseAnswerIsLostIsFoundDone) {
   server->Put("doc", "old");
   server->Put("from/new", "new");
