@@ -164,10 +164,13 @@ void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
   QStringList contested;
   const auto new_files =
       std::make_shared<NewFiles>(checked.file->id, checked.records, times_.listing_age);
+  FileRecords taken = checked.records;  // Also by the chosen files, which may look alike.
   for (const QString& path : checked.paths) {
-    if (FindLookAlike(checked.records, NameOf(path))) {
+    if (FindLookAlike(taken, NameOf(path))) {
       contested << path;
     } else {
+      taken.push_back(std::make_shared<_FS_FILE_V2>());
+      taken.back()->name = NameOf(path);
       UploadOne(checked, path, nullptr, new_files);
     }
   }
@@ -176,7 +179,7 @@ void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
     // One that only looks alike is asked about too, since many storages would replace it. It is not
     // named as the one to replace: the others keep both.
     const FileRecord same = FindByName(checked.records, NameOf(path));
-    if (MayReplace(checked, same ? *same : *FindLookAlike(checked.records, NameOf(path))))
+    if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(path))))
       UploadOne(checked, path, same);
     if (!self) return;
   }

@@ -167,6 +167,14 @@ TEST_F(OnServers, ANameInOtherCapitalsReplacesNothingUnasked) {
   EXPECT_EQ(user.Do("share", "Upload file", {User::Files(local / "B.txt"), User::Press("No")}),
             "Upload: A file with the same name as b.txt exists.");
   for (const char* path : {"/share/a.txt", "/share/b.txt"}) EXPECT_EQ(tree.ContentOf(path), path);
+
+  // Nor does one of two that were chosen together replace the other.
+  WriteFile(local / "Notes", "first");
+  WriteFile(local / "notes", "second");
+  const std::string both = '"' + (local / "Notes") + "\" \"" + (local / "notes") + '"';
+  EXPECT_EQ(user.Do("share", "Upload file", {User::Files(both), User::Press("No")}),
+            "Upload: A file with the same name as Notes exists.");
+  EXPECT_EQ(tree.ContentOf("/share/Notes"), "first");
 }
 
 TEST_F(OnServers, MoreFilesThanDescriptorsAllArrive) {
