@@ -8,6 +8,7 @@
 #include <deque>
 #include <functional>
 #include <unordered_map>
+#include <vector>
 
 #include "widgets/controls/flat_button.h"
 #include "widgets/kit/form.h"
@@ -328,19 +329,24 @@ void FlatBase::SetPage(int index, FLATBASE_BACK_ACTION action) {
   if (!stack || index < 0) return;
   stack->setCurrentIndex(index);
   delete stack->currentWidget()->findChild<QWidget*>("overlay", Qt::FindDirectChildrenOnly);
+  if (index == 0) {
+    if (!HasFlags(FLATBASE_BACK_BUTTON)) d().back->hide();
+    ShowFooter(true);
+  }
+
+  // All leave before any of them ends, since the host may then push the next page.
+  std::vector<FlatBaseContent*> leaving;
   while (stack->count() > index + 1) {
-    FlatBaseContent* holder = HolderAt(stack, stack->count() - 1);
-    d().Forget(holder);
-    stack->removeWidget(holder);
-    holder->hide();
+    leaving.push_back(HolderAt(stack, stack->count() - 1));
+    d().Forget(leaving.back());
+    stack->removeWidget(leaving.back());
+    leaving.back()->hide();
+  }
+  for (FlatBaseContent* holder : leaving) {
     End(holder, action);
     // A page that has left has no more say, whatever it emits until it is deleted.
     if (auto* page = holder->findChild<FlatBaseContent*>()) page->disconnect(this);
     holder->deleteLater();
-  }
-  if (index == 0) {
-    if (!HasFlags(FLATBASE_BACK_BUTTON)) d().back->hide();
-    ShowFooter(true);
   }
   emit titleChanged();
 }

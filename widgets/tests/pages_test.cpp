@@ -131,6 +131,13 @@ TEST_F(Pages, AHostCanReturnToThePageThatIsBeingCovered) {
   EXPECT_TRUE(RunUntil([&] { return !b && !window.findChild<QAbstractAnimation*>(); }));
   EXPECT_EQ(a->mapTo(&window, {}), place);
   EXPECT_EQ(window.findChild<QWidget*>("overlay"), nullptr);
+
+  FlatBaseContent *c = Page("c"), *next = Page("next");
+  emit a->move(c);
+  QObject::connect(c, &FlatBaseContent::accepted, [&] { emit a->move(next); });
+  window.SetPage(0, FLATBASE_BACK_ACCEPT);
+  EXPECT_TRUE(RunUntil([&] { return !window.findChild<QAbstractAnimation*>(); }));
+  EXPECT_TRUE(next->isVisible() && Find(&window, "back")->isVisible());
 }
 
 TEST_F(Pages, BackOnTheFirstPageEndsOnlyAWindowWithABackButton) {
