@@ -206,10 +206,14 @@ Task<> DrivesController::OnForcedLogout() {
 
 Task<> DrivesController::clearSession(bool userInitiated) {
   if (!run_) co_return;
+  if (run_->signingOut) {
+    // A read of the list finds the user gone while the agent still unmounts his drives. Until that
+    // is over, the agent refuses a new sign-in.
+    run_->foundSignedOut = true;
+    co_return;
+  }
   const QPointer alive(this);
   const DrivesLinks& links = needs_.links;
-  // While the agent signs the user out, a read of the list may be the first to find him gone.
-  userInitiated |= run_->signingOut;
   run_.reset();  // Whatever else finds the session gone has nothing more to do.
   links.clear_token(userInitiated);
   TsLog::m("auth", userInitiated ? "로그아웃 — 저장소를 비우고 로그아웃 표식을 남겼다"
@@ -233,7 +237,7 @@ Task<bool> DrivesController::logout() {
   const bool signed_out = co_await needs_.repository.logout();
   if (!run) co_return signed_out;
   run->signingOut = false;
-  if (signed_out) co_await clearSession(true);
+  if (signed_out || run->foundSignedOut) co_await clearSession(true);
   co_return signed_out;
 }
 

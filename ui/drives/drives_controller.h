@@ -108,6 +108,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
     int readsBegun = 0;
     int newestReadEnded = 0;
     bool signingOut = false;  // By the user's wish.
+    bool foundSignedOut = false;
   };
   using RunPointer = QPointer<Run>;
 

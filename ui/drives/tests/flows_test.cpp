@@ -140,12 +140,13 @@ TEST_F(Flows, OnlyTheOwnLogoutEndsTheSessionAndOnce) {
   EXPECT_THROW(Await(controller_.whenLoaded()), DrivesAuthException);
 }
 
-TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindIsStillTheUsers) {
+TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindEndsWithTheAgentsAnswer) {
   Show();
   const auto reply = script_.AnswerLater("logout_tscore");
   Spawn(controller_.logout());
   script_.Answer("get_drives_list", -1002);
   Await(controller_.refresh());
+  EXPECT_EQ(ends_.join(' '), "");
   reply.Complete(test::Reply(0));
   Settle();
   EXPECT_EQ(ends_.join(' '), "user");
