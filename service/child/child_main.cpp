@@ -1,6 +1,7 @@
 #include "service/child/child_main.h"
 
 #include <clocale>
+#include <csignal>
 #include <filesystem>
 
 #include "cache/cache.h"
@@ -151,6 +152,9 @@ void ServeDrive(CChildPipe& pipe, const JsonObject& drive, const std::string& dr
 
 void StartChild(const std::string& pipe_id, const std::string& drive_name) {
   if (pipe_id.empty()) return;
+  // A shutdown sends it to all processes at once. The parent heeds it, and has the drive save what
+  // programs are still writing; without a parent the drive does that by itself.
+  std::signal(SIGTERM, SIG_IGN);
   std::setlocale(LC_CTYPE, "");  // For connectors that convert names to the local character set.
   platform::SilenceStreams({STDERR_FILENO});
   const ScopeExit close_log([name = InitLog_Child(drive_name)] { CloseLog_Child(name); });

@@ -180,6 +180,15 @@ TEST_F(Crash, ANewParentsMountWaitsForTheOldChildThatIsStillSaving) {
   ExpectNothingLeft();
 }
 
+TEST_F(Crash, AShutdownThatEndsAllProcessesAtOnceSavesWhatIsStillBeingWritten) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  std::ofstream log(drive / "log.txt");
+  log << "hours of work" << std::flush;
+  kill(drive.Child(), SIGTERM);
+  service_.Stop(SIGTERM);
+  EXPECT_EQ(KeptCopies("log.txt"), std::vector<std::string>{"hours of work"});
+}
+
 TEST_F(Crash, SigtermUnmountsAndWaitsOnlyFiveSecondsForAStuckDriveOrRequest) {
   ApacheStorage apache;
   const Drive stuck = service_.Mount(LocalDrive("Stuck"));
