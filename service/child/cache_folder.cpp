@@ -134,9 +134,10 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
   for (const std::string& folder : candidates) {
     if (folder == candidates[1] && !needs_alternative) continue;
     if (!IsFreeOrOurs(request, folder)) continue;
+    if (request.give_up()) return {};
     FolderLock lock(folder);
-    if (!lock.IsUsable() || request.give_up()) return {};
-    if (!lock.TakeFromPredecessor(deadline, request.give_up)) continue;
+    // In a root that users share, another's lock outlives his folder.
+    if (!lock.IsUsable() || !lock.TakeFromPredecessor(deadline, request.give_up)) continue;
     claimed.path_ = folder;
     claimed.locks_.push_back(lock.Keep());
     break;

@@ -91,6 +91,11 @@ TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
   EXPECT_TRUE(Exists(root_ / "Work/mine") && Exists(root_ / "Work.2/mine"));
 }
 
+TEST_F(CacheFolders, ALockThatIsAnotherUsersCostsOnlyTheName) {
+  ASSERT_EQ(mkdir((root_ / ".Work.tscache-lock").c_str(), 0700), 0);  // Root may open any file.
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.2");
+}
+
 TEST_F(CacheFolders, ALivingDriveOfTheSameNameKeepsItsFolder) {
   const auto living = CacheFolder::Claim(Request(true));
   WriteFile(root_ / "Work/block", "x");
