@@ -216,13 +216,6 @@ Outcome Keep(const Request& request) {
                         : StoreOf(request.drive.empty() ? g_drive : request.drive).Keep(request);
 }
 
-std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
-                 const Reader& reader, std::string* reason) {
-  const Outcome outcome = Keep({path, size, new_file, source, reader});
-  if (reason) *reason = outcome.reason;
-  return outcome.copy;
-}
-
 void NoteServer(const std::string& path, const std::string& outcome, long long server_size,
                 long long sent) {
   JsonObject record;

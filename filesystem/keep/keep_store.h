@@ -22,12 +22,7 @@ std::string ConfiguredDrive();
 using Reader = std::function<AERROR(const std::string& target)>;
 
 // Keeps the `size` bytes of the drive's file `path` ("/docs/a.txt"): as a clone of `source`, a
-// complete cache file (may be empty), else through `reader`. Answers the copy's path, or the empty
-// text and, in `reason`, "bad_path", "mkdir_failed", "name_taken", "no_space" or "copy_failed".
-std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
-                 const Reader& reader, std::string* reason = nullptr);
-
-// The same in full.
+// complete cache file (may be empty), else through `reader`.
 struct Request {
   std::string path;
   long long size = 0;
@@ -40,9 +35,10 @@ struct Request {
   std::string drive;  // Empty: the configured one.
 };
 struct Outcome {
-  std::string copy;
+  std::string copy;  // Its path; empty for none.
+  // Why there is none: "bad_path", "mkdir_failed", "name_taken", "no_space" or "copy_failed".
   std::string reason;
-  bool in_journal = false;
+  bool in_journal = false;  // Only so does the user hear of it.
 };
 inline constexpr char kNeedsCopy[] = "needs_copy";
 Outcome Keep(const Request& request);

@@ -31,6 +31,13 @@ Reader Writing(std::string content) {
   };
 }
 
+std::string Keep(const std::string& path, long long size, bool new_file, const std::string& source,
+                 const Reader& reader, std::string* reason = nullptr) {
+  const Outcome outcome = tskeep::Keep({path, size, new_file, source, reader});
+  if (reason) *reason = outcome.reason;
+  return outcome.copy;
+}
+
 class KeepFolder : public testing::Test {
  protected:
   KeepFolder() { Configure(root, "Work"); }

@@ -144,6 +144,26 @@ TEST_P(Rescue, WhatAFullDiskRefusesIsKeptAtTheNextStart) {
   umount2(other_disk.path().c_str(), MNT_DETACH);
 }
 
+// The disk takes the copy, as a clone needs no space, but not the journal's line.
+TEST_P(Rescue, ACopyThatTheUserCouldNotBeToldOfIsToldOfAtTheNextStart) {
+  const TempDir other_disk;
+  const char* const room_for_one_file = "size=1g,nr_inodes=4";
+  ASSERT_EQ(mount("tmpfs", other_disk.path().c_str(), "tmpfs", 0, room_for_one_file), 0);
+  const DriveOptions options = {.keep_root = other_disk.path()};
+  Mount(options);
+  WriteAndHold("a", Document(1));
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_THAT(ReadTree(other_disk.path()),
+              Contains(testing::Pair(testing::EndsWith("/a"), Document(1))));
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+
+  ASSERT_EQ(mount("tmpfs", other_disk.path().c_str(), "tmpfs", MS_REMOUNT, "nr_inodes=99"), 0);
+  Mount(options);
+  EXPECT_TRUE(Eventually([&] { return !Journal("kept", "how").empty(); }));
+  EXPECT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  umount2(other_disk.path().c_str(), MNT_DETACH);
+}
+
 TEST_P(Rescue, AKillRightAfterTheCloseLosesNothing) {
   server->Put("doc", "old");
   server->Put("dir/sent", "old");

@@ -66,13 +66,13 @@ void UnsentContent::KeepContent(const char* tag, const char* case_reference) {
   const auto write_copy = [&](const std::string& target) {
     return node_.SaveCacheToFile(nullptr, &item, target);
   };
-  std::string reason;
-  const std::string kept = tskeep::Keep(path, item.size, item.id.empty(), node_.CompleteCacheFile(),
-                                        write_copy, &reason);
+  const auto [kept, reason, in_journal] =
+      tskeep::Keep({path, item.size, item.id.empty(), node_.CompleteCacheFile(), write_copy});
   if (!kept.empty()) {
     std::lock_guard lock(lock_);
     kept_version_ = version;
-    if (version == version_) record_.Drop();
+    // The user is told of what is in the journal. The next start sees to the rest.
+    if (version == version_ && in_journal) record_.Drop();
   }
   TS_LOG_AT(kept.empty() ? LOGLEVEL::ERROR : LOGLEVEL::WARNING, kLogFileSystem,
             "%s path=%s size=%lld id=%s new=%d kept=%s%s (%s)", tag, path.c_str(), item.size,
