@@ -1,9 +1,13 @@
 // Drives come and go by request.
+#include <fcntl.h>
+
+#include <cstdlib>
 #include <filesystem>
 
 #include "common/path.h"
 #include "common/places.h"
 #include "platform/mounts.h"
+#include "platform/unique_fd.h"
 #include "tests/system/service_test.h"
 
 namespace test {
@@ -88,6 +92,15 @@ TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
   }
   EXPECT_EQ(service_.Ask(JsonOf({{"cmd", "connect"}, {"mount_info", 7}})), ret_code::kException);
   ExpectNothingLeft();
+}
+
+TEST_F(Mounting, AProgramWithAnOpenFileCanStartAnother) {
+  const Drive drive = service_.Mount(LocalDrive("Files"));
+  const platform::UniqueFd file(
+      open((drive / "a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  ASSERT_TRUE(file);
+  // The kernel closes the new process's copy in the midst of its exec, and waits for our answer.
+  EXPECT_EQ(std::system("true"), 0);
 }
 
 TEST(ConnectorLibrary, OneThatIsAlteredOrMissingIsNotLoaded) {

@@ -41,7 +41,7 @@ const fuse_lowlevel_ops& Dispatcher::Handlers() {
       .open = Handler<&Dispatcher::Open, Request::kOpens>,
       .read = Handler<&Dispatcher::Read, Request::kInspects>,
       .write = Handler<&Dispatcher::Write, Request::kWrites>,
-      .flush = Handler<&Dispatcher::Flush, Request::kInspects>,
+      .flush = Handler<&Dispatcher::Flush, Request::kCloses>,
       .release = Handler<&Dispatcher::Release, Request::kInspects>,
       .fsync = Handler<&Dispatcher::Sync, Request::kInspects>,
       .opendir = Handler<&Dispatcher::OpenDir, Request::kInspects>,

@@ -68,10 +68,11 @@ const std::string& Request::Process() {
   if (process_known_) return t_process.name;
   const pid_t pid = fuse_req_ctx(handle_)->pid;
   const auto now = Clock::now();
-  const bool may_be_old = kind_ == kInspects || kind_ == kWrites;
-  if (pid == 0) {  // The kernel's own requests.
-    t_process = {pid, now, "0"};
-  } else if (!may_be_old || pid != t_process.pid || now > t_process.expiry) {
+  const bool may_be_old = kind_ != kOpens && kind_ != kChanges;
+  const bool is_known = may_be_old && pid == t_process.pid && now <= t_process.expiry;
+  if (pid == 0 || (kind_ == kCloses && !is_known)) {  // 0 stands for the kernel itself.
+    t_process = {pid, now, std::to_string(pid)};
+  } else if (!is_known) {
     t_process = {pid, now + kProcessNameLife, LowerCaseProcessName(pid)};
   }
   process_known_ = true;

@@ -16,6 +16,7 @@ class Request {
     kOpens,
     kWrites,  // The kernel knows what this and the next one change, and needs no notice.
     kChanges,
+    kCloses,  // Often in the midst of an exec, which keeps its program's name locked until it ends.
   };
 
   Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone);
