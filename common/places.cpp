@@ -3,9 +3,11 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 #include "common/path.h"
 #include "common/text.h"
+#include "platform/mounts.h"
 #include "platform/process.h"
 #include "platform/profile.h"
 #include "platform/system.h"
@@ -50,3 +52,23 @@ std::string GetTsfsIniPath() {
 std::string GetLogPath() { return GetHomePath() + "/Library/Logs/" + GetSDKName() + "/ts3log"; }
 
 std::string GetDefaultCachePath() { return GetHomePath() + "/." + GetSDKName() + "/_cache_"; }
+
+bool LiesOnADrive(const std::string& folder) {
+  constexpr std::string_view kVolumes = "/Volumes";
+  const std::vector<platform::MountEntry> volumes = platform::MountTable();
+  const auto is_on_drive = [&](const std::string& path) {
+    const platform::MountEntry* disk = nullptr;  // The innermost volume that holds it.
+    for (const platform::MountEntry& volume : volumes) {
+      if (PathBelow(volume.path, path) && (!disk || volume.path.size() >= disk->path.size())) {
+        disk = &volume;
+      }
+    }
+    if (disk && (disk->type == "tessara" || disk->type == "tsfs")) return true;
+    // Beside other disks, that folder holds only the mount points of drives.
+    return PathBelow(kVolumes, path) &&
+           (!disk || PathBelow(kVolumes, disk->path).value_or("").empty());
+  };
+  std::error_code error;
+  return is_on_drive(folder) ||
+         is_on_drive(std::filesystem::weakly_canonical(folder, error).native());
+}

@@ -27,3 +27,7 @@ std::string GetLogPath();
 
 // Where the drives keep their caches unless the user has chosen another folder.
 std::string GetDefaultCachePath();
+
+// Whether the folder lies on a drive of ours, or where one will be. No cache may be there: its
+// drive would wait for that one, or for itself. Blocks while a drive that a link leads to is stuck.
+bool LiesOnADrive(const std::string& folder);

@@ -80,6 +80,8 @@ int Settings::Set(const JsonObject& changes) {
   if (!HasKindsOf(changes, before)) return agent_code::kBadRequest;
   const std::string level = changes.TextAt("loglevel", before.TextAt("loglevel"));
   if (level != LogLevelName(StringToLogLevel(level))) return agent_code::kBadRequest;
+  const std::string cache = changes.TextAt("cache_path", before.TextAt("cache_path"));
+  if (cache != before.TextAt("cache_path") && LiesOnADrive(cache)) return agent_code::kBadRequest;
   const std::string low_disk = changes.TextAt(kLowDiskKey, before.TextAt(kLowDiskKey));
 
   const bool stored = group_.Set(changes) &&

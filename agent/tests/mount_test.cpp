@@ -1,6 +1,7 @@
 // Mounting, and mounts that outlive the agent or the service.
 #include <fcntl.h>
 
+#include <filesystem>
 #include <future>
 
 #include "agent/tests/agent_test.h"
@@ -55,6 +56,10 @@ TEST_F(Mounts, AFileReachesTheStorageAndNoSecretReachesTheDisk) {
   EXPECT_EQ(agent.Entries(token_).at(0).TextAt("mounted"), MountPathOf("Dav"));
   EXPECT_TRUE(Exists(folders_ / "cache"));
 
+  // A cache on a drive would wait for that drive.
+  std::filesystem::create_directory_symlink(MountPathOf("Dav"), folders_ / "link");
+  EXPECT_EQ(agent.Ask("set_settings", "", JsonOf({{"cache_path", folders_ / "link/cache"}})),
+            agent_code::kBadRequest);
   WriteFile(MountPathOf("Dav") + "/a.txt", "hello");
   agent.Unmount(token_, id);
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");

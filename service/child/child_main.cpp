@@ -54,6 +54,10 @@ std::optional<CacheFolder> ClaimCacheFolder(const JsonObject& drive, const std::
   const std::string default_root = GetDefaultCachePath();
   const std::string chosen_root = drive.TextAt("cache_info/path");
   const std::string root = chosen_root.empty() ? default_root : chosen_root;
+  if (LiesOnADrive(root)) {
+    TS_LOG(ERROR, kLogService, "The cache folder %s lies on a drive", root.c_str());
+    return {};
+  }
   std::error_code error;
   return CacheFolder::Claim({
       .root = root,

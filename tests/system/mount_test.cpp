@@ -76,6 +76,7 @@ TEST_F(Mounting, AFailedMountTellsWhyAndLeavesNothing) {
       {good.With("mount_info", "name", "a/../.."), ret_code::kCacheUnusable},
       {good.With("mount_info", "name", ""), ret_code::kCacheUnusable},
       {good.With("cache_info", "path", source_ / "file"), ret_code::kCacheUnusable},
+      {good.With("cache_info", "path", good / "cache"), ret_code::kCacheUnusable},
       {good.With("mount_info", "use_dbfs", true), ret_code::kBadArgument},
       {good.With("mount_info", "osx_mount_path", ""), ret_code::kBadArgument},
       {good.With("mount_info", "osx_mount_path", "/no/such/place"), ret_code::kMountFailed},
