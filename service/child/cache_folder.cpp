@@ -87,14 +87,24 @@ std::vector<std::string> CandidateFolders(const CacheFolder::Request& request) {
   return folders;
 }
 
-// Links inside are removed, not followed.
+// As the cache names them.
+bool IsCacheFile(const fs::directory_entry& entry) {
+  const std::string number = entry.path().stem();
+  return entry.path().extension() == ".cache" && !number.empty() &&
+         number.find_first_not_of("0123456789") == number.npos;
+}
+
+// Links inside are removed, not followed. In a place that the user has chosen, the folder looks
+// like one of his own, and he may have put files there.
 bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& folder,
                     const std::string& drive_name) {
   request.rescue(folder, drive_name);
+  const bool is_hidden = request.is_default_root && ParentPath(folder) == request.root;
   std::error_code error;
   for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
     const fs::path name = entry.path().filename();
-    if (name != kUnsentFolder && name != kMarkerFile) fs::remove_all(entry.path(), error);
+    if (name == kUnsentFolder || name == kMarkerFile) continue;
+    if (is_hidden || IsCacheFile(entry)) fs::remove_all(entry.path(), error);
     if (error) break;
   }
   return !error;

@@ -11,9 +11,10 @@
 // One child's folder in the cache root, for as long as the object lives.
 //
 // A folder is emptied at every mount, so two things are made sure of. It is ours: outside the
-// default root it carries a marker, and the user's own folder of the drive's name is left alone in
-// favour of "<name>.tscache". And no other child works in it: each holds a lock beside its folder,
-// and a second drive of the same name takes "<name>.2", then "<name>.3".
+// default root it carries a marker, the user's own folder of the drive's name is left alone in
+// favour of "<name>.tscache", and files that he has put into ours stay. And no other child works in
+// it: each holds a lock beside its folder, and a second drive of the same name takes "<name>.2",
+// then "<name>.3".
 class CacheFolder {
  public:
   struct Request {
@@ -32,8 +33,8 @@ class CacheFolder {
     std::function<bool()> give_up = [] { return false; };
   };
 
-  // The folder holds nothing afterwards but what could not be rescued yet. Nothing for a name that
-  // can't be a folder's, or when no folder can be had.
+  // The folder holds nothing of ours afterwards but what could not be rescued yet. Nothing for a
+  // name that can't be a folder's, or when no folder can be had.
   static std::optional<CacheFolder> Claim(const Request& request);
 
   const std::string& path() const { return path_; }

@@ -83,10 +83,12 @@ TEST_F(CacheFolders, OtherDrivesAndEarlierRootsAreRescuedOnceNobodyWorksThere) {
 TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
   for (const char* file : {"Work/mine", "Work.2/mine"}) WriteFile(root_ / file, "x");
   EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.tscache");
-  WriteFile(root_ / "Work.tscache/block", "x");
+  const std::string ours = root_ / "Work.tscache/";
+  for (const char* file : {"1.cache", "a.cache", "trip/1.cache"}) WriteFile(ours + file, "x");
   const auto again = CacheFolder::Claim(Request(false));
   EXPECT_EQ(Name(again), "Work.tscache");
-  EXPECT_FALSE(Exists(root_ / "Work.tscache/block"));
+  EXPECT_EQ(test::Shell("cd " + ours + "; find * -type f | sort").output,
+            "a.cache\ntrip/1.cache\n");
   EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.3");
   EXPECT_TRUE(Exists(root_ / "Work/mine") && Exists(root_ / "Work.2/mine"));
 }
