@@ -71,7 +71,6 @@ std::optional<std::vector<ListedItem>> SFTP::read_dir(const std::string& id) con
   // Entry by entry as they come, not line by line: a name may hold a line break.
   const auto add = [&](std::string_view entry) {
     if (entry.ends_with('\n')) entry.remove_suffix(1);
-    if (entry.ends_with('\r')) entry.remove_suffix(1);
     LogListing(id, entry);
     if (auto item = ParseListingLine(entry, now)) items.push_back(std::move(*item));
     return true;

@@ -125,7 +125,7 @@ TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
 }
 
 TEST_F(Sftp, NamesThatLookLikeOthersAreListedAndDeletedAsThemselves) {
-  std::vector<std::string> names = {" a",           "a",       "a\nb", "a ", "a -> b",
+  std::vector<std::string> names = {" a",           "a",       "a\nb", "a\r", "a ", "a -> b",
                                     "a;1700000000", "q\"u\\o", "~"};
   for (const std::string& name : names) WriteFile(storage_.OnDisk("/" + name), name);
   storage_.server().Restart({{"USER_HOME", "/~home"}});
