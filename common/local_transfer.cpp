@@ -13,6 +13,21 @@ AERROR CannotOpen(std::string* message) {
   return AERROR::FILE_OPEN_FAILED;
 }
 
+AERROR HasChanged(std::string* message) {
+  if (message) *message = "the file changed during the transfer";
+  return AERROR::FILE_READ_FAILED;
+}
+
+// Somebody may have saved over it, or still be filling it: then the bytes are of two versions, or
+// end too early. Failing to ask proves neither.
+bool DiffersNow(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+  _FS_FILE_V2 now = item;
+  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+    return protocol.GetFileInfo(item.id.c_str(), &now, msg);
+  });
+  return result == AERROR::SUCCESS && (now.size != item.size || now.mtime != item.mtime);
+}
+
 AERROR Fetch(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle, _FS_FILE_V2& item,
              LocalFileIo& file, std::string* message) {
   const std::string id = item.id;
@@ -27,9 +42,9 @@ AERROR Fetch(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle, 
     return protocol.Read(id.c_str(), 0, item.size, handle, &file, msg);
   });
   // FTP refuses to read nothing.
-  if (item.size == 0 && result == AERROR::FILE_READ_FAILED) return AERROR::SUCCESS;
+  if (item.size == 0 && result == AERROR::FILE_READ_FAILED) result = AERROR::SUCCESS;
   if (result == AERROR::SUCCESS && file.received() < item.size) return AERROR::FILE_READ_FAILED;
-  return result;
+  return result == AERROR::SUCCESS && DiffersNow(protocol, item) ? HasChanged(message) : result;
 }
 
 // FTP and SFTP write under the real name from the first byte on, and tell it by setting the id.
@@ -69,7 +84,7 @@ AERROR UploadFromFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>&
   });
   if (result != AERROR::SUCCESS && is_new) RemoveStump(protocol, item);
   if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
-  return file.HasChanged() ? AERROR::FILE_READ_FAILED : result;
+  return file.HasChanged() ? HasChanged(message) : result;
 }
 
 std::optional<long long> UploadSourceSize(const std::string& path) {

@@ -13,7 +13,8 @@
 // Copies the item into the file `path`, which is made or emptied. SUCCESS means that all of it is
 // there; after a failure the file stays as far as it got.
 // A listing may be old, so the item is looked up first, and `item` is up to date afterwards.
-// FILE_OPEN_FAILED, FILE_WRITE_FAILED: the local file. FILE_READ_FAILED also for too few bytes.
+// FILE_OPEN_FAILED, FILE_WRITE_FAILED: the local file. FILE_READ_FAILED also for too few bytes, and
+// when the item changed while it was read.
 [[nodiscard]] AERROR DownloadToFile(IProtocol_V2& protocol,
                                     const std::shared_ptr<_FS_HANDLE>& handle, _FS_FILE_V2& item,
                                     const std::string& path, std::string* message);

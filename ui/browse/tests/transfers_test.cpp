@@ -257,6 +257,23 @@ TEST_F(SftpDrive, ADownloadThatDoesNotReachTheDiskIsNotDone) {
   EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
 }
 
+TEST_F(BrowserTest, ADownloadOfAFileThatIsSavedMeanwhileIsNotDone) {
+  ::test::FollowedGoogleDriveStorage google;
+  fake::Tree& tree = google.service().tree();
+  tree.Put("/file", "old");
+  const auto is_read = [](const fake::Request& request) { return request.Query("alt") == "media"; };
+  google.service().Script({.where = is_read},
+                          fake::Fault::Before([&] { tree.Put("/file", "a longer text"); }));
+  AddDrive("Google", google.Drive());
+  Open("Google");
+  Download({"file"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("file", "the file changed during the transfer")));
+  EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
+  RetryFailedRows();
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"file", "a longer text"}}));
+}
+
 TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) {
   const DiskTree old = {{"file", "old"}};
   WriteTree(remote_.root, old);
