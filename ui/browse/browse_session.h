@@ -22,6 +22,8 @@ struct TsbrSession {
   bool isFtpFamily() const { return type.toLower().contains("ftp"); }
   // Such a storage lists a link to a folder as that folder.
   bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
+  // Such a storage shows a file from its first byte on, so a lost line leaves a spoilt one.
+  bool writesInPlace() const { return isFtpFamily() || type == "azure_file_storage"; }
   // Such a storage takes several items of one name in a folder.
   bool allowsTwins() const { return type == "gdrive" || type == "google_photo"; }
   // The others refuse a taken name, or keep what has it.

@@ -26,8 +26,7 @@ constexpr qint64 kSmallFile = 256 << 10;
 bool GoesAside(const TransferJob& job) {
   const TsbrSession& session = *job.drive.session;
   if (session.refusesRenames || !session.uploadReplaces()) return false;
-  // FTP and SFTP write in place, so a lost line would leave a cut file under the real name.
-  return session.isFtpFamily() || job.row.total > kSmallFile;
+  return session.writesInPlace() || job.row.total > kSmallFile;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "common/json_of.h"
+#include "connectors/azure/tests/files_storage.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
@@ -272,6 +273,25 @@ TEST_F(BrowserTest, ADownloadOfAFileThatIsSavedMeanwhileIsNotDone) {
   EXPECT_THAT(TreeOf(downloads_.path()), IsEmpty());
   RetryFailedRows();
   EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"file", "a longer text"}}));
+}
+
+// It makes a file with its full length first, and then fills it.
+TEST_F(BrowserTest, AnUploadToAzureFilesThatBreaksOffLeavesNoFileOfZeros) {
+  ::test::AzureFilesStorage azure;
+  const auto fills = [](const fake::Request& request) { return request.Query("comp") == "range"; };
+  azure.service().Script({.times = fake::kAlways, .where = fills}, fake::Fault::Status(500));
+  WriteFile(local_ / "file", "new");
+  AddDrive("Azure", azure.Drive());
+  Open("Azure");
+  Enter("share");
+  Upload({"file"});
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("share/file")));
+  EXPECT_FALSE(azure.service().tree().Find("/share/file"));
+  azure.service().ClearScript();
+  RetryFailedRows();
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  EXPECT_EQ(azure.service().tree().ContentOf("/share/file"), "new");
 }
 
 TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) {
