@@ -40,7 +40,8 @@ class Locks : public HostTest {
   }
 
   static QTableView* ListWith(User& user, int rows) {
-    user.Do("notes.txt", "Locked files list");
+    // What the list says may come before the browser is idle again.
+    user.boxes = user.Do("notes.txt", "Locked files list").split('\n', Qt::SkipEmptyParts);
     auto* table = Find<QTableView>(user.window());
     EXPECT_TRUE(RunUntil([&] { return table->model()->rowCount() == rows; }));
     return table;
