@@ -118,12 +118,13 @@ const char* Store::Copy(const Request& request, const std::string& destination) 
   const std::string partial = JoinPath(batch, kPartialName);
   unlink(partial.c_str());
   // The copy may soon be the only one, so it must be on the disk.
-  if (request.reader(partial) == AERROR::SUCCESS && SizeOf(partial) == request.size &&
+  const AERROR result = request.reader(partial);
+  if (result == AERROR::SUCCESS && SizeOf(partial) == request.size &&
       platform::FlushFile(partial) == 0 && rename(partial.c_str(), destination.c_str()) == 0) {
     return nullptr;
   }
   unlink(partial.c_str());
-  return "copy_failed";
+  return result == AERROR::CANCEL ? kNeedsCopy : "copy_failed";
 }
 
 Outcome Store::Place(const Request& request, const char** how) {

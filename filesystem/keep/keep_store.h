@@ -18,7 +18,8 @@ bool IsConfigured();
 std::string ConfiguredRoot();
 std::string ConfiguredDrive();
 
-// Writes a file's content to the local path that it is given.
+// Writes a file's content to the local path that it is given. After CANCEL the file still needs its
+// copy, and the user is told nothing.
 using Reader = std::function<AERROR(const std::string& target)>;
 
 // Keeps the `size` bytes of the drive's file `path` ("/docs/a.txt"): as a clone of `source`, a

@@ -114,6 +114,8 @@ TEST_F(KeepFolder, ARefusalLeavesALineAndNoFile) {
   EXPECT_EQ(reason("/", Writing("four")), "bad_path");
   EXPECT_EQ(reason("/short", Writing("one")), "copy_failed");
   EXPECT_EQ(reason("/failed", [](auto&) { return AERROR::SAVE_FAILED; }), "copy_failed");
+  // An unmount ends the copying of what a crash has left. The next mount goes on with it.
+  EXPECT_EQ(reason("/put off", [](auto&) { return AERROR::CANCEL; }), kNeedsCopy);
   platform::SetFreeSpaceForTest((256 << 20) + 3);
   EXPECT_EQ(reason("/full", Writing("four")), "no_space");
   EXPECT_EQ(reason("/full", Writing("four")), "no_space");
