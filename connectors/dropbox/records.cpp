@@ -102,9 +102,9 @@ std::string Records::StoredPath(const std::string& folder_path, std::string name
   const std::string key = platform::ToLower(path);
   const std::lock_guard lock(mutex_);
   if (temporary) {
-    temp_path_ = key;
-  } else if (temp_path_ == key) {
-    temp_path_.clear();  // now a file that really has that name
+    temp_paths_.insert(key);
+  } else {
+    temp_paths_.erase(key);  // now a file that really has that name
   }
   return path;
 }
@@ -116,8 +116,7 @@ std::string Records::ShownName(const JsonObject& metadata) const {
     name.replace(0, kStoredDotLockPrefix.size(), kDotLockPrefix);
   }
   const std::lock_guard lock(mutex_);
-  const bool temporary =
-      !temp_path_.empty() && temp_path_ == platform::ToLower(metadata.TextAt("path_display"));
+  const bool temporary = temp_paths_.contains(platform::ToLower(metadata.TextAt("path_display")));
   return temporary ? "~" + name : name;
 }
 

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 
 #include "common/json_object.h"
@@ -50,7 +51,7 @@ class Records {
   mutable std::mutex mutex_;
   std::map<std::string, std::string> folder_names_;       // "/" and the name by lower-case path
   std::map<std::string, std::string> team_root_folders_;  // shared folder id by lower-case path
-  std::string temp_path_;  // in lower case: the last temporary file, which lacks its "~"
+  std::set<std::string> temp_paths_;  // in lower case: the temporary files, which lack their "~"
 };
 
 }  // namespace DROPBOX_BIZ

@@ -224,11 +224,13 @@ TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
   ASSERT_EQ(drive().Move(&file, team, team, "~WRL1.tmp"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("Team/WRL1.tmp"), "data");
   EXPECT_EQ(tree().ContentOf("Team/~!$doc"), "lock");
-  EXPECT_THAT(drive().Names(team), ElementsAre(".~lock.doc#", "~$doc", "~WRL1.tmp", "~odd.tmp"));
+  drive().Put(team, "~WRL2.tmp", "later");
+  EXPECT_THAT(drive().Names(team),
+              ElementsAre(".~lock.doc#", "~$doc", "~WRL1.tmp", "~WRL2.tmp", "~odd.tmp"));
   EXPECT_EQ(drive().Content(lock), "me");
   EXPECT_EQ(drive().Delete(team, lock), AERROR::SUCCESS);
 
-  // The rule is for that one file, and leaves folders on the way alone.
+  // The rule is for those files alone, and leaves folders on the way alone.
   Item namesake = drive().Child(odd, "WRL1.tmp");
   ASSERT_EQ(drive().Move(&namesake, odd, odd, "kept"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("Team/~odd.tmp/kept"), "somebody's");
