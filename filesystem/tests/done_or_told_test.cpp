@@ -144,6 +144,20 @@ TEST_P(DoneOrTold, AnOfficeSaveArrivesAlsoWhereItsTemporaryFilesStayLocal) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+TEST_P(DoneOrTold, OnePassingFailureDoesNotFailASaveWhoseOldDocumentHasStoodAside) {
+  for (const char* name : {"moved", "moved.new", "deleted", "deleted.new"}) server->Put(name, name);
+  Mount();
+  ASSERT_EQ(Rename("moved", "moved~"), 0);
+  ASSERT_EQ(Unlink("deleted"), 0);
+  ASSERT_TRUE(drive.Settle());
+  for (const std::string name : {"moved", "deleted"}) {
+    server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, name);
+    server->Fail(Op::kMove, AERROR::TIMEDOUT, 1, name + ".new");
+    EXPECT_EQ(Rename(name + ".new", name), 0) << name;
+  }
+  ExpectEverywhere({{"moved~", "moved"}, {"moved", "moved.new"}, {"deleted", "deleted.new"}});
+}
+
 using Once = DoneOrTold;
 INSTANTIATE_FOR_KINDS(Once, kStoredPaths);
 

@@ -237,7 +237,6 @@ bool FolderListing::HasNamelessItems() {
 }
 
 void FolderListing::NoteVacated(const std::string& name) {
-  if (!folder_.server().sends_notices) return;
   std::lock_guard lock(lock_);
   vacated_.Note(NameKey(name));
 }

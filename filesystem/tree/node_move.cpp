@@ -46,6 +46,10 @@ bool NodeMove::ReplacesServerItem() const {
   return replaced_ && !replaced_->IsOfflineOnly() && replaced_->HasServerId();
 }
 
+bool NodeMove::IsSave() const {
+  return replaced_ ? server_.rename_replaces : folder_->listing().WasVacated(name_);
+}
+
 AERROR NodeMove::RenameFile() {
   UploadRow row(node_);
   bool upload_due = false;
@@ -169,12 +173,14 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
       (ReplacesServerItem() && !replaced_->IsRecordOld())) {
     return AERROR::SUCCESS;
   }
-  const AERROR found = RunInterruptibly([connector = connector_, id = TargetPath()] {
-                         _FS_FILE_V2 item;
-                         const AERROR result = LookUpItem(*connector, id, {}, &item);
-                         const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
-                         return folder ? AERROR::ALREADY_EXISTS : result;
-                       }).value_or(AERROR::CANCEL);
+  const AERROR found =
+      RunInterruptibly([connector = connector_, id = TargetPath(), again = IsSave()] {
+        _FS_FILE_V2 item;
+        AERROR result = LookUpItem(*connector, id, {}, &item);
+        if (result == AERROR::TIMEDOUT && again) result = LookUpItem(*connector, id, {}, &item);
+        const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
+        return folder ? AERROR::ALREADY_EXISTS : result;
+      }).value_or(AERROR::CANCEL);
   if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
   return IsNotFound(found) ? AERROR::SUCCESS : found;

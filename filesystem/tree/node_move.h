@@ -84,6 +84,8 @@ class NodeMove {
 
   bool ChangesFolder() const { return folder_ != old_folder_; }
   bool ReplacesServerItem() const;
+  // Its failure would leave the document without a version under its name.
+  bool IsSave() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }
 
   const std::shared_ptr<File> node_;

@@ -113,8 +113,7 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
                         .changes_folder = changes_folder,
-                        // One passing failure must not fail a save.
-                        .retry = replaced_ && server_.rename_replaces,
+                        .retry = IsSave(),  // One passing failure must not fail it.
                         .outage_deadline = outage_deadline};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
