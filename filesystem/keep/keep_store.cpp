@@ -25,6 +25,7 @@ constexpr char kJournalName[] = "kept.jsonl";
 // The user interface leaves it in a batch that it has shown, and never looks there again.
 constexpr char kSeenMark[] = ".seen";
 constexpr char kPartialName[] = ".tessara-keep.part";
+constexpr char kCopied[] = "copy";
 constexpr unsigned long long kSpareBytes = 256 << 20;
 
 std::string LocalTime(time_t time, const char* format) {
@@ -121,7 +122,8 @@ const char* Store::Copy(const Request& request, const std::string& destination) 
   const AERROR result = request.reader(partial);
   if (result == AERROR::SUCCESS && SizeOf(partial) == request.size &&
       platform::FlushFile(partial) == 0 && rename(partial.c_str(), destination.c_str()) == 0) {
-    return nullptr;
+    if (platform::FlushFolder(ParentPath(destination)) == 0) return nullptr;
+    unlink(destination.c_str());
   }
   unlink(partial.c_str());
   return result == AERROR::CANCEL ? kNeedsCopy : "copy_failed";
@@ -147,7 +149,7 @@ Outcome Store::Place(const Request& request, const char** how) {
   }
   if (CloneCompleteFile(source, destination, request.size)) return {.copy = destination};
 
-  *how = "copy";
+  *how = kCopied;
   if (!request.reader) return {.reason = kNeedsCopy};
   const char* failure = Copy(request, destination);
   return failure ? Outcome{.reason = failure} : Outcome{.copy = destination};
@@ -179,6 +181,9 @@ Outcome Store::Keep(const Request& request) {
   }
   const std::string text = record.ToText();
   outcome.in_journal = refusals_told_.contains(text) || Append(record);
+  // The cache, and what it is still known by there, may lie on another disk and go first.
+  if (std::string_view(how) == kCopied && platform::FlushFile(JoinPath(batch, kJournalName)) != 0)
+    outcome.in_journal = false;
   if (outcome.in_journal && outcome.copy.empty()) refusals_told_.insert(text);
   return outcome;
 }
