@@ -133,6 +133,7 @@ AERROR Content::Write(Range range, const char* data) {
     MarkLocal({std::min(range.begin, size_), range.end});
     MarkStored(range);
     size_ = std::max(size_, range.end);
+    changed_ = true;
     return 0;
   });
   return refusal != AERROR::SUCCESS ? refusal : WriteResult(error);
@@ -142,9 +143,12 @@ AERROR Content::Truncate(long long size) {
   std::lock_guard change(change_mutex_);
   if (const AERROR refusal = CheckWritable()) return refusal;
   // Growing the file now, though reads don't need it, refuses a size that the disk can't hold.
-  if (const int error = size > size_ ? file_.SetLength(size) : 0) return WriteResult(error);
+  int error = size > size_ ? CutTail() : 0;
+  if (!error && size > size_) error = file_.SetLength(size);
+  if (error) return WriteResult(error);
   std::lock_guard lock(mutex_);
   MarkLocal({size_, size});
+  changed_ = true;
   return Resize(size);
 }
 
@@ -154,7 +158,9 @@ AERROR Content::MakeWritable(long long size) {
   if (state_ == State::kRemoved) return AERROR::CACHE_NOT_OPENED;
   // Of several writers, one may come with a size that another has already left behind.
   if (writable_) size = std::max(size, size_);
+  if (const int error = size > size_ ? CutTail() : 0) return WriteResult(error);
   MarkLocal({size_, size});
+  changed_ |= size != size_;
   const AERROR result = Resize(size);
   if (result == AERROR::SUCCESS) writable_ = true;
   return result;
@@ -166,6 +172,7 @@ AERROR Content::MakeReadOnly(long long size) {
   if (state_ == State::kRemoved) return AERROR::CACHE_NOT_OPENED;
   if (const AERROR failure = Resize(size)) return failure;
   local_ = {};
+  changed_ = false;
   if (std::exchange(writable_, false)) space_.NoteRelief();
   return AERROR::SUCCESS;
 }
@@ -277,15 +284,26 @@ int Content::FillGaps(Range range, const char* data) {
   return 0;
 }
 
-// What needs new space is written first: a full disk then leaves no half-overwritten bytes behind
-// that would pass for the server's.
+// What needs new space is written first: a full disk then leaves no half-overwritten bytes behind.
+// Some disks need new space for those too. They must not pass for the server's, and the server
+// still has what was there, unless the file has changed.
 int Content::WriteOrLeaveAlone(Range range, const char* data) {
+  if (const int error = CutTail()) return error;
   const long long old_length = file_.length();
   std::vector<Range> parts = stored_.Gaps(range);
   std::ranges::copy(stored_.Parts(range), std::back_inserter(parts));
   for (const Range part : parts) {
     const int error = file_.Write(part, data + (part.begin - range.begin));
     if (!error) continue;
+    if (stored_.FirstGap(part).empty()) {
+      std::lock_guard lock(mutex_);
+      if (changed_ || detached_) {
+        MarkLocal(part);
+      } else {
+        ++cuts_;
+        Forget(range);
+      }
+    }
     int undo_error = file_.SetLength(old_length);
     for (const Range gap : stored_.Gaps(range)) {
       if (!undo_error) undo_error = file_.Punch(gap);
@@ -294,6 +312,8 @@ int Content::WriteOrLeaveAlone(Range range, const char* data) {
   }
   return 0;
 }
+
+int Content::CutTail() { return file_.SetLength(std::min(file_.length(), size_)); }
 
 AERROR Content::CheckWritable() const {
   if (state_ != State::kOpen) return AERROR::CACHE_NOT_OPENED;

@@ -83,6 +83,7 @@ class Content final : public SpaceUser {
   // With change_mutex_.
   int FillGaps(Range range, const char* data);
   int WriteOrLeaveAlone(Range range, const char* data);
+  int CutTail();
   AERROR CheckWritable() const;
 
   // With both locks.
@@ -96,7 +97,7 @@ class Content final : public SpaceUser {
   void Touch(Range range);
 
   Space& space_;
-  SparseFile file_;  // Never longer than size_, so that growing shows zeros.
+  SparseFile file_;  // What lies beyond size_ after a failed write goes before that grows.
 
   // Taken first, and held over every change of the file. The members below are changed with both
   // locks and may be read with either; only the last two need mutex_ alone.
@@ -105,6 +106,7 @@ class Content final : public SpaceUser {
 
   State state_ = State::kOpen;
   bool writable_;
+  bool changed_ = false;  // Since the server had all of it.
   bool detached_ = false;
   long long size_;
   unsigned long long cuts_ = 0;  // Lets a read notice that it overlapped a truncation.

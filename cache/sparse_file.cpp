@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -36,6 +37,7 @@ int SparseFile::Write(Range range, const char* data) {
     length_ = range.end;
   } else if (ftruncate(file->get(), length_) != 0) {
     TS_LOG(ERROR, kLogCache, "Cannot take back a failed write: %s", std::strerror(errno));
+    length_ = std::max<long long>(length_, lseek(file->get(), 0, SEEK_END));
   }
   return error;
 }

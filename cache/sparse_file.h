@@ -22,7 +22,8 @@ class SparseFile {
   long long length() const { return length_; }
 
   [[nodiscard]] int Read(Range range, char* buffer);
-  [[nodiscard]] int Write(Range range, const char* data);  // A failure leaves the length as it was.
+  // A failure leaves the length as it was, unless the disk refuses even that.
+  [[nodiscard]] int Write(Range range, const char* data);
   [[nodiscard]] int Punch(Range range);
   [[nodiscard]] int SetLength(long long length);
 

@@ -1,9 +1,37 @@
 // The limit and the full disk.
+#include <dlfcn.h>
+#include <unistd.h>
+
 #include <cstdlib>
 
 #include "cache/tests/fixture.h"
 #include "common/scope_exit.h"
 #include "platform/disk.h"
+
+namespace {
+constexpr int kAnyNumber = -1;
+std::atomic<int> writes_until_full = kAnyNumber;
+
+// The system call itself, unless the disk is full.
+template <class Call>
+Call* OrFullDisk(const char* name, bool full) {
+  errno = ENOSPC;
+  return full ? nullptr : reinterpret_cast<Call*>(dlsym(RTLD_NEXT, name));
+}
+}  // namespace
+
+// Some disks need room for overwriting and even for cutting a file.
+extern "C" ssize_t pwrite(int fd, const void* data, size_t length, off_t offset) {
+  const bool full = writes_until_full == 0;
+  if (writes_until_full > 0) --writes_until_full;
+  const auto write = OrFullDisk<decltype(pwrite)>("pwrite64", full);
+  return write ? write(fd, data, length, offset) : -1;
+}
+
+extern "C" int ftruncate(int fd, off_t length) noexcept {
+  const auto cut = OrFullDisk<int(int, off_t)>("ftruncate64", writes_until_full == 0);
+  return cut ? cut(fd, length) : -1;
+}
 
 namespace cache {
 namespace {
@@ -169,6 +197,35 @@ TEST_F(SpaceTest, OnAFullDiskWithNothingToEvictRequestsFailAndChangeNothing) {
 
   platform::SetFreeSpaceForTest(std::nullopt);
   EXPECT_TRUE(other.Reads({0, kMiB}));
+}
+
+TEST_F(SpaceTest, WhatAFullDiskHasHalfOverwrittenIsFetchedAgainUnlessTheFileHadChanged) {
+  for (const std::string change : {"", "x"}) {
+    File& file = Open(kMiB, kCacheWrite);
+    ASSERT_EQ(file.object->FillEmptySectors(&file.source), AERROR::SUCCESS);
+    ASSERT_EQ(file.Write(kMiB - 1, change), AERROR::SUCCESS);
+    writes_until_full = 1;
+    EXPECT_EQ(file.Write(0, std::string(kMiB / 2, 'x')), AERROR::CACHE_WRITE_FAILED);
+    writes_until_full = kAnyNumber;
+    EXPECT_EQ(file.object->IsComplete(), !change.empty());
+    EXPECT_EQ(file.Reads({0, kMiB / 2}), change.empty());
+  }
+}
+
+TEST_F(SpaceTest, WhatAFailedWriteLeavesBeyondTheEndIsNeverShown) {
+  const std::function<AERROR(File&)> ways_to_grow[] = {
+      [](File& file) { return file.Write(1000, "x"); },
+      [](File& file) { return file.object->Truncate(1001); },
+      [&](File& file) { return cache_->SetCacheMode(file.object, kCacheWrite, 1001, nullptr); },
+  };
+  for (const auto& grow : ways_to_grow) {
+    File& file = Open(0, kCacheWrite);
+    writes_until_full = 1;
+    EXPECT_EQ(file.Write(0, std::string(kMiB, 'x')), AERROR::CACHE_WRITE_FAILED);
+    writes_until_full = kAnyNumber;
+    ASSERT_EQ(grow(file), AERROR::SUCCESS);
+    EXPECT_TRUE(Holds(file.TryReadOffline({0, 1000}), std::string(1000, 0)));
+  }
 }
 
 // A real disk takes the first part of a write before it fails.
