@@ -164,10 +164,11 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportS
     const std::shared_ptr<ICacheObj> object = GetCacheObject();
     const bool evicted =
         object && HasServerId() && object->FillUpTo(size, nullptr, {}) != AERROR::SUCCESS;
-    return evicted ? AERROR::FILE_WRITE_FAILED : TruncateCache(size);
+    if (evicted) return AERROR::FILE_WRITE_FAILED;
+    unsent().RecordBeforeCut(size);
+    return TruncateCache(size);
   });
-  // After a crash, data that is shorter than its record says would count as lost.
-  if (result == AERROR::SUCCESS) unsent().RefreshUnsentRecord();
+  unsent().RefreshUnsentRecord();
   return result;
 }
 

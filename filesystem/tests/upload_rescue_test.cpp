@@ -1,6 +1,8 @@
 // However a mount ends, what a program has closed is on the server or in the keep folder.
+#include <dlfcn.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -8,6 +10,18 @@
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/disk.h"
 #include "platform/mounts.h"
+
+namespace {
+constexpr off_t kLastLength = 1234;
+}
+
+// A mount's process dies as soon as it has cut a file to that length.
+extern "C" int ftruncate(int fd, off_t length) noexcept {
+  static const auto cut = reinterpret_cast<decltype(&ftruncate)>(dlsym(RTLD_NEXT, "ftruncate64"));
+  const int result = cut(fd, length);
+  if (length == kLastLength) kill(getpid(), SIGKILL);
+  return result;
+}
 
 namespace test {
 namespace {
@@ -200,6 +214,16 @@ TEST_P(Rescue, AKillKeepsAnEditOfAFileThatWasNeverRead) {
   server->Heal();
   Mount();
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", content.replace(1000, 10, "0123456789")}}));
+}
+
+TEST_P(Rescue, AKillInTheMiddleOfATruncationLosesNothing) {
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  KillMountAfter([&] {
+    WriteFile(drive / "a", Document(1));
+    EXPECT_NE(truncate((drive / "a").c_str(), kLastLength), 0);
+  });
+  Mount();
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1).substr(0, kLastLength)}}));
 }
 
 using QueuedAtUnmount = Rescue;

@@ -33,11 +33,20 @@ bool UnsentContent::IsWorthKeeping() {
 
 bool UnsentContent::RecordUnsent() {
   std::lock_guard lock(lock_);
+  return RecordLocked(node_.Size());
+}
+
+void UnsentContent::RecordBeforeCut(long long size) {
+  std::lock_guard lock(lock_);
+  if (record_.Exists() && size < node_.Size()) RecordLocked(size);
+}
+
+bool UnsentContent::RecordLocked(long long size) {
   if (!IsWorthKeeping()) return true;
   // A refusal is logged, and costs only the protection against a crash.
   return record_.Write({.path = "/" + node_.BuildPath('/'),
                         .server_id = node_.SnapshotId(),
-                        .size = node_.Size(),
+                        .size = size,
                         .cache_file = node_.CompleteCacheFile()});
 }
 

@@ -27,6 +27,8 @@ class UnsentContent {
   bool RecordUnsent();
   // The same, and returns when content and record would survive a power cut.
   bool SyncUnsent() { return RecordUnsent() && record_.Sync(); }
+  // Before a truncation: after a crash, data that is shorter than its record says counts as lost.
+  void RecordBeforeCut(long long size);
   // After a truncation, and a rename or move of the file or of a folder above it.
   void RefreshUnsentRecord();
   // The content is sent or given up: takes the record and the node's mark "modified" away.
@@ -44,6 +46,7 @@ class UnsentContent {
                     time_t start);
 
  private:
+  bool RecordLocked(long long size);
   void KeepContent(const char* tag, const char* case_reference);
 
   FileUpload& node_;
