@@ -127,6 +127,8 @@ class FileOperation : public FileUpload {
   virtual void RemoveSelf() = 0;
   virtual void InsertDeferredReplacement(const _FS_FILE_V2& item) = 0;
   virtual void OweRelistForDeferredDetachUpload() = 0;
+  // Whether a delete would take the server's item from where somebody else has moved it.
+  virtual bool IsItemElsewhere() = 0;
   // These two on a folder.
   virtual void OweRelist() = 0;
   virtual AERROR ConfirmEmpty() = 0;

@@ -65,7 +65,7 @@ AERROR FileOperation::unlink(IExportService* service) {
   const UploadHold hold(*this);
   const bool local_only = TakeSkipFileOperTempFile() || IsOfflineOnly();
   bool dropped_upload = false;
-  if (!local_only && IsPutInFlight()) {
+  if (!local_only && !IsItemElsewhere() && IsPutInFlight()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "UNLINK-NO-WAIT path=%s -- its PUT is in flight; not holding the volume for it, the "
            "delete is owed to that PUT (#1139)",
@@ -76,7 +76,7 @@ AERROR FileOperation::unlink(IExportService* service) {
 
   std::string message;
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
-  if (result == AERROR::SUCCESS && !local_only) {
+  if (result == AERROR::SUCCESS && !local_only && !IsItemElsewhere()) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
                         : DeleteFileOnServer(protocol, copy, &message);
   }

@@ -94,6 +94,12 @@ class File final : public FileOperation {
   // The next upload waits for the server operations that are now pending on the node's path.
   void WaitForServerBeforeUpload(const char* tag, const std::string& what);
 
+  // The server has the item under another name by now, or no more: the node stays for what is
+  // unsent here or below. To list or delete its id would reach the item in its new place. Never set
+  // where ids are paths, as those don't move along.
+  void SetItemElsewhere(bool elsewhere);
+  bool IsItemElsewhere() override;  // Or that of a folder above.
+
   // While an InplaceWatch runs, listings leave the record alone.
   bool IsWatchedInPlace() const { return inplace_watch_; }
   void EndInplaceWatch() { inplace_watch_ = false; }
@@ -181,6 +187,7 @@ class File final : public FileOperation {
   const std::shared_ptr<TreeContext> tree_;
   std::weak_ptr<File> parent_;  // Under the update lock.
   std::atomic<bool> id_is_stale_ = false;
+  std::atomic<bool> item_is_elsewhere_ = false;
   std::atomic<bool> inplace_watch_ = false;
   Lazy<FolderChildren> children_;
   Lazy<FolderListing> listing_;

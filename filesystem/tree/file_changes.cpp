@@ -108,6 +108,7 @@ void File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
 }
 
 void File::UpdateFromNotice(const _FS_FILE_V2& item) {
+  SetItemElsewhere(false);
   if (CancelReconcileDetachDeferred()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "RECONCILE-DETACH-CANCELLED path=%s id=%s -- a same-item delta says it is alive "
@@ -209,6 +210,7 @@ AERROR File::RemoveOnNotice(const std::shared_ptr<File>& child, const std::strin
   if (GetFileWithNoFetch(name) != child) return AERROR::FILE_NOT_FOUND;
   // Our own rename is taking it from that name.
   if (child->IsMovePending()) return AERROR::SUCCESS;
+  child->SetItemElsewhere(true);
   const bool gone = child->Prune(Spare::kUnsent, dropped);
   if (gone) children().Take(NameKey(name));
   lock.unlock();

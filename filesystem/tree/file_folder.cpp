@@ -146,7 +146,8 @@ AERROR File::ConfirmEmpty() {
     listing().AwaitUploads(std::chrono::milliseconds(UploadDrainBudgetMs()));
     PathOpChain::Instance().WaitUnder(GetMountPoint(), BuildServerId(), UploadDrainBudgetMs());
   }
-  if (const AERROR result = FetchList(true); result != AERROR::SUCCESS) return result;
+  const AERROR listed = FetchList(true);
+  if (listed != AERROR::SUCCESS && !IsItemElsewhere()) return listed;
   std::lock_guard lock(GetChildLock());
   const bool empty = children().IsEmpty() && !listing().HasNamelessItems();
   return empty ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/tree/echoes.h"
 #include "filesystem/tree/file.h"
 #include "filesystem/tree/node_registry.h"
 #include "filesystem/tree/tree_context.h"
@@ -91,6 +92,7 @@ void File::AdoptServerId(const std::string& id) {
   const bool path_like = server().ids_are_paths;
   const std::string old_id = SnapshotId();
   id_is_stale_ = false;
+  SetItemElsewhere(false);
   SetServerId(id);
   if (!IsFolder() || id == old_id) return;
   listing().OutdateRunning();
@@ -108,7 +110,22 @@ void File::AdoptServerId(const std::string& id) {
   }
 }
 
+void File::SetItemElsewhere(bool elsewhere) {
+  // What the drive has just made or moved may only be missing in a listing that lags.
+  if (elsewhere && IsRecentOwnChange(LastOwnChange())) return;
+  if (server().ids_are_paths || item_is_elsewhere_.exchange(elsewhere) == elsewhere) return;
+  if (IsFolder()) listing().Forget();
+}
+
+bool File::IsItemElsewhere() {
+  for (auto node = Self(); node; node = node->GetParent()) {
+    if (node->item_is_elsewhere_) return true;
+  }
+  return false;
+}
+
 void File::ServerIdChanged(const std::string& old_id, const std::string& new_id) {
+  item_is_elsewhere_ = false;
   if (!server().sends_notices) return;
   node_registry::Remove(old_id, this);
   if (!new_id.empty() && GetState() != FILE_STATE::DELETE_PENDING) {

@@ -81,7 +81,8 @@ void FindFiles::Process(void*) {
   } catch (...) {
     outcome = AERROR::FAILED;  // Those who wait must hear of it.
   }
-  if (outcome != AERROR::SUCCESS && folder_->listing().IsFailureWorthTelling(outcome) &&
+  if (outcome != AERROR::SUCCESS && !folder_->IsItemElsewhere() &&
+      folder_->listing().IsFailureWorthTelling(outcome) &&
       folder_->GetState() != FILE_STATE::DELETE_PENDING) {
     folder_->ReportError(FS_EVENT::kReadDir, outcome, message);
   }
@@ -96,6 +97,7 @@ void FindFiles::Process(void*) {
 void FindFiles::Canceled(void*) { folder_->listing().End(AERROR::CANCEL); }
 
 AERROR FindFiles::AskServer(std::string* message) {
+  if (folder_->IsItemElsewhere()) return AERROR::PATH_NOT_FOUND;
   const auto connector = folder_->GetProtocol();
   if (!connector) {
     TS_LOG(ERROR, kLogFileSystem, "Protocol is null");
@@ -133,7 +135,7 @@ void FindFiles::Apply() {
     if (!applying) return;
     changed_meanwhile_ = std::move(applying->changed_meanwhile);
     announce = applying->announce;
-    if (folder_->GetState() == FILE_STATE::DELETE_PENDING) return;
+    if (folder_->GetState() == FILE_STATE::DELETE_PENDING || folder_->IsItemElsewhere()) return;
     NotePendingOperations();
     ChooseAmongTwinsLocked();
     KeepUntrimmedNamesLocked();
@@ -209,6 +211,7 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
     if (child->IsIdStale() || (child->IsFolder() && child->SnapshotId() != record.id)) {
       child->AdoptServerId(record.id);
     }
+    if (child->SnapshotId() == record.id) child->SetItemElsewhere(false);
     changes.updated.emplace_back(child, std::move(found->second));
   }
   records_.erase(found);
@@ -221,6 +224,7 @@ bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>
       IsUnsettled(key, id, child->SnapshotFilename())) {
     return false;
   }
+  child->SetItemElsewhere(true);
   if (!child->Prune(Spare::kUnsent, changes.dropped_below)) {
     if (child->IsOpenForWriting()) {
       TS_LOG(MESSAGE, kLogFileSystem,

@@ -192,6 +192,33 @@ TEST_P(RemoteChange, ARenameOfTheFolderSparesTheUploadBelowIt) {
   }
 }
 
+// What stays under the old name looks like a copy, which its user may well delete.
+TEST_P(RemoteChange, ARenamedFolderShowsOnceAndOutlivesWhatItLeavesBehind) {
+  server->Put("docs/a", "theirs");
+  server->Put("docs/deep/edited", "theirs");
+  Mount();
+  ASSERT_EQ(ReadTree(drive.path()), server->Content());
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, server->kAlways);
+  WriteFile(drive / "docs/deep/edited", "ours");
+  WriteFile(drive / "docs/scratch.tmp", "local");
+  ASSERT_TRUE(drive.Settle());
+
+  server->MoveItem("docs", "papers");
+  for (const char* folder : {"", "docs", "docs/deep"}) Notice(folder);
+  const Tree renamed = {{"papers/", ""},
+                        {"papers/a", "theirs"},
+                        {"papers/deep/", ""},
+                        {"papers/deep/edited", "theirs"}};
+  Tree shown = renamed;
+  shown["docs/deep/edited"] = "ours";
+  shown["docs/scratch.tmp"] = "local";
+  EXPECT_TRUE(Shows(shown));
+
+  test::Shell("rm -rf " + drive / "docs");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), renamed);
+}
+
 using Echo = test::DriveTest;
 INSTANTIATE_FOR_KINDS(Echo, test::kReportsChanges, test::kReportsChanges | kFeatureStoredPathIds);
 
