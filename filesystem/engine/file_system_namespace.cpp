@@ -183,7 +183,9 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
 AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, IExportService* service,
                               const std::string& process) {
   ConfirmOperated(node, process, exact_path, true);
-  if (HasTmpExtension(exact_path) && KeepsOfficeTempLocal(node, process))
+  // A save that was still to be sent when its document stood aside has gone up under this name.
+  const bool was_sent = node.HasEverBegunPut() && node.SnapshotId() == node.BuildServerId();
+  if (!was_sent && HasTmpExtension(exact_path) && KeepsOfficeTempLocal(node, process))
     node.SetSkipFileOperTempFile(true);
 
   const std::string server_id = node.SnapshotId();

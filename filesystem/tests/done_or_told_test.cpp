@@ -144,6 +144,21 @@ TEST_P(DoneOrTold, AnOfficeSaveArrivesAlsoWhereItsTemporaryFilesStayLocal) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+TEST_P(DoneOrTold, AnOfficeSaveThatGoesUpUnderItsBackupsNameIsDeletedWithThat) {
+  Mount({.flags = MT_PREVENT_OFFICE_TEMP, .ini = "simultaneous_background_upload=1"});
+  const TempDir programs;
+  Sh("cp /usr/bin/perl '" + programs / "Microsoft Word" + "'");
+  const auto word = [&](const std::string& script) {
+    Sh("'" + programs / "Microsoft Word" + "' -e '" + script + "'");
+  };
+  const auto gate = WriteAndHold("busy", "x");
+  word(R"(open F, ">a.docx"; print F "first"; close F; rename "a.docx", "old.tmp" or die;)");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  word(R"(open F, ">a.docx"; print F "second"; close F; unlink "old.tmp" or die;)");
+  ExpectEverywhere({{"busy", "x"}, {"a.docx", "second"}});
+}
+
 TEST_P(DoneOrTold, OnePassingFailureDoesNotFailASaveWhoseOldDocumentHasStoodAside) {
   for (const char* name : {"moved", "moved.new", "deleted", "deleted.new"}) server->Put(name, name);
   Mount();
