@@ -275,7 +275,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
       });
     }
     const long long start = counter.reached();
-    if (start >= end) return result;
+    // When the file has just become shorter, its old object is about to be replaced. A success
+    // would fill that up with zeros.
+    const AERROR complete = end < offset + length ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+    if (start >= end) return result == AERROR::SUCCESS ? complete : result;
 
     std::string message;
     if (result == AERROR::SUCCESS && handle->IsOpened()) {
@@ -285,7 +288,8 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     }
     if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
     if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;
-    if (result == AERROR::SUCCESS || result == AERROR::READ_CANCELED) return result;
+    if (result == AERROR::SUCCESS) return complete;
+    if (result == AERROR::READ_CANCELED) return result;
     if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
     std::lock_guard lock(GetUpdateLock());
     binding().fetch_failure = std::make_unique<std::string>(std::move(message));

@@ -57,7 +57,7 @@ class FileCache : public FileBase, public IFetch {
   AERROR SaveCacheToFile(std::shared_ptr<_FS_HANDLE_EXT> handle, const _FS_FILE_V2* item,
                          const std::string& path);
 
-  // Delivers the range as far as the server's copy reaches, or fails.
+  // Delivers the range, or fails; also where the server's copy ends before it.
   AERROR Fetch(long long offset, long long length, std::shared_ptr<_FS_HANDLE> handle,
                IFetchCallback* sink) override;
   std::string GetContext() override;

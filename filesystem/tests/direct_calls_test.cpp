@@ -54,6 +54,20 @@ TEST_P(DirectCalls, ADeleteOnCloseSendsNothingAndSparesTheNextFileOfThatName) {
   EXPECT_EQ(server->Count(Op::kUpload), 0);
 }
 
+// Another version's record is there a moment before its cache object.
+TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
+  server->Put("a", Document(1));
+  Mount();
+  const std::shared_ptr<File> node = file_system().Exists("a", "", false);
+  std::shared_ptr<_FS_HANDLE_EXT> handle;
+  ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
+  node->EditData([](_FS_FILE_EXT& data) { data.size = data.server_size = 1000; });
+  std::string bytes(2000, '?');
+  _READDATA request{.buffer = bytes.data(), .length = std::ssize(bytes), .fetch = node.get()};
+  EXPECT_EQ(node->GetCacheObject()->Read(&request), AERROR::FILE_READ_FAILED);
+  EXPECT_EQ(node->Cleanup(handle.get(), nullptr, false), AERROR::SUCCESS);
+}
+
 TEST_P(DirectCalls, OnlyTheKernelSeesAFolderAboveTheRoot) {
   server->Put("a", "x");
   Mount();
