@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "filesystem/file_system_api.h"
@@ -33,6 +34,9 @@ struct IFileSystemInternal : IFileSystem_V2 {
   virtual void NoteFailedInplacePut(const std::string& path, long long size) = 0;
   virtual bool HasFailedInplacePut(const std::string& path) = 0;
   virtual bool TakeFailedInplacePut(const std::string& path, long long& size) = 0;
+
+  // The colleague who has locked the file.
+  virtual std::optional<std::string> FindOtherLockHolder(const std::string& path) = 0;
 
   // True once the unmount has stopped waiting for uploads: waits without a limit must end.
   virtual bool IsGoingAway() = 0;

@@ -167,6 +167,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // File locks.
   AERROR FileLock(const char* path, std::string operated_by, bool by_self) override;
   AERROR FileUnlock(const char* path, std::string operated_by, bool by_self, bool force) override;
+  std::optional<std::string> FindOtherLockHolder(const std::string& path) override;
   std::string GetLockedFileList() override { return locks_.ToJson(); }
   void ClearLockedFileList() override { locks_.Clear(); }
 

@@ -67,3 +67,7 @@ AERROR FileSystem::FileUnlock(const char* path, std::string, bool by_self, bool 
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, __func__, " => %s : %s", GetAERRORA(result), path);
   return result;
 }
+
+std::optional<std::string> FileSystem::FindOtherLockHolder(const std::string& path) {
+  return locks_.FindOtherHolder(ToExactPath(path.c_str()));
+}

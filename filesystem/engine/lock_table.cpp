@@ -44,6 +44,13 @@ AERROR LockTable::CheckPathNotLocked(const std::string& path, bool strict) const
   return locked ? AERROR::ACCESS_VIOLATION : AERROR::SUCCESS;
 }
 
+std::optional<std::string> LockTable::FindOtherHolder(const std::string& path) const {
+  std::lock_guard lock(mutex_);
+  const auto entry = locks_.find(path);
+  if (entry == locks_.end() || entry->second.by_self) return std::nullopt;
+  return entry->second.operated_by;
+}
+
 AERROR LockTable::IsLockedFileInFolder(const std::string& folder) const {
   std::lock_guard lock(mutex_);
   for (const char separator : {'/', ':'}) {

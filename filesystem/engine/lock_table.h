@@ -3,6 +3,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "common/aerror.h"
@@ -19,6 +20,8 @@ class LockTable {
 
   // ACCESS_VIOLATION for a colleague's lock and, when `strict`, for this user's own as well.
   AERROR CheckPathNotLocked(const std::string& path, bool strict) const;
+  // The colleague who has locked the file.
+  std::optional<std::string> FindOtherHolder(const std::string& path) const;
   // ACCESS_VIOLATION when anything below the folder is locked, by whomever.
   AERROR IsLockedFileInFolder(const std::string& folder) const;
 

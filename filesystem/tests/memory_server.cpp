@@ -84,12 +84,12 @@ void MemoryServer::Store(const std::string& path, std::shared_ptr<const std::str
   Item& item = items_[path];
   if (item.number == 0) {
     item.number = ++last_number_;
-    item.created = time(nullptr);
+    item.created = time(nullptr) + clock_ahead_;
     paths_[item.number] = path;
   }
   item.content = std::move(content);
   // Each version has a time of its own, or one of the same size would go unnoticed.
-  item.accessed = item.modified = std::max(time(nullptr), item.modified + 1);
+  item.accessed = item.modified = std::max(time(nullptr) + clock_ahead_, item.modified + 1);
   changes.push_back({false, Describe(path)});
 }
 

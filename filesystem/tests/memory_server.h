@@ -44,6 +44,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Reports, as a real service does some time later, what the drive itself has changed.
   void EchoOwnChanges();
 
+  // Its clock goes on.
+  void LetTimePass(std::chrono::seconds time) { clock_ahead_ += time.count(); }
+
   Tree Content() const;
   std::optional<std::string> ContentOf(const std::string& path) const;  // Nothing for a folder.
   std::string IdOf(const std::string& path) const;                      // Empty when missing.
@@ -137,6 +140,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
   std::atomic<bool> swallows_ = false;
+  std::atomic<time_t> clock_ahead_ = 0;
   std::atomic<bool> moves_overwrite_ = features_ & kFeaturePathIds;
   std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;

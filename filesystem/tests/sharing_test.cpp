@@ -1,10 +1,14 @@
 // Files that colleagues use too: the team's locks, and the owner files of office programs.
 #include <filesystem>
 
-#include "filesystem/tests/drive_fixture.h"
+#include "common/aerror.h"
+#include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
 
 namespace test {
 namespace {
+
+using namespace std::chrono_literals;
 
 using Sharing = DriveTest;
 INSTANTIATE_FOR_KINDS(Sharing, kRealIds, kPathIds);
@@ -44,6 +48,19 @@ TEST_P(Sharing, OnesOwnLockAllowsWritingAndGoesWithTheFile) {
   EXPECT_EQ(drive.events().Of(Event::kUnlock, "plan").size(), 1u);
 }
 
+// As editors do that keep a backup, and programs that delete the old version first.
+TEST_P(Sharing, OnesOwnLockLetsTheFileBeReplaced) {
+  server->Put("plan", "old");
+  Mount();
+  for (const char* save : {"python3 -c 'import os; os.rename(\"plan\", \"plan~\")'", "rm plan"}) {
+    ASSERT_EQ(drive->FileLock("/plan", "", true), AERROR::SUCCESS);
+    Sh(std::string(save) + "; echo -n new > plan");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf("plan"), "new");
+  }
+  EXPECT_EQ(server->ContentOf("plan~"), "old");
+}
+
 // Runs the command line in a shell that goes by the name of the word processor.
 platform::ToolResult AsWord(const Drive& drive, const std::string& command) {
   const TempDir programs;
@@ -75,6 +92,65 @@ TEST_P(Sharing, WordsOwnerFileIsOnTheServerWhileItIsOpen) {
   const std::vector<Event> uploads = drive.events().Of(Event::kBeginUpload, "~$port.docx");
   ASSERT_FALSE(uploads.empty());
   EXPECT_EQ(uploads[0].value, static_cast<int>(UPLOAD_TYPE::kSync));
+}
+
+using LateUpload = UploadTest;
+INSTANTIATE_FOR_ALL_KINDS(LateUpload);
+
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceTheOutageBegan) {
+  for (const char* name : {"edited", "replaced", "ours", "ours, replaced"})
+    server->Put(name, "old");
+  Mount();
+  Sh("cat *");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in edited new ours x y; do echo mine > $i; done; mv x replaced; mv y 'ours, replaced'");
+  ASSERT_TRUE(drive.Settle());
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  const Tree theirs = {{"edited", "theirs"}, {"new", "theirs"}, {"replaced", "theirs"}};
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  server->Heal();
+
+  for (const char* ours : {"ours", "ours, replaced"})
+    EXPECT_EQ(drive->UploadCacheRetry(ours), AERROR::SUCCESS);
+  for (const auto& [name, content] : theirs) {
+    EXPECT_EQ(drive->UploadCacheRetry(name.c_str()), AERROR::SUCCESS) << name;
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), content) << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n");
+    EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
+  }
+  for (const char* ours : {"ours", "ours, replaced"})
+    EXPECT_EQ(server->ContentOf(ours), "mine\n") << ours;
+  // A later save has seen no more of it.
+  Sh("echo again > edited");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("edited"), "theirs");
+  ASSERT_EQ(drive->UploadCacheCancel("edited"), AERROR::SUCCESS);
+  EXPECT_EQ(Sh("cat edited; echo -n both > edited"), "theirs");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("edited"), "both");
+}
+
+TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
+  server->Put("plan", "old");
+  Mount();
+  OpenFile file(drive / "plan", O_RDWR);
+  file.Write("mine");
+  ASSERT_EQ(drive->FileLock("/plan", "Kim", false), AERROR::SUCCESS);
+  file.Close();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("plan"), "old");
+
+  server->SetReporting(false);
+  server->LetTimePass(1min);
+  server->Put("plan", "theirs");
+  ASSERT_EQ(drive->FileUnlock("/plan", "Kim", false, false), AERROR::SUCCESS);
+  ASSERT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("plan"), "theirs");
+  EXPECT_EQ(ReadFile(drive / "plan"), "mine");
+  EXPECT_THAT(EndsOf("plan"), testing::ElementsAre(AERROR::ACCESS_DENIED, AERROR::ALREADY_EXISTS));
 }
 
 }  // namespace

@@ -71,7 +71,10 @@ class FileUpload : public FileCache,
   void AbortUploads() { jobs().AbortUploads(); }
 
   // Also removes the record of unsent content.
-  void SetUnmodified() { unsent().Settle(); }
+  void SetUnmodified() {
+    if (OwnWrites* const writes = own_writes_.Find()) writes->NoteUnsent(0);
+    unsent().Settle();
+  }
   // Drops queued uploads and that record.
   void MarkUnlinked();
 
@@ -156,6 +159,12 @@ class FileUpload : public FileCache,
   void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);
   void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
   void AfterJobEnded();
+
+  // others_work.cpp
+  void NoteFailedPut(AERROR result);
+  // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
+  AERROR CheckOthersWork(Transfer& transfer);
+  AERROR CheckServerVersion(Transfer& transfer);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

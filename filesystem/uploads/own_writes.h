@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <ctime>
 #include <mutex>
 #include <string>
 
@@ -15,6 +16,10 @@ class OwnWrites {
   // Whether a reported size is the late echo of our upload. Takes no lock.
   bool IsSettling(long long size) const;
 
+  // While an upload is overdue: what the server has got after that time is not ours. 0: none is.
+  void NoteUnsent(time_t since) { unsent_since_ = since; }
+  time_t unsent_since() const { return unsent_since_; }
+
   // The name that the node had before its last rename; it is remembered for three minutes.
   void SetRenamedAwayFromLeaf(const std::string& name);
   std::string TakeRenamedAwayFromLeaf();
@@ -23,6 +28,8 @@ class OwnWrites {
   std::atomic<long long> own_upload_size_ = -1;
   std::atomic<platform::TimePoint> own_upload_time_{};
   std::atomic<platform::TimePoint> settle_until_{};
+
+  std::atomic<time_t> unsent_since_ = 0;
 
   std::mutex lock_;  // A leaf; guards what follows.
   std::string renamed_away_leaf_;

@@ -108,11 +108,13 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   leftovers().SettlePut(transfer, item, result);
 
   if (result == AERROR::SUCCESS) {
+    own_writes().NoteUnsent(0);
     ApplySuccess(transfer, *protocol, std::move(item));
     return result;
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
+  if (sending) NoteFailedPut(result);
   if (sending && result == AERROR::UPLOAD_CANCELED) {
     unsent().SettleCutPut(*protocol, transfer, item, start);
   }
@@ -132,6 +134,7 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!transfer.handle->IsOpened() || IsDriveGoingAway()) return AERROR::UPLOAD_CANCELED;
+  if (const AERROR refusal = CheckOthersWork(transfer)) return refusal;
   if (transfer.item.id.empty() || IsUnlinked() || IsContentCached()) return AERROR::SUCCESS;
 
   TS_LOG(DEBUG, kLogFileSystem,

@@ -212,6 +212,39 @@ TEST_P(RealUploads, UploadsGoOnAfterAnEjectAndARestartOfTheServer) {
   }
 }
 
+TEST_P(RealUploads, ARetryAfterAnOutageSparesWhatAColleagueHasSavedMeanwhile) {
+  Sh(OnServer(""), "echo old > theirs; echo old > mine; chmod a+rw *");
+  const Drive drive = Mount();
+  Sh(drive.path(), "cat *");
+  std::map<std::string, platform::UniqueFd> files;
+  for (const std::string name : {"theirs", "mine", "their new one", "my new one"}) {
+    files[name] = platform::UniqueFd(
+        open((drive / name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+    EXPECT_EQ(platform::WriteAt(files[name].get(), name.data(), name.size(), 0), 0) << name;
+  }
+  storage->Stop();
+  const auto await_failure = [&](const std::string& path) {
+    return service->AwaitFsEvent(JsonOf({{"method", "error"}, {"op", "upload"}, {"path", path}}));
+  };
+  for (auto& [name, file] : files) file.reset();
+  std::map<std::string, JsonObject> failures;
+  for (auto& [name, file] : files) failures[name] = await_failure(drive / name);
+  storage->Start();
+  Sh(OnServer(""),
+     "echo colleague | tee theirs > 'their new one'; chmod a+rw *; touch -d '1 hour' their*");
+  for (auto& [name, failure] : failures) {
+    failure.Insert("cmd", "retry");
+    EXPECT_EQ(service->Ask(JsonOf({{"cmd", "upload_api_command"}, {"data", failure}})), 0);
+    if (name.starts_with("m")) {
+      EXPECT_TRUE(Eventually([&] { return ReadWholeFile(OnServer(name)) == name; })) << name;
+      continue;
+    }
+    EXPECT_EQ(await_failure(drive / name).NumberAt("aerror"), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(ReadFile(OnServer(name)), "colleague\n");
+    EXPECT_EQ(ReadFile(drive / name), name);
+  }
+}
+
 // True when the program has been told that all is written.
 bool WriteAndClose(const std::string& path, const std::string& content) {
   platform::UniqueFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));

@@ -1,0 +1,61 @@
+// What must not be overwritten by an upload that comes late: a file that a colleague has locked
+// since it was opened here, and what somebody has saved since an earlier attempt failed.
+#include <chrono>
+
+#include "common/log.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "filesystem/serverops/server_op.h"
+#include "filesystem/uploads/file_upload.h"
+#include "filesystem/uploads/transfer.h"
+
+namespace {
+
+// The server may still store what a failed attempt has sent, and its clock may be ahead of ours.
+constexpr time_t kOwnLeftoversSeconds = 120;
+
+}  // namespace
+
+void FileUpload::NoteFailedPut(AERROR result) {
+  // One that was cut off for a newer change is followed by the next at once.
+  if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
+  own_writes().NoteUnsent(time(nullptr) + kOwnLeftoversSeconds);
+}
+
+AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
+  if (IsUnlinked()) return AERROR::SUCCESS;
+  if (const auto holder = GetFileSystem()->FindOtherLockHolder(transfer.path)) {
+    transfer.message = "Locked by " + *holder;
+    if (own_writes().unsent_since() == 0) {
+      const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - LastUpdateTime());
+      own_writes().NoteUnsent(time(nullptr) - age.count());
+    }
+    return AERROR::ACCESS_DENIED;
+  }
+  return own_writes().unsent_since() == 0 ? AERROR::SUCCESS : CheckServerVersion(transfer);
+}
+
+AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  std::string id = transfer.server_id;
+  if (id.empty() && server().ids_are_paths) id = JoinPath(transfer.parent_id, transfer.item.name);
+  if (!protocol || id.empty()) return AERROR::SUCCESS;
+
+  _FS_FILE_V2 found;
+  const AERROR result = LookUpItem(*protocol, id, transfer.item, &found, &transfer.message);
+  if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
+  if (result != AERROR::SUCCESS) return result;
+  // A rename of ours may have given the server's copy a new time.
+  const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
+    return found.size == data.server_size &&
+           (new_times || SameServerTime(found.mtime, data.server_mtime));
+  });
+  const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
+  if (known || saved <= own_writes().unsent_since()) return AERROR::SUCCESS;
+  TS_LOG(WARNING, kLogFileSystem,
+         "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
+         "overwriting it",
+         transfer.path.c_str());
+  transfer.message = "Somebody else has saved this file meanwhile.";
+  return AERROR::ALREADY_EXISTS;
+}
