@@ -64,7 +64,8 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
 
 AERROR FileSystem::CheckMayCreate(const char* path, const std::string& exact_path,
                                   const std::string& process) {
-  if (const AERROR locked = locks_.CheckPathNotLocked(exact_path, true)) {
+  // One's own lock must let an editor through that moves the old version aside, or deletes it.
+  if (const AERROR locked = locks_.CheckPathNotLocked(exact_path, false)) {
     LOG_OPERATION(LOGLEVEL::DEBUG, "Create", process, " %s is locked. Failed to create.",
                   exact_path.c_str());
     return locked;
