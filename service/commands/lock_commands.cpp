@@ -48,6 +48,8 @@ int LockUnlockFile(const std::string& channel, const LockRequest& lock, const Se
     return ret_code::kFailed;
   }
   int result = session->api().LockUnlock(lock);
+  // It may have been done all the same.
+  if (result == ret_code::kNoAnswer && drive) drive->FetchLocksInBackground(session);
   if (result == ret_code::kSuccess && drive) {
     result = drive->Lock_Unlock_File(lock.op, lock.server_path, lock.device_guid, lock.force,
                                      /*notice=*/true);

@@ -85,6 +85,9 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   // Makes the file system's locks those of the lock service, and gives its list. Nothing, with the
   // locks as they were, when there is no list to be had.
   std::optional<std::string> FetchAndApplyLocks(TFLSession& session);
+  // The same in the background: for a change of which only the list can tell whether it was made,
+  // or whose it is.
+  void FetchLocksInBackground(const std::shared_ptr<TFLSession>& session);
   // After a mount and after its end: takes and releases the drive's hold on its lock channel.
   void TFLS_Open();
   void TFLS_Close();

@@ -151,7 +151,10 @@ void CParentPipe::TFLS_Open() {
   holds_lock_channel_ = true;
   // An unmount that has overtaken us found nothing to release.
   if (state_ == State::kUnmounted) return TFLS_Close();
-  if (!was_connected) return;
+  if (was_connected) FetchLocksInBackground(session);
+}
+
+void CParentPipe::FetchLocksInBackground(const std::shared_ptr<TFLSession>& session) {
   RunDetached(kLogService, __func__,
               [self = shared_from_this(), session] { self->FetchAndApplyLocks(*session); });
 }

@@ -51,7 +51,8 @@ SessionPtr DriveWithId(int id) {
   return drives.empty() ? nullptr : drives.front();
 }
 
-void OnFileLocked_Unlocked(const std::string& op, const JsonObject& notice) {
+void OnFileLocked_Unlocked(const std::string& op, const JsonObject& notice,
+                           const std::shared_ptr<TFLSession>& session) {
   if (!notice.Find("drive_id") || !notice.HasObject("operated_by")) return;
   const int drive_id = notice["drive_id"];
   const SessionPtr drive = DriveWithId(drive_id);
@@ -60,6 +61,8 @@ void OnFileLocked_Unlocked(const std::string& op, const JsonObject& notice) {
                       device = file.TextAt("device_guid");
     if (drive) {
       drive->AddLockedUnlockedFile(op, path, holder, device, /*notice=*/true);
+      // Most likely one's own lock, whose answer was lost.
+      if (device == drive->GetDeviceID()) drive->FetchLocksInBackground(session);
     } else {
       JsonObject event = LockEventMessage(op, device, drive_id, path);
       event.Insert("operated_by", holder);
@@ -156,7 +159,7 @@ void TFLSession::MessageReceived(const char* text) {
     const JsonObject notice = JsonObject::Parse(text).value_or(JsonObject());
     const std::string op = notice.TextAt("op");
     if ((op == "file_locked" || op == "file_unlocked") && !api_.IsEcho(notice)) {
-      OnFileLocked_Unlocked(op, notice);
+      OnFileLocked_Unlocked(op, notice, shared_from_this());
     }
   });
 }

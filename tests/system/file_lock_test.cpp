@@ -272,7 +272,7 @@ TEST_P(FileLocks, ABrokenServerLocksNothingAndHarmsNothing) {
       {fake::Fault::Answer({.body = "<html>"}), ret_code::kBadArgument},
       {fake::Fault::Answer({.body = R"({"AERROR": null})"}), ret_code::kBadArgument}};
   for (const auto& [fault, result] : cases) {
-    broken.Script({}, fault);
+    broken.Script({.method = "POST"}, fault);
     EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), result);
   }
   EXPECT_EQ(AskAboutPath("file_lock", drive_.path() + "2/a.txt"), ret_code::kNoSession);
@@ -322,6 +322,19 @@ TEST_P(FuseFileLocks, AStrangerOnTheServersPortIsNotTold) {
   AwaitLockEvent("disconnected", drive_.path());
   EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), ret_code::kNoAnswer);
   EXPECT_FALSE(platform::AcceptConnection(stranger.get()));
+}
+
+TEST_P(FuseFileLocks, AChangeWhoseAnswerIsLostTakesEffectAllTheSame) {
+  FaultProxy flaky(server_.port());
+  SetSetting("API", "URL", flaky.Url("http"));
+  MountAndConnect(drive_);
+  flaky.Script({"cut 0"});
+  EXPECT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), ret_code::kNoAnswer);
+  AwaitLockEvent("file_lock", drive_ / "a.txt");
+  EXPECT_TRUE(CanWrite("a.txt"));
+  flaky.Script({"cut 0"});
+  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / "a.txt"), ret_code::kNoAnswer);
+  AwaitLockEvent("file_unlock", drive_ / "a.txt");
 }
 
 TEST_P(FuseFileLocks, BothFacesOfAFarServerAreReachedThroughTheProxy) {
