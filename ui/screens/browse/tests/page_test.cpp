@@ -5,6 +5,7 @@
 #include <QQuickItem>
 #include <filesystem>
 
+#include "common/files.h"
 #include "ui/screens/browse/tests/page_fixture.h"
 
 namespace ui {
@@ -230,7 +231,7 @@ TEST_F(WebDavPage, DropsAreCopiedAndConflictsAskedAbout) {
   ui_.Click("browse.toolbar.upload.files");
   ui_.Click("browse.conflict.overwrite");
   ui_.Click("browse.conflict.apply");
-  ui_.WaitUntil("the new file", [&] { return TreeOf(remote_.root)["a.txt"] == "new"; });
+  ui_.WaitUntil("the new file", [&] { return ReadWholeFile(remote_ / "a.txt") == "new"; });
   AwaitTransfers();
   EXPECT_EQ(
       TreeOf(remote_.root),
