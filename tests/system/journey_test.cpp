@@ -156,7 +156,7 @@ class Journey : public AppAloneTest {
     ui_->Click("settings.language");
     ui_->Click("settings.language.de");
     ui_->WaitText("settings.themeMode", "Dunkel");
-    EXPECT_TRUE(Root().theme->dark());
+    ui_->WaitUntil("the dark theme", [&] { return Root().theme->dark(); });
   }
 
   void SignOutAndIn() {
