@@ -12,6 +12,7 @@
 #include "platform/linux/tsfuse/dispatcher.h"
 #include "platform/linux/tsfuse/request_loop.h"
 #include "platform/mounts.h"
+#include "platform/process.h"
 #include "platform/system.h"
 #include "platform/tsfuse.h"
 #include "platform/unique_fd.h"
@@ -67,16 +68,14 @@ void WidenReadAhead(const MountEntry& volume) {
       << Channel::kMaxTransfer / 1024;
 }
 
-// syncfs sends the changed pages of all files on their way, but only fsync waits for the answers.
-// Where one fails, the unmount must go on all the same.
+// The first call sends the changed pages of all files on their way, but only the second waits for
+// the answers. Another process does it: one that waits for its own volume can't be killed, and
+// would keep every program on that volume from ending.
 void WriteBack(const std::string& mount_point, const std::vector<std::string>& files) {
-  const UniqueFd root(open(mount_point.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!root) return;
-  syncfs(root.get());
-  for (const std::string& path : files) {
-    const UniqueFd file(openat(root.get(), path.c_str() + 1, O_RDONLY | O_CLOEXEC));
-    if (file) fsync(file.get());
-  }
+  std::vector<std::string> paths{"--"};
+  for (const std::string& path : files) paths.push_back(mount_point + path);
+  RunTool("sync", {"--file-system", "--", mount_point}, kNoToolTimeout);
+  RunTool("sync", paths, kNoToolTimeout);
 }
 
 class FuseVolume final : public Volume {
