@@ -73,6 +73,8 @@ bool CParentPipe::OpenPipes() {
 }
 
 int CParentPipe::Mount() {
+  // What a child has left that was killed together with its parent would refuse the mount.
+  ChildMonitor::ClearDeadVolume(GetMountedPath());
   const std::optional<int> answer = link_.Handshake(
       CopyRecord().ToText(), [this](const std::string& event) { ProcessChildRequest(event); });
   std::unique_lock lock(child_mutex_);

@@ -131,6 +131,24 @@ TEST_F(Crash, AChildKilledWhileItIsBeingUnmountedBlocksNothing) {
   EXPECT_EQ(service_.Events(JsonOf({{"data", JsonOf({{"method", "disconnected"}})}})).size(), 1u);
 }
 
+// Not every round meets the moments that matter: those in which it unmounts because its parent
+// died.
+TEST_F(Crash, ADriveKilledJustAfterItsParentHoldsUpNoProgramAndMountsAgain) {
+  const Drive drive = LocalDrive("Files");
+  for (int round = 0; round < 5; ++round) {
+    service_.Mount(drive);
+    const pid_t child = drive.Child();
+    std::vector<std::ofstream> open_files;
+    for (int i = 0; i < 200; ++i) {
+      open_files.emplace_back(drive / std::to_string(i)) << "being written" << std::flush;
+    }
+    service_.Stop(SIGKILL);
+    kill(child, SIGKILL);
+    ASSERT_FALSE(platform::RunTool("stat", {"-f", drive.path()}, 20s).timed_out);
+    service_.Start();
+  }
+}
+
 TEST_F(Crash, AChildKilledWhileItMountsFailsTheRequest) {
   ApacheStorage apache;
   const Drive drive("Work", apache.Drive());
