@@ -85,6 +85,8 @@ class File final : public FileOperation {
   void AdoptServerId(const std::string& id);
   // The id could not be derived when a folder above was renamed: the next listing tells it.
   bool IsIdStale() const { return id_is_stale_; }
+  // A rename under way, of it or of a folder above, is about to change its id.
+  bool IsIdChanging();
   // Drops what is not to be spared below this node, and adds it to `dropped`. True when the node
   // itself can go; the caller holds its folder's child lock and takes it out.
   bool Prune(Spare spare, Nodes& dropped);

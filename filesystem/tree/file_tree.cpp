@@ -110,6 +110,12 @@ void File::AdoptServerId(const std::string& id) {
   }
 }
 
+bool File::IsIdChanging() {
+  auto node = server().ids_are_paths ? Self() : nullptr;
+  while (node && !node->IsMovePending()) node = node->GetParent();
+  return node != nullptr;
+}
+
 void File::SetItemElsewhere(bool elsewhere) {
   // What the drive has just made or moved may only be missing in a listing that lags.
   if (elsewhere && IsRecentOwnChange(LastOwnChange())) return;

@@ -77,6 +77,8 @@ void FindFiles::Process(void*) {
   AERROR outcome = AERROR::FAILED;
   try {
     outcome = AskServer(&message);
+    // The server may have renamed the folder, or half of what is in it, before it was asked.
+    if (folder_->IsIdChanging()) folder_->listing().OutdateRunning();
     if (outcome == AERROR::SUCCESS) Apply();
   } catch (...) {
     outcome = AERROR::FAILED;  // Those who wait must hear of it.

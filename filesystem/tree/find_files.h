@@ -40,7 +40,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
 
   // Under the folder's listing lock.
   bool awaited = false;   // Somebody is to be told of a failure.
-  bool obsolete = false;  // The folder has moved, and the ids in the answer with it.
+  bool obsolete = false;  // Its answer is no longer wanted.
   bool done = false;
   AERROR result = AERROR::SUCCESS;
 

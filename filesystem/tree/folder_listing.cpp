@@ -81,10 +81,15 @@ AERROR FolderListing::Fetch(bool force) {
   }
   // A listing that is under way may be older than the caller's reason to ask.
   if (force && job_ && !AwaitListing(lock, job_, kNoTimeLimit)) return AERROR::CANCEL;
+  const auto id_is_known = [this] { return !folder_.IsIdChanging(); };
   while (!closing_) {
     const auto job = job_ ? job_ : StartListing(lock, Reason::kWanted);
     job->awaited = true;
     if (!AwaitListing(lock, job, kNoTimeLimit)) return AERROR::CANCEL;
+    if (job->obsolete &&
+        WaitInterruptibly(changed_, lock, kNoTimeLimit, id_is_known) != WaitResult::kDone) {
+      return AERROR::CANCEL;
+    }
     if (job->obsolete || !job->complete) continue;
     if (job->result == AERROR::SUCCESS || (listed_ && !force)) return AERROR::SUCCESS;
     lock.unlock();
@@ -162,7 +167,6 @@ void FolderListing::MarkNewAndEmpty() {
 
 void FolderListing::OutdateRunning() {
   std::lock_guard lock(lock_);
-  if (failed_) listed_ = false;  // It may have missed the folder in the midst of its move.
   if (job_) job_->obsolete = true;
 }
 

@@ -40,7 +40,7 @@ class FolderListing {
 
   void MarkNewAndEmpty();  // There is nothing to ask the server about.
   void Forget();           // The next look into the folder waits for a new listing.
-  void OutdateRunning();   // The folder has moved, and the ids in the answer with it.
+  void OutdateRunning();   // The folder moves or has moved, and the ids in the answer with it.
   void Close();            // No listing starts any more.
 
   // ---- For the running FindFiles ----

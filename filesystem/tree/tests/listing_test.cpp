@@ -30,7 +30,7 @@ TEST_P(Listing, CostsOneRequestAndNoneForItsEntries) {
   for (int i = 0; i < 50; ++i) server->Put(string_format("docs/%02d", i), "text");
   server->Put("docs/below/a", "text");
   server->Put("other/b", "text");
-  Mount();
+  Mount({.ini = "fetch_file_info=600000"});
 
   EXPECT_EQ(Sh("ls >/dev/null; ls -l docs | wc -l; ls -l docs >/dev/null; ! stat docs/missing "
                "2>/dev/null"),

@@ -363,6 +363,25 @@ TEST_P(Rename, AMoveIntoAFolderWaitsForThatFoldersRename) {
   ExpectEverywhere({{"other/", ""}, {"papers/", ""}, {"papers/a", "new"}});
 }
 
+// The server has the folder under its new name before the drive knows.
+TEST_P(Rename, ALookIntoAFolderThatIsBeingRenamedWaits) {
+  server->Put("docs/sub/a", "text");
+  Mount();
+  const OpenFile sub(drive / "docs/sub", O_DIRECTORY);
+  const auto gate = server->HoldAnswer(Op::kMove, "docs", 1);
+  auto renamed = std::async([&] { return Move("docs", "papers"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->ForgetCalls();
+  auto found = std::async([&] { return ErrnoOf(faccessat(sub.fd(), "a", F_OK, 0)); });
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kList) > 0; }));
+  found.wait_for(100ms);  // Where ids don't change, it needs no more.
+  gate->Open();
+
+  EXPECT_THAT((std::array{renamed.get(), found.get()}), testing::Each(0));
+  EXPECT_EQ(drive.events().Failures(), "");
+  ExpectEverywhere({{"papers/", ""}, {"papers/sub/", ""}, {"papers/sub/a", "text"}});
+}
+
 TEST_P(Rename, AFolderWaitsForADeleteThatIsUnderWayInIt) {
   server->MakeFolder("docs/one/gone");
   Mount();
