@@ -88,6 +88,7 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR ListFolder(const b2::Place& folder, IFileList* sink);
   AERROR FindBucket(const std::string& id, _FS_FILE_V2* out);
   AERROR FindFolder(const b2::Place& folder, _FS_FILE_V2* out);
+  AERROR FindNewest(const b2::Place& file, _FS_FILE_V2* out);
   AERROR FindFile(const std::string& file_id, const Reader& read);
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 

@@ -93,8 +93,7 @@ AERROR BackBlazeB2::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
   const Place item = Place::Of(id);
   if (item.bucket.empty()) return AERROR::FAILED;
   if (item.rest.empty()) return FindBucket(item.bucket, out);
-  if (out->attr & kAttrFolder) return FindFolder(item, out);
-  return FindFile(item.rest, [out](const JsonObject& file) { b2::TakeSizeAndTimes(file, out); });
+  return out->attr & kAttrFolder ? FindFolder(item, out) : FindNewest(item, out);
 }
 
 AERROR BackBlazeB2::FindBucket(const std::string& id, _FS_FILE_V2* out) {
@@ -118,6 +117,23 @@ AERROR BackBlazeB2::FindFolder(const Place& folder, _FS_FILE_V2* out) {
     return AERROR::SUCCESS;
   };
   return Call("GetFileList_ObjectList", "b2_list_file_names", request, OnJson(read));
+}
+
+// The host asks about the file, of which somebody may have stored a newer version than the id's.
+AERROR BackBlazeB2::FindNewest(const Place& file, _FS_FILE_V2* out) {
+  std::string name;
+  const AERROR result =
+      FindFile(file.rest, [&](const JsonObject& known) { name = known.GetObject("fileName"); });
+  if (result != AERROR::SUCCESS) return result;
+  JsonObject request = FirstPage(file.bucket, name, 1);
+  const auto read = [&](const JsonObject& page) {
+    const std::vector<JsonObject> files = ListAt(page, "files");
+    if (files.empty() && TurnPage(page, request) == AERROR::RETRY) return AERROR::RETRY;
+    if (files.empty() || files[0].TextAt("fileName") != name) return AERROR::FILE_NOT_FOUND;
+    b2::DescribeFile(file.bucket, files[0], out);
+    return AERROR::SUCCESS;
+  };
+  return Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));
 }
 
 AERROR BackBlazeB2::FindFile(const std::string& file_id, const Reader& read) {

@@ -49,9 +49,9 @@ Tree OnDisk(const std::string& folder) {
 
 class Mounted {
  public:
-  Mounted(Storage& storage, const std::string& folder)
-      : drive_(service_.Mount(
-            Drive("Work", storage.Drive()).With("mount_info", "no_delayed_listing", true))),
+  Mounted(Storage& storage, const std::string& folder, bool no_delayed_listing = true)
+      : drive_(service_.Mount(Drive("Work", storage.Drive())
+                                  .With("mount_info", "no_delayed_listing", no_delayed_listing))),
         path_(drive_ / folder) {}
 
   const std::string& path() const { return path_; }
@@ -143,6 +143,21 @@ TEST_P(MountedConformance, ChangesMadeElsewhereShow) {
   EXPECT_TRUE(
       Eventually([&] { return Shell("ls '" + drive.path() + "'").output == "added\nchanged\n"; }));
   EXPECT_EQ(OnDisk(drive.path()), (Tree{{"added", "new"}, {"changed", "new and longer"}}));
+}
+
+// The folder's listing may be older, so it is the open that must ask.
+TEST_P(MountedConformance, AProgramChangesWhatAColleagueHasJustSaved) {
+  Connection& c = *connection_;
+  if (c->GetFeature() & kFeatureReportsChanges) GTEST_SKIP() << "the service reports it";
+  Item file = c.Put(folder_, "shared", "old");
+  Mounted drive(*storage_, folder_path_, /*no_delayed_listing=*/false);
+  ASSERT_EQ(ReadFile(drive / "shared"), "old");
+
+  ASSERT_EQ(c.Upload(folder_, &file, "saved by a colleague"), AERROR::SUCCESS);
+  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "shared") == "saved by a colleague"; }));
+  EXPECT_EQ(Shell("printf ', and more' >> '" + drive / "shared" + "'").status, 0);
+  drive.Unmount();
+  EXPECT_EQ(c.Content(c.Child(folder_, "shared")), "saved by a colleague, and more");
 }
 
 TEST_P(MountedConformance, LargeFoldersAndFilesAreWhole) {
