@@ -73,7 +73,11 @@ Task<> BrowseCommands::runDelete() {
   if (batch.entries.isEmpty()) co_return;
   const AppLocalizations texts = l10n_.texts();
   Alert question("browse.delete.dialog", texts.browseDeleteTitle(batch.entries.size()));
-  question.Text(texts.browseDeleteBody());
+  // A filter or the scrolling may hide what was selected earlier.
+  QStringList names;
+  for (const FileEntryRef& entry : batch.entries) names.append(entry->name);
+  question.Text(browseNamesSample(texts, names), tone::kSecondary, "browse.delete.names")
+      .Text(texts.browseDeleteBody());
   if (std::ranges::any_of(batch.entries, &FileEntry::isDir)) {
     question.Text(
         {.text = texts.browseDeleteFolderWarning(), .key = "browse.delete.warning", .bold = true});

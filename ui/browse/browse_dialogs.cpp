@@ -99,10 +99,16 @@ void MoveDialogModel::confirm() {
   if (canConfirm()) close(path_);
 }
 
+QString browseNamesSample(const AppLocalizations& texts, const QStringList& names) {
+  constexpr int kSampled = 3;
+  const QString sample = names.mid(0, kSampled).join(" · ");
+  return names.size() > kSampled ? texts.browseConflictSampleMore(sample, names.size() - kSampled)
+                                 : sample;
+}
+
 ConflictDialogModel::ConflictDialogModel(const AppLocalizations& texts,
                                          const BrowseUploadPlan& plan,
                                          const DriveLockState& locks) {
-  constexpr int kSampled = 3;
   QStringList paths;
   for (const BrowseBlockedFolder& folder : plan.blocked) paths.append(folder.path);
   bool locked = false, of_folder = false;
@@ -114,9 +120,8 @@ ConflictDialogModel::ConflictDialogModel(const AppLocalizations& texts,
   }
   count_ = paths.size();
   QStringList names;
-  for (const QString& path : paths.mid(0, kSampled)) names.append(browseBasename(path));
-  sample_ = names.join(" · ");
-  if (count_ > kSampled) sample_ = texts.browseConflictSampleMore(sample_, count_ - kSampled);
+  for (const QString& path : std::as_const(paths)) names.append(browseBasename(path));
+  sample_ = browseNamesSample(texts, names);
 
   can_overwrite_ = !locked && !of_folder && plan.blocked.empty();
   overwrite_hint_ = can_overwrite_ ? texts.browseConflictOverwriteHint()

@@ -110,6 +110,9 @@ class MoveDialogModel : public DialogModel {
   int generation_ = 0;
 };
 
+// The first few, and how many more there are.
+QString browseNamesSample(const AppLocalizations& texts, const QStringList& names);
+
 // One answer for all conflicts of an upload. Closes with the number of a BrowseConflictChoice.
 class ConflictDialogModel : public DialogModel {
   Q_OBJECT

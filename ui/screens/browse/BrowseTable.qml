@@ -16,7 +16,10 @@ TsCard {
 
     objectName: "browse.table"
     activeFocusOnTab: true
-    Keys.onPressed: event.accepted = !event.isAutoRepeat && vm.pressKey(event.key)
+    Keys.onPressed: {
+        folderClick.flush()  // The key is for what has been clicked so far.
+        event.accepted = !event.isAutoRepeat && vm.pressKey(event.key)
+    }
 
     BrowseTableHead {
         id: head

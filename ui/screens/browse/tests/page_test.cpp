@@ -192,12 +192,17 @@ TEST_F(WebDavPage, NewFolderRenameMoveAndDelete) {
 
 TEST_F(WebDavPage, ADeleteAsksFirstAndListsWhatFailed) {
   OpenWith({{"folder/x", ""}, {"gone", ""}, {"last", ""}});
-  for (const char* path : {"folder", "gone", "last"}) Select(path);
-  ui_.Press(Qt::Key_Delete);
+  for (const char* path : {"gone", "last"}) Select(path);
+  ui_.Type("browse.toolbar.filter", "fold");
+  ui_.WaitGone("browse.row.gone");
+  ui_.Click("browse.row.folder");
+  ui_.Press(Qt::Key_Delete);  // While the click may still be the first of two.
+  ui_.WaitText("browse.delete.names", "gone · last · folder");
   ui_.Wait("browse.delete.warning");
   Picture("delete-dialog");
   ui_.Click("browse.delete.cancel");
   EXPECT_EQ(TreeOf(remote_.root).size(), 3u);
+  ui_.Type("browse.toolbar.filter", "");
 
   fs::remove(remote_ / "gone");
   ui_.Click("browse.toolbar.delete");
