@@ -91,6 +91,7 @@ void BrowseTransferController::Fail(const Job& job, const std::exception_ptr& er
   if (!job->stranded.isEmpty()) job->row.errorMessage += " (" + job->stranded + ")";
   if (isReauthRequired(asOpError(error, job->row.driveGuid))) OnLapsedSignIn(job, error);
   End(job, Status::failed);
+  if (job->row.kind == Kind::upload && !job->lapsed) emit uploadFailed(job->row.name);
 }
 
 // The rest of the queue would fail one by one, seconds apart.

@@ -61,6 +61,8 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
 
  signals:
   void downloadCompleted(const QString& localPath);
+  // Not for one that a new sign-in begins anew.
+  void uploadFailed(const QString& name);
 
  private:
   struct Row : TransferJob {

@@ -49,6 +49,8 @@ void AddController(AppRoot& root) {
                    [&root](const QString& text) { root.tray->showCriticalToast(text); });
   QObject::connect(uploads, &UploadsController::uploadFailed, notifier,
                    &UploadFailNotifier::onUploadFailed);
+  QObject::connect(&root.browse->browser.transfers, &BrowseTransferController::uploadFailed,
+                   notifier, &UploadFailNotifier::onUploadFailed);
 }
 
 void AddPopupGate(AppRoot& root) {

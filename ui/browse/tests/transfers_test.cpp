@@ -37,6 +37,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Key;
 using testing::Pair;
+using testing::UnorderedElementsAre;
 
 constexpr char kTaken[] = "Something with this name is already there.";
 
@@ -108,10 +109,14 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
   const BrowseUploadPlan plan = Plan({"asked", "later", "folder", "file"});
   EXPECT_TRUE(plan.conflicts().size() == 2 && plan.blocked.size() == 1);
   WriteFile(remote_ / "later", "theirs");
+  QStringList told;
+  QObject::connect(&browser_->transfers, &BrowseTransferController::uploadFailed,
+                   [&](const QString& name) { told.append(name); });
   Await(browser_->transfers.startUploads(plan, overwrite));
   AwaitTransfers();
   EXPECT_THAT(FailedRows(),
               ElementsAre(Pair("file/x", kTaken), Pair("folder", kTaken), Pair("later", kTaken)));
+  EXPECT_THAT(told, UnorderedElementsAre("x", "folder", "later"));
   RetryFailedRows();
   EXPECT_EQ(FailedRows().size(), 3u);
   Upload({"file"}, keepBoth);
