@@ -12,27 +12,6 @@ TsScrollView {
     padding: 24
     maximumContentWidth: 760
 
-    ColumnLayout {
-        Layout.bottomMargin: 8
-        visible: form.view.notReady || form.view.loadFailed || form.view.saveFailed
-        spacing: 0
-
-        SettingsNote {
-            objectName: "settings.note.notReady"
-            visible: form.view.notReady
-            text: l10n.settingsAgentNotReady
-        }
-        SettingsNote {
-            objectName: form.view.loadFailed ? "settings.note.loadFailed" : "settings.note.saveFailed"
-            visible: form.view.loadFailed || form.view.saveFailed
-            tone: theme.danger
-            text: form.view.loadFailed ? l10n.settingsLoadFailed : l10n.settingsSaveFailed
-            actionKey: "settings.note.retry"
-            actionLabel: l10n.settingsRetry
-            onAction: form.vm.reload()
-        }
-    }
-
     SettingsSection {
         objectName: "settings.section.general"
         title: l10n.settingsSectionGeneral

@@ -22,8 +22,34 @@ FocusScope {
             onBack: page.vm.back()
         }
         Divider { id: divider; anchors.top: header.bottom; width: parent.width }
+        // Not in the form: what fails there may be far down.
+        TsColumn {
+            id: notes
+
+            readonly property var view: page.vm.view
+
+            anchors { left: parent.left; leftMargin: 24; top: divider.bottom; topMargin: 16 }
+            width: Math.min(parent.width - 48, 760)
+            visible: view.notReady || view.loadFailed || view.saveFailed
+
+            SettingsNote {
+                objectName: "settings.note.notReady"
+                visible: notes.view.notReady
+                text: l10n.settingsAgentNotReady
+            }
+            SettingsNote {
+                objectName: notes.view.loadFailed ? "settings.note.loadFailed" : "settings.note.saveFailed"
+                visible: notes.view.loadFailed || notes.view.saveFailed
+                tone: theme.danger
+                text: notes.view.loadFailed ? l10n.settingsLoadFailed : l10n.settingsSaveFailed
+                actionKey: "settings.note.retry"
+                actionLabel: l10n.settingsRetry
+                onAction: page.vm.reload()
+            }
+        }
         SettingsForm {
-            anchors { fill: parent; topMargin: header.height + divider.height }
+            anchors { left: parent.left; right: parent.right; bottom: parent.bottom }
+            anchors.top: notes.visible ? notes.bottom : divider.bottom
             vm: page.vm
         }
     }

@@ -1,6 +1,7 @@
 // What the settings really do, with the real agent, service and drives.
 #include <gmock/gmock.h>
 
+#include <QQuickItem>
 #include <QQuickWindow>
 
 #include "connectors/webdav/tests/apache_storage.h"
@@ -104,7 +105,7 @@ TEST_F(SettingsSystem, AnEditIsStoredOnLeavingAndUndoneWithoutTheAgent) {
   ui.WaitUntil("the second read", [&] { return !Root().settings->state().loading; });
   system_.agent.Stop(SIGTERM);
   ui.Click("settings.betaUpdate");
-  ui.Wait("settings.note.saveFailed");
+  EXPECT_GT(ui.Wait("settings.note.saveFailed").mapToScene({}).y(), 0);  // The form is scrolled.
   EXPECT_EQ(ui.Property("settings.betaUpdate", "value"), true);
   system_.agent.Start();
   system_.agent.AwaitReady();
