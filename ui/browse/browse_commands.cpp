@@ -68,6 +68,16 @@ Task<> BrowseCommands::Report(BrowseBatch batch, Task<BrowseFailures> work) {
   co_await WhileAlive(this, dialogs_.Show("browse/FailuresDialog.qml", list));
 }
 
+bool BrowseCommands::MayChange(const BrowseBatch& batch) {
+  const DriveLockState& locks = browser_.locks.state();
+  const auto is_locked = [&](const FileEntryRef& entry) { return locks.blocksEdit(*entry); };
+  if (locks.driveGuid != batch.driveGuid || std::ranges::none_of(batch.entries, is_locked)) {
+    return true;
+  }
+  notices_.showTsSnackBar(l10n_.texts().browseLockBlocksEdit(), TsNoticeKind::warning);
+  return false;
+}
+
 Task<> BrowseCommands::runDelete() {
   const BrowseBatch batch = browser_.controller.selectedBatch();
   if (batch.entries.isEmpty()) co_return;
@@ -84,16 +94,18 @@ Task<> BrowseCommands::runDelete() {
   }
   question.Button("browse.delete.cancel", texts.commonCancel())
       .Danger("browse.delete.ok", texts.browseDeleteConfirm());
+  Spawn(browser_.locks.refresh());
   const bool yes = co_await WhileAlive(this, dialogs_.Confirm(question));
-  if (yes) co_await Report(batch, browser_.controller.deleteSelected(batch));
+  if (yes && MayChange(batch)) co_await Report(batch, browser_.controller.deleteSelected(batch));
 }
 
 Task<> BrowseCommands::runMove() {
   const BrowseBatch batch = browser_.controller.selectedBatch();
   if (batch.entries.isEmpty()) co_return;
   const auto model = std::make_shared<MoveDialogModel>(l10n_.texts(), browser_.repository, batch);
+  Spawn(browser_.locks.refresh());
   const QVariant chosen = co_await WhileAlive(this, dialogs_.Show("browse/MoveDialog.qml", model));
-  if (chosen.isValid())
+  if (chosen.isValid() && MayChange(batch))
     co_await Report(batch, browser_.controller.moveSelected(batch, chosen.toString()));
 }
 
@@ -201,12 +213,17 @@ Task<BrowseFailures> BrowseCommands::Upload(BrowseBatch place, QString driveLabe
       place.driveGuid, driveLabel, place.folder, files, folders);
   auto choice = BrowseConflictChoice::skip;
   if (plan.hasConflicts()) {
-    const auto model =
-        std::make_shared<ConflictDialogModel>(l10n_.texts(), plan, browser_.locks.state());
-    const QVariant answer =
-        co_await WhileAlive(this, dialogs_.Show("browse/ConflictDialog.qml", model));
-    if (!answer.isValid()) co_return BrowseFailures();
-    choice = static_cast<BrowseConflictChoice>(answer.toInt());
+    Spawn(browser_.locks.refresh());
+    const auto question = [&] {
+      return std::make_shared<ConflictDialogModel>(l10n_.texts(), plan, browser_.locks.state());
+    };
+    do {  // Once more when a file that was to be overwritten turns out to be locked.
+      const auto model = question();
+      const QVariant answer =
+          co_await WhileAlive(this, dialogs_.Show("browse/ConflictDialog.qml", model));
+      if (!answer.isValid()) co_return BrowseFailures();
+      choice = static_cast<BrowseConflictChoice>(answer.toInt());
+    } while (choice == BrowseConflictChoice::overwrite && !question()->canOverwrite());
   }
   co_return co_await browser_.transfers.startUploads(plan, choice);
 }

@@ -54,6 +54,9 @@ class BrowseCommands : public QObject {
 
   // Shows the failures of `work`, or what it throws.
   Task<> Report(BrowseBatch batch, Task<BrowseFailures> work);
+  // Or tells that some are locked. What a colleague has locked since the page was opened is known
+  // only after a refresh, which runs while the user is being asked.
+  bool MayChange(const BrowseBatch& batch);
   Task<> PromptName(QString title, QString confirmLabel, std::optional<FileEntry> renamed);
   Task<Thrown> Capture(Task<> operation);
   // `place` has no entries.

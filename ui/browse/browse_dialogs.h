@@ -118,7 +118,7 @@ class ConflictDialogModel : public DialogModel {
   Q_OBJECT
   Q_PROPERTY(int count MEMBER count_ CONSTANT)
   Q_PROPERTY(QString sample MEMBER sample_ CONSTANT)
-  Q_PROPERTY(bool canOverwrite MEMBER can_overwrite_ CONSTANT)
+  Q_PROPERTY(bool canOverwrite READ canOverwrite CONSTANT)
   Q_PROPERTY(QString overwriteHint MEMBER overwrite_hint_ CONSTANT)
   // What stands before the number of the first new name, the number, and the rest.
   Q_PROPERTY(QStringList suggestion MEMBER suggestion_ CONSTANT)
@@ -127,6 +127,8 @@ class ConflictDialogModel : public DialogModel {
  public:
   ConflictDialogModel(const AppLocalizations& texts, const BrowseUploadPlan& plan,
                       const DriveLockState& locks);
+
+  bool canOverwrite() const { return can_overwrite_; }
 
   Q_INVOKABLE void select(int choice);
   Q_INVOKABLE void apply() { close(choice_); }

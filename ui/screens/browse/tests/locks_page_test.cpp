@@ -85,6 +85,36 @@ TEST_F(TeamPage, LocksShowAndBlockUntilTheyAreReleasedOrForcedOpen) {
   ui_.WaitGone("browse.lockPanel");
 }
 
+TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
+  ::test::WriteFile(remote_ / "second.txt", "");
+  OpenDrive(guid_);
+  ui_.Wait("browse.row.docs.lock");
+  for (const auto& [command, file] : {std::pair("delete", "mine.txt"), {"move", "second.txt"}}) {
+    Select(file);
+    system_.server.Lock(bob_, id_, remote_ / file, "bobs");
+    ui_.Click(QString("browse.toolbar.") + command);
+    ui_.Wait(QString("browse.row.%1.lock").arg(file));
+    if (ui_.Has("browse.move.dialog")) ui_.Click("browse.move.folder.to");
+    ui_.Click(QString("browse.%1.ok").arg(command));
+    ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
+    shell_.notices.Close();
+    host_.browser.controller.clearSelection();
+    EXPECT_TRUE(std::ifstream(remote_ / file));
+  }
+
+  ::test::WriteFile(remote_ / "third.txt", "old");
+  ::test::WriteFile(local_ / "third.txt", "new");
+  DropFiles({"third.txt"});
+  ui_.Click("browse.conflict.overwrite");
+  system_.server.Lock(bob_, id_, remote_ / "third.txt", "bobs");
+  Spawn(host_.browser.locks.refresh());
+  ui_.WaitText("browse.table.locked", "5 locked · 0 yours");
+  ui_.Click("browse.conflict.apply");
+  ui_.WaitUntil("the second question", [&] { return !ui_.Enabled("browse.conflict.overwrite"); });
+  ui_.Click("browse.conflict.cancel");
+  EXPECT_EQ(::test::ReadFile(remote_ / "third.txt"), "old");
+}
+
 TEST_F(TeamPage, APathOnTheMountedDriveOpensItsLocks) {
   system_.server.Lock(bob_, id_, remote_ / "vanished.txt", "bobs");
   const std::string mount = system_.agent.Mount(token_, std::to_string(id_));
