@@ -269,6 +269,15 @@ TEST_P(Once, TheRowOfAQueuedUploadThatIsCancelledOrSavedEndsWithoutAnError) {
   EXPECT_EQ(server->ContentOf("unsaved"), "x\n");
 }
 
+TEST_P(Once, ANewFileWhoseUploadBrokeOffIsDeletedWithThePartThatHasArrived) {
+  server->SetWritesInPlace(true);
+  Mount();
+  WriteRefused("a", Document(1));
+  EXPECT_TRUE(server->ContentOf("a"));
+  EXPECT_EQ(Unlink("a"), 0);
+  ExpectEverywhere({});
+}
+
 TEST_P(Once, ANewFileThatIsGivenUpWhileOpenGoesWithItsLastClose) {
   Mount();
   WriteRefused("a", "mine");

@@ -105,6 +105,10 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   const time_t start = time(nullptr);
   if (sending) result = Put(transfer, *protocol, item);
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
+  if (result != AERROR::SUCCESS && server().writes_in_place && transfer.handle->position > 0 &&
+      item.id.empty()) {
+    item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
+  }
   leftovers().SettlePut(transfer, item, result);
 
   if (result == AERROR::SUCCESS) {
