@@ -29,9 +29,12 @@ bool MayPassNextTime(AERROR result) {
   return result == AERROR::RETRY || result == AERROR::TIMEDOUT;
 }
 
+// Many connectors have no other word for a line that breaks.
+bool MayBeOutage(AERROR result) { return MayPassNextTime(result) || result == AERROR::FAILED; }
+
 // True, after a pause, while an outage is to be waited out.
 bool WaitsOutOutage(AERROR result, AERROR lookup, OutageDeadline deadline) {
-  if (!MayPassNextTime(result) || lookup == AERROR::SUCCESS || IsNotFound(lookup) ||
+  if (!MayBeOutage(result) || lookup == AERROR::SUCCESS || IsNotFound(lookup) ||
       Clock::now() >= deadline) {
     return false;
   }
@@ -79,8 +82,7 @@ class DeleteRun {
   // After a failed attempt: pauses and answers true, or logs that the delete is given up.
   bool PrepareNext() {
     if (WaitsOutOutage(result_, lookup_, outage_deadline_)) return true;
-    const bool again =
-        (MayPassNextTime(result_) || result_ == AERROR::FAILED) && attempt_ < attempts_;
+    const bool again = MayBeOutage(result_) && attempt_ < attempts_;
     TS_LOG(ERROR, kLogFileSystem,
            "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", result_,
            lookup_, id(), attempt_, attempts_, again ? "retrying" : "stop");
@@ -116,6 +118,7 @@ class DeleteRun {
 struct MoveCheck {
   bool moved = false;
   AERROR source_lookup = AERROR::SUCCESS;
+  AERROR last_lookup = AERROR::SUCCESS;
 };
 
 // Most moves keep the name, so where the folder changes only the record's word on it counts.
@@ -129,8 +132,10 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
                     _FS_FILE_V2* moved) {
   MoveCheck check;
   check.source_lookup = LookUpItem(protocol, move.source_id, move.item, moved);
+  check.last_lookup = check.source_lookup;
   if (IsNotFound(check.source_lookup)) {
-    check.moved = LookUpItem(protocol, target_path, move.item, moved) == AERROR::SUCCESS;
+    check.last_lookup = LookUpItem(protocol, target_path, move.item, moved);
+    check.moved = check.last_lookup == AERROR::SUCCESS;
   } else if (check.source_lookup == AERROR::SUCCESS && !ServerTraits::Of(protocol).ids_are_paths) {
     check.moved =
         unicodeNFC(moved->name) == unicodeNFC(move.item.name) && LiesInTarget(*moved, move);
@@ -221,7 +226,7 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
       outcome.result = AERROR::SUCCESS;
       return outcome;
     }
-    if (WaitsOutOutage(outcome.result, check.source_lookup, move.outage_deadline)) continue;
+    if (WaitsOutOutage(outcome.result, check.last_lookup, move.outage_deadline)) continue;
     const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,

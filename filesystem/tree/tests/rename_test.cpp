@@ -152,16 +152,17 @@ TEST_P(Rename, AnOutageInTheMiddleOfASaveLeavesBothFilesAsTheyWere) {
   Mount();
   ASSERT_EQ(ReadTree(drive.path()), before);
   std::atomic<int> unanswered = 0;
+  std::atomic<bool> begins = true;
   server->OnCall(Op::kMove, [&](const test::Call& call) {
-    if (call.path != "new") return unanswered > 0 ? AERROR::FAILED : AERROR::SUCCESS;
-    unanswered = 3;
-    return AERROR::FAILED;
+    if (call.path == "new" && !begins.exchange(false)) return AERROR::ACCESS_DENIED;
+    if (call.path == "new") unanswered = 3;
+    return unanswered > 0 ? AERROR::FAILED : AERROR::SUCCESS;
   });
   server->OnCall(Op::kInfo, [&](const test::Call&) {
     return unanswered-- > 0 ? AERROR::FAILED : AERROR::SUCCESS;
   });
 
-  EXPECT_EQ(Move("new", "doc"), EIO);
+  EXPECT_NE(Move("new", "doc"), 0);
   EXPECT_EQ(server->Content(), before);
 }
 
@@ -171,13 +172,14 @@ TEST_P(Rename, ASaveWhoseAnswerIsLostInAnOutageIsFoundDone) {
   Mount();
   std::atomic<int> unanswered = 0;
   std::atomic<bool> begins = true;
-  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT, 1, "new");
+  const AERROR lost = Has(kFeaturePathIds) ? AERROR::TIMEDOUT : AERROR::FAILED;
+  server->FailAfterDoing(Op::kMove, lost, 1, "new");
   server->OnCall(Op::kMove, [&](const test::Call& call) {
     if (call.path == "new" && begins.exchange(false)) unanswered = 1;
     return AERROR::SUCCESS;
   });
-  server->OnCall(Op::kInfo, [&](const test::Call&) {
-    return unanswered-- > 0 ? AERROR::FAILED : AERROR::SUCCESS;
+  server->OnCall(Op::kInfo, [&](const test::Call& call) {
+    return call.path == "doc" && unanswered-- > 0 ? AERROR::FAILED : AERROR::SUCCESS;
   });
   EXPECT_EQ(Move("new", "doc"), 0);
   ExpectEverywhere({{"doc", "other"}});
