@@ -1,5 +1,7 @@
 #include "filesystem/item/file_system_operation.h"
 
+#include <utility>
+
 #include "common/text.h"
 
 namespace {
@@ -42,14 +44,19 @@ void FileSystemOperation::BeginUpload(UPLOAD_TYPE type, const char* path, const 
                                       const char* message, const char* mount_point,
                                       const char* id) {
   ForgetFailedRow(id);
+  BegunRow last = {.path = OrEmpty(path), .origin_path = OrEmpty(origin_path), .id = OrEmpty(id)};
   {
     Failure& failure = failure_.Get();
     std::lock_guard lock(failure.lock);
-    failure.begun_id = OrEmpty(id);
+    std::swap(last, failure.begun);
   }
-  row_begun_ = true;
-  if (auto sink = GetFSEvent())
-    sink->BeginUpload(type, path, origin_path, message, mount_point, id);
+  const bool renamed = row_begun_.exchange(true) && last.id != OrEmpty(id);
+  const auto sink = GetFSEvent();
+  if (sink && renamed) {
+    sink->EndUpload(type, AERROR::SUCCESS, last.path.c_str(), last.origin_path.c_str(), nullptr,
+                    mount_point, last.id.c_str());
+  }
+  if (sink) sink->BeginUpload(type, path, origin_path, message, mount_point, id);
 }
 
 void FileSystemOperation::Uploading(const char* path, const char* origin_path, long long total,
@@ -145,10 +152,14 @@ bool FileSystemOperation::HasUploadRow() {
   return row_begun_ || failure.row;
 }
 
-bool FileSystemOperation::HasWaitingRow(const std::string& id) {
+void FileSystemOperation::ShowRowUnderPresentName() {
+  if (!row_begun_) return;
+  const std::string id = BuildPath('/');
   Failure& failure = failure_.Get();
-  std::lock_guard lock(failure.lock);
-  return row_begun_ && failure.begun_id == id;
+  std::unique_lock lock(failure.lock);
+  const bool renamed = failure.begun.id != id;
+  lock.unlock();
+  if (renamed) ReportUploadBegin(UPLOAD_TYPE::kAsync);
 }
 
 void FileSystemOperation::EndUploadRow() {

@@ -83,7 +83,8 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   void InsufficientCacheDrive(const char*, int) override {}
   void ExceededCacheTotalSize(const char*) override {}
 
-  // The same events for this node, under its present paths. An empty message is none.
+  // The same events for this node, under its present paths. An empty message is none. A begin also
+  // ends the row under an earlier name.
   void ReportError(FS_EVENT operation, AERROR result, const std::string& message);
   void ReportUploadBegin(UPLOAD_TYPE type);
   void ReportUploadEnd(UPLOAD_TYPE type, AERROR result, const std::string& message = {});
@@ -93,14 +94,18 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   // Whether the user is shown an upload of this node, waiting or failed; and the end of that row
   // where no upload is going to come.
   bool HasUploadRow();
-  bool HasWaitingRow(const std::string& id);  // Under that id.
   void EndUploadRow();
+  // For an upload that has waited while its file, or a folder above it, was renamed.
+  void ShowRowUnderPresentName();
 
  private:
+  struct BegunRow {
+    std::string path, origin_path, id;
+  };
   struct Failure {
     std::mutex lock;  // A leaf.
     std::unique_ptr<ShownFailedRow> row;
-    std::string begun_id;  // Of the last row that has begun.
+    BegunRow begun;  // The last one.
   };
 
   void ForgetFailedRow(const char* id);

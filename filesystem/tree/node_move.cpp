@@ -117,11 +117,6 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
   node_->spool().FollowRename(row.path);
-  if (!row.dropped && !row.running && node_->HasWaitingRow(row.path)) {
-    // Of a close that the kernel has delivered meanwhile. Its upload waits for the hold.
-    row.End();
-    node_->ReportUploadBegin(UPLOAD_TYPE::kAsync);
-  }
   // Where a program still has the file open, its close sends it.
   *upload_due = (to_send && !node_->IsOpenForWriting()) || (row.running && route == Route::kUpload);
   return AERROR::SUCCESS;

@@ -199,22 +199,27 @@ TEST_P(Rename, ADocumentThatIsRefusedItsNameBackIsTold) {
 
 // The kernel delivers a close after it has returned.
 TEST_P(Rename, TheRowOfAFileThatIsClosedMeanwhileMovesAlong) {
-  for (const char* name : {"doc", "new"}) server->Put(name, "old");
+  for (const char* name : {"doc", "new", "from/a"}) server->Put(name, "old");
   Mount();
-  OpenFile editor(drive / "new", O_WRONLY);
-  editor.Write("NEW");
-  const auto gate = server->Hold(Op::kMove);
-  auto moved = std::async([&] { return Move("new", "doc"); });
-  ASSERT_TRUE(gate->WaitForArrival());
-  editor.Close();
-  ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
-  gate->Open();
-  EXPECT_EQ(moved.get(), 0);
-  ExpectEverywhere({{"doc", "NEW"}});
-  for (const char* name : {"new", "doc"}) {
-    EXPECT_EQ(drive.events().Of(Event::kBeginUpload, name).size(), 1u) << name;
-    EXPECT_EQ(drive.events().Of(Event::kEndUpload, name).size(), 1u) << name;
+  const std::pair<std::string, std::string> moves[] = {{"new", "doc"}, {"from", "to"}};
+  for (const auto& [from, to] : moves) {
+    const std::string below = from == "from" ? "/a" : "";
+    OpenFile editor(drive / (from + below), O_WRONLY);
+    editor.Write("NEW");
+    const auto gate = server->Hold(Op::kMove);
+    auto moved = std::async([&] { return Move(from, to); });
+    ASSERT_TRUE(gate->WaitForArrival());
+    editor.Close();
+    ASSERT_TRUE(Eventually([&] { return drive.OpenFiles() == 0; }));
+    gate->Open();
+    EXPECT_EQ(moved.get(), 0);
+    ASSERT_TRUE(drive.Settle());
+    for (const std::string& name : {from + below, to + below}) {
+      EXPECT_EQ(drive.events().Of(Event::kBeginUpload, name).size(), 1u) << name;
+      EXPECT_EQ(drive.events().Of(Event::kEndUpload, name).size(), 1u) << name;
+    }
   }
+  ExpectEverywhere({{"doc", "NEW"}, {"to/", ""}, {"to/a", "NEW"}});
 }
 
 TEST_P(Rename, AMoveWhoseAnswerIsLostIsFoundDone) {
