@@ -18,8 +18,9 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     std::unique_lock lock(use().open_lock);
     use().open_lookup = lookup;
     lock.unlock();
-    // The kernel must know before this open whether it may share the pages of earlier ones.
-    if (program_handles_ > 0 && WasContentSeen()) AwaitOpenLookup();
+    // The kernel must know before this open where the file ends, and whether it may share the pages
+    // of earlier ones.
+    AwaitOpenLookup();
   }
   if (IsDiscardDeferred()) ReinitializeCache(false);
 

@@ -58,7 +58,7 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
     AERROR result =
         request.length > 0 ? ReadOnce(handle, object.get(), request) : AERROR::HANDLE_EOF;
 
-    // The open's look-up has run beside this read; no byte is handed on before its answer.
+    // No byte is handed on that the server has refused to this handle's open.
     if (const AERROR verdict = AwaitLookupVerdict(*handle)) return verdict;
     if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
       result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });

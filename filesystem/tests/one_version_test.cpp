@@ -50,6 +50,21 @@ TEST_P(OneVersion, AReadOpenSeesWhatAColleagueHasSaved) {
   EXPECT_LE(server->Count(Op::kInfo), Has(kFeatureReportsChanges) ? 0 : 3);
 }
 
+TEST_P(OneVersion, ACopyOfAFileThatAColleagueHasShortenedEndsWhereThatEnds) {
+  std::vector<std::string> names;
+  for (char name = 'a'; name <= 'l'; ++name) names.push_back({name});
+  for (const std::string& name : names) server->Put(name, first_.substr(0, 2 * kMiB));
+  Mount();
+  Sh("cat * > /dev/null");
+  ASSERT_TRUE(drive.Settle());
+  const std::string shorter = second_.substr(0, 700'000);
+  for (const std::string& name : names) server->Put(name, shorter);
+  LetTimePass();
+  const TempDir local;
+  Sh("cp * " + local.path());
+  for (const std::string& name : names) EXPECT_TRUE(ReadFile(local / name) == shorter) << name;
+}
+
 TEST_P(OneVersion, ALookUpThatFailsOnceDoesNotLeaveAGrownFileCut) {
   server->Put("read", "short");
   server->Put("appended", "one ");

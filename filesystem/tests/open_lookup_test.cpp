@@ -17,11 +17,10 @@ class LookupAtOpen : public UploadTest {
 };
 INSTANTIATE_FOR_KINDS(LookupAtOpen, kRealIds, kPathIds);
 
-TEST_P(LookupAtOpen, TheOpenReturnsAtOnceAndTheReadWaitsForTheAnswer) {
+TEST_P(LookupAtOpen, AReaderWaitsForTheAnswer) {
   server->Put("a", "second, and longer");
   const auto gate = server->Hold(Op::kInfo);
-  const OpenFile file(drive / "a", O_RDONLY);
-  auto content = std::async(std::launch::async, [&] { return file.Read(); });
+  auto content = std::async(std::launch::async, [&] { return ReadFile(drive / "a"); });
   EXPECT_TRUE(gate->WaitForArrival());
   EXPECT_EQ(content.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
   gate->Open();

@@ -49,6 +49,15 @@ TEST(InodeTable, AFileThatTakesTheNameOfAnOpenOneGetsItsOwnPages) {
   EXPECT_EQ(table.Locate(old_file).handle, 1u);
 }
 
+TEST(InodeTable, AFileThatHasBecomeShorterIsLookedUpBeforeItsOpen) {
+  InodeTable table;
+  const InodeId id = table.Remember(kRootInode, "doc", Item(1, S_IFREG, 20));
+  const OpenedFile shorter = {.handle = 1, .attributes = Item(1, S_IFREG, 10)};
+  EXPECT_FALSE(table.Opened(id, shorter));
+  EXPECT_EQ(table.Remember(kRootInode, "doc", shorter.attributes), id);
+  EXPECT_TRUE(table.Opened(id, shorter));
+}
+
 TEST(InodeTable, PagesOutlastACloseOnlyWhileNothingCanHaveChanged) {
   InodeTable table;
   const InodeId id = table.Remember(kRootInode, "doc", Item(1));

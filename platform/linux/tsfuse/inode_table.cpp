@@ -110,6 +110,9 @@ std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const Opene
   Inode* inode = Find(id);
   if (!inode) return std::nullopt;
   if (inode->file != file.attributes.st_ino && !inode->handles.empty()) return std::nullopt;
+  // No notice corrects the size by which the kernel reads: it would go on to the old end, and show
+  // zeros there. Only its own look-up does.
+  if (inode->told_size > file.attributes.st_size && inode->handles.empty()) return std::nullopt;
   SetFile(*inode, file.attributes.st_ino);
   inode->handles.push_back(file.handle);
 
@@ -255,7 +258,11 @@ std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {
   std::vector<Notice> notices;
   for (Inode* inode : found) {
     if (what == Stale::kContent) inode->pages_valid = false;
-    if (what != Stale::kName || inode->id != kRootInode) notices.push_back(inode->NoticeOf(what));
+    // The next open then drops the pages. A notice about them comes late, and would make the kernel
+    // refuse the attributes that it is just being told.
+    const bool only_attributes = what == Stale::kContent && inode->handles.empty();
+    const Stale told = only_attributes ? Stale::kAttributes : what;
+    if (what != Stale::kName || inode->id != kRootInode) notices.push_back(inode->NoticeOf(told));
   }
   return notices;
 }

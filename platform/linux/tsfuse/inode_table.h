@@ -54,8 +54,9 @@ class InodeTable {
     bool pages_valid;
     bool attributes_valid;
   };
-  // Enters the handle and says what the kernel may keep. Nothing when the name has come to mean
-  // another file while the old one is still open: the two must not share their pages.
+  // Enters the handle and says what the kernel may keep. Nothing when the kernel must look the name
+  // up again first: the file has become shorter, or the name means another one while the old one is
+  // still open, and the two must not share their pages.
   std::optional<KernelCopy> Opened(InodeId id, const OpenedFile& file);
   void Closed(InodeId id, Handle handle);
 
