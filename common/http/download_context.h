@@ -32,6 +32,7 @@ class _RAWRITECTX {
   long long start() const { return start_; }
   long long length() const { return length_; }
   long long delivered() const { return delivered_; }
+  bool complete() const { return delivered_ + static_cast<long long>(filled_) >= length_; }
   bool overrun() const { return overrun_; }  // bytes came after the range was complete
   AERROR sink_error() const { return sink_error_; }
 

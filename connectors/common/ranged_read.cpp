@@ -18,6 +18,9 @@ _CURLRTN RangedRead::Perform(CURLImpl& curl) {
   curl.BindHandleForDownload(context_.handle());
   _CURLRTN answer = curl.PerformGet(context_);
   only_promised_ = answer.status == http::kAccepted;
+  // Something on the way, such as a hotel's login, has put a page of its own in the file's place.
+  const bool whole_file = answer.Succeeded() && answer.status == http::kOk;
+  if (whole_file && !context_.complete()) answer.code = CURLE_RANGE_ERROR;
   if (answer.Succeeded() && FlushRest(context_) != AERROR::SUCCESS) answer.code = CURLE_WRITE_ERROR;
   return answer;
 }

@@ -283,7 +283,8 @@ TEST_F(WebDav, OddAnswersAreNotTakenAtFaceValue) {
             Canned("/locked", 207, Responses(Response("/locked/a", status("423 Locked")))) +
             Canned("/gone", 207, Responses(Response("/gone", status("404 Not Found")))) +
             Canned("/none", 207, Responses("")) +
-            Canned("/json", 410, R"({"message":"no key=abc"})")}});
+            Canned("/json", 410, R"({"message":"no key=abc"})") +
+            "Redirect /behind-login /login\n<Files login>\nMaxRanges none\n</Files>"}});
   EXPECT_THAT(c.Names(File("odd")), ElementsAre("a"));
   std::vector<Item> items;
   EXPECT_EQ(c.List(File("none"), &items), AERROR::FAILED);
@@ -296,6 +297,9 @@ TEST_F(WebDav, OddAnswersAreNotTakenAtFaceValue) {
   std::string data;
   EXPECT_EQ(c.Read(File("json"), 0, 1, &data), AERROR::FILE_READ_FAILED);
   EXPECT_EQ(c.message(), "no key=***");
+  WriteFile(OnServer("login"), "<html>Welcome</html>");
+  EXPECT_EQ(c.Read(File("behind-login"), 0, 1000, &data), AERROR::FILE_READ_FAILED);
+  EXPECT_THAT(data, IsEmpty());
 }
 
 TEST_F(WebDav, QuotaComesFromTheServerOrElseFromTheOption) {
