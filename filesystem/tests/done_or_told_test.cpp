@@ -269,13 +269,17 @@ TEST_P(Once, TheRowOfAQueuedUploadThatIsCancelledOrSavedEndsWithoutAnError) {
   EXPECT_EQ(server->ContentOf("unsaved"), "x\n");
 }
 
-TEST_P(Once, ANewFileWhoseUploadBrokeOffIsDeletedWithThePartThatHasArrived) {
+TEST_P(Once, ANewFileThatIsDeletedDuringItsUploadLeavesNoPartBehindAndSparesAnothers) {
   server->SetWritesInPlace(true);
   Mount();
-  WriteRefused("a", Document(1));
-  EXPECT_TRUE(server->ContentOf("a"));
+  const auto gate = WriteAndHold("a", Document(1));
   EXPECT_EQ(Unlink("a"), 0);
-  ExpectEverywhere({});
+  gate->Fail(AERROR::TIMEDOUT);
+  WriteRefused("b", Document(2));
+  server->Put("b", "theirs");
+  EXPECT_EQ(Unlink("b"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Summary(server->Content()), (Tree{{"b", "theirs"}}));
 }
 
 TEST_P(Once, ANewFileThatIsGivenUpWhileOpenGoesWithItsLastClose) {

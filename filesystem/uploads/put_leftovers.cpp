@@ -46,8 +46,10 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   JobQueue::Lock lock = node_.jobs().TakeLock();
   if (result == AERROR::SUCCESS) {
     failed_put_leftover_.reset();
-  } else if (transfer.server_id.empty() && !target.item.id.empty()) {
-    // A new file's PUT has failed, yet created an object.
+  } else if (transfer.server_id.empty() && !target.item.id.empty() &&
+             !node_.server().writes_in_place) {
+    // A new file's PUT has failed, yet created an object. A path may be another's by the time that
+    // the file is deleted.
     failed_put_leftover_ = std::make_unique<UnlinkedPutTarget>(target);
   }
   if (!std::exchange(delete_owed_, false)) {
