@@ -29,15 +29,14 @@ bool MayPassNextTime(AERROR result) {
   return result == AERROR::RETRY || result == AERROR::TIMEDOUT;
 }
 
-// Many connectors have no other word for a line that breaks.
-bool MayBeOutage(AERROR result) { return MayPassNextTime(result) || result == AERROR::FAILED; }
+// Many connectors have no other words for a line that breaks.
+bool MayBeOutage(AERROR result) {
+  return MayPassNextTime(result) || result == AERROR::FAILED || result == AERROR::FILE_WRITE_FAILED;
+}
 
 // True, after a pause, while an outage is to be waited out.
-bool WaitsOutOutage(AERROR result, AERROR lookup, OutageDeadline deadline) {
-  if (!MayBeOutage(result) || lookup == AERROR::SUCCESS || IsNotFound(lookup) ||
-      Clock::now() >= deadline) {
-    return false;
-  }
+bool WaitsOutOutage(AERROR lookup, OutageDeadline deadline) {
+  if (lookup == AERROR::SUCCESS || IsNotFound(lookup) || Clock::now() >= deadline) return false;
   std::this_thread::sleep_for(kOutagePause);
   return true;
 }
@@ -81,8 +80,9 @@ class DeleteRun {
 
   // After a failed attempt: pauses and answers true, or logs that the delete is given up.
   bool PrepareNext() {
-    if (WaitsOutOutage(result_, lookup_, outage_deadline_)) return true;
-    const bool again = MayBeOutage(result_) && attempt_ < attempts_;
+    const bool may_pass = MayBeOutage(result_);
+    if (may_pass && WaitsOutOutage(lookup_, outage_deadline_)) return true;
+    const bool again = may_pass && attempt_ < attempts_;
     TS_LOG(ERROR, kLogFileSystem,
            "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", result_,
            lookup_, id(), attempt_, attempts_, again ? "retrying" : "stop");
@@ -204,8 +204,8 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
   const auto operation = !move.changes_folder             ? &IProtocol_V2::Rename
                          : (move.item.attr & kAttrFolder) ? &IProtocol_V2::MoveDir
                                                           : &IProtocol_V2::Move;
-  bool repeated = false;
-  for (int attempt = 1;; repeated = true) {
+  bool may_be_done = false;  // An attempt has ended without the server's word.
+  for (int attempt = 1;;) {
     const auto start = Clock::now();
     MoveOutcome outcome;
     outcome.item = move.item;
@@ -218,15 +218,16 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
            outcome.result, MsSince(start), attempt, kAttempts);
     if (outcome.result == AERROR::SUCCESS) return outcome;
 
+    may_be_done |= MayBeOutage(outcome.result);
     const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
     // A source that was missing from the start has not become what is at the target.
-    if (check.moved && (repeated || !IsNotFound(outcome.result))) {
+    if (check.moved && (may_be_done || !IsNotFound(outcome.result))) {
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());
       outcome.result = AERROR::SUCCESS;
       return outcome;
     }
-    if (WaitsOutOutage(outcome.result, check.last_lookup, move.outage_deadline)) continue;
+    if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
     const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,

@@ -175,7 +175,7 @@ TEST_P(Rename, ASaveWhoseAnswerIsLostInAnOutageIsFoundDone) {
   const AERROR lost = Has(kFeaturePathIds) ? AERROR::TIMEDOUT : AERROR::FAILED;
   server->FailAfterDoing(Op::kMove, lost, 1, "new");
   server->OnCall(Op::kMove, [&](const test::Call& call) {
-    if (call.path == "new" && begins.exchange(false)) unanswered = 1;
+    if (call.path == "new" && begins.exchange(false)) unanswered = Has(kFeaturePathIds) ? 1 : 2;
     return AERROR::SUCCESS;
   });
   server->OnCall(Op::kInfo, [&](const test::Call& call) {
