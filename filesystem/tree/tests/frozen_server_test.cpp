@@ -7,7 +7,6 @@
 namespace {
 
 using namespace std::chrono_literals;
-using test::Eventually;
 using test::Op;
 using test::ReadFile;
 using test::ReadTree;
@@ -68,10 +67,9 @@ TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
 
   // What the server was asked for happens after all, and the drive learns of it.
   server->Heal();
-  EXPECT_TRUE(Eventually([&] {
-    return ReadTree(drive.path()) == server->Content() && drive.Settle() &&
-           ReadTree(drive.path()) == server->Content();
-  }));
+  Sh("mkdir later");  // Waits for the changes that go on without their programs.
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(ReadTree(drive.path()), server->Content());
 }
 
 }  // namespace
