@@ -115,6 +115,14 @@ class DeleteRun {
   AERROR lookup_ = AERROR::SUCCESS;
 };
 
+// Whether somebody has saved the file since the server last told of it.
+bool IsAnotherVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+  _FS_FILE_V2 now = item;
+  return !item.mtime.empty() && RefreshItem(protocol, item.id, &now, nullptr) == AERROR::SUCCESS &&
+         (now.size != item.size ||
+          (now.mtime != item.mtime && !ServerTraits::Of(protocol).lists_rounded_times));
+}
+
 struct MoveCheck {
   bool moved = false;
   AERROR source_lookup = AERROR::SUCCESS;
@@ -164,6 +172,13 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
   while (!run.Try("B-PATHOP DELETE", "")) {
     if (!run.PrepareNext()) return run.result();
+    // A colleague may have worked while the server was out of reach from here.
+    if (run.lookup() != AERROR::SUCCESS && IsAnotherVersion(protocol, item)) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "B-PATHOP DELETE GIVEN UP -- %s has been saved by somebody else meanwhile",
+             item.id.c_str());
+      return AERROR::ALREADY_EXISTS;
+    }
   }
   return AERROR::SUCCESS;
 }
