@@ -92,6 +92,10 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
            id);
     return AERROR::FAILED;
   }
+  // A file that has taken the name must not pass for an empty folder, which may be deleted.
+  if (*depth > 0 && listing.nodes.size() == 1 && !listing.nodes.front().folder) {
+    return AERROR::FILE_NOT_FOUND;
+  }
   _FS_FILE_V2 record;
   for (const nodeinfo& node : listing.nodes) {
     // The folder's own entry is known by its depth, in whatever capitals the server spells it.

@@ -97,7 +97,10 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
   return Query<WebDAVDeleteBackoff>(
       __func__,
       [&](CURLImpl& curl) {
-        return SendBare(curl, "DELETE", record->id, record->attr & kAttrFolder);
+        const bool folder = record->attr & kAttrFolder;
+        // No server deletes a folder to this depth: one may have taken the file's name.
+        if (!folder) curl.AddHeader("Depth", "0");
+        return SendBare(curl, "DELETE", record->id, folder);
       },
       {{http::k2xx, CheckWhole}},
       {{http::kForbidden, AERROR::ACCESS_DENIED},

@@ -154,6 +154,19 @@ TEST_F(WebDav, AServerThatRefusesFoldersWithoutASlashGetsOne) {
   EXPECT_EQ(replaced.attr, kAttrFile);
 }
 
+TEST_F(WebDav, WhatHasTakenTheNameOfAnItemOfTheOtherKindIsNotDeletedWithIt) {
+  Connection& c = Start();
+  const Item file = c.Put(root_, "file", "old"), folder = c.MakeFolder(root_, "folder");
+  ASSERT_EQ(Shell("cd " + server_->folder().string() +
+                  "; rm -r *; mkdir file; echo -n theirs | tee file/a > folder")
+                .status,
+            0);
+  EXPECT_NE(c.Delete(root_, file), AERROR::SUCCESS);
+  EXPECT_EQ(ReadFile(OnServer("file/a")), "theirs");
+  std::vector<Item> items;
+  EXPECT_EQ(c.List(folder, &items), AERROR::FILE_NOT_FOUND) << "an empty folder may be deleted";
+}
+
 TEST_F(WebDav, AMoveReplacesItsTargetAndFindsTheDestinationThatWorks) {
   // It takes a path as the destination, but no URL.
   Connection& c =
