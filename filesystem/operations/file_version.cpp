@@ -33,7 +33,8 @@ AERROR FileOperation::AskForVersion(bool had_content) {
   const std::string id = found.id;
   if (id.empty()) return AERROR::FILE_NOT_FOUND;  // To many a server that would be its root.
   std::string message;
-  const AERROR result = RefreshItem(*protocol, id, &found, &message);
+  AERROR result = RefreshItem(*protocol, id, &found, &message);
+  if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
   if (result == AERROR::SUCCESS) return TakeLookupAnswer(found, asked, had_content);
 
   TS_LOG(WARNING, kLogFileSystem, "Open: refresh failed - %s: %s %s", SnapshotFilename().c_str(),

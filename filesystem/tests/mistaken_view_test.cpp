@@ -123,6 +123,20 @@ TEST_P(PathsForIds, WhereFoldersAreRealOneLookUpGuardsTheirRename) {
   EXPECT_EQ(server->ContentOf("in/free/a"), "mine");
 }
 
+TEST_P(PathsForIds, AFolderThatHasTakenAFilesNameIsNotReadAsAnEmptyFileNorReplaced) {
+  server->Put("doc", "old");
+  server->Put("mine", "mine");
+  Mount({.ini = "fetch_file_info=0"});
+  Sh("ls");
+  server->Remove("doc");
+  server->Put("doc/inside", "theirs");
+  Sh("! cat doc");
+  if (Has(kFeaturePathIds)) {
+    EXPECT_NE(Rename("mine", "doc"), 0);
+  }
+  EXPECT_EQ(server->ContentOf("doc/inside"), "theirs");
+}
+
 TEST_P(PathsForIds, AFileThatHasGrownIsNotReadCutToItsOldSize) {
   server->Put("small/a", "short");
   server->Put("large", RandomBytes(2 << 20, 1));
