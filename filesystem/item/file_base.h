@@ -68,6 +68,11 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Whether the server's record tells of other content than the node has.
   bool DiffersFrom(const _FS_FILE_V2& listed) const;
+  // Whether it tells of other content than the server's last one did.
+  bool IsOtherVersion(const _FS_FILE_V2& reported) const {
+    std::lock_guard lock(update_lock_);
+    return IsOtherVersionLocked(reported);
+  }
   // When this drive last made, uploaded, renamed or moved the item.
   platform::TimePoint LastOwnChange() const;
 

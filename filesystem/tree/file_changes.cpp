@@ -146,7 +146,7 @@ std::shared_ptr<File> File::AddFromNotice(const _FS_FILE_V2& item) {
            "RECONCILE-DETACH-REPLACEMENT-HELD path=%s id=%s -> %s -- the name is held by a node "
            "awaiting its deferred detach; inserted when it closes unmodified (tessara3#1329)",
            holder->BuildPath('/').c_str(), holder->SnapshotId().c_str(), item.id.c_str());
-  } else if (holder && holder->GetUploadState() != UPLOAD_STATE::NONE) {
+  } else if (holder) {
     OweRelistForUploadingChild("added-name-held", holder->BuildPath('/'), item.id,
                                holder->GetUploadStateStr());
   }

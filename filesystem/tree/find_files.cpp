@@ -147,6 +147,7 @@ void FindFiles::Apply() {
   for (const auto& [child, record] : changes.updated) {
     child->UpdateFromListing(record, asked_at_);
     if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
+    if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);
@@ -156,6 +157,9 @@ void FindFiles::Apply() {
   }
   if (kept_for_upload_) folder_->listing().Owe();
 }
+
+// Where changes are reported no later listing is due, which would bring it.
+void FindFiles::MissRemoteChange() { kept_for_upload_ |= folder_->server().reports_changes; }
 
 // Only one item can show under a key. It stays the one that programs have read, or their next save
 // would go over the other.
@@ -188,7 +192,10 @@ void FindFiles::ReconcileLocked(Changes& changes) {
   while (!records_.empty()) {
     const auto entry = records_.extract(records_.begin());
     const _FS_FILE_V2& record = entry.mapped();
-    if (IsUnsettled(entry.key(), record.id, record.name)) continue;
+    if (IsUnsettled(entry.key(), record.id, record.name)) {
+      MissRemoteChange();
+      continue;
+    }
     changes.added.push_back(folder_->CreateNewFile(record));
     folder_->children().Put(entry.key(), changes.added.back());
   }
@@ -206,7 +213,10 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
   const bool same_kind = child->IsFolder() == static_cast<bool>(record.attr & kAttrFolder);
   const bool other_folder =
       child->IsFolder() && child->SnapshotId() != record.id && !child->server().ids_are_paths;
-  if ((!same_kind || other_folder) && RemoveLocked(key, child, changes)) return;
+  if (!same_kind || other_folder) {
+    if (RemoveLocked(key, child, changes)) return;
+    MissRemoteChange();
+  }
   if (same_kind && (child->IsIdStale() ||
                     (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {
     // Not later: once the lock is free a rename may give the child a newer id.
@@ -224,6 +234,7 @@ bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>
   const std::string id = child->SnapshotId();
   if (id.empty() || child->ChangedSince(asked_at_) || child->IsWatchedInPlace() ||
       IsUnsettled(key, id, child->SnapshotFilename())) {
+    if (!id.empty()) MissRemoteChange();
     return false;
   }
   child->SetItemElsewhere(true);

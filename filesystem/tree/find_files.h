@@ -54,6 +54,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
   void ChooseAmongTwinsLocked();
   void ReconcileLocked(Changes& changes);
   void MatchLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
+  void MissRemoteChange();
   bool RemoveLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void Apply();
 

@@ -219,6 +219,42 @@ TEST_P(RemoteChange, ARenamedFolderShowsOnceAndOutlivesWhatItLeavesBehind) {
   EXPECT_EQ(server->Content(), renamed);
 }
 
+// Each change is reported once, and these were while something unsent stood in their way.
+using HeldBack = RemoteChange;
+INSTANTIATE_FOR_KINDS(HeldBack, test::kReportsChanges,
+                      test::kReportsChanges | kFeatureStoredPathIds);
+
+TEST_P(HeldBack, ChangesShowOnceTheUserHasGivenUpHisOwn) {
+  server->Put("doc", "old");
+  Mount({.ini = "fetch_list_sync=0"});
+  Sh("cat doc");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, server->kAlways);
+  Sh("for i in doc new other; do echo -n mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Remove("doc");
+  for (const char* path : {"doc", "new", "other/inside"}) server->Put(path, "theirs, ");
+  EXPECT_EQ(Sh("cat doc new other"), "mineminemine");
+
+  for (const char* name : {"doc", "new", "other"})
+    EXPECT_EQ(drive->UploadCacheCancel(name), AERROR::SUCCESS);
+  EXPECT_TRUE(Shows(server->Content()));
+}
+
+TEST_P(HeldBack, AFileThatIsRenamedElsewhereWhileItIsSavedShowsOnce) {
+  server->Put("old", "theirs");
+  Mount({.ini = "fetch_list_sync=0"});
+  Sh("cat old");
+  const auto listing = server->HoldAnswer(Op::kList, "", 1);
+  server->SetReporting(false);
+  server->MoveItem("old", "new");
+  drive->RefreshFolder("/");
+  ASSERT_TRUE(listing->WaitForArrival());
+  WriteFile(drive / "old", "ours");
+  listing->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(Shows(server->Content()));
+}
+
 using Echo = test::DriveTest;
 INSTANTIATE_FOR_KINDS(Echo, test::kReportsChanges, test::kReportsChanges | kFeatureStoredPathIds);
 
