@@ -33,6 +33,9 @@ struct IFileChanges {
 struct IFetchCallback {
   // A failure ends the download and becomes its result. `written` may be null.
   virtual AERROR FetchWrite(long long offset, const char* data, long length, long* written) = 0;
+  // Comes before the bytes, from services that tell of which version they are: the size of the
+  // whole file or -1, and a tag that changes with the content or "".
+  virtual void FetchVersion(long long /*size*/, const std::string& /*tag*/) {}
 
  protected:
   ~IFetchCallback() = default;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "common/http/http_status.h"
@@ -92,7 +93,26 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
       RedirectsElsewhere()) {
     return Stop(CURLE_OK);
   }
+  if (block_ended && range_) TellVersion();
   return true;
+}
+
+// Not with the body, which an answer about an empty file lacks.
+void AnswerReceiver::TellVersion() const {
+  const int status = Status();
+  if (!http::HasContent(status) && status != http::kRangeNotSatisfiable) return;
+  const std::string range = FindHeader(headers_, "Content-Range");  // "bytes 5-9/10", "bytes */10"
+  const size_t slash = range.find('/');
+  std::optional<long long> size;
+  if (slash != std::string::npos) {
+    size = ParseInteger(range.substr(slash + 1));
+  } else if (status == http::kOk) {
+    size = ParseInteger(FindHeader(headers_, "Content-Length"));
+  }
+  std::string tag = FindHeader(headers_, "ETag");
+  // Some servers call a tag weak only for the first second after a change.
+  if (tag.starts_with("W/")) tag.erase(0, 2);
+  range_->TellVersion(size.value_or(-1), tag);
 }
 
 bool AnswerReceiver::TakeBody(char* data, size_t size) {

@@ -26,6 +26,7 @@ class AnswerReceiver {
   bool TakeHeader(std::string_view line);
   bool TakeBody(char* data, size_t size);
   bool BeginBody();
+  void TellVersion() const;
   bool RedirectsElsewhere() const;
   int Status() const;
   bool Stop(CURLcode outcome);

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <memory>
+#include <string>
 
 #include "common/aerror.h"
 #include "common/host_interfaces.h"
@@ -21,6 +22,8 @@ class _RAWRITECTX {
   // Says that the coming bytes begin at `position` of the file instead of the range's start, as
   // they do when a server ignores the range. False when they begin too late to be of use.
   bool BeginAt(long long position);
+
+  void TellVersion(long long size, const std::string& tag) { sink_->FetchVersion(size, tag); }
 
   // Takes the next bytes. False when the transfer must end: cancelled, or the sink failed.
   bool Write(const char* data, size_t size);

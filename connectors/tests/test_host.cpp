@@ -39,8 +39,8 @@ std::shared_ptr<RecordingLog> BindLog(const std::string& library, const Plugin& 
 
 class Sink final : public IFetchCallback {
  public:
-  Sink(long long offset, std::string* data, const Transfer& transfer)
-      : next_(offset), data_(data), transfer_(transfer) {}
+  Sink(long long file_size, long long offset, std::string* data, const Transfer& transfer)
+      : file_size_(file_size), next_(offset), data_(data), transfer_(transfer) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     EXPECT_EQ(offset, next_) << "pieces must come in order";
@@ -53,8 +53,14 @@ class Sink final : public IFetchCallback {
     if (written) *written = length;
     return AERROR::SUCCESS;
   }
+  void FetchVersion(long long size, const std::string&) override {
+    if (size >= 0 && file_size_ > 0) {  // Some tests name a file without describing it.
+      EXPECT_EQ(size, file_size_) << "an unchanged file would be looked up for each read";
+    }
+  }
 
  private:
+  const long long file_size_;
   long long next_;
   std::string* data_;
   const Transfer& transfer_;
@@ -194,7 +200,7 @@ AERROR Connection::Info(Item* item) {
 AERROR Connection::Read(const Item& file, long long offset, long long length, std::string* data,
                         const Transfer& transfer) {
   data->clear();
-  Sink sink(offset, data, transfer);
+  Sink sink(file.size, offset, data, transfer);
   transfer.handle->context = file.ctx;
   const AERROR result = Call([&](char** msg) {
     return protocol_->Read(file.id.c_str(), offset, length, transfer.handle, &sink, msg);

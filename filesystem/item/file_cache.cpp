@@ -33,10 +33,13 @@ AERROR SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long lo
   return g_cache_system->SetCacheMode(object, mode, size, fetch);
 }
 
-// Notes how far a download has come.
+// Notes how far a download has come, and whether `is_expected` has refused its version.
 class CountingSink final : public IFetchCallback {
  public:
-  CountingSink(IFetchCallback* sink, long long start) : sink_(sink), reached_(start) {}
+  using VersionCheck = std::function<bool(long long size, const std::string& tag)>;
+
+  CountingSink(IFetchCallback* sink, long long start, VersionCheck is_expected)
+      : sink_(sink), reached_(start), is_expected_(std::move(is_expected)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
@@ -45,11 +48,18 @@ class CountingSink final : public IFetchCallback {
     return result;
   }
 
+  void FetchVersion(long long size, const std::string& tag) override {
+    unexpected_ = !is_expected_(size, tag);
+  }
+
   long long reached() const { return reached_; }
+  bool unexpected() const { return unexpected_; }
 
  private:
   IFetchCallback* const sink_;
   long long reached_;
+  const VersionCheck is_expected_;
+  bool unexpected_ = false;
 };
 
 }  // namespace
@@ -81,6 +91,10 @@ AERROR FileCache::ReopenCache(char mode, bool force) {
 
 AERROR FileCache::OpenObjectLocked(char mode) {
   binding().object_serial = ++g_last_object_serial;
+  {
+    std::lock_guard update_lock(GetUpdateLock());
+    binding().served.reset();
+  }
   const std::string key = BuildPathForCache();
   std::shared_lock lock(g_cache_lock);
   if (g_cache_system) binding().object = g_cache_system->Open(key, mode, Size(), this);
@@ -259,7 +273,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
                         IFetchCallback* sink) {
   const auto connector = GetProtocol();
   if (!handle || !connector) return AERROR::FAILED;
-  CountingSink counter(sink, offset);
+  CountingSink counter(sink, offset, [this](long long size, const std::string& tag) {
+    return IsExpectedVersion({size, tag});
+  });
+  bool may_look_again = true;
   for (;;) {
     if (!AwaitPendingMove([&] { return !handle->IsOpened(); })) return AERROR::INVALID_HANDLE;
     const std::string id = SnapshotId();
@@ -291,10 +308,25 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     if (result == AERROR::SUCCESS) return complete;
     if (result == AERROR::READ_CANCELED) return result;
     if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
+    // Another version may lack the range, which the look-up before the next attempt tells.
+    if (counter.unexpected() && std::exchange(may_look_again, false)) continue;
     std::lock_guard lock(GetUpdateLock());
     binding().fetch_failure = std::make_unique<std::string>(std::move(message));
     return result;
   }
+}
+
+// Of a download's version before its bytes are stored. What the server tells of one is not always
+// what it lists, so the first word is compared with the record, and the later ones with that.
+bool FileCache::IsExpectedVersion(const ServedVersion& served) {
+  {
+    std::lock_guard lock(GetUpdateLock());
+    const std::optional<ServedVersion> before = std::exchange(binding().served, served);
+    const long long size = ReadData([](const _FS_FILE_EXT& data) { return data.server_size; });
+    if (before ? *before == served : served.size < 0 || served.size == size) return true;
+  }
+  DoubtVersion();
+  return false;
 }
 
 std::optional<std::string> FileCache::TakeFetchFailure() {

@@ -72,6 +72,8 @@ class FileCache : public FileBase, public IFetch {
   virtual bool IsOpenForWriting() = 0;
   // Before each download: SUCCESS when what it brings will fit what is cached.
   virtual AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) = 0;
+  // What is being downloaded seems to be another version: no byte counts before a look-up.
+  virtual void DoubtVersion() = 0;
   // Under the object lock, when another version takes the place of the cached one.
   virtual void OnOtherVersionLocked(bool content_seen) = 0;
 
@@ -89,6 +91,11 @@ class FileCache : public FileBase, public IFetch {
   bool AwaitPendingMove(const std::function<bool()>& give_up) const;
 
  private:
+  struct ServedVersion {
+    bool operator==(const ServedVersion&) const = default;
+    long long size;
+    std::string tag;
+  };
   struct Binding {
     std::mutex object_lock;
     std::shared_ptr<ICacheObj> object;
@@ -99,8 +106,10 @@ class FileCache : public FileBase, public IFetch {
     // Under the update lock.
     std::shared_future<void> pending_move;
     std::unique_ptr<std::string> fetch_failure;
+    std::optional<ServedVersion> served;  // What the object's last download was of.
   };
 
+  bool IsExpectedVersion(const ServedVersion& served);
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();
   AERROR SwitchModeLocked(char mode);

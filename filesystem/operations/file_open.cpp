@@ -51,7 +51,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
 
 bool FileOperation::IsLookupDue(bool for_writing) {
   if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING || !IsRecordOld()) return false;
-  if (GetState() == FILE_STATE::NEW && !for_writing && HearsOfChanges()) return false;
+  // The first download tells of another version, but an empty file has none.
+  if (GetState() == FILE_STATE::NEW && !for_writing && Size() > 0 && HearsOfChanges()) return false;
   // While local work is under way the answer would not be taken, or the server can't give it yet.
   return HasServerId() && !IsOfflineOnly() && CanUpdateData() && !IsMovePending() &&
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());

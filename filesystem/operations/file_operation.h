@@ -178,6 +178,7 @@ class FileOperation : public FileUpload {
   AERROR TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
   AERROR ConfirmVersion(std::chrono::milliseconds max_age, const std::function<bool()>& give_up);
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
+  void DoubtVersion() override { use().unconfirmed_since = platform::Now(); }
   bool HoldsUnconfirmedBytes();
   void OnOtherVersionLocked(bool content_seen) override { OutdateHandles(content_seen); }
   AERROR PrepareForChange(const Change& change);

@@ -78,7 +78,8 @@ AERROR FileOperation::ConfirmVersion(milliseconds max_age, const std::function<b
 }
 
 AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
-  if (!IsRecordOld()) return AERROR::SUCCESS;
+  const bool doubted = HoldsUnconfirmedBytes();
+  if (!IsRecordOld() && !doubted) return AERROR::SUCCESS;
   if (!HoldsContent()) {
     // The first bytes come beside the open's look-up, and are held back until its answer.
     std::lock_guard lock(use().open_lock);
@@ -86,7 +87,7 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
       use().unconfirmed_since = use().lookup->asked();
       return AERROR::SUCCESS;
     }
-    if (server().reports_changes) return AERROR::SUCCESS;
+    if (server().reports_changes && !doubted) return AERROR::SUCCESS;
   }
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
 }

@@ -349,9 +349,13 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
   if (const AERROR result = Before(call, handle.get())) {
     return result == AERROR::CANCEL ? AERROR::READ_CANCELED : result;
   }
-  std::shared_ptr<const std::string> content;
-  if (std::lock_guard lock(mutex_); const auto path = Find(id)) content = items_[*path].content;
+  Item item;
+  if (std::lock_guard lock(mutex_); const auto path = Find(id)) item = items_[*path];
+  const std::shared_ptr<const std::string> content = item.content;
   if (!content) return AERROR::FILE_NOT_FOUND;
+  if (features_ & kFeatureReportsChanges) {
+    sink->FetchVersion(std::ssize(*content), std::to_string(item.modified));
+  }
 
   const long long end = std::min<long long>(offset + length, content->size());
   for (; offset < end; offset += kFetchPieceSize) {

@@ -176,6 +176,38 @@ TEST_P(OneVersion, AFailedReadIsToldOnce) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::FILE_READ_FAILED));
 }
 
+using ToldWithDownloads = OneVersion;
+INSTANTIATE_FOR_KINDS(ToldWithDownloads, kReportsChanges);
+
+// It may know the old size already, so the first who opens it may get an error.
+TEST_P(ToldWithDownloads, AFileThatHasJustBeenReplacedIsNeverReadInPart) {
+  Tree saved = {{"longer", first_}, {"shorter", "new"}, {"emptied", ""}};
+  for (const bool late : {false, true}) {
+    if (late) saved["filled"] = "new";
+    for (const auto& [name, content] : saved) server->Put(name, name == "filled" ? "" : "older");
+    drive.IsMounted() ? Remount() : Mount();
+    Sh("ls -l");
+    for (const auto& [name, content] : saved) SaveUnnoticed(name, content);
+    server->SetReporting(true);
+    if (late) LetTimePass();
+    const TempDir local;
+    for (const auto& [name, content] : saved) {
+      Sh("cp " + name + " " + local / name + " || cp " + name + " " + local / name);
+      EXPECT_TRUE(ReadFile(local / name) == content) << name << late;
+    }
+  }
+}
+
+TEST_P(ToldWithDownloads, AReadAcrossASaveFailsAtOnce) {
+  server->Put("a", first_);
+  Mount();
+  const OpenFile file(drive / "a", O_RDONLY);
+  ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
+  SaveUnnoticed("a", second_);
+  EXPECT_EQ(ReadError(file, 12 * kMiB), EIO);
+  EXPECT_TRUE(ReadFile(drive / "a") == second_);
+}
+
 using Unreported = OneVersion;
 INSTANTIATE_FOR_KINDS(Unreported, kRealIds, kPathIds);
 

@@ -29,8 +29,15 @@ struct PieceSink : IFetchCallback {
     data.append(bytes, length);
     return result;
   }
+  void FetchVersion(long long whole, const std::string& its_tag) override {
+    EXPECT_EQ(data, "") << "too late";
+    size = whole;
+    tag = its_tag;
+  }
 
   AERROR result = AERROR::SUCCESS;
+  long long size = -1;
+  std::string tag;
   std::vector<std::pair<long long, long>> pieces;
   std::string data;
 };

@@ -1,4 +1,5 @@
 #include <future>
+#include <set>
 
 #include "common/http/tests/http_fixture.h"
 
@@ -66,6 +67,22 @@ TEST_F(Transfers, ARangeArrivesInPiecesWhateverTheServerMakesOfIt) {
     Download(server.Url("http") + name, text.size() - 10, 0);
     EXPECT_EQ(sink_.data, text.substr(text.size() - 10));
   }
+}
+
+TEST_F(Transfers, TheSinkIsToldOfWhichVersionTheBytesAre) {
+  const Server server(ServerKind::kApache, OpenApache("<Files whole>\nMaxRanges none\n</Files>\n"
+                                                      "Redirect /moved /ranged"));
+  std::set<std::string> tags;
+  for (const std::string name : {"ranged", "whole", "moved"}) {
+    for (const long long size : {1000, 150, 0}) {
+      WriteFile(server.folder() / (name == "moved" ? "ranged" : name), RandomBytes(size));
+      sink_ = {};
+      Download(server.Url("http") + "/" + name, 100, 100);
+      EXPECT_EQ(sink_.size, size) << name;
+      if (size > 0) tags.insert(sink_.tag);
+    }
+  }
+  EXPECT_EQ(tags.size(), 6);
 }
 
 TEST_F(Transfers, WhatIsNotTheRangeNeverReachesTheSink) {
