@@ -114,8 +114,8 @@ void FileHandles::OutdateHandles(bool content_seen) {
     if (waits && !handle->has_read) continue;
     if (!content_seen && (handle->open_flags & kOnlyAppends) == kOnlyAppends) continue;
     handle->stale = true;
-    // The kernel then gives later opens pages of their own, which this handle can't reach.
-    if (content_seen) ino_ = ++g_last_ino;
+    // The kernel then gives later opens a size and pages of their own, out of this handle's reach.
+    ino_ = ++g_last_ino;
   }
 }
 

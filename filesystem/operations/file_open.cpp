@@ -54,7 +54,7 @@ bool FileOperation::IsLookupDue(bool for_writing) {
   // The first download tells of another version, but an empty file has none.
   if (GetState() == FILE_STATE::NEW && !for_writing && Size() > 0 && HearsOfChanges()) return false;
   // While local work is under way the answer would not be taken, or the server can't give it yet.
-  return HasServerId() && !IsOfflineOnly() && CanUpdateData() && !IsMovePending() &&
+  return HasServerId() && !IsOfflineOnly() && IsAtRest() && !IsMovePending() &&
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
 }
 

@@ -211,6 +211,18 @@ TEST_P(ToldWithDownloads, AReadAcrossASaveFailsAtOnce) {
 using Unreported = OneVersion;
 INSTANTIATE_FOR_KINDS(Unreported, kRealIds, kPathIds);
 
+TEST_P(Unreported, AFileThatAnotherProgramHoldsOpenIsReadAsAColleagueHasSavedIt) {
+  for (const int flags : {O_RDONLY, O_WRONLY, O_RDWR}) {
+    const std::string name = std::to_string(flags);
+    server->Put(name, first_.substr(0, 2 * kMiB));
+    drive.IsMounted() ? Remount() : Mount();
+    const OpenFile holder(drive / name, flags);
+    server->Put(name, second_.substr(0, 700'000));
+    LetTimePass();
+    EXPECT_TRUE(ReadFile(drive / name) == second_.substr(0, 700'000)) << name;
+  }
+}
+
 TEST_P(Unreported, ARefusalToOneOpenerSparesEarlierReaders) {
   server->Put("a", "cached");
   Mount();
