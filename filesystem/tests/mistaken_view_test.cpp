@@ -189,7 +189,7 @@ TEST_P(LostAnswer, TheOldDocumentIsNotPutBackOverASaveThatHasArrived) {
   Mount();
   server->FailAfterDoing(Op::kMove, AERROR::FAILED, 1, "doc.new");
   server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, "doc.new");
-  EXPECT_NE(Rename("doc.new", "doc"), 0);
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
   EXPECT_EQ(server->ContentOf("doc"), "new");
 }
 
