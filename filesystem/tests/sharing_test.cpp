@@ -132,6 +132,26 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceTheOutageBegan) {
   EXPECT_EQ(server->ContentOf("edited"), "both");
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
+  for (const char* name : {"edited", "ours"}) server->Put(name, "old");
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("cat *");
+  const auto gate = WriteAndHold("large", "takes an hour");
+  Sh("for i in edited ours new; do echo mine > $i; done");
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  platform::AdvanceClockForTest(1h);
+  server->Put("edited", "theirs");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"},
+                                     {"large", "takes an hour"},
+                                     {"new", "mine\n"},
+                                     {"ours", "mine\n"}}));
+  EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
+}
+
 TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
   server->Put("plan", "old");
   Mount();

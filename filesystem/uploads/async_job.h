@@ -1,6 +1,7 @@
 // One piece of background work that a file node owes the server or the user.
 #pragma once
 
+#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -8,6 +9,7 @@
 #include "common/records.h"
 #include "filesystem/dormant/spool/identity.h"
 #include "filesystem/serverops/path_op_ticket.h"
+#include "platform/clock.h"
 
 struct _FS_HANDLE_EXT;
 
@@ -33,4 +35,6 @@ struct _ASYNCJOB {
   // A worker has taken it. It is then the front of the queue, and only that worker removes it.
   bool picked = false;
   const unsigned long long seq = tsspool::NextSeq();
+  const platform::TimePoint queued = platform::Now();
+  const time_t queued_time = time(nullptr);
 };

@@ -1,5 +1,6 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
-// since it was opened here, and what somebody has saved since an earlier attempt failed.
+// since it was opened here, and what somebody has saved since an earlier attempt failed, or while
+// the upload waited behind many others.
 #include <chrono>
 
 #include "common/log.h"
@@ -12,14 +13,19 @@
 namespace {
 
 // The server may still store what a failed attempt has sent, and its clock may be ahead of ours.
-constexpr time_t kOwnLeftoversSeconds = 120;
+constexpr std::chrono::seconds kOwnLeftovers{120};
 
 }  // namespace
+
+void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
+  if (platform::Now() - job.queued <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
+  own_writes().NoteUnsent(job.queued_time + kOwnLeftovers.count());
+}
 
 void FileUpload::NoteFailedPut(AERROR result) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
-  own_writes().NoteUnsent(time(nullptr) + kOwnLeftoversSeconds);
+  own_writes().NoteUnsent(time(nullptr) + kOwnLeftovers.count());
 }
 
 AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
