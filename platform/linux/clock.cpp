@@ -1,5 +1,7 @@
 #include "platform/clock.h"
 
+#include <time.h>
+
 #include <atomic>
 
 namespace platform {
@@ -8,8 +10,11 @@ std::atomic<long long> g_advance_ns = 0;
 }
 
 TimePoint Now() {
-  return std::chrono::steady_clock::now() +
-         std::chrono::nanoseconds(g_advance_ns.load(std::memory_order_relaxed));
+  timespec now;
+  // The steady clock stands still while the machine sleeps, and what it knew would seem fresh.
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return TimePoint(std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec) +
+                   std::chrono::nanoseconds(g_advance_ns.load(std::memory_order_relaxed)));
 }
 
 void AdvanceClockForTest(std::chrono::nanoseconds time) { g_advance_ns += time.count(); }
