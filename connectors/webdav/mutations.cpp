@@ -94,16 +94,27 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
 AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
   if (!record) return AERROR::INVALID_PARAMETER;
   if (!IsItemId(record->id)) return AERROR::INVALID_NAME;
+  const bool folder = record->attr & kAttrFolder;
+  // A folder may have taken the file's name. Many servers delete none to this depth, but some
+  // refuse it for files too.
+  bool item_alone = !folder;
+
+  const auto refused = [&](_CURLRTN&) {
+    _FS_FILE_V2 found;
+    const bool is_file = std::exchange(item_alone, false) &&
+                         _GetFileInfo(record->id, &found) == AERROR::SUCCESS &&
+                         (found.attr & kAttrFile);
+    return is_file ? AERROR::RETRY : AERROR::FAILED;
+  };
   return Query<WebDAVDeleteBackoff>(
       __func__,
       [&](CURLImpl& curl) {
-        const bool folder = record->attr & kAttrFolder;
-        // No server deletes a folder to this depth: one may have taken the file's name.
-        if (!folder) curl.AddHeader("Depth", "0");
+        if (item_alone) curl.AddHeader("Depth", "0");
         return SendBare(curl, "DELETE", record->id, folder);
       },
       {{http::k2xx, CheckWhole}},
-      {{http::kForbidden, AERROR::ACCESS_DENIED},
+      {{http::kBadRequest, refused},
+       {http::kForbidden, AERROR::ACCESS_DENIED},
        {http::kNotFound, AERROR::FILE_NOT_FOUND},
        {http::kServiceUnavailable, AERROR::TIMEDOUT}},
       UnreachableServer());

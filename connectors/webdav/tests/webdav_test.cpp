@@ -155,7 +155,11 @@ TEST_F(WebDav, AServerThatRefusesFoldersWithoutASlashGetsOne) {
 }
 
 TEST_F(WebDav, WhatHasTakenTheNameOfAnItemOfTheOtherKindIsNotDeletedWithIt) {
-  Connection& c = Start();
+  // It refuses the header that makes others spare a folder, whatever has the name.
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{REQUEST_METHOD} =DELETE\n"
+                          "RewriteCond %{HTTP:Depth} =0\nRewriteRule ^/(strict|file) - [R=400]"}});
+  EXPECT_EQ(c.Delete(root_, c.Put(root_, "strict", "old")), AERROR::SUCCESS);
   const Item file = c.Put(root_, "file", "old"), folder = c.MakeFolder(root_, "folder");
   ASSERT_EQ(Shell("cd " + server_->folder().string() +
                   "; rm -r *; mkdir file; echo -n theirs | tee file/a > folder")
