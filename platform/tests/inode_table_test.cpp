@@ -52,7 +52,10 @@ TEST(InodeTable, AFileThatTakesTheNameOfAnOpenOneGetsItsOwnPages) {
 TEST(InodeTable, AFileThatHasBecomeShorterIsLookedUpBeforeItsOpen) {
   InodeTable table;
   const InodeId id = table.Remember(kRootInode, "doc", Item(1, S_IFREG, 20));
-  const OpenedFile shorter = {.handle = 1, .attributes = Item(1, S_IFREG, 10)};
+  const OpenedFile shorter = {.handle = 2, .attributes = Item(1, S_IFREG, 10)};
+  EXPECT_FALSE(table.Opened(id, shorter));
+  // As a log is by the program that appends to it.
+  ASSERT_TRUE(table.Opened(id, {.handle = 1, .attributes = Item(1, S_IFREG, 20)}));
   EXPECT_FALSE(table.Opened(id, shorter));
   EXPECT_EQ(table.Remember(kRootInode, "doc", shorter.attributes), id);
   EXPECT_TRUE(table.Opened(id, shorter));

@@ -112,7 +112,7 @@ std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const Opene
   if (inode->file != file.attributes.st_ino && !inode->handles.empty()) return std::nullopt;
   // No notice corrects the size by which the kernel reads: it would go on to the old end, and show
   // zeros there. Only its own look-up does.
-  if (inode->told_size > file.attributes.st_size && inode->handles.empty()) return std::nullopt;
+  if (inode->told_size > file.attributes.st_size) return std::nullopt;
   SetFile(*inode, file.attributes.st_ino);
   inode->handles.push_back(file.handle);
 
