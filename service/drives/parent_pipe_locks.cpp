@@ -69,7 +69,8 @@ int CParentPipe::SendLockChange(const std::string& op, const JsonObject& data, b
   if (notice) ++lock_changes_;
   const int result = SendJsonReceiveInt(JsonOf({{"cmd", op}, {"data", data}}));
   if (result < 0) FetchLocksLater();
-  return result;
+  // Nothing was left to unlock: the file system forgets all locks when the channel drops.
+  return result == AERROR::FILE_NOT_FOUND ? ret_code::kSuccess : result;
 }
 
 int CParentPipe::ApplyLockedFileList(const std::string& service_list) {

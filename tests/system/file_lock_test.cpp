@@ -283,6 +283,16 @@ TEST_P(FileLocks, ABrokenServerLocksNothingAndHarmsNothing) {
       << "the token is in a log";
 }
 
+TEST_P(FileLocks, AnUnlockIsNoFailureWhileTheChannelIsDown) {
+  SetSetting("PUSH", "URL", "http://127.0.0.1:1");
+  service_.Mount(drive_);
+  ASSERT_EQ(AskAboutPath("file_lock", drive_ / "a.txt"), 0);
+  const size_t earlier = CountLockEvents("clear_locked_file");
+  ASSERT_TRUE(Eventually([&] { return CountLockEvents("clear_locked_file") > earlier + 1; }));
+  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / "a.txt"), 0);
+  AwaitLockEvent("file_unlock", drive_ / "a.txt");
+}
+
 INSTANTIATE_TEST_SUITE_P(, FileLocks, testing::Values("fuse", "fskit"),
                          [](const auto& info) { return info.param; });
 
