@@ -8,6 +8,7 @@
 #include <string>
 
 #include "filesystem/file_system_api.h"
+#include "platform/clock.h"
 
 class FileOperation;
 
@@ -37,6 +38,8 @@ struct IFileSystemInternal : IFileSystem_V2 {
 
   // The colleague who has locked the file.
   virtual std::optional<std::string> FindOtherLockHolder(const std::string& path) = 0;
+  // Whether a colleague's lock on it has ended since then.
+  virtual bool WasLockedByOtherSince(const std::string& path, platform::TimePoint time) = 0;
 
   // True once the unmount has stopped waiting for uploads: waits without a limit must end.
   virtual bool IsGoingAway() = 0;

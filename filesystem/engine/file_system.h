@@ -168,6 +168,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR FileLock(const char* path, std::string operated_by, bool by_self) override;
   AERROR FileUnlock(const char* path, std::string operated_by, bool by_self, bool force) override;
   std::optional<std::string> FindOtherLockHolder(const std::string& path) override;
+  bool WasLockedByOtherSince(const std::string& path, platform::TimePoint time) override;
   std::string GetLockedFileList() override { return locks_.ToJson(); }
   void ClearLockedFileList() override { locks_.Clear(); }
 

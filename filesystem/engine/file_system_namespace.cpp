@@ -151,7 +151,8 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   const std::string exact_path = ToExactPath(path);
   if (IsHiddenMountPath(exact_path)) return ConvertAERROR(AERROR::FILE_NOT_FOUND);
-  if (const AERROR locked = locks_.IsLockedFileInFolder(exact_path)) {
+  // Only an empty folder goes: one's own lock in it is that of a file that has just been deleted.
+  if (const AERROR locked = locks_.IsLockedFileInFolder(exact_path, false)) {
     LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " %s is locked. Failed to delete.",
                   exact_path.c_str());
     return Conclude(__func__, process, locked, path);

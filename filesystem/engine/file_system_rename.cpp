@@ -79,7 +79,7 @@ AERROR FileSystem::CheckRenameLocks(const std::string& source, const std::string
   const std::string* locked = &source;
   AERROR result =
       locks_.CheckPathNotLocked(source, OwnLockForbidsRename(process, GetObjectName(target)));
-  if (result == AERROR::SUCCESS) result = locks_.IsLockedFileInFolder(source);
+  if (result == AERROR::SUCCESS) result = locks_.IsLockedFileInFolder(source, true);
   if (result == AERROR::SUCCESS) {
     locked = &target;
     result = locks_.CheckPathNotLocked(target, false);

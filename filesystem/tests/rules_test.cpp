@@ -78,9 +78,10 @@ TEST(LockTable, KnowsWhoMayUnlock) {
   locks.Lock("docs/a", "", true);
   EXPECT_EQ(locks.CheckPathNotLocked("docs/a", false), AERROR::SUCCESS);
   EXPECT_EQ(locks.CheckPathNotLocked("docs/a", true), AERROR::ACCESS_VIOLATION);
-  EXPECT_EQ(locks.IsLockedFileInFolder("docs"), AERROR::ACCESS_VIOLATION);
-  EXPECT_EQ(locks.IsLockedFileInFolder("doc"), AERROR::SUCCESS);
-  EXPECT_EQ(locks.IsLockedFileInFolder("docs/a"), AERROR::SUCCESS);
+  EXPECT_EQ(locks.IsLockedFileInFolder("docs", true), AERROR::ACCESS_VIOLATION);
+  EXPECT_EQ(locks.IsLockedFileInFolder("docs", false), AERROR::SUCCESS);
+  EXPECT_EQ(locks.IsLockedFileInFolder("doc", true), AERROR::SUCCESS);
+  EXPECT_EQ(locks.IsLockedFileInFolder("docs/a", true), AERROR::SUCCESS);
 
   locks.Lock("docs/a", "Kim", false);
   EXPECT_EQ(locks.ToJson(), R"({"files":[{"by_self":false,"operated_by":"Kim","path":"docs/a"}],)"

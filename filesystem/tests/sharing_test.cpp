@@ -173,5 +173,27 @@ TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
   EXPECT_THAT(EndsOf("plan"), testing::ElementsAre(AERROR::ACCESS_DENIED, AERROR::ALREADY_EXISTS));
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedUnderALockThatCameAndWent) {
+  for (const char* name : {"released", "forgotten", "untouched"}) server->Put(name, "old");
+  Mount();
+  server->SetReporting(false);
+  std::map<std::string, OpenFile> files;
+  for (const char* name : {"released", "forgotten", "untouched"}) {
+    files.try_emplace(name, drive / name, O_RDWR).first->second.Write("mine");
+    ASSERT_EQ(drive->FileLock(name, "Kim", false), AERROR::SUCCESS);
+  }
+  server->LetTimePass(1min);
+  for (const char* name : {"released", "forgotten"}) server->Put(name, "theirs");
+  for (const char* name : {"released", "untouched"})
+    ASSERT_EQ(drive->FileUnlock(name, "Kim", false, false), AERROR::SUCCESS);
+  drive->ClearLockedFileList();
+  files.clear();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"forgotten", "theirs"}, {"released", "theirs"}, {"untouched", "mine"}}));
+  EXPECT_EQ(ReadFile(drive / "released"), "mine");
+  EXPECT_EQ(EndsOf("released").back(), AERROR::ALREADY_EXISTS);
+}
+
 }  // namespace
 }  // namespace test

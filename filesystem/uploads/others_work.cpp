@@ -1,6 +1,7 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
 // since it was opened here, and what somebody has saved since an earlier attempt failed, or while
 // the upload waited behind many others.
+#include <algorithm>
 #include <chrono>
 
 #include "common/log.h"
@@ -30,12 +31,18 @@ void FileUpload::NoteFailedPut(AERROR result) {
 
 AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
   if (IsUnlinked()) return AERROR::SUCCESS;
-  if (const auto holder = GetFileSystem()->FindOtherLockHolder(transfer.path)) {
+  IFileSystemInternal& file_system = *GetFileSystem();
+  const auto holder = file_system.FindOtherLockHolder(transfer.path);
+  // A record in doubt has the earliest time of all, from which no age can be reckoned.
+  const platform::TimePoint known_at = std::max(LastUpdateTime(), platform::TimePoint());
+  // Whoever has locked the file since may have saved it too.
+  if (own_writes().unsent_since() == 0 &&
+      (holder || file_system.WasLockedByOtherSince(transfer.path, known_at))) {
+    const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - known_at);
+    own_writes().NoteUnsent(time(nullptr) - age.count());
+  }
+  if (holder) {
     transfer.message = "Locked by " + *holder;
-    if (own_writes().unsent_since() == 0) {
-      const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - LastUpdateTime());
-      own_writes().NoteUnsent(time(nullptr) - age.count());
-    }
     return AERROR::ACCESS_DENIED;
   }
   return own_writes().unsent_since() == 0 ? AERROR::SUCCESS : CheckServerVersion(transfer);

@@ -36,8 +36,10 @@ std::string FolderDrive::OnDisk(const std::string& path) const {
 int FolderDrive::CheckChange(const std::string& path, OwnLock own_lock) const {
   if (read_only_) return EROFS;
   const std::string exact = ToExactPath(path.c_str());
-  const AERROR lock = locks_.CheckPathNotLocked(exact, own_lock == OwnLock::kRefuses);
-  return -ConvertAERROR(lock != AERROR::SUCCESS ? lock : locks_.IsLockedFileInFolder(exact));
+  const bool strict = own_lock == OwnLock::kRefuses;
+  const AERROR lock = locks_.CheckPathNotLocked(exact, strict);
+  return -ConvertAERROR(lock != AERROR::SUCCESS ? lock
+                                                : locks_.IsLockedFileInFolder(exact, strict));
 }
 
 void FolderDrive::OnFileRemoved(const std::string& path) {

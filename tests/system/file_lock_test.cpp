@@ -283,6 +283,13 @@ TEST_P(FileLocks, ABrokenServerLocksNothingAndHarmsNothing) {
       << "the token is in a log";
 }
 
+TEST_P(FileLocks, AFolderGoesWithTheLockedFileInIt) {
+  MountAndConnect(drive_);
+  ASSERT_EQ(AskAboutPath("file_lock", drive_ / "docs/\u00c9t\u00e9.txt"), 0);
+  server_.Freeze();  // The lock can't be released yet.
+  EXPECT_EQ(Shell("rm -r '" + drive_ / "docs" + "'").output, "");
+}
+
 TEST_P(FileLocks, AnUnlockIsNoFailureWhileTheChannelIsDown) {
   SetSetting("PUSH", "URL", "http://127.0.0.1:1");
   service_.Mount(drive_);
