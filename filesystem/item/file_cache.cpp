@@ -33,7 +33,7 @@ AERROR SwitchObject(const std::shared_ptr<ICacheObj>& object, char mode, long lo
   return g_cache_system->SetCacheMode(object, mode, size, fetch);
 }
 
-// Notes how far a download has come, and whether `is_expected` has refused its version.
+// Notes how far a download has come, and takes no byte of a version that isn't expected.
 class CountingSink final : public IFetchCallback {
  public:
   using VersionCheck = std::function<bool(long long size, const std::string& tag)>;
@@ -42,6 +42,7 @@ class CountingSink final : public IFetchCallback {
       : sink_(sink), reached_(start), is_expected_(std::move(is_expected)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    if (refused_) return AERROR::FILE_READ_FAILED;
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
     if (result == AERROR::SUCCESS && offset <= reached_)
       reached_ = std::max(reached_, offset + length);
@@ -49,17 +50,18 @@ class CountingSink final : public IFetchCallback {
   }
 
   void FetchVersion(long long size, const std::string& tag) override {
-    unexpected_ = !is_expected_(size, tag);
+    refused_ = is_expected_(size, tag) ? std::nullopt : std::optional(size);
   }
 
   long long reached() const { return reached_; }
-  bool unexpected() const { return unexpected_; }
+  // The size that the last answer told of the whole file, when that was refused.
+  std::optional<long long> refused() const { return refused_; }
 
  private:
   IFetchCallback* const sink_;
   long long reached_;
   const VersionCheck is_expected_;
-  bool unexpected_ = false;
+  std::optional<long long> refused_;
 };
 
 }  // namespace
@@ -273,15 +275,17 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
                         IFetchCallback* sink) {
   const auto connector = GetProtocol();
   if (!handle || !connector) return AERROR::FAILED;
-  CountingSink counter(sink, offset, [this](long long size, const std::string& tag) {
-    return IsExpectedVersion({size, tag});
+  std::optional<long long> confirmed;  // Refused, and the look-up found no other version.
+  CountingSink counter(sink, offset, [&](long long size, const std::string& tag) {
+    return IsExpectedVersion({size, tag}, confirmed);
   });
-  bool may_look_again = true;
+  const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {
-    if (!AwaitPendingMove([&] { return !handle->IsOpened(); })) return AERROR::INVALID_HANDLE;
+    if (!AwaitPendingMove(give_up)) return AERROR::INVALID_HANDLE;
     const std::string id = SnapshotId();
     if (id.empty()) return AERROR::FAILED;
-    AERROR result = ConfirmBeforeDownload(*handle);
+    confirmed = counter.refused();
+    AERROR result = confirmed ? ConfirmVersion({}, give_up) : ConfirmBeforeDownload(*handle);
     long long end = 0;
     {
       std::lock_guard lock(GetUpdateLock());
@@ -308,25 +312,25 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
     if (result == AERROR::SUCCESS) return complete;
     if (result == AERROR::READ_CANCELED) return result;
     if (IsMovePending() || SnapshotId() != id) continue;  // Renamed under our feet.
-    // Another version may lack the range, which the look-up before the next attempt tells.
-    if (counter.unexpected() && std::exchange(may_look_again, false)) continue;
+    if (counter.refused() && !confirmed) continue;
     std::lock_guard lock(GetUpdateLock());
     binding().fetch_failure = std::make_unique<std::string>(std::move(message));
     return result;
   }
 }
 
-// Of a download's version before its bytes are stored. What the server tells of one is not always
-// what it lists, so the first word is compared with the record, and the later ones with that.
-bool FileCache::IsExpectedVersion(const ServedVersion& served) {
-  {
-    std::lock_guard lock(GetUpdateLock());
-    const std::optional<ServedVersion> before = std::exchange(binding().served, served);
-    const long long size = ReadData([](const _FS_FILE_EXT& data) { return data.server_size; });
-    if (before ? *before == served : served.size < 0 || served.size == size) return true;
-  }
-  DoubtVersion();
-  return false;
+// Whether a download's bytes may be stored. Else they are another version's, or those of a page
+// that something on the way, such as a hotel's login, has put in the file's place. But some servers
+// tell of a download another size than they list, or none: they do so again after a look-up.
+bool FileCache::IsExpectedVersion(const ServedVersion& version,
+                                  std::optional<long long> confirmed_size) {
+  std::lock_guard lock(GetUpdateLock());
+  std::optional<ServedVersion>& before = binding().served;
+  const long long listed = ReadData([](const _FS_FILE_EXT& data) { return data.server_size; });
+  const bool expected =
+      version.size == confirmed_size || (before ? version == *before : version.size == listed);
+  if (expected) before = version;
+  return expected;
 }
 
 std::optional<std::string> FileCache::TakeFetchFailure() {

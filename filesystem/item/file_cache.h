@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <future>
 #include <memory>
@@ -72,8 +73,9 @@ class FileCache : public FileBase, public IFetch {
   virtual bool IsOpenForWriting() = 0;
   // Before each download: SUCCESS when what it brings will fit what is cached.
   virtual AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) = 0;
-  // What is being downloaded seems to be another version: no byte counts before a look-up.
-  virtual void DoubtVersion() = 0;
+  // SUCCESS when the server, asked at most `max_age` ago, has the version that is now cached.
+  virtual AERROR ConfirmVersion(std::chrono::milliseconds max_age,
+                                const std::function<bool()>& give_up) = 0;
   // Under the object lock, when another version takes the place of the cached one.
   virtual void OnOtherVersionLocked(bool content_seen) = 0;
 
@@ -109,7 +111,7 @@ class FileCache : public FileBase, public IFetch {
     std::optional<ServedVersion> served;  // What the object's last download was of.
   };
 
-  bool IsExpectedVersion(const ServedVersion& served);
+  bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();
   AERROR SwitchModeLocked(char mode);

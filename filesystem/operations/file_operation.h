@@ -176,9 +176,9 @@ class FileOperation : public FileUpload {
   std::shared_ptr<OpenLookup> StartLookup(std::chrono::milliseconds max_age = {});
   AERROR AskForVersion(bool had_content);
   AERROR TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
-  AERROR ConfirmVersion(std::chrono::milliseconds max_age, const std::function<bool()>& give_up);
+  AERROR ConfirmVersion(std::chrono::milliseconds max_age,
+                        const std::function<bool()>& give_up) override;
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
-  void DoubtVersion() override { use().unconfirmed_since = platform::Now(); }
   bool HoldsUnconfirmedBytes();
   void OnOtherVersionLocked(bool content_seen) override { OutdateHandles(content_seen); }
   AERROR PrepareForChange(const Change& change);

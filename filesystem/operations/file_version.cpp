@@ -78,8 +78,7 @@ AERROR FileOperation::ConfirmVersion(milliseconds max_age, const std::function<b
 }
 
 AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
-  const bool doubted = HoldsUnconfirmedBytes();
-  if (!IsRecordOld() && !doubted) return AERROR::SUCCESS;
+  if (!IsRecordOld()) return AERROR::SUCCESS;
   if (!HoldsContent()) {
     // The first bytes come beside the open's look-up, and are held back until its answer.
     std::lock_guard lock(use().open_lock);
@@ -87,7 +86,7 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
       use().unconfirmed_since = use().lookup->asked();
       return AERROR::SUCCESS;
     }
-    if (server().reports_changes && !doubted) return AERROR::SUCCESS;
+    if (server().reports_changes) return AERROR::SUCCESS;
   }
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
 }

@@ -351,8 +351,9 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
   }
   Item item;
   if (std::lock_guard lock(mutex_); const auto path = Find(id)) item = items_[*path];
-  const std::shared_ptr<const std::string> content = item.content;
+  std::shared_ptr<const std::string> content = item.content;
   if (!content) return AERROR::FILE_NOT_FOUND;
+  if (const auto page = page_.load()) content = page;
   if (features_ & kFeatureReportsChanges) {
     sink->FetchVersion(std::ssize(*content), std::to_string(item.modified));
   }

@@ -64,6 +64,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   }
   // Like a faulty proxy: an upload over a file is confirmed, and the file stays as it was.
   void SwallowUploads(bool on) { swallows_ = on; }
+  // Like a hotel's login: every download brings this page. Null ends it.
+  void AnswerReadsWith(std::shared_ptr<const std::string> page) { page_ = std::move(page); }
   // Ids that hold the path, but don't begin with it: "<folder/file>". Only before the mount.
   void WrapIds() { wrap_ids_ = true; }
 
@@ -141,6 +143,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
   std::atomic<bool> swallows_ = false;
+  std::atomic<std::shared_ptr<const std::string>> page_;
   std::atomic<time_t> clock_ahead_ = 0;
   std::atomic<bool> moves_overwrite_ = features_ & kFeaturePathIds;
   std::function<std::string(const std::string&)> rewrite_;

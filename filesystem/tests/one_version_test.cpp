@@ -208,6 +208,25 @@ TEST_P(ToldWithDownloads, AReadAcrossASaveFailsAtOnce) {
   EXPECT_TRUE(ReadFile(drive / "a") == second_);
 }
 
+TEST_P(ToldWithDownloads, APageThatComesInAFilesPlaceIsNeverKept) {
+  server->Put("a", "content");
+  Mount();
+  Sh("ls -l");
+  server->AnswerReadsWith(std::make_shared<std::string>("<html>Welcome to our hotel</html>"));
+  server->Fail(Op::kInfo, AERROR::FAILED, CallScript::kAlways);
+  EXPECT_EQ(ReadError(OpenFile(drive / "a", O_RDONLY), 0), EIO);
+  server->Heal();
+  server->AnswerReadsWith(nullptr);
+  EXPECT_EQ(ReadFile(drive / "a"), "content");
+}
+
+TEST_P(ToldWithDownloads, AServiceMaySendMoreThanItLists) {
+  server->Put("a", "content");
+  Mount();
+  server->AnswerReadsWith(std::make_shared<std::string>("content, and the service's stamp"));
+  EXPECT_EQ(ReadFile(drive / "a"), "content");
+}
+
 using Unreported = OneVersion;
 INSTANTIATE_FOR_KINDS(Unreported, kRealIds, kPathIds);
 
