@@ -128,11 +128,14 @@ TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
   };
   for (const auto& replace : replacements) {
     SCOPED_TRACE(&replace - replacements);
-    const Item file =
+    Item file =
         drive().Put(tree().Find("a") ? folder("a") : drive().MakeFolder(root_, "a"), "f", "old");
     ASSERT_EQ(drive().Content(file), "old");
     replace();
-    EXPECT_EQ(drive().Content(file), "NEW");
+    file.size = 0;  // No longer known.
+    std::string data;
+    EXPECT_EQ(drive().Read(file, 0, 3, &data), AERROR::SUCCESS);
+    EXPECT_EQ(data, "NEW");
   }
 }
 
