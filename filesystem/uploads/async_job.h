@@ -1,7 +1,6 @@
 // One piece of background work that a file node owes the server or the user.
 #pragma once
 
-#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -36,5 +35,4 @@ struct _ASYNCJOB {
   bool picked = false;
   const unsigned long long seq = tsspool::NextSeq();
   const platform::TimePoint queued = platform::Now();
-  const time_t queued_time = time(nullptr);
 };

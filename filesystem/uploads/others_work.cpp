@@ -1,6 +1,6 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
 // since it was opened here, and what somebody has saved since an earlier attempt failed, or while
-// the upload waited behind many others.
+// the upload waited behind many others, or for the delete of the file that had its name.
 #include <algorithm>
 #include <chrono>
 
@@ -18,9 +18,10 @@ constexpr std::chrono::seconds kOwnLeftovers{120};
 
 }  // namespace
 
-void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
-  if (platform::Now() - job.queued <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
-  own_writes().NoteUnsent(job.queued_time + kOwnLeftovers.count());
+void FileUpload::NoteLongWait(const Transfer& transfer) {
+  const auto wait = std::chrono::ceil<std::chrono::seconds>(platform::Now() - transfer.queued);
+  if (wait <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
+  own_writes().NoteUnsent(time(nullptr) - (wait - kOwnLeftovers).count());
 }
 
 void FileUpload::NoteFailedPut(AERROR result) {
@@ -45,6 +46,7 @@ AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
     transfer.message = "Locked by " + *holder;
     return AERROR::ACCESS_DENIED;
   }
+  NoteLongWait(transfer);
   return own_writes().unsent_since() == 0 ? AERROR::SUCCESS : CheckServerVersion(transfer);
 }
 
