@@ -67,7 +67,8 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   const std::optional<AERROR> result = lookup->Await(kNoTimeLimit);
   if (!result) return AERROR::CANCEL;
   if (*result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
-  if (!fresh) return AERROR::OPEN_FAILED;
+  // A rename that crossed the question leaves it to the first change to ask.
+  if (!fresh && *result != AERROR::CANCEL) return AERROR::OPEN_FAILED;
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(*result));

@@ -74,7 +74,10 @@ AERROR NodeMove::MoveOnServer() {
   std::promise<void> moved;
   const ScopeExit release_downloads([&] { moved.set_value(); });
   File::Nodes affected{node_};
-  if (server_.ids_are_paths) node_->CollectFiles(affected);
+  if (server_.ids_are_paths) {
+    node_->CollectFiles(affected);
+    if (replaced_) affected.push_back(replaced_);  // Its path is about to mean the other file.
+  }
   const std::shared_future<void> moving = moved.get_future().share();
   for (const auto& node : affected) node->SetPendingMove(moving);
 
@@ -100,6 +103,7 @@ AERROR NodeMove::MoveOnServer() {
     return result;
   }
   Relink();
+  if (replaced_) replaced_->SetServerId("");  // Before those who have waited ask about it.
   node_->AdoptServerId(server_.ids_follow_names ? TargetPath()
                        : item.id.empty()        ? old_id
                                                 : item.id);
