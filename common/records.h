@@ -80,8 +80,12 @@ struct _WRITEDATA {
   long long timeout_ms = 0;
 };
 
-// Who asks for an upload. Connectors treat both alike.
-enum class UPLOAD_FLAG : int { kFileSystem = 0, kBrowser = 1 };
+// Who asks for an upload. Connectors treat the first two alike.
+enum class UPLOAD_FLAG : int {
+  kFileSystem = 0,
+  kBrowser = 1,
+  kNewName = 2,  // The file system, for a name that should be free: ALREADY_EXISTS if it is taken.
+};
 
 // A download reaches its sink in pieces of at most this size.
 inline constexpr long long kFetchPieceSize = 512 * 1024;

@@ -212,15 +212,14 @@ AERROR Connection::Read(const Item& file, long long offset, long long length, st
 }
 
 AERROR Connection::Upload(const Item& folder, Item* file, const std::string& data,
-                          const Transfer& transfer) {
+                          const Transfer& transfer, UPLOAD_FLAG flag) {
   Source source(data, transfer);
   transfer.handle->kind = _FS_HANDLE::kWrite;
   file->attr |= kAttrFile;
   file->size = std::ssize(data);
   file->parent = folder.id;
   return Call([&](char** msg) {
-    return protocol_->Upload(folder.id.c_str(), transfer.handle, &source, file,
-                             UPLOAD_FLAG::kFileSystem, msg);
+    return protocol_->Upload(folder.id.c_str(), transfer.handle, &source, file, flag, msg);
   });
 }
 

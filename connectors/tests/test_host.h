@@ -97,7 +97,7 @@ class Connection {
               const Transfer& transfer = {});
   // `file` has the name; to overwrite, it is the existing item.
   AERROR Upload(const Item& folder, Item* file, const std::string& data,
-                const Transfer& transfer = {});
+                const Transfer& transfer = {}, UPLOAD_FLAG flag = UPLOAD_FLAG::kFileSystem);
   AERROR CreateFolder(const Item& parent, Item* folder);
   // Rename, Move or MoveDir, whichever a drive would call.
   AERROR Move(Item* item, const Item& from, const Item& to, const std::string& name);

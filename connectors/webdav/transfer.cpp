@@ -42,26 +42,38 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
 }
 
 AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                      _FS_FILE_V2* record, UPLOAD_FLAG, char**) {
+                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char**) {
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> id = ChildId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
+  // What an earlier pass may have stored must not stand in the way of the next.
+  bool must_be_new = flag == UPLOAD_FLAG::kNewName;
+  bool has_condition = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
+    has_condition = std::exchange(must_be_new, false);
+    if (has_condition) curl.AddHeader("If-None-Match", "*");
     curl.SetURL(address().UrlOf(*id));
     curl.AddHeader("Content-Type", "");
     curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
     SetTransferLimits(curl);
     return Send(curl, body);
   };
+  const auto refused = [&](_CURLRTN& answer) {
+    if (!has_condition) return AERROR::FAILED;
+    // Some servers don't know the condition.
+    return answer.status == http::kBadRequest ? AERROR::RETRY : AERROR::ALREADY_EXISTS;
+  };
   TransportErrors errors = UnreachableServer();
   errors.insert({{CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT},
                  {CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED},
                  {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
 
-  AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {}, {}, std::move(errors));
+  AERROR result = Query<WebDAVUploadBackoff>(
+      __func__, put, {}, {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}},
+      std::move(errors));
   if (result == AERROR::SUCCESS) result = ConfirmStored(*id, record);
   return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
 }

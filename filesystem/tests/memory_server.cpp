@@ -392,13 +392,14 @@ AERROR MemoryServer::Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>
   return AERROR::SUCCESS;
 }
 
-AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec) {
+AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec,
+                                 bool must_be_new) {
   std::lock_guard lock(mutex_);
   const bool by_id = !IdsArePaths() && !rec->id.empty();
   const std::optional<std::string> found = Find(by_id ? rec->id : folder_id);
   if (!found) return by_id ? AERROR::FILE_NOT_FOUND : AERROR::PATH_NOT_FOUND;
   const std::string path = by_id ? *found : Join(*found, rec->name);
-  if (!by_id && items_.contains(path) && (!IdsArePaths() || !items_[path].content)) {
+  if (!by_id && items_.contains(path) && (!IdsArePaths() || must_be_new || !items_[path].content)) {
     return AERROR::ALREADY_EXISTS;
   }
   if (rewrite_) data = rewrite_(data);
@@ -408,18 +409,20 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
 }
 
 AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
-                            ICacheIO* source, _FS_FILE_V2* rec, UPLOAD_FLAG, char**) {
+                            ICacheIO* source, _FS_FILE_V2* rec, UPLOAD_FLAG flag, char**) {
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
   Record(call);
   _FS_FILE_V2 stored = *rec;
+  bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   if (in_place_) {
-    if (const AERROR result = StoreUpload(parent, "", &stored)) return result;
+    if (const AERROR result = StoreUpload(parent, "", &stored, must_be_new)) return result;
+    must_be_new = false;
   }
 
   std::string data;
   AERROR result = Receive(call, handle, source, rec->size, data);
   if (result != AERROR::SUCCESS && !in_place_) return result;
-  const AERROR written = StoreUpload(parent, std::move(data), &stored);
+  const AERROR written = StoreUpload(parent, std::move(data), &stored, must_be_new);
   if (result == AERROR::SUCCESS) result = written;
   if (result == AERROR::SUCCESS) result = After(call);
   if (result == AERROR::SUCCESS) *rec = stored;

@@ -2,8 +2,8 @@
 //
 // It is as strict as the real ones. Names heed case. Deleting a folder takes all below it. With
 // real ids an upload without an id is refused where the name is taken; with paths for ids it
-// overwrites what has the name. Only the kind with kFeaturePathIds moves onto a taken name. The
-// kinds that report changes tell with each download which version it is of.
+// overwrites what has the name, unless that must be new. Only the kind with kFeaturePathIds moves
+// onto a taken name. The kinds that report changes tell with each download which version it is of.
 #pragma once
 
 #include <atomic>
@@ -84,7 +84,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR Read(const char* id, long long offset, long long length,
               std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char**) override;
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                _FS_FILE_V2* rec, UPLOAD_FLAG, char**) override;
+                _FS_FILE_V2* rec, UPLOAD_FLAG flag, char**) override;
   AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
                      _FS_FILE_V2* out, char**) override;
   AERROR SetOpt(const char* key, const char* value) override;
@@ -135,7 +135,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
                       _FS_FILE_V2* rec);
   AERROR Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
                  long long size, std::string& data);
-  AERROR StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec);
+  AERROR StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec,
+                     bool must_be_new);
   void ChangeFromOutside(const std::function<void(Changes&)>& change);
   void Report(const Changes& changes);
 

@@ -94,6 +94,45 @@ TEST_P(Sharing, WordsOwnerFileIsOnTheServerWhileItIsOpen) {
   EXPECT_EQ(uploads[0].value, static_cast<int>(UPLOAD_TYPE::kSync));
 }
 
+using NewFile = UploadTest;
+INSTANTIATE_FOR_KINDS(NewFile, kStoredPaths, kPathIds);
+
+// The folder's listing is older than the colleague's files.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsName) {
+  const Tree theirs = {{"deleted", "theirs"}, {"kept", "theirs"}, {"renamed", "theirs"}};
+  Mount();
+  Sh("ls; echo old > replaced");
+  ASSERT_TRUE(drive.Settle());
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  server->Put("same", "mine\n");  // As if the answer to our own upload had been lost.
+  Sh("for i in kept deleted renamed same; do echo mine > $i; done; rm replaced; echo > replaced");
+  ASSERT_TRUE(drive.Settle());
+  for (const auto& [name, content] : theirs) {
+    EXPECT_THAT(EndsOf(name), testing::ElementsAre(AERROR::ALREADY_EXISTS)) << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n") << name;
+  }
+
+  EXPECT_EQ(drive->UploadCacheRetry("kept"), AERROR::SUCCESS);
+  EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_EQ(Rename("renamed", "other"), 0);
+  EXPECT_EQ(drive->UploadCacheRetry("other"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  Tree expected = theirs;
+  expected.insert({{"other", "mine\n"}, {"replaced", "\n"}, {"same", "mine\n"}});
+  EXPECT_EQ(server->Content(), expected);
+  EXPECT_EQ(ReadFile(drive / "kept"), "mine\n");
+}
+
+TEST_P(NewFile, LeavesItsNameToAColleagueWhileItIsSent) {
+  Mount(Impatient());
+  const auto gate = WriteAndHold("taken", "mine");
+  EXPECT_EQ(Rename("taken", "free"), 0);
+  server->Put("taken", "theirs");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"free", "mine"}, {"taken", "theirs"}}));
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

@@ -208,8 +208,13 @@ std::shared_ptr<File> File::AddChild(const _FS_FILE_V2* item) {
 }
 
 std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
+  const bool given_up =
+      listing().WasVacated(item->name) ||
+      PathOpChain::Instance().IsPending(GetMountPoint(), JoinPath(BuildServerId(), item->name));
   const auto child = AddChild(item);
-  if (child) child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
+  if (!child) return nullptr;
+  if (!given_up) child->own_writes().NoteNewName();
+  child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
   return child;
 }
 

@@ -166,6 +166,10 @@ class FileUpload : public FileCache,
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(Transfer& transfer);
+  // Whether the next upload is the first of a file whose name nothing should have.
+  bool IsNewToServer();
+  // After a refusal of that upload.
+  bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol, ICacheIO& ours);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

@@ -1,8 +1,10 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
 // since it was opened here, and what somebody has saved since an earlier attempt failed, or while
-// the upload waited behind many others, or for the delete of the file that had its name.
+// the upload waited behind many others, or for the delete of the file that had its name. Nor by
+// that of a new file: another of its name that no listing has shown yet.
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 
 #include "common/log.h"
 #include "common/path.h"
@@ -15,6 +17,28 @@ namespace {
 
 // The server may still store what a failed attempt has sent, and its clock may be ahead of ours.
 constexpr std::chrono::seconds kOwnLeftovers{120};
+
+// Ends a download at the first piece that differs from what an upload sends.
+class Comparison final : public IFetchCallback {
+ public:
+  Comparison(ICacheIO& ours, const Transfer& transfer) : ours_(ours), transfer_(transfer) {}
+
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    buffer_.resize(length);
+    _READDATA read = {.buffer = buffer_.data(), .offset = offset, .length = length};
+    read.handle = transfer_.handle;
+    read.file_size = transfer_.item.size;
+    if (const AERROR result = ours_.Read(&read)) return result;
+    if (read.done != length || memcmp(buffer_.data(), data, length) != 0) return AERROR::CANCEL;
+    if (written) *written = length;
+    return AERROR::SUCCESS;
+  }
+
+ private:
+  ICacheIO& ours_;
+  const Transfer& transfer_;
+  std::string buffer_;
+};
 
 }  // namespace
 
@@ -73,4 +97,31 @@ AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
          transfer.path.c_str());
   transfer.message = "Somebody else has saved this file meanwhile.";
   return AERROR::ALREADY_EXISTS;
+}
+
+bool FileUpload::IsNewToServer() {
+  return server().ids_are_paths && own_writes().has_new_name() && GetState() == FILE_STATE::NEW &&
+         !HasServerId() && !HasEverBegunPut();
+}
+
+// The server says so. But it may have been given this very file, and the connection have sent it
+// again when the answer was lost; and some servers refuse every new file that must be new.
+bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol, ICacheIO& ours) {
+  const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
+  _FS_FILE_V2 found;
+  AERROR result = LookUpItem(protocol, id, transfer.item, &found);
+  if (IsNotFound(result)) return false;
+  if (result == AERROR::SUCCESS && found.size == transfer.item.size) {
+    if (found.size == 0) return false;
+    Comparison comparison(ours, transfer);
+    result = CallProtocol(protocol, nullptr, [&](char** msg) {
+      return protocol.Read(id.c_str(), 0, found.size, transfer.handle, &comparison, msg);
+    });
+    if (result == AERROR::SUCCESS) return false;
+  }
+  TS_LOG(WARNING, kLogFileSystem,
+         "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
+         transfer.path.c_str());
+  transfer.message = "Somebody else has saved a file of this name.";
+  return true;
 }

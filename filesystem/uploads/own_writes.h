@@ -20,6 +20,11 @@ class OwnWrites {
   void NoteUnsent(time_t since) { unsent_since_ = since; }
   time_t unsent_since() const { return unsent_since_; }
 
+  // The file was made here under a name that the drive had not just given up: what the server has
+  // there before the first upload is somebody else's.
+  void NoteNewName() { has_new_name_ = true; }
+  bool has_new_name() const { return has_new_name_; }
+
   // The name that the node had before its last rename; it is remembered for three minutes.
   void SetRenamedAwayFromLeaf(const std::string& name);
   std::string TakeRenamedAwayFromLeaf();
@@ -30,6 +35,7 @@ class OwnWrites {
   std::atomic<platform::TimePoint> settle_until_{};
 
   std::atomic<time_t> unsent_since_ = 0;
+  std::atomic<bool> has_new_name_ = false;
 
   std::mutex lock_;  // A leaf; guards what follows.
   std::string renamed_away_leaf_;

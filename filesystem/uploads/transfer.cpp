@@ -119,6 +119,10 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
   if (sending) NoteFailedPut(result);
+  if (transfer.IsNameTaken(result) && HasDeferredMove()) {
+    SendUnderNewName();  // The move would take the other file along.
+    transfer.superseded = true;
+  }
   if (sending && result == AERROR::UPLOAD_CANCELED) {
     unsent().SettleCutPut(*protocol, transfer, item, start);
   }
@@ -150,6 +154,7 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
 }
 
 AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
+  const bool must_be_new = IsNewToServer();
   if (!leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
   IFileSystemInternal& file_system = *GetFileSystem();
   long long failed_size = -1;
@@ -157,12 +162,19 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
 
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", item.name.c_str(),
          item.id.c_str(), item.size);
-  transfer.handle->position = 0;
   PreventTimeoutCacheIO source(GetCacheObject(), transfer.service, GetConfig());
-  AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
-    return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &source, &item,
-                           UPLOAD_FLAG::kFileSystem, msg);
-  });
+  const auto send = [&](UPLOAD_FLAG flag) {
+    transfer.handle->position = 0;
+    return CallProtocol(protocol, &transfer.message, [&](char** msg) {
+      return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &source, &item, flag,
+                             msg);
+    });
+  };
+  AERROR result = send(must_be_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
+  if (must_be_new && result == AERROR::ALREADY_EXISTS &&
+      !IsNameTakenByOthers(transfer, protocol, source)) {
+    result = send(UPLOAD_FLAG::kFileSystem);
+  }
 
   if (result == AERROR::SUCCESS && IsStillOldVersion(transfer, item)) result = AERROR::TIMEDOUT;
   const long long size = transfer.item.size;

@@ -16,6 +16,11 @@ struct IExportService;
 struct Transfer {
   Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service);
 
+  // Whether an attempt with that result has found somebody else's file under a new file's name.
+  bool IsNameTaken(AERROR result) const {
+    return result == AERROR::ALREADY_EXISTS && snapshot.id.empty();
+  }
+
   const std::shared_ptr<_FS_HANDLE_EXT> handle;
   IExportService* const service;
   const _FS_FILE_V2 snapshot;  // The node's record.

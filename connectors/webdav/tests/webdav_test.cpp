@@ -252,6 +252,24 @@ TEST_F(WebDav, ARetriedUploadSendsTheWholeFileAndACutOneIsWorthRepeating) {
   EXPECT_TRUE(ReadFile(OnServer("f")) == data);
 }
 
+TEST_F(WebDav, AFileThatMustBeNewSparesWhatHasItsName) {
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{HTTP:If-None-Match} .\n"
+                          "RewriteRule ^/strict - [R=400]"}});
+  Item strict;
+  strict.name = "strict";
+  EXPECT_EQ(c.Upload(root_, &strict, "data", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+  c.Put(root_, "f", "theirs");
+  for (const std::string& data : {std::string("mine"), RandomBytes(3 << 20)}) {
+    Item file;
+    file.name = "f";
+    EXPECT_EQ(c.Upload(root_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(ReadFile(OnServer("f")), "theirs");
+    file.name = "new" + std::to_string(data.size());
+    EXPECT_EQ(c.Upload(root_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+  }
+}
+
 TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   Connection& c = Start();
   proxy_->Script({"ok", "*cut 0"});
