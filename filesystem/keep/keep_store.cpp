@@ -82,12 +82,17 @@ Store& StoreOf(const std::string& drive) {
   return store;
 }
 
+// Nobody else writes to a batch, not even the process of another drive of the same name.
 void Store::ChooseBatch() {
-  const auto seen = [this] { return Exists(JoinPath(batch, kSeenMark)); };
-  for (time_t stamp = time(nullptr); batch.empty() || seen(); ++stamp) {
-    batch = JoinPath(JoinPath(root, drive), LocalTime(stamp, "%Y-%m-%d %H%M%S"));
-    refusals_told_.clear();
-  }
+  if (!batch.empty() && !Exists(JoinPath(batch, kSeenMark))) return;
+  refusals_told_.clear();
+  const std::string folder = JoinPath(root, drive);
+  // What fails here fails again, and is told, when the first file is placed.
+  static_cast<void>(CreateDirectoryRecursively(folder, 0700));
+  time_t stamp = time(nullptr);
+  do {
+    batch = JoinPath(folder, LocalTime(stamp++, "%Y-%m-%d %H%M%S"));
+  } while (mkdir(batch.c_str(), 0700) != 0 && errno == EEXIST);
 }
 
 bool Store::Append(JsonObject record) {

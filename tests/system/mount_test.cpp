@@ -266,6 +266,28 @@ TEST_F(Unmounting, ForceTakesAFileFromItsWriterAndKeepsWhatWasWritten) {
   ExpectNothingLeft();
 }
 
+TEST_F(Unmounting, TwoDrivesOfOneNameThatGoTogetherKeepAllTheirFiles) {
+  constexpr int kFiles = 20;
+  std::vector<platform::UniqueFd> being_written;
+  std::vector<std::string> contents, kept;
+  for (const char* path : {"/Volumes/First", "/Volumes/Second"}) {
+    const Drive drive =
+        service_.Mount(Drive("Twin", source_.path()).With("mount_info", "osx_mount_path", path));
+    for (int i = 0; i < kFiles; ++i) {
+      const std::string content = contents.emplace_back(RandomBytes(300'000));
+      const int file = open((drive / std::to_string(i)).c_str(), O_WRONLY | O_CREAT, 0644);
+      being_written.emplace_back(file);
+      ASSERT_EQ(write(file, content.data(), content.size()), std::ssize(content));
+    }
+  }
+  service_.Ask(JsonOf({{"cmd", "disconnect_all"}, {"force", true}}));
+  for (int i = 0; i < kFiles; ++i) {
+    std::ranges::move(KeptCopies(std::to_string(i)), std::back_inserter(kept));
+  }
+  EXPECT_EQ(kept.size(), contents.size());
+  EXPECT_TRUE(std::ranges::is_permutation(kept, contents));
+}
+
 TEST_F(Unmounting, AllDrivesGoSideBySideAndOneThatRefusesOrHangsHoldsUpNoOther) {
   ApacheStorage apache;
   const Drive busy = service_.Mount(Drive("Busy", apache.Drive()));
