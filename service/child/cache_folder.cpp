@@ -185,14 +185,15 @@ bool CacheFolder::RescueRoot(const Request& request, const std::string& root) {
     std::error_code gone;
     if (fs::is_directory(entry.symlink_status(gone))) folders.insert(entry.path());
   }
-  bool done = !error;  // Its disk may be back next time.
+  bool found = false, done = !error;
   for (const std::string& folder : folders) {
     const std::optional<std::string> drive_name = DriveNameOf(folder);
+    found |= drive_name.has_value();
     // A drive that is being mounted just now should find its lock free.
     if (!drive_name || (root == request.root && !HoldsUnsentFiles(folder))) continue;
     done &= Rescue(request, folder, *drive_name);
   }
-  return done;
+  return found && done;  // A root without a folder of ours is on a disk that is away for now.
 }
 
 void CacheFolder::RescueEarlierRoots(const Request& request) {

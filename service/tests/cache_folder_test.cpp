@@ -67,6 +67,13 @@ TEST_F(CacheFolders, OtherDrivesAndEarlierRootsAreRescuedOnceNobodyWorksThere) {
   claim("new", "Work");
   EXPECT_THAT(rescued_, ElementsAre("Music of Music", "Photos.2 of Photos", "Work"));
   living.reset();
+  // The old root's disk is away, and only the folder for its mount is there.
+  std::filesystem::rename(root_ / "old", root_ / "away");
+  std::filesystem::create_directory(root_ / "old");
+  claim("new", "Work");
+  EXPECT_THAT(rescued_, ElementsAre("Work"));
+  std::filesystem::remove(root_ / "old");
+  std::filesystem::rename(root_ / "away", root_ / "old");
   claim("new", "Work");
   EXPECT_THAT(rescued_, testing::Contains("Photos of Photos"));
   claim("new", "Work");
