@@ -185,7 +185,10 @@ Outcome Store::Keep(const Request& request) {
            request.size, how, outcome.copy.c_str());
   }
   const std::string text = record.ToText();
-  outcome.in_journal = refusals_told_.contains(text) || Append(record);
+  const bool is_told = refusals_told_.contains(text);
+  outcome.in_journal = is_told || Append(record);
+  // The user may have been shown the batch while this file was copied into it.
+  if (!is_told) unlink(JoinPath(batch, kSeenMark).c_str());
   // The cache, and what it is still known by there, may lie on another disk and go first.
   if (std::string_view(how) == kCopied && platform::FlushFile(JoinPath(batch, kJournalName)) != 0)
     outcome.in_journal = false;

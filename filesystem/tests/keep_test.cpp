@@ -133,6 +133,16 @@ TEST_F(KeepFolder, ABatchThatTheUserHasSeenGetsNoMoreFiles) {
   EXPECT_THAT(Journal({"path"}), ElementsAre("/b"));
 }
 
+TEST_F(KeepFolder, AFileThatWasStillBeingCopiedWhenTheUserSawItsBatchIsShownToo) {
+  Keep("/a", 1, false, "", Writing("1"));
+  Keep("/b", 1, false, "", [&](const std::string& target) {
+    WriteFile(Batch() + "/.seen", "");
+    return Writing("2")(target);
+  });
+  EXPECT_THAT(Journal({"path"}), ElementsAre("/a", "/b"));
+  EXPECT_FALSE(test::Exists(Batch() + "/.seen"));
+}
+
 TEST_F(KeepFolder, ARecordFollowsItsFileAndGoesWhenDropped) {
   KeepLeftovers(cache);
   WriteFile(cache + "/content", "new");
