@@ -325,22 +325,6 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
-TEST_P(Queued, AFileThatReplacesADeletedOneSparesWhatAColleagueHasSavedInALongOutage) {
-  server->Put("report", "old");
-  Mount();
-  Sh("cat report");
-  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
-  Sh("rm report; echo mine > report");
-  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 1; }));
-  server->LetTimePass(1h);
-  platform::AdvanceClockForTest(1h);
-  server->Put("report", "theirs");
-  server->Heal();
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"report", "theirs"}}));
-  EXPECT_EQ(ReadFile(drive / "report"), "mine\n");
-}
-
 TEST_P(Queued, DeletesAndRenamesThatAnUnmountCanNotWaitForAreTold) {
   for (const char* name : {"a", "b"}) server->Put(name, "x");
   Mount({.ini = "upload_drain_timeout=200"});

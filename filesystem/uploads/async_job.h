@@ -1,6 +1,7 @@
 // One piece of background work that a file node owes the server or the user.
 #pragma once
 
+#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -35,4 +36,5 @@ struct _ASYNCJOB {
   bool picked = false;
   const unsigned long long seq = tsspool::NextSeq();
   const platform::TimePoint queued = platform::Now();
+  const time_t queued_time = time(nullptr);
 };

@@ -161,7 +161,7 @@ class FileUpload : public FileCache,
   void AfterJobEnded();
 
   // others_work.cpp
-  void NoteLongWait(const Transfer& transfer);
+  void NoteLongWait(const _ASYNCJOB& job);
   void NoteFailedPut(AERROR result);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);

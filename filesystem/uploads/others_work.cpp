@@ -1,7 +1,7 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
 // since it was opened here, and what somebody has saved since an earlier attempt failed, or while
-// the upload waited behind many others, or for the delete of the file that had its name. Nor by
-// that of a new file: another of its name that no listing has shown yet.
+// the upload waited behind many others. Nor by that of a new file: another of its name that no
+// listing has shown yet.
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -42,10 +42,9 @@ class Comparison final : public IFetchCallback {
 
 }  // namespace
 
-void FileUpload::NoteLongWait(const Transfer& transfer) {
-  const auto wait = std::chrono::ceil<std::chrono::seconds>(platform::Now() - transfer.queued);
-  if (wait <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
-  own_writes().NoteUnsent(time(nullptr) - (wait - kOwnLeftovers).count());
+void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
+  if (platform::Now() - job.queued <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
+  own_writes().NoteUnsent(job.queued_time + kOwnLeftovers.count());
 }
 
 void FileUpload::NoteFailedPut(AERROR result) {
@@ -70,7 +69,6 @@ AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
     transfer.message = "Locked by " + *holder;
     return AERROR::ACCESS_DENIED;
   }
-  NoteLongWait(transfer);
   return own_writes().unsent_since() == 0 ? AERROR::SUCCESS : CheckServerVersion(transfer);
 }
 

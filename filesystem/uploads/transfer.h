@@ -5,7 +5,6 @@
 #include <string>
 
 #include "filesystem/serverops/path_op_ticket.h"
-#include "platform/clock.h"
 
 class FileUpload;
 struct _FS_HANDLE_EXT;
@@ -32,8 +31,6 @@ struct Transfer {
   std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
-
-  platform::TimePoint queued = platform::Now();  // Since when it has waited for its turn.
 
   std::string message;      // The connector's word on the last attempt.
   bool hopeless = false;    // The node lacks what any attempt needs.
