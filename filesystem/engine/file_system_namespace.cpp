@@ -33,7 +33,11 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
 
   std::shared_ptr<File> parent;
   AERROR result = FindPlaceForNewName(path, false, parent);
-  if (result == AERROR::SUCCESS) result = parent->CreateDirectory(std::string(GetObjectName(path)));
+  if (result == AERROR::SUCCESS) {
+    result = parent->CreateDirectory(std::string(GetObjectName(path)));
+    // The server may have it all the same, from this call or from a colleague.
+    if (result != AERROR::SUCCESS) parent->listing().Refresh();
+  }
   if (result == AERROR::SUCCESS) {
     negative_cache_.InvalidateExact(exact_path);
     ConfirmOperated(*parent, process, exact_path, true);

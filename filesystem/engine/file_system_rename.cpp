@@ -120,7 +120,12 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
   const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();
-  if (result != AERROR::SUCCESS) return result;
+  if (result != AERROR::SUCCESS) {
+    // The server may have moved it all the same.
+    folder->listing().Refresh();
+    if (const auto old = node->GetParent(); old && old != folder) old->listing().Refresh();
+    return result;
+  }
   // It may have had to take the spelling of the file that it replaced. A failure here is reported,
   // and leaves the content where it belongs.
   if (replaced && node->SnapshotFilename() != name) {

@@ -113,12 +113,12 @@ TEST_P(PathsForIds, WhereFoldersAreRealOneLookUpGuardsTheirRename) {
   server->Put("in/mine/a", "mine");
   Mount();
   Sh("ls in");
-  server->Put("in/photos/a", "theirs");
-  EXPECT_NE(Rename("in/mine", "in/photos"), 0);
-
   server->ForgetCalls();
   EXPECT_EQ(Rename("in/mine", "in/free"), 0);
   EXPECT_EQ(server->Count(Op::kList, "in"), 0);
+
+  server->Put("in/photos/a", "theirs");
+  EXPECT_NE(Rename("in/free", "in/photos"), 0);
   EXPECT_EQ(server->ContentOf("in/photos/a"), "theirs");
   EXPECT_EQ(server->ContentOf("in/free/a"), "mine");
 }
@@ -177,6 +177,18 @@ TEST_P(PathsForIds, AFileWhoseLateMoveIsRefusedIsSentUnderItsNewName) {
   AwaitUploadings(2);
   gate->Open();
   ExpectEverywhere({{"log", Document(2)}, {"log.1", Document(1)}});
+}
+
+TEST_P(PathsForIds, WhatTheServerHasMadeInSpiteOfAFailureShows) {
+  server->MakeFolder("from");
+  Mount();
+  server->FailAfterDoing(Op::kMakeDir, AERROR::FAILED);
+  server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
+  Sh("! mkdir new && ! mv from to");
+  EXPECT_TRUE(Eventually([&] {
+    return Names(drive.path()) == std::vector<std::string>{"new", "to"};
+  }));
+  Sh("touch new/a to/a");
 }
 
 using LostAnswer = UploadTest;
