@@ -133,6 +133,30 @@ TEST_P(NewFile, LeavesItsNameToAColleagueWhileItIsSent) {
   EXPECT_EQ(server->Content(), (Tree{{"free", "mine"}, {"taken", "theirs"}}));
 }
 
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
+  const Tree theirs = {{"deleted", "theirs"}, {"retried", "theirs"}};
+  Mount();
+  Sh("ls");
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in deleted retried ours; do echo mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  platform::AdvanceClockForTest(3min);
+  Sh("ls");
+  ASSERT_TRUE(drive.Settle());
+
+  EXPECT_EQ(Unlink("deleted"), 0);
+  for (const char* name : {"ours", "retried"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  Tree expected = theirs;
+  expected.insert({"ours", "mine\n"});
+  EXPECT_EQ(server->Content(), expected);
+  EXPECT_EQ(ReadFile(drive / "retried"), "mine\n");
+  EXPECT_EQ(EndsOf("retried").back(), AERROR::ALREADY_EXISTS);
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

@@ -38,6 +38,8 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   node.jobs().NoteUploadHasPlace();
 }
 
+bool Transfer::HasSentNothing() const { return is_new && item.size > 0 && handle->position == 0; }
+
 std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
   return transfer_checkpoint_;
 }
@@ -154,7 +156,7 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
 }
 
 AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
-  const bool must_be_new = IsNewToServer();
+  transfer.is_new = IsNewToServer();
   if (!leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
   IFileSystemInternal& file_system = *GetFileSystem();
   long long failed_size = -1;
@@ -170,8 +172,8 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
                              msg);
     });
   };
-  AERROR result = send(must_be_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
-  if (must_be_new && result == AERROR::ALREADY_EXISTS &&
+  AERROR result = send(transfer.is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
+  if (transfer.is_new && result == AERROR::ALREADY_EXISTS &&
       !IsNameTakenByOthers(transfer, protocol, source)) {
     result = send(UPLOAD_FLAG::kFileSystem);
   }

@@ -19,6 +19,8 @@ struct Transfer {
   bool IsNameTaken(AERROR result) const {
     return result == AERROR::ALREADY_EXISTS && snapshot.id.empty();
   }
+  // Whether the server has surely got nothing of a new file yet, as when it was out of reach.
+  bool HasSentNothing() const;
 
   const std::shared_ptr<_FS_HANDLE_EXT> handle;
   IExportService* const service;
@@ -33,6 +35,7 @@ struct Transfer {
   std::optional<PathOpTicket> ticket;
 
   std::string message;      // The connector's word on the last attempt.
+  bool is_new = false;      // Before that attempt, nothing of the file had been sent.
   bool hopeless = false;    // The node lacks what any attempt needs.
   bool superseded = false;  // It landed, but another upload follows and will report for both.
 };
