@@ -215,6 +215,21 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileTheMachineSlept) {
+  server->Put("plan", "old");
+  Mount();
+  Sh("cat plan");
+  const auto gate = WriteAndHold("plan", "mine");
+  server->SetReporting(false);
+  platform::AdvanceClockForTest(1h);
+  server->Put("plan", "theirs");
+  gate->Fail(AERROR::TIMEDOUT);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("plan"), "theirs");
+  EXPECT_EQ(ReadFile(drive / "plan"), "mine");
+  EXPECT_EQ(EndsOf("plan").back(), AERROR::ALREADY_EXISTS);
+}
+
 TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
   server->Put("plan", "old");
   Mount();

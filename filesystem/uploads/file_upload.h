@@ -162,7 +162,7 @@ class FileUpload : public FileCache,
 
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
-  void NoteFailedPut(AERROR result);
+  void NoteFailedPut(AERROR result, std::chrono::nanoseconds slept);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(Transfer& transfer);

@@ -47,10 +47,12 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
   own_writes().NoteUnsent(job.queued_time + kOwnLeftovers.count());
 }
 
-void FileUpload::NoteFailedPut(AERROR result) {
+// While the machine slept in the middle of it, nothing was sent, and a colleague may have worked.
+void FileUpload::NoteFailedPut(AERROR result, std::chrono::nanoseconds slept) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
-  own_writes().NoteUnsent(time(nullptr) + kOwnLeftovers.count());
+  const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(slept);
+  own_writes().NoteUnsent(time(nullptr) + since.count());
 }
 
 AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
