@@ -30,8 +30,9 @@ AERROR CopyFromSource(ICacheIO& source, const std::shared_ptr<_FS_HANDLE>& handl
                     .length = std::min(size - done, kFetchPieceSize),
                     .handle = handle,
                     .file_size = size};
-    if (source.Read(&piece) != AERROR::SUCCESS || piece.done <= 0 ||
-        platform::WriteAt(file, buffer.get(), piece.done, done) != 0) {
+    const bool has_read = source.Read(&piece) == AERROR::SUCCESS && piece.done > 0;
+    handle->position = done + piece.done;
+    if (!has_read || platform::WriteAt(file, buffer.get(), piece.done, done) != 0) {
       return handle->IsOpened() ? AERROR::FAILED : AERROR::UPLOAD_CANCELED;
     }
     done += piece.done;

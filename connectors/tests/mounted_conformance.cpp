@@ -207,12 +207,14 @@ TEST_P(MountedConformance, TheDriveOutlivesItsServer) {
   EXPECT_FALSE(ReadWholeFile(drive / "uncached"));
   EXPECT_NE(Shell("ls '" + drive / "unlisted" + "'").status, 0);
   WriteFile(drive / "offline", "written meanwhile");
+  WriteFile(drive / "cached", "edited meanwhile");
   storage_->Start();
 
   EXPECT_EQ(ReadFile(drive / "uncached"), "not read before");
   EXPECT_EQ(ReadFile(drive / "unlisted/inner"), "x");
   drive.Unmount();
   EXPECT_EQ(c.Content(c.Child(folder_, "offline")), "written meanwhile");
+  EXPECT_EQ(c.Content(c.Child(folder_, "cached")), "edited meanwhile");
 }
 
 }  // namespace

@@ -386,7 +386,10 @@ AERROR MemoryServer::Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>
 
     const AERROR result =
         std::exchange(first, false) ? Before(call, handle.get()) : AERROR::SUCCESS;
-    if (result == AERROR::SERVER_CONNECT_FAILED) handle->position = 0;
+    if (result == AERROR::SERVER_CONNECT_FAILED) {
+      data.clear();
+      handle->position = 0;
+    }
     if (!handle->IsOpened()) return AERROR::UPLOAD_CANCELED;
     if (result != AERROR::SUCCESS) return result;
   } while (std::ssize(data) < size);

@@ -195,6 +195,43 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceTheOutageBegan) {
   EXPECT_EQ(server->ContentOf("edited"), "both");
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedInTheOutageBeforeIt) {
+  for (const char* name : {"edited", "ours"}) server->Put(name, "old");
+  Mount();
+  Sh("cat *");
+  server->SetReporting(false);
+  platform::AdvanceClockForTest(1h);
+  server->Put("edited", "theirs");
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in edited ours; do echo mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+
+  for (const char* name : {"edited", "ours"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"}, {"ours", "mine\n"}}));
+  EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
+  EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
+}
+
+// As SFTP and FTP servers do when the line breaks before the first byte.
+TEST_P(LateUpload, FollowsAnAttemptThatHasOnlyEmptiedTheFile) {
+  server->Put("plan", "old");
+  server->SetWritesInPlace(true);
+  Mount();
+  Sh("cat plan");
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED);
+  Sh("echo mine > plan");
+  ASSERT_TRUE(drive.Settle());
+  ASSERT_EQ(server->ContentOf("plan"), "");
+  EXPECT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("plan"), "mine\n");
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   for (const char* name : {"edited", "ours"}) server->Put(name, "old");
   Mount({.ini = "simultaneous_background_upload=1"});

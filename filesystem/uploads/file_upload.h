@@ -162,7 +162,8 @@ class FileUpload : public FileCache,
 
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
-  void NoteFailedPut(AERROR result, std::chrono::nanoseconds slept);
+  void NoteFailedPut(const Transfer& transfer, AERROR result, std::chrono::nanoseconds slept);
+  void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(Transfer& transfer);

@@ -48,24 +48,31 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
 }
 
 // While the machine slept in the middle of it, nothing was sent, and a colleague may have worked.
-void FileUpload::NoteFailedPut(AERROR result, std::chrono::nanoseconds slept) {
+void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result,
+                               std::chrono::nanoseconds slept) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
+  if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kOwnLeftovers);
   const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(slept);
   own_writes().NoteUnsent(time(nullptr) + since.count());
+}
+
+// None of our uploads can have changed what the server last told of the file.
+void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
+  if (own_writes().unsent_since() != 0) return;
+  // A record in doubt has the earliest time of all, from which no age can be reckoned.
+  const platform::TimePoint known_at = std::max(LastUpdateTime(), platform::TimePoint());
+  const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - known_at);
+  own_writes().NoteUnsent(time(nullptr) - (age - tolerance).count());
 }
 
 AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
   if (IsUnlinked()) return AERROR::SUCCESS;
   IFileSystemInternal& file_system = *GetFileSystem();
   const auto holder = file_system.FindOtherLockHolder(transfer.path);
-  // A record in doubt has the earliest time of all, from which no age can be reckoned.
-  const platform::TimePoint known_at = std::max(LastUpdateTime(), platform::TimePoint());
   // Whoever has locked the file since may have saved it too.
-  if (own_writes().unsent_since() == 0 &&
-      (holder || file_system.WasLockedByOtherSince(transfer.path, known_at))) {
-    const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - known_at);
-    own_writes().NoteUnsent(time(nullptr) - age.count());
+  if (holder || file_system.WasLockedByOtherSince(transfer.path, LastUpdateTime())) {
+    NoteUnsentSinceLastWord(std::chrono::seconds(0));
   }
   if (holder) {
     transfer.message = "Locked by " + *holder;
@@ -84,6 +91,7 @@ AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
   const AERROR result = LookUpItem(*protocol, id, transfer.item, &found, &transfer.message);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
+  if (found.size == 0) return AERROR::SUCCESS;  // Perhaps an attempt of ours has emptied it.
   // A rename of ours may have given the server's copy a new time.
   const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
     return found.size == data.server_size &&

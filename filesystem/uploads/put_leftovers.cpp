@@ -44,7 +44,7 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
 void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result) {
   UnlinkedPutTarget target = TargetOf(transfer, item, result);
   JobQueue::Lock lock = node_.jobs().TakeLock();
-  if (transfer.IsNameTaken(result) || transfer.HasSentNothing()) {
+  if (transfer.IsNameTaken(result) || (transfer.is_new && transfer.HasSentNothing())) {
     target.item.id.clear();  // No delete of this file may reach another of its name.
     ever_begun_put_ = false;
   }

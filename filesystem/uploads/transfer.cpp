@@ -38,7 +38,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   node.jobs().NoteUploadHasPlace();
 }
 
-bool Transfer::HasSentNothing() const { return is_new && item.size > 0 && handle->position == 0; }
+bool Transfer::HasSentNothing() const { return item.size > 0 && handle->position == 0; }
 
 std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
   return transfer_checkpoint_;
@@ -122,7 +122,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
-  if (sending) NoteFailedPut(result, total_sleep() - slept_before);
+  if (sending) NoteFailedPut(transfer, result, total_sleep() - slept_before);
   if (transfer.IsNameTaken(result) && HasDeferredMove()) {
     SendUnderNewName();  // The move would take the other file along.
     transfer.superseded = true;

@@ -19,7 +19,7 @@ struct Transfer {
   bool IsNameTaken(AERROR result) const {
     return result == AERROR::ALREADY_EXISTS && snapshot.id.empty();
   }
-  // Whether the server has surely got nothing of a new file yet, as when it was out of reach.
+  // Whether the last attempt has surely sent none of the content, as to a server out of reach.
   bool HasSentNothing() const;
 
   const std::shared_ptr<_FS_HANDLE_EXT> handle;
