@@ -34,7 +34,8 @@ AERROR FileOperation::AskForVersion(bool had_content) {
   if (id.empty()) return AERROR::FILE_NOT_FOUND;  // To many a server that would be its root.
   std::string message;
   AERROR result = RefreshItem(*protocol, id, &found, &message);
-  if (IsMovePending() || SnapshotId() != id) return AERROR::CANCEL;  // It may be another file's.
+  // Where ids are paths it may be another file's.
+  if ((server().ids_are_paths && IsMovePending()) || SnapshotId() != id) return AERROR::CANCEL;
   if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
   if (result == AERROR::SUCCESS) return TakeLookupAnswer(found, asked, had_content);
 

@@ -1,6 +1,9 @@
 // An open sees the server's present version, and no handle, read or edit mixes two.
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <future>
 
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
@@ -264,6 +267,32 @@ TEST_P(Unreported, AnUnchangedFileIsReadOnHoweverLongThatTakes) {
     LetTimePass();
   }
   EXPECT_EQ(drive.events().Failures(), "");
+}
+
+// A look-up by id means the same file before and after.
+using LastingIds = OneVersion;
+INSTANTIATE_FOR_KINDS(LastingIds, kRealIds);
+
+TEST_P(LastingIds, AnOpenThatARenameCrossesSeesWhatAColleagueHasSaved) {
+  server->Put("a", "old");
+  Mount();
+  Sh("ls -l");
+  server->Put("a", "longer now");
+  LetTimePass();
+  const auto lookup = server->Hold(Op::kInfo, "a", 1);
+  const auto move = server->HoldAnswer(Op::kMove, "a", 1);
+  auto size = std::async([&] {
+    struct stat attributes = {};
+    EXPECT_EQ(fstat(OpenFile(drive / "a", O_RDONLY).fd(), &attributes), 0);
+    return attributes.st_size;
+  });
+  ASSERT_TRUE(lookup->WaitForArrival());
+  auto renamed = std::async([&] { return Rename("a", "b"); });
+  ASSERT_TRUE(move->WaitForArrival());
+  lookup->Open();
+  EXPECT_EQ(size.get(), 10);
+  move->Open();
+  EXPECT_EQ(renamed.get(), 0);
 }
 
 }  // namespace
