@@ -1,5 +1,7 @@
 #include "browse/modules.h"
 
+#include <openssl/crypto.h>
+
 #include <map>
 #include <mutex>
 
@@ -14,6 +16,9 @@ std::shared_ptr<const ModuleEntry> AcquireModule(const std::string& type) {
   static auto& modules = *new std::map<std::string, std::weak_ptr<const ModuleEntry>>;
   const std::lock_guard lock(mutex);
   if (auto loaded = modules[type].lock()) return loaded;
+
+  // Before its first use: transfers may still be encrypting while the process exits.
+  OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
   // This library lies in the bundle's Frameworks too, wherever the program that uses it may lie.
   ModuleLoadDiag diag;
