@@ -15,7 +15,7 @@ ColumnLayout {
         spacing: 8
 
         TsText { height: badge.height; text: block.note.version; textStyle: theme.titleSmall }
-        BetaBadge { id: badge; visible: block.note.beta }
+        TsBadge { id: badge; text: l10n.aboutReleaseBeta; visible: block.note.beta }
         TsText { height: badge.height; text: block.note.meta; textStyle: theme.bodySmall }
     }
     TsText {

@@ -29,7 +29,7 @@ TsCard {
             text: box.line.text
             lines: 2
         }
-        BetaBadge { visible: box.line.beta }
+        TsBadge { text: l10n.aboutReleaseBeta; visible: box.line.beta }
         Item { Layout.fillWidth: true }
         TsButton {
             objectName: "about.download"

@@ -17,6 +17,6 @@ RowLayout {
         text: l10n.updateOfferTitle
         Accessible.role: Accessible.Heading
     }
-    BetaBadge { id: badge }
+    TsBadge { id: badge; text: l10n.aboutReleaseBeta }
     Item { Layout.fillWidth: true }
 }

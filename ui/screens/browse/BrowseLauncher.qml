@@ -87,7 +87,12 @@ Item {
         padding: 4
         horizontalPadding: 24
 
-        SectionHeader { Layout.fillWidth: true; visible: recent.visible; text: l10n.browseRecentSection }
+        SectionHeader {
+            Layout.fillWidth: true
+            visible: recent.visible
+            text: l10n.browseRecentSection
+            color: theme.textSecondary
+        }
         Cards {
             id: recent
             objectName: "browse.launcher.recent"
@@ -98,10 +103,10 @@ Item {
             keyPrefix: "browse.launcher.recent."
         }
         RowLayout {
-            spacing: 6
+            spacing: 8
 
-            SectionHeader { text: l10n.browseAllDrivesSection }
-            SectionHeader { Layout.fillWidth: true; text: launcher.count; color: theme.textSecondary }
+            SectionHeader { text: l10n.browseAllDrivesSection; color: theme.textSecondary }
+            SectionHeader { Layout.fillWidth: true; text: launcher.count }
         }
         Cards {
             objectName: "browse.launcher.all"

@@ -26,6 +26,7 @@ RowLayout {
         Layout.leftMargin: 4
         Layout.rightMargin: 4
         implicitHeight: 20
+        color: theme.borderStrong
     }
 
     objectName: "browse.toolbar"

@@ -23,13 +23,13 @@ FocusScope {
         Rectangle {
             id: header
             width: parent.width
-            height: 44
+            height: 52
             color: theme.surface
 
             TsText {
                 anchors { fill: parent; leftMargin: 24; rightMargin: 24 }
                 text: l10n.loginHeader
-                textStyle: theme.titleSmall
+                textStyle: theme.titleMedium
                 Accessible.role: Accessible.Heading
             }
             Divider { anchors.bottom: parent.bottom; width: parent.width }
