@@ -85,7 +85,11 @@ void BrowseHost::requestBrowseOpen(const QString& driveGuid, bool lockPanel) {
 Task<> BrowseHost::ConsumeOpenRequest() {
   if (!pageShown.state() || open_request_.driveGuid.isEmpty()) co_return;
   const OpenRequest request = std::exchange(open_request_, OpenRequest());
-  co_await browser.controller.openDrive(request.driveGuid);
+  if (browser.controller.value().driveGuid == request.driveGuid) {
+    co_await browser.controller.refresh();  // Much may have been saved there since.
+  } else {
+    co_await browser.controller.openDrive(request.driveGuid);
+  }
   if (request.lockPanel && pageShown.state()) co_await browser.lockPanel.open();
 }
 

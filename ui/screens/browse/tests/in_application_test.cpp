@@ -23,6 +23,10 @@ TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
   first.Click("browse.launcher.card." + guid);
   first.DoubleClick("browse.row.docs");
   first.Wait("browse.row.docs/a.txt");
+  first.Click("shell.nav.drives");
+  WriteTree(folder.path(), {{"docs/b.txt", "b"}});
+  Root().links->open_in_browser(guid);
+  first.Wait("browse.row.docs/b.txt");
   Quit();
 
   ::test::Driver& second = StartSignedIn();
