@@ -33,7 +33,8 @@ class DriveApi : public OAuthService {
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
 
-  // drive_upload.cpp. Addresses the file by folder and name, and replaces one of that name.
+  // drive_upload.cpp. Addresses the file by folder and name, and replaces one of that name, unless
+  // Graph is told that the name must be new.
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
@@ -107,10 +108,11 @@ class DriveApi : public OAuthService {
   StatusHandlers Fills(const char* context, _FS_FILE_V2* record) const;
   AERROR Remember(AERROR result, const char* folder, const _FS_FILE_V2& record);
 
-  AERROR UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
-                          const StatusHandlers& stored);
+  // `refused`: the handlers of a refusal to replace a file; empty when it may be replaced.
+  AERROR UploadSimpleItem(const std::string& url, _UPLOADCTX& content, const StatusHandlers& stored,
+                          const StatusHandlers& refused);
   AERROR UploadLargeItem(const std::string& url, const UploadSession& session, PartUpload& parts,
-                         const StatusHandler& stored);
+                         const StatusHandler& stored, const StatusHandlers& refused);
   void CancelBrokenSession(const std::string& url);
 
   std::mutex sessions_mutex_;

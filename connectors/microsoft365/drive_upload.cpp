@@ -8,6 +8,7 @@ namespace {
 constexpr long long kGraphSessionsFrom = 4 << 20;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
 constexpr long kCancelTimeoutSeconds = 5;
+constexpr char kConflictBehavior[] = "@microsoft.graph.conflictBehavior";
 
 // The answer 202: the service has the piece and waits for more.
 AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
@@ -21,15 +22,20 @@ AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
   return parts.Accepted();
 }
 
+// The answer 409 about a name that must be new. Libraries have others, which may pass.
+AERROR OnConflict(const _CURLRTN& answer) {
+  const bool taken = ErrorTextAt(answer, "error/code") == "nameAlreadyExists";
+  return taken ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
+}
+
 }  // namespace
 
 DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const {
-  return {kGraphSessionsFrom, "createUploadSession",
-          JsonOf({{"@microsoft.graph.conflictBehavior", "replace"}})};
+  return {kGraphSessionsFrom, "createUploadSession", JsonOf({{kConflictBehavior, "replace"}})};
 }
 
 AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                        _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
     return refusal;
@@ -39,29 +45,37 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   const std::string url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(record->name) + ":/";
   const StatusHandlers stored = Fills(parent, record);
   CancelBrokenSession(url);  // if that could not be done at once
-  const UploadSession session = SessionFor(record->name);
+  UploadSession session = SessionFor(record->name);
+  StatusHandlers refused;
+  if (flag == UPLOAD_FLAG::kNewName && session.item.Find(kConflictBehavior)) {
+    session.item.Insert(kConflictBehavior, "fail");
+    refused = {{http::kConflict, OnConflict}};
+  }
   if (record->size < session.from_size) {
     _UPLOADCTX content(std::move(handle), source, 0, record->size);
-    return Remember(UploadSimpleItem(url, content, stored), parent, *record);
+    return Remember(UploadSimpleItem(url, content, stored, refused), parent, *record);
   }
   PartUpload parts(record->size, kPieceSize, std::move(handle), source);
-  return Remember(UploadLargeItem(url, session, parts, stored.at(http::k2xx)), parent, *record);
+  return Remember(UploadLargeItem(url, session, parts, stored.at(http::k2xx), refused), parent,
+                  *record);
 }
 
 AERROR DriveApi::UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
-                                  const StatusHandlers& stored) {
+                                  const StatusHandlers& stored, const StatusHandlers& refused) {
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(url + "content");
+    if (!refused.empty()) curl.AddQuery(kConflictBehavior, "fail");
     curl.SetRequest("PUT");
     curl.AddHeader("Content-Type", "application/octet-stream");  // libcurl would call it a form
     Sign(curl);
     return Send(curl, content);
   };
-  return Query("UploadSimpleItem", send, stored);
+  return Query("UploadSimpleItem", send, stored, refused);
 }
 
 AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& session,
-                                 PartUpload& parts, const StatusHandler& stored) {
+                                 PartUpload& parts, const StatusHandler& stored,
+                                 const StatusHandlers& refused) {
   std::string upload_url;
   const auto open = [&](CURLImpl& curl) {
     return SendJson(curl, "POST", url + session.action, JsonOf({{"item", session.item}}));
@@ -89,7 +103,7 @@ AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& se
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
-  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}});
+  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}}, refused);
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);

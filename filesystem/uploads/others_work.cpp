@@ -108,16 +108,18 @@ AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
 }
 
 bool FileUpload::IsNewToServer() {
-  return server().ids_are_paths && own_writes().has_new_name() && GetState() == FILE_STATE::NEW &&
-         !HasServerId() && !HasEverBegunPut();
+  return own_writes().has_new_name() && GetState() == FILE_STATE::NEW && !HasServerId() &&
+         !HasEverBegunPut();
 }
 
 // The server says so. But it may have been given this very file, and the connection have sent it
-// again when the answer was lost; and some servers refuse every new file that must be new.
+// again when the answer was lost; and some servers refuse every new file that must be new. Only
+// where ids are paths can that be looked up.
 bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol, ICacheIO& ours) {
   const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
   _FS_FILE_V2 found;
-  AERROR result = LookUpItem(protocol, id, transfer.item, &found);
+  AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
+                                         : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return false;
   if (result == AERROR::SUCCESS && found.size == transfer.item.size) {
     if (found.size == 0) return false;

@@ -72,6 +72,20 @@ TEST(MountedOneDrive, ChangesShowInWhatOthersShare) {
   ExpectChangesShow(storage, theirs, "Shared with me");
 }
 
+TEST(MountedOneDrive, ANewFileSparesAColleaguesThatIsNotReportedYet) {
+  test::OneDriveStorage storage;
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  EXPECT_EQ(test::Shell("ls '" + drive / "My Drive'").output, "");
+  storage.service().Script({.path = "/delta", .times = fake::kAlways}, fake::Fault::Status(500));
+  storage.service().tree().Put("new", "theirs");
+  test::WriteFile(drive / "My Drive/new", "mine");
+  service.AwaitUpload(drive / "My Drive/new");
+  service.Unmount(drive);
+  EXPECT_EQ(storage.service().tree().ContentOf("new"), "theirs");
+  EXPECT_EQ(test::KeptCopies("new"), std::vector<std::string>{"mine"});
+}
+
 }  // namespace
 
 CONNECTOR_CONFORMANCE(Row<SharePointStorage>("SharePoint"), Row<OneDriveStorage>("OneDrive"),

@@ -11,6 +11,7 @@ constexpr size_t kDefaultPageSize = 200;
 constexpr size_t kPieceUnit = 320 * 1024;
 constexpr char kRootId[] = "01ROOT";
 constexpr char kPermission[] = "tempauth=anyones-way-in";
+constexpr char kConflictBehavior[] = "@microsoft.graph.conflictBehavior";
 
 // Takes the text up to `separator`, or all of it, and the separator off the front of `text`.
 std::string TakeUntil(std::string& text, char separator) {
@@ -114,7 +115,10 @@ Response Drives::Serve(const std::string& drive_id, std::string path, const Requ
   const Address at = Resolve(drive_id, start, by_path ? TakeUntil(path, ':') : "");
   const std::string action = request.method + " " + path.substr(path.starts_with('/'));
 
-  if (action == "PUT content") return Store(at, request.body);
+  if (action == "PUT content") {
+    const bool refused = at.name.empty() && request.Query(kConflictBehavior) == "fail";
+    return refused ? Error(409, "nameAlreadyExists") : Store(at, request.body);
+  }
   if (action == "POST createUploadSession" || action == "POST upload.createSession") {
     return OpenSession(at, request);
   }
@@ -226,7 +230,9 @@ Response Drives::OpenSession(const Address& target, const Request& request) {
     return other.drive == target.drive && other.item.id == target.item.id &&
            Lower(other.name) == Lower(target.name);
   });
-  if (busy && drive_type_ != "personal") return Error(409, "nameAlreadyExists");
+  const bool refused =
+      target.name.empty() && request.BodyJson()["item"][kConflictBehavior] == "fail";
+  if (refused || (busy && drive_type_ != "personal")) return Error(409, "nameAlreadyExists");
   const std::string id = tree().NewId();
   sessions_.emplace(id, Session{target});
   return Response::Json(Object({{"uploadUrl", request.origin + "/upload/" + id + "?" + kPermission},

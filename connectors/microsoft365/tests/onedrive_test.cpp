@@ -150,6 +150,17 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
   EXPECT_TRUE(tree().ContentOf("large") == content);
 }
 
+TEST_F(OneDriveTest, AFileThatMustBeNewSparesWhatHasItsName) {
+  tree().Put("f", "theirs");
+  for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
+    Item file = Named("f");
+    EXPECT_NE(drive().Upload(Top(), &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+    EXPECT_EQ(tree().ContentOf("f"), "theirs");
+    file = Named("new" + std::to_string(data.size()));
+    EXPECT_EQ(drive().Upload(Top(), &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+  }
+}
+
 TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
   drive()->SetOpt("verbose", "on");
   drive().Content(drive().Put(Top(), "f", std::string(4 << 20, 'x')));
