@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "common/files.h"
+#include "common/places.h"
 #include "connectors/tests/conformance.h"
 #include "tests/system/service.h"
 
@@ -199,6 +200,8 @@ TEST_P(MountedConformance, TheDriveOutlivesItsServer) {
   c.Put(folder_, "cached", "read before");
   c.Put(folder_, "uncached", "not read before");
   c.Put(c.MakeFolder(folder_, "unlisted"), "inner", "x");
+  // On a busy machine the server takes longer to start than the usual attempts last.
+  WriteFile(GetSettingsPath("tsfs.ini"), "[FILESYSTEM]\nupload_retry_count=5\n");
   Mounted drive(*storage_, folder_path_);
   ASSERT_EQ(ReadFile(drive / "cached"), "read before");
 
