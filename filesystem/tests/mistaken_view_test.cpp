@@ -152,6 +152,15 @@ TEST_P(PathsForIds, AFileThatHasGrownIsNotReadCutToItsOldSize) {
   EXPECT_EQ(Sh("sleep 0.5; cat small/a"), "longer than before");
 }
 
+TEST_P(PathsForIds, AFolderThatWasReadLongAgoIsReadWithWhatOthersHavePutThere) {
+  server->Put("photos/a", "mine, ");
+  Mount({.ini = "fetch_list_async=300"});
+  Sh("ls photos");
+  server->Put("photos/b", "theirs");
+  server->Delay(Op::kList, std::chrono::milliseconds(100));
+  EXPECT_EQ(Sh("sleep 0.3; cat photos/*"), "mine, theirs");
+}
+
 TEST_P(PathsForIds, ANewNameInAnOverdueFolderWaitsForItsListing) {
   server->Put("one/a", "mine");
   server->Put("two/a", "mine");

@@ -105,16 +105,16 @@ void FolderListing::RelistIfDue(Lock& lock) {
   const _FS_SETTINGS settings = folder_.GetConfig();
   const auto age = platform::Now() - time_;
   const bool aged = age >= milliseconds(settings.fetchsync);
+  const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
   if (aged && (failed_ || owed_)) {
     StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
   } else if (folder_.HearsOfChanges()) {
     return;
-  } else if (!folder_.HasDriveFeature(FF_NO_DELAYED_LISTING)) {
-    if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
-  } else if (aged && folder_.server().ids_follow_names) {
-    StartListing(lock, Reason::kBackground);
-  } else if (aged) {
+  } else if (age >= milliseconds(settings.fetchasync) ||
+             (follows_closely && aged && !folder_.server().ids_follow_names)) {
     AwaitListing(lock, StartListing(lock, Reason::kWanted), kRelistPatience);
+  } else if (follows_closely && aged) {
+    StartListing(lock, Reason::kBackground);
   }
 }
 
