@@ -325,6 +325,23 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLeft) {
+  server->Put("edited", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat edited");
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 2);
+  Sh("for i in edited new; do echo mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("rm edited new");
+  for (const char* name : {"edited", "new"})
+    ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete, name) > 1; }));
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), Tree{});
+  EXPECT_THAT(ErrorsOf(), IsEmpty());
+}
+
 TEST_P(Queued, DeletesAndRenamesThatAnUnmountCanNotWaitForAreTold) {
   for (const char* name : {"a", "b"}) server->Put(name, "x");
   Mount({.ini = "upload_drain_timeout=200"});
