@@ -215,21 +215,24 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedInTheOutageBeforeIt) {
   EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
 }
 
-// As SFTP and FTP servers do when the line breaks before the first byte.
-TEST_P(LateUpload, FollowsAnAttemptThatHasOnlyEmptiedTheFile) {
-  server->Put("plan", "old");
+// The server's clock is ahead, so the times don't tell whose work it is.
+TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
+  const Tree ours = {{"complete", Document(1)}, {"cut", Document(2)}, {"emptied", Document(3)}};
+  for (const auto& [name, content] : ours) server->Put(name, "old");
   server->SetWritesInPlace(true);
-  Mount();
-  Sh("cat plan");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *");
   server->SetReporting(false);
   server->LetTimePass(1h);
-  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED);
-  Sh("echo mine > plan");
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "complete");
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, "cut");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, 1, "emptied");
+  for (const auto& [name, content] : ours) WriteFile(drive / name, content);
   ASSERT_TRUE(drive.Settle());
-  ASSERT_EQ(server->ContentOf("plan"), "");
-  EXPECT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("plan"), "mine\n");
+  ASSERT_EQ(server->ContentOf("emptied"), "");
+  for (const auto& [name, content] : ours)
+    EXPECT_EQ(drive->UploadCacheRetry(name.c_str()), AERROR::SUCCESS);
+  ExpectEverywhere(ours);
 }
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {

@@ -170,7 +170,9 @@ class FileUpload : public FileCache,
   // Whether the next upload is the first of a file whose name nothing should have.
   bool IsNewToServer();
   // After a refusal of that upload.
-  bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol, ICacheIO& ours);
+  bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol);
+  bool IsOwnWork(const Transfer& transfer, IProtocol_V2& protocol, const std::string& id,
+                 const _FS_FILE_V2& found);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

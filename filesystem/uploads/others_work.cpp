@@ -9,6 +9,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
@@ -91,20 +92,35 @@ AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
   const AERROR result = LookUpItem(*protocol, id, transfer.item, &found, &transfer.message);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  if (found.size == 0) return AERROR::SUCCESS;  // Perhaps an attempt of ours has emptied it.
   // A rename of ours may have given the server's copy a new time.
   const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
     return found.size == data.server_size &&
            (new_times || SameServerTime(found.mtime, data.server_mtime));
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
-  if (known || saved <= own_writes().unsent_since()) return AERROR::SUCCESS;
+  if (known || saved <= own_writes().unsent_since() || IsOwnWork(transfer, *protocol, id, found)) {
+    return AERROR::SUCCESS;
+  }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
          "overwriting it",
          transfer.path.c_str());
   transfer.message = "Somebody else has saved this file meanwhile.";
   return AERROR::ALREADY_EXISTS;
+}
+
+// Whether the server's file is what the upload sends, or what an attempt has left of it. The times
+// don't tell that where the server's clock is wrong.
+bool FileUpload::IsOwnWork(const Transfer& transfer, IProtocol_V2& protocol, const std::string& id,
+                           const _FS_FILE_V2& found) {
+  if (found.size == 0) return true;
+  const bool may_be_part = server().writes_in_place && found.size < transfer.item.size;
+  if (found.size != transfer.item.size && !may_be_part) return false;
+  PreventTimeoutCacheIO ours(GetCacheObject(), transfer.service, GetConfig());
+  Comparison comparison(ours, transfer);
+  return CallProtocol(protocol, nullptr, [&](char** msg) {
+           return protocol.Read(id.c_str(), 0, found.size, transfer.handle, &comparison, msg);
+         }) == AERROR::SUCCESS;
 }
 
 bool FileUpload::IsNewToServer() {
@@ -115,20 +131,13 @@ bool FileUpload::IsNewToServer() {
 // The server says so. But it may have been given this very file, and the connection have sent it
 // again when the answer was lost; and some servers refuse every new file that must be new. Only
 // where ids are paths can that be looked up.
-bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol, ICacheIO& ours) {
+bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol) {
   const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
   _FS_FILE_V2 found;
-  AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
-                                         : AERROR::NOT_SUPPORTED;
+  const AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
+                                               : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return false;
-  if (result == AERROR::SUCCESS && found.size == transfer.item.size) {
-    if (found.size == 0) return false;
-    Comparison comparison(ours, transfer);
-    result = CallProtocol(protocol, nullptr, [&](char** msg) {
-      return protocol.Read(id.c_str(), 0, found.size, transfer.handle, &comparison, msg);
-    });
-    if (result == AERROR::SUCCESS) return false;
-  }
+  if (result == AERROR::SUCCESS && IsOwnWork(transfer, protocol, id, found)) return false;
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
          transfer.path.c_str());

@@ -176,7 +176,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
   };
   AERROR result = send(transfer.is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
   if (transfer.is_new && result == AERROR::ALREADY_EXISTS &&
-      !IsNameTakenByOthers(transfer, protocol, source)) {
+      !IsNameTakenByOthers(transfer, protocol)) {
     result = send(UPLOAD_FLAG::kFileSystem);
   }
 
