@@ -43,7 +43,7 @@ class UploadPopupTest : public testing::Test {
   static std::string Popups() {
     return Trimmed(Shell("pgrep -f 'Tessara3 --upload-popu[p]'").output);
   }
-  // It hears only of what happens after its start.
+  // The pop-up hears only of what happens after its start; that may be news of the first file too.
   void StartRun() {
     server_.Freeze();
     WriteFile(drive_ + "/first", "x");
@@ -76,7 +76,6 @@ class UploadPopupTest : public testing::Test {
 
 TEST_F(UploadPopupTest, OneServesARunWithoutTakingTheFocusAndEndsWithItsLastRow) {
   ASSERT_NO_FATAL_FAILURE(StartRun());
-  EXPECT_EQ(PopupWindow(), "");
   ASSERT_TRUE(ShowsRows(7, 440));
   EXPECT_EQ(Popups(), std::to_string(pid_));
   EXPECT_EQ(desktop_.Do("getactivewindow"), main_window_);
