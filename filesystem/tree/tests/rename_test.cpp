@@ -131,6 +131,22 @@ TEST_P(Rename, AReaderOfTheReplacedFileReadsOn) {
   EXPECT_EQ(ReadFile(drive / "doc"), "new");
 }
 
+TEST_P(Rename, AFileThatIsBeingReplacedCanBeRead) {
+  server->Put("doc", "old");
+  server->Put("new", "newer");
+  Mount();
+  Sh("ls -l");
+  const auto move = server->HoldAnswer(Op::kMove, "new", 1);
+  auto replaced = std::async([&] { return Move("new", "doc"); });
+  ASSERT_TRUE(move->WaitForArrival());
+  auto content = std::async([&] { return ReadFile(drive / "doc"); });
+  content.wait_for(100ms);
+  move->Open();
+  EXPECT_EQ(replaced.get(), 0);
+  EXPECT_THAT(content.get(), testing::AnyOf("old", "newer"));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
   const Tree before = {{"doc", "old"}, {"new", "other"}};
   for (const auto& [path, content] : before) server->Put(path, content);

@@ -43,6 +43,8 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
     if (target.path.empty()) return -ENOENT;
     return operations_.Open(target.path, TranslateOpenFlags(info->flags), &file);
   });
+  // A rename onto the name that hasn't met this handle would leave it nothing to read.
+  inodes_.WaitWhileBeingTaken(inode);
   if (result < 0) return request.Finish(LookAgainIfMissing(result));
 
   const std::optional<InodeTable::KernelCopy> copy = inodes_.Opened(inode, file);

@@ -108,7 +108,7 @@ void InodeTable::NoteAttributes(InodeId id, const struct stat& attributes) {
 std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const OpenedFile& file) {
   std::lock_guard lock(mutex_);
   Inode* inode = Find(id);
-  if (!inode) return std::nullopt;
+  if (!inode || inode->folder == 0) return std::nullopt;
   if (inode->file != file.attributes.st_ino && !inode->handles.empty()) return std::nullopt;
   // No notice corrects the size by which the kernel reads: it would go on to the old end, and show
   // zeros there. Only its own look-up does.
@@ -212,6 +212,10 @@ void InodeTable::EndChange(const NameChange& change) {
 
 bool InodeTable::IsBeingTaken(InodeId id, std::string_view name) const {
   std::lock_guard lock(mutex_);
+  return IsBeingTakenLocked(id, name);
+}
+
+bool InodeTable::IsBeingTakenLocked(InodeId id, std::string_view name) const {
   if (name.empty()) {
     const Inode* inode = Find(id);
     if (!inode || inode->folder == 0) return false;
@@ -222,6 +226,11 @@ bool InodeTable::IsBeingTaken(InodeId id, std::string_view name) const {
   return std::ranges::any_of(changes_, [&](const NameChange* change) {
     return !change->new_name.empty() && NameKey(change->new_folder, change->new_name) == key;
   });
+}
+
+bool InodeTable::WaitWhileBeingTaken(InodeId id) const {
+  std::unique_lock lock(mutex_);
+  return Wait(lock, [&] { return !IsBeingTakenLocked(id, {}); });
 }
 
 bool InodeTable::WaitForRenames(InodeId id) const {

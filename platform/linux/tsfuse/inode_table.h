@@ -55,8 +55,8 @@ class InodeTable {
     bool attributes_valid;
   };
   // Enters the handle and says what the kernel may keep. Nothing when the kernel must look the name
-  // up again first: the file has become shorter, or the name means another one while the old one is
-  // still open, and the two must not share their pages.
+  // up again first: the file has lost its name or become shorter, or the name means another one
+  // while the old one is still open, and the two must not share their pages.
   std::optional<KernelCopy> Opened(InodeId id, const OpenedFile& file);
   void Closed(InodeId id, Handle handle);
 
@@ -81,6 +81,7 @@ class InodeTable {
   void EndChange(const NameChange& change);
   // Whether a rename is just giving this name to another item; without a name, the inode's own.
   bool IsBeingTaken(InodeId id, std::string_view name = {}) const;
+  bool WaitWhileBeingTaken(InodeId id) const;  // False when interrupted.
   // Waits while the inode or a folder above it is being renamed; false when interrupted.
   bool WaitForRenames(InodeId id) const;
 
@@ -118,6 +119,7 @@ class InodeTable {
   const Inode* Find(InodeId id) const;
   Inode* Find(const NameKey& key, std::string_view name);
   bool IsRenamingAtOrAbove(InodeId id) const;
+  bool IsBeingTakenLocked(InodeId id, std::string_view name) const;
   bool LiesIn(InodeId id, InodeId folder) const;  // Or is it.
   template <class Predicate>
   bool Wait(std::unique_lock<std::mutex>& lock, Predicate done) const;
