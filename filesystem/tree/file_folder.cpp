@@ -73,6 +73,9 @@ AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<F
   const AERROR listed = FetchList(false);
   tree_->list_ahead.EndRead(*this);
   if (listed != AERROR::SUCCESS) return listed;
+  const Nodes entries = SnapshotChildren();
+  // A rename above has put another node in its place, which the caller finds under the new path.
+  if (GetState() == FILE_STATE::DELETE_PENDING) return AERROR::FILE_NOT_FOUND;
   listing().NoteReadByProgram();
 
   const auto fill = [&](File& node, const std::string& name) {
@@ -84,7 +87,7 @@ AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<F
   };
   const auto parent = GetParent();
   if (!fill(*this, ".") || (above && !fill(*above, ".."))) return AERROR::SUCCESS;
-  for (const auto& child : SnapshotChildren()) {
+  for (const auto& child : entries) {
     const std::string name = child->SnapshotFilename();
     if (!parent && IsHiddenMountPath(NameKey(name))) continue;
     if (!fill(*child, name)) break;

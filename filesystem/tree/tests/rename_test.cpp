@@ -405,6 +405,20 @@ TEST_P(Rename, ALookIntoAFolderThatIsBeingRenamedWaits) {
   ExpectEverywhere({{"papers/", ""}, {"papers/sub/", ""}, {"papers/sub/a", "text"}});
 }
 
+TEST_P(Rename, AFolderThatIsBeingRenamedIsNotReadAsEmpty) {
+  server->Put("docs/sub/a", "text");
+  Mount();
+  const OpenFile sub(drive / "docs/sub", O_DIRECTORY);
+  const auto gate = server->HoldAnswer(Op::kMove, "docs", 1);
+  auto renamed = std::async([&] { return Move("docs", "papers"); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  auto names = std::async([&] { return Names("/proc/self/fd/" + std::to_string(sub.fd())); });
+  names.wait_for(100ms);
+  gate->Open();
+  EXPECT_EQ(renamed.get(), 0);
+  EXPECT_THAT(names.get(), ElementsAre("a"));
+}
+
 TEST_P(Rename, AFolderWaitsForADeleteThatIsUnderWayInIt) {
   server->MakeFolder("docs/one/gone");
   Mount();
