@@ -200,7 +200,7 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedInTheOutageBeforeIt) {
   Mount();
   Sh("cat *");
   server->SetReporting(false);
-  platform::AdvanceClockForTest(1h);
+  platform::AdvanceClockForTest(1min);
   server->Put("edited", "theirs");
   server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
   Sh("for i in edited ours; do echo mine > $i; done");

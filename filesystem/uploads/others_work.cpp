@@ -18,6 +18,7 @@ namespace {
 
 // The server may still store what a failed attempt has sent, and its clock may be ahead of ours.
 constexpr std::chrono::seconds kOwnLeftovers{120};
+constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sent nothing.
 
 // Ends a download at the first piece that differs from what an upload sends.
 class Comparison final : public IFetchCallback {
@@ -53,7 +54,7 @@ void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result,
                                std::chrono::nanoseconds slept) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
-  if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kOwnLeftovers);
+  if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kClockTolerance);
   const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(slept);
   own_writes().NoteUnsent(time(nullptr) + since.count());
 }
