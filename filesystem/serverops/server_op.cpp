@@ -173,7 +173,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
   while (!run.Try("B-PATHOP DELETE", "")) {
     if (!run.PrepareNext()) return run.result();
     // A colleague may have worked while the server was out of reach from here.
-    if (run.lookup() != AERROR::SUCCESS && IsAnotherVersion(protocol, item)) {
+    if (IsAnotherVersion(protocol, item)) {
       TS_LOG(WARNING, kLogFileSystem,
              "B-PATHOP DELETE GIVEN UP -- %s has been saved by somebody else meanwhile",
              item.id.c_str());

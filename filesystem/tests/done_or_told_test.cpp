@@ -342,6 +342,18 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLef
   EXPECT_THAT(ErrorsOf(), IsEmpty());
 }
 
+TEST_P(Queued, ADeleteThatFailsJustBeforeAnOutageEndsSparesWhatAColleagueHasSavedInIt) {
+  server->Put("report", "old");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::SizeIs(1));
+  server->Put("report", "a colleague's");
+  server->Fail(Op::kDelete, AERROR::TIMEDOUT);
+  EXPECT_EQ(Unlink("report"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"report", "a colleague's"}}));
+  EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
 TEST_P(Queued, DeletesAndRenamesThatAnUnmountCanNotWaitForAreTold) {
   for (const char* name : {"a", "b"}) server->Put(name, "x");
   Mount({.ini = "upload_drain_timeout=200"});
