@@ -123,6 +123,12 @@ platform::TimePoint FileBase::LastUpdateTime() const {
   return updated_at_;
 }
 
+void FileBase::AdoptUpdateTime(const FileBase& other) {
+  const platform::TimePoint time = other.LastUpdateTime();
+  std::lock_guard lock(update_lock_);
+  updated_at_ = time;
+}
+
 bool FileBase::IsRecordOld() {
   const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
   std::lock_guard lock(update_lock_);

@@ -57,6 +57,8 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // When the record last came from the server.
   platform::TimePoint LastUpdateTime() const;
+  // The record is now about the server's item of the other node.
+  void AdoptUpdateTime(const FileBase& other);
   // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
   bool IsRecordOld();
   // Whether the server is known to leave a file's time alone when it is moved.

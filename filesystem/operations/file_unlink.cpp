@@ -76,7 +76,12 @@ AERROR FileOperation::unlink(IExportService* service) {
 
   std::string message;
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
-  if (result == AERROR::SUCCESS && !local_only && !IsItemElsewhere()) {
+  const bool on_server = !local_only && !IsItemElsewhere();
+  if (result == AERROR::SUCCESS && on_server &&
+      CheckOthersWorkThere(&message) == AERROR::ALREADY_EXISTS) {
+    result = AERROR::ALREADY_EXISTS;  // The user has not seen that version.
+  }
+  if (result == AERROR::SUCCESS && on_server) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
                         : DeleteFileOnServer(protocol, copy, &message);
   }

@@ -195,24 +195,76 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceTheOutageBegan) {
   EXPECT_EQ(server->ContentOf("edited"), "both");
 }
 
+// As editors save: the new version is a file of its own first.
+TEST_P(LateUpload, SparesItAlsoWhenTheNextSaveRenamesFiles) {
+  for (const char* name : {"aside", "replaced", "late", "ours"}) server->Put(name, "old");
+  Mount();
+  Sh("cat *");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in aside replaced late ours x; do echo mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  for (const char* name : {"aside", "replaced", "late"}) server->Put(name, "theirs");
+  EXPECT_EQ(Rename("x", "late"), 0);
+  server->Heal();
+
+  Sh("echo again > new; echo again > y");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Rename("new", "replaced"), EEXIST);
+  EXPECT_EQ(Rename("aside", "aside~"), EEXIST);
+  EXPECT_EQ(Unlink("aside"), EEXIST);
+  EXPECT_EQ(Rename("y", "ours"), 0);
+  EXPECT_EQ(drive->UploadCacheRetry("late"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"aside", "theirs"},
+                                     {"late", "theirs"},
+                                     {"new", "again\n"},
+                                     {"ours", "again\n"},
+                                     {"replaced", "theirs"}}));
+  EXPECT_EQ(ReadFile(drive / "late"), "mine\n");
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedInTheOutageBeforeIt) {
-  for (const char* name : {"edited", "ours"}) server->Put(name, "old");
+  for (const char* name : {"edited", "replaced", "ours", "ours, replaced"})
+    server->Put(name, "old");
   Mount();
   Sh("cat *");
   server->SetReporting(false);
   platform::AdvanceClockForTest(1min);
-  server->Put("edited", "theirs");
+  for (const char* name : {"edited", "replaced"}) server->Put(name, "theirs");
   server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
-  Sh("for i in edited ours; do echo mine > $i; done");
+  Sh("for i in edited ours x y; do echo mine > $i; done; mv x replaced; mv y 'ours, replaced'");
   ASSERT_TRUE(drive.Settle());
   server->Heal();
 
-  for (const char* name : {"edited", "ours"})
+  for (const char* name : {"edited", "replaced", "ours", "ours, replaced"})
     EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"}, {"ours", "mine\n"}}));
-  EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
-  EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"},
+                                     {"ours", "mine\n"},
+                                     {"ours, replaced", "mine\n"},
+                                     {"replaced", "theirs"}}));
+  for (const char* name : {"edited", "replaced"}) {
+    EXPECT_EQ(ReadFile(drive / name), "mine\n");
+    EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS);
+  }
+}
+
+// The server's clock is ahead, so the time of the first save says nothing.
+TEST_P(LateUpload, FollowsAnEarlierSaveThatRenamedAFileToo) {
+  server->Put("document", "old");
+  Mount();
+  Sh("cat *");
+  server->LetTimePass(1h);
+  Sh("echo first > x; mv x document");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("echo second > x; mv x document");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  EXPECT_EQ(drive->UploadCacheRetry("document"), AERROR::SUCCESS);
+  ExpectEverywhere({{"document", "second\n"}});
 }
 
 // The server's clock is ahead, so the times don't tell whose work it is.

@@ -96,6 +96,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
+  if (result == AERROR::SUCCESS && route == Route::kDirect) result = CheckOthersWork();
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
   const auto filter = node_->GetFSFilter();
   const bool to_send = takes_over || (node_->IsOfflineOnly() && filter &&
@@ -179,6 +180,17 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
   if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
   return IsNotFound(found) ? AERROR::SUCCESS : found;
+}
+
+AERROR NodeMove::CheckOthersWork() {
+  for (const auto& file : {node_, replaced_}) {
+    std::string message;
+    const AERROR result = file ? file->CheckOthersWorkThere(&message) : AERROR::SUCCESS;
+    if (result == AERROR::SUCCESS) continue;
+    file->ReportError(FS_EVENT::kRename, result, message);
+    return result;
+  }
+  return AERROR::SUCCESS;
 }
 
 AERROR NodeMove::Follow(Route route) {
@@ -273,7 +285,9 @@ void NodeMove::TakeOverReplacedItem() {
     data.ctx = target.ctx;
     data.parents = target.parents;
     data.server_size = 0;  // None of its bytes are this file's.
+    data.server_mtime = target.server_mtime;
   });
+  node_->TakeOverLastWord(*replaced_);
   node_->SetServerId(target.id);
   TS_LOG(MESSAGE, kLogFileSystem,
          "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "

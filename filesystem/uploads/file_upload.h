@@ -69,6 +69,12 @@ class FileUpload : public FileCache,
     return CountExcept(processes);
   }
   void AbortUploads() { jobs().AbortUploads(); }
+  // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when an upload has failed
+  // and somebody else has saved the file since.
+  AERROR CheckOthersWorkThere(std::string* message);
+  // The file is about to be sent in place of that one: what the server last told of that one, and
+  // when, is what a colleague's save is known by.
+  void TakeOverLastWord(FileUpload& replaced);
 
   // Also removes the record of unsent content.
   void SetUnmodified() {
@@ -166,13 +172,14 @@ class FileUpload : public FileCache,
   void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
-  AERROR CheckServerVersion(Transfer& transfer);
+  AERROR CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
+                            const std::shared_ptr<_FS_HANDLE>& handle, std::string* message);
   // Whether the next upload is the first of a file whose name nothing should have.
   bool IsNewToServer();
   // After a refusal of that upload.
   bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol);
-  bool IsOwnWork(const Transfer& transfer, IProtocol_V2& protocol, const std::string& id,
-                 const _FS_FILE_V2& found);
+  bool IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                 long long size, const std::shared_ptr<_FS_HANDLE>& handle);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

@@ -23,13 +23,14 @@ constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sen
 // Ends a download at the first piece that differs from what an upload sends.
 class Comparison final : public IFetchCallback {
  public:
-  Comparison(ICacheIO& ours, const Transfer& transfer) : ours_(ours), transfer_(transfer) {}
+  Comparison(ICacheIO& ours, std::shared_ptr<_FS_HANDLE> handle, long long size)
+      : ours_(ours), handle_(std::move(handle)), size_(size) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     buffer_.resize(length);
     _READDATA read = {.buffer = buffer_.data(), .offset = offset, .length = length};
-    read.handle = transfer_.handle;
-    read.file_size = transfer_.item.size;
+    read.handle = handle_;
+    read.file_size = size_;
     if (const AERROR result = ours_.Read(&read)) return result;
     if (read.done != length || memcmp(buffer_.data(), data, length) != 0) return AERROR::CANCEL;
     if (written) *written = length;
@@ -38,7 +39,8 @@ class Comparison final : public IFetchCallback {
 
  private:
   ICacheIO& ours_;
-  const Transfer& transfer_;
+  const std::shared_ptr<_FS_HANDLE> handle_;
+  const long long size_;
   std::string buffer_;
 };
 
@@ -68,6 +70,13 @@ void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
   own_writes().NoteUnsent(time(nullptr) - (age - tolerance).count());
 }
 
+void FileUpload::TakeOverLastWord(FileUpload& replaced) {
+  AdoptUpdateTime(replaced);
+  const bool overdue = own_writes().unsent_since() != 0;
+  own_writes().NoteUnsent(replaced.own_writes().unsent_since());
+  if (overdue) NoteUnsentSinceLastWord(kClockTolerance);
+}
+
 AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
   if (IsUnlinked()) return AERROR::SUCCESS;
   IFileSystemInternal& file_system = *GetFileSystem();
@@ -80,47 +89,57 @@ AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
     transfer.message = "Locked by " + *holder;
     return AERROR::ACCESS_DENIED;
   }
-  return own_writes().unsent_since() == 0 ? AERROR::SUCCESS : CheckServerVersion(transfer);
-}
-
-AERROR FileUpload::CheckServerVersion(Transfer& transfer) {
-  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   std::string id = transfer.server_id;
   if (id.empty() && server().ids_are_paths) id = JoinPath(transfer.parent_id, transfer.item.name);
-  if (!protocol || id.empty()) return AERROR::SUCCESS;
+  return CheckServerVersion(id, transfer.item, transfer.handle, &transfer.message);
+}
+
+AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
+  return HasServerId() ? CheckServerVersion(BuildServerId(), SnapshotData(), NewHandle(), message)
+                       : AERROR::SUCCESS;
+}
+
+AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
+                                      const std::shared_ptr<_FS_HANDLE>& handle,
+                                      std::string* message) {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (own_writes().unsent_since() == 0 || !protocol || id.empty()) return AERROR::SUCCESS;
 
   _FS_FILE_V2 found;
-  const AERROR result = LookUpItem(*protocol, id, transfer.item, &found, &transfer.message);
+  const AERROR result = LookUpItem(*protocol, id, ours, &found, message);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  // A rename of ours may have given the server's copy a new time.
+  // A rename of ours may have given the server's copy a new time. A file that replaces another
+  // knows only that one's time.
   const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
-    return found.size == data.server_size &&
-           (new_times || SameServerTime(found.mtime, data.server_mtime));
+    const bool same_time = SameServerTime(found.mtime, data.server_mtime);
+    return found.size == data.server_size ? same_time || new_times
+                                          : same_time && data.server_size == 0;
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
-  if (known || saved <= own_writes().unsent_since() || IsOwnWork(transfer, *protocol, id, found)) {
+  if (known || saved <= own_writes().unsent_since() ||
+      IsOwnWork(*protocol, id, found, ours.size, handle)) {
     return AERROR::SUCCESS;
   }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
          "overwriting it",
-         transfer.path.c_str());
-  transfer.message = "Somebody else has saved this file meanwhile.";
+         BuildPath('/').c_str());
+  *message = "Somebody else has saved this file meanwhile.";
   return AERROR::ALREADY_EXISTS;
 }
 
-// Whether the server's file is what the upload sends, or what an attempt has left of it. The times
-// don't tell that where the server's clock is wrong.
-bool FileUpload::IsOwnWork(const Transfer& transfer, IProtocol_V2& protocol, const std::string& id,
-                           const _FS_FILE_V2& found) {
+// Whether the server's file is what an upload would send, or what an attempt has left of it. The
+// times don't tell that where the server's clock is wrong.
+bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                           long long size, const std::shared_ptr<_FS_HANDLE>& handle) {
   if (found.size == 0) return true;
-  const bool may_be_part = server().writes_in_place && found.size < transfer.item.size;
-  if (found.size != transfer.item.size && !may_be_part) return false;
-  PreventTimeoutCacheIO ours(GetCacheObject(), transfer.service, GetConfig());
-  Comparison comparison(ours, transfer);
+  const bool may_be_part = server().writes_in_place && found.size < size;
+  if (found.size != size && !may_be_part) return false;
+  PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
+  Comparison comparison(ours, handle, size);
   return CallProtocol(protocol, nullptr, [&](char** msg) {
-           return protocol.Read(id.c_str(), 0, found.size, transfer.handle, &comparison, msg);
+           return protocol.Read(id.c_str(), 0, found.size, handle, &comparison, msg);
          }) == AERROR::SUCCESS;
 }
 
@@ -138,7 +157,10 @@ bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol)
   const AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
                                                : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return false;
-  if (result == AERROR::SUCCESS && IsOwnWork(transfer, protocol, id, found)) return false;
+  if (result == AERROR::SUCCESS &&
+      IsOwnWork(protocol, id, found, transfer.item.size, transfer.handle)) {
+    return false;
+  }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
          transfer.path.c_str());
