@@ -327,6 +327,8 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
     updated_at_ = platform::TimePoint::min();
   } else if (!IsModified()) {  // Local changes have times of their own, which they take along.
     TakeTimesLocked(moved);
+  } else if (!moved.mtime.empty()) {
+    Record().server_mtime = moved.mtime;  // So that it isn't taken for somebody else's save.
   }
 }
 

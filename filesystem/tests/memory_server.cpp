@@ -302,6 +302,7 @@ AERROR MemoryServer::MoveOnServer(const std::string& id,
     if (to.starts_with(*from + "/")) return AERROR::INVALID_NAME;
     if (to != *from && items_.contains(to) && !moves_overwrite_) return AERROR::ALREADY_EXISTS;
     Relocate(*from, to, own_changes_);
+    if (moves_give_new_times_) items_[to].modified = time(nullptr) + clock_ahead_;
     *rec = Describe(to);
     return AERROR::SUCCESS;
   });

@@ -267,6 +267,22 @@ TEST_P(LateUpload, FollowsAnEarlierSaveThatRenamedAFileToo) {
   ExpectEverywhere({{"document", "second\n"}});
 }
 
+// Some services give a file that they rename a new time.
+TEST_P(LateUpload, FollowsItsFileUnderANewName) {
+  server->Put("draft", "old");
+  Mount();
+  Sh("cat draft");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("echo mine > x; mv x draft");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  server->LetTimePass(1h);
+  server->SetMovesGiveNewTimes(!Has(kFeaturePathIds));
+  EXPECT_EQ(Rename("draft", "final"), 0);
+  EXPECT_EQ(drive->UploadCacheRetry("final"), AERROR::SUCCESS);
+  ExpectEverywhere({{"final", "mine\n"}});
+}
+
 // The server's clock is ahead, so the times don't tell whose work it is.
 TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
   const Tree ours = {{"complete", Document(1)}, {"cut", Document(2)}, {"emptied", Document(3)}};
