@@ -161,6 +161,18 @@ TEST_P(PathsForIds, AFolderThatWasReadLongAgoIsReadWithWhatOthersHavePutThere) {
   EXPECT_EQ(Sh("sleep 0.3; cat photos/*"), "mine, theirs");
 }
 
+TEST_P(PathsForIds, AWalkThroughFoldersThatWereReadLongAgoFindsWhatOthersHavePutThere) {
+  for (const std::string name : {"1", "2", "3", "4", "5", "6"}) server->Put(name + "/a", "mine");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300\nfetch_list_async=300"});
+  const std::string old = Sh("find . -type f");
+  for (const std::string name : {"1", "2", "3", "4", "5", "6"}) server->Put(name + "/b", "theirs");
+  server->OnCall(Op::kList, [](const Call& call) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(call.path > "3" ? 300 : 50));
+    return AERROR::SUCCESS;
+  });
+  EXPECT_EQ(Sh("sleep 1.5; find . -type f | wc -l"), "12\n") << old;
+}
+
 TEST_P(PathsForIds, ANewNameInAnOverdueFolderWaitsForItsListing) {
   server->Put("one/a", "mine");
   server->Put("two/a", "mine");

@@ -101,21 +101,30 @@ AERROR FolderListing::Fetch(bool force) {
 }
 
 void FolderListing::RelistIfDue(Lock& lock) {
-  if (closing_ || job_ || uploads_ > 0) return;
+  if (closing_ || uploads_ > 0) return;
   const _FS_SETTINGS settings = folder_.GetConfig();
   const auto age = platform::Now() - time_;
   const bool aged = age >= milliseconds(settings.fetchsync);
   const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
   if (aged && (failed_ || owed_)) {
-    StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
+    if (!job_) StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
   } else if (folder_.HearsOfChanges()) {
     return;
   } else if (age >= milliseconds(settings.fetchasync) ||
              (follows_closely && aged && !folder_.server().ids_follow_names)) {
-    AwaitListing(lock, StartListing(lock, Reason::kWanted), kRelistPatience);
-  } else if (follows_closely && aged) {
+    if (!job_) StartListing(lock, Reason::kWanted);
+    AwaitNews(lock);
+  } else if (follows_closely && aged && !job_) {
     StartListing(lock, Reason::kBackground);
   }
+}
+
+// All who come while a listing runs wait together, or a dead server would hold up each of them.
+void FolderListing::AwaitNews(Lock& lock) {
+  const std::shared_ptr<FindFiles> job = job_;
+  if (!job) return;
+  const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
+  if (left.count() > 0) AwaitListing(lock, job, left);
 }
 
 void FolderListing::Refresh() {
@@ -224,10 +233,7 @@ void FolderListing::AwaitUploads(milliseconds limit) {
 void FolderListing::AwaitRunningListing() {
   if (!folder_.server().ids_are_paths) return;
   std::unique_lock lock(lock_);
-  const std::shared_ptr<FindFiles> job = job_;
-  if (!job) return;
-  const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
-  if (left.count() > 0) AwaitListing(lock, job, left);
+  AwaitNews(lock);
 }
 
 bool FolderListing::HasHiddenTwin(const std::string& name) {

@@ -91,6 +91,7 @@ class FolderListing {
   std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
   bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
   void RelistIfDue(Lock& lock);
+  void AwaitNews(Lock& lock);
 
   File& folder_;
   std::mutex lock_;  // Guards all that follows, and the outcome of `job_`.
