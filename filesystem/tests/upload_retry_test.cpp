@@ -169,6 +169,20 @@ TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   }));
 }
 
+TEST_P(UploadRetry, AFileThatAnOutageHasDelayedIsReadAsAColleagueHasSavedItSince) {
+  server->Put("a", "old");
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED);
+  Mount({.ini = "upload_retry_count=0"});
+  WriteFile(drive / "a", "first");
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "a", "the second");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("a", "a colleague's");
+  platform::AdvanceClockForTest(10s);
+  EXPECT_EQ(ReadFile(drive / "a"), "a colleague's");
+}
+
 TEST_P(UploadRetry, AFullCacheDiskFailsTheWriteAndLeavesNoTail) {
   Mount();
   OpenFile file(drive / "a", O_WRONLY | O_CREAT);

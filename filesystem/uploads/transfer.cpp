@@ -187,7 +187,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     if (follows_failure) {
       WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
     }
-  } else if (result != AERROR::SUCCESS && server().writes_in_place) {
+  } else if (result != AERROR::SUCCESS && server().writes_in_place && !transfer.HasSentNothing()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
