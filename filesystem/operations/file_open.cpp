@@ -20,7 +20,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     lock.unlock();
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
-    AwaitOpenLookup();
+    if (!AwaitOpenLookup()) NoteUnconfirmedVersion();
   }
   if (IsDiscardDeferred()) ReinitializeCache(false);
 
@@ -72,16 +72,24 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(*result));
+  NoteUnconfirmedVersion();
   *confirmed = false;
   return AERROR::SUCCESS;
 }
 
-void FileOperation::AwaitOpenLookup() {
-  if (!use_.Find()) return;
+bool FileOperation::AwaitOpenLookup() {
+  if (!use_.Find()) return true;
   std::unique_lock lock(use().open_lock);
   const std::shared_ptr<OpenLookup> lookup = use().open_lookup.lock();
+  const bool asked_again = lookup != use().lookup;
   lock.unlock();
-  if (lookup) lookup->Await(OpenLookup::kPatience);
+  const auto is_answered = [](OpenLookup& question) {
+    const std::optional<AERROR> result = question.Await(OpenLookup::kPatience);
+    return result && (*result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result));
+  };
+  if (!lookup || is_answered(*lookup)) return true;
+  // An editor looks at the file's time before it saves. It must learn then of a newer version.
+  return !asked_again && IsLookupDue(false) && is_answered(*StartLookup(kNoTimeLimit));
 }
 
 bool FileOperation::IsOpenLookupPending(const _FS_HANDLE_EXT& handle) {

@@ -28,8 +28,9 @@ class FileOperation : public FileUpload {
   // `mode` is 'r' or 'w'. The handle goes back through Cleanup.
   AERROR Open(char mode, const std::string& process, std::shared_ptr<_FS_HANDLE_EXT>& handle);
   // An open for reading may have asked the server about the file without waiting for the answer.
-  // Call this before the file's attributes or kept pages are handed to a program.
-  void AwaitOpenLookup();
+  // Call this before the file's attributes or kept pages are handed to a program. False when there
+  // is none, also not to a second question.
+  bool AwaitOpenLookup();
   // Whether that answer is still to come for this handle, or is a refusal.
   bool IsOpenLookupPending(const _FS_HANDLE_EXT& handle);
   // A program closes a descriptor: from now on its content survives the death of this process.

@@ -245,6 +245,19 @@ TEST_P(Unreported, AFileThatAnotherProgramHoldsOpenIsReadAsAColleagueHasSavedIt)
   }
 }
 
+// Editors look at its time, and then ask their user.
+TEST_P(Unreported, AFileThatWasReadWhileALookUpTimedOutShowsANewerVersionBeforeItIsSaved) {
+  server->Put("document", "old");
+  Mount();
+  Sh("cat document");
+  server->Put("document", "a colleague's");
+  const auto gate = server->Hold(Op::kInfo, "document", 1);
+  LetTimePass();
+  EXPECT_EQ(Sh("cat document"), "old");
+  gate->Fail(AERROR::TIMEDOUT);
+  EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
+}
+
 TEST_P(Unreported, ARefusalToOneOpenerSparesEarlierReaders) {
   server->Put("a", "cached");
   Mount();

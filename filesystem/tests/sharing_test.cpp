@@ -157,6 +157,26 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
   EXPECT_EQ(EndsOf("retried").back(), AERROR::ALREADY_EXISTS);
 }
 
+using UntoldSave = UploadTest;
+INSTANTIATE_FOR_KINDS(UntoldSave, kRealIds, kStoredPaths, kPathIds);
+
+// An outage has kept the server's word from the editor, and is over when the first upload begins.
+TEST_P(UntoldSave, OutlastsTheUploadOfAnEditorThatHasReadTheCachedVersion) {
+  for (const char* name : {"edited", "ours"}) server->Put(name, "old ");
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("cat *");
+  platform::AdvanceClockForTest(1min);
+  server->LetTimePass(1min);
+  server->Put("edited", "theirs");
+  const auto gate = WriteAndHold("busy", "x");
+  server->Fail(Op::kInfo, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in edited ours; do cat $i > new; echo mine >> new; mv new $i; done");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"busy", "x"}, {"edited", "theirs"}, {"ours", "old mine\n"}}));
+  EXPECT_EQ(ReadFile(drive / "edited"), "old mine\n");
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 
@@ -232,6 +252,7 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedInTheOutageBeforeIt) {
   Sh("cat *");
   server->SetReporting(false);
   platform::AdvanceClockForTest(1min);
+  server->LetTimePass(1min);  // A listing may know no more than the minute.
   for (const char* name : {"edited", "replaced"}) server->Put(name, "theirs");
   server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
   Sh("for i in edited ours x y; do echo mine > $i; done; mv x replaced; mv y 'ours, replaced'");

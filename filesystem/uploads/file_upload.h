@@ -130,6 +130,9 @@ class FileUpload : public FileCache,
   AERROR UploadUnannounced(IExportService* service, std::string* message);
   // The cached content has become the only copy.
   void HoldContentForUpload();
+  // Programs get what is cached, without the server's answer: what they make of it must spare what
+  // a colleague had saved before.
+  void NoteUnconfirmedVersion();
   // The text that the record keeps for a time that a program names.
   std::string StatTimeToText(time_t time) const;
 

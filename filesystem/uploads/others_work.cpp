@@ -70,6 +70,8 @@ void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
   own_writes().NoteUnsent(time(nullptr) - (age - tolerance).count());
 }
 
+void FileUpload::NoteUnconfirmedVersion() { NoteUnsentSinceLastWord(kClockTolerance); }
+
 void FileUpload::TakeOverLastWord(FileUpload& replaced) {
   AdoptUpdateTime(replaced);
   const bool overdue = own_writes().unsent_since() != 0;
