@@ -114,9 +114,9 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   // A rename of ours may have given the server's copy a new time. A file that replaces another
   // knows only that one's time.
   const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
-    const bool same_time = SameServerTime(found.mtime, data.server_mtime);
-    return found.size == data.server_size ? same_time || new_times
-                                          : same_time && data.server_size == 0;
+    if (data.server_size == 0) return found.mtime == data.server_mtime;
+    return found.size == data.server_size &&
+           (new_times || SameServerTime(found.mtime, data.server_mtime));
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   if (known || saved <= own_writes().unsent_since() ||
