@@ -9,7 +9,7 @@
 // Milliseconds unless said otherwise.
 struct _FS_SETTINGS {
   unsigned long long fstimeout = 0;      // What a long wait asks of ResetTimeout.
-  unsigned long long fetchasync = 0;     // Listed so long ago, a folder is read anew.
+  unsigned long long fetchasync = 0;     // Age that starts a background listing.
   unsigned long long fetchsync = 0;      // The same with FF_NO_DELAYED_LISTING.
   unsigned long long readtimeout = 0;    // For each 512 KiB of a read.
   unsigned long long writetimeout = 0;   // Kept and logged only: the cache is on a local disk.

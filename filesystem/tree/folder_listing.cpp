@@ -101,30 +101,35 @@ AERROR FolderListing::Fetch(bool force) {
 }
 
 void FolderListing::RelistIfDue(Lock& lock) {
-  if (closing_ || uploads_ > 0) return;
+  if (closing_ || job_ || uploads_ > 0) return;
   const _FS_SETTINGS settings = folder_.GetConfig();
   const auto age = platform::Now() - time_;
   const bool aged = age >= milliseconds(settings.fetchsync);
-  const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
   if (aged && (failed_ || owed_)) {
-    if (!job_) StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
+    StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
   } else if (folder_.HearsOfChanges()) {
     return;
-  } else if (age >= milliseconds(settings.fetchasync) ||
-             (follows_closely && aged && !folder_.server().ids_follow_names)) {
-    if (!job_) StartListing(lock, Reason::kWanted);
-    AwaitNews(lock);
-  } else if (follows_closely && aged && !job_) {
+  } else if (!folder_.HasDriveFeature(FF_NO_DELAYED_LISTING)) {
+    if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
+  } else if (aged && folder_.server().ids_follow_names) {
     StartListing(lock, Reason::kBackground);
+  } else if (aged) {
+    AwaitListing(lock, StartListing(lock, Reason::kWanted), kRelistPatience);
   }
 }
 
+bool FolderListing::AwaitIfOld() {
+  std::unique_lock lock(lock_);
+  if (platform::Now() - time_ < milliseconds(folder_.GetConfig().fetchasync)) return false;
+  return AwaitRunning(lock);
+}
+
 // All who come while a listing runs wait together, or a dead server would hold up each of them.
-void FolderListing::AwaitNews(Lock& lock) {
+bool FolderListing::AwaitRunning(Lock& lock) {
   const std::shared_ptr<FindFiles> job = job_;
-  if (!job) return;
+  if (!job) return false;
   const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
-  if (left.count() > 0) AwaitListing(lock, job, left);
+  return left.count() > 0 && AwaitListing(lock, job, left);
 }
 
 void FolderListing::Refresh() {
@@ -233,7 +238,7 @@ void FolderListing::AwaitUploads(milliseconds limit) {
 void FolderListing::AwaitRunningListing() {
   if (!folder_.server().ids_are_paths) return;
   std::unique_lock lock(lock_);
-  AwaitNews(lock);
+  AwaitRunning(lock);
 }
 
 bool FolderListing::HasHiddenTwin(const std::string& name) {

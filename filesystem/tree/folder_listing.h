@@ -32,6 +32,9 @@ class FolderListing {
   void Refresh();
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
+  // For a program that reads the whole folder or misses a name: when the last listing is from long
+  // ago, gives the next a moment to end. True when it has.
+  bool AwaitIfOld();
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
   void AwaitRunningListing();
   // A remote change was held back; the second makes up for it, unless uploads still run.
@@ -91,7 +94,7 @@ class FolderListing {
   std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
   bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
   void RelistIfDue(Lock& lock);
-  void AwaitNews(Lock& lock);
+  bool AwaitRunning(Lock& lock);
 
   File& folder_;
   std::mutex lock_;  // Guards all that follows, and the outcome of `job_`.
