@@ -174,7 +174,7 @@ class File final : public FileOperation {
   bool ContradictsOwnChange(const _FS_FILE_V2& item);
   void AskServerInstead();
   bool IsEchoOrPending(const _FS_FILE_V2& item);
-  void DetachSameIdElsewhere(const _FS_FILE_V2& item);
+  bool DetachSameIdElsewhere(const _FS_FILE_V2& item);
   void UpdateFromNotice(const _FS_FILE_V2& item);
   std::shared_ptr<File> AddFromNotice(const _FS_FILE_V2& item);
   AERROR RemoveOnNotice(const std::shared_ptr<File>& child, const std::string& id);

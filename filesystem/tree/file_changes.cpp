@@ -25,8 +25,7 @@ std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
     item.name = reported->name;  // It was given that spelling on this drive.
   }
   if (!IsPlainName(item.name) || IsEchoOrPending(*reported)) return nullptr;
-  if (ContradictsOwnChange(item)) return nullptr;
-  DetachSameIdElsewhere(item);
+  if (ContradictsOwnChange(item) || !DetachSameIdElsewhere(item)) return nullptr;
 
   if (const auto holder = GetFileWithNoFetch(item.name)) {
     const std::string holder_id = holder->SnapshotId();
@@ -67,21 +66,12 @@ bool File::IsEchoOrPending(const _FS_FILE_V2& item) {
   return false;
 }
 
-// If so, the folders concerned are listed again.
+// If so, the folder is listed again.
 bool File::ContradictsOwnChange(const _FS_FILE_V2& item) {
   const auto holder = GetFileWithNoFetch(item.name);
-  const auto known = item.id.empty() ? nullptr : GetFileFromHash(item.id);
-  const auto elsewhere = known && known != holder && IsRecentOwnChange(known->LastOwnChange())
-                             ? known->GetParent()
-                             : nullptr;
-  bool doubtful = elsewhere != nullptr;
-  if (holder) {
-    doubtful |= IsRecentOwnChange(holder->LastOwnChange()) && holder->CanUpdateData() &&
-                holder->DiffersFrom(item);
-  } else {
-    doubtful |= listing().WasVacated(item.name);
-  }
-  if (elsewhere && elsewhere.get() != this) elsewhere->AskServerInstead();
+  const bool doubtful = holder ? IsRecentOwnChange(holder->LastOwnChange()) &&
+                                     holder->CanUpdateData() && holder->DiffersFrom(item)
+                               : listing().WasVacated(item.name);
   if (doubtful) AskServerInstead();
   return doubtful;
 }
@@ -91,13 +81,20 @@ void File::AskServerInstead() {
   RelistIfOwed();
 }
 
-// The item was renamed or moved: its old entry goes.
-void File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
+// The item was renamed or moved: its old entry goes. False when that may be our own new one, and the
+// notice an old listing's; both folders are then listed again.
+bool File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
   const auto known = item.id.empty() ? nullptr : GetFileFromHash(item.id);
   const auto folder = known ? known->GetParent() : nullptr;
-  if (!folder || GetRootFile(folder) != GetRootFile(Self())) return;
+  if (!folder || GetRootFile(folder) != GetRootFile(Self())) return true;
   const std::string key = NameKey(known->SnapshotFilename());
-  if (folder.get() == this && key == NameKey(item.name)) return;
+  if (folder.get() == this && key == NameKey(item.name)) return true;
+  // Asked only now: a rename that is just ending notes its change before it gives the new place.
+  if (IsRecentOwnChange(known->LastOwnChange())) {
+    if (folder.get() != this) folder->AskServerInstead();
+    AskServerInstead();
+    return false;
+  }
   if (folder.get() != this) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "DELTA-MOVED-OUT id=%s from=%s child=%s -- the same item was announced under %s; "
@@ -105,6 +102,7 @@ void File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
            item.id.c_str(), folder->BuildPath('/').c_str(), key.c_str(), BuildPath('/').c_str());
   }
   folder->RemoveOnNotice(known, item.id);
+  return true;
 }
 
 void File::UpdateFromNotice(const _FS_FILE_V2& item) {
