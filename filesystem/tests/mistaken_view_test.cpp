@@ -161,6 +161,18 @@ TEST_P(PathsForIds, AFolderThatWasReadLongAgoIsReadWithWhatOthersHavePutThere) {
   EXPECT_EQ(Sh("sleep 0.3; cat photos/*"), "mine, theirs");
 }
 
+TEST_P(PathsForIds, AFolderThatCouldNotBeListedInAnOutageIsReadWithWhatOthersHavePutThere) {
+  server->Put("photos/a", "mine, ");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300\nfetch_list_async=300"});
+  Sh("ls photos");
+  server->Put("photos/b", "theirs");
+  server->Fail(Op::kList, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  EXPECT_EQ(Sh("sleep 0.3; ls photos"), "a\n");
+  server->Heal();
+  server->Delay(Op::kList, std::chrono::milliseconds(100));
+  EXPECT_EQ(Sh("sleep 0.3; cat photos/*"), "mine, theirs");
+}
+
 TEST_P(PathsForIds, AWalkThroughFoldersThatWereReadLongAgoFindsWhatOthersHavePutThere) {
   for (const std::string name : {"1", "2", "3", "4", "5", "6"}) server->Put(name + "/a", "mine");
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300\nfetch_list_async=300"});

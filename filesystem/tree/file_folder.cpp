@@ -40,7 +40,7 @@ AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<F
     if (GetState() != FILE_STATE::DELETE_PENDING) *child = GetFileWithNoFetch(name);
     return *child != nullptr;
   };
-  if (find() || (listing().AwaitIfOld() && find())) return AERROR::SUCCESS;
+  if (find() || (listing().AwaitIfOld(/*reads_all=*/false) && find())) return AERROR::SUCCESS;
   if (IsNotFound(listed)) return AERROR::FILE_NOT_FOUND;
   return listed == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : listed;
 }
@@ -74,7 +74,7 @@ AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<F
   if (!GetProtocol()) return AERROR::FAILED;
   tree_->list_ahead.BeginRead(*this);
   const AERROR listed = FetchList(false);
-  listing().AwaitIfOld();
+  listing().AwaitIfOld(/*reads_all=*/true);
   tree_->list_ahead.EndRead(*this);
   if (listed != AERROR::SUCCESS) return listed;
   const Nodes entries = SnapshotChildren();

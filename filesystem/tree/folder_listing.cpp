@@ -118,10 +118,11 @@ void FolderListing::RelistIfDue(Lock& lock) {
   }
 }
 
-bool FolderListing::AwaitIfOld() {
+bool FolderListing::AwaitIfOld(bool reads_all) {
+  const milliseconds limit(folder_.GetConfig().fetchasync);
   std::unique_lock lock(lock_);
-  if (platform::Now() - time_ < milliseconds(folder_.GetConfig().fetchasync)) return false;
-  return AwaitRunning(lock);
+  const bool old = platform::Now() - time_ >= limit || (reads_all && failed_);
+  return old && AwaitRunning(lock);
 }
 
 // All who come while a listing runs wait together, or a dead server would hold up each of them.

@@ -32,9 +32,10 @@ class FolderListing {
   void Refresh();
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
-  // For a program that reads the whole folder or misses a name: when the last listing is from long
-  // ago, gives the next a moment to end. True when it has.
-  bool AwaitIfOld();
+  // For a program that reads all of the folder or misses a name: when the last listing is from long
+  // ago, gives the next a moment to end. True when it has. A reader waits also after a failed one:
+  // the outage may be over, and others have worked in it.
+  bool AwaitIfOld(bool reads_all);
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
   void AwaitRunningListing();
   // A remote change was held back; the second makes up for it, unless uploads still run.
