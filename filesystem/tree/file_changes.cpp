@@ -81,8 +81,8 @@ void File::AskServerInstead() {
   RelistIfOwed();
 }
 
-// The item was renamed or moved: its old entry goes. False when that may be our own new one, and the
-// notice an old listing's; both folders are then listed again.
+// The item was renamed or moved: its old entry goes. False when that may be our own new one, and
+// the notice an old listing's; both folders are then listed again.
 bool File::DetachSameIdElsewhere(const _FS_FILE_V2& item) {
   const auto known = item.id.empty() ? nullptr : GetFileFromHash(item.id);
   const auto folder = known ? known->GetParent() : nullptr;
