@@ -18,6 +18,9 @@ using std::chrono::milliseconds;
 
 // How long a program waits for news of a folder whose children are known.
 constexpr milliseconds kRelistPatience{3000};
+// After so many waits in vain the server is taken to be silent, and a walk doesn't stop at each of
+// its folders. A single one may be for a large folder.
+constexpr int kMaxVainWaits = 2;
 constexpr milliseconds kGoingAwayCheck{100};
 
 }  // namespace
@@ -58,6 +61,7 @@ void FolderListing::End(AERROR result) {
   const std::shared_ptr<FindFiles> job = std::move(job_);  // Keeps this node alive too.
   job->done = true;
   job->result = result;
+  folder_.tree().vain_waits = 0;
   changed_meanwhile_.clear();
   if (!job->obsolete) {
     time_ = platform::Now();
@@ -122,7 +126,7 @@ bool FolderListing::AwaitIfOld(bool reads_all) {
   const milliseconds limit(folder_.GetConfig().fetchasync);
   std::unique_lock lock(lock_);
   const bool old = platform::Now() - time_ >= limit || (reads_all && failed_);
-  return old && AwaitRunning(lock);
+  return old && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 
 // All who come while a listing runs wait together, or a dead server would hold up each of them.
@@ -130,7 +134,10 @@ bool FolderListing::AwaitRunning(Lock& lock) {
   const std::shared_ptr<FindFiles> job = job_;
   if (!job) return false;
   const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
-  return left.count() > 0 && AwaitListing(lock, job, left);
+  if (left.count() <= 0) return false;
+  if (AwaitListing(lock, job, left)) return true;
+  ++folder_.tree().vain_waits;
+  return false;
 }
 
 void FolderListing::Refresh() {

@@ -38,6 +38,15 @@ TEST_P(FrozenServer, WhatIsListedAndCachedIsServed) {
   EXPECT_EQ(server->ContentOf("docs/new"), "edit\n");
 }
 
+TEST_P(FrozenServer, AWalkDoesNotWaitForEachFolder) {
+  for (int i = 0; i < 20; ++i) server->MakeFolder("docs/" + std::to_string(i));
+  Mount();
+  const std::string all = Sh("find .");
+  UseAndAge();
+  server->Hold(Op::kAny);
+  EXPECT_EQ(Sh("timeout 30 find ."), all);
+}
+
 TEST_P(FrozenServer, WhenItHasGoneAllElseIsAnError) {
   Mount({.flags = MT_NO_DELAYED_LISTING});
   UseAndAge();
