@@ -37,7 +37,11 @@ AERROR FileOperation::AskForVersion(bool had_content) {
   // Where ids are paths it may be another file's.
   if ((server().ids_are_paths && IsMovePending()) || SnapshotId() != id) return AERROR::CANCEL;
   if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
-  if (result == AERROR::SUCCESS) return TakeLookupAnswer(found, asked, had_content);
+  if (result == AERROR::SUCCESS) {
+    result = TakeLookupAnswer(found, asked, had_content);
+    if (result == AERROR::SUCCESS) NoteConfirmedVersion();
+    return result;
+  }
 
   TS_LOG(WARNING, kLogFileSystem, "Open: refresh failed - %s: %s %s", SnapshotFilename().c_str(),
          GetAERRORA(result), message.c_str());

@@ -177,6 +177,26 @@ TEST_P(UntoldSave, OutlastsTheUploadOfAnEditorThatHasReadTheCachedVersion) {
   EXPECT_EQ(ReadFile(drive / "edited"), "old mine\n");
 }
 
+TEST_P(UntoldSave, HasNoSayOnceTheServerHasToldOfTheFileAgain) {
+  for (const char* name : {"deleted", "renamed"}) server->Put(name, "old");
+  Mount();
+  Sh("cat *");
+  platform::AdvanceClockForTest(1min);
+  server->Fail(Op::kInfo, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("cat *");
+  server->Heal();
+  server->LetTimePass(1min);
+  Sh("cat *");
+
+  server->ForgetCalls();
+  EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
+  server->Put("renamed", "theirs");
+  EXPECT_EQ(Rename("renamed", "other"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"other", "theirs"}}));
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

@@ -69,8 +69,8 @@ class FileUpload : public FileCache,
     return CountExcept(processes);
   }
   void AbortUploads() { jobs().AbortUploads(); }
-  // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when an upload has failed
-  // and somebody else has saved the file since.
+  // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when somebody else has
+  // saved the file and an upload has failed, or programs know only the version before.
   AERROR CheckOthersWorkThere(std::string* message);
   // The file is about to be sent in place of that one: what the server last told of that one, and
   // when, is what a colleague's save is known by.
@@ -133,6 +133,8 @@ class FileUpload : public FileCache,
   // Programs get what is cached, without the server's answer: what they make of it must spare what
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
+  // The server has told of its present version. That doesn't help changes to an earlier one.
+  void NoteConfirmedVersion();
   // The text that the record keeps for a time that a program names.
   std::string StatTimeToText(time_t time) const;
 

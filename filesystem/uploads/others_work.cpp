@@ -72,6 +72,11 @@ void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
 
 void FileUpload::NoteUnconfirmedVersion() { NoteUnsentSinceLastWord(kClockTolerance); }
 
+void FileUpload::NoteConfirmedVersion() {
+  OwnWrites* const writes = own_writes_.Find();
+  if (writes && !IsModified()) writes->NoteUnsent(0);
+}
+
 void FileUpload::TakeOverLastWord(FileUpload& replaced) {
   AdoptUpdateTime(replaced);
   const bool overdue = own_writes().unsent_since() != 0;

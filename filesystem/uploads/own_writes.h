@@ -16,7 +16,8 @@ class OwnWrites {
   // Whether a reported size is the late echo of our upload. Takes no lock.
   bool IsSettling(long long size) const;
 
-  // While an upload is overdue: what the server has got after that time is not ours. 0: none is.
+  // While an upload is overdue, or programs have been given a version that the server didn't
+  // confirm: what it has got after that time is somebody else's. 0: neither is so.
   void NoteUnsent(time_t since) { unsent_since_ = since; }
   time_t unsent_since() const { return unsent_since_; }
 
