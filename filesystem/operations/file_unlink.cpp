@@ -77,7 +77,9 @@ AERROR FileOperation::unlink(IExportService* service) {
   std::string message;
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
   const bool on_server = !local_only && !IsItemElsewhere();
-  if (result == AERROR::SUCCESS && on_server &&
+  // The kernel holds the folder meanwhile, so only a file whose changes were not sent is asked
+  // about.
+  if (result == AERROR::SUCCESS && on_server && IsModified() &&
       CheckOthersWorkThere(&message) == AERROR::ALREADY_EXISTS) {
     result = AERROR::ALREADY_EXISTS;  // The user has not seen that version.
   }
