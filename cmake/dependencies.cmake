@@ -10,6 +10,10 @@ pkg_check_modules(JsonCpp REQUIRED IMPORTED_TARGET jsoncpp)
 pkg_check_modules(Event REQUIRED IMPORTED_TARGET libevent libevent_pthreads)
 pkg_check_modules(Fuse REQUIRED IMPORTED_TARGET fuse)
 pkg_check_modules(Zmq REQUIRED IMPORTED_TARGET libzmq)
+# It names the folders of what it uses itself with -isystem. CMake gives these another place on the
+# command line from its second run on, so all would be compiled again.
+set_target_properties(PkgConfig::Zmq PROPERTIES INTERFACE_COMPILE_OPTIONS ""
+                      INTERFACE_INCLUDE_DIRECTORIES "${Zmq_INCLUDEDIR}")
 pkg_check_modules(SqlCipher REQUIRED IMPORTED_TARGET sqlcipher)
 find_package(Qt5 5.15 REQUIRED COMPONENTS       # Qt5::Core ...
              Core Concurrent DBus Gui Network Qml Quick QuickControls2 Script Svg Test WebSockets Widgets)
