@@ -14,6 +14,8 @@ using testing::Not;
 const std::string kContents = "/Applications/Tessara.app/Contents";
 const std::string kUninstall = kContents + "/Helpers/uninstall --product Tessara";
 const std::string kOpen = "TESSARA_APP=/Applications/Tessara.app tools/session open";
+// What ./run does once it has built.
+const std::string kRun = "TESSARA_APP='" + BundlePath("..") + "' tools/session ";
 const std::string kLauncherUnit = "/etc/systemd/user/com.orvel.Tessara3.launcher.service";
 const std::string kHelperUnit = "/etc/systemd/system/com.orvel.Tessara3.mountpoint";
 const std::string kRecovered = "/home/alice/Library/Application Support/Tessara3/Recovered";
@@ -219,11 +221,11 @@ TEST_F(Installed, SoDoesASecondInstallation) {
 }
 
 TEST_F(Installed, TheUninstallerLeavesACopyAloneThatRunHasStarted) {
-  Say("alice", "tools/session start /home/alice; echo sent > /Volumes/Files_alice/a.txt");
+  Say("alice", kRun + "start /home/alice; echo sent > /Volumes/Files_alice/a.txt");
   const platform::ToolResult refused = Try("alice", kUninstall);
   EXPECT_EQ(refused.status, 1);
   EXPECT_THAT(refused.output, HasSubstr("End it with ./run stop"));
-  EXPECT_THAT(Say("alice", "tools/session list; tools/session stop; cat ~/a.txt; rm ~/a.txt"),
+  EXPECT_THAT(Say("alice", kRun + "list; " + kRun + "stop; cat ~/a.txt; rm ~/a.txt"),
               AllOf(testing::StartsWith("/Volumes/Files_alice\n"), testing::EndsWith("sent\n")));
 }
 
