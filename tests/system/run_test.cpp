@@ -144,6 +144,18 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   EXPECT_EQ(list.ItemsAt("data/body/list").size(), 1u) << list.ToText();
 }
 
+// As when the desktop has started it at log-in: it waits for services that nobody has started, and
+// gives them up after a minute.
+TEST_P(Run, AnApplicationThatRanWithoutTheServicesIsReplaced) {
+  const std::string display = "DISPLAY=:9 QT_QPA_PLATFORM=offscreen ";
+  Say(display + "setsid -f build/*/Contents/MacOS/Tessara3 --tray &> /dev/null");
+  ASSERT_TRUE(Eventually([&] { return Try("test -S /tmp/Tessara3_$USER").status == 0; }));
+  const std::string earlier = Say("pgrep -x Tessara3");
+  Say(display + "tools/session start");
+  EXPECT_NE(Say("pgrep -x Tessara3"), earlier);
+  EXPECT_TRUE(Eventually([&] { return platform::IsMounted(Volume("Files")); }));
+}
+
 TEST_P(Run, SaysSoAndStopsWhenTheWindowCannotOpen) {
   const auto result = Try("DISPLAY=:9 QT_QPA_PLATFORM=xcb tools/session start");
   EXPECT_NE(result.status, 0);
