@@ -103,8 +103,10 @@ void connection::LogFailedSignIn(const Reply& reply) const {
 
 int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, void* self) try {
   constexpr std::string_view kKeyFailed = "SSH public key authentication failed:";
+  constexpr std::string_view kCloseFailed = "Failed to close libssh2 file";
   auto& session = *static_cast<connection*>(self);
   const std::string_view remark(text, size);
+  if (kind == CURLINFO_TEXT && remark.starts_with(kCloseFailed)) session.close_failed_ = true;
   if (session.key_failure_ && kind == CURLINFO_TEXT && remark.starts_with(kKeyFailed)) {
     session.key_failure_ = Trimmed(remark).substr(kKeyFailed.size());
   }
@@ -172,16 +174,19 @@ int connection::BeforeRequest(void* self, char*, char*, int, int local_port) {
 }
 
 Reply connection::exec(const Request& request) {
-  request_begun_ = turned_away_ = false;
+  request_begun_ = turned_away_ = close_failed_ = false;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
-  Set(CURLOPT_VERBOSE, long{key_failure_ || LogEnabled(LOGLEVEL::MESSAGE)});
+  const bool stores = settings_.type == Settings::Type::kSftp && request.upload;
+  Set(CURLOPT_VERBOSE, long{key_failure_ || stores || LogEnabled(LOGLEVEL::MESSAGE)});
   handle_.SetSpeedLimit(request.speed_limit);
   const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
   if (pipelined) SetSftpBuffers(request);
 
   Exchange exchange(handle_.GetCURL(), settings_, request);
-  const Reply reply = exchange.Finish(loop_.Perform());
+  Reply reply = exchange.Finish(loop_.Perform());
+  // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
+  if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
   turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&
                  (reply.status == kServiceNotAvailable || reply.status == kNotLoggedIn);
   out_of_tickets_ = needs_tickets_ && request.upload;

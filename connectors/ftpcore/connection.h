@@ -62,6 +62,7 @@ class connection {
   bool out_of_tickets_ = false;
   bool request_begun_ = false;
   bool turned_away_ = false;
+  bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks
   std::optional<std::string> key_failure_;  // why a key was not taken; listened for while it is set
   char error_[CURL_ERROR_SIZE] = {};
   ReadWindow read_window_;

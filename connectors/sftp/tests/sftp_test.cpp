@@ -281,6 +281,18 @@ TEST_F(Sftp, RefusedChangesLeaveTheFile) {
   EXPECT_EQ(drive_->Content(file), "old");
 }
 
+// As with a full disk behind NFS, of which the server hears only then.
+TEST_F(Sftp, AnUploadThatTheServerCannotCloseFails) {
+  storage_.server().Restart({{"ARGS", "-P close"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  for (const std::string& content : {std::string(), RandomBytes(3 << 20)}) {
+    Item file;
+    file.name = "file";
+    EXPECT_EQ(drive_->Upload(root_, &file, content), AERROR::FILE_WRITE_FAILED);
+    EXPECT_EQ(drive_->Content(drive_->Child(root_, "file")).size(), content.size());
+  }
+}
+
 TEST_F(Sftp, ARangeIsNeverServedFromTheWrongPlace) {
   // libcurl needs the file's size for a range, and without it reads from the start.
   WriteFile(storage_.OnDisk("/file"), "0123456789");
