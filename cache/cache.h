@@ -85,6 +85,10 @@ struct ICacheObj {
   // which outlives the process and keeps that path until the object is removed. Later writes go to
   // the same file; once the object is read-only, parts of it may be punched out.
   virtual bool GetCompleteFilePath(char* buffer, unsigned long capacity) = 0;
+
+  // While the answer lives, what is cached can be read even if somebody deletes the cache's folder.
+  // Null when that has happened already. Close ends it too.
+  virtual std::shared_ptr<const void> HoldFile() = 0;
 };
 
 // The cache of one mount. Keys are any text. An object fetches only through the source that its

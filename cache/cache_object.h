@@ -31,6 +31,7 @@ class CacheObject final : public ICacheObj {
   long long GetCachedBytes() override { return content_->stored_bytes(); }
   bool IsComplete() override { return content_->missing_bytes() == 0; }
   bool GetCompleteFilePath(char* buffer, unsigned long capacity) override;
+  std::shared_ptr<const void> HoldFile() override { return content_->HoldFile(); }
 
   void SetHashIndex(std::string index);
 

@@ -61,6 +61,7 @@ class Content final : public SpaceUser {
   AERROR MakeWritable(long long size);
   AERROR MakeReadOnly(long long size);
   std::string CompleteFilePath();  // Empty when there is none.
+  Descriptor HoldFile() { return file_.Hold(); }
 
   // For read-only content: the server's file has at least this size, or is another one altogether.
   void FollowServerSize(long long size);

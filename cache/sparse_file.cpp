@@ -62,6 +62,12 @@ std::string SparseFile::Path() {
   return OpenLocked() && access(path_.c_str(), F_OK) == 0 ? path_ : std::string();
 }
 
+Descriptor SparseFile::Hold() {
+  std::lock_guard lock(mutex_);
+  // Without a file all of it is zeros.
+  return path_.empty() ? std::make_shared<platform::UniqueFd>() : OpenLocked();
+}
+
 void SparseFile::Close() {
   std::lock_guard lock(mutex_);
   CloseLocked();

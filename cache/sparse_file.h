@@ -30,6 +30,9 @@ class SparseFile {
   // Makes sure that the file is there. Empty on failure.
   std::string Path();
 
+  // While this lives, reads need the path no more. Null on failure.
+  Descriptor Hold();
+
   void Close();   // Until the next use.
   void Remove();  // Only the name goes: a hard link keeps the content.
 

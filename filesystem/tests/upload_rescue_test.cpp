@@ -6,6 +6,8 @@
 
 #include <csignal>
 #include <filesystem>
+#include <mutex>
+#include <utility>
 
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/disk.h"
@@ -13,7 +15,15 @@
 
 namespace {
 constexpr off_t kLastLength = 1234;
+
+std::mutex g_flushed_mutex;
+std::vector<std::string> g_flushed;
+
+std::vector<std::string> TakeFlushedPaths() {
+  std::lock_guard lock(g_flushed_mutex);
+  return std::exchange(g_flushed, {});
 }
+}  // namespace
 
 // A mount's process dies as soon as it has cut a file to that length.
 extern "C" int ftruncate(int fd, off_t length) noexcept {
@@ -21,6 +31,14 @@ extern "C" int ftruncate(int fd, off_t length) noexcept {
   const int result = cut(fd, length);
   if (length == kLastLength) kill(getpid(), SIGKILL);
   return result;
+}
+
+extern "C" int fsync(int fd) {
+  static const auto flush = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
+  const std::string link = "/proc/self/fd/" + std::to_string(fd);
+  std::lock_guard lock(g_flushed_mutex);
+  g_flushed.push_back(std::filesystem::read_symlink(link));
+  return flush(fd);
 }
 
 namespace test {
@@ -224,6 +242,41 @@ TEST_P(Rescue, AKillInTheMiddleOfATruncationLosesNothing) {
   });
   Mount();
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1).substr(0, kLastLength)}}));
+}
+
+using InPlace = Rescue;
+INSTANTIATE_FOR_KINDS(InPlace, kStoredPaths);
+
+TEST_P(InPlace, WhatIsToReplaceTheServersCopyIsFlushedFirst) {
+  server->Put("doc", "old");
+  server->SetWritesInPlace(true);
+  Mount();
+  const auto flushed_for = [&](const std::string& path) {
+    TakeFlushedPaths();
+    WriteAndHold(path, Document(1));
+    return TakeFlushedPaths();
+  };
+  EXPECT_THAT(flushed_for("new"), IsEmpty());
+  EXPECT_THAT(flushed_for("doc"),
+              testing::IsSupersetOf({testing::EndsWith(".data"), testing::EndsWith(".json"),
+                                     testing::EndsWith("/unsent")}));
+}
+
+TEST_P(InPlace, AnUploadOutlivesItsCacheFolderAndNoneBeginsWithoutContent) {
+  for (const char* name : {"sent", "waiting"}) server->Put(name, "old");
+  for (int i = 0; i < 150; ++i) server->Put("many/" + std::to_string(i), "x");
+  server->SetWritesInPlace(true);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  const auto gate = WriteAndHold("sent", Document(1));
+  WriteFile(drive / "waiting", Document(2));
+  AwaitUploadings(2);
+  Sh("cat many/* > /dev/null");  // More than the cache keeps open.
+  std::filesystem::remove_all(drive.cache_folder());
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(server->ContentOf("sent") == Document(1));
+  EXPECT_EQ(server->ContentOf("waiting"), "old");
+  EXPECT_THAT(EndsOf("waiting"), ElementsAre(AERROR::CACHE_READ_FAILED));
 }
 
 using QueuedAtUnmount = Rescue;

@@ -165,6 +165,7 @@ class FileUpload : public FileCache,
   bool IsGivenUp(const _FS_HANDLE& handle);
   AERROR SendOnce(Transfer& transfer);
   AERROR PrepareToPut(Transfer& transfer);
+  AERROR SecureContent(Transfer& transfer);
   AERROR Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
   bool IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& stored);
   void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);

@@ -147,14 +147,28 @@ AERROR FileUpload::PrepareToPut(Transfer& transfer) {
   }
   if (!transfer.handle->IsOpened() || IsDriveGoingAway()) return AERROR::UPLOAD_CANCELED;
   if (const AERROR refusal = CheckOthersWork(transfer)) return refusal;
-  if (transfer.item.id.empty() || IsUnlinked() || IsContentCached()) return AERROR::SUCCESS;
+  if (IsUnlinked()) return AERROR::SUCCESS;
+  if (!transfer.item.id.empty() && !IsContentCached()) {
+    TS_LOG(DEBUG, kLogFileSystem,
+           "AsyncJobUpload: If file does not fully written, fill data from server.");
+    const AERROR result = FillEmptySectors(transfer.handle);
+    if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
+    unsent().RefreshUnsentRecord();
+  }
+  return SecureContent(transfer);
+}
 
-  TS_LOG(DEBUG, kLogFileSystem,
-         "AsyncJobUpload: If file does not fully written, fill data from server.");
-  const AERROR result = FillEmptySectors(transfer.handle);
-  if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
-  unsent().RefreshUnsentRecord();
-  return result;
+// Where an upload writes in place, the cached content is the only copy until all of it has arrived.
+// Neither the deletion of the cache's folder nor a power cut may take it in that time.
+AERROR FileUpload::SecureContent(Transfer& transfer) {
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  transfer.content = object ? object->HoldFile() : nullptr;
+  if (!transfer.content) return AERROR::CACHE_READ_FAILED;
+  if (server().writes_in_place && !transfer.item.id.empty()) {
+    // A disk that refuses, which is logged, must not keep the content from the server as well.
+    static_cast<void>(unsent().SyncUnsent());
+  }
+  return AERROR::SUCCESS;
 }
 
 AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {

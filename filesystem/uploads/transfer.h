@@ -33,6 +33,7 @@ struct Transfer {
   std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
+  std::shared_ptr<const void> content;  // Keeps the cached file open, also between attempts.
 
   std::string message;      // The connector's word on the last attempt.
   bool is_new = false;      // Before that attempt, nothing of the file had been sent.
