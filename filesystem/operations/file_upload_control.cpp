@@ -54,6 +54,7 @@ AERROR FileOperation::UploadCacheCancel() {
   jobs().SettleUploadState();
   if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
+  if (!unsent().KeepIfServerCopyIsCut()) return AERROR::SAVE_FAILED;
 
   SetUnmodified();
   spool().ForgetCancelledUploadSpool();

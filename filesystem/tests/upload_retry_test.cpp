@@ -152,6 +152,22 @@ TEST_P(UploadRetry, AnUploadCutInPlaceIsRepeatedFromTheCacheAlone) {
   EXPECT_TRUE(server->ContentOf("a") == content.replace(3 << 20, 10, "0123456789"));
 }
 
+TEST_P(UploadRetry, CancelKeepsTheOnlyCopyThatAnUploadInPlaceHasLeft) {
+  for (const char* name : {"running", "refused", "unsent"}) server->Put(name, "old");
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 1, "refused");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, 1, "unsent");
+  Mount();
+  WriteFile(drive / "refused", Document(1));
+  WriteFile(drive / "unsent", Document(2));
+  ASSERT_TRUE(drive.Settle());
+  WriteAndHold("running", Document(3));
+  for (const char* name : {"running", "refused", "unsent"}) {
+    EXPECT_EQ(drive->UploadCacheCancel(name), AERROR::SUCCESS);
+  }
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"refused", Document(1)}, {"running", Document(3)}}));
+}
+
 TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   server->Put("a", "old");
   server->SetWritesInPlace(true);

@@ -198,6 +198,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
   const long long size = transfer.item.size;
   if (result == AERROR::SUCCESS && !IsUnlinked()) {
     own_writes().NoteOwnUpload(size);
+    unsent().NoteServerCopyCut(false);
     if (follows_failure) {
       WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
     }
@@ -207,6 +208,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
            transfer.path.c_str(), size, result);
     file_system.NoteFailedInplacePut(transfer.path, size);
+    unsent().NoteServerCopyCut(!transfer.item.id.empty());
   }
   return result;
 }

@@ -65,8 +65,14 @@ void UnsentContent::KeepUnsavedOnUnmount() {
   if (tskeep::IsConfigured()) KeepContent("UNMOUNT-KEEP-UNSAVED", "tessara3#1348");
 }
 
-void UnsentContent::KeepContent(const char* tag, const char* case_reference) {
-  if (!IsWorthKeeping()) return;
+bool UnsentContent::KeepIfServerCopyIsCut() {
+  const bool cut = server_copy_cut_ || (node_.server().writes_in_place && node_.IsPutInFlight());
+  return !cut || !node_.HasServerId() || KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
+}
+
+// Whether nothing is left to keep.
+bool UnsentContent::KeepContent(const char* tag, const char* case_reference) {
+  if (!IsWorthKeeping()) return true;
   RecordUnsent();  // Should the copy fail, or this process be ended, the next start tries again.
 
   const unsigned long long version = version_;
@@ -87,6 +93,7 @@ void UnsentContent::KeepContent(const char* tag, const char* case_reference) {
             "%s path=%s size=%lld id=%s new=%d kept=%s%s (%s)", tag, path.c_str(), item.size,
             item.id.c_str(), item.id.empty(), kept.empty() ? "NO -- " : kept.c_str(),
             reason.c_str(), case_reference);
+  return !kept.empty();
 }
 
 void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,

@@ -36,6 +36,11 @@ class UnsentContent {
   // The file is deleted.
   void DropRecord();
 
+  // An upload in place has failed after it had cut the server's copy, or one has put that right.
+  void NoteServerCopyCut(bool cut) { server_copy_cut_ = cut; }
+  // Before the user gives the upload up. False when this is the only copy, and can't be kept.
+  bool KeepIfServerCopyIsCut();
+
   // The two passes of an unmount; UnsentRescue calls them.
   bool IsWorthKeeping();
   void KeepOutstandingUploads();
@@ -47,7 +52,7 @@ class UnsentContent {
 
  private:
   bool RecordLocked(long long size);
-  void KeepContent(const char* tag, const char* case_reference);
+  bool KeepContent(const char* tag, const char* case_reference);
 
   FileUpload& node_;
   std::mutex lock_;
@@ -55,4 +60,5 @@ class UnsentContent {
   std::atomic<unsigned long long> version_ = 1;
   std::atomic<unsigned long long> kept_version_ = 0;  // What lies in the keep folder.
   std::atomic<bool> cut_by_unmount_ = false;
+  std::atomic<bool> server_copy_cut_ = false;
 };
