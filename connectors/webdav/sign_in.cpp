@@ -1,6 +1,8 @@
+#include <tuple>
 #include <utility>
 
 #include "common/log.h"
+#include "common/url.h"
 #include "connectors/common/options.h"
 #include "connectors/webdav/webdav.h"
 
@@ -78,9 +80,11 @@ AERROR WebDAV::SignIn() {
     return AERROR::SUCCESS;
   };
   const auto refused = [&](_CURLRTN& answer) {
-    long redirects = 0;
-    curl_easy_getinfo(answer.handle->GetCURL(), CURLINFO_REDIRECT_COUNT, &redirects);
-    if (redirects > 0) {
+    // Not by the number of redirects: to libcurl, signing in is one too.
+    const UrlParts drive = SplitUrl(answer.handle->url());
+    const UrlParts server = SplitUrl(answer.Info(CURLINFO_EFFECTIVE_URL));
+    if (std::tie(drive.scheme, drive.host, drive.port) !=
+        std::tie(server.scheme, server.host, server.port)) {
       TS_LOG(ERROR, kLogProtocol,
              "the server has moved to [%s]; a password is sent only to the address of the drive",
              answer.UrlForLog().c_str());

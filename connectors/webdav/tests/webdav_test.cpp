@@ -67,6 +67,9 @@ class WebDav : public testing::Test {
 TEST_F(WebDav, ARedirectThatCostsThePasswordIsNamedInTheLog) {
   const Server elsewhere(ServerKind::kApache);
   Start({{"CONFIG", "Redirect 301 /old " + elsewhere.Url("http") + "/"}});
+  Connection mistyped(WebDavDrive(server_->Url("http"), "wrong"));
+  EXPECT_EQ(mistyped.Connect(), AERROR::ACCESS_DENIED);
+  EXPECT_THAT(mistyped.log(), testing::Not(testing::HasSubstr("has moved")));
   Connection drive(WebDavDrive(server_->Url("http") + "/old"));
   EXPECT_EQ(drive.Connect(), AERROR::ACCESS_DENIED);
   EXPECT_THAT(drive.log(), testing::HasSubstr("has moved to [" + elsewhere.Url("http")));
