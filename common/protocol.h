@@ -48,7 +48,8 @@ struct IProtocol_V2 : IRefObject {
   virtual AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) = 0;
 
   // These three put the item into `folder` under rec->name; rec->parent names the folder it leaves.
-  // On success `rec` describes the item.
+  // On success `rec` describes the item. A connector whose moves replace heeds kAttrMustBeNew where
+  // the server can check that in the same request: ALREADY_EXISTS if the name is taken.
   virtual AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR Move(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;

@@ -16,6 +16,7 @@ enum FILE_ATTRIBUTE : unsigned {
   kAttrClearedByWrite = 0x10,
   kAttrRoot = 0x20,
   kAttrOfflineOnly = 0x100,  // Set by the file system only: the item never goes to the server.
+  kAttrMustBeNew = 0x400,    // Of a move's record: what has its name by now is to stay.
   kAttrUnreported = 0x8000,  // A folder that the connector's change reports do not cover.
 };
 

@@ -43,6 +43,7 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
 // Behind a proxy a server may not recognise itself in the destination's URL. Then it gets the path
 // alone, or the URL without its port.
 AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item) {
+  const bool must_be_new = item.attr & kAttrMustBeNew;
   bool whole_url = takes_url_as_destination_;
   bool with_port = true;
 
@@ -50,7 +51,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     with_port = port_in_urls_;
     const Address server = address();
     curl.SetRequest("MOVE");
-    curl.AddHeader("Overwrite", "T");
+    curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
     curl.SetLowSpeedTimeout(0);
     if (item.size <= kLargestQuickMove) curl.SetOperationTimeout(kQuickMoveSeconds);
     return WithUrlEnding(item.attr & kAttrFolder, [&](const char* ending) {
@@ -64,6 +65,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     return CheckWhole(answer);
   };
   const auto refused = [&](_CURLRTN& answer) {
+    if (must_be_new && answer.status == http::kPreconditionFailed) return AERROR::ALREADY_EXISTS;
     if (std::exchange(whole_url, false)) return AERROR::RETRY;
     return answer.status == http::kNotFound ? AERROR::FILE_NOT_FOUND : AERROR::ACCESS_DENIED;
   };

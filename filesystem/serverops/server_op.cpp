@@ -135,6 +135,12 @@ bool LiesInTarget(const _FS_FILE_V2& item, const ServerMove& move) {
   return item.parent == move.target_dir || std::ranges::count(item.parents, move.target_dir) > 0;
 }
 
+// By what the server last told of the one. A folder has nothing to be known by.
+bool IsSameFile(const _FS_FILE_V2& known, const _FS_FILE_V2& found) {
+  return !(known.attr & kAttrFolder) && !known.mtime.empty() && known.size == found.size &&
+         known.mtime == found.mtime;
+}
+
 // An item at the target proves nothing: after an editor's save it may be the old document.
 MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::string& target_path,
                     _FS_FILE_V2* moved) {
@@ -231,12 +237,19 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d/%d",
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
            outcome.result, MsSince(start), attempt, kAttempts);
+    outcome.item.attr &= ~kAttrMustBeNew;
     if (outcome.result == AERROR::SUCCESS) return outcome;
 
     may_be_done |= MayBeOutage(outcome.result);
     const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
-    // A source that was missing from the start has not become what is at the target.
-    if (check.moved && (may_be_done || !IsNotFound(outcome.result))) {
+    // A source that was missing from the start has not become what is at the target, nor has one
+    // that this has kept off. But the connection may have sent the request again when the answer to
+    // the first was lost.
+    const bool must_be_new = move.item.attr & kAttrMustBeNew;
+    const bool refused =
+        IsNotFound(outcome.result) || (must_be_new && outcome.result == AERROR::ALREADY_EXISTS);
+    const bool sent_twice = must_be_new && IsSameFile(move.item, outcome.item);
+    if (check.moved && (may_be_done || !refused || sent_twice)) {
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());
       outcome.result = AERROR::SUCCESS;

@@ -32,7 +32,8 @@ struct LeftoverChecks {
 struct ServerMove {
   std::string source_id;
   std::string target_dir;
-  _FS_FILE_V2 item;  // Its name is the new one, its parent the folder that it leaves.
+  // Its name is the new one, its parent the folder that it leaves. It may have kAttrMustBeNew.
+  _FS_FILE_V2 item;
   bool changes_folder = false;
   bool retry = true;  // Seldom while a program waits for the answer.
   OutageDeadline outage_deadline = {};

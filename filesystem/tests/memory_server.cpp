@@ -300,7 +300,8 @@ AERROR MemoryServer::MoveOnServer(const std::string& id,
     if (!folder) return AERROR::PATH_NOT_FOUND;
     const std::string to = Join(*folder, rec->name);
     if (to.starts_with(*from + "/")) return AERROR::INVALID_NAME;
-    if (to != *from && items_.contains(to) && !moves_overwrite_) return AERROR::ALREADY_EXISTS;
+    const bool may_replace = moves_overwrite_ && !(rec->attr & kAttrMustBeNew);
+    if (to != *from && items_.contains(to) && !may_replace) return AERROR::ALREADY_EXISTS;
     Relocate(*from, to, own_changes_);
     if (moves_give_new_times_) items_[to].modified = time(nullptr) + clock_ahead_;
     *rec = Describe(to);

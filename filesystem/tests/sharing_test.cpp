@@ -157,6 +157,63 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
   EXPECT_EQ(EndsOf("retried").back(), AERROR::ALREADY_EXISTS);
 }
 
+using RenamedFile = UploadTest;
+INSTANTIATE_FOR_KINDS(RenamedFile, kPathIds);
+
+// The listings are older than the colleague's files.
+TEST_P(RenamedFile, SparesWhatAColleagueHasMadeUnderItsNewName) {
+  for (const char* name : {"sent/a", "unsent/a", "queued/a"}) server->Put(name, "mine");
+  Mount();
+  Sh("ls *");
+  for (const char* name : {"sent/taken", "unsent/taken"}) server->Put(name, "theirs");
+  EXPECT_EQ(Rename("sent/a", "sent/taken"), EEXIST);
+  Sh("cd unsent; printf new > x.tmp; mv x.tmp taken");
+  const auto move = server->Hold(Op::kMove, "queued/a", 1);
+  EXPECT_EQ(Rename("queued/a", "queued/taken"), 0);
+  ASSERT_TRUE(move->WaitForArrival());
+  server->Put("queued/taken", "theirs");
+  move->Open();
+  ASSERT_TRUE(drive.Settle());
+  for (const std::string folder : {"sent", "unsent", "queued"}) {
+    EXPECT_EQ(server->ContentOf(folder + "/a"), "mine") << folder;
+    EXPECT_EQ(server->ContentOf(folder + "/taken"), "theirs") << folder;
+  }
+  EXPECT_THAT(EndsOf("unsent/taken"), testing::ElementsAre(AERROR::ALREADY_EXISTS));
+  EXPECT_EQ(ReadFile(drive / "unsent/taken"), "new");
+
+  ASSERT_TRUE(Eventually([&] { return Exists(drive / "sent/taken"); }));
+  EXPECT_EQ(Rename("sent/a", "sent/taken"), 0) << "by now the user knows what is there";
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("sent/taken"), "mine");
+}
+
+TEST_P(RenamedFile, SparesWhatAColleagueHasMadeUnderItsNewNameWhileItIsSent) {
+  server->Put("log", "old");
+  Mount(Impatient());
+  const auto gate = WriteAndHold("log", "mine");
+  EXPECT_EQ(Rename("log", "log.1"), 0);
+  server->Put("log.1", "theirs");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("log.1"), "theirs");
+  EXPECT_EQ(ReadFile(drive / "log.1"), "mine");
+}
+
+// libcurl does so when a connection breaks before the answer.
+TEST_P(RenamedFile, IsFoundWhenItsMoveWasSentTwice) {
+  for (const AERROR second_answer : {AERROR::FILE_NOT_FOUND, AERROR::ALREADY_EXISTS}) {
+    const std::string name = std::to_string(second_answer);
+    server->Put(name, "mine");
+    Mount();
+    server->FailAfterDoing(Op::kMove, second_answer);
+    EXPECT_EQ(Rename(name, "new " + name), 0);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(ReadFile(drive / ("new " + name)), "mine");
+    EXPECT_EQ(drive.events().Failures(), "");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+}
+
 using UntoldSave = UploadTest;
 INSTANTIATE_FOR_KINDS(UntoldSave, kRealIds, kStoredPaths, kPathIds);
 

@@ -46,6 +46,24 @@ bool NodeMove::ReplacesServerItem() const {
   return replaced_ && !replaced_->IsOfflineOnly() && replaced_->HasServerId();
 }
 
+bool NodeMove::MayReplaceOnServer() const {
+  if (replaced_) {
+    return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
+  }
+  // What the upload of a deleted file leaves there is not deleted once a move is to replace it.
+  PathOpChain& chain = PathOpChain::Instance();
+  const std::string target = TargetPath();
+  return chain.IsPendingUnlinkedUploadDelete(mount_point_, target) ||
+         (chain.IsPending(mount_point_, target) && !chain.IsPendingMove(mount_point_, target) &&
+          !chain.IsPendingDelete(mount_point_, target));
+}
+
+bool NodeMove::MustUploadAsNew() const {
+  if (replaced_) return replaced_->own_writes().has_new_name() && !ReplacesServerItem();
+  return !folder_->listing().WasVacated(name_) &&
+         !PathOpChain::Instance().IsPending(mount_point_, TargetPath());
+}
+
 bool NodeMove::IsSave() const {
   return replaced_ ? server_.rename_replaces : folder_->listing().WasVacated(name_);
 }
@@ -208,6 +226,7 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kDeferred: {
       _FS_FILE_V2 source = ItemUnderNewName();
       source.name = node_->ReadData(ServerName);
+      node_->own_writes().NoteNewName(MustUploadAsNew());  // Should the move be refused.
       node_->jobs().PinDeferredMove(true);
       Relink();
       node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
@@ -216,6 +235,7 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kUpload:
       // It was to wait for a delete of the old name, which may be a backup's that waits for it.
       node_->jobs().SetRecreateWait({});
+      node_->own_writes().NoteNewName(MustUploadAsNew());
       [[fallthrough]];
     case Route::kNone:
       Relink();

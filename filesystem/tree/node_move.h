@@ -85,6 +85,10 @@ class NodeMove {
 
   bool ChangesFolder() const { return folder_ != old_folder_; }
   bool ReplacesServerItem() const;
+  // Else what the server has there is somebody else's, and is to stay.
+  bool MayReplaceOnServer() const;
+  // The same for an upload, which may also come after the drive has given the name up.
+  bool MustUploadAsNew() const;
   // Its failure would leave the document without a version under its name.
   bool IsSave() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }

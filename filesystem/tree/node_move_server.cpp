@@ -51,6 +51,7 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
   item.id = node_->BuildServerId();
   item.parent = old_folder_->BuildServerId();
   item.name = server_name_;
+  if (server_.rename_replaces && !MayReplaceOnServer()) item.attr |= kAttrMustBeNew;
   const auto for_server = [this](const std::string& local, const std::string& server) {
     if (server_.keeps_own_times) return server;
     if (local.empty() || !server_.has_wall_clock_times) return local;
@@ -65,8 +66,8 @@ _FS_FILE_V2 NodeMove::ItemUnderNewName() const {
 // Changes the tree as well, while listings, notices and downloads still keep away from both names.
 AERROR NodeMove::MoveOnServer() {
   const std::string old_id = node_->BuildServerId();
-  PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(mount_point_, TargetPath(),
-                                                             node_->UploadDrainBudgetMs());
+  const bool name_is_free = PathOpChain::Instance().WaitUnlinkedUploadDeleteBeforeMove(
+      mount_point_, TargetPath(), node_->UploadDrainBudgetMs());
   const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
   if (!ticket.ready()) return AERROR::TIMEDOUT;
   const SelfRenameInFlight echo(mount_point_, old_id, name_);
@@ -82,6 +83,7 @@ AERROR NodeMove::MoveOnServer() {
   for (const auto& node : affected) node->SetPendingMove(moving);
 
   _FS_FILE_V2 item = ItemUnderNewName();
+  if (!name_is_free) item.attr &= ~kAttrMustBeNew;  // It goes over what a deleted file has left.
   std::string message;
   const bool must_make_room =
       ReplacesServerItem() && !node_->IsFolder() && !server_.rename_replaces;

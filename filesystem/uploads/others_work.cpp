@@ -150,10 +150,7 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
          }) == AERROR::SUCCESS;
 }
 
-bool FileUpload::IsNewToServer() {
-  return own_writes().has_new_name() && GetState() == FILE_STATE::NEW && !HasServerId() &&
-         !HasEverBegunPut();
-}
+bool FileUpload::IsNewToServer() { return own_writes().has_new_name() && !HasServerId(); }
 
 // The server says so. But it may have been given this very file, and the connection have sent it
 // again when the answer was lost; and some servers refuse every new file that must be new. Only

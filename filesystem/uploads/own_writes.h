@@ -21,9 +21,9 @@ class OwnWrites {
   void NoteUnsent(time_t since) { unsent_since_ = since; }
   time_t unsent_since() const { return unsent_since_; }
 
-  // The file was made here under a name that the drive had not just given up: what the server has
-  // there before the first upload is somebody else's.
-  void NoteNewName() { has_new_name_ = true; }
+  // The file was made here, or renamed, under a name that the drive had not just given up: what the
+  // server has there before the first upload to it is somebody else's.
+  void NoteNewName(bool is_new = true) { has_new_name_ = is_new; }
   bool has_new_name() const { return has_new_name_; }
 
   // The name that the node had before its last rename; it is remembered for three minutes.

@@ -114,6 +114,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }
   leftovers().SettlePut(transfer, item, result);
+  if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
 
   if (result == AERROR::SUCCESS) {
     own_writes().NoteUnsent(0);
@@ -174,6 +175,7 @@ AERROR FileUpload::SecureContent(Transfer& transfer) {
 AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
   transfer.is_new = IsNewToServer();
   if (!leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
+  own_writes().NoteNewName(false);  // From now on it may be ours.
   IFileSystemInternal& file_system = *GetFileSystem();
   long long failed_size = -1;
   const bool follows_failure = file_system.TakeFailedInplacePut(transfer.path, failed_size);

@@ -195,6 +195,28 @@ TEST_F(WebDav, AMoveReplacesItsTargetAndFindsTheDestinationThatWorks) {
   EXPECT_EQ(ReadFile(OnServer("c")), "new content");
 }
 
+TEST_F(WebDav, AMoveToANameThatMustBeNewSparesWhatHasIt) {
+  for (const ServerKind kind : {ServerKind::kApache, ServerKind::kNginx}) {
+    const Server server(kind);
+    Connection c(WebDavDrive(server.Url("http")));
+    ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+    const Item root = c.Root();
+    WriteFile(server.folder() / "taken", "theirs");
+    WriteFile(server.folder() / "taken folder/a", "theirs");
+    const std::pair<Item, std::string> moves[] = {{c.Put(root, "f", "mine"), "taken"},
+                                                  {c.MakeFolder(root, "d"), "taken folder"}};
+    for (auto [item, taken] : moves) {
+      item.attr |= kAttrMustBeNew;
+      EXPECT_EQ(c.Move(&item, root, root, taken), AERROR::ALREADY_EXISTS) << taken;
+      EXPECT_EQ(c.Move(&item, root, root, "free " + taken), AERROR::SUCCESS) << taken;
+    }
+    EXPECT_THAT(c.Names(root),
+                ElementsAre("free taken", "free taken folder", "taken", "taken folder"));
+    EXPECT_EQ(ReadFile(server.folder() / "taken"), "theirs");
+    EXPECT_EQ(ReadFile(server.folder() / "taken folder/a"), "theirs");
+  }
+}
+
 TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
   Connection& c = Start();
   Item item;
