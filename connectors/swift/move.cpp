@@ -41,11 +41,12 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   // Of a large object only the manifest is copied: joined, it might be too large for the server.
   const Request put = {
       "PUT", to, ObjectItself(), {{"X-Copy-From", "/" + URLEncode(from, /*encode_slash=*/false)}}};
-  const AERROR copied = Query<Backoff>(__func__, [&](CURLImpl& curl) {
+  const auto copy = [&](CURLImpl& curl) {
     Prepare(curl, put);
     curl.SetLowSpeedTimeout(0);  // the server is silent while it copies
     return curl.PerformPost({});
-  });
+  };
+  const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
   if (copied != AERROR::SUCCESS) return copied;
 
   const AERROR removed = Ask("_Delete", {"DELETE", from});

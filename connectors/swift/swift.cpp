@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "common/log.h"
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/common/endpoints.h"
@@ -89,13 +90,26 @@ void Swift::Prepare(CURLImpl& curl, const Request& request) const {
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
 }
 
+// A login page, a hotel's or a proxy's, says "200" in the storage's place. That itself says "201",
+// "202" or "204", and names its transaction.
+AERROR Swift::CheckChanged(const _CURLRTN& answer) {
+  if (answer.status != http::kOk || !answer.Header("X-Trans-Id").empty()) return AERROR::SUCCESS;
+  TS_LOG(ERROR, kLogProtocol, "the answer to a change is not the storage's: %s",
+         answer.UrlForLog().c_str());
+  return AERROR::TIMEDOUT;
+}
+
 AERROR Swift::Ask(const char* name, const Request& request, _CURLRTN* answer) {
   const auto ask = [&](CURLImpl& curl) {
     Prepare(curl, request);
     if (curl.method() == "HEAD") return curl.PerformHead();
     return curl.method() == "PUT" ? curl.PerformPost(request.body) : curl.PerformGet();
   };
-  return Query<Backoff>(name, ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, answer);
+  const std::string_view method = request.method;
+  StatusHandlers handlers;
+  if (method == "PUT" || method == "DELETE") handlers.emplace(http::k2xx, CheckChanged);
+  return Query<Backoff>(name, ask, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {},
+                        answer);
 }
 
 }  // namespace SWIFT

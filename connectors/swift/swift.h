@@ -94,6 +94,8 @@ class Swift : public HttpConnector {
   AERROR TakeConnectInfo(const char* text);
   // For builders: sets up all of the request but its body.
   void Prepare(CURLImpl& curl, const Request& request) const;
+  // The handler for a change that was answered with a success.
+  static AERROR CheckChanged(const _CURLRTN& answer);
   // See Asker.
   AERROR Ask(const char* name, const Request& request, _CURLRTN* answer = nullptr);
 

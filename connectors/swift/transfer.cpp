@@ -73,7 +73,7 @@ AERROR Swift::UploadSmallObject(const std::string& path, const Content& content,
     Prepare(curl, {"PUT", path});
     return Send(curl, body);
   };
-  return Query<Backoff>(__func__, put, {}, {}, UploadErrors(), &answer);
+  return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, {}, UploadErrors(), &answer);
 }
 
 // The object keeps its old content until the manifest is stored.
@@ -96,7 +96,8 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
     return curl.PerformPost(manifest.ToText());
   };
   const AERROR result =
-      Query<Backoff>(kLargeUpload, put, {{http::k4xx, LogRefusal}}, {}, UploadErrors(), &answer);
+      Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}}, {},
+                     UploadErrors(), &answer);
   if (result == AERROR::SUCCESS) segments_.Release(previous);
   return result;
 }
@@ -110,7 +111,8 @@ AERROR Swift::UploadSegments(const std::string& path, const Content& content,
     Prepare(curl, {"PUT", segment()});
     return parts.Send(*this, curl);
   };
-  const auto stored = [&](_CURLRTN&) {
+  const auto stored = [&](_CURLRTN& answer) {
+    if (const AERROR result = CheckChanged(answer)) return result;
     manifest.InsertArrayItem(JsonOf({{"path", segment()}, {"size_bytes", parts.length()}}));
     return parts.Accepted();
   };

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "common/path.h"
+#include "common/url.h"
 #include "connectors/common/charset.h"
 #include "connectors/webdav/webdav.h"
 
@@ -81,7 +82,7 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
       [&](CURLImpl& curl) {
         return Propfind(curl, id, true, Depth::kChildren, kItemProperties, &listing);
       },
-      {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+      {}, {{http::kNotFound, NotFound}});
   if (result != AERROR::SUCCESS) return result;
   if (!HasItems(listing, __func__)) return AERROR::FAILED;
 
@@ -119,10 +120,9 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
       [&](CURLImpl& curl) {
         return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
       },
-      {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, UnreachableServer());
+      {}, {{http::kNotFound, NotFound}}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
-  if (!IsWellFormed(info, __func__)) return AERROR::FAILED;
-  if (info.nodes.empty()) return AERROR::SUCCESS;
+  if (!HasItems(info, __func__)) return AERROR::FAILED;  // A login page can be well-formed too.
 
   const nodeinfo& node = info.nodes.front();
   if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
@@ -130,11 +130,17 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   return AERROR::SUCCESS;
 }
 
-AERROR WebDAV::Confirm(const std::string& id, _FS_FILE_V2* record) {
+// A login page's server has none of the items.
+AERROR WebDAV::NotFound(_CURLRTN& answer) {
+  const std::string answered = SplitUrl(answer.Info(CURLINFO_EFFECTIVE_URL)).host;
+  return answered == SplitUrl(answer.handle->url()).host ? AERROR::FILE_NOT_FOUND : AERROR::FAILED;
+}
+
+AERROR WebDAV::Confirm(const std::string& id, _FS_FILE_V2* record, bool by_page) {
   _FS_FILE_V2 item = *record;
   item.id = id;  // Certain, whatever the server has to add.
   AERROR result = _GetFileInfo(id, &item);
-  if (result == AERROR::TIMEDOUT) {
+  if (result == AERROR::TIMEDOUT && !by_page) {
     TS_LOG(WARNING, kLogProtocol,
            "%s >> confirm PROPFIND unreachable (transient) after server op success on [%s]; "
            "reporting SUCCESS, metadata reconciles on next listing",

@@ -16,7 +16,6 @@ bool IsItemId(const std::string& id) { return DepthOf(id) > 0; }
 
 // A 207 to a DELETE or MOVE lists the items that stayed where they were.
 AERROR CheckWhole(const _CURLRTN& answer) {
-  if (answer.status != http::kMultiStatus) return AERROR::SUCCESS;
   MultistatusParser parser;
   parser.Feed(answer.Body());
   const Multistatus report = parser.Finish();
@@ -28,6 +27,18 @@ AERROR CheckWhole(const _CURLRTN& answer) {
 }
 
 }  // namespace
+
+bool WebDAV::MayBePage(const _CURLRTN& answer) {
+  // Of what some servers say to a change: "Resource /a/b has been created."
+  constexpr size_t kLongestNote = 2048;
+  return answer.status == http::kOk ? !answer.Body().empty() : answer.Body().size() > kLongestNote;
+}
+
+// Whether a DELETE or MOVE that was answered with a success has been carried out.
+AERROR WebDAV::CheckDone(const _CURLRTN& answer) {
+  if (answer.status == http::kMultiStatus) return CheckWhole(answer);
+  return MayBePage(answer) ? AERROR::TIMEDOUT : AERROR::SUCCESS;  // The host will look.
+}
 
 AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
@@ -62,7 +73,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
   };
   const auto moved = [&](_CURLRTN& answer) {
     takes_url_as_destination_ = whole_url;
-    return CheckWhole(answer);
+    return CheckDone(answer);
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (must_be_new && answer.status == http::kPreconditionFailed) return AERROR::ALREADY_EXISTS;
@@ -85,12 +96,17 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
   const std::optional<std::string> id = ChildId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
 
+  bool by_page = false;
+  const auto made = [&](const _CURLRTN& answer) {
+    by_page = MayBePage(answer);
+    return AERROR::SUCCESS;
+  };
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
-      {{http::k3xx, AERROR::FOLDER_CREATION_FAILED}});
+      {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}});
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
-  return Confirm(*id, record);
+  return Confirm(*id, record, by_page);
 }
 
 AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
@@ -114,7 +130,7 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
         if (item_alone) curl.AddHeader("Depth", "0");
         return SendBare(curl, "DELETE", record->id, folder);
       },
-      {{http::k2xx, CheckWhole}},
+      {{http::k2xx, CheckDone}},
       {{http::kBadRequest, refused},
        {http::kForbidden, AERROR::ACCESS_DENIED},
        {http::kNotFound, AERROR::FILE_NOT_FOUND},

@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "common/content_comparison.h"
 #include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "connectors/webdav/webdav.h"
@@ -61,6 +62,11 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     SetTransferLimits(curl);
     return Send(curl, body);
   };
+  bool by_page = false;
+  const auto stored = [&](const _CURLRTN& answer) {
+    by_page = MayBePage(answer);
+    return AERROR::SUCCESS;
+  };
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
     // Some servers don't know the condition.
@@ -72,9 +78,13 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                  {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
 
   AERROR result = Query<WebDAVUploadBackoff>(
-      __func__, put, {}, {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}},
-      std::move(errors));
-  if (result == AERROR::SUCCESS) result = ConfirmStored(*id, record);
+      __func__, put, {{http::k2xx, stored}},
+      {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}}, std::move(errors));
+  if (result == AERROR::SUCCESS) {
+    result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
+    const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
+    if (worth_repeating) result = AERROR::TIMEDOUT;
+  }
   return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
 }
 
@@ -91,6 +101,29 @@ AERROR WebDAV::ConfirmStored(const std::string& id, _FS_FILE_V2* record) {
   }
   *record = std::move(stored);
   return AERROR::SUCCESS;
+}
+
+// The page may have come in the middle, or only for the PUT, as from a proxy that lets no file out.
+AERROR WebDAV::ConfirmContent(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source,
+                              _FS_FILE_V2* record) {
+  TS_LOG(WARNING, kLogProtocol, "Upload id: [%s] , the answer may be a login page; comparing",
+         id.c_str());
+  _FS_FILE_V2 stored = *record;
+  stored.attr |= kAttrFile;
+  AERROR result = _GetFileInfo(id, &stored) == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::TIMEDOUT;
+  if (result == AERROR::SUCCESS) {
+    ContentComparison ours(source, sent.handle(), sent.length());
+    const bool arrived = stored.size == sent.length() &&
+                         (stored.size == 0 || Read(id.c_str(), 0, stored.size, sent.handle(), &ours,
+                                                   nullptr) == AERROR::SUCCESS);
+    if (!arrived) result = AERROR::ALREADY_EXISTS;
+  }
+  if (result == AERROR::SUCCESS) {
+    *record = std::move(stored);
+  } else if (sent.handle()) {
+    sent.handle()->position = 0;  // So the host knows that nothing has arrived.
+  }
+  return result;
 }
 
 }  // namespace WEBDAV

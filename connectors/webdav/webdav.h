@@ -100,11 +100,21 @@ class WebDAV : public HttpConnector {
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
-  // Reads back an item that was just put at `id`.
-  AERROR Confirm(const std::string& id, _FS_FILE_V2* record);
+  static AERROR NotFound(_CURLRTN& answer);  // The meaning of a 404 to these requests.
+
+  // Whether the answer to a change may be a login page, a hotel's or a proxy's, that has come in
+  // the place of the server's own. It says "200" to everything.
+  static bool MayBePage(const _CURLRTN& answer);
+  // Reads back an item that was just put at `id`. Unless a page may have said so, it is there also
+  // when the server now keeps silent.
+  AERROR Confirm(const std::string& id, _FS_FILE_V2* record, bool by_page = false);
   AERROR ConfirmStored(const std::string& id, _FS_FILE_V2* record);  // The same after a PUT.
+  // The same after one that a page may have answered. ALREADY_EXISTS when another file is there.
+  AERROR ConfirmContent(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source,
+                        _FS_FILE_V2* record);
   void RefreshQuota();
 
+  static AERROR CheckDone(const _CURLRTN& answer);
   AERROR SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item);
   _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
 

@@ -4,8 +4,8 @@
 // listing has shown yet.
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 
+#include "common/content_comparison.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -19,30 +19,6 @@ namespace {
 // The server may still store what a failed attempt has sent, and its clock may be ahead of ours.
 constexpr std::chrono::seconds kOwnLeftovers{120};
 constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sent nothing.
-
-// Ends a download at the first piece that differs from what an upload sends.
-class Comparison final : public IFetchCallback {
- public:
-  Comparison(ICacheIO& ours, std::shared_ptr<_FS_HANDLE> handle, long long size)
-      : ours_(ours), handle_(std::move(handle)), size_(size) {}
-
-  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    buffer_.resize(length);
-    _READDATA read = {.buffer = buffer_.data(), .offset = offset, .length = length};
-    read.handle = handle_;
-    read.file_size = size_;
-    if (const AERROR result = ours_.Read(&read)) return result;
-    if (read.done != length || memcmp(buffer_.data(), data, length) != 0) return AERROR::CANCEL;
-    if (written) *written = length;
-    return AERROR::SUCCESS;
-  }
-
- private:
-  ICacheIO& ours_;
-  const std::shared_ptr<_FS_HANDLE> handle_;
-  const long long size_;
-  std::string buffer_;
-};
 
 }  // namespace
 
@@ -144,7 +120,7 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
   const bool may_be_part = server().writes_in_place && found.size < size;
   if (found.size != size && !may_be_part) return false;
   PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
-  Comparison comparison(ours, handle, size);
+  ContentComparison comparison(ours, handle, size);
   return CallProtocol(protocol, nullptr, [&](char** msg) {
            return protocol.Read(id.c_str(), 0, found.size, handle, &comparison, msg);
          }) == AERROR::SUCCESS;

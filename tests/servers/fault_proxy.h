@@ -18,6 +18,7 @@ class FaultProxy : public Server {
 
   // Replaces the faults to come; each request takes the next, and passes when none is left.
   //   "status 503", "status 429 7"  answers so itself (with "Retry-After: 7")
+  //   "page"           answers so itself with 200 and a login page, as a hotel's network does
   //   "cut N"          resets the connection after N bytes of the answer, its header included;
   //                    with 0 the work is done and its answer lost
   //   "cut-request N"  resets it after N bytes of the request

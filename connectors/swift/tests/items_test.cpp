@@ -220,5 +220,21 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   EXPECT_THAT(Objects(), ElementsAre("new", "old"));
 }
 
+TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
+  Item file = c_.Put(top_, "f", "old"), folder = {{.name = "folder"}};
+  FailAfter(0, "page");
+  EXPECT_EQ(c_.Upload(top_, &file, "new"), AERROR::TIMEDOUT);
+  FailAfter(1, "page");
+  EXPECT_NE(c_.Upload(top_, &file, RandomBytes(kSegment)), AERROR::SUCCESS);
+  FailAfter(1, "page");
+  EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::TIMEDOUT);
+  FailAfter(1, "page");
+  EXPECT_EQ(c_.Delete(top_, file), AERROR::TIMEDOUT);
+  FailAfter(0, "page");
+  EXPECT_EQ(c_.CreateFolder(top_, &folder), AERROR::TIMEDOUT);
+  EXPECT_THAT(Objects(), ElementsAre("f"));
+  EXPECT_EQ(Stored("f"), "old");
+}
+
 }  // namespace
 }  // namespace test

@@ -309,6 +309,59 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
 }
 
+TEST_F(WebDav, ALoginPageConfirmsNothing) {
+  Connection& c = Start();
+  Item file = c.Put(root_, "a", "old");
+  Item created, folder;
+  created.name = "theirs";
+  folder.name = "folder";
+  WriteFile(OnServer("theirs"), "123");
+  const auto upload = [&] { return c.Upload(root_, &file, "new"); };
+  const auto create = [&] { return c.Upload(root_, &created, "new", {}, UPLOAD_FLAG::kNewName); };
+  const auto move = [&] { return c.Move(&file, root_, root_, "b"); };
+  const auto remove = [&] { return c.Delete(root_, file); };
+  const auto make_folder = [&] { return c.CreateFolder(root_, &folder); };
+  // For everything, as a hotel's; or only for changes, as from a proxy that lets no file out.
+  for (const char* fault : {"*page", "page"}) {
+    const AERROR taken = *fault == '*' ? AERROR::TIMEDOUT : AERROR::ALREADY_EXISTS;
+    const std::tuple<const char*, std::function<AERROR()>, AERROR> cases[] = {
+        {"upload", upload, AERROR::TIMEDOUT},   {"create", create, taken},
+        {"move", move, AERROR::TIMEDOUT},       {"delete", remove, AERROR::TIMEDOUT},
+        {"mkdir", make_folder, AERROR::FAILED},
+    };
+    for (const auto& [name, operation, result] : cases) {
+      proxy_->Script({fault});
+      EXPECT_EQ(operation(), result) << name << " " << fault;
+    }
+  }
+  proxy_->Script({"page"});
+  EXPECT_EQ(c.Info(&file), AERROR::FAILED);
+  proxy_->Script({"page", "*cut 0"});
+  EXPECT_EQ(c.Upload(root_, &file, "new"), AERROR::TIMEDOUT);
+  EXPECT_EQ(Shell("cd " + server_->folder().string() + "; head *").output,
+            "==> a <==\nold\n==> theirs <==\n123");
+}
+
+TEST_F(WebDav, AFileBehindARedirectToALoginPageIsNotMissing) {
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteRule ^/login - [R=404]\n"
+                          "RewriteRule ^/hotel http://localhost:%{SERVER_PORT}/login [R=302]"}});
+  Item file = File("hotel");
+  EXPECT_EQ(c.Info(&file), AERROR::FAILED);
+  file = File("login");
+  EXPECT_EQ(c.Info(&file), AERROR::FILE_NOT_FOUND);
+}
+
+// Apache repeats the path of a new file in its answer.
+TEST_F(WebDav, AnAnswerAsLongAsALoginPageIsCheckedByTheContent) {
+  Connection& c = Start();
+  std::string path(240, 'd');
+  for (int depth = 0; depth < 10; ++depth) path += "/" + std::string(240, 'd');
+  std::filesystem::create_directories(OnServer(path));
+  EXPECT_EQ(c.Put(File(path), "f", "data").size, 4);
+  EXPECT_EQ(Sent().size(), 3u) << "PUT, PROPFIND and GET";
+}
+
 TEST_F(WebDav, WhatNeverReachedTheServerIsWorthRepeating) {
   Connection& c = Start();
   Item file = c.Put(root_, "a", "old");

@@ -14,6 +14,7 @@ PORT, PEER_PORT = int(sys.argv[1]), int(sys.argv[2])
 FOLDER, DELAY = Path(sys.argv[3]), float(sys.argv[4]) / 1000
 CHUNK = 1 << 18
 CHUNKS_UNDER_WAY = 256
+LOGIN_PAGE = b"<html><head><title>Welcome</title></head><body>Please log in.</body></html>"
 
 
 class Script:
@@ -88,11 +89,15 @@ class Connection:
         if self.kind in ("cut", "cut-request", "hang"):
             return  # under way: SSH goes on asking while it is answered
         self.kind, *arguments = SCRIPT.take()
+        page = b""
+        if self.kind == "page":
+            self.kind, arguments, page = "status", ["200"], LOGIN_PAGE
         self.amount = float(arguments[0]) if arguments else 0
         if self.kind == "status":
             wait = f"Retry-After: {arguments[1]}\r\n" if len(arguments) > 1 else ""
             head = f"HTTP/1.1 {arguments[0]} Fault\r\n{wait}"
-            self.client.write(f"{head}Content-Length: 0\r\nConnection: close\r\n\r\n".encode())
+            head += f"Content-Length: {len(page)}\r\nConnection: close\r\n\r\n"
+            self.client.write(head.encode() + page)
             self.client.write_eof()
 
     async def pass_answers(self, reader):
