@@ -20,9 +20,11 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     lock.unlock();
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
-    if (!AwaitOpenLookup()) NoteUnconfirmedVersion();
+    confirmed = AwaitOpenLookup();
+    if (!confirmed) NoteUnconfirmedVersion();
   }
   if (IsDiscardDeferred()) ReinitializeCache(false);
+  if (!IsFolder()) NoteOpened(confirmed);
 
   // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
   if (writing) ++program_writers_;
@@ -33,7 +35,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   ++program_handles_;
   handle =
       writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process, lookup);
-  handle->unconfirmed = !confirmed;
+  handle->unconfirmed = writing && !confirmed;
   handle->context = GetContext();
   if (IsFolder()) return AERROR::SUCCESS;
 

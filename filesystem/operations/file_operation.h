@@ -51,6 +51,9 @@ class FileOperation : public FileUpload {
   bool HearsOfChanges();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
+  // Before the file is deleted or replaced by a program that may have read it: what it has read
+  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since.
+  AERROR CheckVersionRead(std::string* message);
 
   // ---- file_read_write.cpp ----
 
@@ -154,7 +157,11 @@ class FileOperation : public FileUpload {
     std::atomic<unsigned long long> refused_version = 0;
     // What was downloaded at this time counts only once a look-up has succeeded since.
     std::atomic<platform::TimePoint> unconfirmed_since = platform::TimePoint::min();
-    std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
+    // When a program last opened the file, and when one did without the server's answer.
+    std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
+    std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
+    std::atomic<bool> newer_than_read = false;  // Another version has come since.
+    std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
     std::mutex open_lock;                   // Guards what follows.
@@ -181,7 +188,9 @@ class FileOperation : public FileUpload {
                         const std::function<bool()>& give_up) override;
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
-  void OnOtherVersionLocked(bool content_seen) override { OutdateHandles(content_seen); }
+  void NoteOpened(bool confirmed);
+  bool WasReadUnconfirmed();
+  void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);
   AERROR FetchRest(ICacheObj& object, long long end);
 

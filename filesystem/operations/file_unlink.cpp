@@ -83,6 +83,7 @@ AERROR FileOperation::unlink(IExportService* service) {
       CheckOthersWorkThere(&message) == AERROR::ALREADY_EXISTS) {
     result = AERROR::ALREADY_EXISTS;  // The user has not seen that version.
   }
+  if (result == AERROR::SUCCESS && on_server) result = CheckVersionRead(&message);
   if (result == AERROR::SUCCESS && on_server) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
                         : DeleteFileOnServer(protocol, copy, &message);
@@ -220,6 +221,12 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     return AERROR::SUCCESS;
   }
   DeleteGuard guard = GuardForBackup();
+  if (WasReadUnconfirmed()) {
+    guard = [next = std::move(guard)](GuardQuestion question) {
+      const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
+      return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfUnchanged : answer;
+    };
+  }
   if (copy) {
     guard = [copy, next = std::move(guard)](GuardQuestion question) {
       if (!copy->IsOver()) return GuardAnswer::kNotYet;

@@ -39,7 +39,9 @@ AERROR FileOperation::AskForVersion(bool had_content) {
   if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
   if (result == AERROR::SUCCESS) {
     result = TakeLookupAnswer(found, asked, had_content);
-    if (result == AERROR::SUCCESS) NoteConfirmedVersion();
+    if (result != AERROR::SUCCESS) return result;
+    NoteConfirmedVersion();
+    if (!use().newer_than_read) use().opened_unconfirmed_at = platform::TimePoint::min();
     return result;
   }
 
@@ -99,6 +101,30 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
 
 bool FileOperation::HoldsUnconfirmedBytes() {
   return LastUpdateTime() < use().unconfirmed_since.load() && !IsModified() && HasServerId();
+}
+
+void FileOperation::NoteOpened(bool confirmed) {
+  use().opened_at = platform::Now();
+  if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
+  use().newer_than_read = false;
+}
+
+// And no listing has shown since that it is the server's.
+bool FileOperation::WasReadUnconfirmed() {
+  return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
+}
+
+void FileOperation::OnOtherVersionLocked(bool content_seen) {
+  OutdateHandles(content_seen);
+  if (content_seen && use_.Find()) use().newer_than_read = true;
+}
+
+// `mv` to another disk reads a file and then deletes it.
+AERROR FileOperation::CheckVersionRead(std::string* message) {
+  const bool unconfirmed = use_.Find() && use().opened_unconfirmed_at.load() == use().opened_at;
+  if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
+  *message = "Somebody else has saved this file since it was read.";
+  return AERROR::ALREADY_EXISTS;
 }
 
 void FileOperation::RefreshBeforeMove() {

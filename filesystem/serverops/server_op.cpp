@@ -78,6 +78,9 @@ class DeleteRun {
     return false;
   }
 
+  // Instead of an attempt, when the server can't tell whether there may be one.
+  void Fail(AERROR lookup) { result_ = lookup_ = lookup; }
+
   // After a failed attempt: pauses and answers true, or logs that the delete is given up.
   bool PrepareNext() {
     const bool may_pass = MayBeOutage(result_);
@@ -115,12 +118,16 @@ class DeleteRun {
   AERROR lookup_ = AERROR::SUCCESS;
 };
 
-// Whether somebody has saved the file since the server last told of it.
-bool IsAnotherVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+// ALREADY_EXISTS when somebody has saved the file since the server last told of it; any other
+// failure means "don't know". `exact`: the item's time is not that of a listing.
+AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item, bool exact) {
+  if (item.mtime.empty()) return AERROR::SUCCESS;
   _FS_FILE_V2 now = item;
-  return !item.mtime.empty() && RefreshItem(protocol, item.id, &now, nullptr) == AERROR::SUCCESS &&
-         (now.size != item.size ||
-          (now.mtime != item.mtime && !ServerTraits::Of(protocol).lists_rounded_times));
+  const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
+  if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
+  if (result != AERROR::SUCCESS) return result;
+  const bool same = now.size == item.size && (now.mtime == item.mtime || !exact);
+  return same ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
 }
 
 struct MoveCheck {
@@ -174,19 +181,26 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline) {
+                       OutageDeadline outage_deadline, bool if_unchanged) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
-  while (!run.Try("B-PATHOP DELETE", "")) {
-    if (!run.PrepareNext()) return run.result();
-    // A colleague may have worked while the server was out of reach from here.
-    if (IsAnotherVersion(protocol, item)) {
+  const bool exact = if_unchanged || !ServerTraits::Of(protocol).lists_rounded_times;
+  AERROR version = if_unchanged ? CheckVersion(protocol, item, exact) : AERROR::SUCCESS;
+  for (;;) {
+    if (version == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
              "B-PATHOP DELETE GIVEN UP -- %s has been saved by somebody else meanwhile",
              item.id.c_str());
-      return AERROR::ALREADY_EXISTS;
+      return version;
     }
+    if (if_unchanged && version != AERROR::SUCCESS) {
+      run.Fail(version);
+    } else if (run.Try("B-PATHOP DELETE", "")) {
+      return AERROR::SUCCESS;
+    }
+    if (!run.PrepareNext()) return run.result();
+    // A colleague may have worked while the server was out of reach from here.
+    version = CheckVersion(protocol, item, exact);
   }
-  return AERROR::SUCCESS;
 }
 
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

@@ -16,7 +16,12 @@ struct GuardQuestion {
   bool name_wanted = false;    // Something stands in line behind the delete.
   bool folder_wanted = false;  // A folder above waits to be moved or deleted.
 };
-enum class GuardAnswer { kNotYet, kDelete, kKeep };
+enum class GuardAnswer {
+  kNotYet,
+  kDelete,
+  kDeleteIfUnchanged,  // Asks the server first, and spares what somebody has saved since.
+  kKeep,
+};
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
@@ -46,9 +51,10 @@ struct MoveOutcome {
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
-// A failure is logged.
+// A failure is logged. ALREADY_EXISTS when somebody has saved the file since the server told of
+// `item`; before the first attempt only `if_unchanged` looks for that.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline = {});
+                       OutageDeadline outage_deadline = {}, bool if_unchanged = false);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

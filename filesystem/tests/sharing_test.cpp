@@ -254,6 +254,59 @@ TEST_P(UntoldSave, HasNoSayOnceTheServerHasToldOfTheFileAgain) {
   EXPECT_EQ(server->Content(), (Tree{{"other", "theirs"}}));
 }
 
+// As `mv` does to another disk. The server's answer to the open has failed, or is still to come.
+TEST_P(UntoldSave, IsNotDeletedInPlaceOfTheVersionThatAProgramHasRead) {
+  const TempDir disk;
+  for (const char* name : {"a", "b", "ours", "ours, replaced", "theirs", "theirs, replaced"})
+    server->Put(name, "old");
+  Mount();
+  Sh("cat *");
+  platform::AdvanceClockForTest(1min);
+  for (const char* name : {"theirs", "theirs, replaced"}) server->Put(name, "new");
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("cat *replaced; mv theirs ours " + disk.path());
+  EXPECT_EQ(server->Count(Op::kDelete), 0);
+  server->Heal();
+  EXPECT_EQ(Rename("a", "ours, replaced"), 0);
+  EXPECT_EQ(Rename("b", "theirs, replaced"), EEXIST);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"b", "old"},
+                                     {"ours, replaced", "old"},
+                                     {"theirs", "new"},
+                                     {"theirs, replaced", "new"}}));
+  EXPECT_EQ(ReadTree(disk.path()), (Tree{{"theirs", "old"}, {"ours", "old"}}));
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError, "theirs"),
+              testing::ElementsAre(AERROR::ALREADY_EXISTS));
+  EXPECT_TRUE(Eventually([&] { return ReadTree(drive.path()) == server->Content(); }));
+  EXPECT_EQ(Unlink("theirs"), 0);
+}
+
+TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWasRead) {
+  for (const char* name : {"deleted", "replaced", "replaced by a new file"})
+    server->Put(name, "old");
+  server->Put("a", "a");
+  Mount();
+  Sh("cat *");
+  platform::AdvanceClockForTest(1min);
+  for (const char* name : {"deleted", "replaced", "replaced by a new file"})
+    server->Put(name, "theirs");
+  const Tree before = server->Content();
+  const auto gate = server->Hold(Op::kInfo);
+  EXPECT_EQ(Sh("for i in deleted replaced*; do cat \"$i\" & done; wait"), "oldoldold");
+  gate->Open();
+  EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s deleted replaced*") == "6\n6\n6\n"; }));
+
+  EXPECT_EQ(Unlink("deleted"), EEXIST);
+  EXPECT_EQ(Rename("a", "replaced"), EEXIST);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Sh("echo b > b");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Rename("b", "replaced by a new file"), EEXIST);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), before);
+  EXPECT_EQ(Unlink("deleted"), 0) << "now the user knows";
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

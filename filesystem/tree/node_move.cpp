@@ -114,7 +114,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
-  if (result == AERROR::SUCCESS && route == Route::kDirect) result = CheckOthersWork();
+  if (result == AERROR::SUCCESS) result = CheckOthersWork(*route);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
   const auto filter = node_->GetFSFilter();
   const bool to_send = takes_over || (node_->IsOfflineOnly() && filter &&
@@ -200,10 +200,13 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
-AERROR NodeMove::CheckOthersWork() {
+AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
     std::string message;
-    const AERROR result = file ? file->CheckOthersWorkThere(&message) : AERROR::SUCCESS;
+    AERROR result = AERROR::SUCCESS;
+    if (file && file == replaced_) result = file->CheckVersionRead(&message);
+    if (file && result == AERROR::SUCCESS && route == Route::kDirect)
+      result = file->CheckOthersWorkThere(&message);
     if (result == AERROR::SUCCESS) continue;
     file->ReportError(FS_EVENT::kRename, result, message);
     return result;

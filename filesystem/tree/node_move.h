@@ -53,7 +53,7 @@ class NodeMove {
   void MarkToSend();
   std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
   AERROR CheckUnseenTarget(Route& route);
-  AERROR CheckOthersWork();
+  AERROR CheckOthersWork(Route route);
   AERROR Follow(Route route);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,

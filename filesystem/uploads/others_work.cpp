@@ -93,14 +93,15 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
   // A rename of ours may have given the server's copy a new time. A file that replaces another
-  // knows only that one's time.
-  const bool known = ReadData([&, new_times = !MovesKeepTimes()](const _FS_FILE_EXT& data) {
+  // knows only that one's time. One without changes has no attempts that could blur its record.
+  const bool modified = IsModified(), new_times = modified && !MovesKeepTimes();
+  const bool known = ReadData([&](const _FS_FILE_EXT& data) {
     if (data.server_size == 0) return found.mtime == data.server_mtime;
     return found.size == data.server_size &&
            (new_times || SameServerTime(found.mtime, data.server_mtime));
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
-  if (known || saved <= own_writes().unsent_since() ||
+  if (known || (modified && saved <= own_writes().unsent_since()) ||
       IsOwnWork(*protocol, id, found, ours.size, handle)) {
     return AERROR::SUCCESS;
   }
