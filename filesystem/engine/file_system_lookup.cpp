@@ -140,7 +140,8 @@ int FileSystem::GetAttr(const char* path, struct stat* out, const std::string& p
 
   const unsigned long long generation = negative_cache_.Generation();
   std::shared_ptr<File> node;
-  const AERROR result = GetFile(exact_path, node);
+  AERROR result = GetFile(exact_path, node);
+  if (result == AERROR::SUCCESS && node->AwaitNews()) result = GetFile(exact_path, node);
   if (result == AERROR::FILE_NOT_FOUND) negative_cache_.RecordNotFound(exact_path, generation);
   if (result != AERROR::SUCCESS) {
     return ConvertAERROR(IsNotFound(result) ? AERROR::FILE_NOT_FOUND : result);

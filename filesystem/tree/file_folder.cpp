@@ -40,9 +40,14 @@ AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<F
     if (GetState() != FILE_STATE::DELETE_PENDING) *child = GetFileWithNoFetch(name);
     return *child != nullptr;
   };
-  if (find() || (listing().AwaitIfOld(/*reads_all=*/false) && find())) return AERROR::SUCCESS;
+  if (find() || (listing().AwaitIfDue() && find())) return AERROR::SUCCESS;
   if (IsNotFound(listed)) return AERROR::FILE_NOT_FOUND;
   return listed == AERROR::SUCCESS ? AERROR::FILE_NOT_FOUND : listed;
+}
+
+bool File::AwaitNews() {
+  const auto folder = GetParent();
+  return folder && !IsFolder() && !HoldsUnsentWork() && folder->listing().AwaitIfDue();
 }
 
 AERROR File::CheckUnlistedName(const std::string& name) {
@@ -74,7 +79,7 @@ AERROR File::ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<F
   if (!GetProtocol()) return AERROR::FAILED;
   tree_->list_ahead.BeginRead(*this);
   const AERROR listed = FetchList(false);
-  listing().AwaitIfOld(/*reads_all=*/true);
+  listing().AwaitIfDue();
   tree_->list_ahead.EndRead(*this);
   if (listed != AERROR::SUCCESS) return listed;
   const Nodes entries = SnapshotChildren();

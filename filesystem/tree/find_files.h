@@ -41,6 +41,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
   // Under the folder's listing lock.
   bool awaited = false;   // Somebody is to be told of a failure.
   bool obsolete = false;  // Its answer is no longer wanted.
+  bool outlasted_a_wait = false;
   bool done = false;
   AERROR result = AERROR::SUCCESS;
 

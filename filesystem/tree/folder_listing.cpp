@@ -106,27 +106,26 @@ AERROR FolderListing::Fetch(bool force) {
 
 void FolderListing::RelistIfDue(Lock& lock) {
   if (closing_ || job_ || uploads_ > 0) return;
-  const _FS_SETTINGS settings = folder_.GetConfig();
   const auto age = platform::Now() - time_;
-  const bool aged = age >= milliseconds(settings.fetchsync);
-  if (aged && (failed_ || owed_)) {
+  if (age >= milliseconds(folder_.GetConfig().fetchsync) && (failed_ || owed_)) {
     StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
-  } else if (folder_.HearsOfChanges()) {
-    return;
-  } else if (!folder_.HasDriveFeature(FF_NO_DELAYED_LISTING)) {
-    if (age >= milliseconds(settings.fetchasync)) StartListing(lock, Reason::kBackground);
-  } else if (aged && folder_.server().ids_follow_names) {
-    StartListing(lock, Reason::kBackground);
-  } else if (aged) {
-    AwaitListing(lock, StartListing(lock, Reason::kWanted), kRelistPatience);
+  } else if (!folder_.HearsOfChanges() && age >= MaxAge()) {
+    const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
+    StartListing(lock, follows_closely ? Reason::kWanted : Reason::kBackground);
   }
 }
 
-bool FolderListing::AwaitIfOld(bool reads_all) {
-  const milliseconds limit(folder_.GetConfig().fetchasync);
+milliseconds FolderListing::MaxAge() const {
+  const _FS_SETTINGS settings = folder_.GetConfig();
+  return milliseconds(folder_.HasDriveFeature(FF_NO_DELAYED_LISTING) ? settings.fetchsync
+                                                                     : settings.fetchasync);
+}
+
+bool FolderListing::AwaitIfDue() {
+  const milliseconds max_age = MaxAge();
   std::unique_lock lock(lock_);
-  const bool old = platform::Now() - time_ >= limit || (reads_all && failed_);
-  return old && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
+  const bool due = failed_ || platform::Now() - time_ >= max_age;
+  return due && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 
 // All who come while a listing runs wait together, or a dead server would hold up each of them.
@@ -136,7 +135,7 @@ bool FolderListing::AwaitRunning(Lock& lock) {
   const auto left = ceil<milliseconds>(job->asked_at() + kRelistPatience - platform::Now());
   if (left.count() <= 0) return false;
   if (AwaitListing(lock, job, left)) return true;
-  ++folder_.tree().vain_waits;
+  if (!std::exchange(job->outlasted_a_wait, true)) ++folder_.tree().vain_waits;
   return false;
 }
 

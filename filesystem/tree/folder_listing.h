@@ -32,10 +32,9 @@ class FolderListing {
   void Refresh();
   // Starts a listing that nobody waits for yet. False when the folder needs none.
   bool ListAheadOfWalk();
-  // For a program that reads all of the folder or misses a name: when the last listing is from long
-  // ago, gives the next a moment to end. True when it has. A reader waits also after a failed one:
-  // the outage may be over, and others have worked in it.
-  bool AwaitIfOld(bool reads_all);
+  // For a program that reads the folder, misses a name in it or asks for a file's time: when the
+  // last listing is too old or has failed, gives the next a moment to end. True when it has.
+  bool AwaitIfDue();
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
   void AwaitRunningListing();
   // A remote change was held back; the second makes up for it, unless uploads still run.
@@ -94,6 +93,7 @@ class FolderListing {
 
   std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
   bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
+  std::chrono::milliseconds MaxAge() const;
   void RelistIfDue(Lock& lock);
   bool AwaitRunning(Lock& lock);
 

@@ -40,7 +40,7 @@ TEST_P(FrozenServer, WhatIsListedAndCachedIsServed) {
 
 TEST_P(FrozenServer, AWalkDoesNotWaitForEachFolder) {
   for (int i = 0; i < 20; ++i) server->MakeFolder("docs/" + std::to_string(i));
-  Mount();
+  Mount({.flags = MT_NO_DELAYED_LISTING});
   const std::string all = Sh("find .");
   UseAndAge();
   server->Hold(Op::kAny);

@@ -225,12 +225,62 @@ TEST_P(Relisting, WithoutDelayedListingFiveSecondsAreEnough) {
   server->SetReporting(false);
   ASSERT_THAT(Names(drive.path()), IsEmpty());
   server->Put("a", "text");
+  server->Delay(Op::kList, 100ms);
   platform::AdvanceClockForTest(6s);
-  if (Has(kFeaturePathIds)) {
-    EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == 1; }));
-  } else {
-    EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
-  }
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
+  EXPECT_EQ(server->Count(Op::kList), 2);
+}
+
+TEST_P(Relisting, ProgramsThatCompareTimesSpareWhatAColleagueHasSaved) {
+  const test::TempDir elsewhere;
+  WriteFile(elsewhere / "changed", "mine");
+  WriteFile(elsewhere / "added", "mine");
+  server->Put("docs/changed", "old");
+  // However slow the machine is, the new listing doesn't grow old.
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  server->SetReporting(false);
+  Sh("! stat docs/missing 2>/dev/null; touch -d '30 minutes' " + elsewhere.path() + "/*");
+  server->LetTimePass(1h);
+  server->Put("docs/changed", "theirs");
+  server->Put("docs/added", "theirs");
+  server->Delay(Op::kList, 100ms);
+  platform::AdvanceClockForTest(601s);
+
+  Sh("cp -u " + elsewhere.path() + "/* docs");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"docs/", ""}, {"docs/added", "theirs"}, {"docs/changed", "theirs"}}));
+  EXPECT_EQ(server->Count(Op::kList, "docs"), 2);
+}
+
+TEST_P(Relisting, AFolderThatMovesOffTheDriveTakesAlongWhatAColleagueHasPutThere) {
+  const test::TempDir elsewhere;
+  server->Put("photos/a", "mine");
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  server->SetReporting(false);
+  Sh("ls photos");
+  server->Put("photos/b", "theirs");
+  server->Delay(Op::kList, 100ms);
+  platform::AdvanceClockForTest(6s);
+
+  Sh("mv photos " + elsewhere.path());
+  EXPECT_EQ(test::ReadTree(elsewhere.path()),
+            (Tree{{"photos/", ""}, {"photos/a", "mine"}, {"photos/b", "theirs"}}));
+}
+
+using SlowFolder = test::DriveTest;
+INSTANTIATE_FOR_KINDS(SlowFolder, test::kPathIds);
+
+TEST_P(SlowFolder, DoesNotMakeOthersBeServedFromOldListings) {
+  for (const char* path : {"large/a", "large/b", "large/c", "docs/a"}) server->Put(path, "old");
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  Sh("! stat large/missing docs/missing 2>/dev/null");
+  server->Put("docs/a", "theirs");
+  server->Hold(Op::kList, "large");
+  server->Delay(Op::kList, 100ms);
+  platform::AdvanceClockForTest(6s);
+  EXPECT_EQ(Sh("for i in a b c; do stat -c %s large/$i & done; wait; stat -c %s docs/a"),
+            "3\n3\n3\n6\n");
 }
 
 using FollowedListing = test::DriveTest;
