@@ -1,12 +1,24 @@
 #include "service/child/cache_folder.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <future>
 
 #include "common/path.h"
 #include "tests/support/support.h"
+
+namespace {
+bool g_disk_is_fat = false;
+}
+
+extern "C" int link(const char* from, const char* to) noexcept {
+  if (!g_disk_is_fat) return linkat(AT_FDCWD, from, AT_FDCWD, to, 0);
+  errno = EPERM;
+  return -1;
+}
 
 namespace {
 
@@ -103,6 +115,14 @@ TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
 TEST_F(CacheFolders, ALockThatIsAnotherUsersCostsOnlyTheName) {
   ASSERT_EQ(mkdir((root_ / ".Work.tscache-lock").c_str(), 0700), 0);  // Root may open any file.
   EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.2");
+}
+
+// An unsent file could not outlive a crash there.
+TEST_F(CacheFolders, ADiskWithoutHardLinksIsRefused) {
+  g_disk_is_fat = true;
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "none");
+  g_disk_is_fat = false;
+  EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work");
 }
 
 TEST_F(CacheFolders, ALivingDriveOfTheSameNameKeepsItsFolder) {
