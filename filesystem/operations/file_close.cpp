@@ -11,11 +11,14 @@
 AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
-  unsent().RecordUnsent();
+  const bool recorded = unsent().RecordUnsent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
-  if (!may_upload || (Size() == 0 && HasServerId())) return AERROR::SUCCESS;
-  return UploadAtFlush(handle, service);
+  if (may_upload && (Size() > 0 || !HasServerId())) {
+    if (const AERROR result = UploadAtFlush(handle, service)) return result;
+  }
+  // What has been sent or deleted meanwhile needs no record.
+  return recorded || !unsent().IsWorthKeeping() ? AERROR::SUCCESS : AERROR::CACHE_WRITE_FAILED;
 }
 
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
