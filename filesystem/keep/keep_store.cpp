@@ -170,7 +170,12 @@ Outcome Store::Keep(const Request& request) {
   record.Insert("path", request.path);
   record.Insert("size", request.size);
   record.Insert("new_file", request.new_file);
-  if (outcome.copy.empty()) {
+  if (!outcome.copy.empty()) {
+    record.Insert("file", outcome.copy.substr(batch.size() + 1));
+    record.Insert("how", how);
+    if (request.may_be_damaged) outcome.reason = "damaged";
+  }
+  if (!outcome.reason.empty()) {
     record.Insert("event", "not_kept");
     record.Insert("reason", outcome.reason);
     TS_LOG(ERROR, kLogFileSystem,
@@ -178,8 +183,6 @@ Outcome Store::Keep(const Request& request) {
            request.size, outcome.reason.c_str());
   } else {
     record.Insert("event", "kept");
-    record.Insert("file", outcome.copy.substr(batch.size() + 1));
-    record.Insert("how", how);
     TS_LOG(WARNING, kLogFileSystem,
            "UPLOAD-KEEP kept path=%s size=%lld how=%s to=%s (tessara3#1245)", request.path.c_str(),
            request.size, how, outcome.copy.c_str());

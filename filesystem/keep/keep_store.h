@@ -32,12 +32,14 @@ struct Request {
   Reader
       reader;  // Without one, a file that needs a copy gets kNeedsCopy and no line in the journal.
   bool source_is_final =
-      false;          // Nobody changes it any more, so a hard link is as good as a clone.
-  std::string drive;  // Empty: the configured one.
+      false;                    // Nobody changes it any more, so a hard link is as good as a clone.
+  std::string drive;            // Empty: the configured one.
+  bool may_be_damaged = false;  // The user gets the file, but it isn't called kept.
 };
 struct Outcome {
   std::string copy;  // Its path; empty for none.
-  // Why there is none: "bad_path", "mkdir_failed", "name_taken", "no_space" or "copy_failed".
+  // Why there is none: "bad_path", "mkdir_failed", "name_taken", "no_space" or "copy_failed"; or
+  // "damaged", when the copy may be.
   std::string reason;
   bool in_journal = false;  // Only so does the user hear of it.
 };

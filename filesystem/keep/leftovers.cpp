@@ -1,7 +1,7 @@
 #include "filesystem/keep/leftovers.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
@@ -31,11 +31,6 @@ std::mutex g_mutex;
 std::vector<Leftover> g_to_copy;
 std::jthread g_copier;
 
-bool HasItsData(const UnsentFile& file) {
-  struct stat status;
-  return stat(file.cache_file.c_str(), &status) == 0 && status.st_size >= file.size;
-}
-
 AERROR CopyData(const UnsentFile& file, const std::string& target, const std::stop_token& stop) {
   const platform::UniqueFd from(open(file.cache_file.c_str(), O_RDONLY | O_CLOEXEC));
   const platform::UniqueFd to(open(target.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
@@ -58,7 +53,8 @@ Outcome KeepLeftover(const Leftover& leftover, Reader reader) {
   const UnsentFile& file = leftover.file;
   Request request = {file.path, file.size, file.server_id.empty()};
   request.drive = leftover.drive;
-  const bool lost = !HasItsData(file);
+  request.may_be_damaged = file.may_be_damaged;
+  const bool lost = access(file.cache_file.c_str(), F_OK) != 0;
   if (lost) {
     request.reader = [](const std::string&) { return AERROR::FILE_NOT_FOUND; };
   } else {

@@ -6,7 +6,9 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <map>
 #include <set>
+#include <utility>
 
 #include "common/files.h"
 #include "common/json_object.h"
@@ -14,6 +16,7 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "platform/disk.h"
+#include "platform/system.h"
 #include "platform/unique_fd.h"
 
 namespace tskeep {
@@ -33,15 +36,21 @@ std::string NextStem() {
 }
 
 // A crash between a new pair and the end of the old one leaves both. The older would cut the data,
-// which they share, to its size.
+// which they share, to its size; but after a power cut it may be the only one that was synced.
 void RemoveOutdatedPairs(std::vector<std::string>& stems) {
-  std::set<ino_t> newer;
-  for (size_t i = stems.size(); i-- > 0;) {
+  std::map<ino_t, std::string> best;
+  std::set<std::string> outdated;
+  for (const std::string& stem : stems) {
     struct stat data;
-    if (stat((stems[i] + kData).c_str(), &data) != 0 || newer.insert(data.st_ino).second) continue;
-    RemoveUnsentPair(stems[i]);
-    stems.erase(stems.begin() + i);
+    if (stat((stem + kData).c_str(), &data) != 0) continue;
+    const auto [older, is_first] = best.try_emplace(data.st_ino, stem);
+    if (is_first) continue;
+    const bool older_is_better =
+        ReadUnsentPair(stem).may_be_damaged && !ReadUnsentPair(older->second).may_be_damaged;
+    outdated.insert(older_is_better ? stem : std::exchange(older->second, stem));
   }
+  for (const std::string& stem : outdated) RemoveUnsentPair(stem);
+  std::erase_if(stems, [&](const std::string& stem) { return outdated.contains(stem); });
 }
 
 // On a full disk there is still room for an empty record, which saves the data without its name.
@@ -50,12 +59,19 @@ bool WriteEmptyRecord(const std::string& stem) {
       platform::UniqueFd(open((stem + kRecord).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600)));
 }
 
-bool WriteRecord(const std::string& stem, const UnsentFile& file) {
+const std::string& ThisBoot() {
+  static const std::string boot = platform::BootId();
+  return boot;
+}
+
+// Data that is not on the disk yet lives as long as the machine runs, so its record names the boot.
+bool WriteRecord(const std::string& stem, const UnsentFile& file, Durability data) {
   JsonObject record;
   record.Insert("path", file.path);
   record.Insert("id", file.server_id);
   record.Insert("size", file.size);
-  return ReplaceFile(stem + kRecord, record.ToText(), 0600, Durability::kSurvivesProcess);
+  if (data == Durability::kSurvivesProcess) record.Insert("boot", ThisBoot());
+  return ReplaceFile(stem + kRecord, record.ToText(), 0600, data);
 }
 
 }  // namespace
@@ -101,13 +117,22 @@ std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
 UnsentFile ReadUnsentPair(const std::string& stem) {
   const auto record = JsonObject::Parse(ReadWholeFile(stem + kRecord).value_or(""));
   const std::string data = stem + kData;
-  if (record && !record->TextAt("path").empty()) {
-    return {record->TextAt("path"), record->TextAt("id"), record->NumberAt("size"), data};
+  struct stat status;
+  const long long found = stat(data.c_str(), &status) == 0 ? status.st_size : -1;
+  if (!record || record->TextAt("path").empty()) {
+    TS_LOG(ERROR, kLogFileSystem, "UNSENT record %s is damaged", stem.c_str());
+    return {.path = "/unsent " + get_file_name(stem),
+            .size = std::max(found, 0LL),
+            .cache_file = data,
+            .may_be_damaged = true};
   }
-  TS_LOG(ERROR, kLogFileSystem, "UNSENT record %s is damaged", stem.c_str());
-  std::error_code error;
-  const long long size = std::filesystem::file_size(data, error);
-  return {"/unsent " + get_file_name(stem), "", error ? 0 : size, data};
+  const long long size = record->NumberAt("size");
+  const bool intact = !record->Find("boot") || record->TextAt("boot") == ThisBoot();
+  return {.path = record->TextAt("path"),
+          .server_id = record->TextAt("id"),
+          .size = found < 0 ? size : std::min(size, found),
+          .cache_file = data,
+          .may_be_damaged = found < size || (!intact && size > 0)};
 }
 
 void RemoveUnsentPair(const std::string& stem) {
@@ -121,14 +146,16 @@ void RemoveUnsentPair(const std::string& stem) {
 
 bool UnsentRecord::Write(const UnsentFile& file) {
   std::lock_guard lock(mutex_);
-  if (pair_ && pair_->file == file) return true;
+  if (pair_) pair_->file.version = file.version;
+  if (pair_ && pair_->file == file) return !pair_->synced || SyncPair(*pair_);
   const std::string stem = NextStem();
   if (stem.empty()) return true;
 
   // The data comes first, so that a record never lacks data that it could have had.
   const bool has_data = !file.cache_file.empty();
   const bool linked = has_data && link(file.cache_file.c_str(), (stem + kData).c_str()) == 0;
-  const bool written = (linked || !has_data) && WriteRecord(stem, file);
+  const bool written =
+      (linked || !has_data) && WriteRecord(stem, file, Durability::kSurvivesProcess);
   if (!written) {
     TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot record %s (errno %d)", file.path.c_str(), errno);
     if (!linked || !WriteEmptyRecord(stem)) {
@@ -149,14 +176,20 @@ bool UnsentRecord::Sync() {
 }
 
 bool UnsentRecord::SyncPair(Pair& pair) {
+  // Somebody may have deleted the cache folder since.
+  if (pair.synced == pair.file.version && access((pair.stem + kRecord).c_str(), F_OK) == 0) {
+    return true;
+  }
   int error = platform::FlushFile(pair.stem + kData);
-  if (!error && !pair.synced) error = platform::FlushFile(pair.stem + kRecord);
-  if (!error && !pair.synced) error = platform::FlushFolder(ParentPath(pair.stem));
+  if (!error && !pair.synced &&
+      !WriteRecord(pair.stem, pair.file, Durability::kSurvivesPowerLoss)) {
+    error = errno;
+  }
   if (error) {
     TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot sync %s (errno %d)", pair.file.path.c_str(),
            error);
   }
-  pair.synced |= !error;
+  if (!error) pair.synced = pair.file.version;
   return !error;
 }
 

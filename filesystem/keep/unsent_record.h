@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -15,7 +16,9 @@ struct UnsentFile {
   std::string path;       // On the drive, with a leading slash.
   std::string server_id;  // Empty for a file that is not on the server.
   long long size = 0;
-  std::string cache_file;  // ICacheObj::GetCompleteFilePath; empty while parts are missing.
+  std::string cache_file;          // ICacheObj::GetCompleteFilePath; empty while parts are missing.
+  unsigned long long version = 0;  // Of the content. Not in the record.
+  bool may_be_damaged = false;     // Only ReadUnsentPair tells.
 
   bool operator==(const UnsentFile&) const = default;
 };
@@ -23,8 +26,10 @@ struct UnsentFile {
 // Where this process writes its records; empty for nowhere. Their numbers follow those that are
 // there. Answers the pairs found, oldest first, as paths without an extension.
 std::vector<std::string> OpenUnsentFolder(const std::string& folder);
-// `cache_file` is the path of the link, which may be missing. The data of a damaged record, as a
-// power cut leaves it, is called "/unsent <n>".
+// `cache_file` is the path of the link, which may be missing; `size` is what there is of the data.
+// It may be damaged when that is too little, or when a power cut came before it was synced: the
+// disk then has the file's name and length, but not its content. The data of a damaged record, as a
+// power cut leaves it too, is called "/unsent <n>".
 UnsentFile ReadUnsentPair(const std::string& stem);
 void RemoveUnsentPair(const std::string& stem);
 
@@ -33,11 +38,12 @@ void RemoveUnsentPair(const std::string& stem);
 // process that has no such folder.
 class UnsentRecord {
  public:
-  // Writes a new pair, then removes the old one; cheap when nothing differs. False when the disk
-  // refused (logged); the old pair then stays, unless the data could be saved without its name.
+  // Writes a new pair, then removes the old one; cheap when nothing differs. After a Sync it syncs
+  // too. False when the disk refused (logged); the old pair then stays, unless the data could be
+  // saved without its name, or without being synced.
   bool Write(const UnsentFile& file);
-  // Returns when the pair would survive a power cut, and so will those that take its place. False
-  // when the disk refused (logged).
+  // Returns when the pair would survive a power cut, and so will what the next Writes are given.
+  // False when the disk refused (logged).
   bool Sync();
 
   // The content is sent, kept, deleted or given up. Call it before the cache object turns 'r'.
@@ -48,7 +54,8 @@ class UnsentRecord {
   struct Pair {
     std::string stem;
     UnsentFile file;
-    bool synced = false;  // Its record and its name are on the disk.
+    // The version of the content that is on the disk, with the record that says so.
+    std::optional<unsigned long long> synced = {};
   };
 
   static bool SyncPair(Pair& pair);

@@ -70,6 +70,16 @@ class KeepFolder : public testing::Test {
     std::filesystem::remove(cache + "/content");
   }
 
+  // The records are now of an earlier boot.
+  void PretendAnotherBoot() {
+    for (const std::string& name : Names(cache + "/unsent")) {
+      if (!name.ends_with(".json")) continue;
+      JsonObject record(ReadFile(cache + "/unsent/" + name));
+      if (record.Find("boot")) record.Insert("boot", "earlier");
+      WriteFile(cache + "/unsent/" + name, record.ToText());
+    }
+  }
+
   void PutRootOnAnotherDisk() {
     ASSERT_EQ(test::Shell("mount -m -t tmpfs -o size=1g none " + root).status, 0);
   }
@@ -159,16 +169,56 @@ TEST_F(KeepFolder, ARecordFollowsItsFileAndGoesWhenDropped) {
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }
 
+// The disk then has a file's name and length, but maybe not its content.
+TEST_F(KeepFolder, AfterAPowerCutOnlyWhatWasSyncedIsCalledKept) {
+  KeepLeftovers(cache);
+  const auto write = [&](UnsentRecord& record, const std::string& path, const std::string& content,
+                         unsigned long long version) {
+    WriteFile(cache + path, content);
+    EXPECT_TRUE(record.Write({path, "", std::ssize(content), cache + path, version}));
+  };
+  UnsentRecord synced, appended, renamed, empty, unsynced, cut, being_replaced, replacement;
+  const std::pair<UnsentRecord*, const char*> flushed[] = {{&synced, "/synced"},
+                                                           {&appended, "/appended"},
+                                                           {&renamed, "/before"},
+                                                           {&being_replaced, "/log"}};
+  for (const auto& [record, path] : flushed) {
+    write(*record, path, "one", 1);
+    EXPECT_TRUE(record->Sync());
+  }
+  write(appended, "/appended", "one, two", 2);
+  EXPECT_TRUE(renamed.Write({"/renamed", "", 3, cache + "/before", 1}));
+  write(replacement, "/log", "one, two", 2);
+  write(empty, "/empty", "", 1);
+  write(unsynced, "/unsynced", "one", 1);
+  write(cut, "/cut", "one", 1);
+  WriteFile(cache + "/unsynced", std::string(3, '\0'));
+  WriteFile(cache + "/cut", "o");
+  PretendAnotherBoot();
+  WriteFile(cache + "/unsent/0.json", R"({"path":"/of an earlier version","size":3})");
+  WriteFile(cache + "/unsent/0.data", "one");
+
+  KeepLeftovers(cache);
+  EXPECT_THAT(Journal({"event", "reason", "file"}),
+              ElementsAre("kept - of an earlier version", "kept - synced", "kept - log",
+                          "kept - appended", "kept - renamed", "kept - empty",
+                          "not_kept damaged unsynced", "not_kept damaged cut"));
+  EXPECT_EQ(ReadFile(Batch() + "/appended"), "one, two");
+  EXPECT_EQ(ReadFile(Batch() + "/log"), "one");
+  EXPECT_EQ(ReadFile(Batch() + "/cut"), "o");
+  EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
+}
+
 TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
   LeaveUnsent("/cut short", "abc", 10);
   ASSERT_TRUE(UnsentRecord().Write({"/partly cached", "id", 10, ""}));
   WriteFile(cache + "/unsent/9000.json", "");
   WriteFile(cache + "/unsent/9000.data", "nameless");
   WriteFile(cache + "/unsent/9001.data", "sent just before the crash");
-  EXPECT_EQ(KeepLeftovers(cache), 1);
+  EXPECT_EQ(KeepLeftovers(cache), 2);
   EXPECT_THAT(
       Journal({"path", "reason"}),
-      ElementsAre("/cut short copy_failed", "/partly cached copy_failed", "/unsent 9000 -"));
+      ElementsAre("/cut short damaged", "/partly cached copy_failed", "/unsent 9000 damaged"));
   EXPECT_EQ(ReadFile(Batch() + "/unsent 9000"), "nameless");
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }

@@ -43,11 +43,11 @@ void UnsentContent::RecordBeforeCut(long long size) {
 
 bool UnsentContent::RecordLocked(long long size) {
   if (!IsWorthKeeping()) return true;
-  // A refusal is logged, and costs only the protection against a crash.
   return record_.Write({.path = "/" + node_.BuildPath('/'),
                         .server_id = node_.SnapshotId(),
                         .size = size,
-                        .cache_file = node_.CompleteCacheFile()});
+                        .cache_file = node_.CompleteCacheFile(),
+                        .version = version_});
 }
 
 void UnsentContent::RefreshUnsentRecord() {

@@ -27,7 +27,8 @@ class UnsentContent {
   bool RecordUnsent();
   // The same, and returns when content and record would survive a power cut.
   bool SyncUnsent() { return RecordUnsent() && record_.Sync(); }
-  // Before a truncation: after a crash, data that is shorter than its record says counts as lost.
+  // Before a truncation: after a crash, data that is shorter than its record says counts as
+  // damaged.
   void RecordBeforeCut(long long size);
   // After a truncation, and a rename or move of the file or of a folder above it.
   void RefreshUnsentRecord();

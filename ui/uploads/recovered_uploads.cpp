@@ -55,13 +55,15 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       for (const JsonObject& line : Lines(*journal)) {
         const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
-        found.notKept += event == "not_kept";
+        const bool damaged = textOrEmpty(line, "reason") == "damaged";
+        found.notKept += event == "not_kept" && !damaged;
+        found.damaged += event == "not_kept" && damaged;
         found.serverCut += event == "server" &&
                            (server == "may_be_cut" || server == "left" || server == "unknown");
       }
     }
   }
-  return found.kept + found.notKept > 0 ? std::optional(found) : std::nullopt;
+  return found.kept + found.notKept + found.damaged > 0 ? std::optional(found) : std::nullopt;
 }
 
 bool markRecoveredUploadsSeen(const RecoveredUploads& scanned) {

@@ -21,6 +21,7 @@ struct RecoveredUploads {
   std::vector<Batch> batches;
   int kept = 0;
   int notKept = 0;
+  int damaged = 0;  // There is a copy, but a power cut may have taken content.
   int serverCut = 0;
 };
 

@@ -15,6 +15,7 @@ Alert AlertFor(const AppLocalizations& texts, const RecoveredUploads& found) {
   Alert alert("recoveredUploads.dialog", texts.recoveredUploadsTitle());
   if (found.kept) alert.Text(texts.recoveredUploadsBody(found.kept));
   if (found.notKept) alert.Text(texts.recoveredUploadsNotKept(found.notKept));
+  if (found.damaged) alert.Text(texts.recoveredUploadsDamaged(found.damaged));
   if (found.serverCut) alert.Text(texts.recoveredUploadsServerCut(found.serverCut));
   return alert.Button("recoveredUploads.close", texts.commonClose())
       .Filled("recoveredUploads.open", texts.recoveredUploadsOpen());
@@ -59,9 +60,10 @@ Task<> RecoveredUploadsHost::CheckOnce() {
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
   if (!alive || !found || !needs_.signed_in.state()) co_return;
-  TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 server_cut=%3 batches=%4")
+  TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")
                       .arg(found->kept)
                       .arg(found->notKept)
+                      .arg(found->damaged)
                       .arg(found->serverCut)
                       .arg(found->batches.size()));
 

@@ -240,6 +240,7 @@ TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
 TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsASignOut) {
   WriteFile(disk_ / "Work/1/kept.jsonl", R"({"event":"kept"}
 {"event":"not_kept"}
+{"event":"not_kept","reason":"damaged"}
 {"event":"server","server":"may_be_cut"})");
   const RecoveredUploadsHost::Needs needs{QString::fromStdString(disk_.path()),
                                           clock_,
@@ -253,7 +254,7 @@ TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsA
   shell_.hosts.push_back({"", [needs] { return std::make_shared<RecoveredUploadsHost>(needs); }});
   Driver& ui = Show();
   ui.Wait("recoveredUploads.dialog");
-  EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.size(), 3u);
+  EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.size(), 4u);
   Picture(ui, "recovered");
 
   // A sign-out closes it unread.
