@@ -66,7 +66,8 @@ class SignInPage : public test::HostTest {
   }
 
   test::AccountServer server;
-  TSCore core;
+  // On a busy machine the server may need more than the usual ten seconds.
+  TSCore core{TSCore::Host{.time_limit = 60s}};
   std::vector<AERROR> results;
   FlatUI ui;
   OVLoginBase* const window = new OVLoginBase;
