@@ -121,7 +121,8 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message) {
-  const bool unconfirmed = use_.Find() && use().opened_unconfirmed_at.load() == use().opened_at;
+  const bool unconfirmed =
+      use_.Find() && use().opened_unconfirmed_at.load() == use().opened_at.load();
   if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;
