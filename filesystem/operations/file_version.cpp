@@ -109,9 +109,10 @@ void FileOperation::NoteOpened(bool confirmed) {
   use().newer_than_read = false;
 }
 
-// And no listing has shown since that it is the server's.
+// And no listing has shown since that it is the server's. An open that has read nothing doesn't
+// count: the file's time may still be that of a listing, cut to the minute.
 bool FileOperation::WasReadUnconfirmed() {
-  return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
+  return WasContentSeen() && use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
 }
 
 void FileOperation::OnOtherVersionLocked(bool content_seen) {

@@ -220,7 +220,7 @@ AERROR MemoryServer::SetQuota(unsigned long long total, unsigned long long used)
 }
 
 AERROR MemoryServer::GetType(char** out) {
-  *out = const_cast<char*>(in_place_ ? "ftp" : "memory");
+  *out = const_cast<char*>(in_place_ ? "ftp" : hides_dot_names_ ? "dav" : "memory");
   return AERROR::SUCCESS;
 }
 
@@ -251,8 +251,11 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
     const std::optional<std::string> folder = Find(id);
     if (!folder) return AERROR::PATH_NOT_FOUND;
     for (const std::string& path : AtAndBelow(*folder)) {
-      if (path != *folder && ParentPath(path) == *folder)
-        children.push_back({false, Describe(path)});
+      if (path == *folder || ParentPath(path) != *folder) continue;
+      _FS_FILE_V2 child = Describe(path);
+      if (hides_dot_names_ && child.name.starts_with('.')) continue;
+      if (lists_whole_days_) child.mtime.replace(child.mtime.find('T'), 9, "T00:00:00");
+      children.push_back({false, std::move(child)});
     }
     return AERROR::SUCCESS;
   });

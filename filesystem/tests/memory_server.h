@@ -57,6 +57,11 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
 
+  // Like nginx: it serves such items, and doesn't list them. Only before the mount.
+  void HideDotNames() { hides_dot_names_ = true; }
+  // Like `ls` with files of last year. Only before the mount.
+  void ListWholeDays() { lists_whole_days_ = true; }
+
   // Like a Unix server: a move takes the place of what has the name.
   void SetMovesOverwrite(bool on) { moves_overwrite_ = on; }
   void SetMovesGiveNewTimes(bool on) { moves_give_new_times_ = on; }
@@ -152,6 +157,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<bool> moves_give_new_times_ = false;
   std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;
+  bool hides_dot_names_ = false;
+  bool lists_whole_days_ = false;
   std::string refused_option_;
 
   mutable std::mutex mutex_;

@@ -307,6 +307,24 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
   EXPECT_EQ(Unlink("deleted"), 0) << "now the user knows";
 }
 
+// As a file manager does for a preview. Of their times the drive knows only the day.
+TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
+  server->SetWritesInPlace(true);
+  server->ListWholeDays();
+  for (const char* name : {"deleted", "renamed", "replaced", "new"}) server->Put(name, name);
+  Mount();
+  Sh("ls");
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  for (const char* name : {"deleted", "renamed", "replaced"}) OpenFile(drive / name, O_RDONLY);
+  server->Heal();
+  EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_EQ(Rename("renamed", "other"), 0);
+  EXPECT_EQ(Rename("new", "replaced"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"other", "renamed"}, {"replaced", "new"}}));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

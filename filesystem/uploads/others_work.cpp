@@ -77,9 +77,11 @@ AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
   return CheckServerVersion(id, transfer.item, transfer.handle, &transfer.message);
 }
 
+// Only what a program has read or changed can be another version than it expects. Of any other file
+// the record may hold a listing's time, cut to the day, which no look-up confirms.
 AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
-  return HasServerId() ? CheckServerVersion(BuildServerId(), SnapshotData(), NewHandle(), message)
-                       : AERROR::SUCCESS;
+  if (!HasServerId() || !(IsModified() || WasContentSeen())) return AERROR::SUCCESS;
+  return CheckServerVersion(BuildServerId(), SnapshotData(), NewHandle(), message);
 }
 
 AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
