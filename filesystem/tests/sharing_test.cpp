@@ -214,6 +214,18 @@ TEST_P(RenamedFile, IsFoundWhenItsMoveWasSentTwice) {
   }
 }
 
+// As on nginx, where no listing can tell of it.
+TEST_P(RenamedFile, ReplacesAnUnlistedDotFile) {
+  server->HideDotNames();
+  for (const char* name : {".sent", ".unsent"}) server->Put(name, "old");
+  server->Put("a", "new");
+  Mount();
+  EXPECT_EQ(Rename("a", ".sent"), 0);
+  Sh("printf new > b; mv b .unsent");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{".sent", "new"}, {".unsent", "new"}}));
+}
+
 using UntoldSave = UploadTest;
 INSTANTIATE_FOR_KINDS(UntoldSave, kRealIds, kStoredPaths, kPathIds);
 

@@ -142,6 +142,7 @@ class File final : public FileOperation {
   // Before a name that the server's listings may leave out is taken to be free: asks for it.
   // ALREADY_EXISTS when it is taken, and a child has it then; any other failure means "don't know".
   AERROR CheckUnlistedName(const std::string& name);
+  bool MayBeUnlisted(const std::string& name) const;
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed() override;
 

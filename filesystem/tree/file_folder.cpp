@@ -50,12 +50,13 @@ bool File::AwaitNews() {
   return folder && !IsFolder() && !HoldsUnsentWork() && folder->listing().AwaitIfDue();
 }
 
+bool File::MayBeUnlisted(const std::string& name) const {
+  return name.starts_with('.') && !tree_->has_listed_dot_name && server().may_hide_dot_names;
+}
+
 AERROR File::CheckUnlistedName(const std::string& name) {
   const auto connector = GetProtocol();
-  if (!name.starts_with('.') || tree_->has_listed_dot_name || !connector ||
-      !server().may_hide_dot_names) {
-    return AERROR::SUCCESS;
-  }
+  if (!connector || !MayBeUnlisted(name)) return AERROR::SUCCESS;
   const std::string id = JoinPath(BuildServerId(), name);
   // What the server still has there is being deleted or moved away by this drive.
   if (PathOpChain::Instance().IsPending(GetMountPoint(), id)) return AERROR::SUCCESS;

@@ -50,6 +50,8 @@ bool NodeMove::MayReplaceOnServer() const {
   if (replaced_) {
     return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
   }
+  // What is there unseen is most likely the user's own last save, and would stay unseen.
+  if (!node_->IsFolder() && folder_->MayBeUnlisted(name_)) return true;
   // What the upload of a deleted file leaves there is not deleted once a move is to replace it.
   PathOpChain& chain = PathOpChain::Instance();
   const std::string target = TargetPath();
@@ -60,7 +62,7 @@ bool NodeMove::MayReplaceOnServer() const {
 
 bool NodeMove::MustUploadAsNew() const {
   if (replaced_) return replaced_->own_writes().has_new_name() && !ReplacesServerItem();
-  return !folder_->listing().WasVacated(name_) &&
+  return !folder_->MayBeUnlisted(name_) && !folder_->listing().WasVacated(name_) &&
          !PathOpChain::Instance().IsPending(mount_point_, TargetPath());
 }
 
