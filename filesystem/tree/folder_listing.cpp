@@ -66,6 +66,7 @@ void FolderListing::End(AERROR result) {
   if (!job->obsolete) {
     time_ = platform::Now();
     failed_ = result != AERROR::SUCCESS;
+    slow_ = !failed_ && time_ - job->asked_at() >= kRelistPatience;
     if (!failed_ || only_here) listed_ = ever_listed_ = true;
     if (listed_ && folder_.GetState() == FILE_STATE::NEW) folder_.SetState(FILE_STATE::NORMAL);
   }
@@ -121,10 +122,12 @@ milliseconds FolderListing::MaxAge() const {
                                                                      : settings.fetchasync);
 }
 
+// Where the last listing took longer than anybody waits, the next wait would most likely be in
+// vain, and that every few seconds.
 bool FolderListing::AwaitIfDue() {
-  const milliseconds max_age = MaxAge();
+  const milliseconds max_age = MaxAge(), max_age_if_slow(folder_.GetConfig().fetchasync);
   std::unique_lock lock(lock_);
-  const bool due = failed_ || platform::Now() - time_ >= max_age;
+  const bool due = failed_ || platform::Now() - time_ >= (slow_ ? max_age_if_slow : max_age);
   return due && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 

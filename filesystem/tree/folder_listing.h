@@ -114,6 +114,7 @@ class FolderListing {
   bool listed_ = false;       // The children are complete.
   bool ever_listed_ = false;
   bool failed_ = false;  // The last listing did.
+  bool slow_ = false;    // It took longer than programs wait.
   bool owed_ = false;
   bool again_ = false;  // One was asked for that `job_` may be too old for.
   bool closing_ = false;

@@ -283,6 +283,29 @@ TEST_P(SlowFolder, DoesNotMakeOthersBeServedFromOldListings) {
             "3\n3\n3\n6\n");
 }
 
+TEST_P(SlowFolder, IsNotWaitedForInVainAgainAndAgain) {
+  constexpr int kMostLooks = 6;
+  for (int i = 0; i < kMostLooks; ++i) server->Put("large/" + std::to_string(i), "");
+  Mount(
+      {.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000\nfetch_list_async=36000000"});
+  Sh("! stat large/missing 2>/dev/null");
+  int looks = 0;
+  const auto look_waits = [&] {
+    const std::string name = std::to_string(looks++);  // The kernel remembers the others.
+    server->Put("large/new" + name, "");
+    const auto gate = server->Hold(Op::kList, "large", 1);
+    platform::AdvanceClockForTest(601s);
+    const auto start = std::chrono::steady_clock::now();
+    Sh("stat large/" + name);
+    const bool waited = std::chrono::steady_clock::now() - start >= 3s;
+    gate->Open();
+    EXPECT_TRUE(Eventually([&] { return test::Exists(drive / ("large/new" + name)); }));
+    return waited;
+  };
+  // The first does, and on a busy machine others may take as long by themselves.
+  while (look_waits()) ASSERT_LT(looks, kMostLooks);
+}
+
 using FollowedListing = test::DriveTest;
 INSTANTIATE_FOR_KINDS(FollowedListing, test::kReportsChanges);
 
