@@ -270,8 +270,9 @@ TEST_P(InPlace, WhatIsToReplaceTheServersCopyIsFlushedFirst) {
   };
   EXPECT_THAT(flushed_for("new"), IsEmpty());
   EXPECT_THAT(flushed_for("doc"),
-              testing::IsSupersetOf({testing::EndsWith(".data"), testing::EndsWith(".json"),
-                                     testing::EndsWith("/unsent")}));
+              testing::IsSupersetOf({testing::ContainsRegex("\\.data$"),
+                                     testing::ContainsRegex("\\.json"),  // And what mkstemp adds.
+                                     testing::ContainsRegex("/unsent$")}));
 }
 
 TEST_P(InPlace, AnUploadOutlivesItsCacheFolderAndNoneBeginsWithoutContent) {
