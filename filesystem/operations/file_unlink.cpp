@@ -217,7 +217,8 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   const bool path_ids = server().ids_follow_names;
   // Where ids are paths even a file without an id may stand for something on the server: a failed
   // upload's rest, or the file that it was renamed over.
-  if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && GetState() == FILE_STATE::NEW))) {
+  const bool is_new = GetState() == FILE_STATE::NEW || own_writes().has_new_name();
+  if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && is_new))) {
     return AERROR::SUCCESS;
   }
   DeleteGuard guard = GuardForBackup();

@@ -199,6 +199,18 @@ TEST_P(RenamedFile, SparesWhatAColleagueHasMadeUnderItsNewNameWhileItIsSent) {
   EXPECT_EQ(ReadFile(drive / "log.1"), "mine");
 }
 
+TEST_P(RenamedFile, GoesAloneWhenItIsDeletedUnsent) {
+  Mount();
+  Sh("ls");
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("echo mine > x.tmp; mv x.tmp a");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("a", "theirs");
+  EXPECT_EQ(Unlink("a"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"a", "theirs"}}));
+}
+
 // libcurl does so when a connection breaks before the answer.
 TEST_P(RenamedFile, IsFoundWhenItsMoveWasSentTwice) {
   for (const AERROR second_answer : {AERROR::FILE_NOT_FOUND, AERROR::ALREADY_EXISTS}) {
