@@ -10,6 +10,9 @@ using TimePoint = std::chrono::steady_clock::time_point;
 
 TimePoint Now();
 
+// How long the machine has slept since it was started.
+std::chrono::nanoseconds TotalSleep();
+
 // Makes everything in this module that much older.
 void AdvanceClockForTest(std::chrono::nanoseconds time);
 

@@ -22,6 +22,7 @@ constexpr milliseconds kRelistPatience{3000};
 // its folders. A single one may be for a large folder.
 constexpr int kMaxVainWaits = 2;
 constexpr milliseconds kGoingAwayCheck{100};
+constexpr std::chrono::seconds kShortestSleep{10};
 
 }  // namespace
 
@@ -64,7 +65,7 @@ void FolderListing::End(AERROR result) {
   folder_.tree().vain_waits = 0;
   changed_meanwhile_.clear();
   if (!job->obsolete) {
-    time_ = platform::Now();
+    NoteTime();
     failed_ = result != AERROR::SUCCESS;
     slow_ = !failed_ && time_ - job->asked_at() >= kRelistPatience;
     if (!failed_ || only_here) listed_ = ever_listed_ = true;
@@ -110,10 +111,21 @@ void FolderListing::RelistIfDue(Lock& lock) {
   const auto age = platform::Now() - time_;
   if (age >= milliseconds(folder_.GetConfig().fetchsync) && (failed_ || owed_)) {
     StartListing(lock, owed_ ? Reason::kOwed : Reason::kBackground);
-  } else if (!folder_.HearsOfChanges() && age >= MaxAge()) {
+  } else if (age >= MaxAge() && (!folder_.HearsOfChanges() || HasSleptSince())) {
     const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
     StartListing(lock, follows_closely ? Reason::kWanted : Reason::kBackground);
   }
+}
+
+void FolderListing::NoteTime() {
+  time_ = platform::Now();
+  slept_before_ = platform::TotalSleep();
+}
+
+// Then what the service reports may take minutes to come: its connection has died in the sleep, and
+// nobody has noticed yet.
+bool FolderListing::HasSleptSince() const {
+  return platform::TotalSleep() - slept_before_ >= kShortestSleep;
 }
 
 milliseconds FolderListing::MaxAge() const {
@@ -186,7 +198,7 @@ void FolderListing::RelistIfOwed() {
 void FolderListing::MarkNewAndEmpty() {
   std::lock_guard lock(lock_);
   listed_ = ever_listed_ = true;
-  time_ = platform::Now();
+  NoteTime();
 }
 
 void FolderListing::OutdateRunning() {

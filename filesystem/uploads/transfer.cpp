@@ -105,8 +105,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
     if (sending) folder->EndChildUpload();
   });
   const time_t start = time(nullptr);
-  const auto total_sleep = [] { return platform::Now() - std::chrono::steady_clock::now(); };
-  const auto slept_before = total_sleep();
+  const auto slept_before = platform::TotalSleep();
   if (sending) result = Put(transfer, *protocol, item);
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && server().writes_in_place && transfer.handle->position > 0 &&
@@ -123,7 +122,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
-  if (sending) NoteFailedPut(transfer, result, total_sleep() - slept_before);
+  if (sending) NoteFailedPut(transfer, result, platform::TotalSleep() - slept_before);
   if (transfer.IsNameTaken(result) && HasDeferredMove()) {
     SendUnderNewName();  // The move would take the other file along.
     transfer.superseded = true;

@@ -17,6 +17,8 @@ TimePoint Now() {
                    std::chrono::nanoseconds(g_advance_ns.load(std::memory_order_relaxed)));
 }
 
+std::chrono::nanoseconds TotalSleep() { return Now() - std::chrono::steady_clock::now(); }
+
 void AdvanceClockForTest(std::chrono::nanoseconds time) { g_advance_ns += time.count(); }
 
 }  // namespace platform

@@ -310,16 +310,26 @@ using FollowedListing = test::DriveTest;
 INSTANTIATE_FOR_KINDS(FollowedListing, test::kReportsChanges);
 
 TEST_P(FollowedListing, IsMadeOnceUnlessARefreshIsAskedFor) {
-  Mount();
+  Mount({.ini = "fetch_list_async=1"});
   ASSERT_THAT(Names(drive.path()), IsEmpty());
   server->SetReporting(false);
   server->Put("unreported", "text");
-  platform::AdvanceClockForTest(1h);
   EXPECT_THAT(Names(drive.path()), IsEmpty());
   EXPECT_EQ(server->Count(Op::kList), 1);
 
   drive->RefreshFolder("/");
   EXPECT_TRUE(Eventually([&] { return test::Exists(drive / "unreported"); }));
+}
+
+// An editor looks at the file's time before it saves, and the reports are still to come.
+TEST_P(FollowedListing, IsRenewedOnceTheMachineHasSlept) {
+  server->Put("document", "old");
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  EXPECT_EQ(ReadFile(drive / "document"), "old");
+  server->SetReporting(false);
+  server->Put("document", "a colleague's");
+  platform::AdvanceClockForTest(1h);
+  EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
 }
 
 using WallClockServer = test::DriveTest;
