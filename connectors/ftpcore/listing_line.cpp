@@ -47,6 +47,8 @@ bool ReadUnixTime(WallClock clock, std::string_view last, time_t now, ListedItem
     clock.SetTimeOfDay(last);
     item.precision = Precision::kMinute;
   } else {
+    // The end of that day: "rsync -u" is not to take its older file for the newer one.
+    clock.SetTimeOfDay("23:59");
     clock.year = LeadingNumber(last);
     item.precision = Precision::kDay;
   }
