@@ -47,10 +47,15 @@ bool ReadUnixTime(WallClock clock, std::string_view last, time_t now, ListedItem
     clock.SetTimeOfDay(last);
     item.precision = Precision::kMinute;
   } else {
-    // The end of that day: "rsync -u" is not to take its older file for the newer one.
-    clock.SetTimeOfDay("23:59");
+    // The end of that day, but not later than now: "rsync -u" is not to take its older file for the
+    // newer one. Some servers leave out the time of what is only seconds old, too.
     clock.year = LeadingNumber(last);
+    const time_t day = clock.AsUtc();
+    clock.SetTimeOfDay("23:59");
     item.precision = Precision::kDay;
+    item.time = clock.AsUtc();
+    if (day <= now && now < item.time) item.time = now - now % 60;
+    return true;
   }
   item.time = clock.AsUtc();
   return true;

@@ -122,8 +122,9 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message) {
-  const bool unconfirmed =
-      use_.Find() && use().opened_unconfirmed_at.load() == use().opened_at.load();
+  if (!use_.Find()) return AERROR::SUCCESS;
+  std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
+  const bool unconfirmed = use().opened_unconfirmed_at.load() == use().opened_at.load();
   if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;

@@ -220,13 +220,13 @@ TEST_P(Relisting, AnOldListingIsRenewedInTheBackground) {
   EXPECT_EQ(server->Count(Op::kRead), 1) << "an unchanged file stays cached";
 }
 
-TEST_P(Relisting, WithoutDelayedListingFiveSecondsAreEnough) {
-  Mount({.flags = MT_NO_DELAYED_LISTING});
+TEST_P(Relisting, WithoutDelayedListingTheShorterAgeIsEnough) {
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
   server->SetReporting(false);
   ASSERT_THAT(Names(drive.path()), IsEmpty());
   server->Put("a", "text");
   server->Delay(Op::kList, 100ms);
-  platform::AdvanceClockForTest(6s);
+  platform::AdvanceClockForTest(601s);
   EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
   EXPECT_EQ(server->Count(Op::kList), 2);
 }
