@@ -186,7 +186,8 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
   if (alike && same_time) return;
   if (alike && !time_is_rounded_) {
     // It may only be the listing's clock, after a change to summer time: the next look-up tells.
-    Record().mtime = ServerToLocalTime(listed.mtime);
+    if (!IsAnHourOff(Record().server_mtime, listed.mtime))
+      Record().mtime = ServerToLocalTime(listed.mtime);
     updated_at_ = platform::TimePoint::min();
     return;
   }
@@ -194,6 +195,14 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
   time_is_rounded_ = true;
   lock.unlock();
   FinishMerge(merge, false);
+}
+
+void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
+  std::lock_guard lock(update_lock_);
+  if (reported.mtime.empty() || !IsAtRest() || !IsOtherVersionLocked(reported)) return;
+  const bool only_rounded =
+      ListsRoundedTimes() && IsWholeMinute(reported.mtime) && reported.size == Record().server_size;
+  if (!only_rounded) Record().mtime = ServerToLocalTime(reported.mtime);
 }
 
 bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {

@@ -86,6 +86,9 @@ class FileBase : public INotifier, public FileSystemOperation {
   void UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked);
   // The same for a record of a listing, whose time may be rounded.
   void UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked);
+  // For a file that a program holds open for writing, which is not merged: the program sees by the
+  // time that saving would replace somebody else's version. It still has the content it opened.
+  void ShowTimeOfOtherVersion(const _FS_FILE_V2& reported);
   // Merges the server's answer to an upload that began under this name and parent id. True when the
   // node was renamed or moved meanwhile; it then keeps its own id.
   bool UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,

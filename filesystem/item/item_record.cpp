@@ -1,6 +1,9 @@
 #include "filesystem/item/item_record.h"
 
+#include <cstdlib>
+
 #include "common/path.h"
+#include "common/rfc3339.h"
 #include "common/text.h"
 #include "platform/unicode.h"
 
@@ -46,6 +49,12 @@ bool SameServerTime(std::string_view known, std::string_view listed) {
   return known.size() >= kSecondsEnd && IsWholeMinute(listed) && known[kMinutesEnd] == ':' &&
          known.substr(0, kMinutesEnd) == listed.substr(0, kMinutesEnd) &&
          known.substr(kSecondsEnd) == listed.substr(kSecondsEnd);
+}
+
+bool IsAnHourOff(std::string_view known, std::string_view listed) {
+  constexpr time_t kMinute = 60, kHour = 60 * kMinute;
+  const auto first = ParseRFC3339(known), second = ParseRFC3339(listed);
+  return first && second && std::abs(*first / kMinute - *second / kMinute) * kMinute == kHour;
 }
 
 std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,

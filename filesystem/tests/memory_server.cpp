@@ -254,6 +254,8 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
       if (path == *folder || ParentPath(path) != *folder) continue;
       _FS_FILE_V2 child = Describe(path);
       if (hides_dot_names_ && child.name.starts_with('.')) continue;
+      if (const std::optional<int> hours = listed_minutes_off_)
+        child.mtime = AdjustOffsetHoursAndMins(child.mtime, *hours, 0).replace(17, 2, "00");
       if (lists_whole_days_) child.mtime.replace(child.mtime.find('T'), 9, "T00:00:00");
       children.push_back({false, std::move(child)});
     }

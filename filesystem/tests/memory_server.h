@@ -61,6 +61,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void HideDotNames() { hides_dot_names_ = true; }
   // Like `ls` with files of last year. Only before the mount.
   void ListWholeDays() { lists_whole_days_ = true; }
+  // Like `ls` on a server whose clock has been moved: whole minutes, by so many hours off.
+  void ListMinutesOff(int hours) { listed_minutes_off_ = hours; }
 
   // Like a Unix server: a move takes the place of what has the name.
   void SetMovesOverwrite(bool on) { moves_overwrite_ = on; }
@@ -159,6 +161,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;
   bool lists_whole_days_ = false;
+  std::atomic<std::optional<int>> listed_minutes_off_;
   std::string refused_option_;
 
   mutable std::mutex mutex_;

@@ -118,6 +118,7 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
     FoldRecord();
   } else if (IsOpenForWriting()) {
     SetMissedRemoteUpdate();
+    if (!IsRecentOwnChange(LastOwnChange())) ShowTimeOfOtherVersion(item);
     TS_LOG(
         MESSAGE, kLogFileSystem,
         "DELTA-SAME-ITEM-KEPT path=%s id=%s -- open for write; the node stays, the remote update "

@@ -47,7 +47,8 @@ AERROR File::GetFile(const std::string& name, bool force_list, std::shared_ptr<F
 
 bool File::AwaitNews() {
   const auto folder = GetParent();
-  return folder && !IsFolder() && !HoldsUnsentWork() && folder->listing().AwaitIfDue();
+  const bool may_be_old = !IsFolder() && HasServerId() && !IsOfflineOnly() && IsAtRest();
+  return may_be_old && folder && folder->listing().AwaitIfDue();
 }
 
 bool File::MayBeUnlisted(const std::string& name) const {

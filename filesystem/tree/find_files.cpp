@@ -146,7 +146,10 @@ void FindFiles::Apply() {
 
   for (const auto& [child, record] : changes.updated) {
     child->UpdateFromListing(record, asked_at_);
-    if (child->IsOpenForWriting() && child->DiffersFrom(record)) child->SetMissedRemoteUpdate();
+    if (child->IsOpenForWriting() && child->DiffersFrom(record)) {
+      child->SetMissedRemoteUpdate();
+      if (!child->ChangedSince(asked_at_)) child->ShowTimeOfOtherVersion(record);
+    }
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
   }

@@ -268,6 +268,43 @@ TEST_P(Relisting, AFolderThatMovesOffTheDriveTakesAlongWhatAColleagueHasPutThere
             (Tree{{"photos/", ""}, {"photos/a", "mine"}, {"photos/b", "theirs"}}));
 }
 
+using HeldDocument = test::DriveTest;
+INSTANTIATE_FOR_ALL_KINDS(HeldDocument);
+
+// Office programs compare its time before they save.
+TEST_P(HeldDocument, ShowsThatAColleagueHasSavedIt) {
+  server->Put("document", "old");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  const test::OpenFile document(drive / "document", O_RDWR);
+  const std::string opened = Sh("stat -c %Y document");
+  server->LetTimePass(1h);
+  server->Put("document", "theirs");
+  server->Delay(Op::kList, 100ms);
+  platform::AdvanceClockForTest(601s);
+  EXPECT_TRUE(Eventually([&] { return Sh("stat -c %Y document") != opened; }));
+}
+
+using ListedMinutes = test::DriveTest;
+INSTANTIATE_FOR_KINDS(ListedMinutes, test::kPathIds);
+
+TEST_P(ListedMinutes, DontMakeOnesOwnSaveLookLikeAColleagues) {
+  server->SetWritesInPlace(true);
+  server->ListMinutesOff(0);
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  Sh("echo mine | tee document closed");
+  ASSERT_TRUE(drive.Settle());
+  const test::OpenFile document(drive / "document", O_RDWR);
+  const std::string saved = Sh("stat --cached=never -c %Y document closed");
+  for (const int hours : {0, 1, -1}) {
+    server->ListMinutesOff(hours);
+    platform::AdvanceClockForTest(601s);
+    server->Put("new", "");
+    ASSERT_TRUE(Eventually([&] { return Names(drive.path()).size() == 3; }));
+    EXPECT_EQ(Sh("stat --cached=never -c %Y document closed"), saved) << hours;
+    server->Remove("new");
+  }
+}
+
 using SlowFolder = test::DriveTest;
 INSTANTIATE_FOR_KINDS(SlowFolder, test::kPathIds);
 
