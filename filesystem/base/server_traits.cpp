@@ -29,7 +29,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .ids_follow_names = has(kFeaturePathIds),
           .rename_replaces = has(kFeaturePathIds),
           .has_real_folders = has(kFeaturePathIds) || plain_disk,
-          .refuses_line_breaks = ftp,
+          .refuses_control_characters = ftp,
           .writes_in_place = plain_disk,
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),

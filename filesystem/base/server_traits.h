@@ -8,11 +8,11 @@ struct ServerTraits {
   static ServerTraits Of(IProtocol_V2& connector);
 
   // ---- Ids and names ----
-  bool ids_are_paths : 1;        // Else an item keeps its id when it is renamed or moved.
-  bool ids_follow_names : 1;     // An id is the folder's, "/" and the name: known without asking.
-  bool rename_replaces : 1;      // A move goes over whatever has the name, also over a folder.
-  bool has_real_folders : 1;     // Of paths: a look-up finds a folder, which is no mere prefix.
-  bool refuses_line_breaks : 1;  // One would end the command.
+  bool ids_are_paths : 1;     // Else an item keeps its id when it is renamed or moved.
+  bool ids_follow_names : 1;  // An id is the folder's, "/" and the name: known without asking.
+  bool rename_replaces : 1;   // A move goes over whatever has the name, also over a folder.
+  bool has_real_folders : 1;  // Of paths: a look-up finds a folder, which is no mere prefix.
+  bool refuses_control_characters : 1;  // In names: a line break would end the command.
 
   // ---- Content ----
   bool writes_in_place : 1;      // An upload empties the old copy first.

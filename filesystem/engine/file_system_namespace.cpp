@@ -48,10 +48,10 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
 int FileSystem::CheckNewName(const char* path) const {
   const std::string_view name = GetObjectName(path);
   if (name.size() > kLongestName) return -ENAMETOOLONG;
-  if (name.find_first_of("\r\n") == name.npos) return 0;
+  if (std::ranges::none_of(name, [](unsigned char c) { return c < ' '; })) return 0;
   const auto protocols = GetProtocols();
   const auto refuses = [](const _FS_PROTOCOL& one) {
-    return one.root->server().refuses_line_breaks;
+    return one.root->server().refuses_control_characters;
   };
   return std::ranges::any_of(*protocols, refuses) ? -EINVAL : 0;
 }

@@ -222,10 +222,15 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     return AERROR::SUCCESS;
   }
   DeleteGuard guard = GuardForBackup();
-  if (WasReadUnconfirmed()) {
-    guard = [next = std::move(guard)](GuardQuestion question) {
+  // Where uploads write in place, `mv` to another disk may have read a file that was still growing.
+  const GuardAnswer sure = WasReadUnconfirmed() ? GuardAnswer::kDeleteIfUnchanged
+                           : server().writes_in_place && WasContentSeen()
+                               ? GuardAnswer::kDeleteIfSameSize
+                               : GuardAnswer::kDelete;
+  if (sure != GuardAnswer::kDelete) {
+    guard = [sure, next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
-      return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfUnchanged : answer;
+      return answer == GuardAnswer::kDelete ? sure : answer;
     };
   }
   if (copy) {

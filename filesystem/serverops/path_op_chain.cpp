@@ -109,8 +109,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
     if (answer == GuardAnswer::kNotYet) return false;
     self.Conclude(answer == GuardAnswer::kKeep
                       ? AERROR::CANCEL
-                      : RunServerDelete(*protocol, item, self.outage_deadline,
-                                        answer == GuardAnswer::kDeleteIfUnchanged));
+                      : RunServerDelete(*protocol, item, self.outage_deadline, answer));
     return true;
   };
   Enqueue(entry, scope, path, name_path);

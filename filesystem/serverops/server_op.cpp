@@ -181,10 +181,12 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, bool if_unchanged) {
+                       OutageDeadline outage_deadline, GuardAnswer answer) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
-  const bool exact = if_unchanged || !ServerTraits::Of(protocol).lists_rounded_times;
-  AERROR version = if_unchanged ? CheckVersion(protocol, item, exact) : AERROR::SUCCESS;
+  const bool asks_first = answer != GuardAnswer::kDelete;
+  const bool exact =
+      answer == GuardAnswer::kDeleteIfUnchanged || !ServerTraits::Of(protocol).lists_rounded_times;
+  AERROR version = asks_first ? CheckVersion(protocol, item, exact) : AERROR::SUCCESS;
   for (;;) {
     if (version == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -192,7 +194,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
              item.id.c_str());
       return version;
     }
-    if (if_unchanged && version != AERROR::SUCCESS) {
+    if (asks_first && version != AERROR::SUCCESS) {
       run.Fail(version);
     } else if (run.Try("B-PATHOP DELETE", "")) {
       return AERROR::SUCCESS;

@@ -19,7 +19,9 @@ struct GuardQuestion {
 enum class GuardAnswer {
   kNotYet,
   kDelete,
-  kDeleteIfUnchanged,  // Asks the server first, and spares what somebody has saved since.
+  // These two ask the server first, and spare what somebody has saved since.
+  kDeleteIfSameSize,
+  kDeleteIfUnchanged,
   kKeep,
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
@@ -52,9 +54,10 @@ struct MoveOutcome {
 };
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file since the server told of
-// `item`; before the first attempt only `if_unchanged` looks for that.
+// `item`; before the first attempt only an `answer` that says so looks for that.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline = {}, bool if_unchanged = false);
+                       OutageDeadline outage_deadline = {},
+                       GuardAnswer answer = GuardAnswer::kDelete);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

@@ -180,8 +180,8 @@ TEST_P(Once, NamesThatCouldNeverBeSentAreRefused) {
   server->SetWritesInPlace(true);
   server->Put("a", "x");
   Mount();
-  const std::pair<std::string, int> names[] = {{std::string(256, 'n'), ENAMETOOLONG},
-                                               {"two\nlines", EINVAL}};
+  const std::pair<std::string, int> names[] = {
+      {std::string(256, 'n'), ENAMETOOLONG}, {"two\nlines", EINVAL}, {"two\tcolumns", EINVAL}};
   for (const auto& [name, error] : names) {
     EXPECT_EQ(ErrnoOf(creat((drive / name).c_str(), 0644)), error);
     EXPECT_EQ(ErrnoOf(mkdir((drive / name).c_str(), 0755)), error);

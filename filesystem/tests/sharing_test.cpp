@@ -349,6 +349,24 @@ TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+using GrowingFile = UploadTest;
+INSTANTIATE_FOR_KINDS(GrowingFile, kPathIds);
+
+// A colleague's upload, say, of which `mv` to another disk has copied the beginning.
+TEST_P(GrowingFile, IsNotDeletedByWhoHasReadItsBeginning) {
+  server->SetWritesInPlace(true);
+  server->Put("video", "half");
+  server->Put("photo", "whole");
+  Mount();
+  Sh("cat video photo");
+  server->Put("video", "half and half");
+  Sh("rm video photo");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"video", "half and half"}}));
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError, "video"),
+              testing::ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 
@@ -514,6 +532,28 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
                                      {"ours", "mine\n"}}));
   EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
   EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
+}
+
+// Half a minute behind copied photos. The server's clock is ahead.
+TEST_P(LateUpload, SparesItAlsoAfterAShortWaitAndALaterSave) {
+  for (const char* name : {"edited", "saved twice", "ours"}) server->Put(name, "old");
+  Mount({.ini = "simultaneous_background_upload=1"});
+  server->LetTimePass(1min);
+  Sh("cat *; echo first > ours");
+  ASSERT_TRUE(drive.Settle());
+  const auto gate = WriteAndHold("photos", "take a minute");
+  Sh("for i in edited 'saved twice' ours; do echo mine > \"$i\"; done");
+  server->SetReporting(false);
+  server->LetTimePass(30s);
+  for (const char* name : {"edited", "saved twice"}) server->Put(name, "theirs");
+  platform::AdvanceClockForTest(30s);
+  Sh("for i in 'saved twice' ours; do echo again >> \"$i\"; done");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"},
+                                     {"ours", "mine\nagain\n"},
+                                     {"photos", "take a minute"},
+                                     {"saved twice", "theirs"}}));
 }
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileTheMachineSlept) {

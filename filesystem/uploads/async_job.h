@@ -35,6 +35,9 @@ struct _ASYNCJOB {
   // A worker has taken it. It is then the front of the queue, and only that worker removes it.
   bool picked = false;
   const unsigned long long seq = tsspool::NextSeq();
-  const platform::TimePoint queued = platform::Now();
-  const time_t queued_time = time(nullptr);
+  // Upload: when the wait began, which goes on when a later save takes the job's place.
+  struct Moment {
+    platform::TimePoint point = platform::Now();
+    time_t time = ::time(nullptr);
+  } queued;
 };

@@ -26,6 +26,7 @@ bool JobQueue::AddUpload(UPLOAD_STATE state) {
   node_.SetUploadState(state);
   if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return false;
   job->handle = node_.OpenJobHandle();
+  job->queued = std::exchange(waits_since_, {}).value_or(job->queued);
   jobs_.push_back(job);
   return true;
 }
@@ -208,9 +209,13 @@ bool JobQueue::WaitIfUploading(IExportService* service, unsigned long long ms, b
   const bool drained = WaitUploadDrain(lock, service, ms, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
+  const _ASYNCJOB::Moment queued = jobs_.front()->queued;
   lock.unlock();
 
   if (!DropQueuedJobs({_ASYNCJOB::kUpload})) return false;
+  lock.lock();
+  waits_since_ = queued;
+  lock.unlock();
   TS_LOG(DEBUG, kLogFileSystem, "%s: %s is in upload queue. We'll cancel and reupload later.",
          __func__, node_.SnapshotFilename().c_str());
   return true;
@@ -238,6 +243,7 @@ bool JobQueue::DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types) {
       if (job->type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
     }
     if (upload) node_.SetUploadState(UPLOAD_STATE::WAITING);
+    if (std::ranges::count(types, _ASYNCJOB::kUpload) > 0) waits_since_.reset();
     changed_.notify_all();
   }
   for (const Job& job : dropped) DisposeJob(*job);

@@ -22,9 +22,13 @@ constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sen
 
 }  // namespace
 
+// A new file, of which there can be many, is looked up only after a longer wait.
 void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
-  if (platform::Now() - job.queued <= kOwnLeftovers || own_writes().unsent_since() != 0) return;
-  own_writes().NoteUnsent(job.queued_time + kOwnLeftovers.count());
+  const bool replaces =
+      ReadData([](const _FS_FILE_EXT& data) { return !data.server_mtime.empty(); });
+  const auto limit = replaces ? kClockTolerance : kOwnLeftovers;
+  if (platform::Now() - job.queued.point <= limit || own_writes().unsent_since() != 0) return;
+  own_writes().NoteUnsent(job.queued.time + limit.count());
 }
 
 // While the machine slept in the middle of it, nothing was sent, and a colleague may have worked.
