@@ -200,6 +200,11 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
 void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
   std::lock_guard lock(update_lock_);
   if (reported.mtime.empty() || !IsAtRest() || !IsOtherVersionLocked(reported)) return;
+  // An older one is most likely from before our own save: some services' listings lag behind.
+  if (RFC3339ToLocalTM(reported.mtime) < RFC3339ToLocalTM(Record().server_mtime) &&
+      !SameServerTime(Record().server_mtime, reported.mtime)) {
+    return;
+  }
   const bool only_rounded =
       ListsRoundedTimes() && IsWholeMinute(reported.mtime) && reported.size == Record().server_size;
   if (!only_rounded) Record().mtime = ServerToLocalTime(reported.mtime);

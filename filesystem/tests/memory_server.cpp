@@ -153,6 +153,11 @@ void MemoryServer::MoveItem(const std::string& from, const std::string& to) {
   ChangeFromOutside([&](Changes& changes) { Relocate(from, to, changes); });
 }
 
+void MemoryServer::ListAsOfNow(const std::string& path) {
+  std::lock_guard lock(mutex_);
+  listed_late_[path] = Describe(path);
+}
+
 // A feed of changes tells of each item as it is now, not of every state that it has been in.
 void MemoryServer::EchoOwnChanges() {
   ChangeFromOutside([&](Changes& changes) {
@@ -252,7 +257,8 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
     if (!folder) return AERROR::PATH_NOT_FOUND;
     for (const std::string& path : AtAndBelow(*folder)) {
       if (path == *folder || ParentPath(path) != *folder) continue;
-      _FS_FILE_V2 child = Describe(path);
+      const auto late = listed_late_.find(path);
+      _FS_FILE_V2 child = late == listed_late_.end() ? Describe(path) : late->second;
       if (hides_dot_names_ && child.name.starts_with('.')) continue;
       if (const std::optional<int> hours = listed_minutes_off_)
         child.mtime = AdjustOffsetHoursAndMins(child.mtime, *hours, 0).replace(17, 2, "00");

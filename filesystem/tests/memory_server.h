@@ -63,6 +63,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void ListWholeDays() { lists_whole_days_ = true; }
   // Like `ls` on a server whose clock has been moved: whole minutes, by so many hours off.
   void ListMinutesOff(int hours) { listed_minutes_off_ = hours; }
+  // Like a service whose listings lag: they go on telling of this file as it is now.
+  void ListAsOfNow(const std::string& path);
 
   // Like a Unix server: a move takes the place of what has the name.
   void SetMovesOverwrite(bool on) { moves_overwrite_ = on; }
@@ -166,7 +168,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};
-  std::map<int, std::string> paths_ = {{0, ""}};  // By the item's number.
+  std::map<std::string, _FS_FILE_V2> listed_late_;  // By path.
+  std::map<int, std::string> paths_ = {{0, ""}};    // By the item's number.
   int last_number_ = 0;
   Changes own_changes_;
   std::map<std::string, std::string> options_;

@@ -168,6 +168,15 @@ TEST_P(UploadRetry, CancelKeepsTheOnlyCopyThatAnUploadInPlaceHasLeft) {
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"refused", Document(1)}, {"running", Document(3)}}));
 }
 
+TEST_P(UploadRetry, CancelKeepsItAlsoWhereNothingTellsOfUploadsInPlace) {
+  server->Put("running", "old");
+  Mount();
+  server->SetWritesInPlace(true);
+  WriteAndHold("running", Document(1));
+  EXPECT_EQ(drive->UploadCacheCancel("running"), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"running", Document(1)}}));
+}
+
 TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   server->Put("a", "old");
   server->SetWritesInPlace(true);
@@ -255,6 +264,14 @@ TEST_P(UploadCost, AFileDeletedBeforeItsTurnCostsNothing) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->DescribeCalls(), "");
   EXPECT_THAT(EndsOf("scratch"), ElementsAre(AERROR::SUCCESS));
+}
+
+TEST_P(UploadCost, ADatabasesJournalIsSentOnlyWhenItStays) {
+  Mount();
+  Sh("echo x > a-journal; sleep 0.2; rm a-journal; echo x > b-journal");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"b-journal", "x\n"}}));
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
 }
 
 TEST_P(UploadCost, OnlyTheEmptyFileThatAnOfficeProgramBeginsWithIsNotSent) {

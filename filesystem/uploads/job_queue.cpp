@@ -1,6 +1,7 @@
 #include "filesystem/uploads/job_queue.h"
 
 #include <algorithm>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -17,6 +18,14 @@ using std::chrono::milliseconds;
 
 // A worker that waits for a folder's hold looks this often whether its job is still there.
 constexpr milliseconds kQueueCheck{50};
+
+// SQLite deletes its journal right after it has closed it. One that an outage then left on the
+// server would undo the transaction at the next look into the database.
+constexpr std::chrono::seconds kJournalLife{2};
+
+bool IsDatabaseJournal(std::string_view name) {
+  return name.ends_with("-journal") || name.ends_with("-wal");
+}
 
 }  // namespace
 
@@ -59,7 +68,9 @@ JobQueue::Job JobQueue::Pick() {
     return !jobs_.empty() && (jobs_.front()->type == _ASYNCJOB::kUpload ||
                               jobs_.front()->type == _ASYNCJOB::kSetFileTime);
   };
+  const bool is_passing = !node_.HasServerId() && IsDatabaseJournal(node_.SnapshotFilename());
   Lock lock(lock_);
+  if (is_passing) changed_.wait_for(lock, kJournalLife, [this] { return jobs_.empty(); });
   while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
   }
   if (jobs_.empty()) return nullptr;

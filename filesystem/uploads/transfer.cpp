@@ -203,13 +203,15 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     if (follows_failure) {
       WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
     }
-  } else if (result != AERROR::SUCCESS && server().writes_in_place && !transfer.HasSentNothing()) {
+  }
+  if (result == AERROR::SUCCESS || transfer.HasSentNothing()) return result;
+  unsent().NoteServerCopyCut(!transfer.item.id.empty());
+  if (server().writes_in_place) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
            transfer.path.c_str(), size, result);
     file_system.NoteFailedInplacePut(transfer.path, size);
-    unsent().NoteServerCopyCut(!transfer.item.id.empty());
   }
   return result;
 }

@@ -66,8 +66,19 @@ void UnsentContent::KeepUnsavedOnUnmount() {
 }
 
 bool UnsentContent::KeepIfServerCopyIsCut() {
-  const bool cut = server_copy_cut_ || (node_.server().writes_in_place && node_.IsPutInFlight());
-  return !cut || !node_.HasServerId() || KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
+  const bool may_be_cut = node_.HasServerId() && (server_copy_cut_ || node_.IsPutInFlight());
+  if (!may_be_cut || (!node_.server().writes_in_place && IsServerCopyWhole())) return true;
+  return KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
+}
+
+// Some WebDAV servers write in place too, and nothing tells which.
+bool UnsentContent::IsServerCopyWhole() {
+  const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
+  _FS_FILE_V2 found;
+  return protocol &&
+         LookUpItem(*protocol, node_.BuildServerId(), node_.SnapshotData(), &found) ==
+             AERROR::SUCCESS &&
+         !node_.IsOtherVersion(found);
 }
 
 // Whether nothing is left to keep.

@@ -37,7 +37,7 @@ class UnsentContent {
   // The file is deleted.
   void DropRecord();
 
-  // An upload in place has failed after it had cut the server's copy, or one has put that right.
+  // An upload has failed that had begun to replace the server's copy, or one has put that right.
   void NoteServerCopyCut(bool cut) { server_copy_cut_ = cut; }
   // Before the user gives the upload up. False when this is the only copy, and can't be kept.
   bool KeepIfServerCopyIsCut();
@@ -53,6 +53,7 @@ class UnsentContent {
 
  private:
   bool RecordLocked(long long size);
+  bool IsServerCopyWhole();
   bool KeepContent(const char* tag, const char* case_reference);
 
   FileUpload& node_;

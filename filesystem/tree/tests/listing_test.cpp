@@ -284,6 +284,22 @@ TEST_P(HeldDocument, ShowsThatAColleagueHasSavedIt) {
   EXPECT_TRUE(Eventually([&] { return Sh("stat -c %Y document") != opened; }));
 }
 
+TEST_P(HeldDocument, KeepsItsTimeWhenAListingIsOlderThanOnesOwnSave) {
+  server->Put("document", "old");
+  server->ListAsOfNow("document");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  server->LetTimePass(1h);
+  Sh("sleep 1.1; echo mine > document");
+  const test::OpenFile document(drive / "document", O_RDWR);
+  ASSERT_TRUE(drive.Settle(1));
+  const std::string saved = Sh("stat -c %Y document");
+  server->Put("new", "");
+  platform::AdvanceClockForTest(601s);
+  ASSERT_TRUE(Eventually([&] { return Names(drive.path()).size() == 2; }));
+  platform::AdvanceClockForTest(601s);  // The next look waits for the one after.
+  EXPECT_EQ(Sh("ls >/dev/null; sleep 1.1; stat -c %Y document"), saved);
+}
+
 using ListedMinutes = test::DriveTest;
 INSTANTIATE_FOR_KINDS(ListedMinutes, test::kPathIds);
 
