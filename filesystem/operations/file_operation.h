@@ -222,6 +222,7 @@ class FileOperation : public FileUpload {
   AERROR DeleteOnClose(IExportService* service);
   void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
+  bool MayHaveBeenGrowing(const _FS_FILE_V2& reported);
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                             const std::shared_ptr<ReadersCopy>& copy, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/rfc3339.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
@@ -21,6 +22,9 @@ using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 // The kernel holds everybody else off the folder during an unlink, so that waits no longer than
 // this for a download.
 constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
+
+// Longer than any time zone is wide: some servers tell only their local time.
+constexpr std::chrono::seconds kRecent = std::chrono::days(1);
 
 // Always to its end: a file that stayed while its delete went on could be written, and then lost.
 // The FUSE layer frees a program that is ended meanwhile.
@@ -208,6 +212,13 @@ void FileOperation::ReleaseFetched() {
   if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
 }
 
+// Where uploads write in place, `mv` to another disk may have read only the beginning of somebody
+// else's. All other deletes go at once, so that the program hears of a refusal.
+bool FileOperation::MayHaveBeenGrowing(const _FS_FILE_V2& reported) {
+  return server().writes_in_place && WasContentSeen() && !own_writes().HasSent(reported.size) &&
+         ParseRFC3339(reported.mtime).value_or(0) > time(nullptr) - kRecent.count();
+}
+
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                                          const std::shared_ptr<ReadersCopy>& copy,
                                          std::string* message) {
@@ -222,11 +233,9 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     return AERROR::SUCCESS;
   }
   DeleteGuard guard = GuardForBackup();
-  // Where uploads write in place, `mv` to another disk may have read a file that was still growing.
-  const GuardAnswer sure = WasReadUnconfirmed() ? GuardAnswer::kDeleteIfUnchanged
-                           : server().writes_in_place && WasContentSeen()
-                               ? GuardAnswer::kDeleteIfSameSize
-                               : GuardAnswer::kDelete;
+  const GuardAnswer sure = WasReadUnconfirmed()       ? GuardAnswer::kDeleteIfUnchanged
+                           : MayHaveBeenGrowing(item) ? GuardAnswer::kDeleteIfSameSize
+                                                      : GuardAnswer::kDelete;
   if (sure != GuardAnswer::kDelete) {
     guard = [sure, next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;

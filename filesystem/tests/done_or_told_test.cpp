@@ -190,6 +190,18 @@ TEST_P(Once, NamesThatCouldNeverBeSentAreRefused) {
   EXPECT_EQ(Rename("a", std::string(255, 'n')), 0);
 }
 
+TEST_P(Once, ARefusedDeleteOfAFileThatWasUsedFails) {
+  server->SetWritesInPlace(true);
+  server->LetTimePass(-48h);
+  server->Put("read", "x");
+  server->LetTimePass(48h);
+  Mount();
+  Sh("cat read; echo x > written");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kDelete, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  for (const char* name : {"read", "written"}) EXPECT_EQ(Unlink(name), EACCES) << name;
+}
+
 TEST_P(Once, ARefusedDeleteLeavesTheFileEvictable) {
   server->Put("a", RandomBytes(512 << 10));
   server->Put("large", RandomBytes(8 << 20));

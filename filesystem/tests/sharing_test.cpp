@@ -350,7 +350,7 @@ TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
 }
 
 using GrowingFile = UploadTest;
-INSTANTIATE_FOR_KINDS(GrowingFile, kPathIds);
+INSTANTIATE_FOR_KINDS(GrowingFile, kStoredPaths, kPathIds);
 
 // A colleague's upload, say, of which `mv` to another disk has copied the beginning.
 TEST_P(GrowingFile, IsNotDeletedByWhoHasReadItsBeginning) {

@@ -274,6 +274,12 @@ TEST_P(UploadCost, ADatabasesJournalIsSentOnlyWhenItStays) {
   EXPECT_EQ(server->Count(Op::kUpload), 1);
 }
 
+TEST_P(UploadCost, CopiedJournalsHoldUpNoOtherFiles) {
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("for i in {1..20}; do echo x > $i-wal; done; echo x > document");
+  EXPECT_TRUE(Eventually([&] { return !server->ContentOf("document").value_or("").empty(); }));
+}
+
 TEST_P(UploadCost, OnlyTheEmptyFileThatAnOfficeProgramBeginsWithIsNotSent) {
   server->Put("old.docx", "the old document");
   Mount();

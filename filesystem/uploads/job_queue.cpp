@@ -70,7 +70,11 @@ JobQueue::Job JobQueue::Pick() {
   };
   const bool is_passing = !node_.HasServerId() && IsDatabaseJournal(node_.SnapshotFilename());
   Lock lock(lock_);
-  if (is_passing) changed_.wait_for(lock, kJournalLife, [this] { return jobs_.empty(); });
+  if (is_passing && !jobs_.empty()) {
+    // Copied ones wait together, or each would hold up a worker.
+    const auto left = jobs_.front()->queued.point + kJournalLife - platform::Now();
+    changed_.wait_for(lock, left, [this] { return jobs_.empty(); });
+  }
   while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
   }
   if (jobs_.empty()) return nullptr;

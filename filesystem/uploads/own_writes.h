@@ -11,6 +11,8 @@
 class OwnWrites {
  public:
   void NoteOwnUpload(long long size);
+  // Whether a reported size is that of our last upload.
+  bool HasSent(long long size) const { return size == own_upload_size_; }
   // By the watch after a failed in-place upload; so the server is known to write in place.
   void ArmOwnWriteSettling();
   // Whether a reported size is the late echo of our upload. Takes no lock.

@@ -285,19 +285,20 @@ TEST_P(HeldDocument, ShowsThatAColleagueHasSavedIt) {
 }
 
 TEST_P(HeldDocument, KeepsItsTimeWhenAListingIsOlderThanOnesOwnSave) {
+  server->LetTimePass(-1h);
   server->Put("document", "old");
   server->ListAsOfNow("document");
-  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
   server->LetTimePass(1h);
-  Sh("sleep 1.1; echo mine > document");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  Sh("echo mine > document");
   const test::OpenFile document(drive / "document", O_RDWR);
   ASSERT_TRUE(drive.Settle(1));
-  const std::string saved = Sh("stat -c %Y document");
+  const std::string saved = Sh("stat --cached=never -c %Y document");
   server->Put("new", "");
   platform::AdvanceClockForTest(601s);
   ASSERT_TRUE(Eventually([&] { return Names(drive.path()).size() == 2; }));
   platform::AdvanceClockForTest(601s);  // The next look waits for the one after.
-  EXPECT_EQ(Sh("ls >/dev/null; sleep 1.1; stat -c %Y document"), saved);
+  EXPECT_EQ(Sh("ls > /dev/null; stat --cached=never -c %Y document"), saved);
 }
 
 using ListedMinutes = test::DriveTest;
