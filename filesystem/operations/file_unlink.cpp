@@ -5,7 +5,6 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
-#include "common/rfc3339.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
@@ -23,8 +22,8 @@ using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 // this for a download.
 constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 
-// Longer than any time zone is wide: some servers tell only their local time.
-constexpr std::chrono::seconds kRecent = std::chrono::days(1);
+// A file that was older on the server than this when it was opened was not being uploaded.
+constexpr std::chrono::minutes kStillGrowing{2};
 
 // Always to its end: a file that stayed while its delete went on could be written, and then lost.
 // The FUSE layer frees a program that is ended meanwhile.
@@ -215,8 +214,12 @@ void FileOperation::ReleaseFetched() {
 // Where uploads write in place, `mv` to another disk may have read only the beginning of somebody
 // else's. All other deletes go at once, so that the program hears of a refusal.
 bool FileOperation::MayHaveBeenGrowing(const _FS_FILE_V2& reported) {
-  return server().writes_in_place && WasContentSeen() && !own_writes().HasSent(reported.size) &&
-         ParseRFC3339(reported.mtime).value_or(0) > time(nullptr) - kRecent.count();
+  if (!server().writes_in_place || !WasContentSeen() || own_writes().HasSent(reported.size))
+    return false;
+  const auto open_for = platform::Now() - std::max(use().opened_at.load(), platform::TimePoint());
+  const auto limit = std::chrono::ceil<std::chrono::seconds>(open_for + kStillGrowing);
+  const time_t saved = RFC3339ToStatTime(ServerToLocalTime(reported.mtime), StatTimesAreLocal());
+  return saved > time(nullptr) - limit.count();
 }
 
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,

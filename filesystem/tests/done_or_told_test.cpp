@@ -192,9 +192,9 @@ TEST_P(Once, NamesThatCouldNeverBeSentAreRefused) {
 
 TEST_P(Once, ARefusedDeleteOfAFileThatWasUsedFails) {
   server->SetWritesInPlace(true);
-  server->LetTimePass(-48h);
+  server->LetTimePass(-1h);
   server->Put("read", "x");
-  server->LetTimePass(48h);
+  server->LetTimePass(1h);
   Mount();
   Sh("cat read; echo x > written");
   ASSERT_TRUE(drive.Settle());

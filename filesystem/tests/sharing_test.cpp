@@ -281,6 +281,8 @@ TEST_P(UntoldSave, HasNoSayOnceTheServerHasToldOfTheFileAgain) {
 // As `mv` does to another disk. The server's answer to the open has failed, or is still to come.
 TEST_P(UntoldSave, IsNotDeletedInPlaceOfTheVersionThatAProgramHasRead) {
   const TempDir disk;
+  // At a full minute, which on other servers would be a time that the listing has cut.
+  server->LetTimePass(std::chrono::seconds(60 - time(nullptr) % 60));
   for (const char* name : {"a", "b", "ours", "ours, replaced", "theirs", "theirs, replaced"})
     server->Put(name, "old");
   Mount();

@@ -141,7 +141,7 @@ TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
   auto unmounted = std::async(std::launch::async, [&] { return drive.Unmount(true); });
   for (Program& program : programs) EXPECT_GT(program.Wait(), 0);
   EXPECT_GT(maker.Wait(), 0);
-  EXPECT_FALSE(platform::IsMounted(drive.path()));
+  EXPECT_TRUE(Eventually([&] { return !platform::IsMounted(drive.path()); }));
   // The files are safe before the stuck call returns, which it may never do.
   const Tree unsent = {{"local.tmp", "never sent"}, {"unsent", "only here"}};
   EXPECT_TRUE(Eventually([&] { return drive.Kept() == unsent; }));

@@ -24,9 +24,7 @@ constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sen
 
 // A new file, of which there can be many, is looked up only after a longer wait.
 void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
-  const bool replaces =
-      ReadData([](const _FS_FILE_EXT& data) { return !data.server_mtime.empty(); });
-  const auto limit = replaces ? kClockTolerance : kOwnLeftovers;
+  const auto limit = IsNewToServer() ? kOwnLeftovers : kClockTolerance;
   if (platform::Now() - job.queued.point <= limit || own_writes().unsent_since() != 0) return;
   own_writes().NoteUnsent(job.queued.time + limit.count());
 }
@@ -103,8 +101,10 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   const bool modified = IsModified(), new_times = modified && !MovesKeepTimes();
   const bool known = ReadData([&](const _FS_FILE_EXT& data) {
     if (data.server_size == 0) return found.mtime == data.server_mtime;
-    return found.size == data.server_size &&
-           (new_times || SameServerTime(found.mtime, data.server_mtime));
+    const bool same_time = server().lists_rounded_times
+                               ? SameServerTime(found.mtime, data.server_mtime)
+                               : found.mtime == data.server_mtime;
+    return found.size == data.server_size && (new_times || same_time);
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   if (known || (modified && saved <= own_writes().unsent_since()) ||
