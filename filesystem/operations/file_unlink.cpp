@@ -212,7 +212,7 @@ void FileOperation::ReleaseFetched() {
 }
 
 // Where uploads write in place, `mv` to another disk may have read only the beginning of somebody
-// else's. All other deletes go at once, so that the program hears of a refusal.
+// else's. Any other delete there goes at once, so that the program hears of a refusal.
 bool FileOperation::MayHaveBeenGrowing(const _FS_FILE_V2& reported) {
   if (!server().writes_in_place || !WasContentSeen() || own_writes().HasSent(reported.size))
     return false;

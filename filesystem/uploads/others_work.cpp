@@ -1,6 +1,6 @@
 // What must not be overwritten by an upload that comes late: a file that a colleague has locked
 // since it was opened here, and what somebody has saved since an earlier attempt failed, or while
-// the upload waited behind many others. Nor by that of a new file: another of its name that no
+// the upload waited behind others. Nor by that of a new file: another of its name that no
 // listing has shown yet.
 #include <algorithm>
 #include <chrono>

@@ -119,7 +119,6 @@ void Connection::Serve(Request request) {
 }
 
 void Connection::Reply(const Response& response) {
-  being_served_ = false;
   disconnect(socket_, &QTcpSocket::readyRead, this, nullptr);
   if (socket_->state() != QAbstractSocket::ConnectedState) return;
   socket_->write(QByteArray::fromStdString(response.ToBytes()));

@@ -29,7 +29,8 @@ class Connection : public QObject {
   Connection(QTcpSocket* socket, Services services);
 
   void Drop();
-  // A worker has its request. There are few such, and a provider may give an answer only once.
+  // A worker has had its request, and it may not have got the answer yet. There are few such, and a
+  // provider may give an answer only once.
   bool IsBeingServed() const { return being_served_; }
 
  private:
