@@ -107,7 +107,7 @@ bool FTP::Describe(const ListedItem& item, _FS_FILE_V2& record) {
   record.attr = item.kind == ListedItem::Kind::kFile ? kAttrFile : kAttrFolder;
   record.size = item.size;
   if (item.precision != ListedItem::Precision::kNone) {
-    SetTimes(record, item.time - tz_offset_ + manual_offset_);
+    SetTimes(record, TrueTime(item, tz_offset_ - manual_offset_, time(nullptr)));
   }
   return item.kind != ListedItem::Kind::kLink || ResolveLink(record);
 }

@@ -47,15 +47,10 @@ bool ReadUnixTime(WallClock clock, std::string_view last, time_t now, ListedItem
     clock.SetTimeOfDay(last);
     item.precision = Precision::kMinute;
   } else {
-    // The end of that day, but not later than now: "rsync -u" is not to take its older file for the
-    // newer one. Some servers leave out the time of what is only seconds old, too.
+    // The end of that day: "rsync -u" is not to take its older file for the newer one.
     clock.year = LeadingNumber(last);
-    const time_t day = clock.AsUtc();
     clock.SetTimeOfDay("23:59");
     item.precision = Precision::kDay;
-    item.time = clock.AsUtc();
-    if (day <= now && now < item.time) item.time = now - now % 60;
-    return true;
   }
   item.time = clock.AsUtc();
   return true;
@@ -188,6 +183,14 @@ std::optional<ListedItem> ParseListingLine(std::string_view line, time_t now) {
   }
   if (line[0] >= '0' && line[0] <= '9') return ParseMsDos(line);
   return std::nullopt;
+}
+
+// Some servers leave out the time of what is only seconds old.
+time_t TrueTime(const ListedItem& item, time_t offset, time_t now) {
+  constexpr time_t kDay = 24 * 60 * 60;
+  const time_t time = item.time - offset;
+  const bool is_today = item.precision == Precision::kDay && now < time && time < now + kDay;
+  return is_today ? now - now % 60 : time;
 }
 
 void SetTimes(_FS_FILE_V2& record, time_t time) {

@@ -16,7 +16,7 @@ struct ListedItem {
     kNone,    // the line has no time
     kExact,   // the true instant
     kMinute,  // the server's wall clock, in a zone that it does not tell, read as UTC
-    kDay,     // the same, but only the date
+    kDay,     // the same, but only the date; the time is the end of that day
   };
 
   std::string name;  // the server's bytes
@@ -36,6 +36,9 @@ std::optional<ListedItem> ParseListingLine(std::string_view line, time_t now);
 constexpr time_t OffsetInWholeMinutes(time_t listed, time_t utc) {
   return (listed / 60 - utc / 60) * 60;
 }
+
+// By a server whose listings are ahead by `offset`. A day alone doesn't lie after `now`.
+time_t TrueTime(const ListedItem& item, time_t offset, time_t now);
 
 // These servers know one time of an item; the record gets it three times.
 void SetTimes(_FS_FILE_V2& record, time_t time);

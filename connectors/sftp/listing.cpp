@@ -49,7 +49,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   if (!items) return AERROR::FAILED;
 
   const std::string folder = AbsoluteId(id);
-  const time_t offset = ClockOffset(folder, *items);
+  const time_t offset = ClockOffset(folder, *items), now = time(nullptr);
   for (const ListedItem& item : *items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
@@ -57,7 +57,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     record.name = item.name;
     record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
     record.size = item.size;
-    SetTimes(record, item.time - offset);
+    SetTimes(record, TrueTime(item, offset, now));
     if (item.kind == ListedItem::Kind::kLink && !resolve_link(record)) return AERROR::FAILED;
     LogListed(record);
     sink->AddFile(&record);

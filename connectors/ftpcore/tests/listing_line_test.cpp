@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "common/text.h"
 #include "connectors/ftpcore/month_names.h"
 #include "connectors/ftpcore/tests/listed_text.h"
 
@@ -14,7 +15,7 @@ constexpr std::pair<const char*, const char*> kLines[] = {
     {"-rw-r--r-- 1 own 5000000000 Jan 5 2040 no group",
      "no group|file|5000000000|2040-01-05T23:59:00"},
     {"-rw-r--r-- 1 jan mar 7 Feb 31 2019  a;b -> c ", " a;b -> c |file|7|2019-03-03T23:59:00"},
-    {"-rw-r--r-- 1 own grp 1 Mar 10 2026 new", "new|file|1|2026-03-10T15:04:00"},
+    {"-rw-r--r-- 1 own grp 1 Mar 10 2026 new", "new|file|1|2026-03-10T23:59:00"},
     {"drwxr-xr-x 2 own domain users 0 Mär 20 9:05 soon", "soon|folder|0|2026-03-20T09:05:00"},
     {"drwxr-xr-x 2 own grp 0 Apr 20 09:05 last year", "last year|folder|0|2025-04-20T09:05:00"},
     {"lrwxrwxrwx 1 own grp 7 Jan 25 00:17 bin -> usr/bin", "bin|link|7|2026-01-25T00:17:00"},
@@ -42,6 +43,21 @@ TEST(ListingLine, ReadsEveryFormat) {
   const time_t now = RFC3339ToLocalTM("2026-03-10T15:04:05Z");
   for (const auto& [line, expected] : kLines) {
     EXPECT_EQ(AsText(ParseListingLine(line, now)), expected) << line;
+  }
+}
+
+TEST(ListingLine, ADayAloneEndsNoLaterThanNow) {
+  const time_t now = RFC3339ToLocalTM("2026-03-10T15:04:05Z");
+  const std::tuple<const char*, int, const char*> cases[] = {
+      {"Mar 10 2026", 0, "2026-03-10T15:04:00"}, {"Mar 10 2026", -8, "2026-03-10T15:04:00"},
+      {"Mar 11 2026", 9, "2026-03-10T15:04:00"}, {"Mar  9 2026", -8, "2026-03-10T07:59:00"},
+      {"Mar  9 2026", 0, "2026-03-09T23:59:00"}, {"Mar 12 2026", 0, "2026-03-12T23:59:00"},
+  };
+  for (const auto& [day, hours, expected] : cases) {
+    const auto item = ParseListingLine(string_format("-rw-r--r-- 1 o g 1 %s new", day), now);
+    ASSERT_TRUE(item);
+    EXPECT_EQ(TimeToRFC3339(TrueTime(*item, hours * 3600, now)).substr(0, 19), expected)
+        << day << " " << hours;
   }
 }
 
