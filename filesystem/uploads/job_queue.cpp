@@ -70,7 +70,7 @@ JobQueue::Job JobQueue::Pick() {
   };
   const bool is_passing = !node_.HasServerId() && IsDatabaseJournal(node_.SnapshotFilename());
   Lock lock(lock_);
-  if (is_passing && !jobs_.empty()) {
+  if (is_passing && !jobs_.empty() && jobs_.front()->type == _ASYNCJOB::kUpload) {
     // Copied ones wait together, or each would hold up a worker.
     const auto left = jobs_.front()->queued.point + kJournalLife - platform::Now();
     changed_.wait_for(lock, left, [this] { return jobs_.empty(); });
@@ -95,6 +95,7 @@ void JobQueue::RemoveFinished(const _ASYNCJOB& job) {
 void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
   upload_has_place_ = false;
+  waits_since_.reset();
   if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
 

@@ -145,7 +145,7 @@ class JobQueue {
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::shared_ptr<IRealtimeBuffer> realtime_buffer_;
   std::shared_future<void> recreate_wait_;
-  std::optional<_ASYNCJOB::Moment> waits_since_;  // The changes of an upload that was dropped.
+  std::optional<_ASYNCJOB::Moment> waits_since_;  // When the wait of a dropped upload began.
   bool upload_has_place_ = false;
 
   std::atomic<int> holds_ = 0;  // Read without the lock by the files below.

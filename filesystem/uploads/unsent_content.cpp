@@ -66,7 +66,8 @@ void UnsentContent::KeepUnsavedOnUnmount() {
 }
 
 bool UnsentContent::KeepIfServerCopyIsCut() {
-  const bool may_be_cut = node_.HasServerId() && (server_copy_cut_ || node_.IsPutInFlight());
+  const bool may_be_cut =
+      node_.HasServerId() && (may_have_cut_server_copy_ || node_.IsPutInFlight());
   if (!may_be_cut || (!node_.server().writes_in_place && IsServerCopyWhole())) return true;
   return KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
 }

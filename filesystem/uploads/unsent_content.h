@@ -38,7 +38,7 @@ class UnsentContent {
   void DropRecord();
 
   // An upload has failed that had begun to replace the server's copy, or one has put that right.
-  void NoteServerCopyCut(bool cut) { server_copy_cut_ = cut; }
+  void NoteServerCopyCut(bool cut) { may_have_cut_server_copy_ = cut; }
   // Before the user gives the upload up. False when this is the only copy, and can't be kept.
   bool KeepIfServerCopyIsCut();
 
@@ -62,5 +62,5 @@ class UnsentContent {
   std::atomic<unsigned long long> version_ = 1;
   std::atomic<unsigned long long> kept_version_ = 0;  // What lies in the keep folder.
   std::atomic<bool> cut_by_unmount_ = false;
-  std::atomic<bool> server_copy_cut_ = false;
+  std::atomic<bool> may_have_cut_server_copy_ = false;
 };
