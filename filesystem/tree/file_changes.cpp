@@ -132,8 +132,11 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
 std::shared_ptr<File> File::AddFromNotice(const _FS_FILE_V2& item) {
   std::unique_lock lock(GetChildLock());
   const auto holder = GetFileWithNoFetch(item.name);
-  const auto child = holder ? nullptr : AddChild(&item);
+  // Our own delete may have taken the name since the notice was looked at.
+  const bool vacated = !holder && listing().WasVacated(item.name);
+  const auto child = holder || vacated ? nullptr : AddChild(&item);
   lock.unlock();
+  if (vacated) AskServerInstead();
   if (child) {
     child->NotifyAppeared();
     // It may be what the first upload of a renamed file has left under its old name.
