@@ -193,6 +193,7 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
   }
   const Merge merge = MergeLocked(listed);
   time_is_rounded_ = true;
+  shows_former_time_ = same_time;
   lock.unlock();
   FinishMerge(merge, false);
 }
@@ -219,6 +220,8 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
     Record().server_ctime = found.ctime;
     Record().server_atime = found.atime;
     Record().server_mtime = found.mtime;
+    // Unless that was the time of a version before this one, too.
+    if (std::exchange(shows_former_time_, false)) Record().mtime = ServerToLocalTime(found.mtime);
   }
   if (IsOtherVersionLocked(found)) return false;
   time_is_rounded_ = false;
@@ -233,13 +236,31 @@ void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
   }
 }
 
+std::pair<long long, std::string> FileBase::ServerVersion() const {
+  return ReadData([](const _FS_FILE_EXT& data) {
+    return std::pair(data.server_size,
+                     data.listed_mtime.empty() ? data.server_mtime : data.listed_mtime);
+  });
+}
+
+bool FileBase::IsListedAsOther(const _FS_FILE_V2& listed) const {
+  if (!ListsRoundedTimes() || !IsWholeMinute(listed.mtime)) return IsOtherVersion(listed);
+  return ReadData([&](const _FS_FILE_EXT& data) {
+    return listed.size != data.server_size ||
+           !(listed.mtime == data.listed_mtime || SameServerTime(data.server_mtime, listed.mtime) ||
+             IsAnHourOff(data.server_mtime, listed.mtime));
+  });
+}
+
 // Against what the server said last, whatever has been changed here since.
 bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
-  const bool replaced = !server().ids_are_paths && !reported.id.empty() && !Record().id.empty() &&
-                        reported.id != Record().id;
-  return replaced || (!is_folder_ && reported.size != Record().server_size) ||
-         (!reported.mtime.empty() && !Record().server_mtime.empty() &&
-          !SameServerTime(Record().server_mtime, reported.mtime));
+  return record_.Read([&](const _FS_FILE_EXT& data) {
+    const bool replaced = !server().ids_are_paths && !reported.id.empty() && !data.id.empty() &&
+                          reported.id != data.id;
+    return replaced || (!is_folder_ && reported.size != data.server_size) ||
+           (!reported.mtime.empty() && !data.server_mtime.empty() &&
+            !SameServerTime(data.server_mtime, reported.mtime));
+  });
 }
 
 // The access time has no say: on many servers our own download moves it.
@@ -353,7 +374,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
   Record().size = Record().server_size = is_folder_ ? 0 : reported.size;
   Record().ctx = reported.ctx;
   Record().parents = reported.parents;
-  time_is_rounded_ = false;
+  time_is_rounded_ = shows_former_time_ = false;
   updated_at_ = changed_at_ = platform::Now();
 }
 

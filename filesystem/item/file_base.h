@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "common/protocol.h"
 #include "filesystem/base/server_traits.h"
@@ -70,11 +71,15 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Whether the server's record tells of other content than the node has.
   bool DiffersFrom(const _FS_FILE_V2& listed) const;
+  // Size and time. Where listings round times, a listing's: only those can be compared.
+  std::pair<long long, std::string> ServerVersion() const;
   // Whether it tells of other content than the server's last one did.
   bool IsOtherVersion(const _FS_FILE_V2& reported) const {
     std::lock_guard lock(update_lock_);
     return IsOtherVersionLocked(reported);
   }
+  // The same for a listing's record, whose rounded time is held against the last listing's, too.
+  bool IsListedAsOther(const _FS_FILE_V2& listed) const;
   // When this drive last made, uploaded, renamed or moved the item.
   platform::TimePoint LastOwnChange() const;
 
@@ -156,6 +161,7 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Under the update lock.
   bool time_is_rounded_ = false;
+  bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   bool expects_new_time_ = false;
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <climits>
 #include <cstdio>
+#include <cstdlib>
+#include <ctime>
 #include <utility>
 #include <vector>
 
@@ -14,6 +16,7 @@
 namespace {
 
 constexpr long long kSavePieceSize = 1 << 20;
+constexpr std::chrono::seconds kMoment{3};
 constexpr std::chrono::milliseconds kCancelCheck{50};
 
 std::atomic<unsigned long long> g_last_object_serial = 0;
@@ -96,6 +99,7 @@ AERROR FileCache::OpenObjectLocked(char mode) {
   {
     std::lock_guard update_lock(GetUpdateLock());
     binding().served.reset();
+    binding().fetched_when_saved.reset();
   }
   const std::string key = BuildPathForCache();
   std::shared_lock lock(g_cache_lock);
@@ -183,6 +187,30 @@ std::string FileCache::CompleteCacheFile() const {
 bool FileCache::HoldsContent() const {
   const auto object = GetCacheObject();
   return content_seen_ || (object && object->GetCachedBytes() > 0);
+}
+
+// Most servers tell times by the second; a little more is for clocks that differ.
+bool FileCache::IsOfThisMoment(const std::string& server_time) const {
+  const time_t saved = RFC3339ToStatTime(ServerToLocalTime(server_time), StatTimesAreLocal());
+  return !server().reports_changes && std::abs(time(nullptr) - saved) < kMoment.count();
+}
+
+bool FileCache::MayBeOutdatedUnseen() const {
+  if (!binding_.Find() || IsOfflineOnly()) return false;
+  std::lock_guard lock(GetUpdateLock());
+  const auto fetched = binding().fetched_when_saved;
+  return fetched && LastUpdateTime() >= *fetched + kMoment;
+}
+
+void FileCache::SuspectContent() {
+  if (!binding_.Find()) return;
+  std::lock_guard lock(GetUpdateLock());
+  binding().fetched_when_saved = platform::TimePoint::min();
+}
+
+void FileCache::TrustContent() {
+  std::lock_guard lock(GetUpdateLock());
+  binding().fetched_when_saved.reset();
 }
 
 void FileCache::Rehash() {
@@ -292,6 +320,7 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
       if (IsMovePending() || SnapshotId() != id) continue;
       ReadData([&](const _FS_FILE_EXT& data) {
         end = std::min(offset + length, data.server_size);
+        if (IsOfThisMoment(data.server_mtime)) binding().fetched_when_saved = platform::Now();
         if (handle->context != data.ctx) handle->context = data.ctx;  // Downloads share the handle.
       });
     }

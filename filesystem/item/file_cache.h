@@ -46,6 +46,9 @@ class FileCache : public FileBase, public IFetch {
   // While this is set the next open calls ReinitializeCache(false).
   bool IsDiscardDeferred() const { return discard_deferred_; }
   void DeferDiscard() { discard_deferred_ = true; }
+  // The cached content may be another version's, which no look-up can tell. A later open fetches it
+  // again, once the server has been heard.
+  void SuspectContent();
 
   // Sets the size of the object and of the record. ACCESS_DENIED for a read handle.
   AERROR TruncateCache(long long size);
@@ -87,6 +90,10 @@ class FileCache : public FileBase, public IFetch {
   void NoteContentSeen() { content_seen_ = true; }
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
+  void TrustContent();  // The server has just been given it.
+  // Whether a second save may have followed the cached one so soon that its time is the same, and
+  // the server has been heard since.
+  bool MayBeOutdatedUnseen() const;
   // The connector's word on the last download that failed; nothing when none has since last time.
   std::optional<std::string> TakeFetchFailure();
   // False when `give_up` said so first.
@@ -109,8 +116,10 @@ class FileCache : public FileBase, public IFetch {
     std::shared_future<void> pending_move;
     std::unique_ptr<std::string> fetch_failure;
     std::optional<ServedVersion> served;  // What the object's last download was of.
+    std::optional<platform::TimePoint> fetched_when_saved;  // Bytes of a version of that moment.
   };
 
+  bool IsOfThisMoment(const std::string& server_time) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();

@@ -23,6 +23,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     confirmed = AwaitOpenLookup();
     if (!confirmed) NoteUnconfirmedVersion();
   }
+  // Not while the server is silent, or the cached content may still have to be sent again.
+  if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
   if (IsDiscardDeferred()) ReinitializeCache(false);
   if (!IsFolder()) NoteOpened(confirmed);
 

@@ -49,6 +49,11 @@ class FileOperation : public FileUpload {
 
   // Whether the connector tells of changes to this folder, or to the one that holds this file.
   bool HearsOfChanges();
+  // Whether a listing may not tell the version that a program has read from a later one.
+  bool IsShownTimeDoubtful();
+  // Asks the server for it: editors decide by the time whether somebody else has saved the file.
+  // False when there is no answer.
+  bool ConfirmShownTime();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read
@@ -182,7 +187,9 @@ class FileOperation : public FileUpload {
   // file_version.cpp
   // Joins a look-up that was asked for within `max_age` and is still running.
   std::shared_ptr<OpenLookup> StartLookup(std::chrono::milliseconds max_age = {});
-  AERROR AskForVersion(bool had_content);
+  enum class Answer { kMerge, kShowTime };
+  std::shared_ptr<OpenLookup> StartQuestion(bool had_content, Answer to);
+  AERROR AskForVersion(bool had_content, Answer to);
   AERROR TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
   AERROR ConfirmVersion(std::chrono::milliseconds max_age,
                         const std::function<bool()>& give_up) override;

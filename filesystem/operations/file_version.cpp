@@ -16,16 +16,19 @@ std::shared_ptr<OpenLookup> FileOperation::StartLookup(milliseconds max_age) {
   std::unique_lock lock(use().open_lock);
   if (use().lookup && use().lookup->IsPending(max_age)) return use().lookup;
   lock.unlock();
-  const std::shared_ptr<OpenLookup> lookup =
-      OpenLookup::Start([weak = weak_from_this(), had_content = HoldsContent()] {
-        const std::shared_ptr<FileOperation> node = Of(weak.lock());
-        return node ? node->AskForVersion(had_content) : AERROR::CANCEL;
-      });
+  const std::shared_ptr<OpenLookup> lookup = StartQuestion(HoldsContent(), Answer::kMerge);
   lock.lock();
   return use().lookup = lookup;
 }
 
-AERROR FileOperation::AskForVersion(bool had_content) {
+std::shared_ptr<OpenLookup> FileOperation::StartQuestion(bool had_content, Answer to) {
+  return OpenLookup::Start([=, weak = weak_from_this()] {
+    const std::shared_ptr<FileOperation> node = Of(weak.lock());
+    return node ? node->AskForVersion(had_content, to) : AERROR::CANCEL;
+  });
+}
+
+AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::CANCEL;
   const platform::TimePoint asked = platform::Now();
@@ -37,6 +40,10 @@ AERROR FileOperation::AskForVersion(bool had_content) {
   // Where ids are paths it may be another file's.
   if ((server().ids_are_paths && IsMovePending()) || SnapshotId() != id) return AERROR::CANCEL;
   if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
+  if (result == AERROR::SUCCESS && to == Answer::kShowTime) {
+    if (!ConfirmRecord(found, had_content) && !ChangedSince(asked)) ShowTimeOfOtherVersion(found);
+    return result;
+  }
   if (result == AERROR::SUCCESS) {
     result = TakeLookupAnswer(found, asked, had_content);
     if (result != AERROR::SUCCESS) return result;
@@ -128,6 +135,18 @@ AERROR FileOperation::CheckVersionRead(std::string* message) {
   if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;
+}
+
+bool FileOperation::IsShownTimeDoubtful() {
+  return server().lists_rounded_times && use_.Find() &&
+         use().opened_at.load() != platform::TimePoint::min() && IsLookupDue(false);
+}
+
+bool FileOperation::ConfirmShownTime() {
+  // Whoever holds the file open for writing keeps the content that it has read.
+  const auto lookup = HasProgramWriter() ? StartQuestion(true, Answer::kShowTime) : StartLookup();
+  const std::optional<AERROR> result = lookup->Await(OpenLookup::kPatience);
+  return result && (*result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result));
 }
 
 void FileOperation::RefreshBeforeMove() {

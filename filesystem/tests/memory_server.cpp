@@ -141,6 +141,11 @@ void MemoryServer::Put(const std::string& path, const std::string& content) {
   ChangeFromOutside([&](Changes& c) { Store(path, std::make_shared<std::string>(content), c); });
 }
 
+void MemoryServer::PutWithinTheSecond(const std::string& path, const std::string& content) {
+  std::lock_guard lock(mutex_);
+  items_.at(path).content = std::make_shared<std::string>(content);
+}
+
 void MemoryServer::MakeFolder(const std::string& path) {
   ChangeFromOutside([&](Changes& changes) { Store(path, nullptr, changes); });
 }
@@ -260,9 +265,9 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
       const auto late = listed_late_.find(path);
       _FS_FILE_V2 child = late == listed_late_.end() ? Describe(path) : late->second;
       if (hides_dot_names_ && child.name.starts_with('.')) continue;
-      if (const std::optional<int> hours = listed_minutes_off_)
+      if (const std::optional<int> hours = listed_hours_off_)
         child.mtime = AdjustOffsetHoursAndMins(child.mtime, *hours, 0).replace(17, 2, "00");
-      if (lists_whole_days_) child.mtime.replace(child.mtime.find('T'), 9, "T00:00:00");
+      if (lists_whole_days_) child.mtime.replace(child.mtime.find('T'), 9, "T23:59:00");
       children.push_back({false, std::move(child)});
     }
     return AERROR::SUCCESS;

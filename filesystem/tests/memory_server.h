@@ -38,6 +38,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // What somebody else does on the server. Missing folders are made. The kinds that report changes
   // tell the drive before these return.
   void Put(const std::string& path, const std::string& content);
+  void PutWithinTheSecond(const std::string& path,
+                          const std::string& content);  // Of its last save.
   void MakeFolder(const std::string& path);
   void Remove(const std::string& path);
   void MoveItem(const std::string& from, const std::string& to);
@@ -62,7 +64,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like `ls` with files of last year. Only before the mount.
   void ListWholeDays() { lists_whole_days_ = true; }
   // Like `ls` on a server whose clock has been moved: whole minutes, by so many hours off.
-  void ListMinutesOff(int hours) { listed_minutes_off_ = hours; }
+  void ListHoursOff(int hours) { listed_hours_off_ = hours; }
   // Like a service whose listings lag: they go on telling of this file as it is now.
   void ListAsOfNow(const std::string& path);
 
@@ -163,7 +165,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;
   bool lists_whole_days_ = false;
-  std::atomic<std::optional<int>> listed_minutes_off_;
+  std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;
 
   mutable std::mutex mutex_;

@@ -161,6 +161,33 @@ TEST_P(PathsForIds, AFolderThatWasReadLongAgoIsReadWithWhatOthersHavePutThere) {
   EXPECT_EQ(Sh("sleep 0.3; cat photos/*"), "mine, theirs");
 }
 
+// All of one size, and all but the last saved in the same second.
+TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadUnderTheirNewNames) {
+  for (const char* page : {"1", "2", "3"}) server->Put(page, page);
+  server->LetTimePass(std::chrono::minutes(5));
+  server->Put("4", "4");
+  Mount({.ini = "fetch_list_async=300"});
+  EXPECT_EQ(Sh("cat *"), "1234");
+  ASSERT_TRUE(drive.Settle());
+  server->MoveItem("2", "1");
+  server->MoveItem("3", "2");
+  server->MoveItem("4", "3");
+  EXPECT_EQ(Sh("sleep 0.3; cat *; printf ! >> 1"), "234");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"1", "2!"}, {"2", "3"}, {"3", "4"}}));
+}
+
+TEST_P(PathsForIds, AReaderGoesOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
+  for (const char* name : {"film", "other"}) server->Put(name, RandomBytes(1 << 20, 1));
+  Mount({.ini = "fetch_list_async=300"});
+  const OpenFile film(drive / "film", O_RDONLY);
+  EXPECT_EQ(film.Read().size(), 1u << 20);
+  server->Remove("other");
+  EXPECT_EQ(Sh("sleep 0.3; ls; head -c 1 film | wc -c"), "film\n1\n");
+  EXPECT_EQ(posix_fadvise(film.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
+  EXPECT_EQ(film.Read().size(), 1u << 20);
+}
+
 TEST_P(PathsForIds, AFolderThatCouldNotBeListedInAnOutageIsReadWithWhatOthersHavePutThere) {
   server->Put("photos/a", "mine, ");
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300\nfetch_list_async=300"});

@@ -143,6 +143,7 @@ TEST_P(OneVersion, AFirstChangeFailsWhenTheRestCannotBeHad) {
 }
 
 TEST_P(OneVersion, ATruncationFetchesOnlyWhatRemains) {
+  server->LetTimePass(-1min);  // Or a second save could have the time of the first.
   server->Put("emptied", first_);
   server->Put("cut", first_);
   Mount();
@@ -256,6 +257,31 @@ TEST_P(Unreported, AFileThatWasReadWhileALookUpTimedOutShowsANewerVersionBeforeI
   EXPECT_EQ(Sh("cat document"), "old");
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
+}
+
+TEST_P(Unreported, ASecondSaveOfTheSameSecondIsNotOverwrittenLater) {
+  server->LetTimePass(2s);  // So that a slow machine reads it within the moment, too.
+  server->Put("status", "first");
+  Mount();
+  EXPECT_EQ(Sh("cat status"), "first");
+  ASSERT_TRUE(drive.Settle());  // What is still open is not fetched again.
+  server->PutWithinTheSecond("status", "other");
+  LetTimePass();
+  EXPECT_EQ(Sh("cat status; printf ! >> status"), "other");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("status"), "other!");
+}
+
+TEST_P(Unreported, AFileThatWasReadWhenItWasSavedIsThereInAnOutage) {
+  server->Put("a", "cached");
+  server->Put("b", "cached");
+  Mount({.ini = "fetch_list_async=300"});
+  EXPECT_EQ(Sh("cat a b"), "cachedcached");
+  LetTimePass();
+  Sh("ls; sleep 0.3; ls; sleep 0.3");
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  LetTimePass();
+  EXPECT_EQ(Sh("cat a; printf ! >> b; cat b"), "cachedcached!");
 }
 
 TEST_P(Unreported, ARefusalToOneOpenerSparesEarlierReaders) {

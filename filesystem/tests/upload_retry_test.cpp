@@ -194,6 +194,29 @@ TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   }));
 }
 
+// Which needs the content that is cached, also where an open would rather fetch the server's.
+TEST_P(UploadRetry, LateWritesAreUndoneAlsoInAFileThatWasReadWhenItWasSaved) {
+  const std::string film = RandomBytes(30'500'000, 1);  // More than an open fetches.
+  const std::string first = RandomBytes(200'000, 2), second = "the end";
+  server->Put("film", film);
+  server->SetWritesInPlace(true);
+  Mount();
+  Sh("cat film > /dev/null");
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  OpenFile(drive / "film", O_WRONLY).Write(first, film.size());
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(4s);
+  OpenFile(drive / "film", O_WRONLY).Write(second, film.size() + first.size());
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(4s);
+  Sh("head -c 1 film > /dev/null");
+  server->Put("film", film + first);
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return server->ContentOf("film") == film + first + second;
+  }));
+}
+
 TEST_P(UploadRetry, AFileThatAnOutageHasDelayedIsReadAsAColleagueHasSavedItSince) {
   server->Put("a", "old");
   server->SetWritesInPlace(true);

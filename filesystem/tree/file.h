@@ -139,6 +139,7 @@ class File final : public FileOperation {
   // Before a program is told this file's time, by which it may decide to replace a colleague's
   // version. True when a listing has ended meanwhile, after which the name may be another node's.
   bool AwaitNews();
+  void AwaitTrueTime();  // The same for a time that a listing can't tell from the one before.
   // Before a name that the server's listings may leave out is taken to be free: asks for it.
   // ALREADY_EXISTS when it is taken, and a child has it then; any other failure means "don't know".
   AERROR CheckUnlistedName(const std::string& name);

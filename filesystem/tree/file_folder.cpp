@@ -51,6 +51,11 @@ bool File::AwaitNews() {
   return may_be_old && folder && folder->listing().AwaitIfDue();
 }
 
+void File::AwaitTrueTime() {
+  if (!IsShownTimeDoubtful() || !tree_->time_questions.Take()) return;
+  if (!ConfirmShownTime()) tree_->time_questions.Pause();
+}
+
 bool File::MayBeUnlisted(const std::string& name) const {
   return name.starts_with('.') && !tree_->has_listed_dot_name && server().may_hide_dot_names;
 }

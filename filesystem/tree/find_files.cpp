@@ -191,6 +191,7 @@ void FindFiles::KeepUntrimmedNamesLocked() {
 void FindFiles::ReconcileLocked(Changes& changes) {
   for (const auto& [key, child] : folder_->children().SnapshotByKey())
     MatchLocked(key, child, changes);
+  SuspectLookalikesLocked(changes);
   // Each record is let go at once: a large folder is not held in memory twice.
   while (!records_.empty()) {
     const auto entry = records_.extract(records_.begin());
@@ -202,6 +203,22 @@ void FindFiles::ReconcileLocked(Changes& changes) {
     changes.added.push_back(folder_->CreateNewFile(record));
     folder_->children().Put(entry.key(), changes.added.back());
   }
+}
+
+// Where ids are paths, a version that has gone from its name may have been renamed over one of
+// equal size and time, as with scanned pages that somebody numbers anew. No listing and no look-up
+// tells the two apart.
+void FindFiles::SuspectLookalikesLocked(const Changes& changes) {
+  if (gone_versions_.empty()) return;
+  for (const auto& [child, record] : changes.updated) {
+    if (child->IsFolder() || !gone_versions_.contains(child->ServerVersion())) continue;
+    if (!child->IsListedAsOther(record) && !child->ChangedSince(asked_at_)) child->SuspectContent();
+  }
+}
+
+void FindFiles::NoteGoneVersion(const File& child) {
+  if (!child.IsFolder() && child.server().ids_are_paths)
+    gone_versions_.insert(child.ServerVersion());
 }
 
 // Leaves the child's record among the others only when it is to become a new node.
@@ -227,6 +244,7 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
       child->AdoptServerId(record.id);
     }
     if (child->SnapshotId() == record.id) child->SetItemElsewhere(false);
+    if (child->server().ids_are_paths && child->IsListedAsOther(record)) NoteGoneVersion(*child);
     changes.updated.emplace_back(child, std::move(found->second));
   }
   records_.erase(found);
@@ -241,6 +259,7 @@ bool FindFiles::RemoveLocked(const std::string& key, const std::shared_ptr<File>
     return false;
   }
   child->SetItemElsewhere(true);
+  NoteGoneVersion(*child);
   if (!child->Prune(Spare::kUnsent, changes.dropped_below)) {
     if (child->IsOpenForWriting()) {
       TS_LOG(MESSAGE, kLogFileSystem,

@@ -7,8 +7,10 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <unordered_set>
+#include <utility>
 
 #include "common/async_obj.h"
 #include "common/host_interfaces.h"
@@ -56,6 +58,8 @@ class FindFiles final : public IFileList, public IAsyncObj {
   void ReconcileLocked(Changes& changes);
   void MatchLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void MissRemoteChange();
+  void NoteGoneVersion(const File& child);
+  void SuspectLookalikesLocked(const Changes& changes);
   bool RemoveLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void Apply();
 
@@ -70,5 +74,6 @@ class FindFiles final : public IFileList, public IAsyncObj {
   bool has_nameless_items_ = false;
   std::unordered_set<std::string> pending_;  // Keys of the PathOpChain.
   std::unordered_set<std::string> changed_meanwhile_;
+  std::set<std::pair<long long, std::string>> gone_versions_;
   bool kept_for_upload_ = false;
 };

@@ -243,7 +243,10 @@ void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FI
     RequeuePendingUpload();
     transfer.superseded = true;
   }
-  if (!transfer.superseded) SetUnmodified();
+  if (!transfer.superseded) {
+    SetUnmodified();
+    TrustContent();
+  }
   // Some services write into the documents that they are given.
   if (item.size != transfer.item.size) ReinitializeCache(false);
   if (!abandoned) leftovers().DeleteAbandonedPuts();

@@ -204,6 +204,7 @@ INSTANTIATE_FOR_KINDS(Relisting, test::kRealIds, test::kStoredPaths, test::kPath
                       test::kAsyncListing);
 
 TEST_P(Relisting, AnOldListingIsRenewedInTheBackground) {
+  server->LetTimePass(-1min);  // Or a second save could have the time of the first.
   server->Put("a", "text");
   Mount();
   server->SetReporting(false);
@@ -306,20 +307,47 @@ INSTANTIATE_FOR_KINDS(ListedMinutes, test::kPathIds);
 
 TEST_P(ListedMinutes, DontMakeOnesOwnSaveLookLikeAColleagues) {
   server->SetWritesInPlace(true);
-  server->ListMinutesOff(0);
+  server->ListHoursOff(0);
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
   Sh("echo mine | tee document closed");
   ASSERT_TRUE(drive.Settle());
   const test::OpenFile document(drive / "document", O_RDWR);
   const std::string saved = Sh("stat --cached=never -c %Y document closed");
   for (const int hours : {0, 1, -1}) {
-    server->ListMinutesOff(hours);
+    server->ListHoursOff(hours);
     platform::AdvanceClockForTest(601s);
     server->Put("new", "");
     ASSERT_TRUE(Eventually([&] { return Names(drive.path()).size() == 3; }));
     EXPECT_EQ(Sh("stat --cached=never -c %Y document closed"), saved) << hours;
     server->Remove("new");
   }
+}
+
+// The listing can't tell the two versions apart, or only by their size. Editors go by the time.
+TEST_P(ListedMinutes, DontHideASecondSaveOfTheSameMinuteFromAnEditor) {
+  server->SetWritesInPlace(true);
+  server->ListHoursOff(0);
+  server->LetTimePass(std::chrono::seconds(61 - time(nullptr) % 60));
+  const std::string files[] = {"equal", "longer", "previewed", "held", "unchanged"};
+  for (const std::string& name : files) server->Put(name, "first");
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=600000"});
+  const test::OpenFile held(drive / "held", O_RDWR);
+  EXPECT_EQ(held.Read(), "first");
+  Sh("cat *");
+  const auto time_of = [&](const std::string& name) { return Sh("stat -c %Y " + name); };
+  std::map<std::string, std::string> before;
+  for (const std::string& name : files) before[name] = time_of(name);
+  server->Put("equal", "again");
+  for (const char* name : {"longer", "previewed", "held"}) server->Put(name, "the second");
+  platform::AdvanceClockForTest(601s);
+  EXPECT_EQ(Sh("ls > /dev/null; cat previewed"), "the second");
+  for (const std::string& name : files) {
+    if (name == "unchanged") continue;
+    EXPECT_TRUE(Eventually([&] { return time_of(name) != before[name]; })) << name;
+  }
+  EXPECT_EQ(time_of("unchanged"), before["unchanged"]);
+  EXPECT_EQ(posix_fadvise(held.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
+  EXPECT_EQ(held.Read(), "first");
 }
 
 using SlowFolder = test::DriveTest;
@@ -391,6 +419,7 @@ INSTANTIATE_FOR_KINDS(WallClockServer, test::kPathIds | kFeatureLocalTimes,
                       test::kStoredPaths | kFeatureLocalTimes);
 
 TEST_P(WallClockServer, AnUnchangedFileIsNeverTakenForAChangedOne) {
+  server->LetTimePass(-1min);  // Or a second save could have the time of the first.
   setenv("TZ", "Asia/Seoul", 1);
   tzset();
   server->Put("a", "text");

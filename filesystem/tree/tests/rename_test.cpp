@@ -42,6 +42,8 @@ class Rename : public test::DriveTest {
 INSTANTIATE_FOR_ALL_KINDS(Rename);
 
 TEST_P(Rename, MovesNoContent) {
+  server->LetTimePass(
+      std::chrono::minutes(-1));  // Or a second save could have the time of the first.
   server->Put("cached", "one");
   server->Put("docs/deep/unread", "two");
   Mount();
