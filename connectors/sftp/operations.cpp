@@ -1,5 +1,6 @@
 #include <sys/stat.h>
 
+#include <chrono>
 #include <ctime>
 
 #include "common/aside_name.h"
@@ -13,6 +14,11 @@ namespace _SFTP {
 using namespace _FTP;
 
 namespace {
+
+using Clock = std::chrono::system_clock;
+
+// Clocks that are kept in step still differ by some milliseconds.
+constexpr std::chrono::milliseconds kClocksInStep{100};
 
 // The result of a change. After a success the record is the item `id`.
 AERROR Outcome(const Reply& reply, AERROR failure, const std::string& id, unsigned kind,
@@ -118,7 +124,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   file_mode_.ApplyTo(request.new_file_mode);
   // Writable, or the next upload, which writes in place, would be refused.
   if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
-  const time_t began = time(nullptr);
+  const time_t began = Clock::to_time_t(Clock::now() - kClocksInStep);
   const Reply reply = Store(id, std::move(request), source, *record);
   if (reply.ok()) ForgetModeOfReplaced(id);
   if (reply.ok()) SetTimes(*record, StoredTime(id, record->size, began));
@@ -131,7 +137,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
 time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   constexpr long long kLargestUnasked = 1 << 20;
   constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 16;
-  const time_t ended = time(nullptr);
+  const time_t ended = Clock::to_time_t(Clock::now() + kClocksInStep);
   const unsigned number = uploads_++;
   const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0;
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
