@@ -6,7 +6,7 @@
 namespace {
 
 // A file that is just being closed, or deleted, looks for a moment like one that has failed.
-constexpr std::chrono::milliseconds kLongestFalseFailure{150};
+constexpr std::chrono::milliseconds kLongestFalseFailure{1000};
 
 }  // namespace
 
