@@ -116,7 +116,9 @@ class FileCache : public FileBase, public IFetch {
     std::shared_future<void> pending_move;
     std::unique_ptr<std::string> fetch_failure;
     std::optional<ServedVersion> served;  // What the object's last download was of.
-    std::optional<platform::TimePoint> fetched_when_saved;  // Bytes of a version of that moment.
+    // When bytes were fetched of a version saved in that moment. The earliest time: a listing has
+    // cast doubt on them.
+    std::optional<platform::TimePoint> fetched_when_saved;
   };
 
   bool IsOfThisMoment(const std::string& server_time) const;

@@ -144,9 +144,14 @@ bool FileOperation::IsShownTimeDoubtful() {
 
 bool FileOperation::ConfirmShownTime() {
   // Whoever holds the file open for writing keeps the content that it has read.
-  const auto lookup = HasProgramWriter() ? StartQuestion(true, Answer::kShowTime) : StartLookup();
+  const auto lookup =
+      HasProgramWriter() ? StartQuestion(true, Answer::kShowTime) : StartLookup(kNoTimeLimit);
   const std::optional<AERROR> result = lookup->Await(OpenLookup::kPatience);
-  return result && (*result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result));
+  if (!result) return IsRequestInterrupted();  // Which says nothing of the server.
+  // After the last three a change made here has crossed the answer.
+  return *result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result) ||
+         *result == AERROR::CANCEL || *result == AERROR::RETRY ||
+         *result == AERROR::SHARING_VIOLATION;
 }
 
 void FileOperation::RefreshBeforeMove() {
