@@ -143,7 +143,7 @@ time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
   const std::optional<time_t> stored = AskTime(ItemPath(id));
   if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
-  return stored.value_or(ended);
+  return stored.value_or(Clock::to_time_t(Clock::now()));
 }
 
 }  // namespace _SFTP

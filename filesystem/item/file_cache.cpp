@@ -191,8 +191,9 @@ bool FileCache::HoldsContent() const {
 
 // Most servers tell times by the second; a little more is for clocks that differ.
 bool FileCache::IsOfThisMoment(const std::string& server_time) const {
+  if (server().reports_changes) return false;
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(server_time), StatTimesAreLocal());
-  return !server().reports_changes && std::abs(time(nullptr) - saved) < kMoment.count();
+  return std::abs(time(nullptr) - saved) < kMoment.count();
 }
 
 bool FileCache::MayBeOutdatedUnseen() const {

@@ -177,6 +177,18 @@ TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadUnderTheirNewNames) {
   EXPECT_EQ(server->Content(), (Tree{{"1", "2!"}, {"2", "3"}, {"3", "4"}}));
 }
 
+TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadAndChangedBesideAViewer) {
+  for (const char* page : {"1", "2", "3", "4"}) server->Put(page, page);
+  Mount({.ini = "fetch_list_async=300"});
+  const OpenFile first(drive / "1", O_RDONLY), second(drive / "2", O_RDONLY);
+  EXPECT_EQ(Sh("cat *"), "1234");
+  for (const char* page : {"1", "2", "3"}) server->MoveItem(std::string(1, *page + 1), page);
+  EXPECT_EQ(Sh("sleep 1.1; printf ! >> 1; cat 2"), "3");  // The kernel keeps names for 1 s.
+  EXPECT_EQ(first.Read() + second.Read(), "12");
+  ASSERT_TRUE(drive.Settle(2));
+  EXPECT_EQ(server->Content(), (Tree{{"1", "2!"}, {"2", "3"}, {"3", "4"}}));
+}
+
 TEST_P(PathsForIds, AReaderGoesOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
   for (const char* name : {"film", "other"}) server->Put(name, RandomBytes(1 << 20, 1));
   Mount({.ini = "fetch_list_async=300"});

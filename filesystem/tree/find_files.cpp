@@ -1,5 +1,6 @@
 #include "filesystem/tree/find_files.h"
 
+#include <algorithm>
 #include <utility>
 #include <vector>
 
@@ -189,8 +190,12 @@ void FindFiles::KeepUntrimmedNamesLocked() {
 }
 
 void FindFiles::ReconcileLocked(Changes& changes) {
-  for (const auto& [key, child] : folder_->children().SnapshotByKey())
-    MatchLocked(key, child, changes);
+  const auto children = folder_->children().SnapshotByKey();
+  notes_gone_versions_ =
+      folder_->server().ids_are_paths && std::ranges::any_of(children, [](const auto& entry) {
+        return entry.second->IsCacheOpened();
+      });
+  for (const auto& [key, child] : children) MatchLocked(key, child, changes);
   SuspectLookalikesLocked(changes);
   // Each record is let go at once: a large folder is not held in memory twice.
   while (!records_.empty()) {
@@ -208,17 +213,25 @@ void FindFiles::ReconcileLocked(Changes& changes) {
 // Where ids are paths, a version that has gone from its name may have been renamed over one of
 // equal size and time, as with scanned pages that somebody numbers anew. No listing and no look-up
 // tells the two apart.
-void FindFiles::SuspectLookalikesLocked(const Changes& changes) {
+void FindFiles::SuspectLookalikesLocked(Changes& changes) {
   if (gone_versions_.empty()) return;
-  for (const auto& [child, record] : changes.updated) {
-    if (child->IsFolder() || !gone_versions_.contains(child->ServerVersion())) continue;
-    if (!child->IsListedAsOther(record) && !child->ChangedSince(asked_at_)) child->SuspectContent();
-  }
+  std::erase_if(changes.updated, [&](auto& update) {
+    auto& [child, record] = update;
+    if (!child->IsCacheOpened() || !gone_versions_.contains(child->ServerVersion())) return false;
+    if (child->IsListedAsOther(record) || child->ChangedSince(asked_at_)) return false;
+    // Whoever has it open keeps what has been read. All others are to read the server's.
+    const std::string key = NameKey(record.name);
+    if (child->HasAnyOpened() && RemoveLocked(key, child, changes)) {
+      records_.emplace(key, std::move(record));
+      return true;
+    }
+    child->SuspectContent();
+    return false;
+  });
 }
 
 void FindFiles::NoteGoneVersion(const File& child) {
-  if (!child.IsFolder() && child.server().ids_are_paths)
-    gone_versions_.insert(child.ServerVersion());
+  if (notes_gone_versions_ && !child.IsFolder()) gone_versions_.insert(child.ServerVersion());
 }
 
 // Leaves the child's record among the others only when it is to become a new node.
@@ -244,7 +257,7 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
       child->AdoptServerId(record.id);
     }
     if (child->SnapshotId() == record.id) child->SetItemElsewhere(false);
-    if (child->server().ids_are_paths && child->IsListedAsOther(record)) NoteGoneVersion(*child);
+    if (notes_gone_versions_ && child->IsListedAsOther(record)) NoteGoneVersion(*child);
     changes.updated.emplace_back(child, std::move(found->second));
   }
   records_.erase(found);

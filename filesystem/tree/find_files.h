@@ -59,7 +59,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
   void MatchLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void MissRemoteChange();
   void NoteGoneVersion(const File& child);
-  void SuspectLookalikesLocked(const Changes& changes);
+  void SuspectLookalikesLocked(Changes& changes);
   bool RemoveLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void Apply();
 
@@ -74,6 +74,7 @@ class FindFiles final : public IFileList, public IAsyncObj {
   bool has_nameless_items_ = false;
   std::unordered_set<std::string> pending_;  // Keys of the PathOpChain.
   std::unordered_set<std::string> changed_meanwhile_;
+  bool notes_gone_versions_ = false;  // Content is cached that one of them may have replaced.
   std::set<std::pair<long long, std::string>> gone_versions_;
   bool kept_for_upload_ = false;
 };

@@ -15,9 +15,11 @@ class QuestionBudget {
  public:
   // False when there have been too many of late: it gives four at once, then one a second.
   bool Take() {
-    const platform::TimePoint now = platform::Now(), next = std::max(now, next_.load());
-    if (next > now + 3 * kGap) return false;
-    next_ = next + kGap;
+    const platform::TimePoint now = platform::Now();
+    platform::TimePoint next = next_;
+    do {
+      if (next > now + 3 * kGap) return false;
+    } while (!next_.compare_exchange_weak(next, std::max(now, next) + kGap));
     return true;
   }
   // The last one had no answer.
