@@ -139,8 +139,7 @@ AERROR FileOperation::CheckVersionRead(std::string* message) {
 
 bool FileOperation::IsShownTimeDoubtful() {
   return server().lists_rounded_times && use_.Find() &&
-         use().opened_at.load() != platform::TimePoint::min() && IsLookupDue(false) &&
-         !ReadData([](const auto& data) { return data.listed_mtime.empty(); });
+         use().opened_at.load() != platform::TimePoint::min() && IsLookupDue(false);
 }
 
 bool FileOperation::ConfirmShownTime() {

@@ -221,7 +221,7 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
     if (child->IsListedAsOther(record) || child->ChangedSince(asked_at_)) return false;
     // Whoever has it open keeps what has been read. All others are to read the server's.
     const std::string key = NameKey(record.name);
-    if (child->HasAnyOpened() && RemoveLocked(key, child, changes)) {
+    if (child->CanUpdateData() && child->HasAnyOpened() && RemoveLocked(key, child, changes)) {
       records_.emplace(key, std::move(record));
       return true;
     }
@@ -231,7 +231,10 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
 }
 
 void FindFiles::NoteGoneVersion(const File& child) {
-  if (notes_gone_versions_ && !child.IsFolder()) gone_versions_.insert(child.ServerVersion());
+  if (!notes_gone_versions_ || child.IsFolder()) return;
+  // Empty files can't be mistaken for each other.
+  if (auto version = child.ServerVersion(); version.first > 0)
+    gone_versions_.insert(std::move(version));
 }
 
 // Leaves the child's record among the others only when it is to become a new node.
