@@ -147,7 +147,7 @@ int FileSystem::GetAttr(const char* path, struct stat* out, const std::string& p
     return ConvertAERROR(IsNotFound(result) ? AERROR::FILE_NOT_FOUND : result);
   }
   node->AwaitOpenLookup();
-  node->AwaitTrueTime();
+  node->AwaitTrueTime(process);
   return ConvertAERROR(node->getattr(out));
 }
 

@@ -49,11 +49,15 @@ class FileOperation : public FileUpload {
 
   // Whether the connector tells of changes to this folder, or to the one that holds this file.
   bool HearsOfChanges();
-  // Whether a listing may not tell the version that a program has read from a later one.
+  // Whether somebody may have saved, since the last listing or unseen by it, a file that programs
+  // have read.
   bool IsShownTimeDoubtful();
   // Asks the server for it: editors decide by the time whether somebody else has saved the file.
   // False when there is no answer.
   bool ConfirmShownTime();
+  // Another file of equal size and time may have taken the name. Makes those fail who have it open,
+  // unless all is cached that they can read.
+  void DropPartOfReplaced();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read

@@ -227,7 +227,6 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
                                          std::string* message) {
   if (leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
-  if (IsModified()) item.mtime.clear();  // An upload whose answer was lost may have changed it.
   const bool path_ids = server().ids_follow_names;
   // Where ids are paths even a file without an id may stand for something on the server: a failed
   // upload's rest, or the file that it was renamed over.
@@ -262,7 +261,8 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   item.id = BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
                                       folder->ReportOfLateRefusal(item.name),
-                                      JoinPath(folder->BuildServerId(), ReadData(ServerName)));
+                                      JoinPath(folder->BuildServerId(), ReadData(ServerName)),
+                                      IsModified() ? KnowDeletedFile(Size()) : nullptr);
   return AERROR::SUCCESS;
 }
 

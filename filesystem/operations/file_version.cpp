@@ -1,5 +1,6 @@
 // Keeping the cached content of one version: no download and no change may mix it with another.
 #include "common/log.h"
+#include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
@@ -56,6 +57,11 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
          GetAERRORA(result), message.c_str());
   // Or the kernel would serve the reader from the pages that it has kept.
   if (OpenLookup::IsRefusal(result)) DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  if (const auto parent = IsNotFound(result) ? GetParentNode() : nullptr) {
+    const std::shared_ptr<FileOperation> folder = parent->GetSelf();
+    folder->OweRelist();
+    folder->RelistIfOwed();
+  }
   return result;
 }
 
@@ -138,8 +144,8 @@ AERROR FileOperation::CheckVersionRead(std::string* message) {
 }
 
 bool FileOperation::IsShownTimeDoubtful() {
-  return server().lists_rounded_times && use_.Find() &&
-         use().opened_at.load() != platform::TimePoint::min() && IsLookupDue(false);
+  return !HearsOfChanges() && use_.Find() && use().opened_at.load() != platform::TimePoint::min() &&
+         IsLookupDue(false);
 }
 
 bool FileOperation::ConfirmShownTime() {
@@ -152,6 +158,11 @@ bool FileOperation::ConfirmShownTime() {
   return *result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result) ||
          *result == AERROR::CANCEL || *result == AERROR::RETRY ||
          *result == AERROR::SHARING_VIOLATION;
+}
+
+void FileOperation::DropPartOfReplaced() {
+  std::lock_guard lock(use().change_lock);
+  if (IsAtRest() && !IsContentCached()) Discard(Discarding::kOtherVersionUnderWriters);
 }
 
 void FileOperation::RefreshBeforeMove() {

@@ -21,6 +21,8 @@ struct PendingPathOp {
 
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
+  // While others, which were sent first, met it.
+  bool HasWaitedOutOutage() const { return WasOutageSince(outage_deadline - kLongestOutage); }
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
   void Conclude(AERROR result) {
     if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
@@ -100,16 +102,19 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                               DeleteGuard guard, std::function<void(AERROR)> on_failure,
-                              const std::string& name_path) {
+                              const std::string& name_path, IsDeletedFile is_deleted_file) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
   entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
-                guard = std::move(guard)] {
-    const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
+                guard = std::move(guard), is_deleted_file = std::move(is_deleted_file)] {
+    GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
+    if (answer == GuardAnswer::kDelete && self.HasWaitedOutOutage())
+      answer = GuardAnswer::kDeleteIfSameSize;
     if (answer == GuardAnswer::kNotYet) return false;
-    self.Conclude(answer == GuardAnswer::kKeep
-                      ? AERROR::CANCEL
-                      : RunServerDelete(*protocol, item, self.outage_deadline, answer));
+    self.Conclude(
+        answer == GuardAnswer::kKeep
+            ? AERROR::CANCEL
+            : RunServerDelete(*protocol, item, self.outage_deadline, answer, is_deleted_file));
     return true;
   };
   Enqueue(entry, scope, path, name_path);
@@ -165,7 +170,8 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->on_failure = std::move(on_failure);
   entry->run = [protocol = std::move(protocol), item, checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
-    self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline));
+    self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline,
+                                    self.HasWaitedOutOutage()));
     return true;
   };
   Enqueue(entry, scope, item.id, name_path, upload);

@@ -1,8 +1,10 @@
 #include "filesystem/serverops/server_op.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 #include "common/log.h"
 #include "common/path.h"
@@ -21,6 +23,8 @@ constexpr auto kMovePause = 500ms;          // Times the number of attempts made
 constexpr auto kFirstDeletePause = 1000ms;  // Doubles.
 constexpr auto kOutagePause = 1000ms;
 
+std::atomic<Clock::time_point> g_last_outage{};
+
 long long MsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
 }
@@ -37,6 +41,7 @@ bool MayBeOutage(AERROR result) {
 // True, after a pause, while an outage is to be waited out.
 bool WaitsOutOutage(AERROR lookup, OutageDeadline deadline) {
   if (lookup == AERROR::SUCCESS || IsNotFound(lookup) || Clock::now() >= deadline) return false;
+  g_last_outage = Clock::now();
   std::this_thread::sleep_for(kOutagePause);
   return true;
 }
@@ -120,13 +125,15 @@ class DeleteRun {
 
 // ALREADY_EXISTS when somebody has saved the file since the server last told of it; any other
 // failure means "don't know". `exact`: the item's time is not that of a listing.
-AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item, bool exact) {
+AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item, bool exact,
+                    const IsDeletedFile& is_deleted_file) {
   if (item.mtime.empty()) return AERROR::SUCCESS;
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  const bool same = now.size == item.size && (now.mtime == item.mtime || !exact);
+  const bool same = is_deleted_file ? is_deleted_file(now)
+                                    : now.size == item.size && (now.mtime == item.mtime || !exact);
   return same ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
 }
 
@@ -166,6 +173,8 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 
 }  // namespace
 
+bool WasOutageSince(Clock::time_point since) { return g_last_outage.load() >= since; }
+
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {
   const unsigned kind = (like.attr & kAttrFolder) ? kAttrFolder : kAttrFile;
@@ -181,12 +190,14 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, GuardAnswer answer) {
+                       OutageDeadline outage_deadline, GuardAnswer answer,
+                       const IsDeletedFile& is_deleted_file) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
   const bool asks_first = answer != GuardAnswer::kDelete;
   const bool exact =
       answer == GuardAnswer::kDeleteIfUnchanged || !ServerTraits::Of(protocol).lists_rounded_times;
-  AERROR version = asks_first ? CheckVersion(protocol, item, exact) : AERROR::SUCCESS;
+  AERROR version =
+      asks_first ? CheckVersion(protocol, item, exact, is_deleted_file) : AERROR::SUCCESS;
   for (;;) {
     if (version == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -201,13 +212,13 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     }
     if (!run.PrepareNext()) return run.result();
     // A colleague may have worked while the server was out of reach from here.
-    version = CheckVersion(protocol, item, exact);
+    version = CheckVersion(protocol, item, exact, is_deleted_file);
   }
 }
 
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline) {
+                         OutageDeadline outage_deadline, bool has_waited) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
   do {
     const bool move_went_first = overtaken();
@@ -218,7 +229,22 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
              item.id.c_str());
       return AERROR::SUCCESS;
     }
-    if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) return AERROR::SUCCESS;
+    _FS_FILE_V2 found;
+    const AERROR there = std::exchange(has_waited, true) && checks.is_deleted_file
+                             ? LookUpItem(protocol, item.id, item, &found)
+                             : AERROR::NOT_SUPPORTED;
+    if (IsNotFound(there)) return AERROR::SUCCESS;
+    if (there == AERROR::SUCCESS && !checks.is_deleted_file(found)) {
+      TS_LOG(WARNING, kLogFileSystem,
+             "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",
+             item.id.c_str());
+      return AERROR::ALREADY_EXISTS;
+    }
+    if (there != AERROR::SUCCESS && there != AERROR::NOT_SUPPORTED) {
+      run.Fail(there);
+    } else if (run.Try("UNLINK-DEFERRED-DELETE", "key=")) {
+      return AERROR::SUCCESS;
+    }
     if (!checks.retry_only_while_held) continue;
     if (!checks.may_still_hold || !checks.may_still_hold()) {
       TS_LOG(WARNING, kLogFileSystem,

@@ -29,12 +29,21 @@ using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
 using OutageDeadline = std::chrono::steady_clock::time_point;
 
+// Whether what the server has now is the file that was deleted on this drive, and no other that
+// somebody has saved since.
+using IsDeletedFile = std::function<bool(const _FS_FILE_V2& found)>;
+
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
   std::function<bool()> still_unclaimed;  // Asked before every attempt.
   std::function<bool()> may_still_hold;   // The name was never taken since the delete was queued.
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
+  IsDeletedFile is_deleted_file;          // Asked after any wait.
 };
+
+// Whether a delete or move has found its server out of reach since then. Somebody else may have
+// worked there meanwhile.
+bool WasOutageSince(std::chrono::steady_clock::time_point since);
 
 struct ServerMove {
   std::string source_id;
@@ -54,15 +63,17 @@ struct MoveOutcome {
 };
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file since the server told of
-// `item`; before the first attempt only an `answer` that says so looks for that.
+// `item`, by which the two are compared without `is_deleted_file`; before the first attempt only an
+// `answer` that says so looks for that.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                        OutageDeadline outage_deadline = {},
-                       GuardAnswer answer = GuardAnswer::kDelete);
+                       GuardAnswer answer = GuardAnswer::kDelete,
+                       const IsDeletedFile& is_deleted_file = {});
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
-// failure when the name has been taken.
+// failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline);
+                         OutageDeadline outage_deadline, bool has_waited = false);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 

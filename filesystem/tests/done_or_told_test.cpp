@@ -337,6 +337,26 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+// More at once than are sent to the server side by side, and some of files with unsent changes.
+TEST_P(Queued, ManyDeletesThatOutlastAnOutageSpareWhatAColleagueHasSavedMeanwhile) {
+  const std::string names[] = {"a", "b", "c", "d", "e", "f", "edited", "saved and deleted"};
+  for (const std::string& name : names) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *");
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("echo mine > edited");
+  ASSERT_TRUE(drive.Settle());
+  Sh("rm ? edited; echo mine > 'saved and deleted'; rm 'saved and deleted'");
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 4; }));
+  Tree theirs;
+  for (const std::string& name : names) server->Put(name, theirs[name] = "a colleague's");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), theirs);
+  for (const std::string& name : names)
+    EXPECT_THAT(ErrorsOf(name), testing::Contains(AERROR::ALREADY_EXISTS)) << name;
+}
+
 TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLeft) {
   server->Put("edited", "old");
   Mount({.ini = "upload_retry_count=0"});

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
 
 namespace test {
 namespace {
@@ -187,6 +188,60 @@ TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadAndChangedBesideAView
   EXPECT_EQ(first.Read() + second.Read(), "12");
   ASSERT_TRUE(drive.Settle(2));
   EXPECT_EQ(server->Content(), (Tree{{"1", "2!"}, {"2", "3"}, {"3", "4"}}));
+}
+
+TEST_P(PathsForIds, AHalfReadPageThatSomebodyHasNumberedAnewIsNotMixedWithItsSuccessor) {
+  for (const char* page : {"1", "2"}) server->Put(page, RandomBytes(32 << 20, *page));
+  Mount({.ini = "fetch_list_async=300"});
+  const OpenFile viewer(drive / "1", O_RDONLY), editor(drive / "1", O_RDWR);
+  EXPECT_EQ(viewer.Read(0, 1).size(), 1u);
+  ASSERT_TRUE(drive.Settle(2));
+  server->MoveItem("2", "1");
+  Sh("sleep 1.1; ls; sleep 0.3; ls");
+  char byte;
+  EXPECT_EQ(ErrnoOf(pread(viewer.fd(), &byte, 1, 31 << 20)), EIO);
+  EXPECT_EQ(ErrnoOf(pwrite(editor.fd(), "x", 1, 0)), EIO);
+  EXPECT_EQ(server->ContentOf("1"), RandomBytes(32 << 20, '2'));
+}
+
+TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {
+  const TempDir disk;
+  server->Put("project/a", "mine");
+  Mount({.ini = "fetch_list_async=300"});
+  Sh("ls project");
+  server->Put("project/b", "theirs");
+  server->Delay(Op::kRead, std::chrono::milliseconds(1200));
+  Sh("! mv project " + disk.path());
+  EXPECT_EQ(ReadFile(disk / "project/a"), "mine");
+  EXPECT_EQ(server->Content(), (Tree{{"project/", ""}, {"project/b", "theirs"}}));
+}
+
+TEST_P(PathsForIds, AFolderWhoseCapitalsSomebodyHasChangedIsWrittenIntoUnderItsNewName) {
+  server->Put("Report/a", "one ");
+  Mount({.ini = "fetch_list_async=300"});
+  Sh("cat Report/a");
+  server->MoveItem("Report", "report");
+  EXPECT_EQ(Sh("sleep 1.1; ls > /dev/null; sleep 0.3; ls"), "report\n");
+  Sh("printf two >> report/a; printf new > report/b");
+  ExpectEverywhere({{"report/", ""}, {"report/a", "one two"}, {"report/b", "new"}});
+}
+
+TEST_P(PathsForIds, AFolderThatSomebodyHasJustMadeIsThereForWhoeverWantsToMakeIt) {
+  server->Fail(Op::kMakeDir, AERROR::FAILED);
+  Mount();
+  Sh("ls");
+  server->Put("photos/a", "theirs");
+  EXPECT_EQ(Sh("mkdir -p photos/mine; ls photos"), "a\nmine\n");
+}
+
+TEST_P(PathsForIds, AFileThatSomebodyHasDeletedIsGoneOnceThatIsKnown) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  server->Remove("a");
+  platform::AdvanceClockForTest(std::chrono::seconds(4));
+  Sh("! cat a");
+  EXPECT_TRUE(Eventually([&] { return Names(drive.path()).empty(); }));
 }
 
 TEST_P(PathsForIds, AReaderGoesOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {

@@ -259,6 +259,16 @@ TEST_P(Unreported, AFileThatWasReadWhileALookUpTimedOutShowsANewerVersionBeforeI
   EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
 }
 
+TEST_P(Unreported, AFileThatIsOpenInAnEditorShowsANewerVersionBeforeItIsSaved) {
+  for (char name = 'a'; name <= 'l'; ++name) server->Put({name}, "old");
+  Mount();
+  Sh("cat *");
+  server->Put("l", "a colleague's");
+  LetTimePass();
+  Sh("stat --cached=never [a-k]");  // The kernel has asked for those of `l` a moment ago.
+  EXPECT_TRUE(Eventually([&] { return Sh("find l -printf %s") == "13"; }, 2s));
+}
+
 TEST_P(Unreported, ASecondSaveOfTheSameSecondIsNotOverwrittenLater) {
   server->LetTimePass(2s);  // So that a slow machine reads it within the moment, too.
   server->Put("status", "first");

@@ -139,10 +139,12 @@ class File final : public FileOperation {
   // Before a program is told this file's time, by which it may decide to replace a colleague's
   // version. True when a listing has ended meanwhile, after which the name may be another node's.
   bool AwaitNews();
-  void AwaitTrueTime();  // The same for a time that a listing can't tell from the one before.
+  // The same for one file that programs have read, however new the listing is.
+  void AwaitTrueTime(const std::string& program);
   // Before a name that the server's listings may leave out is taken to be free: asks for it.
   // ALREADY_EXISTS when it is taken, and a child has it then; any other failure means "don't know".
   AERROR CheckUnlistedName(const std::string& name);
+  AERROR FindUnlisted(const std::string& name, unsigned kind);  // The same for any name.
   bool MayBeUnlisted(const std::string& name) const;
   // Makes up for the remote changes that uploads held back, here and in the folders above.
   void RelistIfOwed() override;

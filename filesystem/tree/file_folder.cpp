@@ -51,8 +51,8 @@ bool File::AwaitNews() {
   return may_be_old && folder && folder->listing().AwaitIfDue();
 }
 
-void File::AwaitTrueTime() {
-  if (!IsShownTimeDoubtful() || !tree_->time_questions.Take()) return;
+void File::AwaitTrueTime(const std::string& program) {
+  if (!IsShownTimeDoubtful() || !tree_->time_questions.Take(program)) return;
   if (!ConfirmShownTime()) tree_->time_questions.Pause();
 }
 
@@ -61,15 +61,23 @@ bool File::MayBeUnlisted(const std::string& name) const {
 }
 
 AERROR File::CheckUnlistedName(const std::string& name) {
-  const auto connector = GetProtocol();
-  if (!connector || !MayBeUnlisted(name)) return AERROR::SUCCESS;
-  const std::string id = JoinPath(BuildServerId(), name);
   // What the server still has there is being deleted or moved away by this drive.
-  if (PathOpChain::Instance().IsPending(GetMountPoint(), id)) return AERROR::SUCCESS;
+  const bool is_free =
+      !MayBeUnlisted(name) ||
+      PathOpChain::Instance().IsPending(GetMountPoint(), JoinPath(BuildServerId(), name));
+  return is_free ? AERROR::SUCCESS : FindUnlisted(name, 0);
+}
+
+AERROR File::FindUnlisted(const std::string& name, unsigned kind) {
+  const auto connector = GetProtocol();
+  if (!connector) return AERROR::SUCCESS;
   const auto found = std::make_shared<_FS_FILE_V2>();
-  const AERROR result = RunInterruptibly([connector, id, found] {
-                          return LookUpItem(*connector, id, {}, found.get());
-                        }).value_or(AERROR::CANCEL);
+  _FS_FILE_V2 like;
+  like.attr = kind;
+  const AERROR result =
+      RunInterruptibly([connector, id = JoinPath(BuildServerId(), name), like, found] {
+        return LookUpItem(*connector, id, like, found.get());
+      }).value_or(AERROR::CANCEL);
   if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
   found->name = name;
   if (!found->id.empty()) AddChild(found.get());
@@ -126,6 +134,12 @@ AERROR File::CreateDirectory(const std::string& name) {
   const AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
     return connector->CreateDirectory(id.c_str(), &item, msg);
   });
+  // Somebody else may have made it since the last listing.
+  const bool may_exist = result == AERROR::FAILED || result == AERROR::ALREADY_EXISTS;
+  if (may_exist && server().ids_are_paths &&
+      FindUnlisted(name, kAttrFolder) == AERROR::ALREADY_EXISTS) {
+    return AERROR::ALREADY_EXISTS;
+  }
   if (result != AERROR::SUCCESS) {
     ReportError(FS_EVENT::kCreateDirectory, result, message);
     return result;

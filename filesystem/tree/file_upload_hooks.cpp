@@ -77,7 +77,8 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             const std::shared_ptr<File> in = weak.lock();
             return in && in->children().NameEpoch(name_key) == epoch;
           },
-      .retry_only_while_held = !server().ids_follow_names};
+      .retry_only_while_held = !server().ids_follow_names,
+      .is_deleted_file = KnowDeletedFile(target.item.size)};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

@@ -50,6 +50,7 @@ struct FindFiles::Changes {
   File::Nodes added;
   File::Nodes removed;
   File::Nodes dropped_below;
+  File::Nodes partly_read;
 };
 
 FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
@@ -154,6 +155,7 @@ void FindFiles::Apply() {
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
   }
+  for (const auto& node : changes.partly_read) node->DropPartOfReplaced();
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);
   if (announce) {
@@ -219,9 +221,11 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
     auto& [child, record] = update;
     if (!child->IsCacheOpened() || !gone_versions_.contains(child->ServerVersion())) return false;
     if (child->IsListedAsOther(record) || child->ChangedSince(asked_at_)) return false;
-    // Whoever has it open keeps what has been read. All others are to read the server's.
+    const bool is_open = child->HasAnyOpened(), is_cached = child->IsContentCached();
+    if (is_open && !is_cached) changes.partly_read.push_back(child);
+    // Whoever has it open keeps what is cached. All others are to read the server's.
     const std::string key = NameKey(record.name);
-    if (child->CanUpdateData() && child->HasAnyOpened() && RemoveLocked(key, child, changes)) {
+    if (is_open && is_cached && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
       records_.emplace(key, std::move(record));
       return true;
     }
@@ -256,8 +260,11 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
   if (same_kind && (child->IsIdStale() ||
                     (!child->IsOfflineOnly() && !IsUnsettled(key, record.id, record.name)))) {
     // Not later: once the lock is free a rename may give the child a newer id.
-    if (child->IsIdStale() || (child->IsFolder() && child->SnapshotId() != record.id)) {
+    const bool stale = child->IsIdStale();
+    if (stale || (child->IsFolder() && child->SnapshotId() != record.id)) {
       child->AdoptServerId(record.id);
+      // Somebody has changed its capitals, which paths to what is in it must follow.
+      if (!stale) child->EditData([&](_FS_FILE_EXT& data) { data.name = record.name; });
     }
     if (child->SnapshotId() == record.id) child->SetItemElsewhere(false);
     if (notes_gone_versions_ && child->IsListedAsOther(record)) NoteGoneVersion(*child);

@@ -1,33 +1,42 @@
 // What all nodes below one root share.
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <map>
 #include <mutex>
+#include <string>
 
 #include "filesystem/tree/list_ahead.h"
 #include "platform/clock.h"
 
 // An editor looks at the time of one file, and should learn the server's. A program that walks
-// through hundreds must not wait for each. Thread-safe.
+// through hundreds must not wait for each, nor use up the editor's questions. Thread-safe.
 class QuestionBudget {
  public:
-  // False when there have been too many of late: it gives four at once, then one a second.
-  bool Take() {
+  // False when the program has asked too much of late: it has four at once, then one a second.
+  bool Take(const std::string& program) {
     const platform::TimePoint now = platform::Now();
-    platform::TimePoint next = next_;
-    do {
-      if (next > now + 3 * kGap) return false;
-    } while (!next_.compare_exchange_weak(next, std::max(now, next) + kGap));
+    std::lock_guard lock(lock_);
+    if (now < silent_until_) return false;
+    std::erase_if(next_, [&](const auto& other) { return other.second <= now; });
+    platform::TimePoint& next = next_.try_emplace(program, now).first->second;
+    if (next > now + 3 * kGap) return false;
+    next += kGap;
     return true;
   }
   // The last one had no answer.
-  void Pause() { next_ = platform::Now() + std::chrono::minutes(1); }
+  void Pause() {
+    std::lock_guard lock(lock_);
+    silent_until_ = platform::Now() + std::chrono::minutes(1);
+  }
 
  private:
   static constexpr std::chrono::seconds kGap{1};
-  std::atomic<platform::TimePoint> next_{};
+
+  std::mutex lock_;
+  platform::TimePoint silent_until_{};
+  std::map<std::string, platform::TimePoint> next_;
 };
 
 struct TreeContext {

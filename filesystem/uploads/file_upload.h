@@ -133,6 +133,9 @@ class FileUpload : public FileCache,
   // Programs get what is cached, without the server's answer: what they make of it must spare what
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
+  // For a delete that may come late: it takes the version that the server last told of, and what an
+  // upload of `sent` bytes has left.
+  IsDeletedFile KnowDeletedFile(long long sent);
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion();
   // The text that the record keeps for a time that a program names.

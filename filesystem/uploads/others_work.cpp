@@ -133,6 +133,15 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
          }) == AERROR::SUCCESS;
 }
 
+IsDeletedFile FileUpload::KnowDeletedFile(long long sent) {
+  return [known = ReadData(AsLastReported), sent,
+          may_be_part = server().writes_in_place](const _FS_FILE_V2& found) {
+    if (found.size == sent || found.size == 0 || (may_be_part && found.size < sent)) return true;
+    return found.size == known.size &&
+           (SameServerTime(known.mtime, found.mtime) || SameServerTime(found.mtime, known.mtime));
+  };
+}
+
 bool FileUpload::IsNewToServer() { return own_writes().has_new_name() && !HasServerId(); }
 
 // The server says so. But it may have been given this very file, and the connection have sent it

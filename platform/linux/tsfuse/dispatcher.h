@@ -10,6 +10,7 @@
 #include "platform/linux/tsfuse/abandoned_changes.h"
 #include "platform/linux/tsfuse/inode_table.h"
 #include "platform/linux/tsfuse/libfuse.h"
+#include "platform/linux/tsfuse/moved_folders.h"
 #include "platform/linux/tsfuse/notice_sender.h"
 #include "platform/linux/tsfuse/request.h"
 #include "platform/tsfuse.h"
@@ -100,6 +101,7 @@ class Dispatcher {
   std::mutex folders_mutex_;
   std::unordered_map<uint64_t, std::vector<std::string>> open_folders_;
   std::atomic<uint64_t> last_open_folder_ = 0;
+  MovedFolders moved_folders_;
 };
 
 template <class Call>

@@ -1,0 +1,33 @@
+// `mv` to another disk copies a folder, reads it a second time and deletes all that it finds. What
+// somebody else has put there in between was never copied.
+#pragma once
+
+#include <sys/types.h>
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "platform/linux/tsfuse/inode_table.h"
+#include "platform/tsfuse.h"
+
+namespace platform::tsfuse {
+
+// Thread-safe.
+class MovedFolders {
+ public:
+  // Takes from `entries`, which that process reads now, those that it didn't see the first time.
+  // Leaves them whole for any other program than `mv`.
+  void KeepToFirstRead(pid_t process, InodeId folder, std::vector<DirEntry>& entries);
+
+ private:
+  using Names = std::set<std::string>;
+
+  std::mutex mutex_;
+  std::map<pid_t, std::unordered_map<InodeId, Names>> read_by_;
+};
+
+}  // namespace platform::tsfuse
