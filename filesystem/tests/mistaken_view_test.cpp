@@ -191,7 +191,10 @@ TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadAndChangedBesideAView
 }
 
 TEST_P(PathsForIds, AHalfReadPageThatSomebodyHasNumberedAnewIsNotMixedWithItsSuccessor) {
-  for (const char* page : {"1", "2"}) server->Put(page, RandomBytes(32 << 20, *page));
+  const std::string first = RandomBytes(32 << 20, 1), second = RandomBytes(32 << 20, 2);
+  for (const char* page : {"1", "2"}) server->Put(page, "");
+  server->PutWithinTheSecond("1", first);
+  server->PutWithinTheSecond("2", second);
   Mount({.ini = "fetch_list_async=300"});
   const OpenFile viewer(drive / "1", O_RDONLY), editor(drive / "1", O_RDWR);
   EXPECT_EQ(viewer.Read(0, 1).size(), 1u);
@@ -201,7 +204,7 @@ TEST_P(PathsForIds, AHalfReadPageThatSomebodyHasNumberedAnewIsNotMixedWithItsSuc
   char byte;
   EXPECT_EQ(ErrnoOf(pread(viewer.fd(), &byte, 1, 31 << 20)), EIO);
   EXPECT_EQ(ErrnoOf(pwrite(editor.fd(), "x", 1, 0)), EIO);
-  EXPECT_EQ(server->ContentOf("1"), RandomBytes(32 << 20, '2'));
+  EXPECT_TRUE(server->ContentOf("1") == second);
 }
 
 TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {

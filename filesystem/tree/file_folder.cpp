@@ -80,7 +80,8 @@ AERROR File::FindUnlisted(const std::string& name, unsigned kind) {
       }).value_or(AERROR::CANCEL);
   if (result != AERROR::SUCCESS) return IsNotFound(result) ? AERROR::SUCCESS : result;
   found->name = name;
-  if (!found->id.empty()) AddChild(found.get());
+  if (const auto child = found->id.empty() ? nullptr : AddChild(found.get()))
+    child->NotifyAppeared();
   return AERROR::ALREADY_EXISTS;
 }
 
