@@ -206,6 +206,7 @@ void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
       !SameServerTime(Record().server_mtime, reported.mtime)) {
     return;
   }
+  updated_at_ = platform::TimePoint::min();  // No download may add to what is cached of ours.
   const bool only_rounded =
       ListsRoundedTimes() && IsWholeMinute(reported.mtime) && reported.size == Record().server_size;
   if (!only_rounded) Record().mtime = ServerToLocalTime(reported.mtime);

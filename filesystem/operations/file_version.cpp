@@ -160,9 +160,10 @@ bool FileOperation::ConfirmShownTime() {
          *result == AERROR::SHARING_VIOLATION;
 }
 
-void FileOperation::DropPartOfReplaced() {
+void FileOperation::DropReplacedContent() {
   std::lock_guard lock(use().change_lock);
-  if (IsAtRest() && !IsContentCached()) Discard(Discarding::kOtherVersionUnderWriters);
+  if (IsAtRest() && (HasProgramWriter() || !IsContentCached()))
+    Discard(Discarding::kOtherVersionUnderWriters);
 }
 
 void FileOperation::RefreshBeforeMove() {

@@ -67,6 +67,7 @@ class DeleteRun {
            "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id(),
            item_.name.c_str(), result_, MsSince(start), attempt_, attempts_);
     if (result_ == AERROR::SUCCESS) return true;
+    if (MayBeOutage(result_)) g_last_outage = Clock::now();
 
     lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
     if (IsNotFound(lookup_)) {

@@ -207,6 +207,17 @@ TEST_P(PathsForIds, AHalfReadPageThatSomebodyHasNumberedAnewIsNotMixedWithItsSuc
   EXPECT_TRUE(server->ContentOf("1") == second);
 }
 
+TEST_P(PathsForIds, AnEditorThatHoldsAPageOpenDoesNotDestroyTheOneThatHasTakenItsName) {
+  for (const char* page : {"1", "2"}) server->Put(page, page);
+  Mount({.ini = "fetch_list_async=300"});
+  const OpenFile editor(drive / "1", O_RDWR);
+  EXPECT_EQ(editor.Read(), "1");
+  server->MoveItem("2", "1");
+  Sh("sleep 1.1; ls; sleep 0.3; ls");
+  EXPECT_EQ(ErrnoOf(pwrite(editor.fd(), "x", 1, 1)), EIO);
+  EXPECT_EQ(server->ContentOf("1"), "2");
+}
+
 TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {
   const TempDir disk;
   server->Put("project/a", "mine");

@@ -246,6 +246,18 @@ TEST_P(Unreported, AFileThatAnotherProgramHoldsOpenIsReadAsAColleagueHasSavedIt)
   }
 }
 
+TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {
+  server->Put("a", first_ + first_);
+  Mount({.ini = "fetch_list_async=300"});
+  const OpenFile editor(drive / "a", O_RDWR), viewer(drive / "a", O_RDONLY);
+  EXPECT_EQ(viewer.Read(0, 1).size(), 1u);
+  ASSERT_TRUE(drive.Settle(2));
+  server->LetTimePass(2s);
+  server->Put("a", second_ + second_);
+  Sh("sleep 0.3; ls; sleep 0.3; ls");
+  EXPECT_EQ(ReadError(viewer, 31 * kMiB), EIO);
+}
+
 // Editors look at its time, and then ask their user.
 TEST_P(Unreported, AFileThatWasReadWhileALookUpTimedOutShowsANewerVersionBeforeItIsSaved) {
   server->Put("document", "old");

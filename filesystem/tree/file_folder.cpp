@@ -1,4 +1,6 @@
 // What programs do with a folder: find a name in it, read it, make one, and see that it is empty.
+#include <algorithm>
+
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -53,7 +55,12 @@ bool File::AwaitNews() {
 
 void File::AwaitTrueTime(const std::string& program) {
   if (!IsShownTimeDoubtful() || !tree_->time_questions.Take(program)) return;
-  if (!ConfirmShownTime()) tree_->time_questions.Pause();
+  const platform::TimePoint asked = platform::Now();
+  if (ConfirmShownTime()) {
+    tree_->time_questions.Charge(program, platform::Now() - asked);
+  } else {
+    tree_->time_questions.Pause();
+  }
 }
 
 bool File::MayBeUnlisted(const std::string& name) const {
@@ -136,8 +143,9 @@ AERROR File::CreateDirectory(const std::string& name) {
     return connector->CreateDirectory(id.c_str(), &item, msg);
   });
   // Somebody else may have made it since the last listing.
-  const bool may_exist = result == AERROR::FAILED || result == AERROR::ALREADY_EXISTS;
-  if (may_exist && server().ids_are_paths &&
+  constexpr AERROR kMayExist[] = {AERROR::FAILED, AERROR::ALREADY_EXISTS, AERROR::CAN_NOT_MAKE,
+                                  AERROR::FOLDER_CREATION_FAILED};
+  if (std::ranges::count(kMayExist, result) && server().ids_are_paths &&
       FindUnlisted(name, kAttrFolder) == AERROR::ALREADY_EXISTS) {
     return AERROR::ALREADY_EXISTS;
   }

@@ -50,7 +50,7 @@ struct FindFiles::Changes {
   File::Nodes added;
   File::Nodes removed;
   File::Nodes dropped_below;
-  File::Nodes partly_read;
+  File::Nodes may_mix;  // Content of the version that has gone, with the present one's.
 };
 
 FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
@@ -155,7 +155,7 @@ void FindFiles::Apply() {
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
   }
-  for (const auto& node : changes.partly_read) node->DropPartOfReplaced();
+  for (const auto& node : changes.may_mix) node->DropReplacedContent();
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);
   if (announce) {
@@ -221,11 +221,12 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
     auto& [child, record] = update;
     if (!child->IsCacheOpened() || !gone_versions_.contains(child->ServerVersion())) return false;
     if (child->IsListedAsOther(record) || child->ChangedSince(asked_at_)) return false;
-    const bool is_open = child->HasAnyOpened(), is_cached = child->IsContentCached();
-    if (is_open && !is_cached) changes.partly_read.push_back(child);
+    const bool is_open = child->HasAnyOpened();
+    const bool may_mix = !child->IsContentCached() || child->IsOpenForWriting();
+    if (is_open && may_mix) changes.may_mix.push_back(child);
     // Whoever has it open keeps what is cached. All others are to read the server's.
     const std::string key = NameKey(record.name);
-    if (is_open && is_cached && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
+    if (is_open && !may_mix && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
       records_.emplace(key, std::move(record));
       return true;
     }

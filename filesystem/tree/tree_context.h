@@ -1,6 +1,7 @@
 // What all nodes below one root share.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -24,6 +25,12 @@ class QuestionBudget {
     if (next > now + 3 * kGap) return false;
     next += kGap;
     return true;
+  }
+  // Where the answers are slow, a program spends no more than a fifth of its time on them.
+  void Charge(const std::string& program, platform::TimePoint::duration waited) {
+    std::lock_guard lock(lock_);
+    platform::TimePoint& next = next_[program];
+    next = std::max(next, platform::Now()) + 4 * waited;
   }
   // The last one had no answer.
   void Pause() {

@@ -118,7 +118,8 @@ void Dispatcher::ReadDir(Request& request, fuse_ino_t inode, size_t size, off_t 
     });
     names.clear();
     if (result < 0) return request.Finish(result);
-    moved_folders_.KeepToFirstRead(fuse_req_ctx(request.handle())->pid, inode, entries);
+    moved_folders_.KeepToFirstRead(fuse_req_ctx(request.handle())->pid, inodes_.Locate(inode).path,
+                                   entries);
     names.reserve(entries.size());
     for (const DirEntry& entry : entries) names.push_back(entry.name);
   }

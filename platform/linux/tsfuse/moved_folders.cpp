@@ -4,7 +4,8 @@
 
 namespace platform::tsfuse {
 
-void MovedFolders::KeepToFirstRead(pid_t process, InodeId folder, std::vector<DirEntry>& entries) {
+void MovedFolders::KeepToFirstRead(pid_t process, const std::string& folder,
+                                   std::vector<DirEntry>& entries) {
   const auto is_mover = [](pid_t id) { return ProcessName(id) == "mv"; };
   if (!is_mover(process)) return;
   std::lock_guard lock(mutex_);

@@ -11,7 +11,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "platform/linux/tsfuse/inode_table.h"
 #include "platform/tsfuse.h"
 
 namespace platform::tsfuse {
@@ -21,13 +20,13 @@ class MovedFolders {
  public:
   // Takes from `entries`, which that process reads now, those that it didn't see the first time.
   // Leaves them whole for any other program than `mv`.
-  void KeepToFirstRead(pid_t process, InodeId folder, std::vector<DirEntry>& entries);
+  void KeepToFirstRead(pid_t process, const std::string& folder, std::vector<DirEntry>& entries);
 
  private:
   using Names = std::set<std::string>;
 
   std::mutex mutex_;
-  std::map<pid_t, std::unordered_map<InodeId, Names>> read_by_;
+  std::map<pid_t, std::unordered_map<std::string, Names>> read_by_;
 };
 
 }  // namespace platform::tsfuse
