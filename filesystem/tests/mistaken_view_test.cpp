@@ -221,13 +221,27 @@ TEST_P(PathsForIds, AnEditorThatHoldsAPageOpenDoesNotDestroyTheOneThatHasTakenIt
 TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {
   const TempDir disk;
   server->Put("project/a", "mine");
-  Mount({.ini = "fetch_list_async=300"});
+  Mount();
   Sh("ls project");
   server->Put("project/b", "theirs");
-  server->Delay(Op::kRead, std::chrono::milliseconds(1200));
-  Sh("! mv project " + disk.path());
-  EXPECT_EQ(ReadFile(disk / "project/a"), "mine");
-  EXPECT_EQ(server->Content(), (Tree{{"project/", ""}, {"project/b", "theirs"}}));
+  const auto copying = server->Hold(Op::kRead, "project/b", 1);
+  auto moved = std::async(std::launch::async, [&] { Sh("! mv project " + disk.path()); });
+  ASSERT_TRUE(copying->WaitForArrival());
+  server->Put("project/c", "later");
+  copying->Open();
+  moved.get();
+  EXPECT_EQ(ReadFile(disk / "project/a") + ReadFile(disk / "project/b"), "minetheirs");
+  EXPECT_EQ(server->Content(), (Tree{{"project/", ""}, {"project/c", "later"}}));
+}
+
+TEST_P(PathsForIds, AMoveFindsFreeNamesForTheBackupsThatItMakes) {
+  const TempDir disk;
+  Mount();
+  for (const std::string& from : {disk.path(), std::string(".")}) {
+    Sh("cd " + from + "; mkdir 1 2 3; for i in 1 2 3; do printf $i > $i/f; done");
+    Sh("mkdir to; timeout 20 mv --backup=numbered " + from + "/[123]/f to");
+    EXPECT_EQ(Sh("cat to/f.~1~ to/f.~2~ to/f; rm -r to"), "123");
+  }
 }
 
 TEST_P(PathsForIds, AFolderWhoseCapitalsSomebodyHasChangedIsWrittenIntoUnderItsNewName) {

@@ -15,14 +15,14 @@
 // through hundreds must not wait for each, nor use up the editor's questions. Thread-safe.
 class QuestionBudget {
  public:
-  // False when the program has asked too much of late: it has four at once, then one a second.
+  // False when the program has asked too much of late: it has eight at once, then one a second.
   bool Take(const std::string& program) {
     const platform::TimePoint now = platform::Now();
     std::lock_guard lock(lock_);
     if (now < silent_until_) return false;
     std::erase_if(next_, [&](const auto& other) { return other.second <= now; });
     platform::TimePoint& next = next_.try_emplace(program, now).first->second;
-    if (next > now + 3 * kGap) return false;
+    if (next > now + 7 * kGap) return false;
     next += kGap;
     return true;
   }

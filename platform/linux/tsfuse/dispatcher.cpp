@@ -222,6 +222,7 @@ void Dispatcher::Remove(Request& request, InodeId folder, const char* name,
 void Dispatcher::Rename(Request& request, fuse_ino_t folder, const char* name,
                         fuse_ino_t new_folder, const char* new_name) {
   if (WillMeanAnother(new_folder, new_name)) return request.Finish(-EBUSY);
+  moved_folders_.ForgetRead(fuse_req_ctx(request.handle())->pid, inodes_.Locate(new_folder).path);
   const InodeTable::NameChange change = {folder, new_folder, inodes_.Child(folder, name), new_name};
   const auto rename = [&](const std::string& from) {
     const Target to = Locate(new_folder, new_name);

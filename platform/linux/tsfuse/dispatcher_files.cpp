@@ -12,6 +12,7 @@ namespace platform::tsfuse {
 void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, mode_t mode,
                         fuse_file_info* info) {
   if (WillMeanAnother(folder, name)) return request.Finish(-EBUSY);
+  moved_folders_.ForgetRead(fuse_req_ctx(request.handle())->pid, inodes_.Locate(folder).path);
   OpenedFile file;
   const int result = Change(request, folder, name, [&](const Target& target) {
     return operations_.Create(target.path, mode, TranslateOpenFlags(info->flags), &file);

@@ -21,4 +21,10 @@ void MovedFolders::KeepToFirstRead(pid_t process, const std::string& folder,
   }
 }
 
+void MovedFolders::ForgetRead(pid_t process, const std::string& folder) {
+  std::lock_guard lock(mutex_);
+  if (const auto mover = read_by_.find(process); mover != read_by_.end())
+    mover->second.erase(folder);
+}
+
 }  // namespace platform::tsfuse

@@ -21,6 +21,8 @@ class MovedFolders {
   // Takes from `entries`, which that process reads now, those that it didn't see the first time.
   // Leaves them whole for any other program than `mv`.
   void KeepToFirstRead(pid_t process, const std::string& folder, std::vector<DirEntry>& entries);
+  // That process makes or renames a file there: it reads that folder to find a free name.
+  void ForgetRead(pid_t process, const std::string& folder);
 
  private:
   using Names = std::set<std::string>;
