@@ -262,7 +262,7 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
                                       folder->ReportOfLateRefusal(item.name),
                                       JoinPath(folder->BuildServerId(), ReadData(ServerName)),
-                                      IsModified() ? KnowDeletedFile(Size()) : nullptr);
+                                      IsModified() ? KnowDeletedFile(false) : nullptr);
   return AERROR::SUCCESS;
 }
 

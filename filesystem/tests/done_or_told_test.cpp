@@ -348,6 +348,7 @@ TEST_P(Queued, ManyDeletesThatOutlastAnOutageSpareWhatAColleagueHasSavedMeanwhil
   ASSERT_TRUE(drive.Settle());
   Sh("rm ? edited; echo mine > 'saved and deleted'; rm 'saved and deleted'");
   ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 4; }));
+  server->LetTimePass(std::chrono::minutes(5));  // Our own uploads may have left what is newer.
   Tree theirs;
   for (const std::string& name : names) server->Put(name, theirs[name] = "a colleague's");
   server->Heal();

@@ -133,9 +133,9 @@ class FileUpload : public FileCache,
   // Programs get what is cached, without the server's answer: what they make of it must spare what
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
-  // For a delete that may come late: it takes the version that the server last told of, and what an
-  // upload of `sent` bytes has left.
-  IsDeletedFile KnowDeletedFile(long long sent);
+  // For a delete that may come late: it takes the version that the server last told of, and what
+  // our uploads may have left. `just_sent`: one has just succeeded or been cut off.
+  IsDeletedFile KnowDeletedFile(bool just_sent);
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion();
   // The text that the record keeps for a time that a program names.
@@ -179,6 +179,7 @@ class FileUpload : public FileCache,
   void NoteLongWait(const _ASYNCJOB& job);
   void NoteFailedPut(const Transfer& transfer, AERROR result, std::chrono::nanoseconds slept);
   void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
+  time_t UnsentSince(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,

@@ -9,6 +9,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/rfc3339.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
@@ -41,11 +42,15 @@ void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result,
 
 // None of our uploads can have changed what the server last told of the file.
 void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
-  if (own_writes().unsent_since() != 0) return;
+  own_writes().NoteUnsent(UnsentSince(tolerance));
+}
+
+time_t FileUpload::UnsentSince(std::chrono::seconds tolerance) {
+  if (const time_t noted = own_writes().unsent_since(); noted != 0) return noted;
   // A record in doubt has the earliest time of all, from which no age can be reckoned.
   const platform::TimePoint known_at = std::max(LastUpdateTime(), platform::TimePoint());
   const auto age = std::chrono::ceil<std::chrono::seconds>(platform::Now() - known_at);
-  own_writes().NoteUnsent(time(nullptr) - (age - tolerance).count());
+  return time(nullptr) - (age - tolerance).count();
 }
 
 void FileUpload::NoteUnconfirmedVersion() { NoteUnsentSinceLastWord(kClockTolerance); }
@@ -133,12 +138,15 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
          }) == AERROR::SUCCESS;
 }
 
-IsDeletedFile FileUpload::KnowDeletedFile(long long sent) {
-  return [known = ReadData(AsLastReported), sent,
-          may_be_part = server().writes_in_place](const _FS_FILE_V2& found) {
-    if (found.size == sent || found.size == 0 || (may_be_part && found.size < sent)) return true;
-    return found.size == known.size &&
-           (SameServerTime(known.mtime, found.mtime) || SameServerTime(found.mtime, known.mtime));
+IsDeletedFile FileUpload::KnowDeletedFile(bool just_sent) {
+  const time_t ours_until =
+      just_sent ? time(nullptr) + kClockTolerance.count() : UnsentSince(kClockTolerance);
+  return [known = ReadData(AsLastReported), ours_until, true_times = StatTimesAreLocal(),
+          wall_clock = server().has_wall_clock_times](const _FS_FILE_V2& found) {
+    const time_t saved = RFC3339ToStatTime(
+        wall_clock ? AdjustServerTimeOffset(found.mtime) : found.mtime, true_times);
+    const bool unchanged = found.size == known.size && found.mtime == known.mtime;
+    return found.size == 0 || saved <= ours_until || unchanged;
   };
 }
 

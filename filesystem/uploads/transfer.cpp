@@ -112,6 +112,8 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
       item.id.empty()) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }
+  if (sending && result != AERROR::SUCCESS)
+    NoteFailedPut(transfer, result, platform::TotalSleep() - slept_before);
   leftovers().SettlePut(transfer, item, result);
   if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
 
@@ -122,7 +124,6 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
          transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
-  if (sending) NoteFailedPut(transfer, result, platform::TotalSleep() - slept_before);
   if (transfer.IsNameTaken(result) && HasDeferredMove()) {
     SendUnderNewName();  // The move would take the other file along.
     transfer.superseded = true;
