@@ -106,11 +106,8 @@ int FileSystem::ReadDir(void* buffer, const char* path, const std::string& proce
 int FileSystem::ReadDirFuse(void* buffer, const char* path, const std::string& process,
                             DirFiller filler) {
   if (!buffer) return ConvertAERROR(AERROR::INVALID_PARAMETER);
-  return ReadFolder(__func__, path, process, [&](File& folder) {
-    // To another disk it takes a folder along as it is now. Without an answer, as it is known.
-    if (process == "mv") static_cast<void>(folder.FetchList(true));
-    return folder.readdir_fuse(buffer, filler);
-  });
+  return ReadFolder(__func__, path, process,
+                    [&](File& folder) { return folder.readdir_fuse(buffer, filler); });
 }
 
 int FileSystem::ReadFolder(const char* operation, const char* path, const std::string& process,

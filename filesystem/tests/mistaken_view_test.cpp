@@ -221,17 +221,16 @@ TEST_P(PathsForIds, AnEditorThatHoldsAPageOpenDoesNotDestroyTheOneThatHasTakenIt
 TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {
   const TempDir disk;
   server->Put("project/a", "mine");
-  Mount();
-  Sh("ls project");
-  server->Put("project/b", "theirs");
-  const auto copying = server->Hold(Op::kRead, "project/b", 1);
+  Mount({.ini = "fetch_list_async=300"});
+  const auto copying = server->Hold(Op::kRead, "project/a", 1);
   auto moved = std::async(std::launch::async, [&] { Sh("! mv project " + disk.path()); });
   ASSERT_TRUE(copying->WaitForArrival());
-  server->Put("project/c", "later");
+  server->Put("project/b", "theirs");
+  std::this_thread::sleep_for(std::chrono::milliseconds(400));  // The next listing is due.
   copying->Open();
   moved.get();
-  EXPECT_EQ(ReadFile(disk / "project/a") + ReadFile(disk / "project/b"), "minetheirs");
-  EXPECT_EQ(server->Content(), (Tree{{"project/", ""}, {"project/c", "later"}}));
+  EXPECT_EQ(ReadFile(disk / "project/a"), "mine");
+  EXPECT_EQ(server->Content(), (Tree{{"project/", ""}, {"project/b", "theirs"}}));
 }
 
 TEST_P(PathsForIds, AMoveFindsFreeNamesForTheBackupsThatItMakes) {

@@ -139,14 +139,14 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
 }
 
 IsDeletedFile FileUpload::KnowDeletedFile(bool just_sent) {
-  const time_t ours_until =
-      just_sent ? time(nullptr) + kClockTolerance.count() : UnsentSince(kClockTolerance);
+  const time_t ours_until = std::max(UnsentSince(kClockTolerance),
+                                     just_sent ? time(nullptr) + kClockTolerance.count() : 0);
   return [known = ReadData(AsLastReported), ours_until, true_times = StatTimesAreLocal(),
           wall_clock = server().has_wall_clock_times](const _FS_FILE_V2& found) {
     const time_t saved = RFC3339ToStatTime(
         wall_clock ? AdjustServerTimeOffset(found.mtime) : found.mtime, true_times);
     const bool unchanged = found.size == known.size && found.mtime == known.mtime;
-    return found.size == 0 || saved <= ours_until || unchanged;
+    return found.size == 0 || unchanged || (!found.mtime.empty() && saved <= ours_until);
   };
 }
 

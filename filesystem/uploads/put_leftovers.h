@@ -18,6 +18,7 @@ struct UnlinkedPutTarget {
   std::string name;
   std::string parent;
   AERROR result = AERROR::SUCCESS;
+  bool was_sent = false;     // Some of it, at least.
   bool from_rename = false;  // The file lives on under another name; else it was deleted.
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
