@@ -32,7 +32,7 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .name = transfer.item.name,
                            .parent = transfer.parent_id,
                            .result = result,
-                           .was_sent = !transfer.HasSentNothing(),
+                           .was_sent = result == AERROR::SUCCESS || transfer.handle->position > 0,
                            .folder = transfer.folder};
   std::string& id = target.item.id;
   if (id.empty() || node_.server().ids_follow_names ||
