@@ -55,9 +55,6 @@ class FileOperation : public FileUpload {
   // Asks the server for it: editors decide by the time whether somebody else has saved the file.
   // False when there is no answer.
   bool ConfirmShownTime();
-  // Another file of equal size and time may have taken the name. Makes those fail who have it open,
-  // unless they only read, and all of it is cached.
-  void DropReplacedContent();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read

@@ -160,12 +160,6 @@ bool FileOperation::ConfirmShownTime() {
          *result == AERROR::SHARING_VIOLATION;
 }
 
-void FileOperation::DropReplacedContent() {
-  std::lock_guard lock(use().change_lock);
-  if (IsAtRest() && (HasProgramWriter() || !IsContentCached()))
-    Discard(Discarding::kOtherVersionUnderWriters);
-}
-
 void FileOperation::RefreshBeforeMove() {
   if (MovesKeepTimes() || !HoldsContent() || !IsLookupDue(true)) return;
   // A server that doesn't answer won't move the file either.

@@ -190,34 +190,6 @@ TEST_P(PathsForIds, PagesThatSomebodyHasNumberedAnewAreReadAndChangedBesideAView
   EXPECT_EQ(server->Content(), (Tree{{"1", "2!"}, {"2", "3"}, {"3", "4"}}));
 }
 
-TEST_P(PathsForIds, AHalfReadPageThatSomebodyHasNumberedAnewIsNotMixedWithItsSuccessor) {
-  const std::string first = RandomBytes(32 << 20, 1), second = RandomBytes(32 << 20, 2);
-  for (const char* page : {"1", "2"}) server->Put(page, "");
-  server->PutWithinTheSecond("1", first);
-  server->PutWithinTheSecond("2", second);
-  Mount({.ini = "fetch_list_async=300"});
-  const OpenFile viewer(drive / "1", O_RDONLY), editor(drive / "1", O_RDWR);
-  EXPECT_EQ(viewer.Read(0, 1).size(), 1u);
-  ASSERT_TRUE(drive.Settle(2));
-  server->MoveItem("2", "1");
-  Sh("sleep 1.1; ls; sleep 0.3; ls");
-  char byte;
-  EXPECT_EQ(ErrnoOf(pread(viewer.fd(), &byte, 1, 31 << 20)), EIO);
-  EXPECT_EQ(ErrnoOf(pwrite(editor.fd(), "x", 1, 0)), EIO);
-  EXPECT_TRUE(server->ContentOf("1") == second);
-}
-
-TEST_P(PathsForIds, AnEditorThatHoldsAPageOpenDoesNotDestroyTheOneThatHasTakenItsName) {
-  for (const char* page : {"1", "2"}) server->Put(page, page);
-  Mount({.ini = "fetch_list_async=300"});
-  const OpenFile editor(drive / "1", O_RDWR);
-  EXPECT_EQ(editor.Read(), "1");
-  server->MoveItem("2", "1");
-  Sh("sleep 1.1; ls; sleep 0.3; ls");
-  EXPECT_EQ(ErrnoOf(pwrite(editor.fd(), "x", 1, 1)), EIO);
-  EXPECT_EQ(server->ContentOf("1"), "2");
-}
-
 TEST_P(PathsForIds, AFolderMovedToAnotherDiskLeavesWhatHasComeMeanwhile) {
   const TempDir disk;
   server->Put("project/a", "mine");
@@ -271,15 +243,22 @@ TEST_P(PathsForIds, AFileThatSomebodyHasDeletedIsGoneOnceThatIsKnown) {
   EXPECT_TRUE(Eventually([&] { return Names(drive.path()).empty(); }));
 }
 
-TEST_P(PathsForIds, AReaderGoesOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
-  for (const char* name : {"film", "other"}) server->Put(name, RandomBytes(1 << 20, 1));
+TEST_P(PathsForIds, ProgramsGoOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
+  const std::string content = RandomBytes(1 << 20, 1);
+  for (const char* name : {"film", "letter", "other"}) server->Put(name, content);
   Mount({.ini = "fetch_list_async=300"});
   const OpenFile film(drive / "film", O_RDONLY);
+  OpenFile letter(drive / "letter", O_RDWR);
+  EXPECT_EQ(letter.Read(0, 1).size(), 1u);
   EXPECT_EQ(film.Read().size(), 1u << 20);
   server->Remove("other");
-  EXPECT_EQ(Sh("sleep 0.3; ls; head -c 1 film | wc -c"), "film\n1\n");
+  EXPECT_EQ(Sh("sleep 0.3; ls; head -c 1 film | wc -c"), "film\nletter\n1\n");
   EXPECT_EQ(posix_fadvise(film.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
   EXPECT_EQ(film.Read().size(), 1u << 20);
+  EXPECT_EQ(pwrite(letter.fd(), "!", 1, 1 << 20), 1);
+  letter.Close();
+  ASSERT_TRUE(drive.Settle(1));
+  EXPECT_TRUE(server->ContentOf("letter") == content + "!");
 }
 
 TEST_P(PathsForIds, AFolderThatCouldNotBeListedInAnOutageIsReadWithWhatOthersHavePutThere) {

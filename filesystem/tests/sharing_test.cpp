@@ -157,6 +157,18 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
   EXPECT_EQ(EndsOf("retried").back(), AERROR::ALREADY_EXISTS);
 }
 
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameHoweverItIsSavedAgain) {
+  const std::string names[] = {"deleted", "moved aside"};
+  Mount();
+  Sh("ls");
+  for (const std::string& name : names) server->Put(name, "theirs");
+  for (const char* again : {"", "rm deleted; mv 'moved aside' backup; "}) {
+    Sh(std::string(again) + "echo mine > deleted; echo mine > 'moved aside'");
+    ASSERT_TRUE(drive.Settle());
+    for (const std::string& name : names) EXPECT_EQ(server->ContentOf(name), "theirs") << again;
+  }
+}
+
 using RenamedFile = UploadTest;
 INSTANTIATE_FOR_KINDS(RenamedFile, kPathIds);
 

@@ -238,7 +238,8 @@ std::shared_ptr<File> File::RemoveChild(const std::string& name, bool notify,
     return nullptr;
   }
   children().Take(NameKey(name));
-  if (child->IsUnlinked()) listing().NoteVacated(name);
+  // What the server has under a name that ours has never had there is somebody else's.
+  if (child->IsUnlinked() && !child->IsNewToServer()) listing().NoteVacated(name);
   child->SetState(FILE_STATE::DELETE_PENDING);
   lock.unlock();
   child->Retire(notify);

@@ -50,7 +50,6 @@ struct FindFiles::Changes {
   File::Nodes added;
   File::Nodes removed;
   File::Nodes dropped_below;
-  File::Nodes may_mix;  // Content of the version that has gone, with the present one's.
 };
 
 FindFiles::FindFiles(std::shared_ptr<File> folder, Reason reason, bool complete)
@@ -155,7 +154,6 @@ void FindFiles::Apply() {
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
   }
-  for (const auto& node : changes.may_mix) node->DropReplacedContent();
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);
   if (announce) {
@@ -221,12 +219,10 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
     auto& [child, record] = update;
     if (!child->IsCacheOpened() || !gone_versions_.contains(child->ServerVersion())) return false;
     if (child->IsListedAsOther(record) || child->ChangedSince(asked_at_)) return false;
-    const bool is_open = child->HasAnyOpened();
-    const bool may_mix = !child->IsContentCached() || child->IsOpenForWriting();
-    if (is_open && may_mix) changes.may_mix.push_back(child);
-    // Whoever has it open keeps what is cached. All others are to read the server's.
+    // Whoever has it open goes on with it: most likely the other was only deleted. All others are
+    // to read the server's.
     const std::string key = NameKey(record.name);
-    if (is_open && !may_mix && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
+    if (child->HasAnyOpened() && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
       records_.emplace(key, std::move(record));
       return true;
     }

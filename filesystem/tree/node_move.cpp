@@ -32,6 +32,7 @@ NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std
       server_(node_->server()),
       mount_point_(node_->GetMountPoint()),
       old_name_(node_->SnapshotFilename()),
+      was_new_(node_->IsNewToServer()),
       name_(std::move(name)),
       server_name_(name_),
       process_(std::move(process)),
@@ -327,7 +328,7 @@ void NodeMove::Relink() {
   {
     std::unique_lock lock(old_folder_->GetChildLock());
     if (old_folder_->GetFileWithNoFetch(old_name_) == node_) old_folder_->children().Take(old_key);
-    old_folder_->listing().NoteVacated(old_name_);
+    if (!was_new_) old_folder_->listing().NoteVacated(old_name_);
     old_folder_->listing().ForgetRefusedRename(old_key);
     if (ChangesFolder()) {
       lock.unlock();  // Either folder may lie below the other.

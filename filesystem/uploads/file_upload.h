@@ -46,6 +46,8 @@ class FileUpload : public FileCache,
   bool IsUnlinked() const;
   // Whether the server may hold something that this node sent, although it has no id.
   bool HasEverBegunPut() const;
+  // Whether the next upload is the first of a file whose name nothing should have.
+  bool IsNewToServer();
   bool IsModified() override { return FileState::IsModified(); }
   bool IsOwnWriteSettling(long long size) override;
   // What is left of the thread's UploadWaitBudget, else upload_drain_timeout.
@@ -184,8 +186,6 @@ class FileUpload : public FileCache,
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
                             const std::shared_ptr<_FS_HANDLE>& handle, std::string* message);
-  // Whether the next upload is the first of a file whose name nothing should have.
-  bool IsNewToServer();
   // After a refusal of that upload.
   bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol);
   bool IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
