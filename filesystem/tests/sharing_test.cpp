@@ -1,5 +1,6 @@
 // Files that colleagues use too: the team's locks, and the owner files of office programs.
 #include <filesystem>
+#include <future>
 
 #include "common/aerror.h"
 #include "filesystem/tests/upload_fixture.h"
@@ -167,6 +168,19 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameHoweverItIsSavedAgain) {
     ASSERT_TRUE(drive.Settle());
     for (const std::string& name : names) EXPECT_EQ(server->ContentOf(name), "theirs") << again;
   }
+}
+
+TEST_P(NewFile, SparesWhatAColleagueHasMadeWhenItIsSavedAgainDuringItsUpload) {
+  Mount();
+  const auto gate = WriteAndHold("doc", "mine");
+  auto moved_aside = std::async(std::launch::async, [&] { return Rename("doc", "doc~"); });
+  moved_aside.wait_for(200ms);
+  server->Put("doc", "theirs");
+  gate->Open();
+  EXPECT_EQ(moved_aside.get(), 0);
+  Sh("echo mine > doc");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("doc"), "theirs");
 }
 
 using RenamedFile = UploadTest;

@@ -32,7 +32,6 @@ NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std
       server_(node_->server()),
       mount_point_(node_->GetMountPoint()),
       old_name_(node_->SnapshotFilename()),
-      was_new_(node_->IsNewToServer()),
       name_(std::move(name)),
       server_name_(name_),
       process_(std::move(process)),
@@ -112,6 +111,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     replaced_->FetchForOpenHandles();
   }
   SettleUpload(row);
+  was_new_ = !row.running && node_->IsNewToServer();
   node_->RefreshBeforeMove();
   std::optional<Route> route = ChooseRoute(row, target);
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();

@@ -101,7 +101,7 @@ class NodeMove {
   const ServerTraits server_;
   const std::string mount_point_;
   const std::string old_name_;
-  const bool was_new_;  // The server has never had it under that name.
+  bool was_new_ = false;  // The server has never had it under that name.
   std::string name_;
   std::string server_name_;  // The same as the server spells it.
   const std::string process_;
