@@ -53,8 +53,7 @@ class FileOperation : public FileUpload {
   // have read.
   bool IsShownTimeDoubtful();
   // Asks the server for it: editors decide by the time whether somebody else has saved the file.
-  // False when there is no answer.
-  bool ConfirmShownTime();
+  void ConfirmShownTime();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read

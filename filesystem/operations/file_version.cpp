@@ -148,16 +148,11 @@ bool FileOperation::IsShownTimeDoubtful() {
          IsLookupDue(false);
 }
 
-bool FileOperation::ConfirmShownTime() {
+void FileOperation::ConfirmShownTime() {
   // Whoever holds the file open for writing keeps the content that it has read.
   const auto lookup =
       HasProgramWriter() ? StartQuestion(true, Answer::kShowTime) : StartLookup(kNoTimeLimit);
-  const std::optional<AERROR> result = lookup->Await(OpenLookup::kPatience);
-  if (!result) return IsRequestInterrupted();  // Which says nothing of the server.
-  // After the last three a change made here has crossed the answer.
-  return *result == AERROR::SUCCESS || OpenLookup::IsRefusal(*result) ||
-         *result == AERROR::CANCEL || *result == AERROR::RETRY ||
-         *result == AERROR::SHARING_VIOLATION;
+  lookup->Await(OpenLookup::kPatience);
 }
 
 void FileOperation::RefreshBeforeMove() {

@@ -281,6 +281,19 @@ TEST_P(Unreported, AFileThatIsOpenInAnEditorShowsANewerVersionBeforeItIsSaved) {
   EXPECT_TRUE(Eventually([&] { return Sh("find l -printf %s") == "13"; }, 2s));
 }
 
+TEST_P(Unreported, AfterAnOutageAnEditorLearnsOfANewerVersionAtOnce) {
+  server->Put("document", "old");
+  Mount();
+  Sh("cat document");
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  LetTimePass();
+  Sh("stat --cached=never document");
+  server->Heal();
+  server->Put("document", "a colleague's");
+  LetTimePass();
+  EXPECT_TRUE(Eventually([&] { return Sh("stat --cached=never -c %s document") == "13\n"; }, 3s));
+}
+
 TEST_P(Unreported, ASecondSaveOfTheSameSecondIsNotOverwrittenLater) {
   server->LetTimePass(2s);  // So that a slow machine reads it within the moment, too.
   server->Put("status", "first");

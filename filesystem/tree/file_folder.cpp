@@ -56,11 +56,8 @@ bool File::AwaitNews() {
 void File::AwaitTrueTime(const std::string& program) {
   if (!IsShownTimeDoubtful() || !tree_->time_questions.Take(program)) return;
   const platform::TimePoint asked = platform::Now();
-  if (ConfirmShownTime()) {
-    tree_->time_questions.Charge(program, platform::Now() - asked);
-  } else {
-    tree_->time_questions.Pause();
-  }
+  ConfirmShownTime();
+  tree_->time_questions.Charge(program, platform::Now() - asked);
 }
 
 bool File::MayBeUnlisted(const std::string& name) const {

@@ -19,30 +19,24 @@ class QuestionBudget {
   bool Take(const std::string& program) {
     const platform::TimePoint now = platform::Now();
     std::lock_guard lock(lock_);
-    if (now < silent_until_) return false;
     std::erase_if(next_, [&](const auto& other) { return other.second <= now; });
     platform::TimePoint& next = next_.try_emplace(program, now).first->second;
     if (next > now + 7 * kGap) return false;
     next += kGap;
     return true;
   }
-  // Where the answers are slow, a program spends no more than a fifth of its time on them.
+  // Where the answers are slow, or don't come, a program spends no more than a fifth of its time on
+  // them.
   void Charge(const std::string& program, platform::TimePoint::duration waited) {
     std::lock_guard lock(lock_);
     platform::TimePoint& next = next_[program];
     next = std::max(next, platform::Now()) + 4 * waited;
-  }
-  // The last one had no answer.
-  void Pause() {
-    std::lock_guard lock(lock_);
-    silent_until_ = platform::Now() + std::chrono::minutes(1);
   }
 
  private:
   static constexpr std::chrono::seconds kGap{1};
 
   std::mutex lock_;
-  platform::TimePoint silent_until_{};
   std::map<std::string, platform::TimePoint> next_;
 };
 
