@@ -28,6 +28,8 @@ class DoneOrTold : public UploadTest {
     WriteFile(drive / path, content);
     ASSERT_TRUE(drive.Settle());
   }
+  // Each attempt at a delete looks the file up, and some begin with that.
+  bool IsDeleteRepeated(const std::string& path) { return server->Count(Op::kInfo, path) > 3; }
 };
 INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
 
@@ -317,7 +319,7 @@ TEST_P(Queued, DeletesAndRenamesOutlastAnOutage) {
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_EQ(Unlink("deleted"), 0);
   EXPECT_TRUE(
-      Eventually([&] { return server->Count(Op::kDelete) > 3 && server->Count(Op::kMove) > 3; }));
+      Eventually([&] { return IsDeleteRepeated("deleted") && server->Count(Op::kMove) > 3; }));
   server->Heal();
   ExpectEverywhere({{"new", "renamed"}});
   EXPECT_THAT(ErrorsOf(), IsEmpty());
@@ -329,7 +331,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(Names(drive.path()), testing::SizeIs(1));
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   EXPECT_EQ(Unlink("report"), 0);
-  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 1; }));
+  ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated("report"); }));
   server->Put("report", "a colleague's");
   server->Heal();
   ASSERT_TRUE(drive.Settle());
@@ -347,7 +349,7 @@ TEST_P(Queued, ManyDeletesThatOutlastAnOutageSpareWhatAColleagueHasSavedMeanwhil
   Sh("echo mine > edited");
   ASSERT_TRUE(drive.Settle());
   Sh("rm ? edited; echo mine > 'saved and deleted'; rm 'saved and deleted'");
-  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 4; }));
+  ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated("a"); }));
   server->LetTimePass(std::chrono::minutes(5));  // Our own uploads may have left what is newer.
   Tree theirs;
   for (const std::string& name : names) server->Put(name, theirs[name] = "a colleague's");
@@ -368,7 +370,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLef
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   Sh("rm edited new");
   for (const char* name : {"edited", "new"})
-    ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete, name) > 1; }));
+    ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated(name); }));
   server->Heal();
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), Tree{});
