@@ -18,7 +18,7 @@ namespace {
 using Clock = std::chrono::system_clock;
 
 // Clocks that are kept in step still differ by some milliseconds.
-constexpr std::chrono::milliseconds kClocksInStep{100};
+constexpr std::chrono::milliseconds kClocksInStep{50};
 
 // The result of a change. After a success the record is the item `id`.
 AERROR Outcome(const Reply& reply, AERROR failure, const std::string& id, unsigned kind,
@@ -136,7 +136,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
 // the upload began and ended in one second, of a clock that the server has been seen to share.
 time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   constexpr long long kLargestUnasked = 1 << 20;
-  constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 16;
+  constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 64;
   const time_t ended = Clock::to_time_t(Clock::now() + kClocksInStep);
   const unsigned number = uploads_++;
   const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0;
