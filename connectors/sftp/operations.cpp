@@ -136,12 +136,15 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
 // the upload began and ended in one second, of a clock that the server has been seen to share.
 time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   constexpr long long kLargestUnasked = 1 << 20;
+  constexpr time_t kSecondsUnasked = 60;  // Or a clock may have been set meanwhile.
   constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 64;
   const time_t ended = Clock::to_time_t(Clock::now() + kClocksInStep);
   const unsigned number = uploads_++;
-  const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0;
+  const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0 ||
+                          std::abs(ended - time_asked_at_) > kSecondsUnasked;
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
   const std::optional<time_t> stored = AskTime(ItemPath(id));
+  time_asked_at_ = ended;
   if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
   return stored.value_or(Clock::to_time_t(Clock::now()));
 }

@@ -94,6 +94,7 @@ class SFTP final : public _FTP::SessionConnector {
   std::atomic<bool> tz_offset_measured_ = false;
   std::atomic<unsigned> uploads_ = 0;
   std::atomic<bool> clocks_differ_ = false;
+  std::atomic<time_t> time_asked_at_ = 0;
 };
 
 }  // namespace _SFTP

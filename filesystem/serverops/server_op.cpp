@@ -206,7 +206,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
              item.id.c_str());
       return version;
     }
-    if (asks_first && version != AERROR::SUCCESS) {
+    if (version != AERROR::SUCCESS) {
       run.Fail(version);
     } else if (run.Try("B-PATHOP DELETE", "")) {
       return AERROR::SUCCESS;

@@ -377,6 +377,18 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLef
   EXPECT_THAT(ErrorsOf(), IsEmpty());
 }
 
+TEST_P(Queued, ADeleteDoesNotGoOnWithoutKnowingWhatTheServerHasByNow) {
+  server->Put("report", "old");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::SizeIs(1));
+  server->Put("report", "a colleague's");
+  server->Fail(Op::kDelete, AERROR::TIMEDOUT);
+  server->Fail(Op::kInfo, AERROR::TIMEDOUT, 2);
+  EXPECT_EQ(Unlink("report"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"report", "a colleague's"}}));
+}
+
 TEST_P(Queued, ADeleteThatFailsJustBeforeAnOutageEndsSparesWhatAColleagueHasSavedInIt) {
   server->Put("report", "old");
   Mount();

@@ -8,6 +8,7 @@
 #include <mutex>
 #include <string>
 
+#include "filesystem/item/open_lookup.h"
 #include "filesystem/tree/list_ahead.h"
 #include "platform/clock.h"
 
@@ -19,6 +20,7 @@ class QuestionBudget {
   bool Take(const std::string& program) {
     const platform::TimePoint now = platform::Now();
     std::lock_guard lock(lock_);
+    if (now < silent_until_) return false;
     std::erase_if(next_, [&](const auto& other) { return other.second <= now; });
     platform::TimePoint& next = next_.try_emplace(program, now).first->second;
     if (next > now + 7 * kGap) return false;
@@ -29,8 +31,10 @@ class QuestionBudget {
   // them.
   void Charge(const std::string& program, platform::TimePoint::duration waited) {
     std::lock_guard lock(lock_);
+    const platform::TimePoint now = platform::Now();
     platform::TimePoint& next = next_[program];
-    next = std::max(next, platform::Now()) + 4 * waited;
+    next = std::max(next, now) + 4 * waited;
+    if (waited >= OpenLookup::kPatience) silent_until_ = now + 4 * waited;  // All others, too.
   }
 
  private:
@@ -38,6 +42,7 @@ class QuestionBudget {
 
   std::mutex lock_;
   std::map<std::string, platform::TimePoint> next_;
+  platform::TimePoint silent_until_{};
 };
 
 struct TreeContext {
