@@ -144,7 +144,7 @@ time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
                           std::abs(ended - time_asked_at_) > kSecondsUnasked;
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
   const std::optional<time_t> stored = AskTime(ItemPath(id));
-  time_asked_at_ = ended;
+  if (stored) time_asked_at_ = ended;
   if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
   return stored.value_or(Clock::to_time_t(Clock::now()));
 }

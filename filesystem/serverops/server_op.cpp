@@ -128,7 +128,7 @@ class DeleteRun {
 // failure means "don't know". `exact`: the item's time is not that of a listing.
 AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item, bool exact,
                     const IsDeletedFile& is_deleted_file) {
-  if (item.mtime.empty()) return AERROR::SUCCESS;
+  if (item.mtime.empty() && !is_deleted_file) return AERROR::SUCCESS;
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;

@@ -112,6 +112,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
       item.id.empty()) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }
+  // First, since the delete that SettlePut may queue goes by it.
   if (sending && result != AERROR::SUCCESS)
     NoteFailedPut(transfer, result, platform::TotalSleep() - slept_before);
   leftovers().SettlePut(transfer, item, result);
