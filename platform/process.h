@@ -19,6 +19,13 @@ std::string ModulePath();
 // The name of the program that a process or thread runs; the number when nothing else is known.
 std::string ProcessName(pid_t pid);
 
+// The command that started it, which tells more where one program serves many. Cut to 15
+// characters.
+std::string CommandName(pid_t pid);
+
+// Tells one process from another that is given its number later. Empty when there is none.
+std::string ProcessStart(pid_t pid);
+
 // False for one that has ended, also while nobody has collected it.
 bool IsProcessRunning(pid_t pid);
 

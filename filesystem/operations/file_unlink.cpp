@@ -258,11 +258,14 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
     return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
+  // Where listings round times, only the size would tell a colleague's version.
+  const bool knows_more =
+      IsModified() || (server().lists_rounded_times && sure != GuardAnswer::kDeleteIfUnchanged);
   item.id = BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
                                       folder->ReportOfLateRefusal(item.name),
                                       JoinPath(folder->BuildServerId(), ReadData(ServerName)),
-                                      IsModified() ? KnowDeletedFile(false) : nullptr);
+                                      knows_more ? KnowDeletedFile() : nullptr);
   return AERROR::SUCCESS;
 }
 

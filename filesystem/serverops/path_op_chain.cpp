@@ -10,19 +10,24 @@
 #include "common/scope_exit.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
+#include "platform/clock.h"
 #include "platform/unicode.h"
 
 struct PendingPathOp {
   // Its program has been told that it is done, so it outlasts a restart of the server.
   static constexpr std::chrono::seconds kLongestOutage{30};
+  static constexpr std::chrono::seconds kShortestSleep{1};
 
   enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
   enum class Stage { kWaiting, kReady, kCompleted };
 
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
-  // While others, which were sent first, met it.
-  bool HasWaitedOutOutage() const { return WasOutageSince(outage_deadline - kLongestOutage); }
+  // While others, which were sent first, met it, or the machine slept.
+  bool HasWaitedOutOutage() const {
+    return WasOutageSince(outage_deadline - kLongestOutage) ||
+           platform::TotalSleep() - slept_before >= kShortestSleep;
+  }
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
   void Conclude(AERROR result) {
     if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
@@ -34,6 +39,7 @@ struct PendingPathOp {
   std::function<void(AERROR)> on_failure;  // May be empty.
   std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
   const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
+  const std::chrono::nanoseconds slept_before = platform::TotalSleep();
   std::vector<std::string> keys;
   std::promise<void> done;
   const std::shared_future<void> gate = done.get_future().share();

@@ -332,8 +332,43 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   EXPECT_EQ(Unlink("report"), 0);
   ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated("report"); }));
-  server->Put("report", "a colleague's");
+  server->LetTimePass(std::chrono::minutes(5));
+  server->Put("report", "new");
   server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"report", "new"}}));
+  EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
+TEST_P(Queued, ADeleteThatOutlastsAnOutageKnowsTheFileWhereTimesAreListedRoughly) {
+  server->SetWritesInPlace(true);
+  server->ListHoursOff(1);
+  for (const char* name : {"report", "unchanged"}) server->Put(name, "old");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::SizeIs(2));
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("rm report unchanged");
+  for (const char* name : {"report", "unchanged"})
+    ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated(name); }));
+  server->LetTimePass(std::chrono::minutes(5));
+  server->Put("report", "new");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"report", "new"}}));
+  EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
+TEST_P(Queued, ADeleteDuringAnUploadThatHangsSparesWhatAColleagueHasSavedMeanwhile) {
+  server->Put("report", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat report");
+  const auto gate = server->Hold(Op::kUpload);
+  Sh("echo mine > report");
+  ASSERT_TRUE(gate->WaitForArrival());
+  EXPECT_EQ(Unlink("report"), 0);
+  server->LetTimePass(std::chrono::minutes(5));
+  server->Put("report", "a colleague's");
+  gate->Fail(AERROR::TIMEDOUT);
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"report", "a colleague's"}}));
   EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));

@@ -78,7 +78,9 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names,
-      .is_deleted_file = KnowDeletedFile(target.was_sent)};
+      .is_deleted_file = KnowDeletedFile(target.sent_until),
+      .after_failure =
+          target.result != AERROR::SUCCESS && target.result != AERROR::UPLOAD_CANCELED};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

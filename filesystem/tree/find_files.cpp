@@ -48,6 +48,7 @@ class ForegroundListing {
 struct FindFiles::Changes {
   std::vector<std::pair<std::shared_ptr<File>, _FS_FILE_V2>> updated;
   File::Nodes added;
+  std::vector<std::pair<std::shared_ptr<File>, std::string>> renamed;  // Folders; the old path.
   File::Nodes removed;
   File::Nodes dropped_below;
 };
@@ -153,6 +154,12 @@ void FindFiles::Apply() {
     }
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
     child->FoldRecord();
+  }
+  for (const auto& [folder, old_path] : changes.renamed) {
+    folder->spool().FollowRename(old_path);
+    File::Nodes unsent;
+    folder->CollectModifiedFiles(unsent);
+    for (const auto& file : unsent) file->unsent().RefreshUnsentRecord();
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);
@@ -261,7 +268,10 @@ void FindFiles::MatchLocked(const std::string& key, const std::shared_ptr<File>&
     if (stale || (child->IsFolder() && child->SnapshotId() != record.id)) {
       child->AdoptServerId(record.id);
       // Somebody has changed its capitals, which paths to what is in it must follow.
-      if (!stale) child->EditData([&](_FS_FILE_EXT& data) { data.name = record.name; });
+      if (!stale) {
+        changes.renamed.emplace_back(child, child->BuildPath('/'));
+        child->EditData([&](_FS_FILE_EXT& data) { data.name = record.name; });
+      }
     }
     if (child->SnapshotId() == record.id) child->SetItemElsewhere(false);
     if (notes_gone_versions_ && child->IsListedAsOther(record)) NoteGoneVersion(*child);

@@ -136,8 +136,8 @@ class FileUpload : public FileCache,
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
   // For a delete that may come late: it takes the version that the server last told of, and what
-  // our uploads may have left. `just_sent`: one has just succeeded or been cut off.
-  IsDeletedFile KnowDeletedFile(bool just_sent);
+  // our uploads may have left. `sent_until`: when the last one ended, if that was now.
+  IsDeletedFile KnowDeletedFile(time_t sent_until = 0);
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion();
   // The text that the record keeps for a time that a program names.
@@ -179,7 +179,7 @@ class FileUpload : public FileCache,
 
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
-  void NoteFailedPut(const Transfer& transfer, AERROR result, std::chrono::nanoseconds slept);
+  void NoteFailedPut(const Transfer& transfer, AERROR result);
   void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
   time_t UnsentSince(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.

@@ -31,12 +31,11 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
 }
 
 // While the machine slept in the middle of it, nothing was sent, and a colleague may have worked.
-void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result,
-                               std::chrono::nanoseconds slept) {
+void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
   if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kClockTolerance);
-  const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(slept);
+  const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(transfer.slept);
   own_writes().NoteUnsent(time(nullptr) + since.count());
 }
 
@@ -138,15 +137,21 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
          }) == AERROR::SUCCESS;
 }
 
-IsDeletedFile FileUpload::KnowDeletedFile(bool just_sent) {
+IsDeletedFile FileUpload::KnowDeletedFile(time_t sent_until) {
   const time_t ours_until = std::max(UnsentSince(kClockTolerance),
-                                     just_sent ? time(nullptr) + kClockTolerance.count() : 0);
-  return [known = ReadData(AsLastReported), ours_until, true_times = StatTimesAreLocal(),
-          wall_clock = server().has_wall_clock_times](const _FS_FILE_V2& found) {
+                                     sent_until != 0 ? sent_until + kClockTolerance.count() : 0);
+  // Without uploads of ours there is but one version to know.
+  const bool one_size = !IsModified() && sent_until == 0;
+  return [known = ReadData(AsLastReported), ours_until, one_size, true_times = StatTimesAreLocal(),
+          traits = server()](const _FS_FILE_V2& found) {
     const time_t saved = RFC3339ToStatTime(
-        wall_clock ? AdjustServerTimeOffset(found.mtime) : found.mtime, true_times);
-    const bool unchanged = found.size == known.size && found.mtime == known.mtime;
-    return found.size == 0 || unchanged || (!found.mtime.empty() && saved <= ours_until);
+        traits.has_wall_clock_times ? AdjustServerTimeOffset(found.mtime) : found.mtime,
+        true_times);
+    const bool same_size = found.size == known.size;
+    const bool same_time = found.mtime == known.mtime ||
+                           (traits.lists_rounded_times && SameServerTime(found.mtime, known.mtime));
+    return found.size == 0 || (same_size && same_time) ||
+           ((same_size || !one_size) && !found.mtime.empty() && saved <= ours_until);
   };
 }
 

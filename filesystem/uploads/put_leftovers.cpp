@@ -32,8 +32,11 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .name = transfer.item.name,
                            .parent = transfer.parent_id,
                            .result = result,
-                           .was_sent = result == AERROR::SUCCESS || transfer.handle->position > 0,
                            .folder = transfer.folder};
+  // What has failed may have sent nothing since the machine went to sleep.
+  const auto slept = result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept;
+  if (result == AERROR::SUCCESS || transfer.handle->position > 0)
+    target.sent_until = time(nullptr) - std::chrono::floor<std::chrono::seconds>(slept).count();
   std::string& id = target.item.id;
   if (id.empty() || node_.server().ids_follow_names ||
       (result != AERROR::SUCCESS && !transfer.server_id.empty())) {

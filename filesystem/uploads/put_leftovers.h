@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <ctime>
 #include <memory>
 #include <string>
 #include <vector>
@@ -18,7 +19,7 @@ struct UnlinkedPutTarget {
   std::string name;
   std::string parent;
   AERROR result = AERROR::SUCCESS;
-  bool was_sent = false;     // Some of it, at least.
+  time_t sent_until = 0;     // 0: none of it.
   bool from_rename = false;  // The file lives on under another name; else it was deleted.
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.

@@ -107,14 +107,14 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   const time_t start = time(nullptr);
   const auto slept_before = platform::TotalSleep();
   if (sending) result = Put(transfer, *protocol, item);
+  transfer.slept = platform::TotalSleep() - slept_before;
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && server().writes_in_place && transfer.handle->position > 0 &&
       item.id.empty()) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }
   // First, since the delete that SettlePut may queue goes by it.
-  if (sending && result != AERROR::SUCCESS)
-    NoteFailedPut(transfer, result, platform::TotalSleep() - slept_before);
+  if (sending && result != AERROR::SUCCESS) NoteFailedPut(transfer, result);
   leftovers().SettlePut(transfer, item, result);
   if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
 

@@ -14,6 +14,7 @@
 #include <climits>
 #include <csignal>
 #include <fstream>
+#include <sstream>
 
 #include "platform/unique_fd.h"
 
@@ -40,6 +41,14 @@ bool Drain(int pipe, const std::function<void(std::string_view)>& take) {
   return count != 0;
 }
 
+// The fields after the process's name, which may hold anything. The state comes first.
+std::istringstream ReadStatus(pid_t pid) {
+  std::string status;
+  std::getline(std::ifstream("/proc/" + std::to_string(pid) + "/stat"), status, '\0');
+  const size_t name_end = status.rfind(") ");
+  return std::istringstream(name_end == std::string::npos ? "" : status.substr(name_end + 2));
+}
+
 }  // namespace
 
 std::string ExecutablePath() { return ReadProgramLink("/proc/self/exe"); }
@@ -56,11 +65,24 @@ std::string ModulePath() {
 }
 
 std::string ProcessName(pid_t pid) {
-  const std::string folder = "/proc/" + std::to_string(pid);
-  std::string name = ReadProgramLink(folder + "/exe");
+  std::string name = ReadProgramLink("/proc/" + std::to_string(pid) + "/exe");
   if (!name.empty()) return name.substr(name.rfind('/') + 1);
-  getline(std::ifstream(folder + "/comm"), name);  // Cut to 15 characters, so second choice.
+  name = CommandName(pid);
   return name.empty() ? std::to_string(pid) : name;
+}
+
+std::string CommandName(pid_t pid) {
+  std::string name;
+  getline(std::ifstream("/proc/" + std::to_string(pid) + "/comm"), name);
+  return name;
+}
+
+std::string ProcessStart(pid_t pid) {
+  constexpr int kPlace = 20;  // Among the fields.
+  std::istringstream fields = ReadStatus(pid);
+  std::string field;
+  for (int i = 0; i < kPlace; ++i) fields >> field;
+  return fields ? field : "";
 }
 
 // The C library would keep eight heaps for each processor, each as large as it has ever been.
@@ -70,10 +92,9 @@ void KeepHeapCompact() {
 }
 
 bool IsProcessRunning(pid_t pid) {
-  std::string status;
-  std::getline(std::ifstream("/proc/" + std::to_string(pid) + "/stat"), status, '\0');
-  const size_t name_end = status.rfind(") ");  // The state follows the name, which may hold this.
-  return name_end != std::string::npos && status[name_end + 2] != 'Z';
+  char state = 'Z';
+  ReadStatus(pid) >> state;
+  return state != 'Z';
 }
 
 bool ParentIsGone() { return getppid() != g_first_parent; }

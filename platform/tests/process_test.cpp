@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 
 #include <fcntl.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <thread>
 
 #include "platform/unique_fd.h"
 
@@ -39,6 +43,20 @@ TEST(RunTool, HandsNoDescriptorsDown) {
 TEST(ProcessName, IsTheProgramOrElseTheNumber) {
   EXPECT_EQ(platform::ProcessName(getpid()), "platform_test");
   EXPECT_EQ(platform::ProcessName(0), "0");
+}
+
+TEST(ProcessStart, TellsProcessesApart) {
+  const pid_t first = platform::Spawn("sleep", {"100"});
+  std::this_thread::sleep_for(50ms);  // It is counted in hundredths.
+  const pid_t second = platform::Spawn("sleep", {"100"});
+  EXPECT_FALSE(platform::ProcessStart(first).empty());
+  EXPECT_EQ(platform::ProcessStart(first), platform::ProcessStart(first));
+  EXPECT_NE(platform::ProcessStart(first), platform::ProcessStart(second));
+  EXPECT_EQ(platform::ProcessStart(0), "");
+  for (const pid_t pid : {first, second}) {
+    kill(pid, SIGKILL);
+    waitpid(pid, nullptr, 0);
+  }
 }
 
 }  // namespace

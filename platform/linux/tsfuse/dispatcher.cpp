@@ -99,9 +99,8 @@ int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& chang
 void Dispatcher::Number(InodeId inode, struct stat* attributes) {
   attributes->st_ino = inodes_.FirstAlias(inode);
   if (attributes->st_ino == inode) return;
-  if (ProcessName(fuse_req_ctx(Request::Current()->handle())->pid) == "mv") {
+  if (IsMover(fuse_req_ctx(Request::Current()->handle())->pid))
     attributes->st_ino = inode | kOtherSpelling;
-  }
 }
 
 fuse_entry_param Dispatcher::RememberEntry(InodeId folder, const char* name,

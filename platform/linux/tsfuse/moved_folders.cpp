@@ -1,18 +1,23 @@
 #include "platform/linux/tsfuse/moved_folders.h"
 
+#include <utility>
+
 #include "platform/process.h"
 
 namespace platform::tsfuse {
 
+bool IsMover(pid_t process) { return CommandName(process) == "mv"; }
+
 void MovedFolders::KeepToFirstRead(pid_t process, const std::string& folder,
                                    std::vector<DirEntry>& entries) {
-  const auto is_mover = [](pid_t id) { return ProcessName(id) == "mv"; };
-  if (!is_mover(process)) return;
+  if (!IsMover(process)) return;
+  std::string started = ProcessStart(process);
   std::lock_guard lock(mutex_);
-  if (!read_by_.contains(process)) {
-    std::erase_if(read_by_, [&](const auto& mover) { return !is_mover(mover.first); });
-  }
-  const auto [first_read, is_first] = read_by_[process].try_emplace(folder);
+  if (!movers_.contains(process))
+    std::erase_if(movers_, [](const auto& mover) { return !IsMover(mover.first); });
+  Mover& mover = movers_[process];
+  if (mover.started != started) mover = {std::move(started), {}};
+  const auto [first_read, is_first] = mover.read.try_emplace(folder);
   Names& names = first_read->second;
   if (is_first) {
     for (const DirEntry& entry : entries) names.insert(entry.name);
@@ -23,8 +28,8 @@ void MovedFolders::KeepToFirstRead(pid_t process, const std::string& folder,
 
 void MovedFolders::ForgetRead(pid_t process, const std::string& folder) {
   std::lock_guard lock(mutex_);
-  if (const auto mover = read_by_.find(process); mover != read_by_.end())
-    mover->second.erase(folder);
+  if (const auto mover = movers_.find(process); mover != movers_.end())
+    mover->second.read.erase(folder);
 }
 
 }  // namespace platform::tsfuse

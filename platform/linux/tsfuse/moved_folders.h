@@ -15,6 +15,8 @@
 
 namespace platform::tsfuse {
 
+bool IsMover(pid_t process);
+
 // Thread-safe.
 class MovedFolders {
  public:
@@ -26,9 +28,13 @@ class MovedFolders {
 
  private:
   using Names = std::set<std::string>;
+  struct Mover {
+    std::string started;  // Another process may get its number.
+    std::unordered_map<std::string, Names> read;
+  };
 
   std::mutex mutex_;
-  std::map<pid_t, std::unordered_map<std::string, Names>> read_by_;
+  std::map<pid_t, Mover> movers_;
 };
 
 }  // namespace platform::tsfuse
