@@ -259,13 +259,13 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
   // Where listings round times, only the size would tell a colleague's version.
-  const bool knows_more =
+  const bool needs_version =
       IsModified() || (server().lists_rounded_times && sure != GuardAnswer::kDeleteIfUnchanged);
   item.id = BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
                                       folder->ReportOfLateRefusal(item.name),
                                       JoinPath(folder->BuildServerId(), ReadData(ServerName)),
-                                      knows_more ? KnowDeletedFile() : nullptr);
+                                      needs_version ? KnowDeletedFile() : nullptr);
   return AERROR::SUCCESS;
 }
 

@@ -23,8 +23,8 @@ struct PendingPathOp {
 
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
-  // While others, which were sent first, met it, or the machine slept.
-  bool HasWaitedOutOutage() const {
+  // In an outage, which others have met that were sent first, or while the machine slept.
+  bool MayHaveMissedOthersWork() const {
     return WasOutageSince(outage_deadline - kLongestOutage) ||
            platform::TotalSleep() - slept_before >= kShortestSleep;
   }
@@ -114,7 +114,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
   entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
                 guard = std::move(guard), is_deleted_file = std::move(is_deleted_file)] {
     GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
-    if (answer == GuardAnswer::kDelete && self.HasWaitedOutOutage())
+    if (answer == GuardAnswer::kDelete && self.MayHaveMissedOthersWork())
       answer = GuardAnswer::kDeleteIfSameSize;
     if (answer == GuardAnswer::kNotYet) return false;
     self.Conclude(
@@ -177,7 +177,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->run = [protocol = std::move(protocol), item, checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
     self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline,
-                                    self.HasWaitedOutOutage()));
+                                    self.MayHaveMissedOthersWork()));
     return true;
   };
   Enqueue(entry, scope, item.id, name_path, upload);

@@ -136,7 +136,8 @@ class FileUpload : public FileCache,
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
   // For a delete that may come late: it takes the version that the server last told of, and what
-  // our uploads may have left. `sent_until`: when the last one ended, if that was now.
+  // our uploads may have left. After `sent_until` the last one has surely sent nothing more; 0 when
+  // it never did.
   IsDeletedFile KnowDeletedFile(time_t sent_until = 0);
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion();

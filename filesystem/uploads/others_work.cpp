@@ -150,8 +150,9 @@ IsDeletedFile FileUpload::KnowDeletedFile(time_t sent_until) {
     const bool same_size = found.size == known.size;
     const bool same_time = found.mtime == known.mtime ||
                            (traits.lists_rounded_times && SameServerTime(found.mtime, known.mtime));
-    return found.size == 0 || (same_size && same_time) ||
-           ((same_size || !one_size) && !found.mtime.empty() && saved <= ours_until);
+    if (same_size && same_time) return true;
+    if (one_size && !same_size) return false;  // It may be emptied for a colleague's upload.
+    return found.size == 0 || (!found.mtime.empty() && saved <= ours_until);
   };
 }
 

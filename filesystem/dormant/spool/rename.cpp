@@ -8,6 +8,7 @@
 #include "filesystem/dormant/spool/folder.h"
 #include "filesystem/dormant/spool/removal.h"
 #include "filesystem/dormant/spool/replays.h"
+#include "platform/unicode.h"
 
 namespace tsspool {
 namespace {
@@ -18,12 +19,14 @@ std::mutex g_rewrite_lock;  // Two rewrites of one record would share their temp
 
 int RenameRemotePath(const std::string& dir, const std::string& from, const std::string& to) {
   if (dir.empty() || from.empty() || to.empty() || from == to) return 0;
-  RenameReplays(from, to);
+  const bool replaces = platform::ToLower(from) != platform::ToLower(to);
+  RenameReplays(from, to, replaces);
 
   const std::vector<Sidecar> sidecars = ListSidecars(dir);
   for (const auto& [uuid, entry] : sidecars) {
     const std::string& path = entry.remote_path;
-    if (!PathBelow(to, path) || PathBelow(from, path) || !ForgetEntry(dir, uuid)) continue;
+    if (!replaces || !PathBelow(to, path) || PathBelow(from, path) || !ForgetEntry(dir, uuid))
+      continue;
     TS_LOG(MESSAGE, kLogCache,
            "SPOOL-FORGET path=%s uuid=%s -- replaced by a rename from %s, moved to forgotten/ "
            "(#1017)",

@@ -88,13 +88,13 @@ void CancelReplaysOf(const std::string& uuid) {
   }
 }
 
-void RenameReplays(const std::string& from, const std::string& to) {
+void RenameReplays(const std::string& from, const std::string& to, bool replaces) {
   std::lock_guard lock(g_replay_lock);
   std::map<std::string, Replay> renamed;
   for (const auto& [path, replay] : g_replays) {
     if (const auto below = PathBelow(from, path)) {
       renamed[to + *below] = replay;
-    } else if (PathBelow(to, path)) {
+    } else if (replaces && PathBelow(to, path)) {
       TS_LOG(MESSAGE, kLogCache,
              "SPOOL-REPLAY-DROPPED path=%s uuid=%s -- replaced by a rename from %s (#1063)",
              path.c_str(), replay.uuid.c_str(), from.c_str());

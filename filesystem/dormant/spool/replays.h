@@ -28,6 +28,7 @@ bool TakeCancelledReplay(const std::string& remote_path, Replay* out);
 
 // What the registry does when entries are cancelled or renamed.
 void CancelReplaysOf(const std::string& uuid);
-void RenameReplays(const std::string& from, const std::string& to);
+// `replaces`: what has the new name by now is gone.
+void RenameReplays(const std::string& from, const std::string& to, bool replaces);
 
 }  // namespace tsspool

@@ -148,6 +148,12 @@ TEST_F(SpoolStore, ARenameCarriesEntriesAndReplaysAndRetiresTheTargets) {
     EXPECT_TRUE(PeekReplay("/b/sub/x", nullptr, kAnyJob));
     EXPECT_FALSE(PeekReplay("/a/sub/x", nullptr, kAnyJob));
     EXPECT_FALSE(PeekReplay("/b/y", nullptr, kAnyJob));
+
+    Add("/B/new", "under the new capitals already");
+    ASSERT_TRUE(RegisterReplay("/B/new", Add("/B/new", "later"), 1, 0));
+    EXPECT_EQ(RenameRemotePath(dir, "/b", "/B"), 2);
+    EXPECT_THAT(Entries(ForgottenDir(dir)), ElementsAre("/b/y=replaced"));
+    EXPECT_TRUE(PeekReplay("/B/new", nullptr, kAnyJob));
   });
 }
 
