@@ -6,7 +6,7 @@
 
 enum class UPLOAD_TYPE : int { kSync = 1, kAsync = 2, kRealtime = 3 };
 
-// The operation that failed.
+// The operation that failed. "Late" is one that its program was told had succeeded.
 enum class FS_EVENT : int {
   kReadDir = 1,
   kCreateFile = 2,
@@ -15,6 +15,9 @@ enum class FS_EVENT : int {
   kDelete = 5,
   kMove = 6,
   kRename = 7,
+  kLateDelete = 8,
+  kLateMove = 9,
+  kLateRename = 10,
 };
 
 // Called from several threads at once. Any text may be null. `path` is the file's local path,

@@ -274,7 +274,8 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
     const std::shared_ptr<FileOperation> folder = Of(weak.lock());
     if (!folder) return;
     folder->OweRelist();
-    folder->Error(FS_EVENT::kDelete, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),
+    folder->Error(FS_EVENT::kLateDelete, result,
+                  JoinPath(folder->BuildLocalPath('/'), name).c_str(),
                   JoinPath(folder->BuildOriginPath(), name).c_str(), nullptr);
   };
 }

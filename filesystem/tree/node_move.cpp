@@ -298,7 +298,7 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
       still_there && folder.GetFileWithNoFetch(name) == node && node->Prune(Spare::kUnsent, none);
   if (dropped) folder.children().Take(NameKey(name));
   lock.unlock();
-  node->ReportError(FS_EVENT::kRename, outcome.result, outcome.message);
+  node->ReportError(FS_EVENT::kLateRename, outcome.result, outcome.message);
   if (dropped) node->Retire(true);
   node->GetFileSystem()->InvalidateNegativeCacheChildren(folder.BuildPath('/').c_str());
 }

@@ -37,7 +37,7 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   if (outcome.result == AERROR::SUCCESS) {
     AdoptMovedItem(job, outcome.item);
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
-    ReportError(move.changes_folder ? FS_EVENT::kMove : FS_EVENT::kRename, outcome.result,
+    ReportError(move.changes_folder ? FS_EVENT::kLateMove : FS_EVENT::kLateRename, outcome.result,
                 outcome.message);
     if (server().ids_are_paths) SendUnderNewName();
   }

@@ -30,13 +30,21 @@ const char* OperationName(FS_EVENT operation) {
     case FS_EVENT::kCreateDirectory:
       return "create_directory";
     case FS_EVENT::kDelete:
+    case FS_EVENT::kLateDelete:
       return "delete";
     case FS_EVENT::kMove:
+    case FS_EVENT::kLateMove:
       return "move";
     case FS_EVENT::kRename:
+    case FS_EVENT::kLateRename:
       return "rename";
   }
   return nullptr;
+}
+
+bool IsLate(FS_EVENT operation) {
+  using enum FS_EVENT;
+  return operation == kLateDelete || operation == kLateMove || operation == kLateRename;
 }
 
 JsonObject UploadItem(const char* path, const char* origin_path, const char* mount_point,
@@ -113,6 +121,7 @@ void FSEvent::Error(FS_EVENT operation, AERROR result, const char* path, const c
   JsonObject data =
       JsonOf({{"drive_label", drive_label_}, {"path", path}, {"origin_path", origin_path}});
   DescribeError(data, OperationName(operation), result, message);
+  if (IsLate(operation)) data.Insert("late", true);
   JsonObject event = FsEventMessage(data);
   event.Insert("timestamp", GetSystemTimeRfc3339());
   send_(event);

@@ -4,8 +4,10 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 class EventSink : public testing::Test {
  protected:
@@ -25,14 +27,23 @@ TEST_F(EventSink, AFailedUploadEndsAndThenReportsItsError) {
                   R"("protmsg":"403","status":0,"type":"async"})"));
 }
 
+TEST_F(EventSink, ALateFailureKeepsItsOperationsName) {
+  sink_->Error(FS_EVENT::kDelete, AERROR::FAILED, "/V/a", "Work/a", nullptr);
+  sink_->Error(FS_EVENT::kLateDelete, AERROR::FAILED, "/V/a", "Work/a", nullptr);
+  sink_->Error(FS_EVENT::kLateRename, AERROR::FAILED, "/V/a", "Work/a", nullptr);
+  EXPECT_THAT(sent_,
+              ElementsAre(Not(HasSubstr("late")),
+                          AllOf(HasSubstr(R"("late":true)"), HasSubstr(R"("op":"delete")")),
+                          AllOf(HasSubstr(R"("late":true)"), HasSubstr(R"("op":"rename")"))));
+}
+
 TEST_F(EventSink, MissingTextsAndOddNumbersDoNoHarm) {
   sink_->BeginUpload(UPLOAD_TYPE::kSync, "/V/a", "Work/a", "", "/V", nullptr);
   sink_->EndSave(AERROR::FAILED, "/V/a", "Work/a", nullptr, nullptr);
   sink_->Unlock("/a", nullptr);
-  sink_->Error(static_cast<FS_EVENT>(9), AERROR::FAILED, "/V/a", "Work/a", nullptr);
+  sink_->Error(static_cast<FS_EVENT>(99), AERROR::FAILED, "/V/a", "Work/a", nullptr);
   sink_->InsufficientQuota(nullptr, 10, 11);
-  EXPECT_THAT(sent_,
-              ElementsAre(testing::Not(HasSubstr(R"("op")")), HasSubstr(R"("free_space":0,)")));
+  EXPECT_THAT(sent_, ElementsAre(Not(HasSubstr(R"("op")")), HasSubstr(R"("free_space":0,)")));
 }
 
 }  // namespace

@@ -7,9 +7,9 @@
 #include "ui/screens/uploads/uploads_page_model.h"
 #include "ui/settings/agent_settings_controller.h"
 #include "ui/state/worker.h"
+#include "ui/uploads/failure_notifier.h"
 #include "ui/uploads/recovered_uploads.h"
 #include "ui/uploads/recovered_uploads_host.h"
-#include "ui/uploads/upload_fail_notifier.h"
 #include "ui/uploads/upload_popup_gate.h"
 
 namespace ui {
@@ -44,13 +44,28 @@ void AddController(AppRoot& root) {
     return uploads->state().failedUploadsOn(name, path);
   };
 
-  UploadFailNotifier* const notifier = root.Make<UploadFailNotifier>(root.outside.clock);
-  notifier->attach([&root]() -> const AppLocalizations& { return root.tray->texts(); },
-                   [&root](const QString& text) { root.tray->showCriticalToast(text); });
-  QObject::connect(uploads, &UploadsController::uploadFailed, notifier,
-                   &UploadFailNotifier::onUploadFailed);
+  const auto toast = [&root](const QString& text) { root.tray->showCriticalToast(text); };
+  FailureNotifier* const of_uploads = root.Make<FailureNotifier>(root.outside.clock);
+  of_uploads->attach(
+      [&root](const QString& name, int count) {
+        const AppLocalizations& texts = root.tray->texts();
+        return count == 1 ? texts.uploadFailToastOne(name) : texts.uploadFailToastMany(count);
+      },
+      toast);
+  QObject::connect(uploads, &UploadsController::uploadFailed, of_uploads,
+                   &FailureNotifier::onFailure);
   QObject::connect(&root.browse->browser.transfers, &BrowseTransferController::uploadFailed,
-                   notifier, &UploadFailNotifier::onUploadFailed);
+                   of_uploads, &FailureNotifier::onFailure);
+
+  FailureNotifier* const of_changes = root.Make<FailureNotifier>(root.outside.clock);
+  of_changes->attach(
+      [&root](const QString& name, int count) {
+        const AppLocalizations& texts = root.tray->texts();
+        return count == 1 ? texts.changeFailToastOne(name) : texts.changeFailToastMany(count);
+      },
+      toast);
+  QObject::connect(uploads, &UploadsController::changeFailed, of_changes,
+                   &FailureNotifier::onFailure);
 }
 
 void AddPopupGate(AppRoot& root) {

@@ -46,6 +46,10 @@ UploadEventKind uploadEventKind(const FsEvent& event) {
   return unrelated;
 }
 
+bool isLateRefusal(const FsEvent& event) {
+  return event.cmd == "fs_event" && event.method == "error" && boolOf(event.raw, "data/late");
+}
+
 std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsEvent& event,
                                            std::chrono::system_clock::time_point now) {
   const UploadEventKind kind = uploadEventKind(event);

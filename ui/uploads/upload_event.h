@@ -19,6 +19,8 @@ enum class UploadEventKind {
 
 UploadEventKind uploadEventKind(const FsEvent& event);
 QString uploadEventKey(const FsEvent& event);
+// The server has refused a delete or rename after its program was told that it had succeeded.
+bool isLateRefusal(const FsEvent& event);
 
 // The next version of the item under the event's key; `previous` is null when there is none yet.
 // Nothing for an unrelated event.

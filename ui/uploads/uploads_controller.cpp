@@ -25,6 +25,10 @@ void UploadsController::reset() {
 void UploadsController::OnEvent(const FsEvent& event) {
   using enum UploadEventKind;
   if (event.cmd == "fs_event" && event.method == "disconnected") return OnDisconnected(event);
+  if (isLateRefusal(event)) {
+    emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
+    return;
+  }
   const UploadItemPtr previous = live_.find(uploadEventKey(event));
   std::optional<UploadItem> item = applyUploadEvent(previous.get(), event, needs_.clock.Now());
   if (!item) return;

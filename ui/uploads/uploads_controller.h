@@ -53,6 +53,8 @@ class UploadsController : public StateHolder<UploadsState> {
  signals:
   // Once for each upload that fails, at once.
   void uploadFailed(const QString& fileName);
+  // A delete or rename of which nobody else tells the user.
+  void changeFailed(const QString& fileName);
 
  private:
   struct Place {

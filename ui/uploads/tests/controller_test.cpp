@@ -6,8 +6,8 @@
 #include "ui/l10n/app_localizations.h"
 #include "ui/state/tests/loop.h"
 #include "ui/state/tests/manual_clock.h"
+#include "ui/uploads/failure_notifier.h"
 #include "ui/uploads/tests/upload_events.h"
-#include "ui/uploads/upload_fail_notifier.h"
 #include "ui/uploads/upload_failure_text.h"
 #include "ui/uploads/upload_save.h"
 #include "ui/uploads/uploads_controller.h"
@@ -242,11 +242,14 @@ TEST_F(Uploads, ASaveThatFailsAfterItsFinishIsNotSaved) {
 
 TEST_F(Uploads, TheFirstFailureIsToldAtOnceAndTheRestTogether) {
   QStringList told;
-  UploadFailNotifier notifier(clock_);
+  FailureNotifier notifier(clock_);
   notifier.attach(
-      [&]() -> auto& { return texts_; }, [&](const QString& text) { told << text; });
+      [&](const QString& name, int count) {
+        return count == 1 ? texts_.uploadFailToastOne(name) : texts_.uploadFailToastMany(count);
+      },
+      [&](const QString& text) { told << text; });
   QObject::connect(&uploads_, &UploadsController::uploadFailed, &notifier,
-                   &UploadFailNotifier::onUploadFailed);
+                   &FailureNotifier::onFailure);
   for (const char* name : {"a", "b", "c"}) service_.Fail(name);
   service_.About("c", JsonOf({{"method", "error"}, {"op", "upload"}}));
   EXPECT_THAT(told, ElementsAre("Failed to upload a."));
@@ -256,6 +259,17 @@ TEST_F(Uploads, TheFirstFailureIsToldAtOnceAndTheRestTogether) {
   EXPECT_THAT(
       told, ElementsAre("Failed to upload a.", "Failed to upload 2 files.", "Failed to upload d."));
   EXPECT_EQ(clock_.pending(), 0);
+}
+
+TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
+  QStringList told;
+  QObject::connect(&uploads_, &UploadsController::changeFailed,
+                   [&](const QString& name) { told << name; });
+  service_.About("docs/told by rm", JsonOf({{"method", "error"}, {"op", "delete"}}));
+  service_.About("docs/a", JsonOf({{"method", "error"}, {"op", "delete"}, {"late", true}}));
+  service_.About("b", JsonOf({{"method", "error"}, {"op", "rename"}, {"late", true}}));
+  EXPECT_THAT(told, ElementsAre("a", "b"));
+  EXPECT_TRUE(uploads_.state().items.empty());
 }
 
 TEST(UploadFailure, CodeNamesHaveReasonsAndSentencesHaveNone) {

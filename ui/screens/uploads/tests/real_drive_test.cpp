@@ -10,6 +10,7 @@
 #include "tests/support/support.h"
 #include "ui/drives/drives.h"
 #include "ui/tests/app_test.h"
+#include "ui/uploads/uploads_controller.h"
 
 namespace test {
 namespace {
@@ -50,10 +51,12 @@ class RealUploads : private QuickFailures, public AppTest {
     ASSERT_TRUE(RunUntil([&] { return system_.agent.Disconnect(Token(), id_, force) == 0; }));
     AwaitListed(ui::DriveState::disconnected);
   }
+  void Refuse(const std::string& method) {
+    server_.Restart({{"CONFIG", "<Location />\n<Limit " + method +
+                                    ">\nRequire user nobody\n</Limit>\n</Location>"}});
+  }
   void RefuseUploads(bool refuse = true) {
-    server_.Restart(
-        {{"CONFIG",
-          refuse ? "<Location />\n<Limit PUT>\nRequire user nobody\n</Limit>\n</Location>" : ""}});
+    refuse ? Refuse("PUT") : server_.Restart({{"CONFIG", ""}});
   }
   void SaveInVain(const std::string& name, const std::string& content) {
     WriteFile(drive_ + "/" + name, content);
@@ -132,6 +135,20 @@ TEST_F(RealUploads, ARefusedFileFollowsItsRenameAndARetryBringsItToTheServer) {
   ui_->Click(Row("report") + ".retry");
   ui_->Wait("uploads.empty");
   EXPECT_TRUE(ReadFile(OnServer("report")) == content_);
+}
+
+TEST_F(RealUploads, ADeleteThatTheServerRefusesLateIsTold) {
+  WriteFile(OnServer("doc"), "x");
+  Mount();
+  Shell("ls " + drive_);
+  Refuse("DELETE");
+  QStringList told;
+  const QObject listener;
+  QObject::connect(Root().uploads, &ui::UploadsController::changeFailed, &listener,
+                   [&](const QString& name) { told << name; });
+  ASSERT_TRUE(std::filesystem::remove(drive_ + "/doc"));
+  ui_->WaitUntil("the news", [&] { return told == QStringList("doc"); });
+  ui_->WaitUntil("the file", [&] { return Exists(drive_ + "/doc"); });
 }
 
 TEST_F(RealUploads, SavingLocallyGivesTheBytesAndHarmsNoOtherFile) {
