@@ -32,9 +32,9 @@ void AddController(AppRoot& root) {
               },
           .save_by_copy = [&drives] { return usesFskit(drives.probes.fskit_status); },
           .find_recovered =
-              [](QString key) {
+              [](QStringList keys) {
                 return RunOnWorker(
-                    [key] { return findRecoveredUpload(resolveRecoveredUploadsRoot(), key); });
+                    [keys] { return findRecoveredUploads(resolveRecoveredUploadsRoot(), keys); });
               }});
   QObject::connect(root.channels, &Channels::renewed, uploads, &UploadsController::reset);
   uploads->Watch(

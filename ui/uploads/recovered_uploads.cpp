@@ -1,7 +1,9 @@
 #include "ui/uploads/recovered_uploads.h"
 
+#include <QSet>
 #include <algorithm>
 #include <fstream>
+#include <map>
 
 #include "common/files.h"
 #include "common/path.h"
@@ -79,23 +81,36 @@ bool markRecoveredUploadsSeen(const RecoveredUploads& scanned) {
   return all;
 }
 
-std::optional<QString> findRecoveredUpload(const QString& root, const QString& key) {
-  const QString drive = key.section('/', 0, 0), path = key.mid(drive.size());
-  if (root.isEmpty() || path.isEmpty() || !IsPlainName(drive.toStdString())) return std::nullopt;
-  for (const fs::path& batch : Subfolders((root + '/' + drive).toStdString())) {
-    QString file;
-    for (const JsonObject& line : Lines(ReadWholeFile(batch / kJournal).value_or(""))) {
-      const bool of_drive = !line["drive"].IsValid() || textOrEmpty(line, "drive") == drive;
-      if (of_drive && textOrEmpty(line, "event") == "kept" && textOrEmpty(line, "path") == path &&
-          line["file"].IsText()) {
-        file = textOrEmpty(line, "file");
+QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys) {
+  std::map<QString, QSet<QString>> sought;  // The paths on each drive.
+  for (const QString& key : keys) {
+    const QString drive = key.section('/', 0, 0);
+    if (!root.isEmpty() && IsPlainName(drive.toStdString()))
+      sought[drive].insert(key.mid(drive.size()));
+  }
+
+  QHash<QString, QString> copies;
+  for (auto& [drive, paths] : sought) {
+    for (const fs::path& batch : Subfolders((root + '/' + drive).toStdString())) {
+      if (paths.isEmpty()) break;
+      std::map<QString, QString> files;  // Without a name where the newest content was not kept.
+      for (const JsonObject& line : Lines(ReadWholeFile(batch / kJournal).value_or(""))) {
+        const QString path = textOrEmpty(line, "path"), event = textOrEmpty(line, "event");
+        const bool of_drive = !line["drive"].IsValid() || textOrEmpty(line, "drive") == drive;
+        if (!of_drive || !paths.contains(path)) continue;
+        if (event == "kept" && line["file"].IsText()) files[path] = textOrEmpty(line, "file");
+        if (event == "not_kept") files[path].clear();
+      }
+      for (const auto& [path, file] : files) {
+        const QString copy = QString::fromStdString(batch) + '/' + file;
+        std::error_code missing;
+        const bool found = fs::is_regular_file(copy.toStdString(), missing);
+        if (found) copies[drive + path] = copy;
+        if (found || file.isEmpty()) paths.remove(path);
       }
     }
-    const QString copy = QString::fromStdString(batch) + '/' + file;
-    std::error_code missing;
-    if (fs::is_regular_file(copy.toStdString(), missing)) return copy;
   }
-  return std::nullopt;
+  return copies;
 }
 
 }  // namespace ui

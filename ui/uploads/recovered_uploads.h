@@ -2,7 +2,8 @@
 // files and their journal. These read the disk: call them on a worker. They throw nothing.
 #pragma once
 
-#include <QString>
+#include <QHash>
+#include <QStringList>
 #include <filesystem>
 #include <optional>
 #include <vector>
@@ -31,7 +32,7 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root);
 // False when a batch has grown since the scan: that one stays to be told of.
 [[nodiscard]] bool markRecoveredUploadsSeen(const RecoveredUploads& scanned);
 
-// The newest kept copy of the upload with that key.
-std::optional<QString> findRecoveredUpload(const QString& root, const QString& key);
+// The newest kept copies of the uploads with these keys, by key.
+QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys);
 
 }  // namespace ui

@@ -126,28 +126,50 @@ Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAc
 Task<UploadsController::Outcome> UploadsController::AfterFailure(Job job, UploadAction action,
                                                                  std::exception_ptr error) {
   const QPointer alive(this);
-  const Needs needs = needs_;
+  const QString key = job.item->originPath;
   const std::optional<int> code = CodeOfGoneContent(error);
-  bool may_be_kept = code && action != UploadAction::cancel;
-  if (may_be_kept) {
-    const bool by_copy = co_await needs.save_by_copy();
-    may_be_kept = !by_copy && alive;
-  }
-  std::optional<QString> copy;
-  if (may_be_kept) copy = co_await needs.find_recovered(job.item->originPath);
-  const bool lost = may_be_kept && !copy && code == static_cast<int>(AERROR::CACHE_NOT_OPENED);
-  if (!alive || (!copy && !lost)) {
+  std::optional<RecoveredCopies> copies;
+  if (code && action != UploadAction::cancel) copies = co_await FindRecovered(QStringList(key));
+  const bool kept = copies && copies->contains(key);
+  const bool lost = copies && !kept && code == static_cast<int>(AERROR::CACHE_NOT_OPENED);
+  if (!alive || (!kept && !lost)) {
     TsLog::w("ipc", "업로드 명령이 실패했다 (건너뛰지 않고 계속한다)", error);
     co_return Outcome::failed;
   }
   Change(job, [&](UploadItem& row) {
     row.recovery = lost ? UploadRecovery::lost : UploadRecovery::kept;
-    row.recoveredPath = copy.value_or("");
+    row.recoveredPath = copies->value(key);
     row.failedAction.reset();
   });
   TsLog::m("ipc", NameOf(action) + " 가 code=" + QString::number(*code) + " — 보관 폴더 " +
                       (lost ? "lost" : "kept") + " (tessara3#1249)");
   co_return Outcome::done;
+}
+
+Task<> UploadsController::MarkRecovered(std::vector<Job> jobs) {
+  const QPointer alive(this);
+  QStringList keys;
+  for (const Job& job : jobs) keys << job.item->originPath;
+  const std::optional<RecoveredCopies> copies = co_await FindRecovered(keys);
+  if (!alive || !copies) co_return;
+  for (const Job& job : jobs) {
+    const QString copy = copies->value(job.item->originPath);
+    if (copy.isEmpty()) continue;
+    Change(job, [&](UploadItem& row) {
+      row.recovery = UploadRecovery::kept;
+      row.recoveredPath = copy;
+      row.failedAction.reset();
+    });
+  }
+  PublishSoon();
+}
+
+Task<std::optional<UploadsController::RecoveredCopies>> UploadsController::FindRecovered(
+    QStringList keys) {
+  const Needs needs = needs_;
+  const bool by_copy = co_await needs.save_by_copy();
+  if (by_copy) co_return std::nullopt;
+  co_return co_await needs.find_recovered(keys);
 }
 
 Task<bool> UploadsController::Retry(Job job) {
@@ -156,6 +178,11 @@ Task<bool> UploadsController::Retry(Job job) {
 }
 
 Task<bool> UploadsController::Cancel(Job job) {
+  // The drive may be off, or have newer changes of that file, which a command would drop.
+  if (job.item->recovery != UploadRecovery::none) {
+    Remove(job.item->originPath);
+    co_return true;
+  }
   if (isKnownUnmounted(*job.item)) throw NeedsMount();
   const QPointer alive(this);
   try {

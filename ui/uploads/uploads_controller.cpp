@@ -46,13 +46,16 @@ void UploadsController::OnDisconnected(const FsEvent& event) {
   const QString label = textOrEmpty(event.raw, "data/drive_label");
   QStringList ended;
   std::vector<UploadItem> unsaved;
+  std::vector<Job> failed;
   for (const auto& [order, item] : ordered_) {
     const bool on_drive = (!mount.isEmpty() && item->mountPoint == mount) ||
                           (!label.isEmpty() && item->driveLabel == label);
     if (on_drive && !item->isFailed()) ended << item->originPath;
     if (on_drive && item->isFailed() && item->saving) unsaved.push_back(*item);
+    if (on_drive && item->isFailed())
+      failed.push_back({item, places_.value(item->originPath).arrival});
   }
-  if (ended.isEmpty() && unsaved.empty()) return;
+  if (ended.isEmpty() && failed.empty()) return;
   for (const QString& key : ended) Remove(key);
   if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
   // No event will end these saves, and a row that is being saved has no buttons.
@@ -62,6 +65,10 @@ void UploadsController::OnDisconnected(const FsEvent& event) {
     Store(std::move(item), false);
   }
   PublishSoon();
+  // A drive whose process has died keeps its files only at its next mount.
+  const bool keeps_later = textOrEmpty(event.raw, "data/state") == "unexpected";
+  if (needs_.find_recovered && !failed.empty() && !keeps_later)
+    Spawn(MarkRecovered(std::move(failed)));
 }
 
 void UploadsController::Store(UploadItem item, bool begins) {

@@ -19,15 +19,17 @@ class UploadsController : public StateHolder<UploadsState> {
   Q_OBJECT
 
  public:
+  using RecoveredCopies = QHash<QString, QString>;  // By the upload's key.
+
   struct Needs {
     Clock& clock;
     FsChannel& service;
-    AgentChannel* agent = nullptr;  // The rest serves only the commands.
+    AgentChannel* agent = nullptr;  // The rest serves only failed uploads.
     // Nothing counts as mounted.
     std::function<std::optional<bool>(const UploadItem&)> is_drive_mounted;
     // Whether FSKit serves the drives: then a file is saved by copying, and is never kept.
     std::function<Task<bool>()> save_by_copy;
-    std::function<Task<std::optional<QString>>(QString key)> find_recovered;
+    std::function<Task<RecoveredCopies>(QStringList keys)> find_recovered;
   };
   explicit UploadsController(Needs needs);
 
@@ -83,6 +85,9 @@ class UploadsController : public StateHolder<UploadsState> {
   Task<> RunBatch(QStringList keys, UploadAction action, Command command);
   Task<Outcome> RunOne(QString key, UploadAction action, Command command);
   Task<Outcome> AfterFailure(Job job, UploadAction action, std::exception_ptr error);
+  Task<> MarkRecovered(std::vector<Job> jobs);
+  // Nothing when the drives keep no files.
+  Task<std::optional<RecoveredCopies>> FindRecovered(QStringList keys);
   Task<bool> Retry(Job job);
   Task<bool> Cancel(Job job);
   Task<bool> Save(Job job, QString target, std::shared_ptr<FreeSaveTargets> free_targets);

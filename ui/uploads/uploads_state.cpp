@@ -33,8 +33,8 @@ int UploadsState::activeCount() const {
 
 int UploadsState::failedUploadsOn(const QString& driveName, const QString& mountPath) const {
   return std::ranges::count_if(items, [&](const UploadItemPtr& item) {
-    return item->isFailed() && item->direction == UploadDirection::upload &&
-           IsOnDrive(*item, driveName, mountPath);
+    return item->isFailed() && item->recovery == UploadRecovery::none &&
+           item->direction == UploadDirection::upload && IsOnDrive(*item, driveName, mountPath);
   });
 }
 

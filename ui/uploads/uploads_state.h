@@ -28,7 +28,7 @@ struct UploadsState {
   Items waiting() const { return With(UploadStatus::waiting); }
   Items uploading() const { return With(UploadStatus::uploading); }
   int activeCount() const;  // All that have not failed.
-  // Either may be empty.
+  // Those whose content only the drive has. Either may be empty.
   int failedUploadsOn(const QString& driveName, const QString& mountPath) const;
 
   Items items;  // In the order of their first events.

@@ -39,10 +39,12 @@ class Uploads : public testing::Test {
   FakeAgentChannel agent_;
   std::optional<bool> mounted_ = true;
   bool fskit_ = false;
-  std::optional<QString> kept_copy_;
+  std::function<Task<UploadsController::RecoveredCopies>()> find_recovered_ = [] {
+    return Ready(UploadsController::RecoveredCopies());
+  };
   UploadsController uploads_{
       {clock_, service_, &agent_, [this](const UploadItem&) { return mounted_; },
-       [this] { return Ready(fskit_); }, [this](QString) { return Ready(kept_copy_); }}};
+       [this] { return Ready(fskit_); }, [this](QStringList) { return find_recovered_(); }}};
 };
 
 TEST_F(Uploads, ARowWaitsRunsAndIsShownOnceMoreWhenItHasFinished) {
@@ -129,7 +131,9 @@ TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
     SCOPED_TRACE(testing::Message() << code << kept << fskit);
     service_.Fail("a");
     Answer(code);
-    kept_copy_ = kept ? std::optional<QString>("/kept/a") : std::nullopt;
+    UploadsController::RecoveredCopies copies;
+    if (kept) copies["Work/a"] = "/kept/a";
+    find_recovered_ = [copies] { return Ready(copies); };
     fskit_ = fskit;
     Await(uploads_.retry({"Work/a"}));
     EXPECT_EQ(Item("a").recovery, recovery);
@@ -137,6 +141,19 @@ TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
     EXPECT_EQ(uploads_.state().commandError.has_value(), recovery == UploadRecovery::none);
     EXPECT_FALSE(Item("a").busy);
   }
+}
+
+TEST_F(Uploads, WhatAnUnmountHasKeptNoLongerCountsAsUnsent) {
+  const Completer<UploadsController::RecoveredCopies> found;
+  find_recovered_ = [&] { return found.Wait(); };
+  for (const char* name : {"kept", "not kept", "saved again"}) service_.Fail(name);
+  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  service_.Fail("saved again");
+  found.Complete({{"Work/kept", "/kept/kept"}, {"Work/saved again", "/kept/saved again"}});
+  Settle();
+  Tick();
+  EXPECT_EQ(Item("kept").recoveredPath, "/kept/kept");
+  EXPECT_EQ(uploads_.state().failedUploadsOn("Work", ""), 2);
 }
 
 TEST_F(Uploads, ALateAnswerLeavesANewUploadOfTheFileAlone) {

@@ -92,10 +92,14 @@ TEST_F(Recovered, TheNewestCopyThatIsStillThereIsFound) {
   for (const char* batch : {"1", "2", "3"}) Keep(batch, "docs/a");
   Journal("4", R"({"event":"kept","path":"/docs/a","file":"kept.jsonl","drive":"Other"})");
   std::filesystem::remove(root_ / "Work/3/docs/a");
-  EXPECT_EQ(findRecoveredUpload(root(), "Work/docs/a"), root() + "/Work/2/docs/a");
-  for (const char* key : {"Work/docs/b", "Work", "/docs/a", "Other/docs/a"}) {
-    EXPECT_FALSE(findRecoveredUpload(root(), key)) << key;
-  }
+  Keep("1", "b");
+  Keep("1", "saved again");
+  Journal("2", R"({"event":"not_kept","path":"/saved again"})");
+  const QHash<QString, QString> copies =
+      findRecoveredUploads(root(), {"Work/docs/a", "Work/b", "Work/saved again", "Work/docs/b",
+                                    "Work", "/docs/a", "Other/docs/a"});
+  EXPECT_EQ(copies, (QHash<QString, QString>{{"Work/docs/a", root() + "/Work/2/docs/a"},
+                                             {"Work/b", root() + "/Work/1/b"}}));
 }
 
 }  // namespace

@@ -73,11 +73,11 @@ class UploadsPage : public WindowTest {
                                                   .type = "dav",
                                                   .state = DriveState::connected,
                                                   .mountPath = UploadEvents::kMount}})};
-  std::optional<QString> kept_copy_;
+  UploadsController::RecoveredCopies kept_;
   UploadsController uploads_{
       {clock_, service_, &agent_,
        [this](const UploadItem& item) { return isUploadDriveMounted(drives_.state().value, item); },
-       [] { return Ready(false); }, [this](QString) { return Ready(kept_copy_); }}};
+       [] { return Ready(false); }, [this](QStringList) { return Ready(kept_); }}};
   SpoolController spool_{{clock_, QString::fromStdString(disk_ / "ts3cmd")},
                          [] { return Ready(true); }};
   Value<BrowseTransferState> transfers_;
@@ -143,7 +143,7 @@ TEST_F(UploadsPage, ABatchActsOnTheSelectionAndLeavesRecoveredFilesToCancel) {
   service_.Save("saving.pdf", "begin", "/home/ann/saving.pdf");
   agent_.on_send = [](const JsonObject&) { return Ready(Reply(3005)); };
   Await(uploads_.retry({"Work/lost.txt"}));
-  kept_copy_ = "/Recovered/Work/1/kept.txt";
+  kept_["Work/kept.txt"] = "/Recovered/Work/1/kept.txt";
   Await(uploads_.retry({"Work/kept.txt"}));
   ui.Click("uploads.row.Work/selected.docx.check");
   ui.Click("uploads.row.Work/kept.txt.check");
@@ -174,7 +174,7 @@ TEST_F(UploadsPage, ABatchActsOnTheSelectionAndLeavesRecoveredFilesToCancel) {
   ui.WaitText("uploads.batch.progress", "Processing 0/5…");
   Picture(ui, "batch");
   reply.Complete(Reply(-1));
-  ui.WaitText("uploads.commandError", "5 could not be processed.");
+  ui.WaitText("uploads.commandError", "3 could not be processed.");
   Picture(ui, "error-note");
 }
 

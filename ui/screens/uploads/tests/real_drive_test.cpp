@@ -202,13 +202,28 @@ TEST_F(RealUploads, CancellingDropsANewFileAndAnEditButOnlyWhenConfirmed) {
       [&] { return !Exists(drive_ + "/new") && ReadFile(drive_ + "/edited") == "the server's"; }));
 }
 
-TEST_F(RealUploads, AfterARemountTheRowLeadsToTheKeptEditAndNotToTheServersVersion) {
-  WriteFile(OnServer("doc"), "old");
+TEST_F(RealUploads, WhatAnUnmountHasKeptIsNoLongerUnsent) {
   Mount();
   RefuseUploads();
   SaveInVain("doc", "edit");
   Unmount();
   CloseRecoveredDialog("before 1 file");
+  ui_->Click(Row("doc") + ".openRecovered");
+  ASSERT_EQ(desktop_.opened.size(), 1);
+  EXPECT_EQ(ReadFile(desktop_.opened[0].toStdString() + "/doc"), "edit");
+  EXPECT_EQ(Root().uploads->state().failedUploadsOn("Work", ""), 0);
+  ui_->Click(Row("doc") + ".cancel");
+  ui_->Click("uploads.cancel.ok");
+  ui_->Wait("uploads.empty");
+}
+
+TEST_F(RealUploads, AfterACrashTheRowLeadsToTheKeptEditAndNotToTheServersVersion) {
+  WriteFile(OnServer("doc"), "old");
+  Mount();
+  RefuseUploads();
+  SaveInVain("doc", "edit");
+  Shell("pkill -KILL -f 'ts3svc -[c]'");
+  AwaitListed(ui::DriveState::disconnected);
 
   Choose(disk_ / "doc");
   ui_->Click(Row("doc") + ".save");
@@ -218,6 +233,7 @@ TEST_F(RealUploads, AfterARemountTheRowLeadsToTheKeptEditAndNotToTheServersVersi
   ui_->WaitText(Row("doc") + ".actionFailed", "Mount the drive to cancel.");
 
   Mount();
+  CloseRecoveredDialog("before 1 file");
   ASSERT_EQ(ReadFile(drive_ + "/doc"), "old");
   ui_->Click(Row("doc") + ".save");
   ui_->Click(Row("doc") + ".openRecovered");
