@@ -75,8 +75,14 @@ void LoginModel::openLogs() const { Spawn(needs_.desktop.openPath(tsLogFolder().
 
 void LoginModel::restartServices() { Spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
 
-void LoginModel::OpenExternal(const QString& url) const {
-  Spawn(needs_.desktop.openExternalUrl(url));
+Task<> LoginModel::OpenOrShow(QString url) const {
+  const QPointer alive(this);
+  const bool opened = co_await needs_.desktop.openExternalUrl(url);
+  if (!alive || opened) co_return;
+  const AppLocalizations& texts = needs_.l10n.texts();
+  Alert alert("login.noBrowser", texts.accountManageFailed());
+  alert.Text(url).Filled("login.noBrowser.close", texts.commonClose());
+  co_await needs_.dialogs.Ask(alert);
 }
 
 void LoginModel::ShowPage(const PageWithBack& page) {

@@ -122,6 +122,20 @@ TEST_F(LoginScreenTest, AWaitOpensTheBrowserOnceAndKeepsWhatWasTyped) {
   ui.WaitUntil("the form", [&] { return ui.Enabled("login.submit"); });
 }
 
+TEST_F(LoginScreenTest, WithoutABrowserALinkShowsItsAddress) {
+  desktop_.opens = false;
+  auth_.SetState(SignInKind::Ready);
+  test::Driver& ui = Open();
+  for (const char* link : {"login.createAccount", "login.cannotSignIn"}) {
+    ui.Click(link);
+    EXPECT_THAT(ui.Text("login.noBrowser").toStdString(),
+                testing::HasSubstr(desktop_.addresses.last().toStdString()));
+    if (link == std::string("login.cannotSignIn")) Pictures("login", "no-browser");
+    ui.Click("login.noBrowser.close");
+    ui.WaitGone("login.noBrowser");
+  }
+}
+
 TEST_F(LoginScreenTest, TheTileTellsWhatHasFailed) {
   backend_.account.last_email.Set("e\u0301va@example.org");
   shell_.signed_in.Set(true);
