@@ -83,7 +83,7 @@ char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id) {
       return protocol.GetFileList(folder_id, &sink, msg);
     });
     sink.Flush();
-    if (call.failed()) return call.Failure("GetFileList failed");
+    if (call.failed()) return call.Failure(kTsbrListFailed);
     return Ok(JsonOf({{"count", sink.count()}, {"truncated", sink.truncated()}}));
   });
 }

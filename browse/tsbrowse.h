@@ -38,6 +38,8 @@ enum tsbr_code : int32_t {
 
 // A listing hands out no more records than this.
 inline constexpr int64_t kTsbrMaxListed = 100000;
+// The "msg" of a listing that has failed without a word from the connector.
+inline constexpr char kTsbrListFailed[] = "GetFileList failed";
 
 // Runs on the thread that caused the event. The receiver owns `json`.
 using tsbr_callback = void (*)(int64_t key, const char* json);

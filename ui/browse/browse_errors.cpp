@@ -81,7 +81,8 @@ FileOpErrorKind OpKindOf(const TsbrException& refusal) {
 // The storage's own words are shown only where we have none.
 QString DetailOf(const std::exception_ptr& error, bool unknown) {
   const auto refusal = errorAs<TsbrException>(error);
-  return !unknown ? QString() : refusal ? refusal->msg : ErrorText(error);
+  if (!unknown || (refusal && refusal->msg == kTsbrListFailed)) return {};
+  return refusal ? refusal->msg : ErrorText(error);
 }
 
 }  // namespace
@@ -165,7 +166,9 @@ QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr&
       case certificateInvalid:
         return texts.mountErrorServerCertInvalid();
       case unknown:
-        return texts.browseErrorUnknown(browseErrorDetail(listing->detail));
+        return listing->detail.isEmpty()
+                   ? texts.browseErrorUnexplained()
+                   : texts.browseErrorUnknown(browseErrorDetail(listing->detail));
     }
   }
   if (errorAs<BrowseCredentialsRejectedException>(error) || isReauthRequired(error)) {
@@ -196,7 +199,8 @@ QString browseOpErrorText(const AppLocalizations& texts, const std::exception_pt
       case unsupportedType:
         return texts.browseOpErrorUnsupported();
       case unknown:
-        return failure->detail;
+        // Only a listing can fail without a word, such as the one before an upload.
+        return failure->detail.isEmpty() ? texts.browseErrorUnexplained() : failure->detail;
     }
   }
   return SessionError(error, {}) ? browseErrorText(texts, error) : ErrorText(error);

@@ -256,6 +256,8 @@ TEST_F(WebDavPage, AServerThatGoesLeavesTheListingUnderABanner) {
   remote_.storage->Stop();
   ui_.Click("browse.toolbar.refresh");
   ui_.Wait("browse.errorBanner");
+  EXPECT_TRUE(ui_.Text("browse.errorBanner").contains("Could not read this folder."));
+  EXPECT_FALSE(ui_.Text("browse.errorBanner").contains("GetFileList"));
   EXPECT_THAT(Rows(), ElementsAre("docs", "a.txt"));
   EXPECT_FALSE(ui_.Enabled("browse.toolbar.upload"));
   Picture("error-banner");
