@@ -177,6 +177,17 @@ TEST_F(Sftp, ALookUpFindsOutTheKind) {
   EXPECT_EQ(SignIns(), 1u) << "a refusal must not cost the session";
 }
 
+TEST_F(Sftp, ALookUpTellsTheSizeThatAFileHasByNow) {
+  WriteFile(storage_.OnDisk("/file"), "old");
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item file = drive_->Child(root_, "file");
+  for (const char* content : {"", "longer", ""}) {
+    WriteFile(storage_.OnDisk("/file"), content);
+    EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(file.size, static_cast<long long>(strlen(content)));
+  }
+}
+
 TEST_F(Sftp, HomeAndSystemRootReachTheSameFolder) {
   storage_.server().Restart({{"USER_HOME", "/home/peer"}});
   WriteFile(storage_.OnDisk("/home/peer/my docs/file"), "data");
