@@ -48,6 +48,9 @@ struct _FS_HANDLE {
 
   unsigned kind = kRead;
   std::atomic<int> state = kOpen;
+  // After an upload: the server has refused it, and holds nothing of it.
+  static constexpr long long kNothingStored = -1;
+
   std::atomic<long long> position = 0;  // The offset that the transfer has reached.
   ProgressCallback progress = nullptr;
   void* progress_context = nullptr;

@@ -88,9 +88,12 @@ AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 AERROR Swift::DeleteObject(const std::string& path) {
   Segments segments;
   AERROR result = segments_.Find(path, segments);
-  if (result == AERROR::SUCCESS || result == AERROR::FILE_READ_FAILED) {
+  const bool was_there = result == AERROR::SUCCESS;
+  if (was_there || result == AERROR::FILE_READ_FAILED) {
     result = Ask("_Delete", {"DELETE", path});
   }
+  // The answer was lost, and the connection has sent the request again.
+  if (was_there && result == AERROR::FILE_NOT_FOUND) result = AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) segments_.Release(segments);
   return result;
 }

@@ -49,18 +49,18 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (!id) return AERROR::INVALID_NAME;
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
-  // What an earlier pass may have stored must not stand in the way of the next.
-  bool must_be_new = flag == UPLOAD_FLAG::kNewName;
-  bool has_condition = false;
+  bool has_condition = flag == UPLOAD_FLAG::kNewName;
+  bool is_answered = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
-    has_condition = std::exchange(must_be_new, false);
     if (has_condition) curl.AddHeader("If-None-Match", "*");
     curl.SetURL(address().UrlOf(*id));
     curl.AddHeader("Content-Type", "");
     curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
     SetTransferLimits(curl);
-    return Send(curl, body);
+    _CURLRTN answer = Send(curl, body);
+    is_answered = answer.code == CURLE_OK || answer.status >= http::kBadRequest;
+    return answer;
   };
   bool by_page = false;
   const auto stored = [&](const _CURLRTN& answer) {
@@ -69,8 +69,9 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
-    // Some servers don't know the condition.
-    return answer.status == http::kBadRequest ? AERROR::RETRY : AERROR::ALREADY_EXISTS;
+    if (answer.status != http::kBadRequest) return AERROR::ALREADY_EXISTS;
+    has_condition = false;  // Some servers don't know it.
+    return AERROR::RETRY;
   };
   TransportErrors errors = UnreachableServer();
   errors.insert({{CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT},
@@ -80,6 +81,9 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   AERROR result = Query<WebDAVUploadBackoff>(
       __func__, put, {{http::k2xx, stored}},
       {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}}, std::move(errors));
+  // The next attempt must find the name free too.
+  if (result != AERROR::SUCCESS && is_answered && flag == UPLOAD_FLAG::kNewName && body.handle())
+    body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
@@ -121,7 +125,7 @@ AERROR WebDAV::ConfirmContent(const std::string& id, const _UPLOADCTX& sent, ICa
   if (result == AERROR::SUCCESS) {
     *record = std::move(stored);
   } else if (sent.handle()) {
-    sent.handle()->position = 0;  // So the host knows that nothing has arrived.
+    sent.handle()->position = _FS_HANDLE::kNothingStored;
   }
   return result;
 }

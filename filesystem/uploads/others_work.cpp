@@ -128,7 +128,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
 bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                            long long size, const std::shared_ptr<_FS_HANDLE>& handle) {
   if (found.size == 0) return true;
-  const bool may_be_part = server().writes_in_place && found.size < size;
+  const bool may_be_part = (server().writes_in_place || !HasServerId()) && found.size < size;
   if (found.size != size && !may_be_part) return false;
   PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
   ContentComparison comparison(ours, handle, size);

@@ -38,7 +38,9 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   node.jobs().NoteUploadHasPlace();
 }
 
-bool Transfer::HasSentNothing() const { return item.size > 0 && handle->position == 0; }
+bool Transfer::HasSentNothing() const {
+  return handle->position == _FS_HANDLE::kNothingStored || (item.size > 0 && handle->position == 0);
+}
 
 std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
   return transfer_checkpoint_;

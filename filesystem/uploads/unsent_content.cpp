@@ -112,7 +112,7 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
                                  const _FS_FILE_V2& item, time_t start) {
   if (!cut_by_unmount_.exchange(false)) return;
   const std::string path = "/" + transfer.path;
-  const long long sent = transfer.handle->position;
+  const long long sent = std::max(transfer.handle->position.load(), 0LL);
   const auto note = [&](const char* outcome, long long server_size, const std::string& line,
                         LOGLEVEL level = LOGLEVEL::WARNING) {
     tskeep::NoteServer(path, outcome, server_size, sent);

@@ -135,6 +135,8 @@ TEST_F(SwiftItems, OnlyWhatIsMissingIsReportedMissing) {
   FailAfter(0, "status 500");
   EXPECT_EQ(c_.Delete(top_, At("file")), AERROR::FAILED);
   EXPECT_EQ(c_.Delete(top_, At("none")), AERROR::FILE_NOT_FOUND);
+  FailAfter(1, "cut 0");  // The connection then sends the DELETE again.
+  EXPECT_EQ(c_.Delete(top_, At("file")), AERROR::SUCCESS);
 }
 
 TEST_F(SwiftItems, ANewFolderSparesAFileAndAcceptsAFolder) {

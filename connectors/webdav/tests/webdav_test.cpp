@@ -293,6 +293,17 @@ TEST_F(WebDav, AFileThatMustBeNewSparesWhatHasItsName) {
     file.name = "new" + std::to_string(data.size());
     EXPECT_EQ(c.Upload(root_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
   }
+
+  // However often the server has it sent. Where it refuses, the next attempt must hear of that.
+  for (const char* fault : {"status 500", "status 503", "cut 100"}) {
+    Item file;
+    file.name = "f";
+    const Transfer sent;
+    proxy_->Script({fault});
+    EXPECT_NE(c.Upload(root_, &file, "", sent, UPLOAD_FLAG::kNewName), AERROR::SUCCESS) << fault;
+    EXPECT_EQ(sent.handle->position, _FS_HANDLE::kNothingStored) << fault;
+    EXPECT_EQ(ReadFile(OnServer("f")), "theirs") << fault;
+  }
 }
 
 TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {

@@ -135,6 +135,17 @@ TEST_F(Chain, AnExistingTargetDoesNotProveAMove) {
   EXPECT_TRUE(Move("temp", "elsewhere").get().source_lost);
 }
 
+TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
+  server->Put("doc", "old");
+  server->Put("temp", "new text");
+  ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
+  ASSERT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
+  move.item.name = "doc";
+  server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
+  EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
+}
+
 TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
   test::MemoryServer ids(test::kRealIds);
   ids.Put("a", "x");
