@@ -292,7 +292,9 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     const bool must_be_new = move.item.attr & kAttrMustBeNew;
     const bool refused =
         IsNotFound(outcome.result) || (must_be_new && outcome.result == AERROR::ALREADY_EXISTS);
-    const bool sent_twice = IsSameFile(move.item, outcome.item);
+    const bool sent_twice = (must_be_new || !move.replaced.id.empty()) &&
+                            IsSameFile(move.item, outcome.item) &&
+                            !IsSameFile(move.replaced, outcome.item);
     if (check.moved && (may_be_done || !refused || sent_twice)) {
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());

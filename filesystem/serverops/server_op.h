@@ -51,6 +51,7 @@ struct ServerMove {
   std::string target_dir;
   // Its name is the new one, its parent the folder that it leaves. It may have kAttrMustBeNew.
   _FS_FILE_V2 item;
+  _FS_FILE_V2 replaced;  // What the server last told of the file that has the new name, if any.
   bool changes_folder = false;
   bool retry = true;  // Seldom while a program waits for the answer.
   OutageDeadline outage_deadline = {};

@@ -118,6 +118,7 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
   const ServerMove move{.source_id = item.id,
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
+                        .replaced = replaced_ ? replaced_->ReadData(AsLastReported) : _FS_FILE_V2(),
                         .changes_folder = changes_folder,
                         .retry = IsSave(),  // One passing failure must not fail it.
                         .outage_deadline = outage_deadline};

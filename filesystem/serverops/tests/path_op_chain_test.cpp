@@ -140,6 +140,7 @@ TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
   server->Put("temp", "new text");
   ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
   ASSERT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
+  ASSERT_EQ(LookUpItem(*server, Id("doc"), {}, &move.replaced), AERROR::SUCCESS);
   move.item.name = "doc";
   server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
   EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
