@@ -48,10 +48,10 @@ struct _FS_HANDLE {
 
   unsigned kind = kRead;
   std::atomic<int> state = kOpen;
-  // After an upload: the server has refused it, and holds nothing of it.
-  static constexpr long long kNothingStored = -1;
-
-  std::atomic<long long> position = 0;  // The offset that the transfer has reached.
+  // The offset that the transfer has reached. A connector sets `kNothingStored` after an upload of
+  // which the server has surely taken nothing.
+  std::atomic<long long> position = 0;
+  static constexpr long long kNothingStored = -2;
   ProgressCallback progress = nullptr;
   void* progress_context = nullptr;
   std::string context;  // Handed to the connector.

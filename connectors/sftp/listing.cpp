@@ -146,19 +146,20 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   }
   // The time costs a round trip, and only a file's tells versions apart.
   probe = Run({.path = ItemPath(item), .want_time = !(record->attr & kAttrFolder)});
-  if (probe.ok() && record->attr & kAttrFile) {
-    // No size is told of an empty file, nor when the connection has broken since the file was
-    // opened. Only reading tells the two apart.
-    if (!probe.size) {
-      const Reply read =
-          Run({.path = ItemPath(item), .receive = [](std::string_view) { return false; }});
-      if (!read.ok() && read.code != CURLE_WRITE_ERROR)
-        return read.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
-      probe.size = read.ok() ? 0 : read.size;
+  // No size is told of an empty file, nor when the connection has broken since the file was opened.
+  // Only reading tells the two apart.
+  if (probe.ok() && !probe.size && record->attr & kAttrFile) {
+    Reply read = Run({.path = ItemPath(item), .receive = [](std::string_view) { return false; }});
+    if (read.ok()) {
+      probe.size = 0;
+    } else if (read.code == CURLE_WRITE_ERROR) {
+      probe.size = read.size;
+    } else {
+      probe = std::move(read);
     }
-    // Without it an append would start from the size in an old listing, and cut the file there.
-    record->size = probe.size.value_or(record->size);
   }
+  // Without it an append would start from the size in an old listing, and cut the file there.
+  if (probe.ok() && probe.size && record->attr & kAttrFile) record->size = *probe.size;
   if (Exists(probe) && probe.time) SetTimes(*record, *probe.time);
   if (Exists(probe)) return found_as(kAttrFile);
   // Other servers refuse to open a folder.

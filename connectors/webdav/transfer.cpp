@@ -19,6 +19,14 @@ void SetTransferLimits(CURLImpl& curl) {
   curl.SetStallTimeout(kStallSeconds);
 }
 
+// Whether the server has surely stored nothing. A gateway's 502 and a 500 don't tell that.
+bool HasRefused(const _CURLRTN& answer) {
+  // After a 401 the body is sent again, and only that answer may be lost.
+  if (answer.status == http::kUnauthorized) return answer.code == CURLE_OK;
+  return http::ClassOf(answer.status) == http::k4xx || answer.status == http::kServiceUnavailable ||
+         answer.status == http::kInsufficientStorage;
+}
+
 }  // namespace
 
 AERROR WebDAV::Read(const char* id, long long offset, long long length,
@@ -49,17 +57,20 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (!id) return AERROR::INVALID_NAME;
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
-  bool has_condition = flag == UPLOAD_FLAG::kNewName;
-  bool is_answered = false;
+  // What an earlier pass may have stored must not stand in the way of the next.
+  bool must_be_new = flag == UPLOAD_FLAG::kNewName;
+  bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
+    has_condition = must_be_new;
     if (has_condition) curl.AddHeader("If-None-Match", "*");
     curl.SetURL(address().UrlOf(*id));
     curl.AddHeader("Content-Type", "");
     curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
     SetTransferLimits(curl);
     _CURLRTN answer = Send(curl, body);
-    is_answered = answer.code == CURLE_OK || answer.status >= http::kBadRequest;
+    may_be_stored |= !HasRefused(answer);
+    must_be_new &= !may_be_stored;
     return answer;
   };
   bool by_page = false;
@@ -70,7 +81,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
     if (answer.status != http::kBadRequest) return AERROR::ALREADY_EXISTS;
-    has_condition = false;  // Some servers don't know it.
+    must_be_new = false;  // Some servers don't know the condition.
     return AERROR::RETRY;
   };
   TransportErrors errors = UnreachableServer();
@@ -82,7 +93,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
       __func__, put, {{http::k2xx, stored}},
       {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}}, std::move(errors));
   // The next attempt must find the name free too.
-  if (result != AERROR::SUCCESS && is_answered && flag == UPLOAD_FLAG::kNewName && body.handle())
+  if (flag == UPLOAD_FLAG::kNewName && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);

@@ -31,10 +31,12 @@ PreventTimeoutCacheIO::PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object,
     : object_(std::move(object)),
       service_(service),
       settings_(settings),
-      last_reset_(Clock::now()) {}
+      last_reset_(Clock::now()),
+      last_read_(Clock::now()) {}
 
 AERROR PreventTimeoutCacheIO::Read(_READDATA* request) {
   if (!object_) return AERROR::ACCESS_VIOLATION;
+  last_read_ = Clock::now();
   if (!(request->flags & _READDATA::kLeaveTimeout)) ResetTimeout();
   return object_->Read(request);
 }

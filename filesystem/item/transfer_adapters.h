@@ -23,12 +23,15 @@ class PreventTimeoutCacheIO final : public ICacheIO {
   AERROR Read(_READDATA* request) override;
   AERROR Write(_WRITEDATA* request) override;
   void ResetTimeout() override;
+  // Or when this was made.
+  std::chrono::steady_clock::time_point last_read() const { return last_read_; }
 
  private:
   const std::shared_ptr<ICacheObj> object_;
   IExportService* const service_;
   const _FS_SETTINGS settings_;
   std::atomic<std::chrono::steady_clock::time_point> last_reset_;
+  std::atomic<std::chrono::steady_clock::time_point> last_read_;
 };
 
 // Receives a download into a buffer that stands for `capacity` bytes of the file from `base` on.

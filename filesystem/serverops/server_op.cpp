@@ -221,7 +221,7 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
                          OutageDeadline outage_deadline, bool has_waited) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
-  has_waited |= checks.after_failure;
+  has_waited |= checks.has_waited;
   do {
     const bool move_went_first = overtaken();
     if (move_went_first || !checks.still_unclaimed()) {

@@ -39,7 +39,7 @@ struct LeftoverChecks {
   std::function<bool()> may_still_hold;   // The name was never taken since the delete was queued.
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
   IsDeletedFile is_deleted_file;          // Asked after any wait.
-  bool after_failure = false;             // The upload has failed, maybe after a long silence.
+  bool has_waited = false;                // The upload, for an answer that never came.
 };
 
 // Whether a delete or move has found its server out of reach since then. Somebody else may have

@@ -366,7 +366,8 @@ TEST_P(Queued, ADeleteDuringAnUploadThatHangsSparesWhatAColleagueHasSavedMeanwhi
   Sh("echo mine > report");
   ASSERT_TRUE(gate->WaitForArrival());
   EXPECT_EQ(Unlink("report"), 0);
-  server->LetTimePass(std::chrono::minutes(5));
+  platform::AdvanceClockForTest(5min);
+  server->LetTimePass(5min);
   server->Put("report", "a colleague's");
   gate->Fail(AERROR::TIMEDOUT);
   ASSERT_TRUE(drive.Settle());

@@ -79,8 +79,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
           },
       .retry_only_while_held = !server().ids_follow_names,
       .is_deleted_file = KnowDeletedFile(target.sent_until),
-      .after_failure =
-          target.result != AERROR::SUCCESS && target.result != AERROR::UPLOAD_CANCELED};
+      .has_waited = target.after_silence};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

@@ -140,7 +140,7 @@ bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const 
 IsDeletedFile FileUpload::KnowDeletedFile(time_t sent_until) {
   const time_t ours_until = std::max(UnsentSince(kClockTolerance),
                                      sent_until != 0 ? sent_until + kClockTolerance.count() : 0);
-  // Without uploads of ours there is but one version to know.
+  // We have sent nothing, so that another size is somebody else's.
   const bool one_size = !IsModified() && sent_until == 0;
   return [known = ReadData(AsLastReported), ours_until, one_size, true_times = StatTimesAreLocal(),
           traits = server()](const _FS_FILE_V2& found) {

@@ -6,6 +6,13 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
+namespace {
+
+// In which somebody else may have saved the file.
+constexpr std::chrono::seconds kLongSilence{10};
+
+}  // namespace
+
 void PutLeftovers::UnmarkUnlinked() {
   const JobQueue::Lock lock = node_.jobs().TakeLock();
   unlinked_ = false;
@@ -35,6 +42,8 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .folder = transfer.folder};
   // What has failed may have sent nothing since the machine went to sleep.
   const auto slept = result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept;
+  target.after_silence =
+      result != AERROR::SUCCESS && transfer.slept + transfer.unanswered >= kLongSilence;
   if (result == AERROR::SUCCESS || transfer.handle->position > 0)
     target.sent_until = time(nullptr) - std::chrono::floor<std::chrono::seconds>(slept).count();
   std::string& id = target.item.id;

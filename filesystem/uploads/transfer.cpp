@@ -199,6 +199,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     result = send(UPLOAD_FLAG::kFileSystem);
   }
 
+  transfer.unanswered = std::chrono::steady_clock::now() - source.last_read();
   if (result == AERROR::SUCCESS && IsStillOldVersion(transfer, item)) result = AERROR::TIMEDOUT;
   const long long size = transfer.item.size;
   if (result == AERROR::SUCCESS && !IsUnlinked()) {

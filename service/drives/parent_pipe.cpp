@@ -106,7 +106,9 @@ int CParentPipe::Unmount(bool force, bool all) {
   RemoveSelfFromChildList();
   lock.unlock();
   TFLS_Close();
-  PublishUnmountStep("disconnected", all ? "disconnect_all" : nullptr);
+  // A child that has died leaves its unsent files to the next mount.
+  const bool died = result == ret_code::kNoSession;
+  PublishUnmountStep("disconnected", died ? "unexpected" : all ? "disconnect_all" : nullptr);
   return result;
 }
 

@@ -73,6 +73,8 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
     case failed:
       item.status = UploadStatus::failed;
       item.finishedAt.reset();
+      item.recovery = UploadRecovery::none;  // The drive has it, so it is a newer one.
+      item.recoveredPath.clear();
       item.errorMessage = textOrEmpty(data, "message");
       item.errorDetail = textOrEmpty(data, "protmsg");
       if (item.errorMessage.isEmpty()) item.errorMessage.swap(item.errorDetail);

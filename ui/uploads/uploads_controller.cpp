@@ -52,10 +52,10 @@ void UploadsController::OnDisconnected(const FsEvent& event) {
                           (!label.isEmpty() && item->driveLabel == label);
     if (on_drive && !item->isFailed()) ended << item->originPath;
     if (on_drive && item->isFailed() && item->saving) unsaved.push_back(*item);
-    if (on_drive && item->isFailed())
+    if (on_drive && item->isFailed() && item->recovery == UploadRecovery::none)
       failed.push_back({item, places_.value(item->originPath).arrival});
   }
-  if (ended.isEmpty() && failed.empty()) return;
+  if (ended.isEmpty() && unsaved.empty() && failed.empty()) return;
   for (const QString& key : ended) Remove(key);
   if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
   // No event will end these saves, and a row that is being saved has no buttons.

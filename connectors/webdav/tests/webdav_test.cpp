@@ -295,7 +295,7 @@ TEST_F(WebDav, AFileThatMustBeNewSparesWhatHasItsName) {
   }
 
   // However often the server has it sent. Where it refuses, the next attempt must hear of that.
-  for (const char* fault : {"status 500", "status 503", "cut 100"}) {
+  for (const char* fault : {"status 429", "status 503", "cut 100"}) {
     Item file;
     file.name = "f";
     const Transfer sent;
