@@ -57,7 +57,6 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (!id) return AERROR::INVALID_NAME;
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
-  // What an earlier pass may have stored must not stand in the way of the next.
   bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
@@ -70,7 +69,6 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     SetTransferLimits(curl);
     _CURLRTN answer = Send(curl, body);
     may_be_stored |= !HasRefused(answer);
-    must_be_new &= !may_be_stored;
     return answer;
   };
   bool by_page = false;

@@ -187,8 +187,8 @@ class FileUpload : public FileCache,
   AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
                             const std::shared_ptr<_FS_HANDLE>& handle, std::string* message);
-  // After a refusal of that upload.
-  bool IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol);
+  // After a refusal of that upload. ALREADY_EXISTS: somebody else has the name.
+  AERROR CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol);
   bool IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                  long long size, const std::shared_ptr<_FS_HANDLE>& handle);
 

@@ -161,19 +161,21 @@ bool FileUpload::IsNewToServer() { return own_writes().has_new_name() && !HasSer
 // The server says so. But it may have been given this very file, and the connection have sent it
 // again when the answer was lost; and some servers refuse every new file that must be new. Only
 // where ids are paths can that be looked up.
-bool FileUpload::IsNameTakenByOthers(Transfer& transfer, IProtocol_V2& protocol) {
+AERROR FileUpload::CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol) {
   const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
   _FS_FILE_V2 found;
   const AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
                                                : AERROR::NOT_SUPPORTED;
-  if (IsNotFound(result)) return false;
+  if (IsNotFound(result)) return AERROR::SUCCESS;
   if (result == AERROR::SUCCESS &&
       IsOwnWork(protocol, id, found, transfer.item.size, transfer.handle)) {
-    return false;
+    return AERROR::SUCCESS;
   }
+  // The next attempt will tell.
+  if (result != AERROR::SUCCESS && result != AERROR::NOT_SUPPORTED) return AERROR::TIMEDOUT;
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
          transfer.path.c_str());
   transfer.message = "Somebody else has saved a file of this name.";
-  return true;
+  return AERROR::ALREADY_EXISTS;
 }

@@ -88,6 +88,8 @@ bool PutLeftovers::TakeServerDeleteDebt() {
   unlinked_ = true;
   if (settled && !settled->item.id.empty()) failed_put_leftover_.reset();
   lock.unlock();
+  // The upload has paused since, for its next attempt.
+  if (settled && settled->result != AERROR::SUCCESS) settled->after_silence = true;
 
   // What the upload wrote is deleted where it wrote it.
   node_.jobs().DropQueuedJobs({_ASYNCJOB::kMove});

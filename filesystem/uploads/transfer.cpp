@@ -194,9 +194,9 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
     });
   };
   AERROR result = send(transfer.is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
-  if (transfer.is_new && result == AERROR::ALREADY_EXISTS &&
-      !IsNameTakenByOthers(transfer, protocol)) {
-    result = send(UPLOAD_FLAG::kFileSystem);
+  if (transfer.is_new && result == AERROR::ALREADY_EXISTS) {
+    result = CheckNameIsOurs(transfer, protocol);
+    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
   }
 
   transfer.unanswered = std::chrono::steady_clock::now() - source.last_read();
