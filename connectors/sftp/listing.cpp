@@ -146,16 +146,13 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   }
   // The time costs a round trip, and only a file's tells versions apart.
   probe = Run({.path = ItemPath(item), .want_time = !(record->attr & kAttrFolder)});
-  // No size is told of an empty file, nor when the connection has broken since the file was opened.
-  // Only reading tells the two apart.
-  if (probe.ok() && !probe.size && record->attr & kAttrFile) {
-    Reply read = Run({.path = ItemPath(item), .receive = [](std::string_view) { return false; }});
-    if (read.ok()) {
-      probe.size = 0;
-    } else if (read.code == CURLE_WRITE_ERROR) {
-      probe.size = read.size;
+  // No size is told of an empty file, nor when the connection has broken since the time was told.
+  if (probe.ok() && !probe.size && probe.time && record->attr & kAttrFile) {
+    Reply again = Run({.path = ItemPath(item)});
+    if (again.ok()) {
+      probe.size = again.size.value_or(0);
     } else {
-      probe = std::move(read);
+      probe = std::move(again);
     }
   }
   // Without it an append would start from the size in an old listing, and cut the file there.
