@@ -4,6 +4,7 @@
 #include "ui/log/ts_log.h"
 #include "ui/state/worker.h"
 #include "ui/uploads/recovered_uploads.h"
+#include "ui/uploads/upload_dialogs.h"
 
 namespace ui {
 namespace {
@@ -76,9 +77,8 @@ Task<> RecoveredUploadsHost::CheckOnce() {
   const bool all_told = co_await RunOnWorker(std::move(mark));
   if (!alive) co_return;
   again_ |= !all_told;
-  if (!open) co_return;
-  const bool opened = co_await needs_.desktop.openPath(needs_.root);
-  if (!opened) TsLog::w("app", "보관 폴더를 열지 못했다");
+  if (open)
+    co_await openRecoveredFolder(needs_.desktop, needs_.dialogs, needs_.l10n.texts(), needs_.root);
 }
 
 }  // namespace ui

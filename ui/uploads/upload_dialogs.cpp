@@ -1,6 +1,8 @@
 #include "ui/uploads/upload_dialogs.h"
 
+#include "ui/desktop/desktop.h"
 #include "ui/l10n/app_localizations.h"
+#include "ui/log/ts_log.h"
 
 namespace ui {
 namespace {
@@ -74,6 +76,16 @@ Task<bool> confirmSpoolRequeue(Dialogs& dialogs, const AppLocalizations& texts,
           .Text(texts.spoolRequeueBody())
           .Button(kSpoolCancel, texts.commonCancel())
           .Filled(kSpoolConfirm, texts.spoolRequeue()));
+}
+
+Task<> openRecoveredFolder(const Desktop& desktop, Dialogs& dialogs, const AppLocalizations& texts,
+                           QString folder) {
+  const QPointer alive(&dialogs);
+  Alert place("recoveredUploads.place", texts.recoveredUploadsTitle());
+  place.Text(folder).Filled("recoveredUploads.place.close", texts.commonClose());
+  if (co_await desktop.openPath(folder)) co_return;
+  TsLog::w("app", "보관 폴더를 열지 못했다");
+  if (alive) co_await alive->Ask(place);
 }
 
 }  // namespace ui

@@ -8,6 +8,7 @@
 namespace ui {
 
 class AppLocalizations;
+struct Desktop;
 
 enum class UploadCancelChoice { dismissed, confirmed, saveInstead, openRecovered };
 
@@ -21,5 +22,9 @@ Task<bool> confirmSpoolDelete(Dialogs& dialogs, const AppLocalizations& texts,
                               const SpoolEntry& entry);
 Task<bool> confirmSpoolRequeue(Dialogs& dialogs, const AppLocalizations& texts,
                                const SpoolEntry& entry);
+
+// Of files that were kept. Tells where the folder is when no program opens it.
+Task<> openRecoveredFolder(const Desktop& desktop, Dialogs& dialogs, const AppLocalizations& texts,
+                           QString folder);
 
 }  // namespace ui

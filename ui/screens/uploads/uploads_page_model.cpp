@@ -175,7 +175,8 @@ Task<> UploadsPageModel::CancelMany(QStringList keys) {
 }
 
 void UploadsPageModel::OpenRecovered(const UploadItem& item) {
-  Spawn(needs_.desktop.openPath(item.recoveredPath.section('/', 0, -2)));
+  Spawn(openRecoveredFolder(needs_.desktop, needs_.dialogs, needs_.l10n.texts(),
+                            item.recoveredPath.section('/', 0, -2)));
 }
 
 void UploadsPageModel::toggleAll() {

@@ -72,6 +72,15 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
   EXPECT_FALSE(scanRecoveredUploads(root()));
 }
 
+TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
+  Keep("1", "a");
+  desktop_.opens = false;
+  Show();
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  dialogs_.top()->close("recoveredUploads.open");
+  EXPECT_THAT(AwaitDialog(), ElementsAre(root_.path()));
+}
+
 TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrAfterTheEventIsToldToo) {
   Keep("1", "a");
   Show();
