@@ -24,7 +24,9 @@ void DriveTest::Remount(const DriveOptions& options) {
 }
 
 std::string DriveTest::Sh(const std::string& command) const {
-  const platform::ToolResult result = Shell("cd '" + drive.path() + "'\n" + command);
+  // Only a hang takes so long. Under a sanitizer on a busy machine git may take minutes.
+  constexpr std::chrono::seconds kLongest{500};
+  const platform::ToolResult result = Shell("cd '" + drive.path() + "'\n" + command, kLongest);
   EXPECT_EQ(result.status, 0) << command << "\n" << result.output;
   return result.output;
 }
