@@ -55,9 +55,9 @@ bool File::AwaitNews() {
 
 void File::AwaitTrueTime(const std::string& program) {
   if (!IsShownTimeDoubtful() || !tree_->time_questions.Take(program)) return;
-  const platform::TimePoint asked = platform::Now();
+  const auto asked = std::chrono::steady_clock::now();  // A sleep of the machine is no slow answer.
   ConfirmShownTime();
-  tree_->time_questions.Charge(program, platform::Now() - asked);
+  tree_->time_questions.Charge(program, std::chrono::steady_clock::now() - asked);
 }
 
 bool File::MayBeUnlisted(const std::string& name) const {

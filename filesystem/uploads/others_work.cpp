@@ -171,8 +171,10 @@ AERROR FileUpload::CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol) {
       IsOwnWork(protocol, id, found, transfer.item.size, transfer.handle)) {
     return AERROR::SUCCESS;
   }
-  // The next attempt will tell.
-  if (result != AERROR::SUCCESS && result != AERROR::NOT_SUPPORTED) return AERROR::TIMEDOUT;
+  if (result != AERROR::SUCCESS && result != AERROR::NOT_SUPPORTED) {
+    transfer.handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
+    return AERROR::TIMEDOUT;
+  }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
          transfer.path.c_str());

@@ -107,7 +107,7 @@ int CParentPipe::Unmount(bool force, bool all) {
   lock.unlock();
   TFLS_Close();
   // A child that has died leaves its unsent files to the next mount.
-  const bool died = result == ret_code::kNoSession;
+  const bool died = result == ret_code::kNoSession || result == ret_code::kTimedOut;
   PublishUnmountStep("disconnected", died ? "unexpected" : all ? "disconnect_all" : nullptr);
   return result;
 }
