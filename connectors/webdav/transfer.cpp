@@ -19,7 +19,7 @@ void SetTransferLimits(CURLImpl& curl) {
   curl.SetStallTimeout(kStallSeconds);
 }
 
-// Whether the server has surely stored nothing. A gateway's 502 and a 500 don't tell that.
+// Whether this answer means that nothing was stored. A gateway's 502 and a 500 don't tell that.
 bool HasRefused(const _CURLRTN& answer) {
   // After a 401 the body is sent again, and only that answer may be lost.
   if (answer.status == http::kUnauthorized) return answer.code == CURLE_OK;

@@ -53,18 +53,21 @@ class CountingSink final : public IFetchCallback {
   }
 
   void FetchVersion(long long size, const std::string& tag) override {
+    tells_version_ = !tag.empty();
     refused_ = is_expected_(size, tag) ? std::nullopt : std::optional(size);
   }
 
   long long reached() const { return reached_; }
   // The size that the last answer told of the whole file, when that was refused.
   std::optional<long long> refused() const { return refused_; }
+  bool tells_version() const { return tells_version_; }
 
  private:
   IFetchCallback* const sink_;
   long long reached_;
   const VersionCheck is_expected_;
   std::optional<long long> refused_;
+  bool tells_version_ = false;
 };
 
 }  // namespace
@@ -100,6 +103,7 @@ AERROR FileCache::OpenObjectLocked(char mode) {
     std::lock_guard update_lock(GetUpdateLock());
     binding().served.reset();
     binding().fetched_when_saved.reset();
+    binding().untold = {};
   }
   const std::string key = BuildPathForCache();
   std::shared_lock lock(g_cache_lock);
@@ -212,6 +216,19 @@ void FileCache::SuspectContent() {
 void FileCache::TrustContent() {
   std::lock_guard lock(GetUpdateLock());
   binding().fetched_when_saved.reset();
+  binding().untold = {};
+}
+
+FileCache::UntoldDownloads FileCache::GetUntoldDownloads() const {
+  if (!binding_.Find()) return {};
+  std::lock_guard lock(GetUpdateLock());
+  return binding().untold;
+}
+
+void FileCache::ConfirmDownloads(platform::TimePoint asked) {
+  if (!binding_.Find()) return;
+  std::lock_guard lock(GetUpdateLock());
+  if (binding().untold.last <= asked) binding().untold = {};
 }
 
 void FileCache::Rehash() {
@@ -336,6 +353,10 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
       result = CallProtocol(*connector, &message, [&](char** msg) {
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });
+    }
+    if (!counter.tells_version() && counter.reached() > start) {
+      std::lock_guard lock(GetUpdateLock());
+      binding().untold = {binding().untold.bytes + counter.reached() - start, platform::Now()};
     }
     if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
     if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;

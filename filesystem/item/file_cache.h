@@ -91,6 +91,14 @@ class FileCache : public FileBase, public IFetch {
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
   void TrustContent();  // The server has just been given it.
+  // Downloads into the present object that told no version, so that a save may have crossed them.
+  // Only a look-up that was asked for after the last shows that.
+  struct UntoldDownloads {
+    long long bytes = 0;
+    platform::TimePoint last = platform::TimePoint::min();
+  };
+  UntoldDownloads GetUntoldDownloads() const;
+  void ConfirmDownloads(platform::TimePoint asked);
   // Whether a second save may have followed the cached one so soon that its time is the same, and
   // the server has been heard since.
   bool MayBeOutdatedUnseen() const;
@@ -119,6 +127,7 @@ class FileCache : public FileBase, public IFetch {
     // When bytes were fetched of a version saved in that moment. The earliest time: a listing has
     // cast doubt on them.
     std::optional<platform::TimePoint> fetched_when_saved;
+    UntoldDownloads untold;
   };
 
   bool IsOfThisMoment(const std::string& server_time) const;

@@ -195,6 +195,8 @@ class FileOperation : public FileUpload {
                         const std::function<bool()>& give_up) override;
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
+  void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
+  void ConfirmWholeRead(ICacheObj& object);
   void NoteOpened(bool confirmed);
   bool WasReadUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;

@@ -63,6 +63,7 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
     if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
       result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
     }
+    if (result == AERROR::SUCCESS && object) ConfirmWholeRead(*object);
     if (object != GetCacheObject()) continue;
     if (result == AERROR::SUCCESS) {
       handle->has_read = true;

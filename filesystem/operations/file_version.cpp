@@ -7,6 +7,21 @@
 
 using std::chrono::milliseconds;
 
+namespace {
+
+// One lost answer, or a moment in which the server is busy, must not fail a program's change.
+AERROR TryTwice(const std::function<AERROR()>& call) {
+  constexpr std::chrono::seconds kAtOnce{3};
+  const auto start = std::chrono::steady_clock::now();
+  const AERROR result = call();
+  const bool is_final = result == AERROR::SUCCESS || result == AERROR::CANCEL ||
+                        OpenLookup::IsRefusal(result) ||
+                        std::chrono::steady_clock::now() - start > kAtOnce;
+  return is_final ? result : call();
+}
+
+}  // namespace
+
 bool FileOperation::HearsOfChanges() {
   const std::shared_ptr<FileUpload> folder = IsFolder() ? GetSelf() : GetParentNode();
   return server().reports_changes && folder && !(folder->Attributes() & kAttrUnreported);
@@ -49,6 +64,7 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
     result = TakeLookupAnswer(found, asked, had_content);
     if (result != AERROR::SUCCESS) return result;
     NoteConfirmedVersion();
+    ConfirmDownloads(asked);
     if (!use().newer_than_read) use().opened_unconfirmed_at = platform::TimePoint::min();
     return result;
   }
@@ -110,6 +126,23 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
     if (server().reports_changes) return AERROR::SUCCESS;
   }
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
+}
+
+// Without an answer the cached version will do, and the upload of what is made of it asks again.
+void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
+  const platform::TimePoint now = platform::Now();
+  if (StartLookup(max_age)->Await(OpenLookup::kPatience) == AERROR::SUCCESS) return;
+  NoteUnsentSinceLastWord({});
+  ConfirmDownloads(now);
+}
+
+// A program that has read all of the file, as a copy does, must learn of a save that has crossed
+// the downloads. A small file, which comes at one go, isn't worth a request of its own.
+void FileOperation::ConfirmWholeRead(ICacheObj& object) {
+  constexpr long long kWorthAsking = 1 << 20;
+  const UntoldDownloads untold = GetUntoldDownloads();
+  if (untold.bytes <= kWorthAsking || IsModified() || !object.IsComplete()) return;
+  ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
 }
 
 bool FileOperation::HoldsUnconfirmedBytes() {
@@ -174,14 +207,15 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
 
   AERROR result = AERROR::SUCCESS;
   if (!object->IsComplete() || HoldsUnconfirmedBytes()) {
-    result = FetchRest(*object, change.remaining);
+    result = TryTwice([&] { return FetchRest(*object, change.remaining); });
     // Only an answer from after the last byte shows that all are of one version.
     if (result == AERROR::SUCCESS) {
       use().unconfirmed_since = platform::Now();
-      result = ConfirmVersion({}, never);
+      result = TryTwice([&] { return ConfirmVersion({}, never); });
     }
-  } else if (unconfirmed) {
-    StartLookup()->Await(OpenLookup::kPatience);  // Without an answer the cached version will do.
+  } else if (unconfirmed ||
+             (!IsModified() && (GetUntoldDownloads().bytes > 0 || IsLookupDue(true)))) {
+    ConfirmCachedVersion();  // Somebody may have saved the file since it was opened.
   }
   return object == GetCacheObject() ? result : AERROR::RETRY;
 }

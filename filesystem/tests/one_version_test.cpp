@@ -106,6 +106,17 @@ TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
   }
 }
 
+TEST_P(OneVersion, AnEditOfAFileThatAColleagueHasSavedSinceItsOpenFails) {
+  server->Put("a", "first");
+  Mount();
+  const OpenFile file(drive / "a", O_RDWR);
+  EXPECT_EQ(file.Read(), "first");
+  SaveUnnoticed("a", "a colleague's");
+  LetTimePass();
+  EXPECT_EQ(WriteError(file, 0), EIO);
+  EXPECT_EQ(ReadFile(drive / "a"), "a colleague's");
+}
+
 TEST_P(OneVersion, AnEditIsWholeFromItsFirstWrite) {
   server->Put("a", first_);
   Mount();
@@ -244,6 +255,33 @@ TEST_P(Unreported, AFileThatAnotherProgramHoldsOpenIsReadAsAColleagueHasSavedIt)
     LetTimePass();
     EXPECT_TRUE(ReadFile(drive / name) == second_.substr(0, 700'000)) << name;
   }
+}
+
+// No download tells its version, and the record is too young for a look-up before each.
+TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
+  server->LetTimePass(-1min);
+  for (const char* name : {"read", "edited"}) server->Put(name, first_);
+  server->Put("small", "first");
+  server->LetTimePass(1min);
+  Mount();
+  std::map<std::string, OpenFile> files;
+  for (const char* name : {"read", "edited", "small"}) {
+    files.emplace(name, OpenFile(drive / name, *name == 'r' ? O_RDONLY : O_RDWR));
+    files.at(name).Read(0, 1);
+  }
+  ASSERT_TRUE(drive.Settle(3));
+  for (const char* name : {"read", "edited"}) server->Put(name, second_);
+  server->Put("small", "other");
+  for (const char* name : {"read", "edited"}) {
+    int error = 0;
+    std::string piece(kMiB, '\0');
+    for (long long offset = 0; offset < 16 * kMiB && error == 0; offset += kMiB)
+      error = ErrnoOf(pread(files.at(name).fd(), piece.data(), kMiB, offset));
+    EXPECT_EQ(error, EIO) << name;
+  }
+  for (const char* name : {"edited", "small"}) EXPECT_EQ(WriteError(files.at(name), 0), EIO);
+  files.clear();
+  ExpectEverywhere({{"read", second_}, {"edited", second_}, {"small", "other"}});
 }
 
 TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {

@@ -10,6 +10,7 @@
 #include "common/text.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/tree_context.h"
+#include "filesystem/uploads/upload_hold.h"
 #include "platform/unicode.h"
 
 namespace {
@@ -156,6 +157,7 @@ void FindFiles::Apply() {
     child->FoldRecord();
   }
   for (const auto& [folder, old_path] : changes.renamed) {
+    const UploadHold hold(*folder);
     folder->spool().FollowRename(old_path);
     File::Nodes unsent;
     folder->CollectModifiedFiles(unsent);

@@ -135,6 +135,9 @@ class FileUpload : public FileCache,
   // Programs get what is cached, without the server's answer: what they make of it must spare what
   // a colleague had saved before.
   void NoteUnconfirmedVersion();
+  // None of our uploads can have changed what the server last told of the file; the next asks
+  // whether somebody else has. `tolerance` is for clocks that differ.
+  void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
   // For a delete that may come late: it takes the version that the server last told of, and what
   // our uploads may have left. After `sent_until` the last one has surely sent nothing more; 0 when
   // it never did.
@@ -181,7 +184,6 @@ class FileUpload : public FileCache,
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
   void NoteFailedPut(const Transfer& transfer, AERROR result);
-  void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
   time_t UnsentSince(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);

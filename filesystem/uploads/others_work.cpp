@@ -30,16 +30,17 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
   own_writes().NoteUnsent(job.queued.time + limit.count());
 }
 
-// While the machine slept in the middle of it, nothing was sent, and a colleague may have worked.
+// While the server was silent or the machine slept, nothing was sent, and a colleague may have
+// worked.
 void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
   if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kClockTolerance);
-  const auto since = kOwnLeftovers - std::chrono::round<std::chrono::seconds>(transfer.slept);
-  own_writes().NoteUnsent(time(nullptr) + since.count());
+  const auto silent =
+      std::chrono::round<std::chrono::seconds>(transfer.slept + transfer.unanswered);
+  own_writes().NoteUnsent(time(nullptr) + (kOwnLeftovers - silent).count());
 }
 
-// None of our uploads can have changed what the server last told of the file.
 void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
   own_writes().NoteUnsent(UnsentSince(tolerance));
 }

@@ -40,12 +40,12 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .parent = transfer.parent_id,
                            .result = result,
                            .folder = transfer.folder};
-  // What has failed may have sent nothing since the machine went to sleep.
-  const auto slept = result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept;
-  target.after_silence =
-      result != AERROR::SUCCESS && transfer.slept + transfer.unanswered >= kLongSilence;
+  // In which what has failed has sent nothing.
+  const auto silence =
+      result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept + transfer.unanswered;
+  target.after_silence = silence >= kLongSilence;
   if (result == AERROR::SUCCESS || transfer.handle->position > 0)
-    target.sent_until = time(nullptr) - std::chrono::floor<std::chrono::seconds>(slept).count();
+    target.sent_until = time(nullptr) - std::chrono::floor<std::chrono::seconds>(silence).count();
   std::string& id = target.item.id;
   if (id.empty() || node_.server().ids_follow_names ||
       (result != AERROR::SUCCESS && !transfer.server_id.empty())) {

@@ -1,6 +1,5 @@
 #include "ui/drives/drives.h"
 
-#include "ui/ffi/fs_channel.h"
 #include "ui/log/ts_log.h"
 #include "ui/shell/shell.h"
 
@@ -15,8 +14,7 @@ Drives::Drives(Needs given)
       settling(needs.clock, probes),
       controller({needs.clock, needs.shell.signed_in, needs.gate, needs.service, repository, edits,
                   errors, recent, settling, probes, needs.desktop, links}),
-      slowUnmounts(needs.clock, controller),
-      staleItems(needs.clock) {
+      slowUnmounts(needs.clock, controller) {
   controller.tfaPrompt = [this](QString name) {
     return page ? dialogs.promptDriveTfaCode(name) : Ready(QString());
   };
@@ -24,8 +22,6 @@ Drives::Drives(Needs given)
     const auto& list = controller.state().value;
     needs.shell.drive_count.Set(list ? std::optional<int>(list->size()) : std::nullopt);
   });
-  connect(&needs.service, &FsChannel::received, this,
-          [this](const FsEvent& event) { staleItems.onEvent(event); });
 }
 
 Task<int> Drives::FailedUploadsLostOnRemount(Drive drive) {

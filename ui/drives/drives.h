@@ -7,7 +7,6 @@
 #include "ui/drives/fskit_guidance.h"
 #include "ui/drives/mount_dialogs.h"
 #include "ui/drives/slow_unmounts.h"
-#include "ui/drives/stale_item_notifier.h"
 
 namespace ui {
 
@@ -47,7 +46,6 @@ class Drives : public QObject {
   FskitInstallSettling settling;
   DrivesController controller;
   SlowUnmounts slowUnmounts;
-  StaleItemNotifier staleItems;
 
   // What outlives a visit of the page.
   Value<QString> query;

@@ -42,8 +42,6 @@ void AddDrives(AppRoot& root) {
     root.tray_start->revealIfHidden(why);
   };
   drives.links.window_visible = [&root] { return root.tray_start->whenVisible(); };
-  drives.staleItems.attach([&root]() -> const AppLocalizations& { return root.tray->texts(); },
-                           [&root](const QString& text) { root.tray->showCriticalToast(text); });
 
   app.logout = [&drives] { return SignOut(drives.controller); };
   drives.controller.Follow(&drives, [&] { app.drives.Set(ForTray(drives.controller.state())); });

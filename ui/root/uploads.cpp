@@ -6,8 +6,8 @@
 #include "ui/root/app_root.h"
 #include "ui/screens/uploads/uploads_page_model.h"
 #include "ui/settings/agent_settings_controller.h"
+#include "ui/shell/burst_notifier.h"
 #include "ui/state/worker.h"
-#include "ui/uploads/failure_notifier.h"
 #include "ui/uploads/recovered_uploads.h"
 #include "ui/uploads/recovered_uploads_host.h"
 #include "ui/uploads/upload_popup_gate.h"
@@ -43,29 +43,36 @@ void AddController(AppRoot& root) {
   drives.links.failed_uploads_on = [uploads](const QString& name, const QString& path) {
     return uploads->state().failedUploadsOn(name, path);
   };
+}
 
-  const auto toast = [&root](const QString& text) { root.tray->showCriticalToast(text); };
-  FailureNotifier* const of_uploads = root.Make<FailureNotifier>(root.outside.clock);
-  of_uploads->attach(
-      [&root](const QString& name, int count) {
-        const AppLocalizations& texts = root.tray->texts();
-        return count == 1 ? texts.uploadFailToastOne(name) : texts.uploadFailToastMany(count);
+BurstNotifier* MakeToasts(AppRoot& root, const char* kind,
+                          QString (AppLocalizations::*one)(const QString&) const,
+                          QString (AppLocalizations::*many)(qint64) const) {
+  return root.Make<BurstNotifier>(
+      root.outside.clock, kind,
+      [&root, one](const QString& name) {
+        root.tray->showCriticalToast((root.tray->texts().*one)(name));
       },
-      toast);
-  QObject::connect(uploads, &UploadsController::uploadFailed, of_uploads,
-                   &FailureNotifier::onFailure);
+      [&root, many](int count) {
+        root.tray->showCriticalToast((root.tray->texts().*many)(count));
+      });
+}
+
+void AddToasts(AppRoot& root) {
+  using Texts = AppLocalizations;
+  BurstNotifier* const of_uploads =
+      MakeToasts(root, "실패", &Texts::uploadFailToastOne, &Texts::uploadFailToastMany);
+  QObject::connect(root.uploads, &UploadsController::uploadFailed, of_uploads, &BurstNotifier::Add);
   QObject::connect(&root.browse->browser.transfers, &BrowseTransferController::uploadFailed,
-                   of_uploads, &FailureNotifier::onFailure);
-
-  FailureNotifier* const of_changes = root.Make<FailureNotifier>(root.outside.clock);
-  of_changes->attach(
-      [&root](const QString& name, int count) {
-        const AppLocalizations& texts = root.tray->texts();
-        return count == 1 ? texts.changeFailToastOne(name) : texts.changeFailToastMany(count);
-      },
-      toast);
-  QObject::connect(uploads, &UploadsController::changeFailed, of_changes,
-                   &FailureNotifier::onFailure);
+                   of_uploads, &BurstNotifier::Add);
+  QObject::connect(
+      root.uploads, &UploadsController::changeFailed,
+      MakeToasts(root, "실패", &Texts::changeFailToastOne, &Texts::changeFailToastMany),
+      &BurstNotifier::Add);
+  QObject::connect(
+      root.uploads, &UploadsController::itemStale,
+      MakeToasts(root, "바뀌어 막힌 파일", &Texts::staleItemToastOne, &Texts::staleItemToastMany),
+      &BurstNotifier::Add);
 }
 
 void AddPopupGate(AppRoot& root) {
@@ -129,6 +136,7 @@ void AddScreens(AppRoot& root) {
 
 void AddUploads(AppRoot& root) {
   AddController(root);
+  AddToasts(root);
   AddPopupGate(root);
   AddScreens(root);
 }

@@ -29,6 +29,11 @@ void UploadsController::OnEvent(const FsEvent& event) {
     emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
     return;
   }
+  if (event.cmd == "fs_event" && event.method == "stale_item") {
+    const QString path = textOrEmpty(event.raw, "data/path");
+    if (!path.isEmpty()) emit itemStale(uploadFileName(path));
+    return;
+  }
   const UploadItemPtr previous = live_.find(uploadEventKey(event));
   std::optional<UploadItem> item = applyUploadEvent(previous.get(), event, needs_.clock.Now());
   if (!item) return;

@@ -57,6 +57,8 @@ class UploadsController : public StateHolder<UploadsState> {
   void uploadFailed(const QString& fileName);
   // A delete or rename of which nobody else tells the user.
   void changeFailed(const QString& fileName);
+  // A file was changed elsewhere and can't be opened until its drive is mounted again.
+  void itemStale(const QString& fileName);
 
  private:
   struct Place {

@@ -436,23 +436,5 @@ TEST_F(Flows, TheFiveLastMountedDrivesAreRemembered) {
   EXPECT_EQ(RecentDrives().state().join('|'), "#3|#6|a, \"b\"|#2");
 }
 
-TEST_F(Flows, StaleItemsAreToldAtOnceAndThenEvery30Seconds) {
-  QStringList told;
-  const auto stale = [&](const char* path) {
-    script_.service.Publish(JsonOf(
-        {{"cmd", "fs_event"}, {"data", JsonOf({{"method", "stale_item"}, {"path", path}})}}));
-  };
-  stale("too early");
-  drives_.staleItems.attach([&]() -> const AppLocalizations& { return l10n_.texts(); },
-                            [&](const QString& text) { told << text.section(' ', 0, 0); });
-  for (const char* path : {"docs/report.txt", "b", "c", "d", "e"}) stale(path);
-  clock_.Advance(31s);
-  stale("x\\last");
-  EXPECT_EQ(told.join(' '), "report.txt 4");
-  clock_.Advance(60s);
-  EXPECT_EQ(told.join(' '), "report.txt 4 last");
-  EXPECT_EQ(clock_.pending(), 0);
-}
-
 }  // namespace
 }  // namespace ui

@@ -5,6 +5,7 @@
 #include "ui/desktop/tests/fake_desktop.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/prefs/tests/fresh_prefs.h"
+#include "ui/shell/burst_notifier.h"
 #include "ui/shell/mobile_app_notice.h"
 #include "ui/state/tests/loop.h"
 #include "ui/state/tests/manual_clock.h"
@@ -89,6 +90,21 @@ TEST_F(ShellTest, ANoticeReplacesTheLastAndHasItsOwnTime) {
   EXPECT_EQ(notices.state()->text, "third");
   clock_.Advance(4s);
   EXPECT_FALSE(notices.state());
+}
+
+TEST_F(ShellTest, TheFirstOfABurstIsToldAtOnceAndTheRestTogether) {
+  QStringList told;
+  BurstNotifier notifier(
+      clock_, "test", [&](const QString& name) { told << name; },
+      [&](int count) { told << QString::number(count); });
+  for (const char* name : {"a", "b", "c"}) notifier.Add(name);
+  EXPECT_EQ(told.join(' '), "a");
+  clock_.Advance(30s);
+  notifier.Add("d");
+  EXPECT_EQ(told.join(' '), "a 2");
+  clock_.Advance(60s);
+  EXPECT_EQ(told.join(' '), "a 2 d");
+  EXPECT_EQ(clock_.pending(), 0);
 }
 
 TEST_F(ShellTest, TheMobileNoticeWaitsForTheWindowAndComesOnce) {

@@ -6,7 +6,6 @@
 #include "ui/l10n/app_localizations.h"
 #include "ui/state/tests/loop.h"
 #include "ui/state/tests/manual_clock.h"
-#include "ui/uploads/failure_notifier.h"
 #include "ui/uploads/tests/upload_events.h"
 #include "ui/uploads/upload_failure_text.h"
 #include "ui/uploads/upload_save.h"
@@ -257,25 +256,13 @@ TEST_F(Uploads, ASaveThatFailsAfterItsFinishIsNotSaved) {
   EXPECT_EQ(Item("a").path, "/Volumes/Work_ann/a");
 }
 
-TEST_F(Uploads, TheFirstFailureIsToldAtOnceAndTheRestTogether) {
+TEST_F(Uploads, AFailedUploadIsToldOnce) {
   QStringList told;
-  FailureNotifier notifier(clock_);
-  notifier.attach(
-      [&](const QString& name, int count) {
-        return count == 1 ? texts_.uploadFailToastOne(name) : texts_.uploadFailToastMany(count);
-      },
-      [&](const QString& text) { told << text; });
-  QObject::connect(&uploads_, &UploadsController::uploadFailed, &notifier,
-                   &FailureNotifier::onFailure);
-  for (const char* name : {"a", "b", "c"}) service_.Fail(name);
-  service_.About("c", JsonOf({{"method", "error"}, {"op", "upload"}}));
-  EXPECT_THAT(told, ElementsAre("Failed to upload a."));
-  clock_.Advance(30s);
-  service_.Fail("docs/d");
-  clock_.Advance(60s);
-  EXPECT_THAT(
-      told, ElementsAre("Failed to upload a.", "Failed to upload 2 files.", "Failed to upload d."));
-  EXPECT_EQ(clock_.pending(), 0);
+  QObject::connect(&uploads_, &UploadsController::uploadFailed,
+                   [&](const QString& name) { told << name; });
+  for (const char* name : {"a", "docs/b"}) service_.Fail(name);
+  service_.About("docs/b", JsonOf({{"method", "error"}, {"op", "upload"}}));
+  EXPECT_THAT(told, ElementsAre("a", "b"));
 }
 
 TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
@@ -287,6 +274,16 @@ TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
   service_.About("b", JsonOf({{"method", "error"}, {"op", "rename"}, {"late", true}}));
   EXPECT_THAT(told, ElementsAre("a", "b"));
   EXPECT_TRUE(uploads_.state().items.empty());
+}
+
+TEST_F(Uploads, AStaleItemIsToldByItsName) {
+  QStringList told;
+  QObject::connect(&uploads_, &UploadsController::itemStale,
+                   [&](const QString& name) { told << name; });
+  for (const char* path : {"docs/report.txt", "", "x\\last"}) {
+    service_.Send(JsonOf({{"method", "stale_item"}, {"path", path}}));
+  }
+  EXPECT_THAT(told, ElementsAre("report.txt", "last"));
 }
 
 TEST(UploadFailure, CodeNamesHaveReasonsAndSentencesHaveNone) {
