@@ -101,7 +101,8 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply =
       Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
-  if (WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
+  const bool is_busy = !reply.ok() && reply.status / 100 == 4;  // Its code for a passing trouble.
+  if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFile;
   const long long sent = record->size;

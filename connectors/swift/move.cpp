@@ -28,7 +28,8 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   return AERROR::SUCCESS;
 }
 
-// Done once the copy is made, even if the source then stays. FILE_NOT_FOUND without a source.
+// Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
+// source.
 AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
   if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
@@ -49,13 +50,18 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
   if (copied != AERROR::SUCCESS) return copied;
 
-  const AERROR removed = Ask("_Delete", {"DELETE", from});
-  if (removed == AERROR::SUCCESS || removed == AERROR::FILE_NOT_FOUND) {
+  const auto remove_source = [&] {
+    const AERROR result = Ask("_Delete", {"DELETE", from});
+    return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+  };
+  AERROR removed = remove_source();
+  if (removed != AERROR::SUCCESS) removed = remove_source();
+  if (removed == AERROR::SUCCESS) {
     segments_.Unshare(segments, to);
   } else {
     TS_LOG(ERROR, kLogProtocol, "%s [%s] is copied, but stays too", __func__, from.c_str());
   }
-  return AERROR::SUCCESS;
+  return removed;
 }
 
 AERROR Swift::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {

@@ -212,8 +212,18 @@ void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
   if (!only_rounded) Record().mtime = ServerToLocalTime(reported.mtime);
 }
 
+void FileBase::CorrectUploadTime(const _FS_FILE_V2& found) {
+  std::lock_guard lock(update_lock_);
+  if (!is_own_upload_ || !ListsRoundedTimes() || found.size != Record().server_size) return;
+  const auto assumed = ParseRFC3339(Record().server_mtime), stored = ParseRFC3339(found.mtime);
+  if (!assumed || !stored || std::abs(*assumed - *stored) != 1) return;
+  Record().server_mtime = found.mtime;
+  if (!server().keeps_own_times && !IsModified()) Record().mtime = ServerToLocalTime(found.mtime);
+}
+
 bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
   std::lock_guard lock(update_lock_);
+  CorrectUploadTime(found);
   TakeExpectedTimeLocked(found);
   // Programs go on seeing the listed time: to them the file has not changed.
   if (time_is_rounded_ && found.size == Record().server_size &&
@@ -337,6 +347,7 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const auto parents = Record().parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
+  is_own_upload_ = true;
   NoteOwnChange();
   if (!renamed && !moved) {
     SetServerId(uploaded->id);
@@ -375,7 +386,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
   Record().size = Record().server_size = is_folder_ ? 0 : reported.size;
   Record().ctx = reported.ctx;
   Record().parents = reported.parents;
-  time_is_rounded_ = shows_former_time_ = false;
+  time_is_rounded_ = shows_former_time_ = is_own_upload_ = false;
   updated_at_ = changed_at_ = platform::Now();
 }
 

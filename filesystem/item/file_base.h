@@ -140,6 +140,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, bool had_content);
+  // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
+  void CorrectUploadTime(const _FS_FILE_V2& found);
   // Under the update lock: takes those times that the server's record tells.
   void TakeTimesLocked(const _FS_FILE_V2& reported);
 
@@ -163,6 +165,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   bool expects_new_time_ = false;
+  bool is_own_upload_ = false;  // What the record tells of the server.
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

@@ -41,11 +41,17 @@ class CountingSink final : public IFetchCallback {
  public:
   using VersionCheck = std::function<bool(long long size, const std::string& tag)>;
 
-  CountingSink(IFetchCallback* sink, long long start, VersionCheck is_expected)
-      : sink_(sink), reached_(start), is_expected_(std::move(is_expected)) {}
+  // `note_untold` is called with the length of each piece of a download that tells no version.
+  CountingSink(IFetchCallback* sink, long long start, VersionCheck is_expected,
+               std::function<void(long long)> note_untold)
+      : sink_(sink),
+        reached_(start),
+        is_expected_(std::move(is_expected)),
+        note_untold_(std::move(note_untold)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     if (refused_) return AERROR::FILE_READ_FAILED;
+    if (!tells_version_) note_untold_(length);  // First: the sink wakes the reader.
     const AERROR result = sink_->FetchWrite(offset, data, length, written);
     if (result == AERROR::SUCCESS && offset <= reached_)
       reached_ = std::max(reached_, offset + length);
@@ -60,12 +66,12 @@ class CountingSink final : public IFetchCallback {
   long long reached() const { return reached_; }
   // The size that the last answer told of the whole file, when that was refused.
   std::optional<long long> refused() const { return refused_; }
-  bool tells_version() const { return tells_version_; }
 
  private:
   IFetchCallback* const sink_;
   long long reached_;
   const VersionCheck is_expected_;
+  const std::function<void(long long)> note_untold_;
   std::optional<long long> refused_;
   bool tells_version_ = false;
 };
@@ -322,8 +328,12 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
   const auto connector = GetProtocol();
   if (!handle || !connector) return AERROR::FAILED;
   std::optional<long long> confirmed;  // Refused, and the look-up found no other version.
-  CountingSink counter(sink, offset, [&](long long size, const std::string& tag) {
+  const auto is_expected = [&](long long size, const std::string& tag) {
     return IsExpectedVersion({size, tag}, confirmed);
+  };
+  CountingSink counter(sink, offset, is_expected, [&](long long bytes) {
+    std::lock_guard lock(GetUpdateLock());
+    binding().untold.Add(bytes);
   });
   const auto give_up = [&] { return !handle->IsOpened(); };
   for (;;) {
@@ -353,10 +363,6 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
       result = CallProtocol(*connector, &message, [&](char** msg) {
         return connector->Read(id.c_str(), start, end - start, handle, &counter, msg);
       });
-    }
-    if (!counter.tells_version() && counter.reached() > start) {
-      std::lock_guard lock(GetUpdateLock());
-      binding().untold = {binding().untold.bytes + counter.reached() - start, platform::Now()};
     }
     if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
     if (result == AERROR::SUCCESS && counter.reached() < end) result = AERROR::FILE_READ_FAILED;

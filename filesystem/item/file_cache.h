@@ -91,11 +91,16 @@ class FileCache : public FileBase, public IFetch {
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
   void TrustContent();  // The server has just been given it.
-  // Downloads into the present object that told no version, so that a save may have crossed them.
-  // Only a look-up that was asked for after the last shows that.
+  // What has come in downloads that told no version, so that a save may have crossed them. Only a
+  // look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
+    void Add(long long length) {
+      last = platform::Now();
+      if (bytes == 0) first = last;
+      bytes += length;
+    }
     long long bytes = 0;
-    platform::TimePoint last = platform::TimePoint::min();
+    platform::TimePoint first, last;
   };
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);

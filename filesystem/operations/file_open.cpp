@@ -5,6 +5,14 @@
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/serverops/path_op_chain.h"
 
+namespace {
+
+// After this long without an answer an unchanged file is opened as it is known. The upload of what
+// is made of it asks again.
+constexpr std::chrono::milliseconds kPatienceOfWriters = std::chrono::seconds(10);
+
+}  // namespace
+
 AERROR FileOperation::Open(char mode, const std::string& process,
                            std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if ((mode != kCacheRead && mode != kCacheWrite) || !GetProtocol()) return AERROR::OPEN_FAILED;
@@ -54,11 +62,16 @@ AERROR FileOperation::Open(char mode, const std::string& process,
 }
 
 bool FileOperation::IsLookupDue(bool for_writing) {
-  if (IsFolder() || GetState() == FILE_STATE::DELETE_PENDING || !IsRecordOld()) return false;
+  if (IsFolder() || !IsRecordOld()) return false;
   // The first download tells of another version, but an empty file has none.
   if (GetState() == FILE_STATE::NEW && !for_writing && Size() > 0 && HearsOfChanges()) return false;
-  // While local work is under way the answer would not be taken, or the server can't give it yet.
-  return HasServerId() && !IsOfflineOnly() && IsAtRest() && !IsMovePending() &&
+  return CanLookUp();
+}
+
+// While local work is under way the answer would not be taken, or the server can't give it yet.
+bool FileOperation::CanLookUp() {
+  return !IsFolder() && GetState() != FILE_STATE::DELETE_PENDING && HasServerId() &&
+         !IsOfflineOnly() && IsAtRest() && !IsMovePending() &&
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
 }
 
@@ -67,15 +80,22 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
   if (!IsLookupDue(true)) return AERROR::SUCCESS;
   const bool fresh = GetState() == FILE_STATE::NEW;
-  const std::shared_ptr<OpenLookup> lookup = StartLookup();
-  const std::optional<AERROR> result = lookup->Await(kNoTimeLimit);
-  if (!result) return AERROR::CANCEL;
-  if (*result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
+  const auto patience = fresh ? kPatienceOfWriters : kNoTimeLimit;
+  std::unique_lock lock(use().open_lock);
+  std::shared_ptr<OpenLookup> lookup = use().lookup;
+  lock.unlock();
+  // A silent server isn't asked again: for one `>` the kernel opens the file twice.
+  const bool silent = lookup && lookup->IsPending(kNoTimeLimit) && !lookup->IsPending(patience);
+  if (!silent) lookup = StartLookup();
+  const std::optional<AERROR> answer = lookup->Await(patience);
+  if (!answer && (!fresh || IsRequestInterrupted())) return AERROR::CANCEL;
+  const AERROR result = answer.value_or(AERROR::TIMEDOUT);
+  if (result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
   // A rename that crossed the question leaves it to the first change to ask.
-  if (!fresh && *result != AERROR::CANCEL) return AERROR::OPEN_FAILED;
+  if (!fresh && result != AERROR::CANCEL) return AERROR::OPEN_FAILED;
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
-         SnapshotFilename().c_str(), GetAERRORA(*result));
+         SnapshotFilename().c_str(), GetAERRORA(result));
   NoteUnconfirmedVersion();
   *confirmed = false;
   return AERROR::SUCCESS;

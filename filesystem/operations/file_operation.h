@@ -181,6 +181,7 @@ class FileOperation : public FileUpload {
 
   // file_open.cpp
   bool IsLookupDue(bool for_writing);
+  bool CanLookUp();
   AERROR RefreshForWriting(bool* confirmed);
   AERROR AwaitLookupVerdict(const _FS_HANDLE_EXT& handle);
 
@@ -196,7 +197,7 @@ class FileOperation : public FileUpload {
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
-  void ConfirmWholeRead(ICacheObj& object);
+  void ConfirmWholeRead(const _FS_HANDLE_EXT& handle, ICacheObj* object);
   void NoteOpened(bool confirmed);
   bool WasReadUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;

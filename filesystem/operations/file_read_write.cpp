@@ -63,7 +63,10 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
     if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
       result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
     }
-    if (result == AERROR::SUCCESS && object) ConfirmWholeRead(*object);
+    if (result == AERROR::SUCCESS) {
+      if (request.offset + request.length == request.file_size) handle->asks_at_once = true;
+      ConfirmWholeRead(*handle, object.get());
+    }
     if (object != GetCacheObject()) continue;
     if (result == AERROR::SUCCESS) {
       handle->has_read = true;
@@ -109,6 +112,7 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
 
   // The cache can't hold it. The server's bytes will do only if they are this file's.
   if (!on_server || IsModified()) return AERROR::FILE_READ_FAILED;
+  handle->asks_at_once = true;
   FetchToBuffer sink(request.buffer, request.offset, request.length);
   const AERROR result = Fetch(request.offset, request.length, handle, &sink);
   if (result != AERROR::SUCCESS) return result;

@@ -9,9 +9,9 @@ using std::chrono::milliseconds;
 
 namespace {
 
-// One lost answer, or a moment in which the server is busy, must not fail a program's change.
+// One lost answer must not fail what a program does.
 AERROR TryTwice(const std::function<AERROR()>& call) {
-  constexpr std::chrono::seconds kAtOnce{3};
+  constexpr std::chrono::seconds kAtOnce{2};
   const auto start = std::chrono::steady_clock::now();
   const AERROR result = call();
   const bool is_final = result == AERROR::SUCCESS || result == AERROR::CANCEL ||
@@ -128,20 +128,28 @@ AERROR FileOperation::ConfirmBeforeDownload(const _FS_HANDLE& download) {
   return ConfirmVersion(kNoTimeLimit, [&] { return !download.IsOpened(); });
 }
 
-// Without an answer the cached version will do, and the upload of what is made of it asks again.
+// Without an answer the cached version will do. The upload of what is made of it then asks again,
+// and so does a delete.
 void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
   const platform::TimePoint now = platform::Now();
-  if (StartLookup(max_age)->Await(OpenLookup::kPatience) == AERROR::SUCCESS) return;
+  const auto ask = [&] {
+    return StartLookup(max_age)->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
+  };
+  if (TryTwice(ask) == AERROR::SUCCESS) return;
   NoteUnsentSinceLastWord({});
+  use().opened_unconfirmed_at = platform::Now();
   ConfirmDownloads(now);
 }
 
 // A program that has read all of the file, as a copy does, must learn of a save that has crossed
-// the downloads. A small file, which comes at one go, isn't worth a request of its own.
-void FileOperation::ConfirmWholeRead(ICacheObj& object) {
-  constexpr long long kWorthAsking = 1 << 20;
+// the downloads. A small file that came at one go isn't worth a request of its own.
+void FileOperation::ConfirmWholeRead(const _FS_HANDLE_EXT& handle, ICacheObj* object) {
+  constexpr long long kSmall = 1 << 20;
+  constexpr std::chrono::seconds kOneGo{1};
   const UntoldDownloads untold = GetUntoldDownloads();
-  if (untold.bytes <= kWorthAsking || IsModified() || !object.IsComplete()) return;
+  if (untold.bytes == 0 || IsModified()) return;
+  if (Size() <= kSmall && untold.last - untold.first <= kOneGo) return;
+  if (!handle.asks_at_once && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
 }
 
@@ -189,7 +197,8 @@ void FileOperation::ConfirmShownTime() {
 }
 
 void FileOperation::RefreshBeforeMove() {
-  if (MovesKeepTimes() || !HoldsContent() || !IsLookupDue(true)) return;
+  // However young the record is: a save that the move hides would never show.
+  if (MovesKeepTimes() || !HoldsContent() || !CanLookUp()) return;
   // A server that doesn't answer won't move the file either.
   StartLookup()->Await(OpenLookup::kPatience);
 }
@@ -203,10 +212,12 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
   const std::shared_ptr<ICacheObj> object = GetCacheObject();
   if (!object) return AERROR::FILE_WRITE_FAILED;
   const bool unconfirmed = change.handle.unconfirmed.exchange(false);
-  if (change.remaining == 0 || !HasServerId() || IsOfflineOnly()) return AERROR::SUCCESS;
+  if (!HasServerId() || IsOfflineOnly()) return AERROR::SUCCESS;
 
   AERROR result = AERROR::SUCCESS;
-  if (!object->IsComplete() || HoldsUnconfirmedBytes()) {
+  if (change.remaining == 0) {
+    if (!unconfirmed && !IsModified() && IsLookupDue(true)) ConfirmCachedVersion();
+  } else if (!object->IsComplete() || HoldsUnconfirmedBytes()) {
     result = TryTwice([&] { return FetchRest(*object, change.remaining); });
     // Only an answer from after the last byte shows that all are of one version.
     if (result == AERROR::SUCCESS) {

@@ -427,6 +427,7 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
   if (rewrite_) data = rewrite_(data);
   if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
   *rec = Describe(path);
+  if (assumes_times_) ++items_.at(path).modified;
   return AERROR::SUCCESS;
 }
 

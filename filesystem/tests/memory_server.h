@@ -58,6 +58,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
 
   // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
+  // Like SFTP: the time that is told of an upload is assumed, and a second too early.
+  void SetAssumesTimes(bool on) { assumes_times_ = on; }
 
   // Like nginx: it serves such items, and doesn't list them. Only before the mount.
   void HideDotNames() { hides_dot_names_ = true; }
@@ -156,6 +158,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   const unsigned long long features_;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
+  std::atomic<bool> assumes_times_ = false;
   std::atomic<bool> swallows_ = false;
   std::atomic<std::shared_ptr<const std::string>> page_;
   std::atomic<time_t> clock_ahead_ = 0;

@@ -107,14 +107,15 @@ TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
 }
 
 TEST_P(OneVersion, AnEditOfAFileThatAColleagueHasSavedSinceItsOpenFails) {
-  server->Put("a", "first");
+  for (const char* name : {"written", "emptied"}) server->Put(name, "first");
   Mount();
-  const OpenFile file(drive / "a", O_RDWR);
-  EXPECT_EQ(file.Read(), "first");
-  SaveUnnoticed("a", "a colleague's");
+  const OpenFile written(drive / "written", O_RDWR), emptied(drive / "emptied", O_RDWR);
+  for (const OpenFile* file : {&written, &emptied}) EXPECT_EQ(file->Read(), "first");
+  for (const char* name : {"written", "emptied"}) SaveUnnoticed(name, "a colleague's");
   LetTimePass();
-  EXPECT_EQ(WriteError(file, 0), EIO);
-  EXPECT_EQ(ReadFile(drive / "a"), "a colleague's");
+  EXPECT_EQ(WriteError(written, 0), EIO);
+  EXPECT_EQ(ErrnoOf(ftruncate(emptied.fd(), 0)), EIO);
+  EXPECT_EQ(Sh("cat written emptied"), "a colleague'sa colleague's");
 }
 
 TEST_P(OneVersion, AnEditIsWholeFromItsFirstWrite) {
@@ -260,28 +261,32 @@ TEST_P(Unreported, AFileThatAnotherProgramHoldsOpenIsReadAsAColleagueHasSavedIt)
 // No download tells its version, and the record is too young for a look-up before each.
 TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
   server->LetTimePass(-1min);
-  for (const char* name : {"read", "edited"}) server->Put(name, first_);
-  server->Put("small", "first");
+  const std::map<std::string, size_t> sizes = {
+      {"read", 16 * kMiB}, {"edited", 16 * kMiB}, {"answered late", 6 * kMiB}, {"small", 5}};
+  for (const auto& [name, size] : sizes) server->Put(name, first_.substr(0, size));
   server->LetTimePass(1min);
   Mount();
   std::map<std::string, OpenFile> files;
-  for (const char* name : {"read", "edited", "small"}) {
-    files.emplace(name, OpenFile(drive / name, *name == 'r' ? O_RDONLY : O_RDWR));
+  for (const auto& [name, size] : sizes) {
+    files.emplace(name, OpenFile(drive / name, name == "read" ? O_RDONLY : O_RDWR));
     files.at(name).Read(0, 1);
   }
-  ASSERT_TRUE(drive.Settle(3));
-  for (const char* name : {"read", "edited"}) server->Put(name, second_);
-  server->Put("small", "other");
-  for (const char* name : {"read", "edited"}) {
+  ASSERT_TRUE(drive.Settle(files.size()));
+  Tree theirs;
+  for (const auto& [name, size] : sizes) server->Put(name, theirs[name] = second_.substr(0, size));
+  server->Fail(Op::kInfo, AERROR::FAILED, 1, "read");
+  const auto gate = server->HoldAnswer(Op::kRead, "answered late", 1);
+  for (const char* name : {"read", "edited", "answered late"}) {
     int error = 0;
     std::string piece(kMiB, '\0');
-    for (long long offset = 0; offset < 16 * kMiB && error == 0; offset += kMiB)
+    for (size_t offset = 0; offset < sizes.at(name) && error == 0; offset += kMiB)
       error = ErrnoOf(pread(files.at(name).fd(), piece.data(), kMiB, offset));
     EXPECT_EQ(error, EIO) << name;
   }
+  gate->Open();
   for (const char* name : {"edited", "small"}) EXPECT_EQ(WriteError(files.at(name), 0), EIO);
   files.clear();
-  ExpectEverywhere({{"read", second_}, {"edited", second_}, {"small", "other"}});
+  ExpectEverywhere(theirs);
 }
 
 TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {
@@ -294,6 +299,21 @@ TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {
   server->Put("a", second_ + second_);
   Sh("sleep 0.3; ls; sleep 0.3; ls");
   EXPECT_EQ(ReadError(viewer, 31 * kMiB), EIO);
+}
+
+TEST_P(Unreported, AFileThatIsHeldOpenCanBeChangedAfterEachUpload) {
+  server->SetWritesInPlace(true);
+  server->SetAssumesTimes(true);
+  Mount({.flags = MT_NETWORK_DRIVE | MT_SYNC_UPLOAD});
+  const OpenFile log(drive / "log", O_RDWR | O_CREAT);
+  for (int line = 0; line < 4; ++line) {
+    LetTimePass();
+    if (line == 2) server->Fail(Op::kInfo, AERROR::FAILED, 2);
+    log.Write("x", line);
+    EXPECT_EQ(fsync(log.fd()), 0) << line;
+  }
+  EXPECT_EQ(server->ContentOf("log"), "xxxx");
+  EXPECT_EQ(drive.events().Failures(), "");
 }
 
 // Editors look at its time, and then ask their user.
@@ -317,6 +337,17 @@ TEST_P(Unreported, AFileThatIsOpenInAnEditorShowsANewerVersionBeforeItIsSaved) {
   LetTimePass();
   Sh("stat --cached=never [a-k]");  // The kernel has asked for those of `l` a moment ago.
   EXPECT_TRUE(Eventually([&] { return Sh("find l -printf %s") == "13"; }, 2s));
+}
+
+TEST_P(Unreported, ASaveDoesNotWaitForLongWhileTheServerIsSilent) {
+  server->Put("document", "old");
+  Mount();
+  Sh("cat document");
+  LetTimePass();
+  server->Hold(Op::kInfo);
+  Sh("timeout 25 bash -c 'printf mine > document'");
+  server->Heal();
+  ExpectEverywhere({{"document", "mine"}});
 }
 
 TEST_P(Unreported, AfterAnOutageAnEditorLearnsOfANewerVersionAtOnce) {

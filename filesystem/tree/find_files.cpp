@@ -157,7 +157,7 @@ void FindFiles::Apply() {
     child->FoldRecord();
   }
   for (const auto& [folder, old_path] : changes.renamed) {
-    const UploadHold hold(*folder);
+    const UploadHold hold(*folder);  // No upload may file its content under the old path.
     folder->spool().FollowRename(old_path);
     File::Nodes unsent;
     folder->CollectModifiedFiles(unsent);

@@ -30,8 +30,7 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
   own_writes().NoteUnsent(job.queued.time + limit.count());
 }
 
-// While the server was silent or the machine slept, nothing was sent, and a colleague may have
-// worked.
+// While the server was silent or the machine slept, a colleague may have worked.
 void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result) {
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
@@ -101,6 +100,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   const AERROR result = LookUpItem(*protocol, id, ours, &found, message);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
+  CorrectUploadTime(found);
   // A rename of ours may have given the server's copy a new time. A file that replaces another
   // knows only that one's time. One without changes has no attempts that could blur its record.
   const bool modified = IsModified(), new_times = modified && !MovesKeepTimes();

@@ -40,7 +40,7 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .parent = transfer.parent_id,
                            .result = result,
                            .folder = transfer.folder};
-  // In which what has failed has sent nothing.
+  // In which a failed attempt has sent nothing more.
   const auto silence =
       result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept + transfer.unanswered;
   target.after_silence = silence >= kLongSilence;

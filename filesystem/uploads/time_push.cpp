@@ -45,6 +45,7 @@ AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _F
     TS_LOG_AT(result == AERROR::NOT_SUPPORTED ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, kLogFileSystem,
               "%s: Change file time failed: %s => %s (%s) - %s", __func__, node.name.c_str(),
               GetAERRORA(result), message.c_str(), consequence);
+    if (result != AERROR::NOT_SUPPORTED) ExpectNewTime();  // Only the answer may be lost.
     return result;
   }
   TS_LOG(DEBUG, kLogFileSystem, "%s: Change file time success: %s", __func__, node.name.c_str());

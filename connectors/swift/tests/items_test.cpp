@@ -216,10 +216,13 @@ TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
     EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED) << fault;
     EXPECT_THAT(Objects(), ElementsAre("old"));
   }
-  FailAfter(2, "status 403");
+  proxy_.Script({"ok", "ok", "status 500", "status 500"});
+  EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED);
+  EXPECT_THAT(Objects(), ElementsAre("new", "old"));
+  FailAfter(2, "status 500");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
   EXPECT_EQ(file.id, top_.id + "new");
-  EXPECT_THAT(Objects(), ElementsAre("new", "old"));
+  EXPECT_THAT(Objects(), ElementsAre("new"));
 }
 
 TEST_F(SwiftItems, ALoginPageConfirmsNothing) {

@@ -83,17 +83,17 @@ TEST_F(SwiftLargeObject, ASegmentIsSentAgainAfterARefusedTokenOrAPause) {
 
 TEST_F(SwiftLargeObject, AfterAMoveThatBrokeOffEitherFileOutlivesTheOther) {
   // The manifest is probed and read, and the note read and written, before the copy.
-  constexpr int kCopy = 4, kDelete = 5;
+  const Texts copy_breaks = {"ok", "ok", "ok", "ok", "cut 40"};
+  const Texts source_stays = {"ok", "ok", "ok", "ok", "ok", "status 500", "status 500"};
   const struct {
-    int request;
-    const char *fault, *deleted, *kept;
-  } cases[] = {{kCopy, "cut 40", "new", "old"},
-               {kCopy, "cut 40", "old", "new"},
-               {kDelete, "status 500", "old", "new"}};
-  for (const auto& [request, fault, deleted, kept] : cases) {
-    SCOPED_TRACE(string_format("%s, then %s is deleted", fault, deleted));
+    const Texts& faults;
+    const char *deleted, *kept;
+  } cases[] = {
+      {copy_breaks, "new", "old"}, {copy_breaks, "old", "new"}, {source_stays, "old", "new"}};
+  for (const auto& [faults, deleted, kept] : cases) {
+    SCOPED_TRACE(string_format("%s, then %s is deleted", faults.back().c_str(), deleted));
     Item file = c_.Put(top_, "old", content_);
-    FailAfter(request, fault);
+    proxy_.Script(faults);
     c_.Move(&file, top_, top_, "new");
     ASSERT_THAT(Objects(), ElementsAre("new", "old"));
 
