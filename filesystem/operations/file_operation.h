@@ -197,7 +197,7 @@ class FileOperation : public FileUpload {
   AERROR ConfirmBeforeDownload(const _FS_HANDLE& download) override;
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
-  void ConfirmWholeRead(const _FS_HANDLE_EXT& handle, ICacheObj* object);
+  void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
   void NoteOpened(bool confirmed);
   bool WasReadUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;

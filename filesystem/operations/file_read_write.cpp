@@ -64,8 +64,8 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
       result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
     }
     if (result == AERROR::SUCCESS) {
-      if (request.offset + request.length == request.file_size) handle->asks_at_once = true;
-      ConfirmWholeRead(*handle, object.get());
+      const bool ends = request.offset + request.length == request.file_size && handle->has_read;
+      ConfirmWholeRead(object.get(), ends || handle->reads_past_cache);
     }
     if (object != GetCacheObject()) continue;
     if (result == AERROR::SUCCESS) {
@@ -112,7 +112,7 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
 
   // The cache can't hold it. The server's bytes will do only if they are this file's.
   if (!on_server || IsModified()) return AERROR::FILE_READ_FAILED;
-  handle->asks_at_once = true;
+  handle->reads_past_cache = true;
   FetchToBuffer sink(request.buffer, request.offset, request.length);
   const AERROR result = Fetch(request.offset, request.length, handle, &sink);
   if (result != AERROR::SUCCESS) return result;

@@ -274,7 +274,6 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
     const std::shared_ptr<FileOperation> folder = Of(weak.lock());
     if (!folder) return;
     folder->OweRelist();
-    folder->RelistIfOwed();
     // The backup of a document that couldn't be sent is kept on purpose.
     const FS_EVENT event = result == AERROR::CANCEL ? FS_EVENT::kDelete : FS_EVENT::kLateDelete;
     folder->Error(event, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),

@@ -143,13 +143,13 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
 
 // A program that has read all of the file, as a copy does, must learn of a save that has crossed
 // the downloads. A small file that came at one go isn't worth a request of its own.
-void FileOperation::ConfirmWholeRead(const _FS_HANDLE_EXT& handle, ICacheObj* object) {
+void FileOperation::ConfirmWholeRead(ICacheObj* object, bool is_last_chance) {
   constexpr long long kSmall = 1 << 20;
   constexpr std::chrono::seconds kOneGo{1};
   const UntoldDownloads untold = GetUntoldDownloads();
   if (untold.bytes == 0 || IsModified()) return;
   if (Size() <= kSmall && untold.last - untold.first <= kOneGo) return;
-  if (!handle.asks_at_once && !(object && object->IsComplete())) return;
+  if (!is_last_chance && !(object && object->IsComplete())) return;
   ConfirmCachedVersion(std::chrono::duration_cast<milliseconds>(platform::Now() - untold.last));
 }
 
@@ -178,7 +178,7 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 AERROR FileOperation::CheckVersionRead(std::string* message) {
   if (!use_.Find()) return AERROR::SUCCESS;
   std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
-  const bool unconfirmed = use().opened_unconfirmed_at.load() == use().opened_at.load();
+  const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
   if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
+#include "filesystem/item/open_lookup.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
@@ -45,7 +46,8 @@ AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _F
     TS_LOG_AT(result == AERROR::NOT_SUPPORTED ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, kLogFileSystem,
               "%s: Change file time failed: %s => %s (%s) - %s", __func__, node.name.c_str(),
               GetAERRORA(result), message.c_str(), consequence);
-    if (result != AERROR::NOT_SUPPORTED) ExpectNewTime();  // Only the answer may be lost.
+    // Unless the server has refused, only its answer may be lost.
+    if (result != AERROR::NOT_SUPPORTED && !OpenLookup::IsRefusal(result)) ExpectNewTime();
     return result;
   }
   TS_LOG(DEBUG, kLogFileSystem, "%s: Change file time success: %s", __func__, node.name.c_str());
