@@ -18,7 +18,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr char kDriveName[] = "Work";
-constexpr std::chrono::seconds kLongestMount{150};
+// Only a hang takes so long. Under a sanitizer on a busy machine git may take minutes.
+constexpr std::chrono::seconds kLongestMount{450};
 constexpr size_t kLogShown = 30'000;
 
 void Require(AERROR result, const char* step) {
