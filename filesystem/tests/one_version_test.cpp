@@ -277,11 +277,11 @@ TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
   server->Fail(Op::kInfo, AERROR::FAILED, 1, "read");
   const auto gate = server->HoldAnswer(Op::kRead, "answered late", 1);
   for (const char* name : {"read", "edited", "answered late"}) {
-    int error = 0;
     std::string piece(kMiB, '\0');
-    for (size_t offset = 0; offset < sizes.at(name) && error == 0; offset += kMiB)
-      error = ErrnoOf(pread(files.at(name).fd(), piece.data(), kMiB, offset));
-    EXPECT_EQ(error, EIO) << name;
+    ssize_t done = 0;
+    for (long long offset = 0; offset == 0 || done > 0; offset += done)
+      done = pread(files.at(name).fd(), piece.data(), kMiB, offset);
+    EXPECT_EQ(ErrnoOf(done), EIO) << name;
   }
   gate->Open();
   for (const char* name : {"edited", "small"}) EXPECT_EQ(WriteError(files.at(name), 0), EIO);
