@@ -1,6 +1,6 @@
 #include "ui/drives/drives.h"
 
-#include "ui/helper/helper_channel.h"
+#include "ui/ipc/bootstrap.h"
 #include "ui/ipc/channels.h"
 #include "ui/root/app_root.h"
 #include "ui/screens/drives/drives_page_model.h"
