@@ -163,6 +163,11 @@ void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) 
   FinishMerge(merge, reinitialize);
 }
 
+bool FileBase::IsUploadUnconfirmed() const {
+  std::lock_guard lock(update_lock_);
+  return is_own_upload_;
+}
+
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
   std::unique_lock lock(update_lock_);
   if (ChangedSince(asked) || !GetProtocol() || !CanUpdateData()) return;
@@ -221,7 +226,8 @@ void FileBase::CorrectUploadTime(const _FS_FILE_V2& found) {
   if (!server().keeps_own_times && !IsModified()) Record().mtime = ServerToLocalTime(found.mtime);
 }
 
-bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
+bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked,
+                             bool had_content) {
   std::lock_guard lock(update_lock_);
   CorrectUploadTime(found);
   TakeExpectedTimeLocked(found);
@@ -236,6 +242,7 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, bool had_content) {
   }
   if (IsOtherVersionLocked(found)) return false;
   time_is_rounded_ = false;
+  is_own_upload_ = is_own_upload_ && ChangedSince(asked);
   updated_at_ = platform::Now();
   return true;
 }

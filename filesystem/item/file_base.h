@@ -139,7 +139,9 @@ class FileBase : public INotifier, public FileSystemOperation {
   void NoteOwnChange();
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
-  bool ConfirmRecord(const _FS_FILE_V2& found, bool had_content);
+  bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
+  // Since our last upload no look-up has told of the file, so that its time may only be assumed.
+  bool IsUploadUnconfirmed() const;
   // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
   void CorrectUploadTime(const _FS_FILE_V2& found);
   // Under the update lock: takes those times that the server's record tells.
@@ -165,7 +167,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   bool expects_new_time_ = false;
-  bool is_own_upload_ = false;  // What the record tells of the server.
+  bool is_own_upload_ = false;  // What the record tells of the server, and no look-up yet.
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

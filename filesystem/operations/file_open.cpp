@@ -85,7 +85,8 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   std::shared_ptr<OpenLookup> lookup = use().lookup;
   lock.unlock();
   // A silent server isn't asked again: for one `>` the kernel opens the file twice.
-  const bool silent = lookup && lookup->IsPending(kNoTimeLimit) && !lookup->IsPending(patience);
+  const bool silent = lookup && lookup->IsPending(kNoTimeLimit) && !lookup->IsPending(patience) &&
+                      !ChangedSince(lookup->asked());
   if (!silent) lookup = StartLookup();
   const std::optional<AERROR> answer = lookup->Await(patience);
   if (!answer && (!fresh || IsRequestInterrupted())) return AERROR::CANCEL;

@@ -57,7 +57,8 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
   if ((server().ids_are_paths && IsMovePending()) || SnapshotId() != id) return AERROR::CANCEL;
   if (found.attr & kAttrFolder) result = AERROR::FILE_NOT_FOUND;  // It has taken the file's name.
   if (result == AERROR::SUCCESS && to == Answer::kShowTime) {
-    if (!ConfirmRecord(found, had_content) && !ChangedSince(asked)) ShowTimeOfOtherVersion(found);
+    if (!ConfirmRecord(found, asked, had_content) && !ChangedSince(asked))
+      ShowTimeOfOtherVersion(found);
     return result;
   }
   if (result == AERROR::SUCCESS) {
@@ -85,7 +86,7 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
 // SHARING_VIOLATION for another version, while changes made here stand in its way.
 AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimePoint asked,
                                        bool had_content) {
-  if (ConfirmRecord(found, had_content)) {
+  if (ConfirmRecord(found, asked, had_content)) {
     UpdateUnlessChangedSince(found, asked);
     return AERROR::SUCCESS;
   }

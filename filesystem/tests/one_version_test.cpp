@@ -341,13 +341,17 @@ TEST_P(Unreported, AFileThatIsOpenInAnEditorShowsANewerVersionBeforeItIsSaved) {
 
 TEST_P(Unreported, ASaveDoesNotWaitForLongWhileTheServerIsSilent) {
   server->Put("document", "old");
+  server->Put("shared", "old");
   Mount();
-  Sh("cat document");
+  Sh("cat document shared");
+  server->Put("shared", "a colleague's");
   LetTimePass();
   server->Hold(Op::kInfo);
-  Sh("timeout 25 bash -c 'printf mine > document'");
+  Sh("timeout 25 bash -c 'printf mine > shared & printf mine > document; wait'");
   server->Heal();
-  ExpectEverywhere({{"document", "mine"}});
+  EXPECT_TRUE(Eventually([&] { return server->ContentOf("document") == "mine"; }));
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("shared"), "a colleague's");
 }
 
 TEST_P(Unreported, AfterAnOutageAnEditorLearnsOfANewerVersionAtOnce) {

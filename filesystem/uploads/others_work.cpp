@@ -52,7 +52,10 @@ time_t FileUpload::UnsentSince(std::chrono::seconds tolerance) {
   return time(nullptr) - (age - tolerance).count();
 }
 
-void FileUpload::NoteUnconfirmedVersion() { NoteUnsentSinceLastWord(kClockTolerance); }
+void FileUpload::NoteUnconfirmedVersion() {
+  using std::chrono::seconds;
+  NoteUnsentSinceLastWord(IsUploadUnconfirmed() ? kClockTolerance : seconds(0));
+}
 
 void FileUpload::NoteConfirmedVersion() {
   OwnWrites* const writes = own_writes_.Find();
