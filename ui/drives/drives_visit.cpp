@@ -6,6 +6,7 @@
 #include "ui/log/ts_log.h"
 #include "ui/shell/mobile_app_notice.h"
 #include "ui/shell/shell.h"
+#include "ui/shell/unopened_place.h"
 
 namespace ui {
 
@@ -185,7 +186,11 @@ Task<> DrivesVisit::OpenMountPath(Drive drive) {
 }
 
 void DrivesVisit::OpenLog(const Drive& drive) {
-  if (const auto file = ts3svcLogFile(drive.name)) Spawn(drives_.needs.desktop.revealFile(*file));
+  const Drives::Needs& needs = drives_.needs;
+  const AppLocalizations& texts = needs.l10n.texts();
+  if (const auto file = ts3svcLogFile(drive.name))
+    Spawn(tellPlaceUnlessOpened(needs.desktop.revealFile(*file), *file, texts.driveMenuLog(),
+                                needs.shell.dialogs, texts));
 }
 
 Task<> DrivesVisit::restartServices(QString id) {

@@ -35,6 +35,7 @@ SettingsPageModel::Needs PageNeeds(AppRoot& root) {
   return {
       .l10n = *root.l10n,
       .desktop = root.outside.desktop,
+      .dialogs = root.shell.dialogs,
       .product = root.outside.flavor.productName,
       .gate = *root.gate,
       .settings = *root.settings,

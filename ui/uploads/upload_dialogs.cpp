@@ -2,7 +2,7 @@
 
 #include "ui/desktop/desktop.h"
 #include "ui/l10n/app_localizations.h"
-#include "ui/log/ts_log.h"
+#include "ui/shell/unopened_place.h"
 
 namespace ui {
 namespace {
@@ -80,12 +80,8 @@ Task<bool> confirmSpoolRequeue(Dialogs& dialogs, const AppLocalizations& texts,
 
 Task<> openRecoveredFolder(const Desktop& desktop, Dialogs& dialogs, const AppLocalizations& texts,
                            QString folder) {
-  const QPointer alive(&dialogs);
-  Alert place("recoveredUploads.place", texts.recoveredUploadsTitle());
-  place.Text(folder).Filled("recoveredUploads.place.close", texts.commonClose());
-  if (co_await desktop.openPath(folder)) co_return;
-  TsLog::w("app", "보관 폴더를 열지 못했다");
-  if (alive) co_await alive->Ask(place);
+  return tellPlaceUnlessOpened(desktop.openPath(folder), folder, texts.recoveredUploadsTitle(),
+                               dialogs, texts);
 }
 
 }  // namespace ui

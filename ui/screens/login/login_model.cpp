@@ -6,6 +6,7 @@
 #include "ui/log/log_path.h"
 #include "ui/settings/service_restart.h"
 #include "ui/shell/dialogs.h"
+#include "ui/shell/unopened_place.h"
 
 namespace ui {
 
@@ -71,7 +72,12 @@ void LoginModel::cancelNetworkCheck() { Spawn(needs_.auth.cancelNetworkCheck());
 
 void LoginModel::retry() { needs_.auth.retryBootstrap(); }
 
-void LoginModel::openLogs() const { Spawn(needs_.desktop.openPath(tsLogFolder().value_or(""))); }
+void LoginModel::openLogs() const {
+  const AppLocalizations& texts = needs_.l10n.texts();
+  const QString folder = tsLogFolder().value_or("");
+  Spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
+                              needs_.dialogs, texts));
+}
 
 void LoginModel::restartServices() { Spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
 

@@ -7,6 +7,7 @@
 #include "ui/prefs/theme_mode.h"
 #include "ui/screens/common/menu_entry.h"
 #include "ui/settings/service_restart.h"
+#include "ui/shell/unopened_place.h"
 #include "ui/util/size_format.h"
 
 namespace ui {
@@ -186,7 +187,12 @@ Task<> SettingsPageModel::BrowseCachePath() {
   if (alive && path && !path->isEmpty()) Set(&AgentSettings::cachePath, *path);
 }
 
-void SettingsPageModel::openLogFolder() const { Spawn(needs_.desktop.openPath(Shown().logPath)); }
+void SettingsPageModel::openLogFolder() const {
+  const AppLocalizations& texts = needs_.l10n.texts();
+  const QString folder = Shown().logPath;
+  Spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
+                              needs_.dialogs, texts));
+}
 
 void SettingsPageModel::openProxy() {
   proxy_page_ = needs_.proxy_page([this] {

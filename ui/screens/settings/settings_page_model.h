@@ -10,6 +10,7 @@ namespace ui {
 
 class BrowseDownloadDirController;
 class BrowseResumeLastPathController;
+class Dialogs;
 class LocaleController;
 class LocalizationScope;
 class ServiceRestart;
@@ -69,6 +70,7 @@ class SettingsPageModel : public QObject {
   struct Needs {
     const LocalizationScope& l10n;
     const Desktop& desktop;
+    Dialogs& dialogs;
     QString product;
     const StateHolder<BootstrapState>& gate;
     AgentSettingsController& settings;

@@ -81,6 +81,10 @@ TEST_F(LoginScreenTest, TheServiceCardOffersWhatCanHelp) {
   auth_.SetState(LoginUiState::ServiceUnavailable(agentUnreachable));
   ui.Click("login.openLogs");
   EXPECT_THAT(desktop_.opened.value(0).toStdString(), testing::HasSubstr("Logs/Tessara3"));
+  desktop_.opens = false;
+  ui.Click("login.openLogs");
+  ui.Wait("unopenedPlace.close");
+  Pictures("login", "logs-not-opened");
 }
 
 TEST_F(LoginScreenTest, AWaitOpensTheBrowserOnceAndKeepsWhatWasTyped) {

@@ -35,6 +35,7 @@ class SettingsPageTest : public test::WindowTest {
     const auto fskit = [this] { return Ready(fskit_); };
     return {l10n_,
             desktop_,
+            shell_.dialogs,
             "Tessara",
             agent_.gate,
             *settings_,

@@ -1,0 +1,15 @@
+// Where no program opens a folder or a file, the user is told where it is.
+#pragma once
+
+#include "ui/state/task.h"
+
+namespace ui {
+
+class AppLocalizations;
+class Dialogs;
+
+// `opening` is a call of Desktop for `place`.
+Task<> tellPlaceUnlessOpened(Task<bool> opening, QString place, QString title, Dialogs& dialogs,
+                             const AppLocalizations& texts);
+
+}  // namespace ui
