@@ -140,6 +140,11 @@ void FileBase::ExpectNewTime() {
   expects_new_time_ = true;
 }
 
+bool FileBase::IsNewTimeExpected() const {
+  std::lock_guard lock(update_lock_);
+  return expects_new_time_;
+}
+
 platform::TimePoint FileBase::LastOwnChange() const {
   std::lock_guard lock(update_lock_);
   return own_change_at_;
@@ -248,9 +253,11 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
 }
 
 void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
-  if (std::exchange(expects_new_time_, false) && reported.size == Record().server_size &&
-      !IsModified()) {
+  if (!std::exchange(expects_new_time_, false) || reported.size != Record().server_size) return;
+  if (!IsModified()) {
     TakeTimesLocked(reported);
+  } else if (!reported.mtime.empty()) {
+    Record().server_mtime = reported.mtime;
   }
 }
 
@@ -377,6 +384,7 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   Record().parents = moved.parents;
   changed_at_ = platform::Now();
   NoteOwnChange();
+  if (!keeps_times && IsModified()) expects_new_time_ = true;
   if (keeps_times && IsOtherVersionLocked(moved)) {
     updated_at_ = platform::TimePoint::min();
   } else if (!IsModified()) {  // Local changes have times of their own, which they take along.

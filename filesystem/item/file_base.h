@@ -66,6 +66,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool MovesKeepTimes() const;
   // The server has copied the file, which gives it a new time and leaves it the same version.
   void ExpectNewTime();
+  bool IsNewTimeExpected() const;
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;
 

@@ -399,16 +399,18 @@ using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceTheOutageBegan) {
-  for (const char* name : {"edited", "replaced", "ours", "ours, replaced"})
+  for (const char* name : {"edited", "digit", "replaced", "ours", "ours, replaced"})
     server->Put(name, "old");
   Mount();
   Sh("cat *");
   server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
-  Sh("for i in edited new ours x y; do echo mine > $i; done; mv x replaced; mv y 'ours, replaced'");
+  Sh("for i in edited digit new ours x y; do echo mine > $i; done; mv x replaced; mv y 'ours, "
+     "replaced'");
   ASSERT_TRUE(drive.Settle());
   server->SetReporting(false);
   server->LetTimePass(1h);
-  const Tree theirs = {{"edited", "theirs"}, {"new", "theirs"}, {"replaced", "theirs"}};
+  const Tree theirs = {
+      {"edited", "theirs"}, {"digit", "0ld"}, {"new", "theirs"}, {"replaced", "theirs"}};
   for (const auto& [name, content] : theirs) server->Put(name, content);
   server->Heal();
 

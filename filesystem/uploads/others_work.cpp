@@ -106,13 +106,13 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   CorrectUploadTime(found);
   // A rename of ours may have given the server's copy a new time. A file that replaces another
   // knows only that one's time. One without changes has no attempts that could blur its record.
-  const bool modified = IsModified(), new_times = modified && !MovesKeepTimes();
+  const bool modified = IsModified(), new_time = modified && IsNewTimeExpected();
   const bool known = ReadData([&](const _FS_FILE_EXT& data) {
     if (data.server_size == 0) return found.mtime == data.server_mtime;
     const bool same_time = server().lists_rounded_times
                                ? SameServerTime(found.mtime, data.server_mtime)
                                : found.mtime == data.server_mtime;
-    return found.size == data.server_size && (new_times || same_time);
+    return found.size == data.server_size && (new_time || same_time);
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   if (known || (modified && saved <= own_writes().unsent_since()) ||
