@@ -135,9 +135,9 @@ bool FileBase::IsRecordOld() {
   return time_is_rounded_ || updated_at_ < platform::Now() - limit;
 }
 
-void FileBase::ExpectNewTime() {
+void FileBase::ExpectNewTime(bool on) {
   std::lock_guard lock(update_lock_);
-  expects_new_time_ = true;
+  expects_new_time_ = on;
 }
 
 bool FileBase::IsNewTimeExpected() const {

@@ -65,7 +65,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether the server is known to leave a file's time alone when it is moved.
   bool MovesKeepTimes() const;
   // The server has copied the file, which gives it a new time and leaves it the same version.
-  void ExpectNewTime();
+  void ExpectNewTime(bool on = true);
   bool IsNewTimeExpected() const;
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;

@@ -522,6 +522,9 @@ TEST_P(LateUpload, FollowsItsFileUnderANewName) {
   EXPECT_EQ(Rename("draft", "final"), 0);
   EXPECT_EQ(drive->UploadCacheRetry("final"), AERROR::SUCCESS);
   ExpectEverywhere({{"final", "mine\n"}});
+  server->Put("final", "hers\n");
+  platform::AdvanceClockForTest(1min);
+  EXPECT_TRUE(Eventually([&] { return Sh("cat final") == "hers\n"; })) << "of equal size";
 }
 
 // The server's clock is ahead, so the times don't tell whose work it is.
