@@ -70,9 +70,11 @@ TEST_P(WriteTimes, AWrittenFileIsOfNow) {
   server->Put("old", "x");
   Mount();
   Sh("touch -d @1600000000 old; echo more >> old; echo x > new; : > empty; mkdir folder");
+  server->SetAssumesTimes(true);
+  Sh("mkdir untold");
   for (const bool again : {false, true}) {
     if (again) Remount();
-    for (const char* name : {"old", "new", "empty", "folder", "."}) {
+    for (const char* name : {"old", "new", "empty", "folder", "untold", "."}) {
       EXPECT_GE(Status(name).st_mtime, start) << name << again;
       EXPECT_LE(Status(name).st_mtime, time(nullptr) + 5) << name << again;
     }

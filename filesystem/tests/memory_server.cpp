@@ -333,6 +333,7 @@ AERROR MemoryServer::CreateDirectory(const char* parent, _FS_FILE_V2* rec, char*
     if (items_.contains(path)) return AERROR::ALREADY_EXISTS;
     Store(path, nullptr, own_changes_);
     *rec = Describe(path);
+    if (assumes_times_) rec->ctime = rec->atime = rec->mtime = "";
     return AERROR::SUCCESS;
   });
 }

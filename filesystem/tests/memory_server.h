@@ -58,7 +58,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
 
   // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
-  // Like SFTP: the time that is told of an upload is assumed, and a second too early.
+  // Like SFTP: the time that is told of an upload is assumed, and a second too early; of a new
+  // folder none is told.
   void SetAssumesTimes(bool on) { assumes_times_ = on; }
 
   // Like nginx: it serves such items, and doesn't list them. Only before the mount.

@@ -155,6 +155,11 @@ AERROR File::CreateDirectory(const std::string& name) {
   item.attr = (item.attr & ~kAttrFile) | kAttrFolder;
   const auto folder = AddChild(&item);
   if (!folder || !folder->IsFolder()) return AERROR::PATH_NOT_FOUND;
+  folder->EditData([now = StatTimeToText(time(nullptr))](_FS_FILE_EXT& data) {
+    for (std::string* const untold : {&data.ctime, &data.atime, &data.mtime}) {
+      if (untold->empty()) *untold = now;
+    }
+  });
   folder->listing().MarkNewAndEmpty();
   folder->SetState(FILE_STATE::NORMAL);
   folder->NoteOwnChange();
