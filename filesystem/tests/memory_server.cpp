@@ -25,9 +25,7 @@ std::string PathInId(const std::string& id) {
 
 }  // namespace
 
-MemoryServer::~MemoryServer() {
-  for (std::thread& listing : listings_) listing.join();
-}
+MemoryServer::~MemoryServer() { listings_.clear(); }  // They use the rest of this.
 
 // ---- The items ----
 
@@ -276,7 +274,10 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
 
   if (in_background) {
     std::lock_guard lock(mutex_);
-    listings_.emplace_back([this, children] { Report(children); });
+    listings_.remove_if([](const std::future<void>& listing) {
+      return listing.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    listings_.push_back(std::async(std::launch::async, [this, children] { Report(children); }));
   } else {
     for (const Change& child : children) sink->AddFile(&child.record);
   }

@@ -8,9 +8,10 @@
 #pragma once
 
 #include <atomic>
+#include <future>
+#include <list>
 #include <map>
 #include <optional>
-#include <thread>
 
 #include "common/protocol.h"
 #include "filesystem/tests/call_script.h"
@@ -180,7 +181,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   Changes own_changes_;
   std::map<std::string, std::string> options_;
   unsigned long long total_ = 100ULL << 30, used_ = 0;
-  std::vector<std::thread> listings_;
+  std::list<std::future<void>> listings_;
 
   std::mutex sink_mutex_;  // Held while the sink is called.
   IFileChanges* sink_ = nullptr;
