@@ -135,9 +135,14 @@ bool FileBase::IsRecordOld() {
   return time_is_rounded_ || updated_at_ < platform::Now() - limit;
 }
 
-void FileBase::ExpectNewTime(bool on) {
+void FileBase::ExpectNewTime() {
   std::lock_guard lock(update_lock_);
-  expects_new_time_ = on;
+  expects_new_time_ = true;
+}
+
+void FileBase::ForgetExpectedTime() {
+  std::lock_guard lock(update_lock_);
+  expects_new_time_ = false;
 }
 
 bool FileBase::IsNewTimeExpected() const {
@@ -170,7 +175,7 @@ void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) 
 
 bool FileBase::IsUploadUnconfirmed() const {
   std::lock_guard lock(update_lock_);
-  return is_own_upload_;
+  return is_upload_unconfirmed_;
 }
 
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
@@ -224,7 +229,7 @@ void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
 
 void FileBase::CorrectUploadTime(const _FS_FILE_V2& found) {
   std::lock_guard lock(update_lock_);
-  if (!is_own_upload_ || !ListsRoundedTimes() || found.size != Record().server_size) return;
+  if (!is_upload_unconfirmed_ || !ListsRoundedTimes() || found.size != Record().server_size) return;
   const auto assumed = ParseRFC3339(Record().server_mtime), stored = ParseRFC3339(found.mtime);
   if (!assumed || !stored || std::abs(*assumed - *stored) != 1) return;
   Record().server_mtime = found.mtime;
@@ -247,7 +252,7 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
   }
   if (IsOtherVersionLocked(found)) return false;
   time_is_rounded_ = false;
-  is_own_upload_ = is_own_upload_ && ChangedSince(asked);
+  if (!ChangedSince(asked)) is_upload_unconfirmed_ = false;
   updated_at_ = platform::Now();
   return true;
 }
@@ -361,7 +366,7 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const auto parents = Record().parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
-  is_own_upload_ = true;
+  is_upload_unconfirmed_ = true;
   NoteOwnChange();
   if (!renamed && !moved) {
     SetServerId(uploaded->id);
@@ -401,7 +406,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
   Record().size = Record().server_size = is_folder_ ? 0 : reported.size;
   Record().ctx = reported.ctx;
   Record().parents = reported.parents;
-  time_is_rounded_ = shows_former_time_ = is_own_upload_ = false;
+  time_is_rounded_ = shows_former_time_ = is_upload_unconfirmed_ = false;
   updated_at_ = changed_at_ = platform::Now();
 }
 

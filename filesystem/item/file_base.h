@@ -65,7 +65,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether the server is known to leave a file's time alone when it is moved.
   bool MovesKeepTimes() const;
   // The server has copied the file, which gives it a new time and leaves it the same version.
-  void ExpectNewTime(bool on = true);
+  void ExpectNewTime();
+  void ForgetExpectedTime();
   bool IsNewTimeExpected() const;
   // Whether the node was made, merged or edited at or after that time.
   bool ChangedSince(platform::TimePoint time) const;
@@ -168,7 +169,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   bool expects_new_time_ = false;
-  bool is_own_upload_ = false;  // What the record tells of the server, and no look-up yet.
+  bool is_upload_unconfirmed_ = false;
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

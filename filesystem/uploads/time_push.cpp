@@ -62,7 +62,7 @@ AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _F
 bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol,
                                    _FS_FILE_V2& item) {
   const _FS_FILE_V2 sent = SnapshotData();
-  ExpectNewTime(false);  // Whatever a move has done to the old version's.
+  ForgetExpectedTime();  // Whatever a move has done to the old version's.
   const bool server_keeps_times = server().keeps_own_times;
   // A small file is often stamped by the server in the very second in which it was written here.
   const bool stamped_alike = !IsTimeChanged() && RFC3339ToLocalTM(ServerToLocalTime(item.mtime)) ==

@@ -14,7 +14,7 @@ Task<> tellPlaceUnlessOpened(Task<bool> opening, QString place, QString title, D
   Alert alert("unopenedPlace", title);  // The texts may be others by then.
   alert.Text(place).Filled("unopenedPlace.close", texts.commonClose());
   if (co_await opening) co_return;
-  TsLog::w("app", "폴더를 열지 못했다");
+  TsLog::w("app", "열지 못했다");
   if (alive) co_await alive->Ask(alert);
 }
 
