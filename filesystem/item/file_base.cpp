@@ -240,7 +240,7 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
                              bool had_content) {
   std::lock_guard lock(update_lock_);
   CorrectUploadTime(found);
-  TakeExpectedTimeLocked(found);
+  if (!ChangedSince(asked)) TakeExpectedTimeLocked(found);
   // Programs go on seeing the listed time: to them the file has not changed.
   if (time_is_rounded_ && found.size == Record().server_size &&
       (!had_content || SameServerTime(found.mtime, Record().server_mtime))) {

@@ -56,6 +56,9 @@ class FileOperation : public FileUpload {
   void ConfirmShownTime();
   // Before a move that gives the file a new time, which would hide a colleague's save.
   void RefreshBeforeMove();
+  // After it, where the file has changes that are still to go up: another time than the one that
+  // the move gave it is then a colleague's save.
+  void LearnTimeAfterMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read
   // must be what goes. ALREADY_EXISTS, once, when a newer version has come since.
   AERROR CheckVersionRead(std::string* message);

@@ -204,6 +204,11 @@ void FileOperation::RefreshBeforeMove() {
   StartLookup()->Await(OpenLookup::kPatience);
 }
 
+// Many services don't tell it in their answer to the move.
+void FileOperation::LearnTimeAfterMove() {
+  if (IsModified() && IsNewTimeExpected()) StartQuestion(true, Answer::kMerge);
+}
+
 // What is changed must be whole from then on: by the time of its upload the server may be away, or
 // have another version, and only a complete file can be kept for the user. RETRY when it has turned
 // out to be another version already.

@@ -3,7 +3,9 @@
 #include <future>
 
 #include "common/aerror.h"
+#include "filesystem/engine/file_system.h"
 #include "filesystem/tests/upload_fixture.h"
+#include "filesystem/tree/file.h"
 #include "platform/clock.h"
 
 namespace test {
@@ -525,6 +527,34 @@ TEST_P(LateUpload, FollowsItsFileUnderANewName) {
   server->Put("final", "hers\n");
   platform::AdvanceClockForTest(1min);
   EXPECT_TRUE(Eventually([&] { return Sh("cat final") == "hers\n"; })) << "of equal size";
+}
+
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceItWasRenamed) {
+  for (const char* name : {"draft", "docs/a"}) server->Put(name, "old");
+  Mount();
+  Sh("cat draft docs/a");
+  server->SetReporting(false);
+  server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("for i in draft docs/a; do echo mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  server->SetMovesGiveNewTimes(!Has(kFeaturePathIds));
+  server->LetTimePass(1h);
+  EXPECT_EQ(Rename("draft", "final"), 0);
+  EXPECT_EQ(Rename("docs", "papers"), 0);
+  for (const std::string name : {"final", "papers/a"}) {
+    const auto node =
+        static_cast<FileSystem*>(drive.operator->())->Exists(("/" + name).c_str(), "", false);
+    ASSERT_TRUE(node && Eventually([&] { return !node->IsNewTimeExpected(); })) << name;
+  }
+  server->LetTimePass(1h);
+  for (const char* name : {"final", "papers/a"}) {
+    server->Put(name, "her");  // Of the size that the server's copy had.
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "her") << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n");
+  }
 }
 
 // The server's clock is ahead, so the times don't tell whose work it is.

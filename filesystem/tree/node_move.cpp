@@ -134,6 +134,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     return result;
   }
 
+  node_->LearnTimeAfterMove();
   if (takes_over) TakeOverReplacedItem();
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();

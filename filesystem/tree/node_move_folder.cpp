@@ -142,6 +142,7 @@ void NodeMove::RenewSubtree() {
     if (!file->MovesKeepTimes()) file->ExpectNewTime();
   }
   ListStaleIds(*node_);
+  for (const auto& file : spared) file->LearnTimeAfterMove();
 }
 
 // Before an upload goes to an id that names the old place.

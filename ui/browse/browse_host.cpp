@@ -6,6 +6,7 @@
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/ts_log.h"
 #include "ui/shell/shell.h"
+#include "ui/shell/unopened_place.h"
 
 namespace ui {
 
@@ -120,7 +121,12 @@ Task<> BrowseHost::AnnounceDownload(QString localPath) {
        .key = "browse.downloadDone",
        .show_close_icon = true,
        .action_label = l10n_.texts().browseShowInFolder(),
-       .action = [&desktop = desktop_, localPath] { Spawn(desktop.revealFile(localPath)); },
+       .action =
+           [this, localPath] {
+             const AppLocalizations& texts = l10n_.texts();
+             Spawn(tellPlaceUnlessOpened(desktop_.revealFile(localPath), localPath,
+                                         texts.browseShowInFolder(), shell_.dialogs, texts));
+           },
        .action_key = "browse.downloadDone.show"});
 }
 

@@ -1,4 +1,4 @@
-// Where no program opens a folder or a file, the user is told where it is.
+// Where no program opens a folder, a file or an address, the user is told where it is.
 #pragma once
 
 #include "ui/state/task.h"

@@ -81,14 +81,10 @@ void LoginModel::openLogs() const {
 
 void LoginModel::restartServices() { Spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
 
-Task<> LoginModel::OpenOrShow(QString url) const {
-  const QPointer alive(this);
-  const bool opened = co_await needs_.desktop.openExternalUrl(url);
-  if (!alive || opened) co_return;
+void LoginModel::OpenExternal(const QString& url) const {
   const AppLocalizations& texts = needs_.l10n.texts();
-  Alert alert("login.noBrowser", texts.accountManageFailed());
-  alert.Text(url).Filled("login.noBrowser.close", texts.commonClose());
-  co_await needs_.dialogs.Ask(alert);
+  Spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.accountManageFailed(),
+                              needs_.dialogs, texts));
 }
 
 void LoginModel::ShowPage(const PageWithBack& page) {

@@ -74,9 +74,8 @@ class LoginModel : public QObject {
   void OnStateChanged();
   Task<> AskAboutAnotherUser(std::optional<QString> message);
   void SignInWith(SocialProvider provider);
-  void OpenExternal(const QString& url) const { Spawn(OpenOrShow(url)); }
   // Without a browser here, the user can open the address elsewhere.
-  Task<> OpenOrShow(QString url) const;
+  void OpenExternal(const QString& url) const;
   void ShowPage(const PageWithBack& page);
 
   const Needs needs_;

@@ -2,6 +2,7 @@
 
 #include "ui/drives/provider_icons.h"
 #include "ui/l10n/localization_scope.h"
+#include "ui/shell/unopened_place.h"
 #include "ui/uploads/upload_dialogs.h"
 
 namespace ui {
@@ -100,7 +101,9 @@ void UploadsPageModel::PressOnTransfer(const UploadItem& item, const QString& ac
   if (action == "retry") {
     needs_.transfers.retry(item.originPath);
   } else if (action == "reveal") {
-    Spawn(needs_.desktop.revealFile(item.savedPath));
+    const AppLocalizations& texts = needs_.l10n.texts();
+    Spawn(tellPlaceUnlessOpened(needs_.desktop.revealFile(item.savedPath), item.savedPath,
+                                texts.browseShowInFolder(), needs_.dialogs, texts));
   } else if (action == "cancel" && !item.isFailed()) {
     needs_.transfers.cancel(item.originPath);
   } else {

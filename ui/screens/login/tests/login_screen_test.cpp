@@ -132,11 +132,11 @@ TEST_F(LoginScreenTest, WithoutABrowserALinkShowsItsAddress) {
   test::Driver& ui = Open();
   for (const char* link : {"login.createAccount", "login.cannotSignIn"}) {
     ui.Click(link);
-    EXPECT_THAT(ui.Text("login.noBrowser").toStdString(),
+    EXPECT_THAT(ui.Text("unopenedPlace").toStdString(),
                 testing::HasSubstr(desktop_.addresses.last().toStdString()));
     if (link == std::string("login.cannotSignIn")) Pictures("login", "no-browser");
-    ui.Click("login.noBrowser.close");
-    ui.WaitGone("login.noBrowser");
+    ui.Click("unopenedPlace.close");
+    ui.WaitGone("unopenedPlace");
   }
 }
 
