@@ -220,6 +220,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
 
 void FileOperation::NoteWrite() {
   unsent().NoteContentChanged();
+  own_writes().NoteChange();
   NoteContentSeen();
   ever_written_ = true;
   use().last_write_ms = SteadyNowMs();

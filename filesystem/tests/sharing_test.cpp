@@ -577,6 +577,29 @@ TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
   ExpectEverywhere(ours);
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedRightAfterACutAttempt) {
+  for (const char* name : {"edited", "longer", "saved again"}) server->Put(name, "old");
+  server->SetWritesInPlace(true);
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *");
+  server->SetReporting(false);
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 3);
+  for (const char* name : {"edited", "longer", "saved again"}) WriteFile(drive / name, Document(1));
+  ASSERT_TRUE(drive.Settle());
+  server->LetTimePass(15s);
+  server->Put("edited", "theirs");
+  server->Put("longer", Document(9));
+  for (const char* name : {"edited", "longer"}) {
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
+  }
+  WriteFile(drive / "saved again", "mine");  // Over what is left of the save before.
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Summary(server->Content()),
+            Summary({{"edited", "theirs"}, {"longer", Document(9)}, {"saved again", "mine"}}));
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   for (const char* name : {"edited", "ours"}) server->Put(name, "old");
   Mount({.ini = "simultaneous_background_upload=1"});

@@ -80,7 +80,7 @@ class FileUpload : public FileCache,
 
   // Also removes the record of unsent content.
   void SetUnmodified() {
-    if (OwnWrites* const writes = own_writes_.Find()) writes->NoteUnsent(0);
+    if (OwnWrites* const writes = own_writes_.Find()) writes->Settle();
     unsent().Settle();
   }
   // Drops queued uploads and that record.
@@ -192,7 +192,7 @@ class FileUpload : public FileCache,
   // After a refusal of that upload. ALREADY_EXISTS: somebody else has the name.
   AERROR CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol);
   bool IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                 long long size, const std::shared_ptr<_FS_HANDLE>& handle);
+                 long long size, const std::shared_ptr<_FS_HANDLE>& handle, bool in_time = false);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

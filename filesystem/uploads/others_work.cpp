@@ -32,12 +32,14 @@ void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
 
 // While the server was silent or the machine slept, a colleague may have worked.
 void FileUpload::NoteFailedPut(const Transfer& transfer, AERROR result) {
+  if (!transfer.HasSentNothing()) {
+    const auto silent =
+        std::chrono::round<std::chrono::seconds>(transfer.slept + transfer.unanswered);
+    own_writes().NoteLeftovers(time(nullptr) + (kOwnLeftovers - silent).count());
+  }
   // One that was cut off for a newer change is followed by the next at once.
   if (result == AERROR::UPLOAD_CANCELED && own_writes().unsent_since() == 0) return;
-  if (transfer.HasSentNothing()) return NoteUnsentSinceLastWord(kClockTolerance);
-  const auto silent =
-      std::chrono::round<std::chrono::seconds>(transfer.slept + transfer.unanswered);
-  own_writes().NoteUnsent(time(nullptr) + (kOwnLeftovers - silent).count());
+  NoteUnsentSinceLastWord(kClockTolerance);
 }
 
 void FileUpload::NoteUnsentSinceLastWord(std::chrono::seconds tolerance) {
@@ -59,13 +61,14 @@ void FileUpload::NoteUnconfirmedVersion() {
 
 void FileUpload::NoteConfirmedVersion() {
   OwnWrites* const writes = own_writes_.Find();
-  if (writes && !IsModified()) writes->NoteUnsent(0);
+  if (writes && !IsModified()) writes->Settle();
 }
 
 void FileUpload::TakeOverLastWord(FileUpload& replaced) {
   AdoptUpdateTime(replaced);
   const bool overdue = own_writes().unsent_since() != 0;
   own_writes().NoteUnsent(replaced.own_writes().unsent_since());
+  own_writes().InheritLeftovers(replaced.own_writes());
   if (overdue) NoteUnsentSinceLastWord(kClockTolerance);
 }
 
@@ -115,8 +118,10 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
     return found.size == data.server_size && (new_time || same_time);
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
+  const bool in_time = saved <= own_writes().leftovers_until();
   if (known || (modified && saved <= own_writes().unsent_since()) ||
-      IsOwnWork(*protocol, id, found, ours.size, handle)) {
+      (modified && in_time && own_writes().leftovers_are_older()) ||
+      IsOwnWork(*protocol, id, found, ours.size, handle, in_time)) {
     return AERROR::SUCCESS;
   }
   TS_LOG(WARNING, kLogFileSystem,
@@ -128,22 +133,28 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
 }
 
 // Whether the server's file is what an upload would send, or what an attempt has left of it. The
-// times don't tell that where the server's clock is wrong.
+// times don't tell that where the server's clock is wrong; where they do, `in_time`, both ends of a
+// large file are enough.
 bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                           long long size, const std::shared_ptr<_FS_HANDLE>& handle) {
+                           long long size, const std::shared_ptr<_FS_HANDLE>& handle,
+                           bool in_time) {
+  constexpr long long kSmall = 4 << 20, kEnd = 1 << 20;
   if (found.size == 0) return true;
-  const bool may_be_part = (server().writes_in_place || !HasServerId()) && found.size < size;
-  if (found.size != size && !may_be_part) return false;
+  if (found.size > size) return false;
   PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
   ContentComparison comparison(ours, handle, size);
-  return CallProtocol(protocol, nullptr, [&](char** msg) {
-           return protocol.Read(id.c_str(), 0, found.size, handle, &comparison, msg);
-         }) == AERROR::SUCCESS;
+  const auto is_same = [&](long long offset, long long length) {
+    return CallProtocol(protocol, nullptr, [&](char** msg) {
+             return protocol.Read(id.c_str(), offset, length, handle, &comparison, msg);
+           }) == AERROR::SUCCESS;
+  };
+  if (!in_time || found.size <= kSmall || server().reads_whole_files) return is_same(0, found.size);
+  return is_same(0, kEnd) && is_same(found.size - kEnd, kEnd);
 }
 
 IsDeletedFile FileUpload::KnowDeletedFile(time_t sent_until) {
-  const time_t ours_until = std::max(UnsentSince(kClockTolerance),
-                                     sent_until != 0 ? sent_until + kClockTolerance.count() : 0);
+  const time_t ours_until = std::max({UnsentSince(kClockTolerance), own_writes().leftovers_until(),
+                                      sent_until != 0 ? sent_until + kClockTolerance.count() : 0});
   // We have sent nothing, so that another size is somebody else's.
   const bool one_size = !IsModified() && sent_until == 0;
   return [known = ReadData(AsLastReported), ours_until, one_size, true_times = StatTimesAreLocal(),

@@ -1,5 +1,6 @@
 #include "filesystem/uploads/own_writes.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -20,6 +21,16 @@ bool OwnWrites::IsSettling(long long size) const {
   const platform::TimePoint now = platform::Now();
   return size >= 0 && size == own_upload_size_ && now <= settle_until_.load() &&
          now - own_upload_time_.load() <= kOwnWriteSettling;
+}
+
+void OwnWrites::InheritLeftovers(const OwnWrites& replaced) {
+  leftovers_until_ = std::max(leftovers_until(), replaced.leftovers_until());
+  NoteChange();
+}
+
+void OwnWrites::Settle() {
+  unsent_since_ = leftovers_until_ = 0;
+  leftovers_are_older_ = false;
 }
 
 void OwnWrites::SetRenamedAwayFromLeaf(const std::string& name) {

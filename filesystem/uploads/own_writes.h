@@ -22,6 +22,16 @@ class OwnWrites {
   // confirm: what it has got after that time is somebody else's. 0: neither is so.
   void NoteUnsent(time_t since) { unsent_since_ = since; }
   time_t unsent_since() const { return unsent_since_; }
+  // A failed upload has sent some of the file; the server may go on storing it until that time.
+  void NoteLeftovers(time_t until) { leftovers_until_ = until; }
+  // A program has changed the file: leftovers can't be told from others' saves by their content.
+  void NoteChange() { leftovers_are_older_ = leftovers_until_ != 0; }
+  // What this file replaces had leftovers, or may still get some.
+  void InheritLeftovers(const OwnWrites& replaced);
+  time_t leftovers_until() const { return leftovers_until_; }
+  bool leftovers_are_older() const { return leftovers_are_older_; }
+  // The server has what is here.
+  void Settle();
 
   // The file was made here, or renamed, under a name that the drive had not just given up: what the
   // server has there before the first upload to it is somebody else's.
@@ -38,6 +48,8 @@ class OwnWrites {
   std::atomic<platform::TimePoint> settle_until_{};
 
   std::atomic<time_t> unsent_since_ = 0;
+  std::atomic<time_t> leftovers_until_ = 0;
+  std::atomic<bool> leftovers_are_older_ = false;
   std::atomic<bool> has_new_name_ = false;
 
   std::mutex lock_;  // A leaf; guards what follows.

@@ -121,7 +121,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
 
   if (result == AERROR::SUCCESS) {
-    own_writes().NoteUnsent(0);
+    own_writes().Settle();
     ApplySuccess(transfer, *protocol, std::move(item));
     return result;
   }
