@@ -98,7 +98,8 @@ SettingsView SettingsPageModel::view() const {
           .themeMode = themeModeName(needs_.theme_mode.state()),
           .language = locale ? languageTagOf(*locale) : kSystemLanguage,
           .openExplorerLabel = needs_.is_windows ? texts.settingsOpenExplorerWindows()
-                                                 : texts.settingsOpenExplorerMac(),
+                               : needs_.is_mac   ? texts.settingsOpenExplorerMac()
+                                                 : texts.settingsOpenFileManager(),
           .openExplorer = agent.openExplorer,
           .popupBlocked = popup_blocked_,
           .showUploadProgress = agent.showUploadProgress,

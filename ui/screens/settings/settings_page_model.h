@@ -1,6 +1,8 @@
 // The settings page. Every control writes at once; the page reads anew when it opens.
 #pragma once
 
+#include <QSysInfo>
+
 #include "ui/platform/service_control.h"
 #include "ui/settings/agent_settings_controller.h"
 #include "ui/shell/screen.h"
@@ -87,6 +89,7 @@ class SettingsPageModel : public QObject {
     std::function<Task<bool>()> fskit_manages_cache;
     std::function<Task<bool>()> upload_popup_blocked;
     bool is_windows = false;
+    bool is_mac = QSysInfo::kernelType() == "darwin";
   };
 
   // Without `on_back` the page has no back arrow.

@@ -114,6 +114,8 @@ TEST_F(SettingsPageTest, UnderFskitNotesTakeThePlaceOfWhatDoesNotApply) {
   ui.Wait("settings.cacheFskitNote");
   Pictures("settings", "fskit");
 
+  EXPECT_EQ(SettingsPageModel(Needs(), nullptr).view().openExplorerLabel,
+            "Open the file manager when a drive is mounted");
   windows_ = true;
   const SettingsView view = SettingsPageModel(Needs(), nullptr).view();
   EXPECT_EQ(view.openExplorerLabel, "Open File Explorer when a drive is mounted");
