@@ -19,14 +19,19 @@ class ContentComparison final : public IFetchCallback {
     read.handle = handle_;
     read.file_size = size_;
     if (const AERROR result = ours_.Read(&read)) return result;
-    if (read.done != length || memcmp(buffer_.data(), data, length) != 0) return AERROR::CANCEL;
+    differs_ = read.done != length || memcmp(buffer_.data(), data, length) != 0;
+    if (differs_) return AERROR::CANCEL;
     if (written) *written = length;
     return AERROR::SUCCESS;
   }
+
+  // Otherwise a download that has failed says nothing about the content.
+  bool differs() const { return differs_; }
 
  private:
   ICacheIO& ours_;
   const std::shared_ptr<_FS_HANDLE> handle_;
   const long long size_;
   std::string buffer_;
+  bool differs_ = false;
 };

@@ -191,8 +191,9 @@ class FileUpload : public FileCache,
                             const std::shared_ptr<_FS_HANDLE>& handle, std::string* message);
   // After a refusal of that upload. ALREADY_EXISTS: somebody else has the name.
   AERROR CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol);
-  bool IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                 long long size, const std::shared_ptr<_FS_HANDLE>& handle, bool in_time = false);
+  AERROR CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                        long long size, const std::shared_ptr<_FS_HANDLE>& handle,
+                        bool in_time = false);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

@@ -120,10 +120,11 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   const bool in_time = saved <= own_writes().leftovers_until();
   if (known || (modified && saved <= own_writes().unsent_since()) ||
-      (modified && in_time && own_writes().leftovers_are_older()) ||
-      IsOwnWork(*protocol, id, found, ours.size, handle, in_time)) {
+      (modified && in_time && own_writes().leftovers_are_older())) {
     return AERROR::SUCCESS;
   }
+  const AERROR own = CheckIsOwnWork(*protocol, id, found, ours.size, handle, in_time);
+  if (own != AERROR::ALREADY_EXISTS) return own;
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
          "overwriting it",
@@ -132,24 +133,29 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   return AERROR::ALREADY_EXISTS;
 }
 
-// Whether the server's file is what an upload would send, or what an attempt has left of it. The
-// times don't tell that where the server's clock is wrong; where they do, `in_time`, both ends of a
-// large file are enough.
-bool FileUpload::IsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                           long long size, const std::shared_ptr<_FS_HANDLE>& handle,
-                           bool in_time) {
+// SUCCESS when the server's file is what an upload would send, or what an attempt has left of it;
+// ALREADY_EXISTS when it is somebody else's; otherwise it could not be read. The times don't tell
+// where the server's clock is wrong. Where they do, `in_time`, both ends of a large file will do.
+AERROR FileUpload::CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id,
+                                  const _FS_FILE_V2& found, long long size,
+                                  const std::shared_ptr<_FS_HANDLE>& handle, bool in_time) {
   constexpr long long kSmall = 4 << 20, kEnd = 1 << 20;
-  if (found.size == 0) return true;
-  if (found.size > size) return false;
+  if (found.size == 0) return AERROR::SUCCESS;
+  const bool may_be_part =
+      (in_time || server().writes_in_place || !HasServerId()) && found.size < size;
+  if (found.size != size && !may_be_part) return AERROR::ALREADY_EXISTS;
   PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
   ContentComparison comparison(ours, handle, size);
-  const auto is_same = [&](long long offset, long long length) {
-    return CallProtocol(protocol, nullptr, [&](char** msg) {
-             return protocol.Read(id.c_str(), offset, length, handle, &comparison, msg);
-           }) == AERROR::SUCCESS;
+  const auto compare = [&](long long offset, long long length) {
+    const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+      return protocol.Read(id.c_str(), offset, length, handle, &comparison, msg);
+    });
+    if (comparison.differs()) return AERROR::ALREADY_EXISTS;
+    return result == AERROR::SUCCESS ? result : AERROR::TIMEDOUT;
   };
-  if (!in_time || found.size <= kSmall || server().reads_whole_files) return is_same(0, found.size);
-  return is_same(0, kEnd) && is_same(found.size - kEnd, kEnd);
+  if (!in_time || found.size <= kSmall || server().reads_whole_files) return compare(0, found.size);
+  const AERROR result = compare(0, kEnd);
+  return result == AERROR::SUCCESS ? compare(found.size - kEnd, kEnd) : result;
 }
 
 IsDeletedFile FileUpload::KnowDeletedFile(time_t sent_until) {
@@ -179,14 +185,14 @@ bool FileUpload::IsNewToServer() { return own_writes().has_new_name() && !HasSer
 AERROR FileUpload::CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol) {
   const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
   _FS_FILE_V2 found;
-  const AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
-                                               : AERROR::NOT_SUPPORTED;
+  AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
+                                         : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return AERROR::SUCCESS;
-  if (result == AERROR::SUCCESS &&
-      IsOwnWork(protocol, id, found, transfer.item.size, transfer.handle)) {
-    return AERROR::SUCCESS;
+  if (result == AERROR::SUCCESS) {
+    result = CheckIsOwnWork(protocol, id, found, transfer.item.size, transfer.handle);
+    if (result == AERROR::SUCCESS) return result;
   }
-  if (result != AERROR::SUCCESS && result != AERROR::NOT_SUPPORTED) {
+  if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {
     transfer.handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
     return AERROR::TIMEDOUT;
   }
