@@ -222,8 +222,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int CheckNewName(const char* path) const;
   static AERROR CheckNotReserved(const std::string& exact_path);
   // The folder for a name that is sure to be free; ALREADY_EXISTS when it is taken. An item that
-  // `stays_local` takes nothing from the server.
-  AERROR FindPlaceForNewName(const char* path, bool stays_local, std::shared_ptr<File>& parent);
+  // `stays_local` takes nothing from the server. With `unanswered`, which is set then, a silent
+  // server's unlisted items don't count.
+  AERROR FindPlaceForNewName(const char* path, bool stays_local, std::shared_ptr<File>& parent,
+                             bool* unanswered = nullptr);
   AERROR CheckMayCreate(const char* path, const std::string& exact_path,
                         const std::string& process);
   AERROR CreateNewFile(File& parent, const std::string& name, IExportService* service,

@@ -62,7 +62,7 @@ AERROR FileSystem::CheckNotReserved(const std::string& exact_path) {
 }
 
 AERROR FileSystem::FindPlaceForNewName(const char* path, bool stays_local,
-                                       std::shared_ptr<File>& parent) {
+                                       std::shared_ptr<File>& parent, bool* unanswered) {
   const std::string exact_path = ToExactPath(path);
   std::shared_ptr<File> existing;
   AERROR result = GetFile(exact_path, existing);
@@ -71,6 +71,10 @@ AERROR FileSystem::FindPlaceForNewName(const char* path, bool stays_local,
   if (IsNotFound(result)) result = GetParent(exact_path, parent);
   if (result == AERROR::SUCCESS && !stays_local) {
     result = parent->CheckUnlistedName(std::string(GetObjectName(path)));
+    if (unanswered && result == AERROR::TIMEDOUT) {
+      *unanswered = true;
+      result = AERROR::SUCCESS;
+    }
   }
   if (result == AERROR::ALREADY_EXISTS) {  // Or the caller would go on missing it.
     negative_cache_.InvalidateExact(exact_path);

@@ -46,13 +46,16 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   const std::string name(GetObjectName(path));
   std::shared_ptr<File> parent;
   HandleTable::Pointer opened;
+  bool unanswered = false;
   AERROR result = CheckMayCreate(path, exact_path, process);
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) {
-    result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent);
+    result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent, &unanswered);
   }
   if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, service, process, opened);
   if (result == AERROR::SUCCESS) {
+    // Its upload asks again, and spares what it finds.
+    if (unanswered) opened->node->own_writes().NoteUnsent(OwnWrites::kEver);
     handle = EnterHandle(std::move(opened), exact_path, flags);
     negative_cache_.InvalidateExact(exact_path);
     ConfirmOperated(*parent, process, exact_path, true);

@@ -79,21 +79,19 @@ bool FileOperation::CanLookUp() {
 AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   AwaitOpenLookup();  // Or a reader's answer could make the new handle stale at once.
   if (!IsLookupDue(true)) return AERROR::SUCCESS;
-  const bool fresh = GetState() == FILE_STATE::NEW;
-  const auto patience = fresh ? kPatienceOfWriters : kNoTimeLimit;
   std::unique_lock lock(use().open_lock);
   std::shared_ptr<OpenLookup> lookup = use().lookup;
   lock.unlock();
   // A silent server isn't asked again: for one `>` the kernel opens the file twice.
-  const bool silent = lookup && lookup->IsPending(kNoTimeLimit) && !lookup->IsPending(patience) &&
-                      !ChangedSince(lookup->asked());
+  const bool silent = lookup && lookup->IsPending(kNoTimeLimit) &&
+                      !lookup->IsPending(kPatienceOfWriters) && !ChangedSince(lookup->asked());
   if (!silent) lookup = StartLookup();
-  const std::optional<AERROR> answer = lookup->Await(patience);
-  if (!answer && (!fresh || IsRequestInterrupted())) return AERROR::CANCEL;
+  const std::optional<AERROR> answer = lookup->Await(kPatienceOfWriters);
+  if (!answer && IsRequestInterrupted()) return AERROR::CANCEL;
   const AERROR result = answer.value_or(AERROR::TIMEDOUT);
   if (result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
-  // A rename that crossed the question leaves it to the first change to ask.
-  if (!fresh && result != AERROR::CANCEL) return AERROR::OPEN_FAILED;
+  // Who has renamed a file is told at once that the server refuses or misses it.
+  if (GetState() == FILE_STATE::NORMAL && OpenLookup::IsRefusal(result)) return AERROR::OPEN_FAILED;
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(result));

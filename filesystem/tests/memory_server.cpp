@@ -438,7 +438,7 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
   Record(call);
   _FS_FILE_V2 stored = *rec;
-  bool must_be_new = flag == UPLOAD_FLAG::kNewName;
+  bool must_be_new = flag == UPLOAD_FLAG::kNewName && !hides_dot_names_;
   if (in_place_) {
     if (const AERROR result = StoreUpload(parent, "", &stored, must_be_new)) return result;
     must_be_new = false;

@@ -63,7 +63,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // folder none is told.
   void SetAssumesTimes(bool on) { assumes_times_ = on; }
 
-  // Like nginx: it serves such items, and doesn't list them. Only before the mount.
+  // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
+  // name, also when that must be new. Only before the mount.
   void HideDotNames() { hides_dot_names_ = true; }
   // Like `ls` with files of last year. Only before the mount.
   void ListWholeDays() { lists_whole_days_ = true; }

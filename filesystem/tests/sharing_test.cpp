@@ -266,6 +266,28 @@ TEST_P(RenamedFile, ReplacesAnUnlistedDotFile) {
   EXPECT_EQ(server->Content(), (Tree{{".sent", "new"}, {".unsent", "new"}}));
 }
 
+using NewDotFile = UploadTest;
+INSTANTIATE_FOR_KINDS(NewDotFile, kPathIds);
+
+TEST_P(NewDotFile, IsSavedInAnOutageAndSparesAnUnlistedOne) {
+  server->HideDotNames();
+  server->LetTimePass(-1h);  // An old file.
+  server->Put(".profile", "theirs");
+  Mount();
+  Sh("ls");
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  Sh("echo mine >> .profile; echo mine > .new; echo again > .new; echo mine > .tmp; mv .tmp doc");
+  ASSERT_TRUE(drive.Settle());
+  server->Heal();
+  for (const char* name : {".profile", ".new", "doc"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{".new", "again\n"}, {".profile", "theirs"}, {"doc", "mine\n"}}));
+  EXPECT_EQ(ReadFile(drive / ".profile"), "mine\n");
+  EXPECT_EQ(EndsOf(".profile").back(), AERROR::ALREADY_EXISTS);
+}
+
 using UntoldSave = UploadTest;
 INSTANTIATE_FOR_KINDS(UntoldSave, kRealIds, kStoredPaths, kPathIds);
 
@@ -555,6 +577,26 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedSinceItWasRenamed) {
     EXPECT_EQ(server->ContentOf(name), "her") << name;
     EXPECT_EQ(ReadFile(drive / name), "mine\n");
   }
+}
+
+TEST_P(LateUpload, FollowsASaveOfARenamedFileInAnOutage) {
+  for (const char* name : {"a", "b"}) server->Put(name, "old");
+  Mount();
+  Sh("cat a b; mv a ours; mv b shared");
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(1min);
+  server->Fail(Op::kAny, AERROR::SERVER_CONNECT_FAILED, CallScript::kAlways);
+  Sh("echo mine > ours; echo more >> ours; echo mine > shared");
+  ASSERT_TRUE(drive.Settle());
+  server->SetReporting(false);
+  server->LetTimePass(1h);
+  server->Put("shared", "theirs");
+  server->Heal();
+  for (const char* name : {"ours", "shared"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"ours", "mine\nmore\n"}, {"shared", "theirs"}}));
+  EXPECT_EQ(ReadFile(drive / "shared"), "mine\n");
 }
 
 // The server's clock is ahead, so the times don't tell whose work it is.
