@@ -438,10 +438,9 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
   Record(call);
   _FS_FILE_V2 stored = *rec;
-  bool must_be_new = flag == UPLOAD_FLAG::kNewName && !hides_dot_names_;
+  const bool must_be_new = flag == UPLOAD_FLAG::kNewName && !in_place_ && !hides_dot_names_;
   if (in_place_) {
-    if (const AERROR result = StoreUpload(parent, "", &stored, must_be_new)) return result;
-    must_be_new = false;
+    if (const AERROR result = StoreUpload(parent, "", &stored, false)) return result;
   }
 
   std::string data;

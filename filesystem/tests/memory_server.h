@@ -57,7 +57,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::string IdOf(const std::string& path) const;                      // Empty when missing.
   time_t TimeOf(const std::string& path) const;
 
-  // Like FTP: an upload empties the file first, and a failed one leaves what had arrived.
+  // Like FTP: an upload empties the file first, whoever's it is, and a failed one leaves what had
+  // arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
   // Like SFTP: the time that is told of an upload is assumed, and a second too early; of a new
   // folder none is told.

@@ -136,6 +136,44 @@ TEST_P(NewFile, LeavesItsNameToAColleagueWhileItIsSent) {
   EXPECT_EQ(server->Content(), (Tree{{"free", "mine"}, {"taken", "theirs"}}));
 }
 
+// On a server that replaces whatever has the name, and whose clock is behind.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameWhileItWaitedBehindOthers) {
+  server->SetWritesInPlace(true);
+  server->LetTimePass(-1h);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("ls");
+  const auto gate = WriteAndHold("photos", "take a minute");
+  Sh("for i in notes ours sent; do echo mine > $i; done");
+  platform::AdvanceClockForTest(30s);
+  server->Put("notes", "theirs");
+  server->Put("sent", "mine\n");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"notes", "theirs"},
+                                     {"ours", "mine\n"},
+                                     {"photos", "take a minute"},
+                                     {"sent", "mine\n"}}));
+  EXPECT_THAT(EndsOf("notes"), testing::ElementsAre(AERROR::ALREADY_EXISTS));
+  EXPECT_EQ(ReadFile(drive / "notes"), "mine\n");
+}
+
+TEST_P(NewFile, IsNotLookedUpAmongManySmallOnes) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("ls");
+  const auto first = WriteAndHold("first", "1");
+  const auto last = server->Hold(Op::kUpload, "last", 1);
+  Sh("for i in $(seq 40) last copied; do echo $i > $i; done");
+  first->Open();
+  ASSERT_TRUE(last->WaitForArrival());
+  server->ForgetCalls();
+  platform::AdvanceClockForTest(30s);
+  last->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("copied"), "copied\n");
+  EXPECT_EQ(server->Count(Op::kInfo), 0) << server->DescribeCalls();
+}
+
 TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
   const Tree theirs = {{"deleted", "theirs"}, {"retried", "theirs"}};
   Mount();

@@ -1,6 +1,7 @@
 // One piece of background work that a file node owes the server or the user.
 #pragma once
 
+#include <atomic>
 #include <ctime>
 #include <memory>
 #include <optional>
@@ -39,5 +40,7 @@ struct _ASYNCJOB {
   struct Moment {
     platform::TimePoint point = platform::Now();
     time_t time = ::time(nullptr);
+    unsigned uploads_ended = _ASYNCJOB::uploads_ended;
   } queued;
+  inline static std::atomic<unsigned> uploads_ended = 0;  // Queued ones, of all drives.
 };

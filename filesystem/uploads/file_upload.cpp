@@ -122,6 +122,7 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
+  ++_ASYNCJOB::uploads_ended;
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
   spool().SettleUpload(pick, result);
 }

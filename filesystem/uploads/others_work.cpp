@@ -23,9 +23,12 @@ constexpr std::chrono::seconds kClockTolerance{10};  // Where an attempt has sen
 
 }  // namespace
 
-// A new file, of which there can be many, is looked up only after a longer wait.
+// Of new files there can be many, and to look one up takes as long as to send a small one. So that
+// is done after a shorter wait only where the queue moves by less than a file a second.
 void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
-  const auto limit = IsNewToServer() ? kOwnLeftovers : kClockTolerance;
+  const std::chrono::seconds files_ahead(_ASYNCJOB::uploads_ended - job.queued.uploads_ended);
+  const auto limit =
+      IsNewToServer() ? std::clamp(files_ahead, kClockTolerance, kOwnLeftovers) : kClockTolerance;
   if (platform::Now() - job.queued.point <= limit || own_writes().unsent_since() != 0) return;
   own_writes().NoteUnsent(job.queued.time + limit.count());
 }
@@ -119,8 +122,10 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   const bool in_time = saved <= own_writes().leftovers_until();
-  if (known || (modified && saved <= own_writes().unsent_since()) ||
-      (modified && in_time && own_writes().leftovers_are_older())) {
+  const bool is_old = known || (modified && (saved <= own_writes().unsent_since() ||
+                                             (in_time && own_writes().leftovers_are_older())));
+  // Of a new file nothing has been sent, so that only its content can show what is there as ours.
+  if (is_old && !IsNewToServer()) {
     return AERROR::SUCCESS;
   }
   const AERROR own = CheckIsOwnWork(*protocol, id, found, ours.size, handle, in_time);

@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <ctime>
-#include <limits>
 #include <mutex>
 #include <string>
 
@@ -20,9 +19,7 @@ class OwnWrites {
   bool IsSettling(long long size) const;
 
   // While an upload is overdue, or programs have been given a version that the server didn't
-  // confirm: what it has got after that time is somebody else's. 0: neither is so. kEver: whatever
-  // it has.
-  static constexpr time_t kEver = std::numeric_limits<time_t>::min();
+  // confirm: what it has got after that time is somebody else's. 0: neither is so.
   void NoteUnsent(time_t since) { unsent_since_ = since; }
   time_t unsent_since() const { return unsent_since_; }
   // A failed upload has sent some of the file; the server may go on storing it until that time.
