@@ -55,7 +55,10 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, service, process, opened);
   if (result == AERROR::SUCCESS) {
     // Its upload asks again, and spares what it finds.
-    if (unanswered) opened->node->own_writes().NoteUnsent(time(nullptr));
+    if (unanswered) {
+      opened->node->own_writes().NoteNewName();
+      opened->node->own_writes().NoteUnsent(time(nullptr));
+    }
     handle = EnterHandle(std::move(opened), exact_path, flags);
     negative_cache_.InvalidateExact(exact_path);
     ConfirmOperated(*parent, process, exact_path, true);

@@ -82,9 +82,10 @@ AERROR FileOperation::unlink(IExportService* service) {
   const bool on_server = !local_only && !IsItemElsewhere();
   // The kernel holds the folder meanwhile, so only a file whose changes were not sent is asked
   // about.
-  if (result == AERROR::SUCCESS && on_server && IsModified() &&
-      CheckOthersWorkThere(&message) == AERROR::ALREADY_EXISTS) {
-    result = AERROR::ALREADY_EXISTS;  // The user has not seen that version.
+  if (result == AERROR::SUCCESS && on_server && IsModified()) {
+    const AERROR others = CheckOthersWorkThere(&message);
+    // The user has not seen that version, or it can't be told whether it is one.
+    if (others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED) result = others;
   }
   if (result == AERROR::SUCCESS && on_server) result = CheckVersionRead(&message);
   if (result == AERROR::SUCCESS && on_server) {

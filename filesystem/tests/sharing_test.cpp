@@ -674,6 +674,8 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedRightAfterACutAttempt) {
     ASSERT_TRUE(drive.Settle());
     EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
   }
+  server->Fail(Op::kRead, AERROR::TIMEDOUT, 1, "longer");
+  EXPECT_NE(Unlink("longer"), 0) << "whose version it is can't be told";
   WriteFile(drive / "saved again", "mine");  // Over what is left of the save before.
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(Summary(server->Content()),

@@ -72,7 +72,8 @@ class FileUpload : public FileCache,
   }
   void AbortUploads() { jobs().AbortUploads(); }
   // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when somebody else has
-  // saved the file and an upload has failed, or programs know only the version before.
+  // saved the file and an upload has failed, or programs know only the version before;
+  // FILE_READ_FAILED when that can't be told.
   AERROR CheckOthersWorkThere(std::string* message);
   // The file is about to be sent in place of that one: what the server last told of that one, and
   // when, is what a colleague's save is known by.

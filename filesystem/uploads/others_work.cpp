@@ -89,7 +89,8 @@ AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
   }
   std::string id = transfer.server_id;
   if (id.empty() && server().ids_are_paths) id = JoinPath(transfer.parent_id, transfer.item.name);
-  return CheckServerVersion(id, transfer.item, transfer.handle, &transfer.message);
+  const AERROR result = CheckServerVersion(id, transfer.item, transfer.handle, &transfer.message);
+  return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // The next may succeed.
 }
 
 // Only what a program has read or changed can be another version than it expects. Of any other file
@@ -139,8 +140,9 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
 }
 
 // SUCCESS when the server's file is what an upload would send, or what an attempt has left of it;
-// ALREADY_EXISTS when it is somebody else's; otherwise it could not be read. The times don't tell
-// where the server's clock is wrong. Where they do, `in_time`, both ends of a large file will do.
+// ALREADY_EXISTS when it is somebody else's; FILE_READ_FAILED when the server doesn't give it. The
+// times don't tell where the server's clock is wrong. Where they do, `in_time`, both ends of a
+// large file will do.
 AERROR FileUpload::CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id,
                                   const _FS_FILE_V2& found, long long size,
                                   const std::shared_ptr<_FS_HANDLE>& handle, bool in_time) {
@@ -156,7 +158,7 @@ AERROR FileUpload::CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id,
       return protocol.Read(id.c_str(), offset, length, handle, &comparison, msg);
     });
     if (comparison.differs()) return AERROR::ALREADY_EXISTS;
-    return result == AERROR::SUCCESS ? result : AERROR::TIMEDOUT;
+    return result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
   };
   if (!in_time || found.size <= kSmall || server().reads_whole_files) return compare(0, found.size);
   const AERROR result = compare(0, kEnd);
