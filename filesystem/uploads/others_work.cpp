@@ -123,12 +123,11 @@ AERROR FileUpload::CheckServerVersion(const std::string& id, const _FS_FILE_V2& 
   });
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(found.mtime), StatTimesAreLocal());
   const bool in_time = saved <= own_writes().leftovers_until();
-  const bool is_old = known || (modified && (saved <= own_writes().unsent_since() ||
-                                             (in_time && own_writes().leftovers_are_older())));
+  const time_t ours_until =
+      std::max(own_writes().unsent_since(), own_writes().older_leftovers_until());
+  const bool is_old = known || (modified && saved <= ours_until);
   // Of a new file nothing has been sent, so that only its content can show what is there as ours.
-  if (is_old && !IsNewToServer()) {
-    return AERROR::SUCCESS;
-  }
+  if (is_old && !IsNewToServer()) return AERROR::SUCCESS;
   const AERROR own = CheckIsOwnWork(*protocol, id, found, ours.size, handle, in_time);
   if (own != AERROR::ALREADY_EXISTS) return own;
   TS_LOG(WARNING, kLogFileSystem,

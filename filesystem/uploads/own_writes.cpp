@@ -28,10 +28,7 @@ void OwnWrites::InheritLeftovers(const OwnWrites& replaced) {
   NoteChange();
 }
 
-void OwnWrites::Settle() {
-  unsent_since_ = leftovers_until_ = 0;
-  leftovers_are_older_ = false;
-}
+void OwnWrites::Settle() { unsent_since_ = leftovers_until_ = older_leftovers_until_ = 0; }
 
 void OwnWrites::SetRenamedAwayFromLeaf(const std::string& name) {
   std::lock_guard lock(lock_);

@@ -25,11 +25,11 @@ class OwnWrites {
   // A failed upload has sent some of the file; the server may go on storing it until that time.
   void NoteLeftovers(time_t until) { leftovers_until_ = until; }
   // A program has changed the file: leftovers can't be told from others' saves by their content.
-  void NoteChange() { leftovers_are_older_ = leftovers_until_ != 0; }
+  void NoteChange() { older_leftovers_until_ = leftovers_until(); }
   // What this file replaces had leftovers, or may still get some.
   void InheritLeftovers(const OwnWrites& replaced);
   time_t leftovers_until() const { return leftovers_until_; }
-  bool leftovers_are_older() const { return leftovers_are_older_; }
+  time_t older_leftovers_until() const { return older_leftovers_until_; }  // From before a change.
   // The server has what is here.
   void Settle();
 
@@ -49,7 +49,7 @@ class OwnWrites {
 
   std::atomic<time_t> unsent_since_ = 0;
   std::atomic<time_t> leftovers_until_ = 0;
-  std::atomic<bool> leftovers_are_older_ = false;
+  std::atomic<time_t> older_leftovers_until_ = 0;
   std::atomic<bool> has_new_name_ = false;
 
   std::mutex lock_;  // A leaf; guards what follows.
