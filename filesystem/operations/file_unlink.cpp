@@ -84,8 +84,10 @@ AERROR FileOperation::unlink(IExportService* service) {
   // about.
   if (result == AERROR::SUCCESS && on_server && IsModified()) {
     const AERROR others = CheckOthersWorkThere(&message);
-    // The user has not seen that version, or it can't be told whether it is one.
-    if (others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED) result = others;
+    // The user has not seen that version, or it can't be told whether it is one. A queued delete
+    // looks again by itself.
+    const bool untold = others == AERROR::FILE_READ_FAILED || !server().ids_follow_names;
+    if (others == AERROR::ALREADY_EXISTS || untold) result = others;
   }
   if (result == AERROR::SUCCESS && on_server) result = CheckVersionRead(&message);
   if (result == AERROR::SUCCESS && on_server) {
