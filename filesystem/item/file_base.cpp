@@ -312,6 +312,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   Merge merge;
   TakeExpectedTimeLocked(listed);
   merge.changed = DiffersFrom(listed);
+  if (merge.changed) ++merges_;
   merge.other_version = IsOtherVersionLocked(listed) || Record().size != listed.size;
   if (merge.changed && !is_folder_) {
     merge.own_write = IsOwnWriteSettling(listed.size);
@@ -332,16 +333,17 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
 }
 
 void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
-  if (merge.changed && !merge.own_write) {
-    if (merge.other_version || IsOfflineOnly()) {
-      ReinitializeCache(IsOfflineOnly());
-    } else {
-      RefetchContent();
-    }
-  } else if (reinitialize || merge.renamed) {
+  const bool replaces = merge.changed && !merge.own_write;
+  std::function<void()> delete_old = [] {};
+  if (replaces && !IsOfflineOnly()) {
+    delete_old = ReplaceContent(!merge.other_version);
+  } else if (replaces || reinitialize || merge.renamed) {
     ReinitializeCache(true);
   }
   if (!merge.changed) return;
+  --merges_;
+  merges_.notify_all();
+  delete_old();  // Only now: a reader that waits may be one of those whose downloads it awaits.
 
   const std::string path = BuildPath('/');
   if (merge.own_write) {
@@ -356,6 +358,14 @@ void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
            merge.diff.c_str());
     CallContentChangeHook(GetFileSystem(), path);
   }
+}
+
+void FileBase::AwaitMerges() const {
+  // A merge that has met no writer yet is counted once it leaves this lock.
+  std::unique_lock lock(update_lock_);
+  int merges = merges_;
+  lock.unlock();
+  for (; merges != 0; merges = merges_) merges_.wait(merges);
 }
 
 bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string& name,

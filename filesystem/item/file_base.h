@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -118,8 +119,9 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // Re-keys the cached content (`keep`) or discards it.
   virtual void ReinitializeCache(bool keep) = 0;
-  // Discards it although the file is the same version, so that its open handles go on.
-  virtual void RefetchContent() = 0;
+  // Has an empty object take the place of the cached content. The function that this returns
+  // deletes the old one, which waits for its downloads.
+  virtual std::function<void()> ReplaceContent(bool is_same_version) = 0;
 
   bool GetLocalCreated() const { return local_created_; }
   void SetLocalCreated(bool created) { local_created_ = created; }
@@ -139,6 +141,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual void ServerIdChanged(const std::string& /*old_id*/, const std::string& /*new_id*/) {}
 
   void NoteOwnChange();
+  // Until the cached content follows the record. Once a writer has been counted that stays so: only
+  // a look-up's answer is merged then, under the lock of changes.
+  void AwaitMerges() const;
+  bool IsMerging() const { return merges_ != 0; }
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
@@ -157,13 +163,14 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
   void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
   Merge MergeLocked(const _FS_FILE_V2& listed);
-  void FinishMerge(const Merge& merge, bool reinitialize);
+  void FinishMerge(const Merge& merge, bool reinitialize);  // Owed after each MergeLocked.
   void TakeRecordLocked(const _FS_FILE_V2& reported);
 
   const std::weak_ptr<IProtocol_V2> connector_;
   const ServerTraits server_;
   const bool is_folder_;
   std::atomic<bool> local_created_ = false;
+  std::atomic<int> merges_ = 0;  // Those whose record the cached content doesn't follow yet.
 
   // Under the update lock.
   bool time_is_rounded_ = false;

@@ -167,12 +167,17 @@ void FileCache::ReinitializeCache(bool keep) {
   if (keep) {
     Rehash();
   } else {
-    Discard(Discarding::kOtherVersion);
+    ReplaceObject(/*is_same_version=*/false, /*under_writers=*/false)();
   }
 }
 
 void FileCache::RefetchContent() {
-  if (!IsFolder()) Discard(Discarding::kSameVersion);
+  if (!IsFolder()) ReplaceObject(/*is_same_version=*/true, /*under_writers=*/false)();
+}
+
+std::function<void()> FileCache::ReplaceContent(bool is_same_version) {
+  if (IsFolder()) return [] {};
+  return ReplaceObject(is_same_version, /*under_writers=*/true);
 }
 
 void FileCache::ReattachCache() {
@@ -252,24 +257,24 @@ void FileCache::Rehash() {
   }
 }
 
-void FileCache::Discard(Discarding what) {
+std::function<void()> FileCache::ReplaceObject(bool is_same_version, bool under_writers) {
   constexpr char kCaller[] = "ReinitializeCache";
   std::unique_lock lock(binding().object_lock);
-  if (binding().object && IsOpenForWriting() && what != Discarding::kOtherVersionUnderWriters) {
+  if (binding().object && IsOpenForWriting() && !under_writers) {
     discard_deferred_ = true;
     TS_LOG(
         MESSAGE, kLogFileSystem,
         "CACHE-VERIFY[REINIT_DEFERRED] %s : handles open - discard deferred to the next open: %s",
         kCaller, SnapshotFilename().c_str());
-    return;
+    return [] {};
   }
   discard_deferred_ = false;
-  if (IsModified()) return;
+  if (IsModified()) return [] {};
   // Changes that the user has given up may have left a size of their own.
   if (ReadData([](const _FS_FILE_EXT& data) { return data.size != data.server_size; })) {
     EditData([](_FS_FILE_EXT& data) { data.size = data.server_size; });
   }
-  if (what != Discarding::kSameVersion) OnOtherVersionLocked(content_seen_.exchange(false));
+  if (!is_same_version) OnOtherVersionLocked(content_seen_.exchange(false));
   const auto old = TakeObjectLocked();
   if (old) {
     TS_LOG(
@@ -279,9 +284,10 @@ void FileCache::Discard(Discarding what) {
     // Without an object reads go straight to the server, and the next open tries again.
     static_cast<void>(OpenObjectLocked(kCacheRead));
   }
-  lock.unlock();
-  DeleteObject(old);
-  DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  return [this, old] {
+    DeleteObject(old);
+    DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  };
 }
 
 AERROR FileCache::TruncateCache(const _FS_HANDLE_EXT* handle, long long size) {

@@ -42,7 +42,10 @@ class FileCache : public FileBase, public IFetch {
   // A discard spares local changes, and is put off while a write handle is open. Handles that have
   // seen the old content fail from then on.
   void ReinitializeCache(bool keep) override;
-  void RefetchContent() override;
+  // Discards it although the file is the same version, so that its open handles go on.
+  void RefetchContent();
+  // Not put off: a merge that meets writers has found that they have changed nothing.
+  std::function<void()> ReplaceContent(bool is_same_version) override;
   // While this is set the next open calls ReinitializeCache(false).
   bool IsDiscardDeferred() const { return discard_deferred_; }
   void DeferDiscard() { discard_deferred_ = true; }
@@ -82,8 +85,6 @@ class FileCache : public FileBase, public IFetch {
   // Under the object lock, when another version takes the place of the cached one.
   virtual void OnOtherVersionLocked(bool content_seen) = 0;
 
-  enum class Discarding { kSameVersion, kOtherVersion, kOtherVersionUnderWriters };
-  void Discard(Discarding what);
   // Takes SetCacheMode('d') back, for a node that has stayed in the tree.
   void ReattachCache();
   // A program has read or written the cached version.
@@ -135,6 +136,7 @@ class FileCache : public FileBase, public IFetch {
     UntoldDownloads untold;
   };
 
+  std::function<void()> ReplaceObject(bool is_same_version, bool under_writers);
   bool IsOfThisMoment(const std::string& server_time) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
   std::string BuildPathForCache();

@@ -15,6 +15,15 @@ constexpr unsigned kAttrMadeReadOnly = kAttrReadOnly | 0x40;
 }  // namespace
 
 AERROR FileOperation::getattr(struct stat* attributes) {
+  // Under the old number a new version's size would cut the file for those who still read the old.
+  do {
+    AwaitMerges();
+    Describe(attributes);
+  } while (attributes->st_ino != GetIno() || IsMerging());
+  return AERROR::SUCCESS;
+}
+
+void FileOperation::Describe(struct stat* attributes) {
   static const uid_t user = getuid();
   static const gid_t group = getgid();
   const bool true_times = StatTimesAreLocal();
@@ -35,7 +44,6 @@ AERROR FileOperation::getattr(struct stat* attributes) {
   });
   // Archivers take a file without blocks for one big hole, and store zeros.
   attributes->st_blocks = (attributes->st_size + kStatBlockSize - 1) / kStatBlockSize;
-  return AERROR::SUCCESS;
 }
 
 AERROR FileOperation::SetFileTime(time_t creation, time_t access, time_t modification) {

@@ -42,6 +42,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     --program_writers_;
     return AERROR::FILE_NOT_FOUND;
   }
+  AwaitMerges();  // Or one that hasn't seen this open would make its handle stale at once.
   ++program_handles_;
   handle =
       writing ? OpenHandleWrite(GetSelf(), process) : OpenHandleRead(GetSelf(), process, lookup);

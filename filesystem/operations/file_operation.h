@@ -182,6 +182,9 @@ class FileOperation : public FileUpload {
 
   Use& use() { return use_.Get(); }
 
+  // file_attributes.cpp
+  void Describe(struct stat* attributes);
+
   // file_open.cpp
   bool IsLookupDue(bool for_writing);
   bool CanLookUp();

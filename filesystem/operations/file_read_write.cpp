@@ -67,7 +67,9 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
       const bool ends = request.offset + request.length == request.file_size && handle->has_read;
       ConfirmWholeRead(object.get(), ends || handle->reads_past_cache);
     }
-    if (object != GetCacheObject()) continue;
+    // The record may have a new version's size already, and the handle not be stale yet.
+    if (result == AERROR::SUCCESS || result == AERROR::HANDLE_EOF) AwaitMerges();
+    if (object != GetCacheObject() || handle->stale) continue;
     if (result == AERROR::SUCCESS) {
       handle->has_read = true;
       NoteContentSeen();

@@ -87,7 +87,8 @@ void FileOperation::DiscardLocalContent() {
   std::string message;
   if (protocol && HasServerId() &&
       RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
-    Update(&found, true, false);
+    std::lock_guard lock(use().change_lock);
+    if (!IsModified()) Update(&found, true, false);
   } else {
     TS_LOG(WARNING, kLogFileSystem,
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "

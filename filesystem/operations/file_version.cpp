@@ -99,7 +99,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
   if (ChangedSince(asked)) return AERROR::RETRY;
   Update(&found, true, false);
   // Writers that have changed nothing have nothing to lose.
-  if (IsDiscardDeferred()) Discard(Discarding::kOtherVersionUnderWriters);
+  if (IsDiscardDeferred()) ReplaceContent(/*is_same_version=*/false)();
   return AERROR::SUCCESS;
 }
 

@@ -66,7 +66,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
 
   // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
   // name, also when that must be new. Only before the mount.
-  void HideDotNames() { hides_dot_names_ = true; }
+  void ServeDotNamesLikeNginx() { hides_dot_names_ = true; }
   // Like `ls` with files of last year. Only before the mount.
   void ListWholeDays() { lists_whole_days_ = true; }
   // Like `ls` on a server whose clock has been moved: whole minutes, by so many hours off.

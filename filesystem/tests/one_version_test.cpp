@@ -4,8 +4,11 @@
 #include <sys/stat.h>
 
 #include <future>
+#include <thread>
 
+#include "filesystem/engine/file_system.h"
 #include "filesystem/tests/upload_fixture.h"
+#include "filesystem/tree/file.h"
 #include "platform/clock.h"
 #include "platform/disk.h"
 
@@ -211,6 +214,28 @@ TEST_P(ToldWithDownloads, AFileThatHasJustBeenReplacedIsNeverReadInPart) {
       Sh("cp " + name + " " + local / name + " || cp " + name + " " + local / name);
       EXPECT_TRUE(ReadFile(local / name) == content) << name << late;
     }
+  }
+}
+
+TEST_P(ToldWithDownloads, AReadThatMeetsTheNewsOfAnotherVersionIsNeverCut) {
+  const Tree before = {{"longer", "old"}, {"shorter", first_}};
+  const Tree after = {{"longer", "new and longer"}, {"shorter", second_.substr(0, 3 * kMiB)}};
+  for (const auto& [name, content] : before) server->Put(name, content);
+  Mount();
+  for (const auto& [name, content] : after) {
+    const auto node =
+        static_cast<FileSystem*>(drive.operator->())->Exists(("/" + name).c_str(), "", false);
+    ASSERT_TRUE(node);
+    const auto gate = server->Hold(Op::kRead, name, 1);
+    const TempDir local;
+    const std::string copy = "cp " + name + " " + local / name;
+    auto copied = std::async([&] { Sh(copy + " || " + copy); });
+    ASSERT_TRUE(gate->WaitForArrival());
+    const std::jthread colleague([&] { server->Put(name, content); });
+    EXPECT_TRUE(Eventually([&] { return node->Size() == std::ssize(content); }));
+    gate->Open();
+    copied.get();
+    EXPECT_TRUE(ReadFile(local / name) == content) << name;
   }
 }
 

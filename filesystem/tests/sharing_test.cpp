@@ -294,7 +294,7 @@ TEST_P(RenamedFile, IsFoundWhenItsMoveWasSentTwice) {
 
 // As on nginx, where no listing can tell of it.
 TEST_P(RenamedFile, ReplacesAnUnlistedDotFile) {
-  server->HideDotNames();
+  server->ServeDotNamesLikeNginx();
   for (const char* name : {".sent", ".unsent"}) server->Put(name, "old");
   server->Put("a", "new");
   Mount();
@@ -308,7 +308,7 @@ using NewDotFile = UploadTest;
 INSTANTIATE_FOR_KINDS(NewDotFile, kPathIds);
 
 TEST_P(NewDotFile, IsSavedInAnOutageAndSparesAnUnlistedOne) {
-  server->HideDotNames();
+  server->ServeDotNamesLikeNginx();
   server->LetTimePass(-1h);  // An old file.
   server->Put(".profile", "theirs");
   Mount();
