@@ -303,7 +303,9 @@ void File::Clear() {
   for (const auto& [key, child] : children().TakeAll()) child->Clear();
 }
 
-bool File::CanUpdateData() { return IsAtRest() && !ExistWriteHandle(); }
+bool File::CanUpdateData() {
+  return IsAtRest() && !ExistWriteHandle() && !HasProgramWriter();  // That counts an open earlier.
+}
 
 bool File::IsAtRest() {
   return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !inplace_watch_ &&
