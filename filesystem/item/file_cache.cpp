@@ -105,12 +105,7 @@ AERROR FileCache::ReopenCache(char mode, bool force) {
 
 AERROR FileCache::OpenObjectLocked(char mode) {
   binding().object_serial = ++g_last_object_serial;
-  {
-    std::lock_guard update_lock(GetUpdateLock());
-    binding().served.reset();
-    binding().fetched_when_saved.reset();
-    binding().untold = {};
-  }
+  TrustContent();
   const std::string key = BuildPathForCache();
   std::shared_lock lock(g_cache_lock);
   if (g_cache_system) binding().object = g_cache_system->Open(key, mode, Size(), this);
@@ -218,6 +213,12 @@ bool FileCache::MayBeOutdatedUnseen() const {
   return fetched && LastUpdateTime() >= *fetched + kMoment;
 }
 
+bool FileCache::WasSavedAgain() const {
+  if (!binding_.Find()) return false;
+  std::lock_guard lock(GetUpdateLock());
+  return binding().saved_again;
+}
+
 void FileCache::SuspectContent() {
   if (!binding_.Find()) return;
   std::lock_guard lock(GetUpdateLock());
@@ -226,8 +227,10 @@ void FileCache::SuspectContent() {
 
 void FileCache::TrustContent() {
   std::lock_guard lock(GetUpdateLock());
+  binding().served.reset();
   binding().fetched_when_saved.reset();
   binding().untold = {};
+  binding().saved_again = false;
 }
 
 FileCache::UntoldDownloads FileCache::GetUntoldDownloads() const {
@@ -389,6 +392,12 @@ bool FileCache::IsExpectedVersion(const ServedVersion& version,
                                   std::optional<long long> confirmed_size) {
   std::lock_guard lock(GetUpdateLock());
   std::optional<ServedVersion>& before = binding().served;
+  // Tags can differ for other reasons, but no look-up tells two saves within one second apart.
+  if (before && binding().fetched_when_saved && !before->tag.empty() && !version.tag.empty() &&
+      before->tag != version.tag) {
+    binding().saved_again = true;
+    return false;
+  }
   const long long listed = ReadData([](const _FS_FILE_EXT& data) { return data.server_size; });
   const bool expected =
       version.size == confirmed_size || (before ? version == *before : version.size == listed);

@@ -91,7 +91,7 @@ class FileCache : public FileBase, public IFetch {
   void NoteContentSeen() { content_seen_ = true; }
   bool WasContentSeen() const { return content_seen_; }
   bool HoldsContent() const;
-  void TrustContent();  // The server has just been given it.
+  void TrustContent();  // It is empty, or the server has just been given it.
   // What has come in downloads that told no version, so that a save may have crossed them. Only a
   // look-up that was asked for after the last byte shows that.
   struct UntoldDownloads {
@@ -105,6 +105,8 @@ class FileCache : public FileBase, public IFetch {
   };
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);
+  // Whether the downloads of the cached content have told of two versions with the same time.
+  bool WasSavedAgain() const;
   // Whether a second save may have followed the cached one so soon that its time is the same, and
   // the server has been heard since.
   bool MayBeOutdatedUnseen() const;
@@ -134,6 +136,7 @@ class FileCache : public FileBase, public IFetch {
     // cast doubt on them.
     std::optional<platform::TimePoint> fetched_when_saved;
     UntoldDownloads untold;
+    bool saved_again = false;
   };
 
   std::function<void()> ReplaceObject(bool is_same_version, bool under_writers);

@@ -88,6 +88,10 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
                                        bool had_content) {
   if (ConfirmRecord(found, asked, had_content)) {
     UpdateUnlessChangedSince(found, asked);
+    if (!WasSavedAgain()) return AERROR::SUCCESS;
+    std::lock_guard lock(use().change_lock);
+    if (!IsAtRest()) return AERROR::SHARING_VIOLATION;
+    if (WasSavedAgain()) ReplaceContent(/*is_same_version=*/false)();
     return AERROR::SUCCESS;
   }
   const bool same_size = ReadData([&](const auto& data) { return data.server_size == found.size; });

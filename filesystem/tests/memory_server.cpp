@@ -376,6 +376,8 @@ AERROR MemoryServer::Read(const char* id, long long offset, long long length,
   if (const auto page = page_.load()) content = page;
   if (features_ & kFeatureReportsChanges) {
     sink->FetchVersion(std::ssize(*content), std::to_string(item.modified));
+  } else if (tells_tags_) {
+    sink->FetchVersion(std::ssize(*content), std::to_string(std::hash<std::string>()(*content)));
   }
 
   const long long end = std::min<long long>(offset + length, content->size());

@@ -67,6 +67,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
   // name, also when that must be new. Only before the mount.
   void ServeDotNamesLikeNginx() { hides_dot_names_ = true; }
+  // Like Apache: each download tells a tag of the content. Only before the mount.
+  void TellTags() { tells_tags_ = true; }
   // Like `ls` with files of last year. Only before the mount.
   void ListWholeDays() { lists_whole_days_ = true; }
   // Like `ls` on a server whose clock has been moved: whole minutes, by so many hours off.
@@ -171,6 +173,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;
+  bool tells_tags_ = false;
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;

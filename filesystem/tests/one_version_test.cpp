@@ -405,6 +405,19 @@ TEST_P(Unreported, ASecondSaveOfTheSameSecondIsNotOverwrittenLater) {
   EXPECT_EQ(server->ContentOf("status"), "other!");
 }
 
+TEST_P(Unreported, TwoSavesOfTheSameSecondAreNeverMixed) {
+  server->TellTags();
+  server->LetTimePass(2s);
+  server->Put("a", first_);
+  Mount();
+  OpenFile file(drive / "a", O_RDONLY);
+  ASSERT_TRUE(file.Read(0, 4096) == first_.substr(0, 4096));
+  server->PutWithinTheSecond("a", second_);
+  EXPECT_EQ(ReadError(file, 12 * kMiB), EIO);
+  file.Close();
+  EXPECT_TRUE(ReadFile(drive / "a") == second_);
+}
+
 TEST_P(Unreported, AFileThatWasReadWhenItWasSavedIsThereInAnOutage) {
   server->Put("a", "cached");
   server->Put("b", "cached");
