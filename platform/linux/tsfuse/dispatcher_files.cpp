@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <unistd.h>
 
 #include <memory>
 
@@ -61,12 +62,20 @@ void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) 
   fuse_reply_buf(request.handle(), reinterpret_cast<const char*>(&reply), sizeof reply);
 }
 
-void Dispatcher::Read(Request& request, fuse_ino_t, size_t size, off_t offset,
+void Dispatcher::Read(Request& request, fuse_ino_t inode, size_t size, off_t offset,
                       fuse_file_info* info) {
   thread_local const auto buffer = std::make_unique_for_overwrite<char[]>(Channel::kMaxTransfer);
   if (size > Channel::kMaxTransfer) return request.Finish(-EINVAL);
   const int length = operations_.Read(info->fh, buffer.get(), size, offset);
   if (length < 0) return request.Finish(length);
+
+  // The kernel doesn't heed a short answer that a notice has crossed, and shows zeros up to the end
+  // that it knows. No program sees a readahead fail: the kernel asks again, page by page.
+  const size_t page = getpagesize();
+  const size_t missing = size - length;
+  const bool more_expected =
+      missing >= page || (missing > 0 && inodes_.ToldSize(inode) > offset + length);
+  if (more_expected && size > page && !(info->flags & O_DIRECT)) return request.Finish(-EIO);
   fuse_reply_buf(request.handle(), buffer.get(), length);
 }
 

@@ -105,6 +105,12 @@ void InodeTable::NoteAttributes(InodeId id, const struct stat& attributes) {
   if (Inode* inode = Find(id)) Tell(*inode, attributes);
 }
 
+off_t InodeTable::ToldSize(InodeId id) const {
+  std::lock_guard lock(mutex_);
+  const Inode* inode = Find(id);
+  return inode ? inode->told_size : 0;
+}
+
 std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const OpenedFile& file) {
   std::lock_guard lock(mutex_);
   Inode* inode = Find(id);

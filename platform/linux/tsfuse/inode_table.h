@@ -49,6 +49,7 @@ class InodeTable {
   void Forget(InodeId id, uint64_t count);
   // The kernel is about to be told these.
   void NoteAttributes(InodeId id, const struct stat& attributes);
+  off_t ToldSize(InodeId id) const;  // What it was told last.
 
   struct KernelCopy {
     bool pages_valid;

@@ -1,0 +1,144 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "platform/tsfuse.h"
+
+namespace platform::tsfuse {
+namespace {
+
+constexpr off_t kPage = 4096;
+
+// One file full of "x", whose size somebody else changes.
+class OneFile : public Operations {
+ public:
+  int GetAttr(const Target& file, struct stat* out) override {
+    *out = {};
+    out->st_nlink = 1;
+    out->st_ino = file.path == "/" ? 1 : 2;
+    out->st_mode = file.path == "/" ? S_IFDIR | 0755 : S_IFREG | 0644;
+    if (file.path == "/") return 0;
+    if (file.path != "/file") return -ENOENT;
+    out->st_size = size;
+    if (crossed) volume->Invalidate("/file", Stale::kAttributes);
+    return 0;
+  }
+  int Open(const std::string& path, int, OpenedFile* out) override {
+    out->handle = 1;
+    out->attributes.st_ino = 2;
+    out->attributes.st_size = size;
+    return path == "/file" ? 0 : -ENOENT;
+  }
+  int Read(Handle, char* buffer, size_t length, long long offset) override {
+    const bool is_readahead = length > kPage;
+    if (crossed && is_readahead) volume->Invalidate("/file", Stale::kAttributes);
+    length = std::clamp<off_t>(size - offset, 0, length);
+    std::memset(buffer, 'x', length);
+    return length;
+  }
+  int Flush(Handle) override { return 0; }
+  int Sync(Handle) override { return 0; }
+  int Release(Handle) override { return 0; }
+  int OpenDir(const std::string&) override { return 0; }
+  int ReadDir(const std::string&, std::vector<DirEntry>*) override { return 0; }
+  int ReleaseDir(const std::string&) override { return 0; }
+  int StatFs(struct statvfs*) override { return 0; }
+
+  int ChangeMode(const Target&, mode_t) override { return -EPERM; }
+  int ChangeOwner(const Target&, uid_t, gid_t) override { return -EPERM; }
+  int Truncate(const Target&, long long) override { return -EPERM; }
+  int SetTimes(const Target&, time_t, time_t) override { return -EPERM; }
+  int MakeNode(const std::string&, mode_t, dev_t) override { return -EPERM; }
+  int MakeDir(const std::string&, mode_t) override { return -EPERM; }
+  int Unlink(const std::string&) override { return -EPERM; }
+  int RemoveDir(const std::string&) override { return -EPERM; }
+  int Rename(const std::string&, const std::string&) override { return -EPERM; }
+  int Create(const std::string&, mode_t, int, OpenedFile*) override { return -EPERM; }
+  int Write(Handle, const char*, size_t, long long, bool) override { return -EPERM; }
+
+  Volume* volume = nullptr;
+  std::atomic<off_t> size = 0;
+  // Whether notices cross the answers that tell the size, so that the kernel doesn't heed it. A
+  // single page is answered too soon for that.
+  std::atomic<bool> crossed = false;
+};
+
+class VolumeTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::string error;
+    const MountOptions options = {.source_name = "test", .subtype = "test"};
+    volume_ = Volume::Mount("/Volumes/test", options, file_, &error);
+    ASSERT_TRUE(volume_) << error;
+    file_.volume = volume_.get();
+    server_ = std::thread([this] { volume_->Serve(); });
+  }
+
+  void TearDown() override {
+    if (!volume_) return;
+    EXPECT_EQ(volume_->ForceOff(), 0);
+    server_.join();
+  }
+
+  void TellSize(off_t size) {
+    file_.size = size;
+    struct stat attributes = {};
+    EXPECT_EQ(stat(kPath, &attributes), 0);
+    EXPECT_EQ(attributes.st_size, size);
+  }
+
+  void ChangeSizeUnheeded(off_t size) {
+    file_.size = size;
+    file_.crossed = true;
+  }
+
+  void ExpectWholeFile(int descriptor) {
+    std::string content;
+    char page[kPage];
+    ssize_t length;
+    while ((length = read(descriptor, page, sizeof page)) > 0) content.append(page, length);
+    EXPECT_EQ(length, 0) << strerror(errno);
+    EXPECT_EQ(content.size(), file_.size);
+    EXPECT_EQ(content.find('\0'), std::string::npos);
+    close(descriptor);
+  }
+
+  static constexpr char kPath[] = "/Volumes/test/file";
+  OneFile file_;
+  std::unique_ptr<Volume> volume_;
+  std::thread server_;
+};
+
+TEST_F(VolumeTest, AFileThatBecameShorterBeforeItsOpenEndsWithoutZeros) {
+  TellSize(20 * kPage);
+  ChangeSizeUnheeded(13 * kPage - 328);
+  ExpectWholeFile(open(kPath, O_RDONLY));
+}
+
+TEST_F(VolumeTest, AnOpenFileThatLosesItsLastBytesEndsWithoutZeros) {
+  TellSize(13 * kPage - 328);
+  const int descriptor = open(kPath, O_RDONLY);
+  ChangeSizeUnheeded(13 * kPage - 337);
+  ExpectWholeFile(descriptor);
+}
+
+TEST_F(VolumeTest, AReadPastTheNewEndOfAShorterFileIsNoError) {
+  TellSize(20 * kPage);
+  const int descriptor = open(kPath, O_RDONLY);
+  file_.size = 13 * kPage;
+  char pages[3 * kPage];
+  EXPECT_EQ(pread(descriptor, pages, sizeof pages, 15 * kPage), 0);
+  close(descriptor);
+}
+
+}  // namespace
+}  // namespace platform::tsfuse
