@@ -88,7 +88,7 @@ void FileOperation::DiscardLocalContent() {
   if (protocol && HasServerId() &&
       RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
     std::lock_guard lock(use().change_lock);
-    if (!IsModified()) Update(&found, true, false);
+    if (!IsModified() && !HasProgramWriter()) Update(&found, true, false);
   } else {
     TS_LOG(WARNING, kLogFileSystem,
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
