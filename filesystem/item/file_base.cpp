@@ -343,7 +343,7 @@ void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
   if (!merge.changed) return;
   --merges_;
   merges_.notify_all();
-  delete_old();  // Only now: a reader that waits may be one of those whose downloads it awaits.
+  delete_old();  // Only now: it waits for downloads, and their readers may wait in AwaitMerges.
 
   const std::string path = BuildPath('/');
   if (merge.own_write) {
@@ -361,7 +361,7 @@ void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
 }
 
 void FileBase::AwaitMerges() const {
-  // A merge that has met no writer yet is counted once it leaves this lock.
+  // Merges look for writers under this lock, so one that has missed our caller is counted by now.
   std::unique_lock lock(update_lock_);
   int merges = merges_;
   lock.unlock();

@@ -141,8 +141,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual void ServerIdChanged(const std::string& /*old_id*/, const std::string& /*new_id*/) {}
 
   void NoteOwnChange();
-  // Until the cached content follows the record. Once a writer has been counted that stays so: only
-  // a look-up's answer is merged then, under the lock of changes.
+  // Waits until the cached content is of the version that the record tells of. Once a writer has
+  // been counted that stays so: only a look-up's answer is merged then, under the lock of changes.
   void AwaitMerges() const;
   bool IsMerging() const { return merges_ != 0; }
   // Whether a look-up tells of the version that the record has, which then counts as new.
@@ -170,7 +170,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   const ServerTraits server_;
   const bool is_folder_;
   std::atomic<bool> local_created_ = false;
-  std::atomic<int> merges_ = 0;  // Those whose record the cached content doesn't follow yet.
+  std::atomic<int> merges_ = 0;  // That have changed the record, not yet the content.
 
   // Under the update lock.
   bool time_is_rounded_ = false;

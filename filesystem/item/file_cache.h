@@ -105,7 +105,7 @@ class FileCache : public FileBase, public IFetch {
   };
   UntoldDownloads GetUntoldDownloads() const;
   void ConfirmDownloads(platform::TimePoint asked);
-  // Whether the downloads of the cached content have told of two versions with the same time.
+  // Whether downloads have told two tags, so that the file may have been saved twice in a second.
   bool WasSavedAgain() const;
   // Whether a second save may have followed the cached one so soon that its time is the same, and
   // the server has been heard since.

@@ -84,10 +84,10 @@ AERROR FileOperation::unlink(IExportService* service) {
   // about.
   if (result == AERROR::SUCCESS && on_server && IsModified()) {
     const AERROR others = CheckOthersWorkThere(&message);
-    // The user has not seen that version, or it can't be told whether it is one. A queued delete
-    // looks again by itself.
-    const bool untold = others == AERROR::FILE_READ_FAILED || !server().ids_follow_names;
-    if (others == AERROR::ALREADY_EXISTS || untold) result = others;
+    // The user has not seen that version, or it can't be told whether it is one.
+    const bool doubtful = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
+    const bool deletes_at_once = !server().ids_follow_names;  // A queued delete looks again.
+    if (doubtful || deletes_at_once) result = others;
   }
   if (result == AERROR::SUCCESS && on_server) result = CheckVersionRead(&message);
   if (result == AERROR::SUCCESS && on_server) {

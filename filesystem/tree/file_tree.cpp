@@ -304,7 +304,8 @@ void File::Clear() {
 }
 
 bool File::CanUpdateData() {
-  return IsAtRest() && !ExistWriteHandle() && !HasProgramWriter();  // That counts an open earlier.
+  // A program that opens the file is counted as a writer before it has its handle.
+  return IsAtRest() && !ExistWriteHandle() && !HasProgramWriter();
 }
 
 bool File::IsAtRest() {

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/tsfuse.h"
+#include "platform/unique_fd.h"
 
 namespace platform::tsfuse {
 namespace {
@@ -101,15 +102,14 @@ class VolumeTest : public testing::Test {
     file_.crossed = true;
   }
 
-  void ExpectWholeFile(int descriptor) {
+  void ExpectWholeFile(const UniqueFd& file) {
     std::string content;
     char page[kPage];
     ssize_t length;
-    while ((length = read(descriptor, page, sizeof page)) > 0) content.append(page, length);
+    while ((length = read(file.get(), page, sizeof page)) > 0) content.append(page, length);
     EXPECT_EQ(length, 0) << strerror(errno);
     EXPECT_EQ(content.size(), file_.size);
     EXPECT_EQ(content.find('\0'), std::string::npos);
-    close(descriptor);
   }
 
   static constexpr char kPath[] = "/Volumes/test/file";
@@ -121,23 +121,22 @@ class VolumeTest : public testing::Test {
 TEST_F(VolumeTest, AFileThatBecameShorterBeforeItsOpenEndsWithoutZeros) {
   TellSize(20 * kPage);
   ChangeSizeUnheeded(13 * kPage - 328);
-  ExpectWholeFile(open(kPath, O_RDONLY));
+  ExpectWholeFile(UniqueFd(open(kPath, O_RDONLY)));
 }
 
 TEST_F(VolumeTest, AnOpenFileThatLosesItsLastBytesEndsWithoutZeros) {
   TellSize(13 * kPage - 328);
-  const int descriptor = open(kPath, O_RDONLY);
+  const UniqueFd file(open(kPath, O_RDONLY));
   ChangeSizeUnheeded(13 * kPage - 337);
-  ExpectWholeFile(descriptor);
+  ExpectWholeFile(file);
 }
 
 TEST_F(VolumeTest, AReadPastTheNewEndOfAShorterFileIsNoError) {
   TellSize(20 * kPage);
-  const int descriptor = open(kPath, O_RDONLY);
+  const UniqueFd file(open(kPath, O_RDONLY));
   file_.size = 13 * kPage;
   char pages[3 * kPage];
-  EXPECT_EQ(pread(descriptor, pages, sizeof pages, 15 * kPage), 0);
-  close(descriptor);
+  EXPECT_EQ(pread(file.get(), pages, sizeof pages, 15 * kPage), 0);
 }
 
 }  // namespace

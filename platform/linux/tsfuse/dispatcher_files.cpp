@@ -69,13 +69,15 @@ void Dispatcher::Read(Request& request, fuse_ino_t inode, size_t size, off_t off
   const int length = operations_.Read(info->fh, buffer.get(), size, offset);
   if (length < 0) return request.Finish(length);
 
-  // The kernel doesn't heed a short answer that a notice has crossed, and shows zeros up to the end
-  // that it knows. No program sees a readahead fail: the kernel asks again, page by page.
-  const size_t page = getpagesize();
-  const size_t missing = size - length;
-  const bool more_expected =
-      missing >= page || (missing > 0 && inodes_.ToldSize(inode) > offset + length);
-  if (more_expected && size > page && !(info->flags & O_DIRECT)) return request.Finish(-EIO);
+  // When a notice reaches the kernel during this read, it doesn't heed a short answer, and shows
+  // zeros up to the end that it knows. So the readahead fails: no program sees that, as the kernel
+  // asks again page by page (while it keeps files in single pages).
+  const size_t page = getpagesize(), missing = size - length;
+  const bool is_readahead = size > page && !(info->flags & O_DIRECT);
+  if (is_readahead && missing > 0 &&
+      (missing >= page || inodes_.ToldSize(inode) > offset + length)) {
+    return request.Finish(-EIO);
+  }
   fuse_reply_buf(request.handle(), buffer.get(), length);
 }
 

@@ -49,7 +49,7 @@ class InodeTable {
   void Forget(InodeId id, uint64_t count);
   // The kernel is about to be told these.
   void NoteAttributes(InodeId id, const struct stat& attributes);
-  off_t ToldSize(InodeId id) const;  // What it was told last.
+  off_t ToldSize(InodeId id) const;  // The last one told, which the kernel may not have heeded.
 
   struct KernelCopy {
     bool pages_valid;
