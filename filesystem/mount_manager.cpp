@@ -154,7 +154,7 @@ void MountManager::MountData::TakeDown() {
     volume_gone_ = true;
   }
   tskeep::StopCopyingLeftovers();
-  file_system_.ReleaseLeftHandles(service_.get());
+  file_system_.ReleaseLeftHandles();
   file_system_.Finalize();
   StopBoundQueues();
   file_system_.Destroy();

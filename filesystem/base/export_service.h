@@ -32,6 +32,4 @@ struct IExportService {
   virtual void Unmount() = 0;
   // Never waits. False when the volume is not mounted.
   virtual bool NotifyDirectoryChange(const std::string& path, NOTIFYEVENT event) = 0;
-  // Asks the kernel for that many more milliseconds for the requests being served.
-  virtual void ResetTimeout(unsigned long milliseconds) = 0;
 };

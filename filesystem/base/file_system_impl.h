@@ -10,8 +10,6 @@
 
 #include "filesystem/base/file_system_internal.h"
 
-struct IExportService;
-
 // The times that UtimeNs sets, in seconds since 1970; 0 leaves one as it is.
 struct FileTimes {
   time_t access = 0;
@@ -26,7 +24,7 @@ struct IFileSystemImpl : IFileSystemInternal {
   using Handle = unsigned long long;
 
   virtual int Create(const char* path, unsigned short mode, int flags, Handle& handle,
-                     IExportService* service, const std::string& process) = 0;
+                     const std::string& process) = 0;
   virtual int MakeNode(const char* path, unsigned short mode, int device,
                        const std::string& process) = 0;
   virtual int MakeDir(const char* path, unsigned short mode, const std::string& process) = 0;
@@ -36,7 +34,7 @@ struct IFileSystemImpl : IFileSystemInternal {
   virtual int OpenDir(const char* path, const std::string& process) = 0;
   virtual int ReleaseDir(const char* path, const std::string& process) = 0;
   // Clears `handle`. The release of a file's last write handle starts its upload.
-  virtual int Release(Handle& handle, IExportService* service, const std::string& process) = 0;
+  virtual int Release(Handle& handle, const std::string& process) = 0;
   virtual int GetAttr(const char* path, struct stat* out, const std::string& process) = 0;
   virtual int GetAttrByHandle(Handle handle, struct stat* out, const std::string& process) = 0;
   // The same without waiting for the look-up that an open has started; `confirmed` is false while
@@ -50,35 +48,32 @@ struct IFileSystemImpl : IFileSystemInternal {
   // Entries as the rows of an index database, which no drive has: NOT_SUPPORTED.
   using RowCallback = std::function<int(void* context, int columns, char** values, char** names)>;
   virtual int ReadDir(const char* path, const std::string& process, RowCallback callback) = 0;
-  virtual int Ftruncate(Handle handle, long long size, IExportService* service,
-                        const std::string& process) = 0;
+  virtual int Ftruncate(Handle handle, long long size, const std::string& process) = 0;
   // By `handle`, or by `path` when that is 0.
   virtual int UtimeNs(const char* path, const FileTimes& times, Handle handle,
                       const std::string& process) = 0;
   virtual int Access(const char* path, int mask, const std::string& process) = 0;
-  virtual int Unlink(const char* path, IExportService* service, const std::string& process) = 0;
+  virtual int Unlink(const char* path, const std::string& process) = 0;
   virtual int RemoveDir(const char* path, const std::string& process) = 0;
-  virtual int Rename(const char* from, const char* to, IExportService* service,
-                     const std::string& process) = 0;
+  virtual int Rename(const char* from, const char* to, const std::string& process) = 0;
   // Gives all that was asked for inside the file's size, or an error.
   virtual int Read(Handle handle, char* buffer, unsigned long size, long long offset,
-                   IExportService* service, const std::string& process) = 0;
+                   const std::string& process) = 0;
   // With `appends` the data goes to the file's end. The handle's flags don't tell that: programs
   // change the mode later, and mapped pages are written back through any handle of the file.
   virtual int Write(Handle handle, const char* data, unsigned long size, long long offset,
-                    bool appends, IExportService* service, const std::string& process) = 0;
-  virtual int ChangeMode(const char* path, unsigned short mode, IExportService* service,
-                         const std::string& process) = 0;
+                    bool appends, const std::string& process) = 0;
+  virtual int ChangeMode(const char* path, unsigned short mode, const std::string& process) = 0;
   virtual int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                           const std::string& process) = 0;
   virtual int StatFs(const char* path, struct statvfs* out, const std::string& process) = 0;
   // A program closes a descriptor: from now on its content outlives this process.
-  virtual int Flush(Handle handle, IExportService* service, const std::string& process) = 0;
+  virtual int Flush(Handle handle, const std::string& process) = 0;
   // A program syncs one: its content outlives a power cut too.
-  virtual int Sync(Handle handle, IExportService* service, const std::string& process) = 0;
+  virtual int Sync(Handle handle, const std::string& process) = 0;
 
   // The volume has gone and no request runs: closes the handles whose release never came.
-  virtual void ReleaseLeftHandles(IExportService* service) = 0;
+  virtual void ReleaseLeftHandles() = 0;
   // Lets uploads finish or keeps their files, stops the workers and clears the trees.
   virtual void Finalize() = 0;
   // Lets go of the connectors, after the task queues have stopped.

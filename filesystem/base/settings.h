@@ -8,12 +8,12 @@
 
 // Milliseconds unless said otherwise.
 struct _FS_SETTINGS {
-  unsigned long long fstimeout = 0;      // What a long wait asks of ResetTimeout.
+  unsigned long long fstimeout = 0;      // Kept and logged only.
   unsigned long long fetchasync = 0;     // Age that starts a background listing.
   unsigned long long fetchsync = 0;      // The same with FF_NO_DELAYED_LISTING.
   unsigned long long readtimeout = 0;    // For each 512 KiB of a read.
   unsigned long long writetimeout = 0;   // Kept and logged only: the cache is on a local disk.
-  unsigned long long timeout_reset = 0;  // Least gap between two calls of ResetTimeout.
+  unsigned long long timeout_reset = 0;  // Kept and logged only.
   unsigned long long upload_drain_timeout = 0;   // Budget of a wait for uploads; 0: the default.
   unsigned long long upload_retry_count = 0;     // A count.
   unsigned long long upload_retry_backoff = 0;   // First pause before a retry.

@@ -79,8 +79,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int UtimeNs(const char* path, const FileTimes& times, Handle handle,
               const std::string& process) override;
   int Access(const char* path, int mask, const std::string& process) override;
-  int ChangeMode(const char* path, unsigned short mode, IExportService* service,
-                 const std::string& process) override;
+  int ChangeMode(const char* path, unsigned short mode, const std::string& process) override;
   int ChangeOwner(const char* path, unsigned int user, unsigned int group,
                   const std::string& process) override;
   int StatFs(const char* path, struct statvfs* out, const std::string& process) override;
@@ -94,25 +93,23 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   int ReadDir(const char* path, const std::string& process, RowCallback callback) override;
   int ReadDirFuse(void* buffer, const char* path, const std::string& process,
                   DirFiller filler) override;
-  int Unlink(const char* path, IExportService* service, const std::string& process) override;
+  int Unlink(const char* path, const std::string& process) override;
   int RemoveDir(const char* path, const std::string& process) override;
-  int Rename(const char* from, const char* to, IExportService* service,
-             const std::string& process) override;
+  int Rename(const char* from, const char* to, const std::string& process) override;
 
   // Open files.
   int Create(const char* path, unsigned short mode, int flags, Handle& handle,
-             IExportService* service, const std::string& process) override;
+             const std::string& process) override;
   int Open(const char* path, int flags, unsigned long disposition, Handle& handle,
            const std::string& process, bool office_flag) override;
   int Read(Handle handle, char* buffer, unsigned long size, long long offset,
-           IExportService* service, const std::string& process) override;
+           const std::string& process) override;
   int Write(Handle handle, const char* data, unsigned long size, long long offset, bool appends,
-            IExportService* service, const std::string& process) override;
-  int Ftruncate(Handle handle, long long size, IExportService* service,
-                const std::string& process) override;
-  int Flush(Handle handle, IExportService* service, const std::string& process) override;
-  int Sync(Handle handle, IExportService* service, const std::string& process) override;
-  int Release(Handle& handle, IExportService* service, const std::string& process) override;
+            const std::string& process) override;
+  int Ftruncate(Handle handle, long long size, const std::string& process) override;
+  int Flush(Handle handle, const std::string& process) override;
+  int Sync(Handle handle, const std::string& process) override;
+  int Release(Handle& handle, const std::string& process) override;
 
   // Uploads.
   void QueueFile(std::shared_ptr<FileOperation> node, const char* from) override;
@@ -152,7 +149,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   void SetForcedUnmount(bool on) override;
   bool IsWriteCutByForcedUnmount(long long last_write_ms) override;
   bool IsGoingAway() override { return going_away_; }
-  void ReleaseLeftHandles(IExportService* service) override;
+  void ReleaseLeftHandles() override;
   void Finalize() override;
   void Destroy() override;
 
@@ -198,7 +195,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
   AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
-                    IExportService* service, const std::string& process);
+                    const std::string& process);
   // Before a path is written over or deleted: waits until the tree knows what the server has
   // there. See AwaitRunningListing and AwaitRenamesFrom of FolderListing.
   AERROR AwaitNameSettled(const std::string& exact_path);
@@ -228,21 +225,20 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                              bool* unanswered = nullptr);
   AERROR CheckMayCreate(const char* path, const std::string& exact_path,
                         const std::string& process);
-  AERROR CreateNewFile(File& parent, const std::string& name, IExportService* service,
-                       const std::string& process, HandleTable::Pointer& handle);
+  AERROR CreateNewFile(File& parent, const std::string& name, const std::string& process,
+                       HandleTable::Pointer& handle);
   AERROR CheckMayOpen(const std::string& exact_path, int flags, const std::string& process) const;
   Handle EnterHandle(HandleTable::Pointer handle, const std::string& exact_path, int flags);
   HandleTable::Pointer FindHandle(Handle id, const char* operation,
                                   const std::string& process) const;
-  AERROR FindWriteHandle(Handle id, const char* operation, IExportService* service,
-                         const std::string& process, HandleTable::Pointer& handle);
-  AERROR CloseHandle(_FS_HANDLE_EXT& handle, IExportService* service, const std::string& process);
-  void UploadIfOfficeLockFile(const HandleTable::Pointer& handle, IExportService* service);
+  AERROR FindWriteHandle(Handle id, const char* operation, const std::string& process,
+                         HandleTable::Pointer& handle);
+  AERROR CloseHandle(_FS_HANDLE_EXT& handle, const std::string& process);
+  void UploadIfOfficeLockFile(const HandleTable::Pointer& handle);
 
   int ReadFolder(const char* operation, const char* path, const std::string& process,
                  const std::function<AERROR(File&)>& read);
-  AERROR DeleteNode(File& node, const std::string& exact_path, IExportService* service,
-                    const std::string& process);
+  AERROR DeleteNode(File& node, const std::string& exact_path, const std::string& process);
   bool LiesOnThisDrive(const std::string& local_path) const;
   AERROR ControlUpload(const char* operation, const char* path,
                        const std::function<AERROR(File&)>& action);

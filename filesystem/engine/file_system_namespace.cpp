@@ -134,7 +134,7 @@ int FileSystem::ReadFolder(const char* operation, const char* path, const std::s
   return Conclude(operation, process, result, path);
 }
 
-int FileSystem::Unlink(const char* path, IExportService* service, const std::string& process) {
+int FileSystem::Unlink(const char* path, const std::string& process) {
   if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s", path);
   const std::string exact_path = ToExactPath(path);
@@ -151,7 +151,7 @@ int FileSystem::Unlink(const char* path, IExportService* service, const std::str
   if (result == AERROR::SUCCESS) result = GetFile(exact_path, node);
   // The kernel may still take the name for the file that it was a moment ago.
   if (result == AERROR::SUCCESS && node->IsFolder()) return -EISDIR;
-  if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, service, process);
+  if (result == AERROR::SUCCESS) result = DeleteNode(*node, exact_path, process);
   return Conclude(__func__, process, result, path);
 }
 
@@ -179,7 +179,7 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   // Many services delete a folder with all that is in it.
   result = folder->ConfirmEmpty();
   if (result == AERROR::SUCCESS) {
-    result = DeleteNode(*folder, exact_path, nullptr, process);
+    result = DeleteNode(*folder, exact_path, process);
   } else if (result != AERROR::DIR_NOT_EMPTY) {
     TS_LOG(
         ERROR, kLogFileSystem,
@@ -189,7 +189,7 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   return Conclude(__func__, process, result, path);
 }
 
-AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, IExportService* service,
+AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path,
                               const std::string& process) {
   ConfirmOperated(node, process, exact_path, true);
   // A save that was still to be sent when its document stood aside has gone up under this name.
@@ -199,7 +199,7 @@ AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path, IExport
 
   const std::string server_id = node.SnapshotId();
   const std::string node_path = node.BuildPath('/');
-  if (const AERROR result = node.unlink(service)) return result;
+  if (const AERROR result = node.unlink()) return result;
 
   ConfirmOperated(node, process, exact_path, false);
   negative_cache_.InvalidateExact(exact_path);
@@ -234,8 +234,7 @@ int FileSystem::Access(const char* path, int mask, const std::string& process) {
 }
 
 // Servers keep no modes; refusing would fail every copy that preserves them.
-int FileSystem::ChangeMode(const char* path, unsigned short mode, IExportService*,
-                           const std::string& process) {
+int FileSystem::ChangeMode(const char* path, unsigned short mode, const std::string& process) {
   if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   TS_LOG(DEBUG, kLogFileSystem, "%s : %s, %d", __func__, path, mode);
   std::shared_ptr<File> node;

@@ -19,13 +19,13 @@ bool HasColon(const std::string& exact_path) {
 
 // Some services want a new file at once; with others the first one shows whether the folder takes
 // any.
-bool ServerTakesNewFile(File& folder, File& file, IExportService* service) {
+bool ServerTakesNewFile(File& folder, File& file) {
   if (file.server().uploads_on_create) {
-    return file.Touch(service) == AERROR::SUCCESS;
+    return file.Touch() == AERROR::SUCCESS;
   }
   if (!file.server().probes_writable) return true;
   if (folder.GetWritableState() == WRITABLE_STATE::NOT_PROBED) {
-    const bool taken = file.Touch(service) == AERROR::SUCCESS;
+    const bool taken = file.Touch() == AERROR::SUCCESS;
     folder.SetWritableState(taken ? WRITABLE_STATE::WRITABLE : WRITABLE_STATE::REFUSED);
   }
   return folder.GetWritableState() == WRITABLE_STATE::WRITABLE;
@@ -34,7 +34,7 @@ bool ServerTakesNewFile(File& folder, File& file, IExportService* service) {
 }  // namespace
 
 int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle& handle,
-                       IExportService* service, const std::string& process) {
+                       const std::string& process) {
   if (!path) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : %s, %d with %s", path, mode,
                 platform::DescribeOpenFlags(flags).c_str());
@@ -52,7 +52,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (result == AERROR::SUCCESS) {
     result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent, &unanswered);
   }
-  if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, service, process, opened);
+  if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, process, opened);
   if (result == AERROR::SUCCESS) {
     // Its upload asks again, and spares what it finds.
     if (unanswered) {
@@ -80,8 +80,8 @@ AERROR FileSystem::CheckMayCreate(const char* path, const std::string& exact_pat
   return CheckMSOfficeFilePermission(path, process, 'w', 0, false);
 }
 
-AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, IExportService* service,
-                                 const std::string& process, HandleTable::Pointer& handle) {
+AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, const std::string& process,
+                                 HandleTable::Pointer& handle) {
   if (!IsCacheBound()) return AERROR::ACCESS_DENIED;
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " Create file : /%s/%s",
                 parent.BuildPath('/').c_str(), name.c_str());
@@ -99,7 +99,7 @@ AERROR FileSystem::CreateNewFile(File& parent, const std::string& name, IExportS
 
   const bool asks_server = !node->IsOfflineOnly() && process != "finder";
   // For writing whatever the flags say: only the close of such a handle uploads the file.
-  const AERROR result = asks_server && !ServerTakesNewFile(parent, *node, service)
+  const AERROR result = asks_server && !ServerTakesNewFile(parent, *node)
                             ? AERROR::WRITE_PROTECT
                             : node->Open('w', process, handle);
   if (result == AERROR::SUCCESS) {
@@ -132,7 +132,7 @@ int FileSystem::Open(const char* path, int flags, unsigned long disposition, Han
   if (flags & platform::kOpenTruncate && node->SetEndOfFile(opened.get(), 0) != AERROR::SUCCESS) {
     LOG_OPERATION(LOGLEVEL::ERROR, __func__, process, " SetEndOfFile failed for %s",
                   exact_path.c_str());
-    CloseHandle(*opened, nullptr, process);
+    CloseHandle(*opened, process);
     return ConvertAERROR(AERROR::ACCESS_DENIED);
   }
   handle = EnterHandle(std::move(opened), exact_path, flags);
@@ -170,19 +170,19 @@ HandleTable::Pointer FileSystem::FindHandle(Handle id, const char* operation,
   return handle;
 }
 
-int FileSystem::Flush(Handle id, IExportService* service, const std::string& process) {
+int FileSystem::Flush(Handle id, const std::string& process) {
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, " : Handle#%llu", id);
   const HandleTable::Pointer handle = handles_.Find(id);
-  return handle ? ConvertAERROR(handle->node->Flush(handle.get(), !uploads_stopped_, service)) : 0;
+  return handle ? ConvertAERROR(handle->node->Flush(handle.get(), !uploads_stopped_)) : 0;
 }
 
-int FileSystem::Sync(Handle id, IExportService* service, const std::string& process) {
+int FileSystem::Sync(Handle id, const std::string& process) {
   const HandleTable::Pointer handle = FindHandle(id, __func__, process);
   if (!handle) return ConvertAERROR(AERROR::INVALID_HANDLE);
-  return ConvertAERROR(handle->node->Sync(handle.get(), !uploads_stopped_, service));
+  return ConvertAERROR(handle->node->Sync(handle.get(), !uploads_stopped_));
 }
 
-int FileSystem::Release(Handle& id, IExportService* service, const std::string& process) {
+int FileSystem::Release(Handle& id, const std::string& process) {
   if (id == 0) return ConvertAERROR(AERROR::INVALID_HANDLE);
   const HandleTable::Pointer handle = handles_.Find(id);
   if (!handle) {
@@ -191,15 +191,14 @@ int FileSystem::Release(Handle& id, IExportService* service, const std::string& 
     return 0;
   }
   // It stays in the table meanwhile: that is how an unmount finds an upload on this thread.
-  const AERROR result = CloseHandle(*handle, service, process);
+  const AERROR result = CloseHandle(*handle, process);
   handles_.Take(id);
   id = 0;
   return ConvertAERROR(result);
 }
 
-AERROR FileSystem::CloseHandle(_FS_HANDLE_EXT& handle, IExportService* service,
-                               const std::string& process) {
-  const AERROR result = handle.node->Cleanup(&handle, service);
+AERROR FileSystem::CloseHandle(_FS_HANDLE_EXT& handle, const std::string& process) {
+  const AERROR result = handle.node->Cleanup(&handle);
   if (result != AERROR::SUCCESS) {
     LOG_OPERATION(LOGLEVEL::ERROR, "Release", process, " => %s : %s", GetAERRORA(result),
                   handle.node->BuildPath('/').c_str());

@@ -22,12 +22,12 @@ void WarnIfBeyondCacheLimit(FileOperation& node) {
 }  // namespace
 
 int FileSystem::Read(Handle id, char* buffer, unsigned long size, long long offset,
-                     IExportService* service, const std::string& process) {
+                     const std::string& process) {
   const HandleTable::Pointer handle = FindHandle(id, __func__, process);
   if (!buffer || !handle) return -EIO;
 
   unsigned long long done = 0;
-  const AERROR result = handle->node->ReadFile(handle.get(), buffer, size, &done, offset, service);
+  const AERROR result = handle->node->ReadFile(handle.get(), buffer, size, &done, offset);
   const bool failed = result != AERROR::SUCCESS && result != AERROR::HANDLE_EOF;
   TS_LOG_AT(failed ? LOGLEVEL::ERROR : LOGLEVEL::DEBUG, kLogFileSystem,
             "%s => %s : [%s] %s, offset %lld, size %zu", __func__, GetAERRORA(result),
@@ -36,28 +36,27 @@ int FileSystem::Read(Handle id, char* buffer, unsigned long size, long long offs
 }
 
 int FileSystem::Write(Handle id, const char* data, unsigned long size, long long offset,
-                      bool appends, IExportService* service, const std::string& process) {
+                      bool appends, const std::string& process) {
   HandleTable::Pointer handle;
-  if (!data || FindWriteHandle(id, __func__, service, process, handle) != AERROR::SUCCESS) {
+  if (!data || FindWriteHandle(id, __func__, process, handle) != AERROR::SUCCESS) {
     return -EIO;
   }
 
   FileOperation& node = *handle->node;
   unsigned long long done = 0;
-  const AERROR result = node.WriteFile(handle.get(), data, size, &done,
-                                       appends ? FileOperation::kAppend : offset, service);
+  const AERROR result =
+      node.WriteFile(handle.get(), data, size, &done, appends ? FileOperation::kAppend : offset);
   TS_LOG_AT(LevelOfResult(result), kLogFileSystem, "%s => %s : %s, offset %lld, size %zu", __func__,
             GetAERRORA(result), node.BuildPath('/').c_str(), offset, size);
   if (result != AERROR::SUCCESS) return -EIO;
 
-  UploadIfOfficeLockFile(handle, service);
+  UploadIfOfficeLockFile(handle);
   WarnIfBeyondCacheLimit(node);
   return static_cast<int>(done);
 }
 
 // An owner file stays open as long as its document, and colleagues must see it meanwhile.
-void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle,
-                                        IExportService* service) {
+void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle) {
   using namespace MSOfficeHelper;
   if (features_ & FF_PREVENT_OFFICE_TEMP) return;
   if (!IsOfficeProcess(handle->process) && !IsFSKitProcess(handle->process)) return;
@@ -65,7 +64,7 @@ void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle,
   const std::string name = node.SnapshotFilename();
   if (!IsOfficeLockFileWrite(handle->process, name, node.Size())) return;
 
-  if (node.UploadNow(handle, service) != AERROR::SUCCESS) {
+  if (node.UploadNow(handle) != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogFileSystem, "Failed to upload : %s", name.c_str());
     return;
   }
@@ -73,20 +72,19 @@ void FileSystem::UploadIfOfficeLockFile(const HandleTable::Pointer& handle,
   ConfirmOperated(node, handle->process, ToExactPath(node.BuildPath('/').c_str()), true);
 }
 
-int FileSystem::Ftruncate(Handle id, long long size, IExportService* service,
-                          const std::string& process) {
+int FileSystem::Ftruncate(Handle id, long long size, const std::string& process) {
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, process, "  : Handle#%llu, %lld", id, size);
   HandleTable::Pointer handle;
-  if (const AERROR result = FindWriteHandle(id, __func__, service, process, handle)) {
+  if (const AERROR result = FindWriteHandle(id, __func__, process, handle)) {
     return ConvertAERROR(result);
   }
-  const AERROR result = handle->node->ftruncate(*handle, size, service);
+  const AERROR result = handle->node->ftruncate(*handle, size);
   return Conclude(__func__, process, result, handle->node->BuildPath('/').c_str());
 }
 
 // A read handle is exchanged for a write handle of the same number; it stays when that fails.
-AERROR FileSystem::FindWriteHandle(Handle id, const char* operation, IExportService* service,
-                                   const std::string& process, HandleTable::Pointer& handle) {
+AERROR FileSystem::FindWriteHandle(Handle id, const char* operation, const std::string& process,
+                                   HandleTable::Pointer& handle) {
   while ((handle = FindHandle(id, operation, process))) {
     if (handle->kind == _FS_HANDLE::kWrite) return AERROR::SUCCESS;
 
@@ -96,7 +94,7 @@ AERROR FileSystem::FindWriteHandle(Handle id, const char* operation, IExportServ
     writer->open_flags = handle->open_flags.load();
     writer->stale = handle->stale.load();
     const bool exchanged = handles_.Replace(handle, writer);  // Unless another request was quicker.
-    CloseHandle(exchanged ? *handle : *writer, service, process);
+    CloseHandle(exchanged ? *handle : *writer, process);
     LOG_OPERATION(LOGLEVEL::DEBUG, operation, process,
                   " Handle#%llu found : %s (changed to write handle)", id, handle->path.c_str());
   }

@@ -51,9 +51,8 @@ bool MayHitUnseenFolder(File& parent, const std::string& name) {
 
 }  // namespace
 
-int FileSystem::Rename(const char* from, const char* to, IExportService* service,
-                       const std::string& process) {
-  if (!from || !to || !service) return ConvertAERROR(AERROR::INVALID_PARAMETER);
+int FileSystem::Rename(const char* from, const char* to, const std::string& process) {
+  if (!from || !to) return ConvertAERROR(AERROR::INVALID_PARAMETER);
   TS_LOG(DEBUG, kLogFileSystem, "%s: [%s:%s]  : %s to %s", __func__, mount_point_.c_str(),
          process.c_str(), from, to);
   const std::string source = ToExactPath(from);
@@ -68,8 +67,7 @@ int FileSystem::Rename(const char* from, const char* to, IExportService* service
   AERROR result = CheckRenameLocks(source, target, process);
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(target);
   if (result == AERROR::SUCCESS) {
-    result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), service,
-                        process);
+    result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), process);
   }
   return Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
 }
@@ -92,8 +90,7 @@ AERROR FileSystem::CheckRenameLocks(const std::string& source, const std::string
 }
 
 AERROR FileSystem::RenameNode(const std::string& source, const std::string& target,
-                              const std::string& name, IExportService* service,
-                              const std::string& process) {
+                              const std::string& name, const std::string& process) {
   // The kernel lets "Foo" into "foo/x" through: it doesn't know that case is ignored here.
   if (source.empty() || target.empty() || target.starts_with(source + '/'))
     return AERROR::INVALID_NAME;
@@ -119,7 +116,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
                                 (HasTmpExtension(source) || HasTmpExtension(target)));
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
-  const AERROR result = NodeMove(node, folder, name, replaced, process, service).Run();
+  const AERROR result = NodeMove(node, folder, name, replaced, process).Run();
   if (result != AERROR::SUCCESS) {
     // The server may have moved it all the same.
     folder->listing().Refresh();
@@ -129,7 +126,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   // It may have had to take the spelling of the file that it replaced. A failure here is reported,
   // and leaves the content where it belongs.
   if (replaced && node->SnapshotFilename() != name) {
-    static_cast<void>(NodeMove(node, folder, name, nullptr, process, service).Run());
+    static_cast<void>(NodeMove(node, folder, name, nullptr, process).Run());
   }
   for (const std::string& path : {source, target}) {
     negative_cache_.InvalidateExact(path);

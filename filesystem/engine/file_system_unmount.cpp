@@ -56,13 +56,13 @@ void FileSystem::EndIdleServiceWaits() {
   if (!sends_files && PathOpChain::Instance().PendingCount() == 0) EndServiceWaits();
 }
 
-void FileSystem::ReleaseLeftHandles(IExportService* service) {
+void FileSystem::ReleaseLeftHandles() {
   // What stays open here stays modified, and is kept.
   if (uploads_stopped_) return;
   for (const HandleTable::Pointer& handle : handles_.All()) {
     if (Clock::now() >= UnmountDeadline()) return;
     Handle id = handle->id;
-    Release(id, service, handle->process);  // It logs its failure.
+    Release(id, handle->process);  // It logs its failure.
   }
 }
 
@@ -86,7 +86,7 @@ void FileSystem::CancelUploadings() {
   }
   for (const WorkQueue::Node& node : nodes) {
     // An upload that doesn't end is logged there; its file has been kept.
-    node->jobs().AwaitCancelled(nullptr, MillisecondsUntil(*cancel_deadline_), true);
+    node->jobs().AwaitCancelled(MillisecondsUntil(*cancel_deadline_), true);
   }
 }
 

@@ -16,7 +16,6 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   void Wait() override;
   void Unmount() override;
   bool NotifyDirectoryChange(const std::string& path, NOTIFYEVENT event) override;
-  void ResetTimeout(unsigned long) override {}  // This kernel lets a request take its time.
 
  private:
   using Handle = platform::tsfuse::Handle;

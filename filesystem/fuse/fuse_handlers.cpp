@@ -59,7 +59,7 @@ int ExportServiceFUSE::GetAttr(const Target& file, struct stat* out) {
 int ExportServiceFUSE::ChangeMode(const Target& file, mode_t mode) {
   if (file.path.empty()) return 0;
   return ServeName("FUSE_chmod", file.path, [&](Process process) {
-    return file_system_->ChangeMode(file.path.c_str(), mode, this, process);
+    return file_system_->ChangeMode(file.path.c_str(), mode, process);
   });
 }
 
@@ -71,14 +71,14 @@ int ExportServiceFUSE::ChangeOwner(const Target& file, uid_t user, gid_t group) 
 
 int ExportServiceFUSE::Truncate(const Target& file, long long size) {
   return ServeName("FUSE_truncate", file.path, [&](Process process) {
-    if (file.handle != 0) return file_system_->Ftruncate(file.handle, size, this, process);
+    if (file.handle != 0) return file_system_->Ftruncate(file.handle, size, process);
 
     Handle handle = 0;
     int result =
         file_system_->Open(file.path.c_str(), platform::kOpenWriteOnly, 0, handle, process, true);
     if (result != 0) return result;
-    result = file_system_->Ftruncate(handle, size, this, process);
-    const int released = file_system_->Release(handle, this, process);
+    result = file_system_->Ftruncate(handle, size, process);
+    const int released = file_system_->Release(handle, process);
     return result != 0 ? result : released;
   });
 }
@@ -103,9 +103,8 @@ int ExportServiceFUSE::MakeDir(const std::string& path, mode_t mode) {
 }
 
 int ExportServiceFUSE::Unlink(const std::string& path) {
-  return ServeName("FUSE_unlink", path, [&](Process process) {
-    return file_system_->Unlink(path.c_str(), this, process);
-  });
+  return ServeName("FUSE_unlink", path,
+                   [&](Process process) { return file_system_->Unlink(path.c_str(), process); });
 }
 
 int ExportServiceFUSE::RemoveDir(const std::string& path) {
@@ -116,7 +115,7 @@ int ExportServiceFUSE::RemoveDir(const std::string& path) {
 int ExportServiceFUSE::Rename(const std::string& from, const std::string& to) {
   if (HasBackslash(from)) return -ENOENT;
   return ServeNewName("FUSE_rename", to, [&](Process process) {
-    return file_system_->Rename(from.c_str(), to.c_str(), this, process);
+    return file_system_->Rename(from.c_str(), to.c_str(), process);
   });
 }
 
@@ -126,7 +125,7 @@ int ExportServiceFUSE::Describe(OpenedFile* file) {
 
 int ExportServiceFUSE::Create(const std::string& path, mode_t mode, int flags, OpenedFile* out) {
   return ServeNewName("FUSE_create", path, [&](Process process) {
-    const int result = file_system_->Create(path.c_str(), mode, flags, out->handle, this, process);
+    const int result = file_system_->Create(path.c_str(), mode, flags, out->handle, process);
     return result != 0 ? result : Describe(out);
   });
 }
@@ -140,30 +139,28 @@ int ExportServiceFUSE::Open(const std::string& path, int flags, OpenedFile* out)
 
 int ExportServiceFUSE::Read(Handle file, char* buffer, size_t size, long long offset) {
   return Serve("FUSE_read", [&](Process process) {
-    return file_system_->Read(file, buffer, size, offset, this, process);
+    return file_system_->Read(file, buffer, size, offset, process);
   });
 }
 
 int ExportServiceFUSE::Write(Handle file, const char* data, size_t size, long long offset,
                              bool appends) {
   return Serve("FUSE_write", [&](Process process) {
-    return file_system_->Write(file, data, size, offset, appends, this, process);
+    return file_system_->Write(file, data, size, offset, appends, process);
   });
 }
 
 int ExportServiceFUSE::Flush(Handle file) {
-  return Serve("FUSE_flush",
-               [&](Process process) { return file_system_->Flush(file, this, process); });
+  return Serve("FUSE_flush", [&](Process process) { return file_system_->Flush(file, process); });
 }
 
 int ExportServiceFUSE::Sync(Handle file) {
-  return Serve("FUSE_fsync",
-               [&](Process process) { return file_system_->Sync(file, this, process); });
+  return Serve("FUSE_fsync", [&](Process process) { return file_system_->Sync(file, process); });
 }
 
 int ExportServiceFUSE::Release(Handle file) {
   return Serve("FUSE_release",
-               [&](Process process) { return file_system_->Release(file, this, process); });
+               [&](Process process) { return file_system_->Release(file, process); });
 }
 
 int ExportServiceFUSE::OpenDir(const std::string& path) {

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "common/log.h"
-#include "filesystem/base/export_service.h"
 #include "filesystem/item/file_system_operation.h"
 
 using Clock = std::chrono::steady_clock;
@@ -26,31 +24,14 @@ void TransferCallback(long long total, long long done, double speed, void* conte
   node->SetTransferCallbackCheckpoint(now);
 }
 
-PreventTimeoutCacheIO::PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object,
-                                             IExportService* service, const _FS_SETTINGS& settings)
-    : object_(std::move(object)),
-      service_(service),
-      settings_(settings),
-      last_reset_(Clock::now()),
-      last_read_(Clock::now()) {}
-
 AERROR PreventTimeoutCacheIO::Read(_READDATA* request) {
   if (!object_) return AERROR::ACCESS_VIOLATION;
   last_read_ = Clock::now();
-  if (!(request->flags & _READDATA::kLeaveTimeout)) ResetTimeout();
   return object_->Read(request);
 }
 
 AERROR PreventTimeoutCacheIO::Write(_WRITEDATA* request) {
-  ResetTimeout();
   return object_ ? object_->Write(request) : AERROR::ACCESS_VIOLATION;
-}
-
-void PreventTimeoutCacheIO::ResetTimeout() {
-  if (!service_ || Clock::now() - last_reset_.load() <= milliseconds(settings_.timeout_reset))
-    return;
-  service_->ResetTimeout(settings_.fstimeout);
-  last_reset_ = Clock::now();
 }
 
 AERROR FetchToBuffer::FetchWrite(long long offset, const char* data, long length, long* written) {

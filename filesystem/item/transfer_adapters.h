@@ -1,37 +1,31 @@
 // Small objects between a node and a connector's transfer. Each serves one call.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
+#include <utility>
 
 #include "cache/cache.h"
-#include "filesystem/base/settings.h"
-
-struct IExportService;
 
 // The progress callback of an upload's handle; `context` is the node's ITransferCallbackContext.
 // Sends an Uploading event, at most one for each callback_interval.
 void TransferCallback(long long total, long long done, double speed, void* context);
 
-// The source of an upload: reads a cache object and keeps the kernel's request alive meanwhile.
+// The source of an upload: reads a cache object, which may be null.
 class PreventTimeoutCacheIO final : public ICacheIO {
  public:
-  // `object` and `service` may be null.
-  PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object, IExportService* service,
-                        const _FS_SETTINGS& settings);
+  explicit PreventTimeoutCacheIO(std::shared_ptr<ICacheObj> object) : object_(std::move(object)) {}
 
   AERROR Read(_READDATA* request) override;
   AERROR Write(_WRITEDATA* request) override;
-  void ResetTimeout() override;
+  void ResetTimeout() override {}  // No request of the kernel runs out of time.
   // Or when this was made.
   std::chrono::steady_clock::time_point last_read() const { return last_read_; }
 
  private:
   const std::shared_ptr<ICacheObj> object_;
-  IExportService* const service_;
-  const _FS_SETTINGS settings_;
-  std::atomic<std::chrono::steady_clock::time_point> last_reset_;
-  std::atomic<std::chrono::steady_clock::time_point> last_read_;
+  std::atomic<std::chrono::steady_clock::time_point> last_read_ = std::chrono::steady_clock::now();
 };
 
 // Receives a download into a buffer that stands for `capacity` bytes of the file from `base` on.

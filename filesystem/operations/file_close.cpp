@@ -8,30 +8,29 @@
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
 
-AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
   const bool recorded = unsent().RecordUnsent();
   // A shell closes a descriptor between emptying a file and writing it; the server's copy must
   // not be emptied for that.
   if (may_upload && (Size() > 0 || !HasServerId())) {
-    if (const AERROR result = UploadAtFlush(handle, service)) return result;
+    if (const AERROR result = UploadAtFlush(handle)) return result;
   }
   // What has been sent or deleted meanwhile needs no record.
   return recorded || !unsent().IsWorthKeeping() ? AERROR::SUCCESS : AERROR::CACHE_WRITE_FAILED;
 }
 
-AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload, IExportService* service) {
+AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
   if (!unsent().SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
   if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
-  return UploadAtFlush(handle, service);
+  return UploadAtFlush(handle);
 }
 
 // The release comes only after the program's close has returned, too late to tell it anything.
-AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
-                                    IExportService* service) {
+AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if (HasDriveFeature(FF_ASYNC_UPLOAD) || !IsModified() || IsUnlinked() || IsOfflineOnly() ||
       GetState() == FILE_STATE::DELETE_PENDING || IsEmptyAndNotToBeSent(*handle)) {
     return AERROR::SUCCESS;
@@ -40,7 +39,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
   const unsigned long long version = unsent().ContentVersion();
-  const AERROR result = UploadNow(handle, service);
+  const AERROR result = UploadNow(handle);
   if (owes_relist) OweRelistForDeferredDetachUpload();
   // Another thread may have sent it, or deleted it, meanwhile.
   if (result == AERROR::SUCCESS || !IsModified() || IsUnlinked()) return AERROR::SUCCESS;
@@ -48,9 +47,8 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   return result == AERROR::PENDING ? AERROR::TIMEDOUT : AERROR::FILE_WRITE_FAILED;
 }
 
-AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* service,
-                              bool delete_on_close) {
-  if (!raw_handle && delete_on_close) return DeleteOnClose(service);
+AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, bool delete_on_close) {
+  if (!raw_handle && delete_on_close) return DeleteOnClose();
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
   CloseHandle(raw_handle);
@@ -59,19 +57,18 @@ AERROR FileOperation::Cleanup(_FS_HANDLE_EXT* raw_handle, IExportService* servic
     std::lock_guard lock(use().open_lock);
     if (const auto fetch = use().fetch_for_handles.lock()) fetch->SetClose();
   }
-  const AERROR result = delete_on_close ? DeleteOnClose(service) : AERROR::SUCCESS;
-  if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle, service);
+  const AERROR result = delete_on_close ? DeleteOnClose() : AERROR::SUCCESS;
+  if (handle->kind == _FS_HANDLE::kWrite && --program_writers_ == 0) FinishWriting(handle);
   if (last && cancelled_while_open_.exchange(false)) RemoveIfNeverUploaded();
   return result;
 }
 
-void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
-                                  IExportService* service) {
+void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   // An upload that is queued or running has all of the content: a write would have dropped it, or
   // waited for it.
   // New times are left to this close by an upload that is just ending.
   if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
-  if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle, service);
+  if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle);
 
   jobs().SettleUploadState();
   spool().DropCancelledReplayOnPlainClose();
@@ -115,8 +112,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
   return !IsOfflineOnly() && use().refused_version.exchange(0) != unsent().ContentVersion();
 }
 
-void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
-                                  IExportService* service) {
+void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
   missed_remote_update_ = false;  // The local edit wins.
@@ -136,7 +132,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
     QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
   } else {
     // The program's close has returned; a failure reaches the user by the upload's event.
-    static_cast<void>(UploadNow(handle, service));
+    static_cast<void>(UploadNow(handle));
   }
   if (owes_relist) OweRelistForDeferredDetachUpload();
 }

@@ -1,7 +1,7 @@
 // The layer of a node that does what programs ask of one file: open, read, write, close, truncate,
 // set times, delete; and what the user asks about its failed upload.
 //
-// Every operation may be called on any thread, several at once. `service` may be null.
+// Every operation may be called on any thread, several at once.
 #pragma once
 
 #include <sys/stat.h>
@@ -35,12 +35,12 @@ class FileOperation : public FileUpload {
   bool IsOpenLookupPending(const _FS_HANDLE_EXT& handle);
   // A program closes a descriptor: from now on its content survives the death of this process.
   // With `may_upload`, a drive that uploads synchronously does so now and answers the result.
-  AERROR Flush(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
+  AERROR Flush(_FS_HANDLE_EXT* handle, bool may_upload);
   // The same for an fsync, after which the content also survives a power cut.
-  AERROR Sync(_FS_HANDLE_EXT* handle, bool may_upload, IExportService* service);
+  AERROR Sync(_FS_HANDLE_EXT* handle, bool may_upload);
   // The last close of a modified file sends it on its way. With `delete_on_close` the file is
   // deleted instead, and `handle` may be null; when that fails, the file is closed as usual.
-  AERROR Cleanup(_FS_HANDLE_EXT* handle, IExportService* service, bool delete_on_close = false);
+  AERROR Cleanup(_FS_HANDLE_EXT* handle, bool delete_on_close = false);
 
   bool HasProgramWriter() const override { return program_writers_ > 0; }
   bool IsOpenForWriting() override { return HasProgramWriter(); }
@@ -68,14 +68,14 @@ class FileOperation : public FileUpload {
   // Inside the file's size it gives all that was asked for, or fails. HANDLE_EOF at or past the
   // end.
   AERROR ReadFile(_FS_HANDLE_EXT* handle, char* buffer, unsigned long long length,
-                  unsigned long long* done, long long offset, IExportService* service);
+                  unsigned long long* done, long long offset);
   // These wait for a running upload and fail with FILE_WRITE_FAILED when it outlasts the budget.
   // The first change fetches all that is to remain of the file, and fails when that does.
   // The offset kAppend stands for the file's size at that moment.
   static constexpr long long kAppend = -1;
   AERROR WriteFile(_FS_HANDLE_EXT* handle, const char* buffer, unsigned long long length,
-                   unsigned long long* done, long long offset, IExportService* service);
-  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service);
+                   unsigned long long* done, long long offset);
+  AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
   AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
     return SetEndOfFile(handle, size);
@@ -92,13 +92,13 @@ class FileOperation : public FileUpload {
   void SetReadOnly(bool on);
   // Servers keep no rights or attribute words, so these allow all and change nothing.
   AERROR access(int /*mask*/) { return AERROR::SUCCESS; }
-  AERROR SetFileAttributes(unsigned long, IExportService*) { return AERROR::SUCCESS; }
+  AERROR SetFileAttributes(unsigned long) { return AERROR::SUCCESS; }
   void AddToCachedFile() {}  // The cache learns of a file when it is opened.
 
   // ---- file_unlink.cpp ----
 
   // Deletes the file or (empty) folder. After a failure the node is as it was.
-  AERROR unlink(IExportService* service);
+  AERROR unlink();
   // While it is set, the next unlink, rename or move makes no server call.
   void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
   bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
@@ -115,7 +115,7 @@ class FileOperation : public FileUpload {
   // ---- file_upload_control.cpp ----
 
   // Creates the file, empty as it is, on the server now.
-  AERROR Touch(IExportService* service);
+  AERROR Touch();
   // CACHE_NOT_OPENED for a file without cached content; for save and retry, which report by
   // events, also for one without an unsent change.
   AERROR UploadCacheSave(const char* target);
@@ -154,7 +154,6 @@ class FileOperation : public FileUpload {
   struct Change {
     const char* operation;
     _FS_HANDLE_EXT& handle;
-    IExportService* service;
     long long remaining;  // How much of the file's beginning outlives it, at most.
     bool marks_modified = true;
   };
@@ -211,11 +210,11 @@ class FileOperation : public FileUpload {
   AERROR FetchRest(ICacheObj& object, long long end);
 
   // file_close.cpp
-  AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
-  void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  AERROR UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
+  void FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   bool IsEmptyAndNotToBeSent(const _FS_HANDLE_EXT& handle);
   bool IsUploadDueAtClose(const _FS_HANDLE_EXT& handle);
-  void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  void UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   bool ApplyDeferredReconcileDetach();
   void RefreshAfterMissedRemoteUpdate();
 
@@ -229,13 +228,13 @@ class FileOperation : public FileUpload {
   void NoteWrite();
 
   // file_realtime_write.cpp. Nothing when no realtime upload takes the write.
-  std::optional<AERROR> WriteRealtime(const _WRITEDATA& request, IExportService* service);
+  std::optional<AERROR> WriteRealtime(const _WRITEDATA& request);
   AERROR WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffer>& buffer, _WRITEDATA& request);
-  AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, IExportService* service,
-                               const std::function<bool()>& busy, const char* label);
+  AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, const std::function<bool()>& busy,
+                               const char* label);
 
   // file_unlink.cpp
-  AERROR DeleteOnClose(IExportService* service);
+  AERROR DeleteOnClose();
   void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
   bool MayHaveBeenGrowing(const _FS_FILE_V2& reported);

@@ -3,7 +3,6 @@
 #include <limits>
 
 #include "common/log.h"
-#include "filesystem/base/export_service.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/item/transfer_adapters.h"
@@ -24,22 +23,18 @@ long long SteadyNowMs() {
 }  // namespace
 
 AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigned long long length,
-                               unsigned long long* done, long long offset,
-                               IExportService* service) {
+                               unsigned long long* done, long long offset) {
   if (done) *done = 0;
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) {
     TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
     return AERROR::INVALID_HANDLE;
   }
-  const _FS_SETTINGS settings = GetConfig();
-  if (service) service->ResetTimeout(settings.fstimeout);
-
   _READDATA request{.buffer = buffer,
                     .offset = offset,
                     .length = static_cast<long long>(length),
                     .handle = handle};
-  request.wait_budget_ms = length / kFetchPieceSize * settings.readtimeout;
+  request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
   const AERROR result = ReadOneVersion(handle, request);
   if (result == AERROR::SUCCESS && done) *done = request.length;
   if (result != AERROR::SUCCESS && result != AERROR::HANDLE_EOF) ReportFailedFetch(*handle, result);
@@ -123,7 +118,7 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
 
 AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
                                 unsigned long long length, unsigned long long* done,
-                                long long offset, IExportService* service) {
+                                long long offset) {
   if (done) *done = 0;
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle || !handle->IsOpened()) {
@@ -135,9 +130,9 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
                            .offset = offset,
                            .length = static_cast<long long>(length),
                            .handle = handle};
-  std::optional<AERROR> result = WriteRealtime(request, service);
+  std::optional<AERROR> result = WriteRealtime(request);
   if (!result) {
-    const Change change{__func__, *handle, service, kAllRemains};
+    const Change change{__func__, *handle, kAllRemains};
     result = ChangeContent(change, [&] { return WriteToCache(request); });
   }
   if (result == AERROR::SUCCESS && done) *done = length;
@@ -159,11 +154,10 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   return AERROR::SUCCESS;
 }
 
-AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportService* service) {
+AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size) {
   if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
   const Change change{.operation = __func__,
                       .handle = handle,
-                      .service = service,
                       .remaining = size,
                       .marks_modified = !HasDriveFeature(FF_MODIFIED_BY_WRITE)};
   const AERROR result = ChangeContent(change, [&] {
@@ -181,7 +175,7 @@ AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size, IExportS
 
 AERROR FileOperation::SetEndOfFile(_FS_HANDLE_EXT* handle, long long size) {
   if (!handle || handle->kind != _FS_HANDLE::kWrite) return AERROR::ACCESS_DENIED;
-  return ftruncate(*handle, size, nullptr);
+  return ftruncate(*handle, size);
 }
 
 // Makes a change while no upload reads the content, and notes it.
@@ -190,7 +184,7 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
   const UploadHold hold(*this);
   bool abandoned = false;
   // An upload that this drops is queued again by the writer's close.
-  jobs().WaitIfUploading(change.service, UploadDrainBudgetMs(), &abandoned);
+  jobs().WaitIfUploading(UploadDrainBudgetMs(), &abandoned);
   if (abandoned) {
     TS_LOG(ERROR, kLogFileSystem,
            "%s: upload still in flight past the drain budget - failing the write instead of "

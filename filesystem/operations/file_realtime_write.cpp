@@ -4,15 +4,13 @@
 
 #include "common/deadline.h"
 #include "common/log.h"
-#include "filesystem/base/export_service.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/name_filter.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/operations/file_operation.h"
 
-std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
-                                                   IExportService* service) {
+std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked) {
   const std::shared_ptr<IRealtimeBuffer> buffer = jobs().GetEvCache();
   if (!buffer) return std::nullopt;
   _WRITEDATA request = asked;
@@ -33,7 +31,7 @@ std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
            jobs().GetEvCache() == buffer &&
            (is(UPLOAD_STATE::WAITING) || is(UPLOAD_STATE::UPLOADING));
   };
-  AERROR result = WaitForRealtimeReader(handle, service, is_full, "Write buffer cap");
+  AERROR result = WaitForRealtimeReader(handle, is_full, "Write buffer cap");
   if (result != AERROR::SUCCESS) return result;
   if (jobs().GetEvCache() != buffer) {
     TS_LOG(MESSAGE, kLogFileSystem,
@@ -52,7 +50,7 @@ std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked,
            (is(UPLOAD_STATE::UPLOADING) &&
             (position < 0 || position > request.offset + request.length));
   };
-  result = WaitForRealtimeReader(handle, service, must_wait, "Write backpressure");
+  result = WaitForRealtimeReader(handle, must_wait, "Write backpressure");
   // With unsent content this changes nothing.
   if (is(UPLOAD_STATE::UPLOADED)) static_cast<void>(SetCacheMode(kCacheRead));
   return result;
@@ -85,7 +83,7 @@ AERROR FileOperation::WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffe
 }
 
 // The connector that reads the buffer tells nobody how far it is, so this looks up.
-AERROR FileOperation::WaitForRealtimeReader(const _FS_HANDLE& handle, IExportService* service,
+AERROR FileOperation::WaitForRealtimeReader(const _FS_HANDLE& handle,
                                             const std::function<bool()>& busy, const char* label) {
   const std::chrono::milliseconds budget(UploadDrainBudgetMs());
   const Deadline deadline(budget.count() > 0 ? budget : kNoTimeLimit);
@@ -95,7 +93,6 @@ AERROR FileOperation::WaitForRealtimeReader(const _FS_HANDLE& handle, IExportSer
              label, SnapshotFilename().c_str());
       return AERROR::FILE_WRITE_FAILED;
     }
-    if (service) service->ResetTimeout(GetConfig().fstimeout);
     std::this_thread::sleep_for(kRealtimeCheck);
   }
   if (GetUploadState() == UPLOAD_STATE::FAILED) {

@@ -59,7 +59,7 @@ struct FileOperation::ReadersCopy {
   std::condition_variable ended;
 };
 
-AERROR FileOperation::unlink(IExportService* service) {
+AERROR FileOperation::unlink() {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::FAILED;
@@ -74,7 +74,7 @@ AERROR FileOperation::unlink(IExportService* service) {
            "delete is owed to that PUT (#1139)",
            BuildPath('/').c_str());
   } else {
-    dropped_upload = jobs().WaitIfUploading(service, UploadDrainBudgetMs(), nullptr);
+    dropped_upload = jobs().WaitIfUploading(UploadDrainBudgetMs(), nullptr);
   }
 
   std::string message;
@@ -133,7 +133,7 @@ bool FileOperation::NameTakenByAnotherNode() {
 }
 
 // The file may have been open for long, and its place on the server be another's by now.
-AERROR FileOperation::DeleteOnClose(IExportService* service) {
+AERROR FileOperation::DeleteOnClose() {
   if (IsUnlinked()) return AERROR::SUCCESS;
   const _FS_FILE_V2 item = SnapshotData();
   TS_LOG(DEBUG, kLogFileSystem, "Cleanup: Delete file(Delete on close) - %s(%s)", item.name.c_str(),
@@ -158,7 +158,7 @@ AERROR FileOperation::DeleteOnClose(IExportService* service) {
     // Many services delete a folder with all that is in it.
     if (const AERROR refusal = ConfirmEmpty()) return refusal;
   }
-  return unlink(service);
+  return unlink();
 }
 
 // Null when nothing is missing.

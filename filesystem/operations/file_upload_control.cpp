@@ -3,7 +3,7 @@
 #include "filesystem/operations/file_operation.h"
 #include "filesystem/uploads/upload_hold.h"
 
-AERROR FileOperation::Touch(IExportService* service) {
+AERROR FileOperation::Touch() {
   if (IsUnlinked()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "UNLINK-SKIP-PUT path=%s -- deleted on the volume, not creating it (Touch, #1139)",
@@ -12,7 +12,7 @@ AERROR FileOperation::Touch(IExportService* service) {
   }
   SetModified();
   std::string message;
-  const AERROR result = UploadUnannounced(service, &message);
+  const AERROR result = UploadUnannounced(&message);
   if (result == AERROR::SUCCESS || result == AERROR::PENDING) return AERROR::SUCCESS;
   ReportError(FS_EVENT::kCreateFile, result, message);
   SetUnmodified();
@@ -24,7 +24,7 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
   const unsigned long long discarded = jobs().NewestUploadJobSeq();
-  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
+  jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
   spool().DropReplayOfDiscardedJob(discarded, "a save-as discarded it");
   const bool dropped = was_queued && OutstandingUploadKind() == kNoUpload && IsModified();
   if (dropped) {
@@ -37,7 +37,7 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
 
 AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
-  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, false);
+  jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
   jobs().AllowRetries();
   spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, use().change_lock);
   QueueUploadJob(__func__);
@@ -49,7 +49,7 @@ AERROR FileOperation::UploadCacheCancel() {
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
   const unsigned long long discarded = jobs().NewestUploadJobSeq();
   spool().MarkUploadsCancelledByUser();
-  jobs().CancelAsyncJobs(nullptr, GetConfig().upload_cancel_timeout, true);
+  jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, true);
   spool().DropReplayOfDiscardedJob(discarded, "the user cancelled it");
   jobs().SettleUploadState();
   if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);

@@ -16,11 +16,11 @@ class DirectCalls : public UploadTest {
     std::shared_ptr<_FS_HANDLE_EXT> handle;
     const std::shared_ptr<File> node = file_system().Exists(path, "", false);
     EXPECT_EQ(node->Open('w', "test", handle), AERROR::SUCCESS);
-    EXPECT_EQ(node->WriteFile(handle.get(), "new", 3, nullptr, 0, nullptr), AERROR::SUCCESS);
+    EXPECT_EQ(node->WriteFile(handle.get(), "new", 3, nullptr, 0), AERROR::SUCCESS);
     return handle;
   }
   static AERROR DeleteOnClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
-    return handle->node->Cleanup(handle.get(), nullptr, /*delete_on_close=*/true);
+    return handle->node->Cleanup(handle.get(), /*delete_on_close=*/true);
   }
 };
 INSTANTIATE_FOR_KINDS(DirectCalls, kRealIds, kPathIds);
@@ -65,7 +65,7 @@ TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
   std::string bytes(2000, '?');
   _READDATA request{.buffer = bytes.data(), .length = std::ssize(bytes), .fetch = node.get()};
   EXPECT_EQ(node->GetCacheObject()->Read(&request), AERROR::FILE_READ_FAILED);
-  EXPECT_EQ(node->Cleanup(handle.get(), nullptr, false), AERROR::SUCCESS);
+  EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
 }
 
 TEST_P(DirectCalls, OnlyTheKernelSeesAFolderAboveTheRoot) {

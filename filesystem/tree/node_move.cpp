@@ -23,7 +23,7 @@ void NodeMove::UploadRow::End() const {
 }
 
 NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
-                   std::shared_ptr<File> replaced, std::string process, IExportService* service)
+                   std::shared_ptr<File> replaced, std::string process)
     : node_(std::move(node)),
       old_folder_(node_->GetParent()),
       folder_(std::move(folder)),
@@ -34,8 +34,7 @@ NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std
       old_name_(node_->SnapshotFilename()),
       name_(std::move(name)),
       server_name_(name_),
-      process_(std::move(process)),
-      service_(service) {}
+      process_(std::move(process)) {}
 
 AERROR NodeMove::Run() {
   if (!connector_ || !old_folder_) return AERROR::FAILED;
@@ -84,8 +83,7 @@ AERROR NodeMove::RenameFile() {
 }
 
 void NodeMove::SettleUpload(UploadRow& row) {
-  row.dropped =
-      row.file->jobs().WaitIfUploading(service_, node_->UploadDrainBudgetMs(), &row.running);
+  row.dropped = row.file->jobs().WaitIfUploading(node_->UploadDrainBudgetMs(), &row.running);
 }
 
 AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
@@ -348,7 +346,7 @@ void NodeMove::Relink() {
 void NodeMove::RetireReplaced() {
   replaced_->SetServerId("");
   replaced_->SetSkipFileOperTempFile(true);
-  if (const AERROR result = replaced_->unlink(service_); result != AERROR::SUCCESS) {
+  if (const AERROR result = replaced_->unlink(); result != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogFileSystem, "%s: dropping the replaced %s => %s", Operation(),
            name_.c_str(), GetAERRORA(result));
     replaced_->MarkUnlinked();
@@ -386,6 +384,6 @@ void NodeMove::StartUpload() {
   }
   // The rename stands either way: a failure is shown as that of an upload.
   const auto handle = node_->OpenHandleWrite(node_);
-  static_cast<void>(node_->UploadNow(handle, service_));
+  static_cast<void>(node_->UploadNow(handle));
   node_->CloseHandle(handle.get());
 }

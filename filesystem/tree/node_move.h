@@ -12,14 +12,12 @@
 
 #include "filesystem/tree/file.h"
 
-struct IExportService;
-
 class NodeMove {
  public:
   // Puts `node` into `folder` as `name`. `replaced`, unless null, is the other node of the same
   // kind that has this name now. Run it once, under an UploadWaitBudget.
   NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
-           std::shared_ptr<File> replaced, std::string process, IExportService* service);
+           std::shared_ptr<File> replaced, std::string process);
 
   // Besides the server's answers: ACCESS_DENIED when uploads below a folder don't end,
   // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder.
@@ -105,5 +103,4 @@ class NodeMove {
   std::string name_;
   std::string server_name_;  // The same as the server spells it.
   const std::string process_;
-  IExportService* const service_;
 };

@@ -5,7 +5,6 @@
 
 #include "common/log.h"
 #include "common/protocol_call.h"
-#include "filesystem/base/export_service.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/node_move.h"
@@ -82,7 +81,7 @@ bool NodeMove::SettleDescendantUploads(bool* waited) {
     *waited = true;
     for (const auto& file : files) {
       const auto left = std::chrono::ceil<milliseconds>(deadline - steady_clock::now());
-      if (left.count() > 0 && file->jobs().WaitAsyncJobs(service_, left.count())) continue;
+      if (left.count() > 0 && file->jobs().WaitAsyncJobs(left.count())) continue;
       TS_LOG(WARNING, kLogFileSystem,
              "%s: subtree still uploading after %d ms -- settle cap expired: %s",
              "SettleDescendantUploadsBeforeMove", static_cast<int>(cap.count()),
@@ -118,7 +117,7 @@ AERROR NodeMove::MoveDrainedFolder() {
     return AERROR::TIMEDOUT;
   }
   if (replaced_) {
-    if (const AERROR result = replaced_->unlink(service_); result != AERROR::SUCCESS) return result;
+    if (const AERROR result = replaced_->unlink(); result != AERROR::SUCCESS) return result;
   }
   const AERROR result = MoveOnServer();
   if (result == AERROR::SUCCESS) {
@@ -163,7 +162,6 @@ void NodeMove::AwaitOldFolderGone(const std::string& old_id) {
     if (LookUpItem(*connector_, old_id, node_->SnapshotData(), &found) != AERROR::SUCCESS ||
         !(found.attr & kAttrFolder))
       return;
-    if (service_) service_->ResetTimeout(node_->GetConfig().fstimeout);
     std::this_thread::sleep_for(kOldFolderCheck);
   }
   TS_LOG(WARNING, kLogFileSystem, "%s: source collection still on server after settled MOVE: %s",

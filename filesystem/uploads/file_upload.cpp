@@ -114,7 +114,7 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
   ShowRowUnderPresentName();
   NoteLongWait(job);
-  Transfer transfer(*this, job.handle, nullptr);
+  Transfer transfer(*this, job.handle);
   AERROR result = AERROR::UPLOAD_CANCELED;
   const SpoolBridge::Pick pick = spool().SpoolAtPick(job.seq);
   if (!pick.cancelled_replay && WaitForRecreateGate(transfer)) {

@@ -91,7 +91,7 @@ class FileUpload : public FileCache,
 
   // Sends a modified file now; FAILED when there is nothing to send. When other jobs of the node
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
-  AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IExportService* service);
+  AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() override;
   void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) override;
   std::string TimeTextForServer(const std::string& text) const;
@@ -130,7 +130,7 @@ class FileUpload : public FileCache,
   // For times that no upload will carry.
   void QueueTimeSync(const char* from);
   // UploadNow without its events. `message` gets the connector's word on a failure.
-  AERROR UploadUnannounced(IExportService* service, std::string* message);
+  AERROR UploadUnannounced(std::string* message);
   // The cached content has become the only copy.
   void HoldContentForUpload();
   // Programs get what is cached, without the server's answer: what they make of it must spare what
@@ -170,8 +170,8 @@ class FileUpload : public FileCache,
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // transfer.cpp
-  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service,
-                            bool announce, std::string* message);
+  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
+                            std::string* message);
   bool IsGivenUp(const _FS_HANDLE& handle);
   AERROR SendOnce(Transfer& transfer);
   AERROR PrepareToPut(Transfer& transfer);

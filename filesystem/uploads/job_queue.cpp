@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "common/log.h"
-#include "filesystem/base/export_service.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/uploads/file_upload.h"
@@ -190,23 +189,14 @@ bool JobQueue::WaitUnheld(Lock& lock, unsigned long long ms, const std::function
   }
 }
 
-bool JobQueue::WaitUploadDrain(Lock& lock, IExportService* service, unsigned long long ms,
-                               const std::function<bool()>& busy, const char* label) {
+bool JobQueue::WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
+                               const char* label) {
   if (!busy()) return true;
   if (ms == 1) return false;  // The request's budget is spent, and that has been logged.
 
-  const _FS_SETTINGS settings = node_.GetConfig();
-  const auto deadline = std::chrono::steady_clock::now() + (ms ? milliseconds(ms) : kNoTimeLimit);
-  for (auto now = std::chrono::steady_clock::now(); now < deadline;
-       now = std::chrono::steady_clock::now()) {
-    milliseconds slice = std::chrono::ceil<milliseconds>(deadline - now);
-    if (service) {
-      service->ResetTimeout(settings.fstimeout);
-      if (settings.timeout_reset) slice = std::min(slice, milliseconds(settings.timeout_reset));
-    }
-    const WaitResult result = WaitInterruptibly(changed_, lock, slice, [&] { return !busy(); });
-    if (result != WaitResult::kTimedOut) return result == WaitResult::kDone;
-  }
+  const WaitResult result = WaitInterruptibly(changed_, lock, ms ? milliseconds(ms) : kNoTimeLimit,
+                                              [&] { return !busy(); });
+  if (result != WaitResult::kTimedOut) return result == WaitResult::kDone;
   TS_LOG(
       ERROR, kLogFileSystem,
       "%s: Wait-for-upload TIMED OUT after %llums [%s] - %s(%s); abandoning to avoid mount wedge "
@@ -215,14 +205,14 @@ bool JobQueue::WaitUploadDrain(Lock& lock, IExportService* service, unsigned lon
   return false;
 }
 
-bool JobQueue::WaitIfUploading(IExportService* service, unsigned long long ms, bool* abandoned) {
+bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned) {
   // A move or a save that was dropped would not come again, so those are waited for as well.
   const auto busy = [this] {
     return sync_upload_ || IsJobRunningLocked() || CountJobsLocked(_ASYNCJOB::kMove) > 0 ||
            CountJobsLocked(_ASYNCJOB::kSave) > 0;
   };
   Lock lock(lock_);
-  const bool drained = WaitUploadDrain(lock, service, ms, busy, "async-jobs");
+  const bool drained = WaitUploadDrain(lock, ms, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
   const _ASYNCJOB::Moment queued = jobs_.front()->queued;
@@ -237,10 +227,10 @@ bool JobQueue::WaitIfUploading(IExportService* service, unsigned long long ms, b
   return true;
 }
 
-bool JobQueue::WaitAsyncJobs(IExportService* service, unsigned long long ms) {
+bool JobQueue::WaitAsyncJobs(unsigned long long ms) {
   Lock lock(lock_);
   return WaitUploadDrain(
-      lock, service, ms, [this] { return sync_upload_ || !jobs_.empty(); }, "async-jobs");
+      lock, ms, [this] { return sync_upload_ || !jobs_.empty(); }, "async-jobs");
 }
 
 bool JobQueue::DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types) {
@@ -315,8 +305,7 @@ int JobQueue::AbortInflightUploads() {
   return aborted;
 }
 
-bool JobQueue::CancelAsyncJobs(IExportService* service, unsigned long long ms,
-                               bool abort_inflight) {
+bool JobQueue::CancelAsyncJobs(unsigned long long ms, bool abort_inflight) {
   Lock lock(lock_);
   cancelled_ = true;
   changed_.notify_all();
@@ -328,12 +317,12 @@ bool JobQueue::CancelAsyncJobs(IExportService* service, unsigned long long ms,
   } else if (!running) {
     DropQueuedJobs({_ASYNCJOB::kUpload});
   }
-  if (running || abort_inflight) AwaitCancelled(service, ms, abort_inflight);
+  if (running || abort_inflight) AwaitCancelled(ms, abort_inflight);
   return running;
 }
 
-void JobQueue::AwaitCancelled(IExportService* service, unsigned long long ms, bool aborted) {
-  if (WaitAsyncJobs(service, ms)) return;
+void JobQueue::AwaitCancelled(unsigned long long ms, bool aborted) {
+  if (WaitAsyncJobs(ms)) return;
   const std::string name = node_.SnapshotFilename();
   if (aborted && HasInflightUploadWithoutJob()) {
     TS_LOG(ERROR, kLogFileSystem,

@@ -22,7 +22,6 @@
 #include "filesystem/uploads/async_job.h"
 
 class FileUpload;
-struct IExportService;
 struct IRealtimeBuffer;
 
 enum Outstanding { kNoUpload = 0, kUploadQueued = 1, kUploadRunning = 2 };
@@ -72,24 +71,24 @@ class JobQueue {
   void Release();
 
   // ---- Waits and cancellation ----
-  // All are interruptible. `service` may be null; a time of 0 means no limit.
+  // All are interruptible. A time of 0 means no limit.
 
   // Waits for the running job, for queued moves and for an UploadNow; then drops queued uploads
   // and answers whether there were any: the caller must see to a new one. When the wait gives up,
   // `abandoned` is set and nothing is dropped.
-  bool WaitIfUploading(IExportService* service, unsigned long long ms, bool* abandoned);
+  bool WaitIfUploading(unsigned long long ms, bool* abandoned);
   // Until no job is queued or running, nor an UploadNow. False when it gave up.
-  bool WaitAsyncJobs(IExportService* service, unsigned long long ms);
+  bool WaitAsyncJobs(unsigned long long ms);
   // True when an upload was among them.
   bool DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types);
   // Ends retries until AllowRetries, drops what is queued and aborts what runs; no wait.
   void AbortUploads();
   // The same when `abort_inflight`; else running jobs and those behind them go on. Then waits.
   // True when a job was running.
-  bool CancelAsyncJobs(IExportService* service, unsigned long long ms, bool abort_inflight);
-  bool CancelUploadings(unsigned long long ms) { return CancelAsyncJobs(nullptr, ms, true); }
+  bool CancelAsyncJobs(unsigned long long ms, bool abort_inflight);
+  bool CancelUploadings(unsigned long long ms) { return CancelAsyncJobs(ms, true); }
   // That wait alone. It logs what outlasts it.
-  void AwaitCancelled(IExportService* service, unsigned long long ms, bool aborted);
+  void AwaitCancelled(unsigned long long ms, bool aborted);
   void AllowRetries() { cancelled_ = false; }
   // Back to NONE, unless an upload is queued or running.
   void SettleUploadState();
@@ -126,8 +125,8 @@ class JobQueue {
  private:
   // `busy` is asked under the lock.
   bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
-  bool WaitUploadDrain(Lock& lock, IExportService* service, unsigned long long ms,
-                       const std::function<bool()>& busy, const char* label);
+  bool WaitUploadDrain(Lock& lock, unsigned long long ms, const std::function<bool()>& busy,
+                       const char* label);
   bool IsHeldByOthers() const;
   std::shared_ptr<FileUpload> FindHolderLocked();
   int AbortInflightUploads();

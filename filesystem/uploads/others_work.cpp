@@ -150,7 +150,7 @@ AERROR FileUpload::CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id,
   const bool may_be_part =
       (in_time || server().writes_in_place || !HasServerId()) && found.size < size;
   if (found.size != size && !may_be_part) return AERROR::ALREADY_EXISTS;
-  PreventTimeoutCacheIO ours(GetCacheObject(), nullptr, GetConfig());
+  PreventTimeoutCacheIO ours(GetCacheObject());
   ContentComparison comparison(ours, handle, size);
   const auto compare = [&](long long offset, long long length) {
     const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {

@@ -10,10 +10,8 @@
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/uploads/file_upload.h"
 
-Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
-                   IExportService* service)
+Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
     : handle(std::move(own_handle)),
-      service(service),
       snapshot(node.SnapshotData()),
       path(node.BuildPath('/')),
       server_id(node.BuildServerId()),
@@ -54,19 +52,17 @@ bool FileUpload::IsGivenUp(const _FS_HANDLE& handle) {
   return !handle.IsOpened() || IsUnlinked() || IsDriveGoingAway();
 }
 
-AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle,
-                             IExportService* service) {
+AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if (!handle) return AERROR::INVALID_HANDLE;
-  return UploadOnThisThread(DupHandle(handle), service, true, nullptr);
+  return UploadOnThisThread(DupHandle(handle), true, nullptr);
 }
 
-AERROR FileUpload::UploadUnannounced(IExportService* service, std::string* message) {
-  return UploadOnThisThread(OpenJobHandle(), service, false, message);
+AERROR FileUpload::UploadUnannounced(std::string* message) {
+  return UploadOnThisThread(OpenJobHandle(), false, message);
 }
 
 // Closes `handle` at its end.
-AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
-                                      IExportService* service, bool announce,
+AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
                                       std::string* message) {
   if (const AERROR refusal = jobs().BeginUploadNow(handle, UploadDrainBudgetMs())) {
     CloseHandle(handle.get());
@@ -79,7 +75,7 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle,
     AfterJobEnded();
   });
   HoldContentForUpload();
-  Transfer transfer(*this, handle, service);
+  Transfer transfer(*this, handle);
   // An empty file is not worth a row in the list of uploads, unless it fails or has one.
   const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
@@ -185,7 +181,7 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
 
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", item.name.c_str(),
          item.id.c_str(), item.size);
-  PreventTimeoutCacheIO source(GetCacheObject(), transfer.service, GetConfig());
+  PreventTimeoutCacheIO source(GetCacheObject());
   const auto send = [&](UPLOAD_FLAG flag) {
     transfer.handle->position = 0;
     return CallProtocol(protocol, &transfer.message, [&](char** msg) {

@@ -9,12 +9,11 @@
 
 class FileUpload;
 struct _FS_HANDLE_EXT;
-struct IExportService;
 
 // One upload with all its attempts. Name and folder are fixed when it starts: should the file be
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
 struct Transfer {
-  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, IExportService* service);
+  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle);
 
   // Whether an attempt with that result has found somebody else's file under a new file's name.
   bool IsNameTaken(AERROR result) const {
@@ -24,7 +23,6 @@ struct Transfer {
   bool HasSentNothing() const;
 
   const std::shared_ptr<_FS_HANDLE_EXT> handle;
-  IExportService* const service;
   const _FS_FILE_V2 snapshot;  // The node's record.
   const std::string path;
   const std::string server_id;

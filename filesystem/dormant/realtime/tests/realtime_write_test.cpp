@@ -31,8 +31,7 @@ class RealtimeWrite : public UploadTest {
   static std::string Piece(int index) { return RandomBytes(kPiece, index + 1); }
   std::future<AERROR> Write(int index) {
     return std::async([this, index] {
-      return node->WriteFile(handle.get(), Piece(index).data(), kPiece, nullptr, index * kPiece,
-                             nullptr);
+      return node->WriteFile(handle.get(), Piece(index).data(), kPiece, nullptr, index * kPiece);
     });
   }
   static bool Waits(const std::future<AERROR>& write) {
@@ -72,7 +71,7 @@ TEST_P(RealtimeWrite, ADemotedUploadGoesTheOrdinaryWayWithAllItsBytes) {
   EXPECT_TRUE(Waits(waiting));
   EXPECT_TRUE(node->DemoteRealtimeUpload());
   EXPECT_EQ(waiting.get(), AERROR::SUCCESS);
-  node->Cleanup(handle.get(), nullptr);
+  node->Cleanup(handle.get());
   ExpectEverywhere({{"a", Piece(0) + Piece(1)}});
 }
 
