@@ -13,6 +13,16 @@ namespace {
 constexpr size_t kRelayBufferSize = 64 * 1024;
 constexpr int kPauseWhenOutOfDescriptorsMs = 100;
 
+// What ZeroMQ's clients send first, before they wait for an answer: these two bytes with eight
+// between them, whose value is free.
+constexpr int kSignatureSize = 10;
+constexpr char kSignatureStart = '\xFF', kSignatureEnd = '\x7F';
+
+// From now on the socket counts as readable when so many bytes are there, or its end.
+bool WaitForBytes(int socket, int count) {
+  return setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &count, sizeof count) == 0;
+}
+
 bool WouldBlock() { return errno == EAGAIN || errno == EINTR; }
 
 }  // namespace
@@ -45,7 +55,7 @@ void PeerGate::Run() {
     if (slot++->revents != 0) return;
     for (auto it = connections_.begin(); it != connections_.end(); slot += 2) {
       const bool idle = slot[0].revents == 0 && slot[1].revents == 0;
-      const bool alive = idle || (Pump(it->inner, it->outer) && Pump(it->outer, it->inner));
+      const bool alive = idle || Serve(*it);
       it = alive ? std::next(it) : connections_.erase(it);
     }
     accepting = true;
@@ -59,9 +69,26 @@ bool PeerGate::AcceptWaiting(const Entrance& entrance) {
   platform::UniqueFd outer = platform::AcceptConnection(entrance.listener.get());
   if (!outer) return errno != EMFILE && errno != ENFILE;
   if (!IsTrustedUser(platform::PeerUid(outer.get()))) return true;
-  platform::UniqueFd inner = entrance.inner->Connect();
-  if (inner) connections_.push_back({{std::move(outer), {}}, {std::move(inner), {}}});
+  if (WaitForBytes(outer.get(), kSignatureSize)) {
+    connections_.push_back({entrance, {std::move(outer), {}}, {}});
+  }
   return true;
+}
+
+bool PeerGate::Serve(Connection& connection) {
+  if (!connection.inner.socket && !Admit(connection)) return false;
+  return Pump(connection.inner, connection.outer) && Pump(connection.outer, connection.inner);
+}
+
+bool PeerGate::Admit(Connection& connection) {
+  const int outer = connection.outer.socket.get();
+  char first[kSignatureSize];
+  if (recv(outer, first, sizeof first, MSG_PEEK) != sizeof first || first[0] != kSignatureStart ||
+      first[kSignatureSize - 1] != kSignatureEnd || !WaitForBytes(outer, 1)) {
+    return false;
+  }
+  connection.inner.socket = connection.entrance.inner->Connect();
+  return static_cast<bool>(connection.inner.socket);
 }
 
 pollfd PeerGate::Interest(const End& end, const End& other) {

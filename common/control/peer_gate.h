@@ -12,10 +12,12 @@
 #include "platform/unique_fd.h"
 #include "platform/wakeup.h"
 
-// Stands between loopback ports, which every local account can reach, and private sockets.
-// It passes on the bytes of connections made by this process's user or by root, and closes the
-// others. ZeroMQ can't do that itself: by the time it hands over a message, the sender's socket
-// may be gone, and with it the knowledge whose it was.
+// Stands between loopback ports, which every local account can reach, and ZeroMQ's private sockets.
+// It passes on the bytes of connections that this process's user or root has made and that begin as
+// a ZeroMQ client's do, and closes the others. ZeroMQ can do neither itself: by the time it hands
+// over a message, the sender's socket may be gone, and with it the knowledge whose it was; and what
+// begins otherwise it reads as the protocol's first version, in which a web page can write requests
+// by having the user's browser submit a form.
 class PeerGate {
  public:
   struct Entrance {
@@ -35,12 +37,17 @@ class PeerGate {
     std::string unsent;
   };
   struct Connection {
-    End outer, inner;
+    const Entrance& entrance;
+    End outer;
+    End inner;  // Without a socket until the client is admitted.
   };
 
   void Run();
   // False when the process is out of descriptors.
   bool AcceptWaiting(const Entrance& entrance);
+  // False when the connection is over.
+  static bool Serve(Connection& connection);
+  static bool Admit(Connection& connection);
   static pollfd Interest(const End& end, const End& other);
   // Moves bytes until one side would block. False when the connection is over.
   static bool Pump(End& from, End& to);

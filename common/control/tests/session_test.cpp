@@ -8,6 +8,7 @@
 #include "common/control/client_session.h"
 #include "common/control/server_session.h"
 #include "platform/loopback.h"
+#include "tests/support/raw_client.h"
 #include "tests/support/support.h"
 
 namespace {
@@ -115,6 +116,38 @@ TEST_F(ControlSession, ClientSendsNothingToAnotherUsersListener) {
   AnnouncePort(port);
   EXPECT_EQ(client_.Request("secret", Deadline(1s)), std::nullopt);
   EXPECT_FALSE(platform::AcceptConnection(impostor.get()));
+}
+
+// `head`, and after it `request`, as the first version of ZeroMQ's protocol reads them: each frame
+// begins with its length and a byte that tells whether the message goes on.
+std::string InFirstVersion(const std::string& head, const std::string& request) {
+  size_t frame = 0;
+  while (frame < head.size()) frame += 1 + static_cast<uint8_t>(head[frame]);
+  const std::string rest_of_frame(frame - head.size(), 'x');
+  return head + rest_of_frame + "\x01\x01" + char(request.size() + 1) + " " + request;
+}
+
+TEST_F(ControlSession, OnlyPresentClientsOfZeroMQGetAWord) {
+  std::atomic<int> requests = 0;
+  StartServer([&](const std::string&) { return ++requests, ""; });
+  const int publish_port = std::stoi(*Ask("ov_req_sub_port"));
+  // What a browser sends when a page submits a form, and what a program might.
+  const std::string form = InFirstVersion(
+      "POST / HTTP/1.1\r\nHost: 127.0.0.1\r\nOrigin: http://a.example\r\n"
+      "Content-Type: text/plain\r\nContent-Length: 500\r\n\r\n",
+      R"({"cmd":"connect"})");
+  const std::string raw = InFirstVersion("\x01 ", "unmount");
+  const std::string half_signature = "\xFF" + std::string(8, '\0') + raw;
+  for (const int port : {port_, publish_port}) {
+    for (const std::string& bytes : {form, raw, half_signature}) {
+      test::RawClient client(port);
+      client.Send(bytes);
+      EXPECT_EQ(client.ReadToEnd(), "") << port << ": " << bytes;
+    }
+  }
+  EXPECT_EQ(requests, 0);
+  EXPECT_EQ(Ask("a present client"), "");
+  EXPECT_EQ(requests, 1);
 }
 
 TEST(PortSearch, WrapsOnceAndNeverTriesTheLastPort) {

@@ -4,7 +4,7 @@
 
 #include "common/json_of.h"
 #include "standins/server/tests/account_server.h"
-#include "standins/server/tests/raw_client.h"
+#include "standins/server/tests/channel_client.h"
 #include "tests/support/sanitizer_reports.h"
 
 namespace test {
