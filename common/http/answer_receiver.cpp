@@ -23,6 +23,13 @@ bool StaysOnHost(const std::string& from, const std::string& location) {
          (before.scheme == "http" && after.scheme == "https");
 }
 
+bool MayFollow(CURLImpl::Redirects allowed, const std::string& from, const std::string& location) {
+  if (SplitUrl(from).scheme == "https" && SplitRedirect(from, location).scheme != "https") {
+    return false;
+  }
+  return allowed != CURLImpl::Redirects::kSameHost || StaysOnHost(from, location);
+}
+
 // Where in the file the body of a 2xx answer begins.
 long long FirstByte(int status, const std::string& headers, long long asked) {
   const std::string range = FindHeader(headers, "Content-Range");  // "bytes 5-9/10"
@@ -86,13 +93,11 @@ bool AnswerReceiver::TakeHeader(std::string_view line) {
     headers_.clear();
     body_.clear();
     body_begun_ = false;
+    read_ = 0;
   }
   headers_ += line;
   const bool block_ended = line == "\r\n" || line == "\n";
-  if (block_ended && request_.redirects_ == CURLImpl::Redirects::kSameHost &&
-      RedirectsElsewhere()) {
-    return Stop(CURLE_OK);
-  }
+  if (block_ended && RedirectsAstray()) return Stop(CURLE_OK);
   if (block_ended && range_) TellVersion();
   return true;
 }
@@ -119,12 +124,16 @@ bool AnswerReceiver::TakeBody(char* data, size_t size) {
   if (!body_begun_ && !BeginBody()) return false;
   pacer_.Pass(size, request_.speed_limit_, request_.progress());
   if (successful_ && request_.reader_) {
+    read_ += size;
+    if (read_ > kMostAnswerBytes) return Stop(CURLE_FILESIZE_EXCEEDED);
     request_.reader_({data, size});
-    if (GetQueryLogger()) body_.append(data, size);
+    if (GetQueryLogger()) body_.append(data, std::min(size, kMostCollectedBytes - body_.size()));
     return true;
   }
   if (!successful_ || !write_) {
-    body_.append(data, write_ ? std::min(size, kMostErrorBytes - body_.size()) : size);
+    const size_t room = (write_ ? kMostErrorBytes : kMostCollectedBytes) - body_.size();
+    if (size > room && !write_) return Stop(CURLE_FILESIZE_EXCEEDED);
+    body_.append(data, std::min(size, room));
     return true;
   }
   if (write_(data, 1, size, context_) != size) return false;
@@ -140,14 +149,14 @@ bool AnswerReceiver::BeginBody() {
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }
 
-bool AnswerReceiver::RedirectsElsewhere() const {
+bool AnswerReceiver::RedirectsAstray() const {
   if (http::ClassOf(Status()) != http::k3xx) return false;
   const char* from = nullptr;
   curl_easy_getinfo(curl_, CURLINFO_EFFECTIVE_URL, &from);
   // Every one counts: of several, libcurl follows the first.
-  return std::ranges::any_of(tokenize(headers_, '\n'), [from](const std::string& line) {
+  return std::ranges::any_of(tokenize(headers_, '\n'), [&](const std::string& line) {
     const std::string location = FindHeader(line, "Location");
-    return !location.empty() && !StaysOnHost(OrEmpty(from), location);
+    return !location.empty() && !MayFollow(request_.redirects_, OrEmpty(from), location);
   });
 }
 

@@ -27,7 +27,7 @@ class AnswerReceiver {
   bool TakeBody(char* data, size_t size);
   bool BeginBody();
   void TellVersion() const;
-  bool RedirectsElsewhere() const;
+  bool RedirectsAstray() const;
   int Status() const;
   bool Stop(CURLcode outcome);
 
@@ -39,6 +39,7 @@ class AnswerReceiver {
 
   std::string headers_;
   std::string body_;
+  size_t read_ = 0;  // by the request's reader
   Pacer pacer_;
   bool body_begun_ = false;
   bool successful_ = false;  // The body is what was asked for.

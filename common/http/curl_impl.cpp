@@ -2,6 +2,7 @@
 
 #include <strings.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -35,12 +36,6 @@ CURL* NewEasyHandle() {
   return curl;
 }
 
-// libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
-// keep the first connection open, and with it one of the sessions that the server allows.
-curl_socket_t OpenSocket(void*, curlsocktype, curl_sockaddr* address) {
-  return socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-}
-
 bool HasLineBreak(const std::string& text) { return text.find_first_of("\r\n") != text.npos; }
 
 double Speed(CURL* curl, CURLINFO kind) {
@@ -68,7 +63,10 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
   Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   Set(CURLOPT_DNS_CACHE_TIMEOUT, DnsCacheTimeout());
   Set(CURLOPT_NOSIGNAL, 1L);
-  Set(CURLOPT_OPENSOCKETFUNCTION, OpenSocket);
+  Set(CURLOPT_OPENSOCKETFUNCTION, &CURLImpl::OpenSocket);
+  Set(CURLOPT_OPENSOCKETDATA, this);
+  Set(CURLOPT_CLOSESOCKETFUNCTION, &CURLImpl::CloseSocket);
+  Set(CURLOPT_CLOSESOCKETDATA, this);
   Set(CURLOPT_TCP_KEEPALIVE, 1L);
   Set(CURLOPT_TCP_KEEPIDLE, kKeepAliveIdleSeconds);
   Set(CURLOPT_TCP_KEEPINTVL, kKeepAliveIntervalSeconds);
@@ -82,6 +80,26 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
 }
 
 CURLImpl::~CURLImpl() { curl_easy_cleanup(curl_); }
+
+// libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
+// keep the first connection open, and with it one of the sessions that the server allows.
+curl_socket_t CURLImpl::OpenSocket(void* self, curlsocktype, curl_sockaddr* address) {
+  const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  if (opened >= 0) static_cast<CURLImpl*>(self)->sockets_.push_back(opened);
+  return opened;
+}
+
+int CURLImpl::CloseSocket(void* self, curl_socket_t socket) {
+  std::erase(static_cast<CURLImpl*>(self)->sockets_, socket);
+  return close(socket);
+}
+
+bool CURLImpl::HasUnreadBytes() const {
+  return std::ranges::any_of(sockets_, [](curl_socket_t socket) {
+    char next;
+    return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+  });
+}
 
 void CURLImpl::Clear() {
   url_.clear();
@@ -201,6 +219,10 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   Set(CURLOPT_HTTPHEADER, headers.get());
   error_[0] = '\0';
   progress_.last_count = -1;
+  // A surplus answer, or a balancer's farewell to an idle client, would pass for this request's.
+  const bool outspoken = HasUnreadBytes();
+  Set(CURLOPT_FRESH_CONNECT, long{outspoken});
+  if (outspoken) reusable_ = false;
 
   AnswerReceiver receiver(*this, write, context);
   result.code = curl_easy_perform(curl_);

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "common/http/curl_result.h"
 #include "common/http/download_context.h"
@@ -29,8 +30,9 @@ struct CurlListDeleter {
 using CurlList = std::unique_ptr<curl_slist, CurlListDeleter>;
 
 // One libcurl easy handle with the request that it sends next. Its connections stay open from one
-// request to the next. Certificates are verified unless SkipCertificateChecks says otherwise.
-// Used by one thread at a time.
+// request to the next, unless the server has gone on talking. Certificates are verified unless
+// SkipCertificateChecks says otherwise. No redirect leads from https back to http. An answer that
+// is not a download has a limit (kMostAnswerBytes). Used by one thread at a time.
 class CURLImpl {
  public:
   using WriteFunction = size_t (*)(char* data, size_t size, size_t count, void* context);
@@ -111,7 +113,8 @@ class CURLImpl {
   void SetOperationTimeout(long seconds);          // the whole request; 0 = none
   void SetStallTimeout(long seconds);              // of a bound transfer; 0 = none
 
-  // A redirect that is not followed comes back as the 3xx answer that it is.
+  // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
+  // never is.
   void SetRedirects(Redirects redirects) { redirects_ = redirects; }
 
   // For a link that works without a sign-in, and for the request that asks for one: no log shows
@@ -171,6 +174,9 @@ class CURLImpl {
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(curl_, option, value);
   }
+  static curl_socket_t OpenSocket(void* self, curlsocktype, curl_sockaddr* address);
+  static int CloseSocket(void* self, curl_socket_t socket);
+  bool HasUnreadBytes() const;
   void ResetBody();
   void WatchProgress(bool download);
   std::string UrlWithQuery() const;
@@ -180,6 +186,7 @@ class CURLImpl {
   CURLcode CodeForCancel() const;
 
   CURL* const curl_;
+  std::vector<curl_socket_t> sockets_;  // of its open connections
   std::shared_ptr<SharedDnsCache> dns_;
   char error_[CURL_ERROR_SIZE] = {};
   bool decode_ = true;

@@ -10,6 +10,12 @@
 
 class CURLImpl;
 
+// The most that is collected of one answer; more ends the request (CURLE_FILESIZE_EXCEEDED). A few
+// hundred packed bytes can unfold to gigabytes.
+inline constexpr size_t kMostCollectedBytes = 64 << 20;
+// The same for an answer that is read as it arrives, and for all the pages of one call.
+inline constexpr size_t kMostAnswerBytes = 256 << 20;
+
 // The outcome of one performed request. Copies share the body and the header text.
 struct _CURLRTN {
   CURLcode code = CURLE_OK;  // CURLE_OK: an answer arrived whole, whatever its status

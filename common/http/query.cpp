@@ -36,6 +36,7 @@ struct Query {
 
 AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
   int unauthorized = 0;
+  size_t received = 0;
   while (true) {
     const AutoPutCURL curl(pool);
     const auto begun = std::chrono::steady_clock::now();
@@ -50,6 +51,11 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(answer) : OnStatus(answer);
     if (result != AERROR::RETRY) return result;
 
+    received += answer.Body().size();
+    if (received > kMostAnswerBytes) {
+      TS_LOG(ERROR, kLogProtocol, "%s >> the pages don't end", name);
+      return AERROR::FAILED;
+    }
     unauthorized = answer.status == http::kUnauthorized ? unauthorized + 1 : 0;
     if (unauthorized == kMostUnauthorizedInARow) {
       TS_LOG(ERROR, kLogProtocol, "%s >> HTTP 401 %d times in a row", name, unauthorized);

@@ -44,7 +44,7 @@ AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
 //   2. `Policy` retries the status: wait and start again; FAILED when its attempts are used up.
 //   3. The exact handler of the status, else that of http::kAnyStatus, else the class handler
 //      (http::k2xx, ...). Its result is the call's, but RETRY starts the next pass at once, which
-//      is how pages and parts are sent. Only a 401 is limited: FAILED after five in a row.
+//      is how pages and parts are sent. FAILED after five 401s in a row, or kMostAnswerBytes.
 //   4. No handler: SUCCESS for a status below 300, else FAILED. A redirect that was not followed
 //      has neither stored nor delivered anything.
 //

@@ -70,8 +70,9 @@ TransportErrors WebDAV::UnreachableServer() {
   return errors;
 }
 
-// Some servers redirect a folder's URL to the one with a final slash, others refuse it. Once that
-// was seen, the slash goes out at once and saves the round trip. A refusal of either form gets the
+// Some servers redirect a folder's URL to the one with a final slash, others refuse it. One that
+// knows nothing of the TLS before it redirects into the clear, where nobody follows. Once that was
+// seen, the slash goes out at once and saves the round trip. A refusal of either form gets the
 // other a try, since what the host takes for a folder may have become a file.
 _CURLRTN WebDAV::WithUrlEnding(bool folder,
                                const std::function<_CURLRTN(const char* ending)>& request) {
@@ -81,7 +82,9 @@ _CURLRTN WebDAV::WithUrlEnding(bool folder,
   if (answer.code != CURLE_OK) return answer;
   if (answer.Succeeded() && RedirectedToSlash(answer)) wants_folder_slash_ = true;
 
+  const bool redirected = http::ClassOf(answer.status) == http::k3xx;
   const bool refused = answer.status == http::kBadRequest || answer.status == http::kConflict ||
+                       (!slash && redirected && answer.Header("Location").ends_with('/')) ||
                        (slash && answer.status == http::kNotFound);
   if (!refused) return answer;
   const _CURLRTN second = request(slash ? "" : "/");

@@ -83,6 +83,40 @@ TEST_F(Handles, RedirectsCanBeKeptOnTheHost) {
   EXPECT_EQ(followed.Header("Location"), "") << "only the last answer's headers count";
 }
 
+TEST_F(Handles, NoRedirectLeadsFromTlsIntoTheClear) {
+  const Server open(ServerKind::kApache, OpenApache());
+  const Server server(
+      ServerKind::kApache,
+      OpenApache("Redirect /near /f\nRedirect /far " + open.Url("http") + "/f", {{"TLS", "1"}}));
+  WriteFile(server.folder() / "f", "sealed");
+  WriteFile(open.folder() / "f", "forged");
+  CURLImpl curl;
+  curl.SkipCertificateChecks();
+  const std::pair<const char*, std::string> cases[] = {{"/near", "sealed"}, {"/far", ""}};
+  for (const auto& [path, body] : cases) {
+    curl.SetURL(server.Url("https") + path);
+    const _CURLRTN answer = curl.PerformPost("secret");
+    EXPECT_EQ(answer.Succeeded(), !body.empty()) << path;
+    EXPECT_EQ(answer.Body(), body) << path;
+  }
+  EXPECT_EQ(ReadFile(open.state() / "access.log"), "");
+}
+
+TEST_F(Handles, AnAnswerThatUnfoldsWithoutEndIsCutOff) {
+  const Server server(ServerKind::kApache,
+                      OpenApache("<Files bomb>\nHeader set Content-Encoding \"gzip, gzip\"\n"
+                                 "</Files>"));
+  const std::string file = server.folder() / "bomb";
+  ASSERT_EQ(Shell("head -c 1G /dev/zero | gzip -1 | gzip > " + file).status, 0);
+  CURLImpl curl;
+  curl.SetURL(server.Url("http") + "/bomb");
+  EXPECT_EQ(curl.PerformGet().code, CURLE_FILESIZE_EXCEEDED);
+  size_t read = 0;
+  curl.StreamAnswer([&](std::string_view bytes) { read += bytes.size(); });
+  EXPECT_EQ(curl.PerformGet().code, CURLE_FILESIZE_EXCEEDED);
+  EXPECT_LE(read, kMostAnswerBytes);
+}
+
 TEST_F(Handles, CertificatesAreCheckedFromTheStart) {
   const Server server(ServerKind::kApache, OpenApache("", {{"TLS", "1"}}));
   WriteFile(server.folder() / "f", "data");

@@ -49,6 +49,13 @@ TEST_F(Queries, TheMostExactHandlerDecides) {
   EXPECT_EQ(proxy_.Requests().size(), std::size(cases));
 }
 
+TEST_F(Queries, PagesThatNeverEndAreAFailure) {
+  WriteFile(server_.folder() / "f", std::string(kMostCollectedBytes, 'x'));
+  const StatusHandlers next_page = {{http::k2xx, AERROR::RETRY}};
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", Get(server_.Url("http") + "/f"), next_page),
+            AERROR::FAILED);
+}
+
 TEST_F(Queries, TooManyRequestsWaitsLongerEachTimeAndGivesUp) {
   proxy_.Script({"status 429", "status 429", "status 429", "status 429"});
   const auto begun = std::chrono::steady_clock::now();

@@ -102,6 +102,27 @@ TEST_F(WebDav, AnUnknownCertificateNeedsTheBox) {
   Shell("umount " + trusted);
 }
 
+TEST_F(WebDav, ADriveOverTlsStaysThereAndMeetsServersThatKnowNothingOfIt) {
+  const Server open(ServerKind::kApache);
+  WriteFile(open.folder() / "f", "forged");
+  const std::string away = open.Url("http");
+  Server server(ServerKind::kApache,
+                {{"TLS", "1"},
+                 {"MODULES", "rewrite"},
+                 {"CONFIG", "RewriteEngine On\nRewriteRule ^/folder$ " + away +
+                                "/folder/ [R=301]\nRewriteRule ^/f$ " + away + "/f [R=301]"}});
+  WriteFile(server.folder() / "folder/a", "x");
+  Connection c(WebDavDrive(server.Url("https"), kServerPassword, true));
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  Item folder = File("folder"), file = File("f");
+  folder.attr = kAttrFolder;
+  EXPECT_THAT(c.Names(folder), ElementsAre("a"));
+  std::string data;
+  EXPECT_NE(c.Read(file, 0, 6, &data), AERROR::SUCCESS);
+  EXPECT_NE(c.Upload(c.Root(), &file, "secret"), AERROR::SUCCESS);
+  EXPECT_EQ(ReadFile(open.state() / "access.log"), "");
+}
+
 TEST_F(WebDav, UploadsSideBySideWithEveryScheme) {
   const std::string data = RandomBytes(5 << 20);
   for (const char* schemes : {"basic", "digest", "both"}) {
