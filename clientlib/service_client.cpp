@@ -27,8 +27,9 @@ int ServiceClient::Open(const std::string& client_name) {
   std::unique_lock lock(mutex_);
   if (openings_ == 0) {
     if (!connection_) {
+      receivers_ = std::make_shared<Receivers>();
       connection_ = std::make_shared<ServerConnection>(
-          "ts3svc.ini", std::bind_front(&ServiceClient::Dispatch, this));
+          "ts3svc.ini", std::bind_front(&Receivers::Dispatch, receivers_));
     }
     const auto connection = connection_;
     lock.unlock();
@@ -63,32 +64,35 @@ int ServiceClient::Close() {
   const int result = openings_ > 0 ? ret_code::kSuccess : ret_code::kNotOpen;
   if (openings_ > 0 && --openings_ > 0) return result;
   const auto connection = std::move(connection_);
+  const auto receivers = receivers_;
   lock.unlock();
   if (!connection) return result;
   connection->Close();
-  lock_receivers_.Clear();
-  other_receivers_.Clear();
+  receivers->locks.Clear();
+  receivers->others.Clear();
   return result;
 }
 
-ReceiverList& ServiceClient::ReceiversOf(Events events) {
-  return events == Events::kFileLocks ? lock_receivers_ : other_receivers_;
-}
-
 int ServiceClient::AddReceiver(Events events, ReceiverList::Receiver receiver) {
-  if (!IsOpen()) return ret_code::kNotOpen;
+  std::unique_lock lock(mutex_);
+  if (openings_ == 0) return ret_code::kNotOpen;
+  const auto receivers = receivers_;
+  lock.unlock();
   if (!receiver.function) return ret_code::kBadArgument;
-  ReceiversOf(events).Add(receiver);
+  receivers->Of(events).Add(receiver);
   return ret_code::kSuccess;
 }
 
 void ServiceClient::RemoveReceiver(Events events, ReceiverList::Receiver receiver) {
-  ReceiversOf(events).Remove(receiver);
+  std::unique_lock lock(mutex_);
+  const auto receivers = receivers_;
+  lock.unlock();
+  receivers->Of(events).Remove(receiver);
 }
 
-void ServiceClient::Dispatch(const std::string& event) {
+void ServiceClient::Receivers::Dispatch(const std::string& event) {
   const bool is_lock = JsonObject::Parse(event).value_or(JsonObject()).TextAt("cmd") == "tfls";
-  ReceiversOf(is_lock ? Events::kFileLocks : Events::kAllOthers).Deliver(event);
+  Of(is_lock ? Events::kFileLocks : Events::kAllOthers).Deliver(event);
 }
 
 std::shared_ptr<ServerConnection> ServiceClient::OpenConnection() const {

@@ -36,15 +36,20 @@ class ServiceClient {
  private:
   std::shared_ptr<ServerConnection> OpenConnection() const;
   bool Connect(ServerConnection& connection) const;
-  void Dispatch(const std::string& event);
-  ReceiverList& ReceiversOf(Events events);
   std::string LogTag() const;
 
-  mutable std::mutex mutex_;  // Guards the next three; never held during a wait.
+  // They belong to one connection: a client that begins while another thread still closes the last
+  // one keeps its own.
+  struct Receivers {
+    ReceiverList& Of(Events events) { return events == Events::kFileLocks ? locks : others; }
+    void Dispatch(const std::string& event);
+
+    ReceiverList locks, others;
+  };
+
+  mutable std::mutex mutex_;                      // Guards the next four; never held during a wait.
   std::shared_ptr<ServerConnection> connection_;  // Also while it is being opened.
+  std::shared_ptr<Receivers> receivers_ = std::make_shared<Receivers>();  // The latest one's.
   int openings_ = 0;
   std::string log_tag_ = "[          ]";
-
-  ReceiverList lock_receivers_;
-  ReceiverList other_receivers_;
 };

@@ -149,21 +149,41 @@ TEST_F(Ts3Api, AReceiverMayAskRemoveOthersAndShutDown) {
   EXPECT_THAT(second_.All(), ElementsAre(R"({"cmd":"tfls"})", "4"));
 }
 
+// A receiver that is held up.
+struct SlowCall {
+  static void Run(const char*, void* context) {
+    static_cast<SlowCall*>(context)->entered.Stop();
+    static_cast<SlowCall*>(context)->may_leave.WaitFor(1min);
+  }
+
+  StopSignal entered, may_leave;
+};
+
 TEST_F(Ts3Api, RemovingAReceiverWaitsForItsCall) {
   Open();
-  struct Call {
-    StopSignal entered, may_leave;
-  } call;
-  constexpr TS3Receiver kSlow = [](const char*, void* context) {
-    static_cast<Call*>(context)->entered.Stop();
-    static_cast<Call*>(context)->may_leave.WaitFor(1min);
-  };
-  TS3_ADD_CALLBACK(kSlow, &call, {});
+  SlowCall call;
+  TS3_ADD_CALLBACK(SlowCall::Run, &call, {});
   server_->Publish("{}");
   ASSERT_TRUE(call.entered.WaitFor(30s));
-  auto removal = std::async(TS3_REMOVE_CALLBACK, kSlow, &call);
+  auto removal = std::async(TS3_REMOVE_CALLBACK, SlowCall::Run, &call);
   EXPECT_EQ(removal.wait_for(200ms), std::future_status::timeout);
   call.may_leave.Stop();
+}
+
+TEST_F(Ts3Api, AClientThatBeginsDuringAShutdownKeepsItsReceiver) {
+  Open();
+  SlowCall call;
+  TS3_ADD_CALLBACK(SlowCall::Run, &call, {});
+  server_->Publish("{}");
+  ASSERT_TRUE(call.entered.WaitFor(30s));
+  auto shutdown = std::async(TS3_SHUTDOWN);
+  EXPECT_EQ(shutdown.wait_for(200ms), std::future_status::timeout);
+  ASSERT_EQ(TS3_INIT(""), 0);
+  ASSERT_EQ(TS3_ADD_CALLBACK(Record, &first_, {}), 0);
+  call.may_leave.Stop();
+  EXPECT_EQ(shutdown.get(), 0);
+  server_->Publish("for the new one");
+  EXPECT_TRUE(first_.Await(1));
 }
 
 }  // namespace
