@@ -101,15 +101,29 @@ int CParentPipe::Unmount(bool force, bool all) {
     PublishUnmountStep("failed_to_disconnect");
     return result;
   }
+  GoOff(std::move(lock));
+  // A child that has died leaves its unsent files to the next mount.
+  const bool died = result == ret_code::kNoSession || result == ret_code::kTimedOut;
+  PublishUnmountStep("disconnected", died ? "unexpected" : all ? "disconnect_all" : nullptr);
+  return result;
+}
+
+void CParentPipe::EndEjected(const std::string& event) {
+  WaitForMountAttempt();  // The clients hear of the mount before they hear of its end.
+  std::unique_lock lock(drive_mutex_);
+  if (!IsMounted()) return;  // An unmount was under way, and has told of the end.
+  state_ = State::kUnmounting;
+  RequestDisconnect(/*force=*/true);
+  GoOff(std::move(lock));
+  CZServerSession::GetInstance().Publish(event);
+}
+
+void CParentPipe::GoOff(std::unique_lock<std::mutex> lock) {
   FinishChild();
   state_ = State::kUnmounted;
   RemoveSelfFromChildList();
   lock.unlock();
   TFLS_Close();
-  // A child that has died leaves its unsent files to the next mount.
-  const bool died = result == ret_code::kNoSession || result == ret_code::kTimedOut;
-  PublishUnmountStep("disconnected", died ? "unexpected" : all ? "disconnect_all" : nullptr);
-  return result;
 }
 
 int CParentPipe::RequestDisconnect(bool force) {
@@ -190,11 +204,16 @@ void CParentPipe::ProcessChildRequest(const std::string& text) {
   }
   const std::string kind = event->TextAt("cmd");
   if (kind != "fs_event" && kind != "write_protocol_info") return;
-  if (event->TextAt("data/method") != "fs_file_unlock") {
+  const std::string method = event->TextAt("data/method");
+  if (method == "fs_file_unlock") {
+    UnlockInBackground(event->TextAt("data/path"), event->TextAt("data/file_id"));
+  } else if (method == "disconnected") {
+    // Its end waits for the thread that brings this.
+    RunDetached(kLogService, "EndEjected",
+                std::bind_front(&CParentPipe::EndEjected, shared_from_this(), text));
+  } else {
     CZServerSession::GetInstance().Publish(text);
-    return;
   }
-  UnlockInBackground(event->TextAt("data/path"), event->TextAt("data/file_id"));
 }
 
 void CParentPipe::NotifyDisconnected(const char* reason) {

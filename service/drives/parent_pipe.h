@@ -124,6 +124,11 @@ class CParentPipe : public DriveRecord, public std::enable_shared_from_this<CPar
   void KillChild();
   // Waits a moment for a child that is ending, then closes the pipes and clears a dead volume.
   void FinishChild();
+  // The volume was ejected, and the child has sent or kept all that was written to it. `event` is
+  // its word of that, which the clients get when nothing of the drive is left.
+  void EndEjected(const std::string& event);
+  // Takes the drive lock that the caller holds.
+  void GoOff(std::unique_lock<std::mutex> lock);
   // The child's verdict; its last tokens are published on the way.
   int RequestDisconnect(bool force);
   void PublishUnmountStep(const char* method, const char* state = nullptr) const;

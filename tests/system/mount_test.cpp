@@ -310,18 +310,26 @@ TEST_F(Unmounting, AllDrivesGoSideBySideAndOneThatRefusesOrHangsHoldsUpNoOther) 
   EXPECT_TRUE(busy.IsMounted());
 }
 
-TEST_F(Unmounting, AnEjectedDriveIsReportedAndItsEndSparesTheNextVolumeThere) {
-  const Drive ejected = service_.Mount(LocalDrive("Files"));
-  ASSERT_EQ(platform::Unmount(ejected.path(), /*force=*/false), 0);
-  EXPECT_EQ(AwaitStep("disconnected", ejected).TextAt("state"), "by_finder");
-  EXPECT_EQ(AskAboutPath("exists_path", ejected / "a"), AERROR::FAILED);
+TEST_F(Unmounting, AnEjectedDriveEndsOnceItsUploadsHaveAndSparesTheNextVolumeThere) {
+  ApacheStorage apache;
+  const Drive ejected = service_.Mount(Drive("Files", apache.Drive()));
+  WriteUnsent(apache, ejected / "a", "content");
+  ASSERT_EQ(Shell("umount '" + ejected.path() + "'").status, 0);
   ASSERT_TRUE(Eventually([&] { return !Exists(ejected.path()); }));
-
   const Drive next =
       service_.Mount(LocalDrive("Next").With("mount_info", "osx_mount_path", ejected.path()));
-  service_.Mount(ejected.With("mount_info", "osx_mount_path", "/Volumes/Elsewhere"));
   EXPECT_EQ(CountDrives(), 2);
+
+  apache.Thaw();
+  EXPECT_EQ(AwaitStep("disconnected", ejected).TextAt("state"), "by_finder");
+  EXPECT_EQ(ReadFile(apache.folder() / "a"), "content");
+  EXPECT_EQ(CountDrives(), 1);
+  EXPECT_THAT(ejected.Children(), testing::IsEmpty());
   ExpectServes(next);
+  service_.Unmount(next);
+  ExpectNothingLeft();
+  const JsonObject end = JsonOf({{"data", JsonOf({{"method", "disconnected"}})}});
+  EXPECT_EQ(service_.Events(end).size(), 2u);
 }
 
 }  // namespace
