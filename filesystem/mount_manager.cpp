@@ -93,18 +93,17 @@ class MountManager::MountData {
 
 AERROR MountManager::MountData::Start(MountParameter mount) {
   mount.finalize = [this](const std::string&) { TakeDown(); };
-  const platform::UniqueFd bare_folder = tskeep::OpenBareFolder(mount.mount_path);
+  platform::UniqueFd bare_folder = tskeep::OpenBareFolder(mount.mount_path);
   if (const AERROR result = MountVolume(mount)) {
     TakeDown();
     return result;
   }
   file_system_.SetNotifier(&notifier_);
-  tskeep::StartCopyingLeftovers();
+  tskeep::StartCopyingLeftovers(std::move(bare_folder));
   loop_ = std::thread([this] {
     service_->Wait();
     TS_LOG(MESSAGE, kLogFileSystem, "%s unmounted", file_system_.GetMountPoint().c_str());
   });
-  tskeep::KeepStrays(bare_folder);
   return AERROR::SUCCESS;
 }
 

@@ -4,11 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 #include <map>
 #include <mutex>
 #include <set>
+#include <vector>
 
 #include "common/files.h"
 #include "common/json_object.h"
@@ -27,6 +29,7 @@ constexpr char kSeenMark[] = ".seen";
 constexpr char kPartialName[] = ".tessara-keep.part";
 constexpr char kCopied[] = "copy";
 constexpr unsigned long long kSpareBytes = 256 << 20;
+constexpr long long kCopyPiece = 1 << 20;
 
 std::string LocalTime(time_t time, const char* format) {
   tm fields = {};
@@ -146,6 +149,11 @@ Outcome Store::Place(const Request& request, const char** how) {
   });
   if (destination.empty()) return {.reason = "name_taken"};
 
+  if (!request.link_target.empty()) {
+    *how = "link";
+    if (symlink(request.link_target.c_str(), destination.c_str()) == 0) return {destination};
+    return {.reason = "copy_failed"};
+  }
   *how = "clone";
   const std::string& source = request.source;
   if (request.source_is_final && link(source.c_str(), destination.c_str()) == 0 &&
@@ -248,6 +256,26 @@ void NoteServer(const std::string& path, const std::string& outcome, long long s
 bool CloneCompleteFile(const std::string& source, const std::string& destination, long long size) {
   return !source.empty() && platform::CloneFile(source, destination) == 0 &&
          FitOrRemove(destination, size);
+}
+
+AERROR CopyFile(const std::string& source, long long size, const std::string& destination,
+                const std::stop_token& stop) {
+  const platform::UniqueFd from(open(source.c_str(), O_RDONLY | O_CLOEXEC));
+  const platform::UniqueFd to(
+      open(destination.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+  if (!from || !to) return AERROR::FILE_OPEN_FAILED;
+  std::vector<char> piece(kCopyPiece);
+  for (long long offset = 0; offset < size; offset += kCopyPiece) {
+    if (stop.stop_requested()) return AERROR::CANCEL;
+    const long long length = std::min(kCopyPiece, size - offset);
+    if (platform::ReadAt(from.get(), piece.data(), length, offset) != length) {
+      return AERROR::FILE_READ_FAILED;
+    }
+    if (platform::WriteAt(to.get(), piece.data(), length, offset) != 0) {
+      return AERROR::FILE_WRITE_FAILED;
+    }
+  }
+  return AERROR::SUCCESS;
 }
 
 }  // namespace tskeep

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <functional>
+#include <stop_token>
 #include <string>
 
 #include "common/aerror.h"
@@ -35,6 +36,7 @@ struct Request {
       false;                    // Nobody changes it any more, so a hard link is as good as a clone.
   std::string drive;            // Empty: the configured one.
   bool may_be_damaged = false;  // The user gets the file, but it isn't called kept.
+  std::string link_target;      // Keeps a symbolic link; only `path` and `new_file` count then.
 };
 struct Outcome {
   std::string copy;  // Its path; empty for none.
@@ -54,5 +56,8 @@ void NoteServer(const std::string& path, const std::string& outcome, long long s
 // Makes `destination` a copy-on-write clone of the first `size` bytes of `source`. False, and no
 // file, where the disk can't clone or the source is shorter.
 bool CloneCompleteFile(const std::string& source, const std::string& destination, long long size);
+// A reader's work: copies the first `size` bytes. CANCEL at a stop.
+AERROR CopyFile(const std::string& source, long long size, const std::string& destination,
+                const std::stop_token& stop);
 
 }  // namespace tskeep

@@ -1,25 +1,22 @@
 #include "filesystem/keep/leftovers.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <mutex>
 #include <stop_token>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "common/path.h"
 #include "filesystem/keep/keep_store.h"
+#include "filesystem/keep/strays.h"
 #include "filesystem/keep/unsent_record.h"
-#include "platform/disk.h"
-#include "platform/unique_fd.h"
 
 namespace tskeep {
 namespace {
 
 constexpr char kUnsentFolder[] = "unsent";
-constexpr long long kCopyPiece = 1 << 20;
 
 struct Leftover {
   std::string stem;
@@ -30,24 +27,6 @@ struct Leftover {
 std::mutex g_mutex;
 std::vector<Leftover> g_to_copy;
 std::jthread g_copier;
-
-AERROR CopyData(const UnsentFile& file, const std::string& target, const std::stop_token& stop) {
-  const platform::UniqueFd from(open(file.cache_file.c_str(), O_RDONLY | O_CLOEXEC));
-  const platform::UniqueFd to(open(target.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-  if (!from || !to) return AERROR::FILE_OPEN_FAILED;
-  std::vector<char> piece(kCopyPiece);
-  for (long long offset = 0; offset < file.size; offset += kCopyPiece) {
-    if (stop.stop_requested()) return AERROR::CANCEL;
-    const long long length = std::min(kCopyPiece, file.size - offset);
-    if (platform::ReadAt(from.get(), piece.data(), length, offset) != length) {
-      return AERROR::FILE_READ_FAILED;
-    }
-    if (platform::WriteAt(to.get(), piece.data(), length, offset) != 0) {
-      return AERROR::FILE_WRITE_FAILED;
-    }
-  }
-  return AERROR::SUCCESS;
-}
 
 Outcome KeepLeftover(const Leftover& leftover, Reader reader) {
   const UnsentFile& file = leftover.file;
@@ -85,14 +64,16 @@ int KeepLeftovers(const std::string& cache_folder) {
   return kept;
 }
 
-void StartCopyingLeftovers() {
+void StartCopyingLeftovers(platform::UniqueFd bare_folder) {
   std::lock_guard lock(g_mutex);
-  if (g_to_copy.empty()) return;
-  g_copier = std::jthread([leftovers = std::exchange(g_to_copy, {})](std::stop_token stop) {
+  if (g_to_copy.empty() && !bare_folder) return;
+  g_copier = std::jthread([leftovers = std::exchange(g_to_copy, {}),
+                           bare_folder = std::move(bare_folder)](std::stop_token stop) {
+    KeepStrays(bare_folder, stop);
     for (const Leftover& leftover : leftovers) {
       if (stop.stop_requested()) return;
       KeepLeftover(leftover, [&](const std::string& target) {
-        return CopyData(leftover.file, target, stop);
+        return CopyFile(leftover.file.cache_file, leftover.file.size, target, stop);
       });
     }
   });

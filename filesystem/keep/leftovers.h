@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "platform/unique_fd.h"
+
 namespace tskeep {
 
 // Keeps what lies in <cache_folder>/unsent and can be kept without copying, and answers how many
@@ -11,8 +13,9 @@ namespace tskeep {
 // this process writes its own records there.
 int KeepLeftovers(const std::string& cache_folder);
 
-// The rest, when the keep folder is on another disk, is copied on a thread of its own.
-void StartCopyingLeftovers();
+// A thread of its own keeps the strays of the mount point (strays.h), and copies the rest, when the
+// keep folder is on another disk.
+void StartCopyingLeftovers(platform::UniqueFd bare_folder = {});
 // Gives the running copy up and waits for the thread.
 void StopCopyingLeftovers();
 

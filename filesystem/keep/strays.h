@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 #include "platform/unique_fd.h"
@@ -11,6 +12,7 @@ namespace tskeep {
 // hand it over afterwards. Only for the mount points in /Volumes; others are the user's own
 // folders.
 platform::UniqueFd OpenBareFolder(const std::string& mount_point);
-void KeepStrays(const platform::UniqueFd& bare_folder);
+// What is left at a stop waits there for the next mount.
+void KeepStrays(const platform::UniqueFd& bare_folder, const std::stop_token& stop);
 
 }  // namespace tskeep

@@ -34,9 +34,13 @@ TEST_F(Crash, WhatAProgramSavesWhileTheDriveIsOffIsKeptAndTheDriveComesBack) {
   kill(drive.Child(), SIGKILL);
   AwaitStep("disconnected", drive);
   WriteFile(drive / "docs/a.txt", "saved meanwhile");
-  ASSERT_EQ(symlink("nowhere", (drive / ".#a.txt").c_str()), 0);
+  ASSERT_EQ(symlink("docs/a.txt", (drive / "link").c_str()), 0);
   ExpectServes(service_.Mount(drive));
-  EXPECT_EQ(KeptCopies("a.txt"), std::vector<std::string>{"saved meanwhile"});
+  for (const char* name : {"a.txt", "link"}) {
+    EXPECT_TRUE(Eventually([&] {
+      return KeptCopies(name) == std::vector<std::string>{"saved meanwhile"};
+    })) << name;
+  }
   service_.Unmount(drive);
   ExpectNothingLeft();
 }
@@ -53,7 +57,8 @@ TEST_F(Crash, AFileThatIsStillBeingWrittenIsKeptWholeByALaterMount) {
   }
   service_.Unmount(drive);
   service_.Mount(drive);
-  EXPECT_EQ(KeptCopies("log.txt"), std::vector<std::string>{"begun, ended"});
+  EXPECT_TRUE(
+      Eventually([] { return KeptCopies("log.txt") == std::vector<std::string>{"begun, ended"}; }));
   service_.Unmount(drive);
   ExpectNothingLeft();
 }
@@ -80,9 +85,10 @@ TEST_F(Crash, TheServiceClearsADeadVolumeThatNobodyElseRemoves) {
 }
 
 TEST_F(Crash, ADeadChildsCleanUpSparesTheDriveThatIsMountedThereByNow) {
-  const Drive old = service_.Mount(LocalDrive("Old"));
-  ASSERT_EQ(platform::Unmount(old.path(), /*force=*/false), 0);
-  AwaitStep("disconnected", old);
+  ApacheStorage apache;
+  const Drive old = service_.Mount(Drive("Old", apache.Drive()));
+  WriteUnsent(apache, old / "unsent", "content");
+  ASSERT_EQ(Shell("umount '" + old.path() + "'").status, 0);
   ASSERT_TRUE(Eventually([&] { return !Exists(old.path()); }));
   const Drive next =
       service_.Mount(LocalDrive("Next").With("mount_info", "osx_mount_path", old.path()));
