@@ -257,7 +257,7 @@ int FileSystem::StatFs(const char* path, struct statvfs* out, const std::string&
   out->f_bsize = out->f_frsize = quota.total < kLargeStorage ? kSmallBlock : kLargeBlock;
   out->f_blocks = quota.total / out->f_frsize;
   out->f_bfree = out->f_bavail = quota.Free() / out->f_frsize;
-  out->f_files = kFileCount;
+  out->f_files = out->f_ffree = out->f_favail = kFileCount;
   out->f_namemax = kLongestName;
   return ConvertAERROR(quota.result);
 }
