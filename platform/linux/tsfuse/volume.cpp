@@ -94,6 +94,7 @@ class FuseVolume final : public Volume {
   }
 
  private:
+  bool TryMount(const MountOptions& options, Operations& operations);
   bool StartSession(fuse_args& arguments, Operations& operations);
   bool MayBeMounted() const;
   bool IsStillMounted() const;
@@ -109,6 +110,15 @@ class FuseVolume final : public Volume {
 };
 
 bool FuseVolume::Mount(const MountOptions& options, Operations& operations) {
+  if (TryMount(options, operations)) return true;
+  if (device_ || !options.allow_other_users) return false;
+  // Unless root has said otherwise in fuse.conf, a plain user may not let others in.
+  MountOptions private_options = options;
+  private_options.allow_other_users = false;
+  return TryMount(private_options, operations);
+}
+
+bool FuseVolume::TryMount(const MountOptions& options, Operations& operations) {
   fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);
   if (fuse_opt_add_arg(&arguments, "tessara") == 0 &&
       fuse_opt_add_arg(&arguments, ("-o" + OptionList(path_, options)).c_str()) == 0) {
