@@ -74,7 +74,6 @@ void FileSystem::StopUploads() {
 void FileSystem::CancelUploadings() {
   StopUploads();
   const std::vector<WorkQueue::Node> nodes = NodesWithWork();
-  for (const WorkQueue::Node& node : nodes) node->spool().SpoolOutstandingUploads();
   rescue_.KeepOutstandingUploads({nodes.begin(), nodes.end()});
   going_away_ = true;
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();
@@ -93,10 +92,10 @@ void FileSystem::CancelUploadings() {
 bool FileSystem::DebugCancelUploadingsFor(const char* path) {
   std::shared_ptr<File> node;
   if (!path || GetFile(ToExactPath(path), node) != AERROR::SUCCESS) return false;
-  node->spool().SpoolOutstandingUploads();
   UnsentRescue().KeepOutstandingUploads({node});
-  node->jobs().CancelUploadings(GetConfig().upload_cancel_timeout);
-  node->jobs().SettleUploadState();
+  node->AbortUploads();
+  node->jobs().AwaitCancelled(GetConfig().upload_cancel_timeout, true);
+  node->SettleUploadState();
   return true;
 }
 

@@ -10,6 +10,7 @@
 #include "filesystem/base/exact_path.h"
 #include "filesystem/dormant/spool/config.h"
 #include "filesystem/dormant/spool/recovery.h"
+#include "filesystem/dormant/spool/spool_bridge.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/serverops/path_op_chain.h"
@@ -93,11 +94,14 @@ AERROR FileSystem::UploadCacheRetry(const char* path) {
 }
 
 AERROR FileSystem::UploadCacheCancel(const char* path) {
-  const AERROR result =
-      ControlUpload(__func__, path, [](File& file) { return file.UploadCacheCancel(); });
+  std::string name = ToExactPath(path, true);
+  const AERROR result = ControlUpload(__func__, path, [&](File& file) {
+    name = file.BuildPath('/');
+    return file.UploadCacheCancel();
+  });
   const bool not_open = IsNotFound(result) || result == AERROR::CACHE_NOT_OPENED;
-  return not_open && SpoolBridge::ForgetCancelledPath(ToExactPath(path, true)) ? AERROR::SUCCESS
-                                                                               : result;
+  if (result != AERROR::SUCCESS && !not_open) return result;
+  return SpoolBridge::ForgetCancelledPath(name) ? AERROR::SUCCESS : result;
 }
 
 bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long long cap_bytes) {
@@ -105,6 +109,9 @@ bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long l
                           tsspool::kDefaultAheadLimit)) {
     return false;
   }
+  UploadObserver::maker = [](FileUpload& node) -> std::unique_ptr<UploadObserver> {
+    return std::make_unique<SpoolBridge>(node);
+  };
   tsspool::RecoverInterrupted(OrEmpty(folder), OrEmpty(volume_key));
   return true;
 }

@@ -70,8 +70,7 @@ void FileOperation::FinishWriting(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
   if (OutstandingUploadKind() != kNoUpload) return QueueTimeSync("QueueTimeSync");
   if (IsUploadDueAtClose(*handle)) return UploadAtClose(handle);
 
-  jobs().SettleUploadState();
-  spool().DropCancelledReplayOnPlainClose();
+  SettleUploadState();
   // Without an object there is nothing to release; with unsent content this changes nothing.
   static_cast<void>(SetCacheMode(kCacheRead));
   if (!ApplyDeferredReconcileDetach()) RefreshAfterMissedRemoteUpdate();
@@ -91,13 +90,11 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
   if (!IsModified() || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return false;
   const _FS_FILE_V2 item = SnapshotData();
   if (IsEmptyAndNotToBeSent(handle)) {
-    std::unique_lock lock(use().change_lock);  // The next writer may have come already.
-    if (Size() > 0) return false;
-    SetUnmodified();
-    spool().DropAheadRecord(server().skips_empty_uploads
-                                ? "closed without an upload (zero bytes)"
-                                : "closed without an upload (Office zero-byte placeholder)");
-    lock.unlock();
+    {
+      std::lock_guard lock(use().change_lock);  // The next writer may have come already.
+      if (Size() > 0) return false;
+      SetUnmodified();
+    }
     EndUploadRow();
     return false;
   }
@@ -128,7 +125,6 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
     queue = true;
   }
   if (queue) {
-    spool().BeginAheadForJob(SpoolBridge::AheadMode::kClose, use().change_lock);
     QueueUploadJob("Cleanup", UPLOAD_STATE::UPLOADING);
   } else {
     // The program's close has returned; a failure reaches the user by the upload's event.

@@ -7,8 +7,8 @@
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/name_filter.h"
 #include "filesystem/base/wait_budget.h"
-#include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/operations/file_operation.h"
+#include "filesystem/uploads/realtime_buffer.h"
 
 std::optional<AERROR> FileOperation::WriteRealtime(const _WRITEDATA& asked) {
   const std::shared_ptr<IRealtimeBuffer> buffer = jobs().GetEvCache();

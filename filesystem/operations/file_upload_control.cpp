@@ -23,12 +23,10 @@ AERROR FileOperation::UploadCacheSave(const char* target) {
   if (!target) return AERROR::INVALID_PARAMETER;
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
-  const unsigned long long discarded = jobs().NewestUploadJobSeq();
   jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
-  spool().DropReplayOfDiscardedJob(discarded, "a save-as discarded it");
   const bool dropped = was_queued && OutstandingUploadKind() == kNoUpload && IsModified();
   if (dropped) {
-    jobs().SettleUploadState();
+    SettleUploadState();
     ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   }
   QueueSaveJob(target, dropped);
@@ -39,7 +37,6 @@ AERROR FileOperation::UploadCacheRetry() {
   if (!IsCacheOpened() || !IsModified()) return AERROR::CACHE_NOT_OPENED;
   jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, false);
   jobs().AllowRetries();
-  spool().BeginAheadForJob(SpoolBridge::AheadMode::kRetry, use().change_lock);
   QueueUploadJob(__func__);
   return AERROR::SUCCESS;
 }
@@ -47,17 +44,14 @@ AERROR FileOperation::UploadCacheRetry() {
 AERROR FileOperation::UploadCacheCancel() {
   const UploadHold hold(*this);
   const bool was_queued = OutstandingUploadKind() == kUploadQueued;
-  const unsigned long long discarded = jobs().NewestUploadJobSeq();
-  spool().MarkUploadsCancelledByUser();
   jobs().CancelAsyncJobs(GetConfig().upload_cancel_timeout, true);
-  spool().DropReplayOfDiscardedJob(discarded, "the user cancelled it");
   jobs().SettleUploadState();
   if (was_queued) ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
   if (!unsent().KeepIfServerCopyIsCut()) return AERROR::SAVE_FAILED;
 
   SetUnmodified();
-  spool().ForgetCancelledUploadSpool();
+  SettleUploadState();
   if (GetHandleCountExcept({}) > 0 || IsPutInFlight()) {
     TS_LOG(WARNING, kLogFileSystem, "%s: %s is still open or uploading - keeping the local content",
            __func__, SnapshotFilename().c_str());

@@ -73,6 +73,9 @@ class File final : public FileOperation {
   void Clear();
   void CollectFiles(Nodes& files);  // At any depth.
   void CollectModifiedFiles(Nodes& files);
+  // After the node has left that path, under its UploadHold: what is kept of unsent content, here
+  // and below, is from now on that of the new one.
+  void FollowRename(const std::string& old_path);
   bool HasAnyOpened() override;
   // Whether an upload or a deferred move is queued or running: for this file; for one at any depth.
   bool HasPendingUpload();

@@ -181,6 +181,14 @@ void File::CollectModifiedFiles(Nodes& files) {
                        [](auto& file) { return file->IsModified(); });
 }
 
+void File::FollowRename(const std::string& old_path) {
+  observer().OnRename(old_path);
+  unsent().RefreshUnsentRecord();
+  Nodes below;
+  CollectModifiedFiles(below);
+  for (const auto& file : below) file->unsent().RefreshUnsentRecord();
+}
+
 bool File::HasAnyOpened() {
   return FileHandles::HasAnyOpened() ||
          std::ranges::any_of(SnapshotChildren(), &File::HasAnyOpened);
@@ -279,7 +287,6 @@ bool File::Prune(Spare spare, Nodes& dropped) {
 void File::Retire(bool notify) {
   SetState(FILE_STATE::DELETE_PENDING);
   Unregister();
-  spool().DropAheadRecord("removed from the volume");
   const bool cached = IsCacheOpened();
   if (cached && SetCacheMode(kCacheDetached) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogFileSystem, "%s: the cache may evict parts of %s", __func__,

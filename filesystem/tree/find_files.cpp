@@ -158,10 +158,7 @@ void FindFiles::Apply() {
   }
   for (const auto& [folder, old_path] : changes.renamed) {
     const UploadHold hold(*folder);  // No upload may file its content under the old path.
-    folder->spool().FollowRename(old_path);
-    File::Nodes unsent;
-    folder->CollectModifiedFiles(unsent);
-    for (const auto& file : unsent) file->unsent().RefreshUnsentRecord();
+    folder->FollowRename(old_path);
   }
   for (const auto& node : changes.dropped_below) node->Retire(false);
   for (const auto& child : changes.removed) child->Retire(true);

@@ -75,7 +75,6 @@ AERROR NodeMove::RenameFile() {
   const AERROR result = RenameHeldFile(row, &upload_due);
   if (result == AERROR::SUCCESS) {
     node_->own_writes().SetRenamedAwayFromLeaf(old_name_);
-    node_->unsent().RefreshUnsentRecord();
     ShowUploadUnderNewName(row, upload_due);
   }
   if (upload_due || row.dropped) StartUpload();
@@ -137,7 +136,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
-  node_->spool().FollowRename(row.path);
+  node_->FollowRename(row.path);
   // Where a program still has the file open, its close sends it.
   *upload_due = (to_send && !node_->IsOpenForWriting()) || (row.running && route == Route::kUpload);
   return AERROR::SUCCESS;
@@ -304,7 +303,6 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
 
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.
 void NodeMove::TakeOverReplacedItem() {
-  node_->spool().InheritReplacedServerBase(replaced_->spool());
   const _FS_FILE_EXT target = replaced_->SnapshotData();
   node_->EditData([&](_FS_FILE_EXT& data) {
     data.ctx = target.ctx;

@@ -53,13 +53,10 @@ AERROR NodeMove::RenameFolder() {
       result = MoveDrainedFolder();
     }
     if (result == AERROR::SUCCESS && !rows.empty()) node_->EnsureServerDirExists();
-    if (result == AERROR::SUCCESS) node_->spool().FollowRename(path);
+    if (result == AERROR::SUCCESS) node_->FollowRename(path);
   }
   for (const UploadRow& row : rows) {
-    if (result == AERROR::SUCCESS) {
-      row.file->unsent().RefreshUnsentRecord();
-      ShowUploadUnderNewName(row, row.dropped);
-    }
+    if (result == AERROR::SUCCESS) ShowUploadUnderNewName(row, row.dropped);
     if (row.dropped) row.file->RequeuePendingUpload();
   }
   if (result == AERROR::SUCCESS && waited && NameKey(old_id) != NameKey(node_->SnapshotId())) {

@@ -8,7 +8,6 @@
 #include <string>
 
 #include "common/records.h"
-#include "filesystem/dormant/spool/identity.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "platform/clock.h"
 
@@ -19,6 +18,12 @@ struct _ASYNCJOB {
   enum Type { kUpload = 1, kMove = 2, kSetFileTime = 3, kSave = 4 };
 
   explicit _ASYNCJOB(Type type) : type(type) {}
+
+  // Counts from 1, for the whole process.
+  static unsigned long long NextSeq() {
+    static std::atomic<unsigned long long> last = 0;
+    return ++last;
+  }
 
   const Type type;
   // Upload and save: the write handle that the job keeps open. Closing it aborts the job.
@@ -35,7 +40,7 @@ struct _ASYNCJOB {
   std::optional<PathOpTicket> ticket;
   // A worker has taken it. It is then the front of the queue, and only that worker removes it.
   bool picked = false;
-  const unsigned long long seq = tsspool::NextSeq();
+  const unsigned long long seq = NextSeq();
   // Upload: when the wait began, which goes on when a later save takes the job's place.
   struct Moment {
     platform::TimePoint point = platform::Now();

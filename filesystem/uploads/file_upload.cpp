@@ -42,6 +42,12 @@ bool FileUpload::IsOwnWriteSettling(long long size) {
   return writes && writes->IsSettling(size);
 }
 
+UploadObserver& FileUpload::observer() {
+  static UploadObserver nobody;
+  UploadObserver::Maker make = UploadObserver::maker;
+  return make ? *observer_.Get(*this, make).it : nobody;
+}
+
 unsigned long long FileUpload::UploadDrainBudgetMs() {
   return UploadWaitBudget::RemainingMs(GetConfig().upload_drain_timeout);
 }
@@ -49,9 +55,19 @@ unsigned long long FileUpload::UploadDrainBudgetMs() {
 void FileUpload::MarkUnlinked() {
   leftovers().MarkUnlinked();  // First, so that no new record is written.
   unsent().DropRecord();
-  spool().ForgetDeleted();
+  observer().OnDelete();
   jobs().DropQueuedJobs({_ASYNCJOB::kUpload, _ASYNCJOB::kSetFileTime});
+  SettleUploadState();
+}
+
+void FileUpload::AbortUploads() {
+  observer().OnAbort();
+  jobs().AbortUploads();
+}
+
+void FileUpload::SettleUploadState() {
   jobs().SettleUploadState();
+  observer().OnIdle();
 }
 
 void FileUpload::HoldContentForUpload() {
@@ -69,6 +85,7 @@ std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
 void FileUpload::QueueUploadJob(const char* from, UPLOAD_STATE state) {
   HoldContentForUpload();
   ReportUploadBegin(UPLOAD_TYPE::kAsync);
+  observer().OnQueue();
   if (jobs().AddUpload(state)) GetFileSystem()->QueueFile(GetSelf(), from);
 }
 
@@ -116,15 +133,14 @@ void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   NoteLongWait(job);
   Transfer transfer(*this, job.handle);
   AERROR result = AERROR::UPLOAD_CANCELED;
-  const SpoolBridge::Pick pick = spool().SpoolAtPick(job.seq);
-  if (!pick.cancelled_replay && WaitForRecreateGate(transfer)) {
+  if (observer().OnPick(job.seq) && WaitForRecreateGate(transfer)) {
     result = SendWithRetries(transfer);
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
   ++_ASYNCJOB::uploads_ended;
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
-  spool().SettleUpload(pick, result);
+  observer().OnEnd(job.seq, result);
 }
 
 AERROR FileUpload::SendWithRetries(Transfer& transfer) {

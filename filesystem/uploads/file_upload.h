@@ -16,8 +16,8 @@
 #include "filesystem/uploads/job_queue.h"
 #include "filesystem/uploads/own_writes.h"
 #include "filesystem/uploads/put_leftovers.h"
-#include "filesystem/uploads/spool_bridge.h"
 #include "filesystem/uploads/unsent_content.h"
+#include "filesystem/uploads/upload_observer.h"
 
 class FileOperation;
 struct Transfer;
@@ -33,7 +33,7 @@ class FileUpload : public FileCache,
   PutLeftovers& leftovers() { return leftovers_.Get(*this); }
   UnsentContent& unsent() { return unsent_.Get(*this); }
   OwnWrites& own_writes() { return own_writes_.Get(); }
-  SpoolBridge& spool() { return spool_.Get(*this); }
+  UploadObserver& observer();
 
   // ---- What every node is asked; these make none of the members (file_upload.cpp) ----
 
@@ -70,7 +70,10 @@ class FileUpload : public FileCache,
   int GetHandleCountExcept(const std::deque<std::string>& processes) const {
     return CountExcept(processes);
   }
-  void AbortUploads() { jobs().AbortUploads(); }
+  // For the unmount: drops what is queued and aborts what runs; no wait.
+  void AbortUploads();
+  // After jobs were dropped for good, or a close that has left nothing to send.
+  void SettleUploadState();
   // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when somebody else has
   // saved the file and an upload has failed, or programs know only the version before;
   // FILE_READ_FAILED when that can't be told.
@@ -150,6 +153,10 @@ class FileUpload : public FileCache,
 
  private:
   using Job = JobQueue::Job;
+  struct Observer {
+    Observer(FileUpload& node, UploadObserver::Maker make) : it(make(node)) {}
+    const std::unique_ptr<UploadObserver> it;
+  };
 
   // file_upload.cpp
   void Append(const Job& job, const char* from);
@@ -206,7 +213,7 @@ class FileUpload : public FileCache,
   Lazy<PutLeftovers> leftovers_;
   Lazy<UnsentContent> unsent_;
   Lazy<OwnWrites> own_writes_;
-  Lazy<SpoolBridge> spool_;
+  Lazy<Observer> observer_;
   std::atomic<std::chrono::steady_clock::time_point> transfer_checkpoint_ =
       std::chrono::steady_clock::now();
 };

@@ -7,8 +7,8 @@
 
 #include "common/log.h"
 #include "filesystem/base/interruptible_wait.h"
-#include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/uploads/file_upload.h"
+#include "filesystem/uploads/realtime_buffer.h"
 #include "filesystem/uploads/upload_hold.h"
 
 namespace {

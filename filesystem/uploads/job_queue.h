@@ -86,7 +86,6 @@ class JobQueue {
   // The same when `abort_inflight`; else running jobs and those behind them go on. Then waits.
   // True when a job was running.
   bool CancelAsyncJobs(unsigned long long ms, bool abort_inflight);
-  bool CancelUploadings(unsigned long long ms) { return CancelAsyncJobs(ms, true); }
   // That wait alone. It logs what outlasts it.
   void AwaitCancelled(unsigned long long ms, bool aborted);
   void AllowRetries() { cancelled_ = false; }

@@ -68,6 +68,7 @@ void FileUpload::NoteConfirmedVersion() {
 }
 
 void FileUpload::TakeOverLastWord(FileUpload& replaced) {
+  observer().OnReplace(replaced);
   AdoptUpdateTime(replaced);
   const bool overdue = own_writes().unsent_since() != 0;
   own_writes().NoteUnsent(replaced.own_writes().unsent_since());

@@ -80,7 +80,7 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bo
   const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
   const AERROR result = SendOnce(transfer);
-  if (result == AERROR::SUCCESS) spool().SettleUploadedNow();
+  if (result == AERROR::SUCCESS) observer().OnUploadedNow();
   if (shown || (announce && result != AERROR::SUCCESS)) {
     if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
     ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);

@@ -52,7 +52,6 @@ bool UnsentContent::RecordLocked(long long size) {
 
 void UnsentContent::RefreshUnsentRecord() {
   if (record_.Exists()) RecordUnsent();
-  node_.spool().RetargetAheadRecord();
 }
 
 void UnsentContent::KeepOutstandingUploads() {

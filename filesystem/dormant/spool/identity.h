@@ -1,16 +1,13 @@
 // The two values by which upload jobs and spool entries are put in order.
 #pragma once
 
-#include <atomic>
 #include <chrono>
+
+#include "filesystem/uploads/async_job.h"
 
 namespace tsspool {
 
-// Counts from 1, for the whole process.
-inline unsigned long long NextSeq() {
-  static std::atomic<unsigned long long> last = 0;
-  return ++last;
-}
+inline unsigned long long NextSeq() { return _ASYNCJOB::NextSeq(); }
 
 // Wall-clock milliseconds since the epoch.
 inline long long NowMs() {

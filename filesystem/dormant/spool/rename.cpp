@@ -4,6 +4,7 @@
 
 #include "common/log.h"
 #include "common/path.h"
+#include "filesystem/dormant/spool/ahead.h"
 #include "filesystem/dormant/spool/entry.h"
 #include "filesystem/dormant/spool/folder.h"
 #include "filesystem/dormant/spool/removal.h"
@@ -31,6 +32,11 @@ int RenameRemotePath(const std::string& dir, const std::string& from, const std:
            "SPOOL-FORGET path=%s uuid=%s -- replaced by a rename from %s, moved to forgotten/ "
            "(#1017)",
            path.c_str(), uuid.c_str(), from.c_str());
+  }
+  for (const std::string& uuid : ListFiles(AheadDir(dir), kIntentSuffix)) {
+    const std::optional<JsonObject> record = ReadRecord(EntryFiles(AheadDir(dir), uuid).intent);
+    const auto below = record ? PathBelow(from, record->TextAt("remote_path")) : std::nullopt;
+    if (below) RetargetAhead(dir, uuid, to + *below);
   }
   int carried = 0;
   for (const auto& [uuid, entry] : sidecars) {

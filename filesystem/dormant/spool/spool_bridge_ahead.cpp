@@ -3,23 +3,28 @@
 #include "filesystem/dormant/spool/ahead.h"
 #include "filesystem/dormant/spool/config.h"
 #include "filesystem/dormant/spool/folder.h"
+#include "filesystem/dormant/spool/identity.h"
 #include "filesystem/dormant/spool/replays.h"
+#include "filesystem/dormant/spool/spool_bridge.h"
 #include "filesystem/dormant/spool/supersede.h"
 #include "filesystem/dormant/spool/write.h"
 #include "filesystem/uploads/file_upload.h"
 
 using tsspool::ConfiguredDir;
 
-void SpoolBridge::BeginAheadForJob(AheadMode mode, std::mutex& changes) {
-  if (!tsspool::IsConfigured()) return;
-  std::lock_guard no_changes(changes);
+// Whichever job is picked next inherits the record.
+void SpoolBridge::OnQueue() {
   std::lock_guard lock(lock_);
   if (node_.IsOfflineOnly() || IsGone()) return;
+  queued_seq_ = tsspool::NextSeq();
+  const unsigned long long version = node_.unsent().ContentVersion();
+  if (ahead_ && ahead_->content_version == version) return RetargetAhead();
+  if (!picked_uuid_.empty() || failed_version_ == version) return;  // An entry has these bytes.
   const tsspool::Entry entry = SpoolEntryOf(tsspool::kAnyJob, Writer::kWorker);
   if (!entry.replay_of.empty()) return;  // Its bytes are in the spool already.
 
   const std::string path = node_.BuildPath('/');
-  AheadRecord record{.content_version = node_.unsent().ContentVersion(),
+  AheadRecord record{.content_version = version,
                      .remote_path = entry.remote_path,
                      .base = {entry.base_exists, entry.base_size, entry.base_mtime}};
   bool has_payload = false;
@@ -33,12 +38,9 @@ void SpoolBridge::BeginAheadForJob(AheadMode mode, std::mutex& changes) {
            path.c_str(), entry.size, GetAERRORA(result));
     return;
   }
-  if (mode == AheadMode::kRetry && !has_payload) {
+  // A copy that is no clone takes its time, and only a writer's hold or its new version shows it.
+  if (node_.jobs().IsHeldBack() || version != node_.unsent().ContentVersion()) {
     tsspool::DropAhead(ConfiguredDir(), record.uuid);
-    TS_LOG(DEBUG, kLogFileSystem,
-           "SPOOL-AHEAD-BEGIN path=%s size=%lld -- no clone; the failure's own entry keeps these "
-           "bytes (tessara3#1341)",
-           path.c_str(), entry.size);
     return;
   }
   DropAhead("replaced by the newer close " + record.uuid);
@@ -48,12 +50,6 @@ void SpoolBridge::BeginAheadForJob(AheadMode mode, std::mutex& changes) {
          entry.size, ahead_->uuid.c_str(), has_payload);
 }
 
-void SpoolBridge::DropAheadRecord(const char* reason) {
-  if (!tsspool::IsConfigured()) return;
-  std::lock_guard lock(lock_);
-  DropAhead(reason);
-}
-
 void SpoolBridge::DropAhead(const std::string& reason) {
   const std::unique_ptr<AheadRecord> record = std::move(ahead_);
   if (!record) return;
@@ -61,12 +57,6 @@ void SpoolBridge::DropAhead(const std::string& reason) {
   TS_LOG_AT(tsspool::LevelOf(removed), kLogFileSystem,
             "SPOOL-AHEAD-RECORD-DROP path=%s uuid=%s removed=%d -- %s (tessara3#1341)",
             node_.BuildPath('/').c_str(), record->uuid.c_str(), removed, reason.c_str());
-}
-
-void SpoolBridge::RetargetAheadRecord() {
-  if (!tsspool::IsConfigured()) return;
-  std::lock_guard lock(lock_);
-  RetargetAhead();
 }
 
 void SpoolBridge::RetargetAhead() {
@@ -100,7 +90,7 @@ AERROR SpoolBridge::CommitAhead() {
 }
 
 void SpoolBridge::SpoolAhead(unsigned long long job_seq) {
-  if (IsUnwanted(job_seq)) return DropAhead("deleted or cancelled before its pick");
+  if (IsUnwanted()) return DropAhead("deleted or cancelled before its pick");
   const AERROR committed = CommitAhead();
   if (committed == AERROR::SUCCESS) {
     TS_LOG(MESSAGE, kLogFileSystem,

@@ -1,4 +1,4 @@
-#include "filesystem/uploads/spool_bridge.h"
+#include "filesystem/dormant/spool/spool_bridge.h"
 
 #include <utility>
 
@@ -6,6 +6,7 @@
 #include "common/path.h"
 #include "filesystem/dormant/spool/config.h"
 #include "filesystem/dormant/spool/folder.h"
+#include "filesystem/dormant/spool/identity.h"
 #include "filesystem/dormant/spool/removal.h"
 #include "filesystem/dormant/spool/rename.h"
 #include "filesystem/dormant/spool/replays.h"
@@ -14,7 +15,6 @@
 #include "filesystem/uploads/file_upload.h"
 
 using tsspool::ConfiguredDir;
-using tsspool::IsConfigured;
 using tsspool::LevelOf;
 
 namespace {
@@ -32,9 +32,8 @@ bool SpoolBridge::IsGone() const {
   return node_.IsUnlinked() || node_.GetState() == FILE_STATE::DELETE_PENDING;
 }
 
-bool SpoolBridge::IsUnwanted(unsigned long long job_seq) const {
-  return IsGone() || job_seq <= cancelled_seq_;
-}
+// Deleted, or given up by the user.
+bool SpoolBridge::IsUnwanted() const { return IsGone() || !node_.IsModified(); }
 
 SpoolBridge::ServerBase SpoolBridge::CurrentServerBase() const {
   if (inherited_base_) return *inherited_base_;
@@ -107,7 +106,7 @@ std::string SpoolBridge::SpoolFailedUpload(unsigned long long job_seq, Writer wr
   const std::string dir = ConfiguredDir();
   const long long cap = tsspool::ConfiguredCapBytes();
   const bool gone = IsGone();
-  const bool wanted = !IsUnwanted(job_seq);
+  const bool wanted = !IsUnwanted();
   const long long need = wanted ? entry.size - tsspool::SupersededBytes(dir, entry) : 0;
   if (wanted ? !tsspool::ReserveRoom(dir, need, cap)
              : !gone && !tsspool::HasRoom(dir, entry.size, cap)) {
@@ -141,18 +140,16 @@ std::string SpoolBridge::SpoolFailedUpload(unsigned long long job_seq, Writer wr
   return uuid;
 }
 
-SpoolBridge::Pick SpoolBridge::SpoolAtPick(unsigned long long job_seq) {
-  if (!IsConfigured()) return {job_seq};
+bool SpoolBridge::OnPick(unsigned long long job_seq) {
   std::lock_guard lock(lock_);
-  if (SkipCancelledReplay(job_seq)) return {job_seq, true};
+  if (SkipCancelledReplay(job_seq)) return false;
   if (swept_uuid_.empty()) SpoolAhead(job_seq);
-  return {job_seq};
+  return true;
 }
 
 bool SpoolBridge::SkipCancelledReplay(unsigned long long job_seq) {
   tsspool::Replay replay;
   if (!tsspool::PeekReplay(RemotePath(), &replay, job_seq) || !replay.cancelled) return false;
-  cancelled_seq_ = std::max(cancelled_seq_, job_seq);
   TS_LOG(MESSAGE, kLogFileSystem,
          "SPOOL-REPLAY-SKIP path=%s uuid=%s -- the user cancelled this replay before its upload "
          "started; not uploading (#1063 I4)",
@@ -164,22 +161,21 @@ bool SpoolBridge::SkipCancelledReplay(unsigned long long job_seq) {
   return true;
 }
 
-void SpoolBridge::SettleUpload(const Pick& pick, AERROR result) {
-  if (!IsConfigured()) return;
+void SpoolBridge::OnEnd(unsigned long long job_seq, AERROR result) {
   std::lock_guard lock(lock_);
-  settled_seq_ = pick.job_seq;
+  settled_seq_ = job_seq;
+  if (queued_seq_ < job_seq) queued_seq_ = 0;
   if (result != AERROR::SUCCESS) {
-    SettleFailed(pick.job_seq, result);
+    SettleFailed(job_seq, result);
   } else if (IsGone() || !node_.IsModified()) {
-    SettleUploaded(pick.job_seq);
+    SettleUploaded(job_seq);
   }
   // Else it has landed under a name that the file has left. The entry stands for the upload that
   // follows, which supersedes it.
   picked_uuid_.clear();
 }
 
-void SpoolBridge::SettleUploadedNow() {
-  if (!IsConfigured()) return;
+void SpoolBridge::OnUploadedNow() {
   std::lock_guard lock(lock_);
   if (node_.IsModified()) return;
   DropAhead("uploaded synchronously (newer content)");
@@ -198,7 +194,7 @@ void SpoolBridge::SettleUploaded(unsigned long long job_seq) {
   tsspool::Replay replay;
   if (!tsspool::TakeReplay(uploaded.remote_path, &replay, job_seq)) {
     tsspool::RemoveSuperseded(ConfiguredDir(), uploaded, "", "upload");
-  } else if (replay.cancelled || (job_seq != tsspool::kAnyJob && IsUnwanted(job_seq))) {
+  } else if (replay.cancelled) {
     LogReplayKept(uploaded.remote_path, replay,
                   "uploaded, but the user cancelled this replay; the original stays under "
                   "forgotten/ (#1063 I4)");
@@ -209,6 +205,7 @@ void SpoolBridge::SettleUploaded(unsigned long long job_seq) {
 }
 
 void SpoolBridge::SettleFailed(unsigned long long job_seq, AERROR result) {
+  const unsigned long long version = node_.unsent().ContentVersion();
   std::string written;
   if (swept_uuid_.empty()) {
     written = SpoolFailedUpload(job_seq, Writer::kWorker, result);
@@ -217,15 +214,15 @@ void SpoolBridge::SettleFailed(unsigned long long job_seq, AERROR result) {
            "SPOOL-SKIP path=%s -- already spooled by the unmount sweep (#1010)",
            RemotePath().c_str());
   }
-  const bool unwanted = IsUnwanted(job_seq);
-  SettleSpooledAhead(!written.empty() || !swept_uuid_.empty(), unwanted);
+  if (!written.empty()) failed_version_ = version;
+  SettleSpooledAhead(!written.empty() || !swept_uuid_.empty());
   if (tsspool::Replay replay; !IsGone() && tsspool::TakeReplay(RemotePath(), &replay, job_seq)) {
-    SettleFailedReplay(replay, replay.cancelled || unwanted, written);
+    SettleFailedReplay(replay, replay.cancelled || IsUnwanted(), written);
   }
 }
 
 // What was spooled before the upload goes only when the failure's own entry stands.
-void SpoolBridge::SettleSpooledAhead(bool failure_wrote, bool unwanted) {
+void SpoolBridge::SettleSpooledAhead(bool failure_wrote) {
   if (failure_wrote) {
     RemoveEntry(picked_uuid_, "SPOOL-AHEAD-DROP",
                 "the failure's own entry keeps these bytes (tessara3#1275)");
@@ -233,7 +230,7 @@ void SpoolBridge::SettleSpooledAhead(bool failure_wrote, bool unwanted) {
     return;
   }
   const std::string path = node_.BuildPath('/');
-  if (unwanted) {
+  if (IsUnwanted()) {
     DropAhead("deleted or cancelled, upload failed");
     const std::string dir = ConfiguredDir();
     if (tsspool::StatSize(tsspool::EntryFiles(dir, picked_uuid_).sidecar) < 0) return;
@@ -275,13 +272,12 @@ void SpoolBridge::SettleFailedReplay(const tsspool::Replay& replay, bool cancell
 }
 
 // All upload jobs of a node carry the same content, so one entry serves them.
-void SpoolBridge::SpoolOutstandingUploads() {
-  if (!IsConfigured()) return;
+void SpoolBridge::OnAbort() {
   std::lock_guard lock(lock_);
   const unsigned long long job_seq = node_.jobs().NewestUploadJobSeq();
   if (job_seq <= settled_seq_ || !swept_uuid_.empty()) return;
 
-  const bool unwanted = IsUnwanted(job_seq);
+  const bool unwanted = IsUnwanted();
   if (!unwanted && picked_uuid_.empty() && CommitAhead() == AERROR::SUCCESS) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "SPOOL-WRITE path=%s size=%lld result=SUCCESS from=sweep uuid=%s -- the close-time "
@@ -298,80 +294,54 @@ void SpoolBridge::SpoolOutstandingUploads() {
   }
 }
 
-void SpoolBridge::FollowRename(const std::string& old_path) {
-  if (!IsConfigured()) return;
+void SpoolBridge::OnRename(const std::string& old_path) {
   std::lock_guard lock(lock_);
+  RetargetAhead();
   tsspool::RenameRemotePath(ConfiguredDir(), "/" + old_path, RemotePath());
 }
 
-void SpoolBridge::InheritReplacedServerBase(SpoolBridge& replaced) {
-  if (!IsConfigured()) return;
-  std::scoped_lock lock(lock_, replaced.lock_);
-  inherited_base_ = replaced.CurrentServerBase();
+void SpoolBridge::OnReplace(FileUpload& replaced) {
+  auto& other = static_cast<SpoolBridge&>(replaced.observer());
+  std::scoped_lock lock(lock_, other.lock_);
+  inherited_base_ = other.CurrentServerBase();
 }
 
-void SpoolBridge::ForgetDeleted() {
-  if (!IsConfigured()) return;
+void SpoolBridge::OnDelete() {
   std::lock_guard lock(lock_);
+  DropAhead("deleted on the volume");
   tsspool::ForgetRemotePath(ConfiguredDir(), RemotePath(),
                             "deleted on the volume, moved to forgotten/ (#1018)");
 }
 
-void SpoolBridge::MarkUploadsCancelledByUser() {
-  if (!IsConfigured()) return;
-  std::lock_guard lock(lock_);
-  cancelled_seq_ = tsspool::NextSeq();
-  DropAhead("cancelled by the user");
-}
-
-void SpoolBridge::ForgetCancelledUploadSpool() {
-  if (!IsConfigured()) return;
-  std::lock_guard lock(lock_);
-  inherited_base_.reset();
-  const std::string path = RemotePath();
-  const int moved = tsspool::CancelRemotePath(ConfiguredDir(), path,
-                                              "cancelled by the user, moved to forgotten/ (#1096)");
-  if (moved == 0) return;
-  TS_LOG(MESSAGE, kLogFileSystem,
-         "SPOOL-FORGET-CANCEL path=%s moved=%d -- the user cancelled this upload; the next mount "
-         "will not resume it (#1096)",
-         path.c_str(), moved);
-}
-
 bool SpoolBridge::ForgetCancelledPath(const std::string& path) {
-  if (!IsConfigured()) return false;
-  const int moved = tsspool::CancelRemotePath(
-      ConfiguredDir(), "/" + path,
-      "cancelled by the user (not open in this mount), moved to forgotten/ (#1096)");
+  if (!tsspool::IsConfigured()) return false;
+  const int moved = tsspool::CancelRemotePath(ConfiguredDir(), "/" + path,
+                                              "cancelled by the user, moved to forgotten/ (#1096)");
   if (moved == 0) return false;
   TS_LOG(MESSAGE, kLogFileSystem,
-         "SPOOL-FORGET-CANCEL path=/%s moved=%d -- no open file (previous mount); the next mount "
+         "SPOOL-FORGET-CANCEL path=/%s moved=%d -- the user cancelled this upload; the next mount "
          "will not resume it (#1096)",
          path.c_str(), moved);
   return true;
 }
 
-void SpoolBridge::DropReplayOfDiscardedJob(unsigned long long job_seq, const char* reason) {
+// Replays that no job is going to settle.
+void SpoolBridge::OnIdle() {
+  std::lock_guard lock(lock_);
+  if (!node_.IsModified()) {
+    inherited_base_.reset();
+    DropAhead("nothing is left to send");
+  }
+  if (node_.OutstandingUploadKind() != kNoUpload || node_.ExistWriteHandle()) return;
+  const unsigned long long discarded = std::exchange(queued_seq_, 0);
   tsspool::Replay replay;
-  if (job_seq == 0 || !IsConfigured() || node_.ExistWriteHandle() ||
-      !tsspool::TakeReplay(RemotePath(), &replay, job_seq)) {
+  if (discarded != 0 ? !tsspool::TakeReplay(RemotePath(), &replay, discarded)
+                     : !tsspool::TakeCancelledReplay(RemotePath(), &replay)) {
     return;
   }
   TS_LOG(MESSAGE, kLogFileSystem,
-         "SPOOL-REPLAY-DROPPED path=%s uuid=%s cancelled=%d -- %s before its upload job ended; "
-         "that job will not settle it (#1063)",
-         RemotePath().c_str(), replay.uuid.c_str(), replay.cancelled, reason);
-}
-
-void SpoolBridge::DropCancelledReplayOnPlainClose() {
-  tsspool::Replay replay;
-  // An upload job holds a write handle too.
-  if (!IsConfigured() || node_.ExistWriteHandle() ||
-      !tsspool::TakeCancelledReplay(RemotePath(), &replay)) {
-    return;
-  }
-  TS_LOG(MESSAGE, kLogFileSystem,
-         "SPOOL-REPLAY-DROPPED path=%s uuid=%s cancelled=1 -- the user cancelled this replay "
-         "before its release, and the release made no upload job to settle it (tessara3#1124)",
-         RemotePath().c_str(), replay.uuid.c_str());
+         "SPOOL-REPLAY-DROPPED path=%s uuid=%s cancelled=%d -- %s; no upload job will settle it "
+         "(#1063)",
+         RemotePath().c_str(), replay.uuid.c_str(), replay.cancelled,
+         discarded != 0 ? "its job was discarded" : "its release made none");
 }
