@@ -119,7 +119,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR UploadCacheCancel(const char* path) override;
   // Switches the upload spool on, for the whole process, and settles what a crash has left in it.
   // False when it is on with other values. The mount service does not use a spool.
-  bool SetSpoolPath(const char* folder, const char* volume_key, long long cap_bytes);
+  TS_VISIBLE bool SetSpoolPath(const char* folder, const char* volume_key, long long cap_bytes);
   int CountUploadings() override;
   // What must come to an end before the server is up to date.
   struct PendingWork {
