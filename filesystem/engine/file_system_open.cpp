@@ -57,7 +57,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
     // Its upload asks again, and spares what it finds.
     if (unanswered) {
       opened->node->own_writes().NoteNewName();
-      opened->node->own_writes().NoteUnsent(time(nullptr));
+      opened->node->own_writes().NoteDoubt();
     }
     handle = EnterHandle(std::move(opened), exact_path, flags);
     negative_cache_.InvalidateExact(exact_path);

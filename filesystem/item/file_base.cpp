@@ -173,9 +173,9 @@ void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) 
   FinishMerge(merge, reinitialize);
 }
 
-bool FileBase::IsUploadUnconfirmed() const {
+bool FileBase::IsUploadTimeAssumed() const {
   std::lock_guard lock(update_lock_);
-  return is_upload_unconfirmed_;
+  return is_upload_unconfirmed_ && ListsRoundedTimes();
 }
 
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
@@ -258,7 +258,10 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
 }
 
 void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
-  if (!std::exchange(expects_new_time_, false) || reported.size != Record().server_size) return;
+  const bool same_size = reported.size == Record().server_size;
+  // Of a file that has replaced the server's, the record has no size to tell that one by.
+  if (!same_size && IsModified()) return;
+  if (!std::exchange(expects_new_time_, false) || !same_size) return;
   if (!IsModified()) {
     TakeTimesLocked(reported);
   } else if (!reported.mtime.empty()) {

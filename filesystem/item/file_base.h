@@ -148,8 +148,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
-  // Since our last upload no look-up has told of the file, so that its time may only be assumed.
-  bool IsUploadUnconfirmed() const;
+  // Since our last upload no look-up has told of the file, and its time may be a second off.
+  bool IsUploadTimeAssumed() const;
   // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
   void CorrectUploadTime(const _FS_FILE_V2& found);
   // Under the update lock: takes those times that the server's record tells.

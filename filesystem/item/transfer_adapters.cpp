@@ -26,7 +26,6 @@ void TransferCallback(long long total, long long done, double speed, void* conte
 
 AERROR PreventTimeoutCacheIO::Read(_READDATA* request) {
   if (!object_) return AERROR::ACCESS_VIOLATION;
-  last_read_ = Clock::now();
   return object_->Read(request);
 }
 

@@ -20,12 +20,9 @@ class PreventTimeoutCacheIO final : public ICacheIO {
   AERROR Read(_READDATA* request) override;
   AERROR Write(_WRITEDATA* request) override;
   void ResetTimeout() override {}  // No request of the kernel runs out of time.
-  // Or when this was made.
-  std::chrono::steady_clock::time_point last_read() const { return last_read_; }
 
  private:
   const std::shared_ptr<ICacheObj> object_;
-  std::atomic<std::chrono::steady_clock::time_point> last_read_ = std::chrono::steady_clock::now();
 };
 
 // Receives a download into a buffer that stands for `capacity` bytes of the file from `base` on.

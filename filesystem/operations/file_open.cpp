@@ -29,12 +29,12 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
     confirmed = AwaitOpenLookup();
-    if (!confirmed) NoteUnconfirmedVersion();
+    if (!confirmed) own_writes().NoteDoubt();
   }
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
   if (IsDiscardDeferred()) ReinitializeCache(false);
-  if (!IsFolder()) NoteOpened(confirmed);
+  if (!IsFolder()) NoteOpened(!writing, confirmed);
 
   // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
   if (writing) ++program_writers_;
@@ -96,7 +96,7 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(result));
-  NoteUnconfirmedVersion();
+  own_writes().NoteDoubt();
   *confirmed = false;
   return AERROR::SUCCESS;
 }

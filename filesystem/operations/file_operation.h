@@ -60,8 +60,9 @@ class FileOperation : public FileUpload {
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read
-  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since.
-  AERROR CheckVersionRead(std::string* message);
+  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since. A rename over the
+  // file heeds only what has come since an open that the server didn't answer.
+  AERROR CheckVersionRead(std::string* message, bool deletes = false);
 
   // ---- file_read_write.cpp ----
 
@@ -167,6 +168,7 @@ class FileOperation : public FileUpload {
     // When a program last opened the file, and when one did without the server's answer.
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
+    std::atomic<bool> was_read = false;         // Since it was last written here.
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
@@ -203,8 +205,8 @@ class FileOperation : public FileUpload {
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
-  void NoteOpened(bool confirmed);
-  bool WasReadUnconfirmed();
+  void NoteOpened(bool to_read, bool confirmed);
+  bool WasRead();
   void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);
   AERROR FetchRest(ICacheObj& object, long long end);
@@ -237,9 +239,10 @@ class FileOperation : public FileUpload {
   AERROR DeleteOnClose();
   void SettleUnlinkMark();
   std::shared_ptr<ReadersCopy> StartFetchForOpenHandles();
-  bool MayHaveBeenGrowing(const _FS_FILE_V2& reported);
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
-                            const std::shared_ptr<ReadersCopy>& copy, std::string* message);
+                            const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
+                            std::string* message);
+  AERROR CheckBeforeDelete(bool* in_doubt, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   DeleteGuard GuardForBackup();
 

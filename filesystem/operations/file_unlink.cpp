@@ -22,9 +22,6 @@ using Operation = AERROR (IProtocol_V2::*)(_FS_FILE_V2*, char**);
 // this for a download.
 constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 
-// A file that was older on the server than this when it was opened was not being uploaded.
-constexpr std::chrono::minutes kStillGrowing{2};
-
 // Always to its end: a file that stayed while its delete went on could be written, and then lost.
 // The FUSE layer frees a program that is ended meanwhile.
 AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
@@ -80,19 +77,11 @@ AERROR FileOperation::unlink() {
   std::string message;
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
   const bool on_server = !local_only && !IsItemElsewhere();
-  // The kernel holds the folder meanwhile, so only a file whose changes were not sent is asked
-  // about.
-  if (result == AERROR::SUCCESS && on_server && IsModified()) {
-    const AERROR others = CheckOthersWorkThere(&message);
-    // The user has not seen that version, or it can't be told whether it is one.
-    const bool doubtful = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
-    const bool deletes_at_once = !server().ids_follow_names;  // A queued delete looks again.
-    if (doubtful || deletes_at_once) result = others;
-  }
-  if (result == AERROR::SUCCESS && on_server) result = CheckVersionRead(&message);
+  bool in_doubt = false;
+  if (result == AERROR::SUCCESS && on_server) result = CheckBeforeDelete(&in_doubt, &message);
   if (result == AERROR::SUCCESS && on_server) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
-                        : DeleteFileOnServer(protocol, copy, &message);
+                        : DeleteFileOnServer(protocol, copy, in_doubt, &message);
   }
   if (result != AERROR::SUCCESS) {
     ReleaseFetched();
@@ -113,6 +102,22 @@ AERROR FileOperation::unlink() {
   leftovers().DeleteLeftovers();
   UpdateFreeSpace();
   return AERROR::SUCCESS;
+}
+
+// What goes must be what a program has read, as `mv` to another disk does, or what is known to one
+// that has changed it. The kernel holds the folder meanwhile, so other files are not asked about,
+// and a delete that is queued, or gets no answer now, asks later: then it stays `in_doubt`.
+AERROR FileOperation::CheckBeforeDelete(bool* in_doubt, std::string* message) {
+  const bool modified = IsModified(), is_queued = server().ids_follow_names;
+  *in_doubt = WasRead() || ((modified || !HasServerId()) && own_writes().in_doubt());
+  if (modified || (*in_doubt && !is_queued)) {
+    const AERROR others = CheckOthersWorkThere(message, WasRead());
+    const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
+    if (is_refusal && !modified) use().was_read = false;  // The next time the user knows.
+    if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
+    if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
+  }
+  return CheckVersionRead(message, /*deletes=*/true);
 }
 
 // A rename under another spelling may have put the node back into its folder. What programs can
@@ -214,19 +219,8 @@ void FileOperation::ReleaseFetched() {
   if (GetState() != FILE_STATE::DELETE_PENDING) ReattachCache();
 }
 
-// Where uploads write in place, `mv` to another disk may have read only the beginning of somebody
-// else's. Any other delete there goes at once, so that the program hears of a refusal.
-bool FileOperation::MayHaveBeenGrowing(const _FS_FILE_V2& reported) {
-  if (!server().writes_in_place || !WasContentSeen() || own_writes().HasSent(reported.size))
-    return false;
-  const auto open_for = platform::Now() - std::max(use().opened_at.load(), platform::TimePoint());
-  const auto limit = std::chrono::ceil<std::chrono::seconds>(open_for + kStillGrowing);
-  const time_t saved = RFC3339ToStatTime(ServerToLocalTime(reported.mtime), StatTimesAreLocal());
-  return saved > time(nullptr) - limit.count();
-}
-
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
-                                         const std::shared_ptr<ReadersCopy>& copy,
+                                         const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                                          std::string* message) {
   if (leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
@@ -238,13 +232,10 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     return AERROR::SUCCESS;
   }
   DeleteGuard guard = GuardForBackup();
-  const GuardAnswer sure = WasReadUnconfirmed()       ? GuardAnswer::kDeleteIfUnchanged
-                           : MayHaveBeenGrowing(item) ? GuardAnswer::kDeleteIfSameSize
-                                                      : GuardAnswer::kDelete;
-  if (sure != GuardAnswer::kDelete) {
-    guard = [sure, next = std::move(guard)](GuardQuestion question) {
+  if (in_doubt) {
+    guard = [next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
-      return answer == GuardAnswer::kDelete ? sure : answer;
+      return answer == GuardAnswer::kDelete ? GuardAnswer::kDeleteIfKnown : answer;
     };
   }
   if (copy) {
@@ -261,14 +252,11 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
     return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
-  // Where listings round times, only the size would tell a colleague's version.
-  const bool needs_version =
-      IsModified() || (server().lists_rounded_times && sure != GuardAnswer::kDeleteIfUnchanged);
   item.id = BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
                                       folder->ReportOfLateRefusal(item.name),
                                       JoinPath(folder->BuildServerId(), ReadData(ServerName)),
-                                      needs_version ? KnowDeletedFile() : nullptr);
+                                      KnowDeletedFile(item));
   return AERROR::SUCCESS;
 }
 

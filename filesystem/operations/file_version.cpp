@@ -141,7 +141,7 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
     return StartLookup(max_age)->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   };
   if (TryTwice(ask) == AERROR::SUCCESS) return;
-  NoteUnsentSinceLastWord({});
+  own_writes().NoteDoubt();
   use().opened_unconfirmed_at = platform::Now();
   ConfirmDownloads(now);
 }
@@ -162,17 +162,16 @@ bool FileOperation::HoldsUnconfirmedBytes() {
   return LastUpdateTime() < use().unconfirmed_since.load() && !IsModified() && HasServerId();
 }
 
-void FileOperation::NoteOpened(bool confirmed) {
+void FileOperation::NoteOpened(bool to_read, bool confirmed) {
+  if (to_read) use().was_read = true;
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
   use().newer_than_read = false;
 }
 
-// And no listing has shown since that it is the server's. An open that has read nothing doesn't
-// count: the file's time may still be that of a listing, cut to the minute.
-bool FileOperation::WasReadUnconfirmed() {
-  return WasContentSeen() && use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
-}
+// An open that has read nothing doesn't count: the file's time may still be that of a listing, cut
+// to the minute.
+bool FileOperation::WasRead() { return WasContentSeen() && use_.Find() && use().was_read; }
 
 void FileOperation::OnOtherVersionLocked(bool content_seen) {
   OutdateHandles(content_seen);
@@ -180,11 +179,12 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 }
 
 // `mv` to another disk reads a file and then deletes it.
-AERROR FileOperation::CheckVersionRead(std::string* message) {
+AERROR FileOperation::CheckVersionRead(std::string* message, bool deletes) {
   if (!use_.Find()) return AERROR::SUCCESS;
   std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
   const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-  if (!unconfirmed || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
+  const bool counts = unconfirmed || (deletes && use().was_read);
+  if (!counts || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;
 }

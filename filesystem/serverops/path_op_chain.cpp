@@ -108,19 +108,17 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                               DeleteGuard guard, std::function<void(AERROR)> on_failure,
-                              const std::string& name_path, IsDeletedFile is_deleted_file) {
+                              const std::string& name_path, DeletedFileCheck check) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
   entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
-                guard = std::move(guard), is_deleted_file = std::move(is_deleted_file)] {
-    GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
-    if (answer == GuardAnswer::kDelete && self.MayHaveMissedOthersWork())
-      answer = GuardAnswer::kDeleteIfSameSize;
+                guard = std::move(guard), check = std::move(check)] {
+    const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return false;
-    self.Conclude(
-        answer == GuardAnswer::kKeep
-            ? AERROR::CANCEL
-            : RunServerDelete(*protocol, item, self.outage_deadline, answer, is_deleted_file));
+    const bool in_doubt = answer == GuardAnswer::kDeleteIfKnown || self.MayHaveMissedOthersWork();
+    self.Conclude(answer == GuardAnswer::kKeep
+                      ? AERROR::CANCEL
+                      : RunServerDelete(*protocol, item, check, self.outage_deadline, in_doubt));
     return true;
   };
   Enqueue(entry, scope, path, name_path);

@@ -124,18 +124,13 @@ class DeleteRun {
   AERROR lookup_ = AERROR::SUCCESS;
 };
 
-// ALREADY_EXISTS when somebody has saved the file since the server last told of it; any other
-// failure means "don't know". `exact`: the item's time is not that of a listing.
-AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item, bool exact,
-                    const IsDeletedFile& is_deleted_file) {
-  if (item.mtime.empty() && !is_deleted_file) return AERROR::SUCCESS;
+AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item,
+                    const DeletedFileCheck& check) {
+  if (!check) return AERROR::SUCCESS;
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
-  if (result != AERROR::SUCCESS) return result;
-  const bool same = is_deleted_file ? is_deleted_file(now)
-                                    : now.size == item.size && (now.mtime == item.mtime || !exact);
-  return same ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
+  return result == AERROR::SUCCESS ? check(now) : result;
 }
 
 struct MoveCheck {
@@ -191,14 +186,10 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, GuardAnswer answer,
-                       const IsDeletedFile& is_deleted_file) {
+                       const DeletedFileCheck& check, OutageDeadline outage_deadline,
+                       bool in_doubt) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
-  const bool asks_first = answer != GuardAnswer::kDelete;
-  const bool exact =
-      answer == GuardAnswer::kDeleteIfUnchanged || !ServerTraits::Of(protocol).lists_rounded_times;
-  AERROR version =
-      asks_first ? CheckVersion(protocol, item, exact, is_deleted_file) : AERROR::SUCCESS;
+  AERROR version = in_doubt ? CheckVersion(protocol, item, check) : AERROR::SUCCESS;
   for (;;) {
     if (version == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -213,15 +204,15 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     }
     if (!run.PrepareNext()) return run.result();
     // A colleague may have worked while the server was out of reach from here.
-    version = CheckVersion(protocol, item, exact, is_deleted_file);
+    version = CheckVersion(protocol, item, check);
   }
 }
 
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool has_waited) {
+                         OutageDeadline outage_deadline, bool in_doubt) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
-  has_waited |= checks.has_waited;
+  in_doubt |= checks.in_doubt;
   do {
     const bool move_went_first = overtaken();
     if (move_went_first || !checks.still_unclaimed()) {
@@ -232,11 +223,12 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
       return AERROR::SUCCESS;
     }
     _FS_FILE_V2 found;
-    const AERROR there = std::exchange(has_waited, true) && checks.is_deleted_file
-                             ? LookUpItem(protocol, item.id, item, &found)
-                             : AERROR::NOT_SUPPORTED;
+    AERROR there = std::exchange(in_doubt, true) && checks.check
+                       ? LookUpItem(protocol, item.id, item, &found)
+                       : AERROR::NOT_SUPPORTED;
     if (IsNotFound(there)) return AERROR::SUCCESS;
-    if (there == AERROR::SUCCESS && !checks.is_deleted_file(found)) {
+    if (there == AERROR::SUCCESS) there = checks.check(found);
+    if (there == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
              "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",
              item.id.c_str());

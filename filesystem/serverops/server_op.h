@@ -19,9 +19,7 @@ struct GuardQuestion {
 enum class GuardAnswer {
   kNotYet,
   kDelete,
-  // These two ask the server first, and spare what somebody has saved since.
-  kDeleteIfSameSize,
-  kDeleteIfUnchanged,
+  kDeleteIfKnown,  // Asks the server first, and spares what somebody has saved since.
   kKeep,
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
@@ -29,17 +27,17 @@ using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
 using OutageDeadline = std::chrono::steady_clock::time_point;
 
-// Whether what the server has now is the file that was deleted on this drive, and no other that
-// somebody has saved since.
-using IsDeletedFile = std::function<bool(const _FS_FILE_V2& found)>;
+// Whether what a look-up has found is the file that was deleted on this drive. ALREADY_EXISTS:
+// somebody has saved another since; any other failure means "don't know".
+using DeletedFileCheck = std::function<AERROR(const _FS_FILE_V2& found)>;
 
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
   std::function<bool()> still_unclaimed;  // Asked before every attempt.
   std::function<bool()> may_still_hold;   // The name was never taken since the delete was queued.
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
-  IsDeletedFile is_deleted_file;          // Asked after any wait.
-  bool has_waited = false;                // The upload, for an answer that never came.
+  DeletedFileCheck check;                 // Asked after any wait.
+  bool in_doubt = false;                  // Also before the first attempt.
 };
 
 // Whether a delete or move has found its server out of reach since then. Somebody else may have
@@ -64,18 +62,16 @@ struct MoveOutcome {
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
-// A failure is logged. ALREADY_EXISTS when somebody has saved the file since the server told of
-// `item`, by which the two are compared without `is_deleted_file`; before the first attempt only an
-// `answer` that says so looks for that.
+// A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: `check` is asked
+// before each further attempt, and before the first when that is `in_doubt`.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline = {},
-                       GuardAnswer answer = GuardAnswer::kDelete,
-                       const IsDeletedFile& is_deleted_file = {});
+                       const DeletedFileCheck& check, OutageDeadline outage_deadline = {},
+                       bool in_doubt = false);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool has_waited = false);
+                         OutageDeadline outage_deadline, bool in_doubt = false);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 

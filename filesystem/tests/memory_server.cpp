@@ -144,6 +144,14 @@ void MemoryServer::PutWithinTheSecond(const std::string& path, const std::string
   items_.at(path).content = std::make_shared<std::string>(content);
 }
 
+void MemoryServer::PutDated(const std::string& path, const std::string& content, time_t modified) {
+  ChangeFromOutside([&](Changes& changes) {
+    Store(path, std::make_shared<std::string>(content), changes);
+    items_.at(path).modified = modified;
+    changes.back() = {false, Describe(path)};
+  });
+}
+
 void MemoryServer::MakeFolder(const std::string& path) {
   ChangeFromOutside([&](Changes& changes) { Store(path, nullptr, changes); });
 }

@@ -41,6 +41,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void Put(const std::string& path, const std::string& content);
   void PutWithinTheSecond(const std::string& path,
                           const std::string& content);  // Of its last save.
+  // Like `cp -p` or `rsync -a`: the file brings its time along.
+  void PutDated(const std::string& path, const std::string& content, time_t modified);
   void MakeFolder(const std::string& path);
   void Remove(const std::string& path);
   void MoveItem(const std::string& from, const std::string& to);

@@ -78,8 +78,9 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names,
-      .is_deleted_file = KnowDeletedFile(target.sent_until),
-      .has_waited = target.after_silence};
+      .check = KnowDeletedFile(target.item),
+      // It was sent a while ago, or may not be there.
+      .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

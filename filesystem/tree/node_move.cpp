@@ -133,6 +133,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
 
   node_->LearnTimeAfterMove();
   if (takes_over) TakeOverReplacedItem();
+  if (replaced_ && route == Route::kUpload) node_->TakeOverLastWord(*replaced_);
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
@@ -310,7 +311,6 @@ void NodeMove::TakeOverReplacedItem() {
     data.server_size = 0;  // None of its bytes are this file's.
     data.server_mtime = target.server_mtime;
   });
-  node_->TakeOverLastWord(*replaced_);
   node_->SetServerId(target.id);
   TS_LOG(MESSAGE, kLogFileSystem,
          "RENAME-REPLACE-SHADOWED path=%s id=%s -- renamed onto a server item without a server "

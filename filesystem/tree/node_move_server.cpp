@@ -175,7 +175,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
-    if (const AERROR left = RunServerDelete(*connector_, old)) {
+    if (const AERROR left = RunServerDelete(*connector_, old, replaced_->KnowDeletedFile(old))) {
       folder_->ReportOfLateRefusal(aside_name)(left);
     }
     return result;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <atomic>
-#include <ctime>
 #include <memory>
 #include <optional>
 #include <string>
@@ -44,7 +43,6 @@ struct _ASYNCJOB {
   // Upload: when the wait began, which goes on when a later save takes the job's place.
   struct Moment {
     platform::TimePoint point = platform::Now();
-    time_t time = ::time(nullptr);
     unsigned uploads_ended = _ASYNCJOB::uploads_ended;
   } queued;
   inline static std::atomic<unsigned> uploads_ended = 0;  // Queued ones, of all drives.

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "filesystem/base/wait_budget.h"
+#include "filesystem/item/transfer_adapters.h"
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
 
@@ -74,6 +75,13 @@ void FileUpload::HoldContentForUpload() {
   SetModified();
   // Without an object the upload fails and reports that.
   static_cast<void>(OpenCache(kCacheWrite));
+}
+
+void FileUpload::KeepSentContent() {
+  OwnWrites* const writes = own_writes_.Find();
+  if (!writes || !writes->IsSentContentPresent()) return;
+  PreventTimeoutCacheIO present(GetCacheObject());
+  writes->KeepSentContent(present);
 }
 
 std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {

@@ -74,12 +74,14 @@ class FileUpload : public FileCache,
   void AbortUploads();
   // After jobs were dropped for good, or a close that has left nothing to send.
   void SettleUploadState();
-  // Before the server moves, replaces or deletes its copy. ALREADY_EXISTS when somebody else has
-  // saved the file and an upload has failed, or programs know only the version before;
-  // FILE_READ_FAILED when that can't be told.
-  AERROR CheckOthersWorkThere(std::string* message);
-  // The file is about to be sent in place of that one: what the server last told of that one, and
-  // when, is what a colleague's save is known by.
+  // Before the server moves, replaces or deletes its copy, when that is in doubt, or `always`.
+  // ALREADY_EXISTS: somebody else has saved the file; any other failure means "don't know".
+  AERROR CheckOthersWorkThere(std::string* message, bool always = false);
+  // What the server may have of the file without it being anybody else's work.
+  ServerCopy KnownCopy();
+  // The same for a delete that may come late, of a file that the server last told of as `item`.
+  DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item);
+  // The file is about to be sent in place of that one, and must spare the same.
   void TakeOverLastWord(FileUpload& replaced);
 
   // Also removes the record of unsent content.
@@ -136,16 +138,8 @@ class FileUpload : public FileCache,
   AERROR UploadUnannounced(std::string* message);
   // The cached content has become the only copy.
   void HoldContentForUpload();
-  // Programs get what is cached, without the server's answer: what they make of it must spare what
-  // a colleague had saved before.
-  void NoteUnconfirmedVersion();
-  // None of our uploads can have changed what the server last told of the file; the next asks
-  // whether somebody else has. `tolerance` is for clocks that differ.
-  void NoteUnsentSinceLastWord(std::chrono::seconds tolerance);
-  // For a delete that may come late: it takes the version that the server last told of, and what
-  // our uploads may have left. After `sent_until` the last one has surely sent nothing more; 0 when
-  // it never did.
-  IsDeletedFile KnowDeletedFile(time_t sent_until = 0);
+  // Before each change: the server may have some of what an upload has sent.
+  void KeepSentContent();
   // The server has told of its present version. That doesn't help changes to an earlier one.
   void NoteConfirmedVersion();
   // The text that the record keeps for a time that a program names.
@@ -184,24 +178,23 @@ class FileUpload : public FileCache,
   AERROR PrepareToPut(Transfer& transfer);
   AERROR SecureContent(Transfer& transfer);
   AERROR Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  bool IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& stored);
+  bool HasArrived(const Transfer& transfer, IProtocol_V2& protocol, const SentContent& sent,
+                  const _FS_FILE_V2& stored);
   void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);
   void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
   void AfterJobEnded();
 
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
-  void NoteFailedPut(const Transfer& transfer, AERROR result);
-  time_t UnsentSince(std::chrono::seconds tolerance);
   // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
   AERROR CheckOthersWork(Transfer& transfer);
-  AERROR CheckServerVersion(const std::string& id, const _FS_FILE_V2& ours,
-                            const std::shared_ptr<_FS_HANDLE>& handle, std::string* message);
+  AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
+                            std::string* message);
   // After a refusal of that upload. ALREADY_EXISTS: somebody else has the name.
   AERROR CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol);
-  AERROR CheckIsOwnWork(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                        long long size, const std::shared_ptr<_FS_HANDLE>& handle,
-                        bool in_time = false);
+  ServerCopy KnownVersions();  // Without what was sent.
+  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                    const std::shared_ptr<_FS_HANDLE>& handle);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

@@ -1,12 +1,12 @@
 #include "filesystem/uploads/own_writes.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {
 
 constexpr std::chrono::minutes kOwnWriteSettling{5};
 constexpr std::chrono::minutes kRenamedAwayLife{3};
+constexpr size_t kSentContents = 4;
 
 }  // namespace
 
@@ -23,12 +23,55 @@ bool OwnWrites::IsSettling(long long size) const {
          now - own_upload_time_.load() <= kOwnWriteSettling;
 }
 
-void OwnWrites::InheritLeftovers(const OwnWrites& replaced) {
-  leftovers_until_ = std::max(leftovers_until(), replaced.leftovers_until());
-  NoteChange();
+void OwnWrites::NoteSent(SentContent content) {
+  std::lock_guard lock(lock_);
+  if (sent_is_present_.exchange(true)) {
+    if (content.length() <= sent_.back().length()) return;
+    sent_.pop_back();
+  } else if (sent_.size() >= kSentContents) {
+    sent_.erase(sent_.begin());
+  }
+  sent_.push_back(std::move(content));
 }
 
-void OwnWrites::Settle() { unsent_since_ = leftovers_until_ = older_leftovers_until_ = 0; }
+void OwnWrites::KeepSentContent(ICacheIO& present) {
+  std::lock_guard lock(lock_);
+  if (sent_is_present_.exchange(false)) sent_.back().KeepEnd(present);
+}
+
+std::vector<SentContent> OwnWrites::GetSentContents(ICacheIO& present) const {
+  std::unique_lock lock(lock_);
+  std::vector<SentContent> sent = sent_;
+  const bool is_present = sent_is_present_;
+  lock.unlock();
+  if (is_present) sent.back().KeepEnd(present);
+  return sent;
+}
+
+void OwnWrites::NoteFormerVersion(FileVersion version) {
+  std::lock_guard lock(lock_);
+  former_versions_ = {std::move(version)};
+}
+
+std::vector<FileVersion> OwnWrites::former_versions() const {
+  std::lock_guard lock(lock_);
+  return former_versions_;
+}
+
+void OwnWrites::TakeOver(ServerCopy replaced) {
+  std::lock_guard lock(lock_);
+  sent_is_present_ = false;
+  sent_ = std::move(replaced.sent);
+  former_versions_ = std::move(replaced.versions);
+}
+
+void OwnWrites::Settle() {
+  in_doubt_ = false;
+  std::lock_guard lock(lock_);
+  sent_is_present_ = false;
+  sent_.clear();
+  former_versions_.clear();
+}
 
 void OwnWrites::SetRenamedAwayFromLeaf(const std::string& name) {
   std::lock_guard lock(lock_);

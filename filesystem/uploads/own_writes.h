@@ -2,34 +2,40 @@
 #pragma once
 
 #include <atomic>
-#include <ctime>
 #include <mutex>
 #include <string>
+#include <vector>
 
+#include "filesystem/uploads/server_copy.h"
 #include "platform/clock.h"
 
 class OwnWrites {
  public:
   void NoteOwnUpload(long long size);
-  // Whether a reported size is that of our last upload.
-  bool HasSent(long long size) const { return size == own_upload_size_; }
   // By the watch after a failed in-place upload; so the server is known to write in place.
   void ArmOwnWriteSettling();
   // Whether a reported size is the late echo of our upload. Takes no lock.
   bool IsSettling(long long size) const;
 
-  // While an upload is overdue, or programs have been given a version that the server didn't
-  // confirm: what it has got after that time is somebody else's. 0: neither is so.
-  void NoteUnsent(time_t since) { unsent_since_ = since; }
-  time_t unsent_since() const { return unsent_since_; }
-  // A failed upload has sent some of the file; the server may go on storing it until that time.
-  void NoteLeftovers(time_t until) { leftovers_until_ = until; }
-  // A program has changed the file: leftovers can't be told from others' saves by their content.
-  void NoteChange() { older_leftovers_until_ = leftovers_until(); }
-  // What this file replaces had leftovers, or may still get some.
-  void InheritLeftovers(const OwnWrites& replaced);
-  time_t leftovers_until() const { return leftovers_until_; }
-  time_t older_leftovers_until() const { return older_leftovers_until_; }  // From before a change.
+  // ---- What the server may have of the file ----
+
+  // Somebody else may have saved it unseen: an upload has failed or waited for long, a colleague
+  // had locked the file, or the server didn't answer an open. Who is about to replace, move or
+  // delete the server's copy asks first whose it is. Without a doubt nothing is asked.
+  void NoteDoubt() { in_doubt_ = true; }
+  bool in_doubt() const { return in_doubt_; }
+  // An upload of the present content has sent this of it.
+  void NoteSent(SentContent sent);
+  // Before that content is changed. `present` still reads it.
+  bool IsSentContentPresent() const { return sent_is_present_; }
+  void KeepSentContent(ICacheIO& present);
+  std::vector<SentContent> GetSentContents(ICacheIO& present) const;  // The newest last.
+  // Which the server may go on telling of for a while after our upload.
+  void NoteFormerVersion(FileVersion version);
+  std::vector<FileVersion> former_versions() const;
+  // The file takes the place of another, whose copy the server has.
+  void TakeOver(ServerCopy replaced);
+
   // The server has what is here.
   void Settle();
 
@@ -47,12 +53,14 @@ class OwnWrites {
   std::atomic<platform::TimePoint> own_upload_time_{};
   std::atomic<platform::TimePoint> settle_until_{};
 
-  std::atomic<time_t> unsent_since_ = 0;
-  std::atomic<time_t> leftovers_until_ = 0;
-  std::atomic<time_t> older_leftovers_until_ = 0;
   std::atomic<bool> has_new_name_ = false;
+  std::atomic<bool> in_doubt_ = false;
 
-  std::mutex lock_;  // A leaf; guards what follows.
+  std::atomic<bool> sent_is_present_ = false;  // The last of `sent_`.
+
+  mutable std::mutex lock_;  // A leaf; guards what follows.
+  std::vector<SentContent> sent_;
+  std::vector<FileVersion> former_versions_;
   std::string renamed_away_leaf_;
   platform::TimePoint renamed_away_at_;
 };

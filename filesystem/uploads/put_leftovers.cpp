@@ -6,13 +6,6 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
-namespace {
-
-// In which somebody else may have saved the file.
-constexpr std::chrono::seconds kLongSilence{10};
-
-}  // namespace
-
 void PutLeftovers::UnmarkUnlinked() {
   const JobQueue::Lock lock = node_.jobs().TakeLock();
   unlinked_ = false;
@@ -40,12 +33,6 @@ UnlinkedPutTarget PutLeftovers::TargetOf(const Transfer& transfer, const _FS_FIL
                            .parent = transfer.parent_id,
                            .result = result,
                            .folder = transfer.folder};
-  // In which a failed attempt has sent nothing more.
-  const auto silence =
-      result == AERROR::SUCCESS ? std::chrono::nanoseconds() : transfer.slept + transfer.unanswered;
-  target.after_silence = silence >= kLongSilence;
-  if (result == AERROR::SUCCESS || transfer.handle->position > 0)
-    target.sent_until = time(nullptr) - std::chrono::floor<std::chrono::seconds>(silence).count();
   std::string& id = target.item.id;
   if (id.empty() || node_.server().ids_follow_names ||
       (result != AERROR::SUCCESS && !transfer.server_id.empty())) {
@@ -88,8 +75,6 @@ bool PutLeftovers::TakeServerDeleteDebt() {
   unlinked_ = true;
   if (settled && !settled->item.id.empty()) failed_put_leftover_.reset();
   lock.unlock();
-  // The upload has paused since, for its next attempt.
-  if (settled && settled->result != AERROR::SUCCESS) settled->after_silence = true;
 
   // What the upload wrote is deleted where it wrote it.
   node_.jobs().DropQueuedJobs({_ASYNCJOB::kMove});

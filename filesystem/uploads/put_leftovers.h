@@ -3,7 +3,6 @@
 #pragma once
 
 #include <atomic>
-#include <ctime>
 #include <memory>
 #include <string>
 #include <vector>
@@ -19,9 +18,7 @@ struct UnlinkedPutTarget {
   std::string name;
   std::string parent;
   AERROR result = AERROR::SUCCESS;
-  time_t sent_until = 0;       // 0: none of it.
-  bool after_silence = false;  // It failed long after that.
-  bool from_rename = false;    // The file lives on under another name; else it was deleted.
+  bool from_rename = false;  // The file lives on under another name; else it was deleted.
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
 };

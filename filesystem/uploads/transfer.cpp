@@ -9,6 +9,30 @@
 #include "common/scope_exit.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/uploads/file_upload.h"
+#include "filesystem/uploads/sent_content.h"
+
+namespace {
+
+// The source of an upload, which notes what the connector takes.
+class NotedSource final : public ICacheIO {
+ public:
+  NotedSource(ICacheIO& source, SentContent& sent) : source_(source), sent_(sent) {}
+
+  AERROR Read(_READDATA* request) override {
+    const AERROR result = source_.Read(request);
+    if (result == AERROR::SUCCESS)
+      sent_.Note(request->offset, {request->buffer, static_cast<size_t>(request->done)});
+    return result;
+  }
+  AERROR Write(_WRITEDATA* request) override { return source_.Write(request); }
+  void ResetTimeout() override { source_.ResetTimeout(); }
+
+ private:
+  ICacheIO& source_;
+  SentContent& sent_;
+};
+
+}  // namespace
 
 Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
     : handle(std::move(own_handle)),
@@ -102,17 +126,13 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   const ScopeExit end([&] {
     if (sending) folder->EndChildUpload();
   });
-  const time_t start = time(nullptr);
-  const auto slept_before = platform::TotalSleep();
   if (sending) result = Put(transfer, *protocol, item);
-  transfer.slept = platform::TotalSleep() - slept_before;
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && server().writes_in_place && transfer.handle->position > 0 &&
       item.id.empty()) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }
-  // First, since the delete that SettlePut may queue goes by it.
-  if (sending && result != AERROR::SUCCESS) NoteFailedPut(transfer, result);
+  if (sending && result != AERROR::SUCCESS) own_writes().NoteDoubt();
   leftovers().SettlePut(transfer, item, result);
   if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
 
@@ -128,7 +148,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
     transfer.superseded = true;
   }
   if (sending && result == AERROR::UPLOAD_CANCELED) {
-    unsent().SettleCutPut(*protocol, transfer, item, start);
+    unsent().SettleCutPut(*protocol, transfer, item);
   }
   return result;
 }
@@ -182,21 +202,24 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", item.name.c_str(),
          item.id.c_str(), item.size);
   PreventTimeoutCacheIO source(GetCacheObject());
+  SentContent sent(transfer.item.size);
+  NotedSource noted(source, sent);
   const auto send = [&](UPLOAD_FLAG flag) {
     transfer.handle->position = 0;
-    return CallProtocol(protocol, &transfer.message, [&](char** msg) {
-      return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &source, &item, flag,
-                             msg);
+    const AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
+      return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &noted, &item, flag, msg);
     });
+    if (transfer.handle->position != _FS_HANDLE::kNothingStored)
+      own_writes().NoteSent(transfer.HasSentNothing() ? SentContent(sent.size()) : sent);
+    return result;
   };
   AERROR result = send(transfer.is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
   if (transfer.is_new && result == AERROR::ALREADY_EXISTS) {
     result = CheckNameIsOurs(transfer, protocol);
     if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
   }
-
-  transfer.unanswered = std::chrono::steady_clock::now() - source.last_read();
-  if (result == AERROR::SUCCESS && IsStillOldVersion(transfer, item)) result = AERROR::TIMEDOUT;
+  if (result == AERROR::SUCCESS && !HasArrived(transfer, protocol, sent, item))
+    result = AERROR::TIMEDOUT;
   const long long size = transfer.item.size;
   if (result == AERROR::SUCCESS && !IsUnlinked()) {
     own_writes().NoteOwnUpload(size);
@@ -217,17 +240,22 @@ AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& 
   return result;
 }
 
-// Something on the way has confirmed an upload that never arrived.
-bool FileUpload::IsStillOldVersion(const Transfer& transfer, const _FS_FILE_V2& stored) {
-  return stored.size != transfer.item.size && ReadData([&](const _FS_FILE_EXT& data) {
-           return !data.id.empty() && stored.size == data.server_size &&
-                  stored.mtime == data.server_mtime;
-         });
+// Something on the way may have confirmed an upload that never reached the server. That shows by
+// the old version, which still stands there; unless the new one has its very size and time.
+bool FileUpload::HasArrived(const Transfer& transfer, IProtocol_V2& protocol,
+                            const SentContent& sent, const _FS_FILE_V2& stored) {
+  if (server().lists_rounded_times || !KnownVersions().IsKnown(stored)) return true;
+  const std::string& id = stored.id.empty() ? transfer.server_id : stored.id;
+  bool whole = false;
+  return stored.size == sent.size() &&
+         sent.Compare(protocol, id, stored.size, transfer.handle, &whole) == AERROR::SUCCESS &&
+         whole;
 }
 
 void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item) {
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", transfer.path.c_str());
   if (IsUnlinked()) return;
+  const std::vector<FileVersion> former = KnownVersions().versions;
   const bool left_its_name = MergeUploadedItem(transfer, protocol, item);
   if (IsUnlinked()) return;
 
@@ -248,6 +276,7 @@ void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FI
     SetUnmodified();
     TrustContent();
   }
+  if (server().listing_lags) own_writes().NoteFormerVersion(former.back());
   // Some services write into the documents that they are given.
   if (item.size != transfer.item.size) ReinitializeCache(false);
   if (!abandoned) leftovers().DeleteAbandonedPuts();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -34,10 +33,8 @@ struct Transfer {
   std::optional<PathOpTicket> ticket;
   std::shared_ptr<const void> content;  // Keeps the cached file open, also between attempts.
 
-  std::string message;                    // The connector's word on the last attempt.
-  std::chrono::nanoseconds slept{};       // The machine, during that attempt.
-  std::chrono::nanoseconds unanswered{};  // Since the last of its content was sent.
-  bool is_new = false;                    // Before that attempt, nothing of the file had been sent.
-  bool hopeless = false;                  // The node lacks what any attempt needs.
+  std::string message;      // The connector's word on the last attempt.
+  bool is_new = false;      // Before that attempt, nothing of the file had been sent.
+  bool hopeless = false;    // The node lacks what any attempt needs.
   bool superseded = false;  // It landed, but another upload follows and will report for both.
 };

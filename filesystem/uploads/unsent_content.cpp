@@ -7,13 +7,6 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
-namespace {
-
-// How far the server's clock may lag behind ours for an item to count as written by a cut upload.
-constexpr time_t kClockToleranceSeconds = 120;
-
-}  // namespace
-
 void UnsentContent::Settle() {
   std::lock_guard lock(lock_);
   record_.Drop();  // First: once the mark is gone the cache may punch holes into the linked file.
@@ -78,7 +71,7 @@ bool UnsentContent::IsServerCopyWhole() {
   return protocol &&
          LookUpItem(*protocol, node_.BuildServerId(), node_.SnapshotData(), &found) ==
              AERROR::SUCCESS &&
-         !node_.IsOtherVersion(found);
+         node_.KnownCopy().IsKnown(found);
 }
 
 // Whether nothing is left to keep.
@@ -108,7 +101,7 @@ bool UnsentContent::KeepContent(const char* tag, const char* case_reference) {
 }
 
 void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer,
-                                 const _FS_FILE_V2& item, time_t start) {
+                                 const _FS_FILE_V2& item) {
   if (!cut_by_unmount_.exchange(false)) return;
   const std::string path = "/" + transfer.path;
   const long long sent = std::max(transfer.handle->position.load(), 0LL);
@@ -132,27 +125,25 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
   _FS_FILE_V2 found;
   const AERROR lookup = LookUpItem(protocol, key, item, &found);
   if (IsNotFound(lookup)) return tskeep::NoteServer(path, "none", -1, sent);
-  const long long mtime =
-      FileBase::RFC3339ToStatTime(node_.ServerToLocalTime(found.mtime), node_.StatTimesAreLocal());
   const auto leave = [&](long long server_size, const char* why) {
     note("left", server_size,
-         string_format("key=%s info=%s size=%lld sent=%lld mtime=%lld start=%lld -- %s, left "
-                       "(tessara3#1245)",
-                       key.c_str(), GetAERRORA(lookup), found.size, sent, mtime,
-                       static_cast<long long>(start), why));
+         string_format("key=%s info=%s size=%lld sent=%lld -- %s, left (tessara3#1245)",
+                       key.c_str(), GetAERRORA(lookup), found.size, sent, why));
   };
-  if (lookup != AERROR::SUCCESS) return leave(-1, "not clearly this PUT's");
-  if (mtime <= 0) {
+  if (found.size == 0 && found.mtime.empty() && lookup == AERROR::SUCCESS) {
     return note("unknown", -1,
                 string_format("key=%s sent=%lld -- the server gave no size or time, cannot tell "
                               "what is left, left alone (tessara3#1248)",
                               key.c_str(), sent));
   }
-  if ((found.attr & kAttrFolder) || found.size > sent || mtime + kClockToleranceSeconds < start) {
-    return leave(found.size, "not clearly this PUT's");
+  bool is_whole = false;
+  if (lookup != AERROR::SUCCESS || (found.attr & kAttrFolder) ||
+      node_.KnownCopy().CheckContent(protocol, key, found.size, std::make_shared<_FS_HANDLE>(),
+                                     &is_whole) != AERROR::SUCCESS) {
+    return leave(lookup == AERROR::SUCCESS ? found.size : -1, "not clearly this PUT's");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.
-  if (found.size >= transfer.item.size || kept_version_ != version_) {
+  if (is_whole || kept_version_ != version_) {
     return leave(found.size, "complete, or the only copy");
   }
   const AERROR result =

@@ -48,8 +48,7 @@ class UnsentContent {
   void KeepUnsavedOnUnmount();
   // For an upload that was aborted. When the unmount did that, it finds out, and notes in the keep
   // folder, what the upload has left on the server.
-  void SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer, const _FS_FILE_V2& item,
-                    time_t start);
+  void SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer, const _FS_FILE_V2& item);
 
  private:
   bool RecordLocked(long long size);

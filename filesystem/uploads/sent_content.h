@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "common/protocol.h"
+
+// What an upload has taken of one version of a file. By it the server's copy is known as ours when
+// that version is no longer here. Cheap to copy; used by one thread at a time.
+class SentContent {
+ public:
+  explicit SentContent(long long size) : size_(size) {}  // Of the whole file.
+
+  // In order; what was read before may come again.
+  void Note(long long offset, std::string_view data);
+  // While `source` still has that version: keeps the end of what was sent as it is, since a cut
+  // upload may end anywhere in it.
+  void KeepEnd(ICacheIO& source);
+
+  long long size() const { return size_; }
+  long long length() const { return length_; }
+
+  // Whether a copy of that size on the server is what such an upload leaves: all of it, a part, or,
+  // where the file gets its full length first, a part and zeros. SUCCESS, ALREADY_EXISTS when it is
+  // something else, or FILE_READ_FAILED when the server doesn't give it. Of a large part only both
+  // ends are read. `is_whole` may be null; it is set after a success.
+  AERROR Compare(IProtocol_V2& protocol, const std::string& id, long long size,
+                 const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
+
+ private:
+  class Comparison;
+  static constexpr long long kBlock = 1 << 20;
+
+  // `zeros`: the part has ended before this block; set when it ends in it.
+  bool Matches(long long offset, std::string_view block, bool* zeros) const;
+
+  long long size_;
+  long long length_ = 0;
+  std::vector<uint32_t> sums_;  // Of each block; the last one's is of what was sent of it.
+  std::shared_ptr<const std::string> end_;
+};

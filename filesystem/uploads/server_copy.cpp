@@ -1,0 +1,31 @@
+#include "filesystem/uploads/server_copy.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <ranges>
+
+#include "common/rfc3339.h"
+#include "filesystem/item/item_record.h"
+
+bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
+  return std::ranges::any_of(versions, [&](const FileVersion& known) {
+    if (found.size != known.size) return false;
+    if (known.mtime.empty() || known.mtime == found.mtime) return true;
+    if (known.is_assumed) {
+      const auto assumed = ParseRFC3339(known.mtime), stored = ParseRFC3339(found.mtime);
+      if (assumed && stored && std::abs(*assumed - *stored) <= 1) return true;
+    }
+    // It may be that of a listing.
+    return server.lists_rounded_times && IsWholeMinute(known.mtime) &&
+           (SameServerTime(found.mtime, known.mtime) || IsAnHourOff(found.mtime, known.mtime));
+  });
+}
+
+AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id, long long size,
+                                const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+  for (const SentContent& content : sent | std::views::reverse) {
+    const AERROR result = content.Compare(protocol, id, size, handle, is_whole);
+    if (result != AERROR::ALREADY_EXISTS) return result;
+  }
+  return AERROR::ALREADY_EXISTS;
+}

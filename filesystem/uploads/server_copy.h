@@ -1,0 +1,33 @@
+// Whose is the server's copy of a file?
+//
+// It is replaced or deleted only if it equals a version that we knew or content that we sent, never
+// because it looks old: clocks differ, and `cp -p`, `rsync -a` and restored backups bring old
+// times.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "filesystem/base/server_traits.h"
+#include "filesystem/uploads/sent_content.h"
+
+struct FileVersion {
+  long long size = 0;
+  std::string mtime;        // In the server's words. Empty after a change that it hasn't told.
+  bool is_assumed = false;  // That time: it may be a second off.
+};
+
+// All that is known of it, as a value: a delete that comes late keeps one.
+struct ServerCopy {
+  // Whether a look-up has found a version that we knew.
+  bool IsKnown(const _FS_FILE_V2& found) const;
+  // SUCCESS when a copy of that size is all or a part of what we sent, ALREADY_EXISTS when it is
+  // somebody else's, FILE_READ_FAILED when the server doesn't give it.
+  AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, long long size,
+                      const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
+
+  ServerTraits server{};
+  std::vector<FileVersion> versions;
+  std::vector<SentContent> sent;  // The newest last.
+};

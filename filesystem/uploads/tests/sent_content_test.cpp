@@ -1,0 +1,79 @@
+#include "filesystem/uploads/sent_content.h"
+
+#include <gtest/gtest.h>
+
+#include "filesystem/tests/memory_server.h"
+#include "tests/support/support.h"
+
+namespace test {
+namespace {
+
+class Text final : public ICacheIO {
+ public:
+  explicit Text(std::string text) : text_(std::move(text)) {}
+  AERROR Read(_READDATA* read) override {
+    read->done = text_.copy(read->buffer, read->length, read->offset);
+    return AERROR::SUCCESS;
+  }
+  AERROR Write(_WRITEDATA*) override { return AERROR::FAILED; }
+  void ResetTimeout() override {}
+
+ private:
+  const std::string text_;
+};
+
+TEST(SentContent, KnowsWhatAnUploadLeavesAfterTheFileHasChanged) {
+  constexpr size_t kMiB = 1 << 20;
+  const std::string ours = RandomBytes(12 * kMiB + 345);
+  const std::string theirs = RandomBytes(ours.size(), 2);
+  const auto with = [&](size_t offset, const std::string& other) {
+    return std::string(ours).replace(offset, other.size(), other);
+  };
+  const struct {
+    const char* what;
+    size_t sent;
+    std::string found;
+    bool is_ours;
+  } cases[] = {
+      {"all", ours.size(), ours, true},
+      {"a part that ends anywhere", 9 * kMiB + 7, ours.substr(0, 6 * kMiB + 3), true},
+      {"a short part", 100, ours.substr(0, 99), true},
+      {"a part of a complete upload", ours.size(), ours.substr(0, 12 * kMiB + 1), true},
+      {"nothing", 0, "", true},
+      {"a part and zeros", 4 * kMiB + 9, with(4 * kMiB, std::string(8 * kMiB + 345, '\0')), true},
+      {"zeros", 0, std::string(ours.size(), '\0'), true},
+      {"a changed middle", ours.size(), with(5 * kMiB, "x"), false},
+      {"a changed end", ours.size(), with(ours.size() - 1, {char(~ours.back())}), false},
+      {"our beginning, another end", ours.size(), ours.substr(0, 6 * kMiB) + "theirs", false},
+      {"our beginning, more than was sent", 3 * kMiB, ours.substr(0, 5 * kMiB), false},
+      {"a part, another one, zeros", 4 * kMiB,
+       with(4 * kMiB, "theirs" + std::string(8 * kMiB + 339, '\0')), false},
+      {"a longer one", ours.size(), ours + "x", false},
+      {"another of that size", ours.size(), theirs, false},
+      {"another short one", ours.size(), "x", false},
+  };
+  for (const auto& [what, length, found, is_ours] : cases) {
+    SentContent sent(ours.size());
+    for (size_t offset = 0; offset < length; offset += 100'000) {
+      sent.Note(0, std::string_view(ours).substr(0, std::min<size_t>(length, 10)));  // Again.
+      sent.Note(offset,
+                std::string_view(ours).substr(offset, std::min<size_t>(100'000, length - offset)));
+    }
+    ASSERT_EQ(sent.length(), std::ssize(ours.substr(0, length))) << what;
+    Text source(ours);
+    sent.KeepEnd(source);
+    MemoryServer server(kPathIds);
+    server.Put("a", found);
+    const auto handle = std::make_shared<_FS_HANDLE>();
+    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle),
+              is_ours ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS)
+        << what;
+    server.Fail(Op::kRead, AERROR::TIMEDOUT);
+    if (!is_ours || found.empty()) continue;
+    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle),
+              AERROR::FILE_READ_FAILED);
+  }
+}
+
+}  // namespace
+}  // namespace test
