@@ -12,6 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto kTimeBetweenLooks = 20s;
 constexpr auto kQuitUiLimit = 1s;
 constexpr auto kFailureBeforeTheLimit = 900ms;
 
@@ -62,6 +63,7 @@ void HelperChannel::attach(std::function<void()> quit) {
   // Before any helper is started, so that only one that runs already has to be told.
   const bool written = writeHelperLanguage(needs_.locale.state(), true);
   Spawn(launcher_.spawn([this, written] { return ProbeAtAttach(written); }));
+  next_look_ = needs_.clock.Every(kTimeBetweenLooks, [this] { Spawn(LookAfterHelper()); });
   try {
     HandleBootstrap();
     HandleDrives();
@@ -152,6 +154,14 @@ QStringList HelperChannel::fileBrowserTitles() {
     guid_of_title_[drive->name] = guid;
   }
   return titles;
+}
+
+Task<> HelperChannel::LookAfterHelper() {
+  const QPointer alive(this);
+  const bool answers = co_await client_.probe();
+  if (!alive) co_return;
+  helper_was_there_ |= answers;
+  if (helper_was_there_ && !answers && launcher_.MayRelaunch()) OnHelperDead();
 }
 
 void HelperChannel::OnHelperDead() {

@@ -54,6 +54,8 @@ class HelperChannel : public QObject {
   void HandleDrives();
   Task<bool> ProbeAtAttach(bool language_written);
   HelperStatus AnswerHelper();
+  // One that is killed while there is nothing to tell it would else not be missed.
+  Task<> LookAfterHelper();
   void OnHelperDead();
   void OnOp(const QString& op);
   void OnFbOpen(const QString& title);
@@ -66,6 +68,8 @@ class HelperChannel : public QObject {
   HelperServer server_;
   HelperClient client_;
   HelperLauncher launcher_;
+  Timer next_look_;
+  bool helper_was_there_ = false;
   std::function<void()> quit_;
   std::optional<AppLocalizations> texts_;
   QHash<QString, QString> guid_of_title_;

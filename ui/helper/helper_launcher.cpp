@@ -44,6 +44,11 @@ Task<> HelperLauncher::spawn(Probe probe) {
   }
 }
 
+bool HelperLauncher::MayRelaunch() const {
+  return attempts_ < kMostRelaunches &&
+         !(last_spawn_ && clock_.Elapsed() - *last_spawn_ < kLeastPause);
+}
+
 Task<> HelperLauncher::relaunch(Probe probe) {
   if (attempts_ >= kMostRelaunches) {
     TsLog::w("helper", "헬퍼 재실행 상한(3회) — 더 시도하지 않는다");

@@ -24,6 +24,7 @@ class HelperLauncher : public QObject {
   Task<> spawn(Probe probe);
   // The same, three times at most, and never within a minute of the last start.
   Task<> relaunch(Probe probe);
+  bool MayRelaunch() const;  // Now.
 
  private:
   const Clock& clock_;

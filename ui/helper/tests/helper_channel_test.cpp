@@ -179,6 +179,16 @@ TEST_F(HelperChannelTest, ADeadHelperIsStartedAgainWithinLimits) {
   EXPECT_EQ(log_.Count("헬퍼 재실행 시도"), 3);
 }
 
+TEST_F(HelperChannelTest, AKilledHelperIsMissedAlsoWhileThereIsNothingToTellIt) {
+  Attach();
+  StartTray();
+  clock_.Advance(60s);
+  ASSERT_TRUE(RunUntil([&] { return log_.Has("헬퍼가 응답한다"); }));
+  tray_.reset();
+  clock_.Advance(20s);
+  EXPECT_TRUE(RunUntil([&] { return starts_ == 2; }));
+}
+
 TEST_F(HelperChannelTest, StaysSilentWhenAnotherInterfaceHasTheSocket) {
   const HelperServerHandle other(helperUiSocketName(), nullptr);
   channel_.attach(nullptr);
