@@ -32,8 +32,8 @@ void Agent::StartUp() {
   sessions.Resume(Deadline(server_answers ? kTimeForRefresh : 0ms));
 
   Reach(AGENT_MOUNT);
-  reconciler.CompareNow("startup");
-  reconciler.StartWatching();
+  mounts.CompareNow("startup");
+  mounts.StartWatching();
   mount_service::Send(JsonOf({{"cmd", "mount_on_boot_finished"}}), mount_service::kShortLimitMs);
 
   Reach(AGENT_READY);
@@ -62,8 +62,8 @@ void Agent::ReceiveServiceEvent(const JsonObject& event) {
     service_events.Post([this, data = event["data"].Copy()] { sessions.TakeWriteBack(data); });
   } else if (kind == "fs_event" && (method == "connected" || method == "disconnected")) {
     // Not queued: behind a write to the disk it could meet the next mount at that path.
-    if (method == "disconnected") mounts.Disconnected(event.TextAt("data/drive"));
-    reconciler.CompareSoon("service_event");
+    if (method == "disconnected") mounts.table().Disconnected(event.TextAt("data/drive"));
+    mounts.CompareSoon("service_event");
   }
 }
 

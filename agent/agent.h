@@ -4,9 +4,7 @@
 
 #include "agent/accounts/sessions.h"
 #include "agent/drives/drive_editor.h"
-#include "agent/mounts/mount_table.h"
-#include "agent/mounts/mounter.h"
-#include "agent/mounts/reconciler.h"
+#include "agent/mounts/mounts.h"
 #include "agent/settings/proxy.h"
 #include "agent/settings/settings.h"
 #include "agent/store/account_list.h"
@@ -29,12 +27,10 @@ struct Agent {
   Proxy proxy;
   DriveStore store;
   AccountList accounts{store, proxy.AccountService()};
-  MountTable mounts;
-  Mounter mounter{accounts, store, settings, mounts};
-  Reconciler reconciler{accounts, store, proxy, mounts, mounter};
-  DriveEditor editor{store, mounts, mounter};
+  Mounts mounts{accounts, store, settings, proxy};
+  DriveEditor editor{store, mounts};
   WorkQueue service_events{kLogAgent, "service's event"};
-  Sessions sessions{accounts, store, proxy, mounts, mounter, reconciler, service_events};
+  Sessions sessions{accounts, store, proxy, mounts, service_events};
 
  private:
   void Reach(AgentStatus step);

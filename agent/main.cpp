@@ -109,6 +109,7 @@ int main(int argc, char** argv) {
       QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);
     });
     QCoreApplication::exec();
+    agent->mounts.Forget();
   }
   TS_LOG(MESSAGE, kLogAgent, "tsagent ends");
   Push_UnbindLogger();

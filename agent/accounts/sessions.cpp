@@ -5,13 +5,13 @@
 #include "agent/accounts/push_link.h"
 #include "agent/base/events.h"
 #include "agent/base/log.h"
-#include "agent/mounts/mount_table.h"
-#include "agent/mounts/mounter.h"
-#include "agent/mounts/reconciler.h"
+#include "agent/mounts/mounts.h"
 #include "agent/settings/proxy.h"
 #include "agent/store/account_list.h"
 #include "agent/store/drive_store.h"
 #include "common/control/agent_codes.h"
+#include "common/guarded.h"
+#include "common/http/backoff.h"
 #include "common/json_of.h"
 
 namespace agent {
@@ -23,20 +23,19 @@ constexpr std::string_view kDriveOps[] = {"item_created", "item_removed", "item_
                                           "team_item_published", "team_item_unpublished"};
 // A request's own limit, and some; only the unmount of a removed drive takes longer.
 constexpr std::chrono::seconds kTimeForFirstList{12};
+constexpr std::chrono::seconds kPauseBeforeNextExchange{10};
 
 }  // namespace
 
-Sessions::Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, MountTable& table,
-                   Mounter& mounter, Reconciler& reconciler, WorkQueue& service_events)
+Sessions::Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, Mounts& mounts,
+                   WorkQueue& service_events)
     : accounts_(accounts),
       store_(store),
       proxy_(proxy),
-      table_(table),
-      mounter_(mounter),
-      reconciler_(reconciler),
+      mounts_(mounts),
       service_events_(service_events),
-      sync_(store, mounter, reconciler) {
-  for (const AccountPtr& account : accounts_.All()) table_.AddOwner(account->token);
+      sync_(store, mounts) {
+  for (const AccountPtr& account : accounts_.All()) mounts_.table().AddOwner(account->owner_tag);
 }
 
 void Sessions::Resume(Deadline deadline) {
@@ -90,10 +89,11 @@ Sessions::SignInResult Sessions::Admit(const AccountPtr& account, bool force) {
     PublishPushMessage(other->token, JsonOf({{"op", "logout"}, {"to_process", 0}}));
   }
   TS_LOG(MESSAGE, kLogAgent, "An account has signed in");
-  table_.AddOwner(account->token);
+  mounts_.table().AddOwner(account->owner_tag);
+  account->is_new = true;
   account->messages.Submit([=, this] { SyncDrives(account, Told::kNot); })
       .wait_for(kTimeForFirstList);
-  reconciler_.CompareNow("startup");
+  mounts_.CompareNow("startup");
   StartPush(account);
   return {agent_code::kSuccess, account};
 }
@@ -112,16 +112,34 @@ void Sessions::TokenRefused(const AccountPtr& account) {
   if (account->leaving.exchange(true)) return;
   TS_LOG(WARNING, kLogAgent, "The server has refused an account's token");
   account->messages.Post([=, this] {
-    SignOut(account, CachedDrives::kDelete);
+    // Nobody has asked for it: a server that has lost its data refuses everybody.
+    SignOut(account, CachedDrives::kKeep);
     PublishPushMessage(account->token, JsonOf({{"op", "logout"}, {"to_process", 0}}));
   });
 }
 
 void Sessions::TakeWriteBack(const JsonObject& protocol_info) {
   for (const AccountPtr& account : accounts_.All()) {
-    if (!sync_.TakeWriteBack(*account, protocol_info)) continue;
-    account->messages.Post([=, this] { SyncDrives(account, Told::kNot); });
+    if (sync_.TakeWriteBack(*account, protocol_info)) AskServer(account);
   }
+}
+
+void Sessions::AskServer(const AccountPtr& account) {
+  if (account->exchange_is_queued.exchange(true)) return;
+  account->messages.Post([=, this] {
+    account->exchange_is_queued = false;
+    SyncDrives(account, Told::kNot);
+  });
+}
+
+// What a failed request would have told is not told again.
+void Sessions::AskServerLater(const AccountPtr& account) {
+  if (account->leaving || account->retry_is_due.exchange(true)) return;
+  RunDetached(kLogAgent, __func__, [=, this] {
+    std::this_thread::sleep_for(RetryPause(kPauseBeforeNextExchange));
+    account->retry_is_due = false;
+    AskServer(account);
+  });
 }
 
 void Sessions::StartPush(const AccountPtr& account) {
@@ -160,12 +178,16 @@ bool Sessions::RefreshUser(const AccountPtr& account) {
   return result == AERROR::SUCCESS;
 }
 
-void Sessions::Refresh(const AccountPtr& account, Told told) {
-  if (RefreshUser(account)) SyncDrives(account, told);
+void Sessions::Refresh(const AccountPtr& account, Told told, const DriveSync::Holder& holder) {
+  if (!RefreshUser(account)) return AskServerLater(account);
+  SyncDrives(account, told, holder);
 }
 
-void Sessions::SyncDrives(const AccountPtr& account, Told told) {
-  if (!account->leaving && sync_.Sync(*account, told) == AERROR::AUTH_FAILED) TokenRefused(account);
+void Sessions::SyncDrives(const AccountPtr& account, Told told, const DriveSync::Holder& holder) {
+  if (account->leaving) return;
+  const AERROR result = sync_.Sync(account, told, holder);
+  if (result == AERROR::AUTH_FAILED) TokenRefused(account);
+  if (result == AERROR::SERVER_NOT_FOUND) AskServerLater(account);
 }
 
 void Sessions::HandleMessage(const AccountPtr& account, JsonObject message) {
@@ -177,24 +199,25 @@ void Sessions::HandleMessage(const AccountPtr& account, JsonObject message) {
     const long long process_id = message.NumberAt("to_process");
     message.Insert("to_process", process_id);
     Logout(account, process_id);
-  } else if (std::ranges::count(kDriveOps, op) > 0) {
-    Refresh(account, Told::kByMessage);
   }
-  PublishPushMessage(account->token, message);
+  // Once all that it tells of is done, which for a withdrawn drive can take minutes.
+  const DriveSync::Holder publish(
+      nullptr, [account, message](void*) { PublishPushMessage(account->token, message); });
+  if (std::ranges::count(kDriveOps, op) > 0) Refresh(account, Told::kByMessage, publish);
 }
 
 void Sessions::UnmountAll(const Account& account) {
-  reconciler_.Adopt(account.token);
-  mounter_.UnmountAll(account.token);
+  mounts_.Adopt(account.owner_tag);
+  mounts_.TakeAllOff(account.owner_tag);
 }
 
 // It may run twice at once for one account.
 void Sessions::SignOut(const AccountPtr& account, CachedDrives cached) {
   account->leaving = true;
   StopPush(*account);
-  reconciler_.Adopt(account->token);
-  table_.RemoveOwner(account->token);
-  mounter_.UnmountAll(account->token);
+  mounts_.Adopt(account->owner_tag);
+  mounts_.table().RemoveOwner(account->owner_tag);
+  mounts_.TakeAllOff(account->owner_tag);
   // A drive's last renewed token arrives with its unmount, and only the server will keep it.
   service_events_.Run([] {});
   sync_.SendUnsent(*account);

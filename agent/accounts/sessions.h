@@ -12,7 +12,7 @@
 namespace agent {
 
 class AccountList;
-class MountTable;
+class Mounts;
 class Proxy;
 class PushLink;
 
@@ -32,8 +32,8 @@ class Sessions {
   };
 
   // `service_events` is the queue on which TakeWriteBack is called.
-  Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, MountTable& table,
-           Mounter& mounter, Reconciler& reconciler, WorkQueue& service_events);
+  Sessions(AccountList& accounts, DriveStore& store, const Proxy& proxy, Mounts& mounts,
+           WorkQueue& service_events);
 
   // Connects the remembered accounts to the push service, and refreshes them unless `deadline` has
   // passed. It waits for that no longer.
@@ -45,9 +45,12 @@ class Sessions {
   // Unmounts the drives; signs out when `process_id` is 0 or was the account's last interface.
   void Logout(const AccountPtr& account, long long process_id);
 
-  // These two don't wait.
+  // These three don't wait.
   // The server no longer takes the token: no command finds the account from now on.
   void TokenRefused(const AccountPtr& account);
+  // Somebody looks at the account's drives, and is to see the server's newest: what differs is
+  // published.
+  void AskServer(const AccountPtr& account);
   // A mount has written its "protocol_info".
   void TakeWriteBack(const JsonObject& protocol_info);
 
@@ -58,8 +61,11 @@ class Sessions {
   void StartPush(const AccountPtr& account);
   void StopPush(const Account& account);
   bool RefreshUser(const AccountPtr& account);
-  void Refresh(const AccountPtr& account, DriveSync::Told told);
-  void SyncDrives(const AccountPtr& account, DriveSync::Told told);
+  void Refresh(const AccountPtr& account, DriveSync::Told told,
+               const DriveSync::Holder& holder = {});
+  void SyncDrives(const AccountPtr& account, DriveSync::Told told,
+                  const DriveSync::Holder& holder = {});
+  void AskServerLater(const AccountPtr& account);
   void HandleMessage(const AccountPtr& account, JsonObject message);
   void UnmountAll(const Account& account);
   void SignOut(const AccountPtr& account, CachedDrives cached);
@@ -67,9 +73,7 @@ class Sessions {
   AccountList& accounts_;
   DriveStore& store_;
   const Proxy& proxy_;
-  MountTable& table_;
-  Mounter& mounter_;
-  Reconciler& reconciler_;
+  Mounts& mounts_;
   WorkQueue& service_events_;
   DriveSync sync_;
 

@@ -67,7 +67,7 @@ std::optional<std::vector<LiveMount>> ListMounts() {
   for (const JsonObject& mount : data.ItemsAt("mounts")) {
     // An ejected drive stays in the service's list as mounted, while its uploads go on.
     const std::string path = mount.TextAt("path");
-    mounts.push_back({mount.TextAt("drive_id"), path, mount.TextAt("owner"),
+    mounts.push_back({mount.TextAt("guid"), path, mount.TextAt("owner"),
                       mount.TextAt("state") == "mounted" && platform::IsMounted(path)});
   }
   return mounts;

@@ -21,7 +21,7 @@ struct Reply {
 };
 
 struct LiveMount {
-  std::string id;
+  std::string guid;  // The drive's.
   std::string path;
   std::string owner_tag;
   bool mounted;  // Not on its way up or down.

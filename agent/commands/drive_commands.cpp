@@ -9,7 +9,7 @@ JsonObject EntryOf(const Agent& agent, const Account& account, const Drive& driv
                              {"id", drive.id},
                              {"guid", drive.guid},
                              {"data", JsonOf({{"info", drive.record}})}});
-  if (const auto mount = agent.mounts.Find(account.token, drive.MountId())) {
+  if (const auto mount = agent.mounts.Find(account, drive)) {
     entry.Insert("state", mount->State());
     entry.Insert("mounted", mount->path);
   }
@@ -40,6 +40,7 @@ JsonObject SetPublished(const Request& request, bool published) {
 
 JsonObject GetDrivesList(const Request& request) {
   const AccountPtr account = request.Owner();
+  request.agent.sessions.AskServer(account);
   JsonObject list = JsonObject::GetEmptyArray();
   for (const Drive& drive : request.agent.store.DrivesOf(account->Email())) {
     list.InsertArrayItem(EntryOf(request.agent, *account, drive));

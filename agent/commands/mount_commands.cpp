@@ -40,7 +40,7 @@ JsonObject Connect(const Request& request) {
   if (other_name && !(other_name->IsText() && IsMountName(*other_name))) {
     return JsonOf({{"code", ret_code::kBadArgument}, {"message", "Invalid mount_name_override."}});
   }
-  const auto [code, message] = request.agent.mounter.Connect(*account, drive, path, typed);
+  const auto [code, message] = request.agent.mounts.Connect(*account, drive, path, typed);
   JsonObject reply = Result(code);
   if (!message.empty()) reply.Insert("message", Shortened(message));
   if (other_name) reply.Insert("mount_name_override", *other_name);
@@ -53,11 +53,11 @@ JsonObject Disconnect(const Request& request) {
   const bool force = request.Flag("force").value_or(false);
   const AccountPtr account = request.Owner(agent_code::kFailed);
   const Drive drive = request.DriveOf(*account, id);
-  return Result(request.agent.mounter.Disconnect(*account, drive, path, force));
+  return Result(request.agent.mounts.Disconnect(*account, drive, path, force));
 }
 
 JsonObject MountAtStart(const Request& request) {
-  request.agent.mounter.MountAtStart(request.Owner());
+  request.agent.mounts.MountAtStart(request.Owner());
   return Result(agent_code::kSuccess);
 }
 

@@ -3,14 +3,15 @@
 #include <algorithm>
 
 #include "agent/drives/drive_sync.h"
-#include "agent/mounts/mount_table.h"
-#include "agent/mounts/mounter.h"
+#include "agent/mounts/mounts.h"
 #include "agent/store/drive_store.h"
 #include "common/control/agent_codes.h"
 #include "common/crypto.h"
 
 namespace agent {
 namespace {
+
+using Unsent = Drive::Unsent;
 
 int CodeOf(AERROR result) {
   switch (result) {
@@ -27,22 +28,26 @@ int CodeOf(AERROR result) {
   }
 }
 
-void Remove(Drives& drives, const std::string& id) {
-  std::erase_if(drives, [&](const Drive& drive) { return drive.id == id; });
+void Remove(Drives& drives, const std::string& guid) {
+  std::erase_if(drives, [&](const Drive& drive) { return drive.guid == guid; });
 }
 
-// Puts `drive` in the place of the one with the id `replaced`, else at the end; it becomes what
-// stands there.
-void Put(Drives& drives, Drive& drive, const std::string& replaced) {
-  if (drive.id != replaced) Remove(drives, drive.id);
-  Drive* stored = FindDrive(drives, replaced);
+void Put(Drives& drives, Drive& drive) {
+  Drive* stored = FindDriveByGuid(drives, drive.guid);
   if (!stored) return drives.push_back(drive);
-  if (drive.id != replaced) stored->mount_id = stored->MountId();
   stored->id = drive.id;
   // A token may have been renewed while the server was asked.
-  stored->unsent = stored->KeepNewerTokens(drive.record) && !drive.IsLocal();
+  const bool newer_here = stored->KeepNewerTokens(drive.record);
+  stored->unsent = drive.IsLocal() ? drive.unsent : newer_here ? Unsent::kTokens : Unsent::kNothing;
   stored->SetRecord(drive.record);
   drive = *stored;
+}
+
+// A drive that has its name already keeps it, whoever else has it too.
+bool MayTakeItsName(Drives drives, const Drive& drive) {
+  const Drive* stored = FindDriveByGuid(drives, drive.guid);
+  return (stored && stored->Name() == drive.Name()) ||
+         !IsNameTaken(drives, drive.Name(), drive.guid);
 }
 
 // The server knows the guid when an earlier move has got no answer, and then gives the drive as it
@@ -58,15 +63,12 @@ AERROR AddAtServer(const TSCore& core, ServerDrive& drive) {
 
 }  // namespace
 
-DriveEditor::DriveEditor(DriveStore& store, const MountTable& table, Mounter& mounter)
-    : store_(store), table_(table), mounter_(mounter) {}
-
 DriveEditor::Outcome DriveEditor::Add(Account& account, const JsonObject& info, bool local) {
   if (local && IsTeamDrive(info)) return {agent_code::kBadRequest};
-  Drive drive{.id = local ? NewLocalDriveId() : "", .guid = NewUUID()};
+  Drive drive{.guid = NewUUID(), .id = local ? NewLocalDriveId() : ""};
   drive.record = StorableRecord(info, drive.guid);
-  if (IsNameTaken(account, drive)) return {agent_code::kNameTaken};
-  const int code = local ? StoreHere(account, drive, "") : StoreAtServer(account, drive, "");
+  KeepAccountName({}, drive.record);
+  const int code = local ? StoreHere(account, drive) : StoreAtServer(account, drive);
   return {code, drive.id, drive.guid};
 }
 
@@ -81,28 +83,27 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
   Drive drive = *before;
   drive.record = StorableRecord(info, drive.guid);
   before->KeepNewerTokens(drive.record);
-  if (drive.Name() != before->Name() && IsNameTaken(account, drive)) {
-    return {agent_code::kNameTaken};
-  }
-  const int code = !to_local         ? StoreAtServer(account, drive, id)
-                   : drive.IsLocal() ? StoreHere(account, drive, id)
+  KeepAccountName(*before, drive.record);
+  const int code = !to_local         ? StoreAtServer(account, drive)
+                   : drive.IsLocal() ? StoreHere(account, drive)
                                      : MoveHere(account, drive);
-  if (code == agent_code::kSuccess) mounter_.PassNewTokens(account, before->record, drive);
+  if (code == agent_code::kSuccess) mounts_.PassNewTokens(account, before->record, drive);
   return {code, drive.id, drive.guid};
 }
 
 int DriveEditor::Delete(Account& account, const std::string& id) {
   const auto drive = store_.Find(account.Email(), id);
   if (!drive) return agent_code::kFailed;
-  if (table_.Find(account.token, drive->MountId())) return agent_code::kInTransition;
+  if (mounts_.Find(account, *drive)) return agent_code::kInTransition;
   int code = agent_code::kSuccess;
-  if (!drive->IsLocal()) {
-    code = account.server_turns.Run([&] { return DeleteAtServer(account, id); });
-  } else if (!store_.Change(account.Email(), [&](Drives& drives) { Remove(drives, id); })) {
+  if (!drive->IsLocal() || drive->unsent == Unsent::kRemoval) {
+    code = account.server_turns.Run([&] { return DeleteAtServer(account, *drive); });
+  } else if (!store_.Change(account.Email(),
+                            [&](Drives& drives) { Remove(drives, drive->guid); })) {
     code = agent_code::kFailed;
   }
   // A mount that has begun meanwhile would be one that no list shows.
-  if (code == agent_code::kSuccess) mounter_.UnmountWithoutAsking(account.token, drive->MountId());
+  if (code == agent_code::kSuccess) mounts_.TakeOff(account.owner_tag, drive->guid);
   return code;
 }
 
@@ -113,27 +114,25 @@ int DriveEditor::SetPublished(Account& account, const std::string& id, bool publ
   return account.server_turns.Run([&]() -> int {
     ServerDrive changed{.id = id};
     if (const AERROR result = account.core.SetPublished(changed, published)) return CodeOf(result);
-    store_.Note(account.Email(), [&](Drives& drives) {
-      if (Drive* stored = FindDrive(drives, id)) TakeServersRecord(*stored, changed);
-    });
+    store_.Note(account.Email(), [&](Drives& drives) { TakeServersRecord(drives, changed); });
     return agent_code::kSuccess;
   });
 }
 
-bool DriveEditor::IsNameTaken(const Account& account, const Drive& drive) const {
-  return std::ranges::any_of(store_.DrivesOf(account.Email()), [&](const Drive& other) {
-    return other.id != drive.id && other.Name() == drive.Name();
+int DriveEditor::StoreHere(const Account& account, Drive& drive) {
+  bool is_free = false;
+  const bool stored = store_.Change(account.Email(), [&](Drives& drives) {
+    is_free = MayTakeItsName(drives, drive);
+    if (is_free) Put(drives, drive);
   });
+  return !is_free ? agent_code::kNameTaken : stored ? agent_code::kSuccess : agent_code::kFailed;
 }
 
-int DriveEditor::StoreHere(const Account& account, Drive& drive, const std::string& replaced) {
-  const auto put = [&](Drives& drives) { Put(drives, drive, replaced); };
-  return store_.Change(account.Email(), put) ? agent_code::kSuccess : agent_code::kFailed;
-}
-
-int DriveEditor::StoreAtServer(Account& account, Drive& drive, const std::string& replaced) {
+int DriveEditor::StoreAtServer(Account& account, Drive& drive) {
   return account.server_turns.Run([&]() -> int {
-    ServerDrive sent{drive.id, drive.guid, drive.record};
+    if (!MayTakeItsName(store_.DrivesOf(account.Email()), drive)) return agent_code::kNameTaken;
+    const Drive wanted = drive;
+    ServerDrive sent{drive.id, drive.guid, RecordForAccount(drive.record)};
     const JsonObject one_time_values = TakeOneTimeValues(sent.info);
     const bool is_new = drive.id.empty() || drive.IsLocal();
     if (const AERROR result =
@@ -143,7 +142,10 @@ int DriveEditor::StoreAtServer(Account& account, Drive& drive, const std::string
     drive.id = sent.id;
     drive.record = StorableRecord(sent.info, drive.guid);
     PutOneTimeValues(drive.record, one_time_values);
-    store_.Note(account.Email(), [&](Drives& drives) { Put(drives, drive, replaced); });
+    store_.Note(account.Email(), [&](Drives& drives) {
+      GiveFreeName(drives, wanted, drive.record);
+      Put(drives, drive);
+    });
     return agent_code::kSuccess;
   });
 }
@@ -152,26 +154,29 @@ int DriveEditor::MoveHere(Account& account, Drive& drive) {
   return account.server_turns.Run([&]() -> int {
     // Nothing is begun while the server is down.
     if (const AERROR result = account.core.Refresh()) return CodeOf(result);
-    const std::string old_id = drive.id;
-    const Drive old = store_.Find(account.Email(), old_id).value_or(drive);
+    const Drive before = store_.FindByGuid(account.Email(), drive.guid).value_or(drive);
     drive.id = NewLocalDriveId();
-    // The new copy takes the old one's place; until the server's is gone, the next list brings that
-    // one back.
-    if (const int code = StoreHere(account, drive, old_id)) return code;
-    const AERROR result = account.core.DeleteDrive(old_id);
-    if (result == AERROR::SUCCESS || result == AERROR::FILE_NOT_FOUND) return agent_code::kSuccess;
+    drive.unsent = Unsent::kRemoval;
+    if (const int code = StoreHere(account, drive)) return code;
+    const AERROR result = account.core.DeleteDrive(before.id);
+    // Without an answer the next exchange with the server deletes its copy.
+    if (result == AERROR::SERVER_NOT_FOUND) return agent_code::kSuccess;
+    const bool is_removed = result == AERROR::SUCCESS || result == AERROR::FILE_NOT_FOUND;
     store_.Note(account.Email(), [&](Drives& drives) {
-      // Without an answer the server's copy may be gone all the same, so the new one stays.
-      if (result == AERROR::SERVER_NOT_FOUND) return drives.push_back(old);
-      if (Drive* copy = FindDrive(drives, drive.id)) *copy = old;
+      Drive* stored = FindDriveByGuid(drives, drive.guid);
+      if (!stored) return;
+      if (!is_removed) *stored = before;
+      if (is_removed) stored->unsent = Unsent::kNothing;
     });
-    return CodeOf(result);
+    return is_removed ? agent_code::kSuccess : CodeOf(result);
   });
 }
 
-int DriveEditor::DeleteAtServer(Account& account, const std::string& id) {
-  if (const AERROR result = account.core.DeleteDrive(id)) return CodeOf(result);
-  store_.Note(account.Email(), [&](Drives& drives) { Remove(drives, id); });
+int DriveEditor::DeleteAtServer(Account& account, const Drive& drive) {
+  const AERROR result = drive.IsLocal() ? DeleteCopyAtServer(account.core, drive.guid)
+                                        : account.core.DeleteDrive(drive.id);
+  if (result) return CodeOf(result);
+  store_.Note(account.Email(), [&](Drives& drives) { Remove(drives, drive.guid); });
   return agent_code::kSuccess;
 }
 

@@ -9,8 +9,7 @@
 namespace agent {
 
 class DriveStore;
-class Mounter;
-class MountTable;
+class Mounts;
 
 // The changes that the user makes to his drives. An account's drive changes at the server first and
 // then here; a local one never waits for the server. Any thread.
@@ -22,7 +21,7 @@ class DriveEditor {
     std::string id, guid;  // After a success.
   };
 
-  DriveEditor(DriveStore& store, const MountTable& table, Mounter& mounter);
+  DriveEditor(DriveStore& store, Mounts& mounts) : store_(store), mounts_(mounts) {}
 
   // `info` is an object with a name.
   Outcome Add(Account& account, const JsonObject& info, bool local);
@@ -33,17 +32,15 @@ class DriveEditor {
   int SetPublished(Account& account, const std::string& id, bool published);
 
  private:
-  bool IsNameTaken(const Account& account, const Drive& drive) const;
-  // Each stores `drive` in the place of the one with the id `replaced`, which may be empty, and
-  // makes it what has been stored.
-  int StoreHere(const Account& account, Drive& drive, const std::string& replaced);
-  int StoreAtServer(Account& account, Drive& drive, const std::string& replaced);
+  // Each stores `drive` in the place of the one with its guid, else at the end, and makes it what
+  // has been stored.
+  int StoreHere(const Account& account, Drive& drive);
+  int StoreAtServer(Account& account, Drive& drive);
   int MoveHere(Account& account, Drive& drive);
-  int DeleteAtServer(Account& account, const std::string& id);
+  int DeleteAtServer(Account& account, const Drive& drive);
 
   DriveStore& store_;
-  const MountTable& table_;
-  Mounter& mounter_;
+  Mounts& mounts_;
 };
 
 }  // namespace agent

@@ -4,14 +4,28 @@
 
 #include "agent/base/events.h"
 #include "agent/base/log.h"
-#include "agent/mounts/mounter.h"
-#include "agent/mounts/reconciler.h"
+#include "agent/mounts/mounts.h"
 #include "agent/store/drive_store.h"
+#include "common/guarded.h"
 
 namespace agent {
 namespace {
 
+using Unsent = Drive::Unsent;
+
 std::string ProtocolInfoText(const JsonObject& record) { return record["protocol_info"].ToText(); }
+
+// A server that knows none of the drives that it gave us has lost them. Those that it refuses to
+// one who has signed out are deleted before.
+void KeepWhatTheServerHasLost(Drives& drives, const std::vector<ServerDrive>& list) {
+  const auto is_known = [&](const Drive& drive) {
+    return !drive.IsLocal() && std::ranges::count(list, drive.id, &ServerDrive::id) > 0;
+  };
+  if (std::ranges::any_of(drives, is_known)) return;
+  for (Drive& drive : drives) {
+    if (!drive.IsLocal() && !IsTeamDrive(drive.record)) drive.id = NewLocalDriveId();
+  }
+}
 
 void Publish(const Account& account, const Drive& drive) {
   PublishDriveChanged(account.token, drive.id, drive.guid, drive.record);
@@ -19,44 +33,60 @@ void Publish(const Account& account, const Drive& drive) {
 
 }  // namespace
 
-void TakeServersRecord(Drive& drive, const ServerDrive& served) {
-  JsonObject record = StorableRecord(served.info, served.guid), own = drive.record;
+Drive& TakeServersRecord(Drives& drives, const ServerDrive& served) {
+  Drive* drive = FindDrive(drives, served.id);
+  if (!drive) drive = &drives.emplace_back(Drive{.guid = served.guid, .id = served.id});
+  JsonObject record = StorableRecord(served.info, served.guid), own = drive->record;
   TakeOneTimeValues(record);
   PutOneTimeValues(record, TakeOneTimeValues(own));
-  if (drive.unsent) record.Insert("protocol_info", own["protocol_info"]);
-  drive.guid = served.guid;
-  drive.SetRecord(record);
+  if (drive->unsent == Unsent::kTokens) record.Insert("protocol_info", own["protocol_info"]);
+  GiveFreeName(drives, *drive, record);
+  drive->SetRecord(record);
+  return *drive;
 }
 
-DriveSync::DriveSync(DriveStore& store, Mounter& mounter, Reconciler& reconciler)
-    : store_(store), mounter_(mounter), reconciler_(reconciler) {}
+AERROR DeleteCopyAtServer(const TSCore& core, const std::string& guid) {
+  std::vector<ServerDrive> list;
+  if (const AERROR result = core.GetDrives(list)) return result;
+  const auto copy = std::ranges::find(list, guid, &ServerDrive::guid);
+  if (copy == list.end()) return AERROR::SUCCESS;
+  const AERROR result = core.DeleteDrive(copy->id);
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
+}
 
-AERROR DriveSync::Sync(Account& account, Told told) {
+AERROR DriveSync::Sync(const AccountPtr& account, Told told, const Holder& holder) {
   Differences differences;
-  const AERROR result = account.server_turns.Run([&] { return Exchange(account, differences); });
+  const AERROR result = account->server_turns.Run([&] { return Exchange(*account, differences); });
   for (const auto& [before, drive] : differences.changed) {
-    mounter_.PassNewTokens(account, before, drive);
-    if (!before.IsValid()) reconciler_.CompareSoon("poll");  // It may be mounted from earlier.
-    if (told == Told::kNot) Publish(account, drive);
+    mounts_.PassNewTokens(*account, before, drive);
+    if (!before.IsValid()) mounts_.CompareSoon("poll");  // It may be mounted from earlier.
+    if (told == Told::kNot) Publish(*account, drive);
   }
+  // Its server may hang, and other news must not wait for that.
   for (const Drive& drive : differences.gone) {
-    TS_LOG(MESSAGE, kLogAgent, "Drive %s has left the list", drive.id.c_str());
-    reconciler_.Adopt(account.token);
-    mounter_.UnmountWithoutAsking(account.token, drive.MountId());
-    store_.Note(account.Email(), [&](Drives& drives) {
-      std::erase_if(drives, [&](const Drive& other) { return other.id == drive.id; });
-    });
-    // It could be mounted again until it was removed.
-    mounter_.UnmountWithoutAsking(account.token, drive.MountId());
-    if (told == Told::kNot) Publish(account, drive);
+    RunDetached(kLogAgent, "withdraw",
+                [this, account, drive, told, holder] { Withdraw(*account, drive, told); });
   }
   return result;
+}
+
+void DriveSync::Withdraw(const Account& account, const Drive& drive, Told told) {
+  TS_LOG(MESSAGE, kLogAgent, "Drive %s has left the list", drive.id.c_str());
+  mounts_.Adopt(account.owner_tag);
+  mounts_.TakeOff(account.owner_tag, drive.guid);
+  store_.Note(account.Email(), [&](Drives& drives) {
+    std::erase_if(drives, [&](const Drive& other) {
+      return other.guid == drive.guid && other.withdrawn;  // It may have come back meanwhile.
+    });
+  });
+  if (told == Told::kNot) Publish(account, drive);
 }
 
 void DriveSync::SendUnsent(Account& account) {
   account.server_turns.Run([&] {
     std::vector<ServerDrive> list;
-    if (std::ranges::none_of(store_.DrivesOf(account.Email()), &Drive::unsent)) return;
+    const auto is_unsent = [](const Drive& drive) { return drive.unsent != Unsent::kNothing; };
+    if (std::ranges::none_of(store_.DrivesOf(account.Email()), is_unsent)) return;
     if (account.core.GetDrives(list) != AERROR::SUCCESS) return;
     for (const ServerDrive& served : list) Send(account, served);
   });
@@ -66,60 +96,71 @@ AERROR DriveSync::Exchange(Account& account, Differences& differences) {
   std::vector<ServerDrive> list;
   if (const AERROR result = account.core.GetDrives(list)) return result;
   if (account.leaving) return AERROR::CANCEL;
+  const bool is_new = account.is_new.exchange(false);
   store_.Note(account.Email(), [&](Drives& drives) {
-    for (const Drive& drive : drives) {
-      const bool is_listed = std::ranges::count(list, drive.id, &ServerDrive::id) > 0;
-      if (!drive.IsLocal() && !is_listed) differences.gone.push_back(drive);
+    if (is_new) KeepWhatTheServerHasLost(drives, list);
+    for (Drive& drive : drives) {
+      const bool has_copy = std::ranges::count(list, drive.guid, &ServerDrive::guid) > 0;
+      if (drive.unsent == Unsent::kRemoval && !has_copy) drive.unsent = Unsent::kNothing;
+      if (drive.IsLocal()) continue;
+      const bool was_withdrawn = drive.withdrawn;
+      drive.withdrawn = std::ranges::count(list, drive.id, &ServerDrive::id) == 0;
+      if (drive.withdrawn && !was_withdrawn) differences.gone.push_back(drive);
     }
     for (const ServerDrive& served : list) {
-      Drive* drive = FindDrive(drives, served.id);
-      if (!drive) drive = &drives.emplace_back(Drive{.id = served.id});
-      const JsonObject before = drive->record;
-      TakeServersRecord(*drive, served);
-      if (drive->record.ToText() != before.ToText())
-        differences.changed.push_back({before, *drive});
+      const Drive* here = FindDriveByGuid(drives, served.guid);
+      if (here && here->IsLocal()) continue;  // It is one drive, and not listed twice.
+      const Drive* known = FindDrive(drives, served.id);
+      const JsonObject before = known ? known->record : JsonObject();
+      const Drive& drive = TakeServersRecord(drives, served);
+      if (drive.record.ToText() != before.ToText()) differences.changed.push_back({before, drive});
     }
   });
-  for (const ServerDrive& served : list) Send(account, served);
-  return AERROR::SUCCESS;
+  AERROR result = AERROR::SUCCESS;
+  for (const ServerDrive& served : list) {
+    if (const AERROR failure = Send(account, served)) result = failure;
+  }
+  return result;
 }
 
 // Into the record that the server has just given, so that another device's edit is not undone.
-void DriveSync::Send(Account& account, const ServerDrive& served) {
-  const auto drive = store_.Find(account.Email(), served.id);
-  if (!drive || !drive->unsent) return;
+AERROR DriveSync::Send(Account& account, const ServerDrive& served) {
+  const auto drive = store_.FindByGuid(account.Email(), served.guid);
+  if (!drive || drive->unsent == Unsent::kNothing) return AERROR::SUCCESS;
+  const bool is_removal = drive->unsent == Unsent::kRemoval;
   ServerDrive sent = served;
   sent.info.Insert("protocol_info", drive->record["protocol_info"]);
-  if (account.core.EditDrive(sent) != AERROR::SUCCESS) return;  // The next refresh tries again.
+  const AERROR result =
+      is_removal ? account.core.DeleteDrive(served.id) : account.core.EditDrive(sent);
+  if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) return result;
   store_.Note(account.Email(), [&](Drives& drives) {
-    Drive* stored = FindDrive(drives, served.id);
-    if (stored && ProtocolInfoText(stored->record) == ProtocolInfoText(drive->record)) {
-      stored->unsent = false;
+    Drive* stored = FindDriveByGuid(drives, served.guid);
+    if (stored && stored->unsent == drive->unsent &&
+        (is_removal || ProtocolInfoText(stored->record) == ProtocolInfoText(drive->record))) {
+      stored->unsent = Unsent::kNothing;
     }
   });
+  return AERROR::SUCCESS;
 }
 
 bool DriveSync::TakeWriteBack(const Account& account, const JsonObject& protocol_info) {
-  // Two members of a team have the same drive under the same id.
+  // Two members of a team have the same drive.
   if (protocol_info.TextAt("user_token", account.token) != account.token) return false;
   std::optional<Drive> changed;
   store_.Note(account.Email(), [&](Drives& drives) {
-    const auto drive = std::ranges::find_if(drives, [&](const Drive& candidate) {
-      return candidate.MountId() == protocol_info.TextAt("drive_id") &&
-             candidate.record.TextAt("protocol_info/pid") == protocol_info.TextAt("pid");
-    });
-    if (drive == drives.end()) return;
+    Drive* drive = FindDriveByGuid(drives, protocol_info.TextAt("drive_guid"));
+    if (!drive || drive->record.TextAt("protocol_info/pid") != protocol_info.TextAt("pid")) return;
     JsonObject record = drive->record;
     record.Insert("protocol_info", protocol_info);
     record = StorableRecord(record, drive->guid);
     drive->KeepNewerTokens(record);
     if (ProtocolInfoText(record) == ProtocolInfoText(drive->record)) return;
     drive->SetRecord(record);
-    drive->unsent = !drive->IsLocal();
+    if (!drive->IsLocal()) drive->unsent = Unsent::kTokens;
     changed = *drive;
   });
   if (changed) Publish(account, *changed);
-  return changed && changed->unsent;
+  return changed && changed->unsent == Unsent::kTokens;
 }
 
 }  // namespace agent

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -9,12 +10,15 @@
 namespace agent {
 
 class DriveStore;
-class Mounter;
-class Reconciler;
+class Mounts;
 
-// Makes the record what the server has, but for what only this computer knows: one-time values and
-// a "protocol_info" that has not been sent.
-void TakeServersRecord(Drive& drive, const ServerDrive& served);
+// Puts the server's newest word of a drive into the list, but for what only this computer knows:
+// one-time values, a "protocol_info" that has not been sent, and a name that was free here. Gives
+// the drive, which is added when it is missing.
+Drive& TakeServersRecord(Drives& drives, const ServerDrive& served);
+
+// Deletes the server's copy of a drive that has moved here. SUCCESS also when there is none.
+AERROR DeleteCopyAtServer(const TSCore& core, const std::string& guid);
 
 // The changes to an account's drives that the user does not make: the server's, and the tokens that
 // a mounted drive renews. Any thread.
@@ -22,12 +26,15 @@ class DriveSync {
  public:
   // Whether the interfaces hear of the changes by a push message.
   enum class Told { kByMessage, kNot };
+  // Lets go of it when all is done.
+  using Holder = std::shared_ptr<void>;
 
-  DriveSync(DriveStore& store, Mounter& mounter, Reconciler& reconciler);
+  DriveSync(DriveStore& store, Mounts& mounts) : store_(store), mounts_(mounts) {}
 
-  // Takes the server's list and sends it what is unsent. A drive that has left the list is
-  // unmounted first. After a failure, which is that of TSCore, the drives stay as they are.
-  AERROR Sync(Account& account, Told told);
+  // Takes the server's list and sends it what is unsent. After a failure, which is that of TSCore,
+  // something has yet to be taken or sent. A drive that has left the list is unmounted in the
+  // background, and only then removed.
+  AERROR Sync(const AccountPtr& account, Told told, const Holder& holder = {});
   // Only the sending.
   void SendUnsent(Account& account);
 
@@ -46,11 +53,11 @@ class DriveSync {
   };
 
   AERROR Exchange(Account& account, Differences& differences);
-  void Send(Account& account, const ServerDrive& served);
+  AERROR Send(Account& account, const ServerDrive& served);
+  void Withdraw(const Account& account, const Drive& drive, Told told);
 
   DriveStore& store_;
-  Mounter& mounter_;
-  Reconciler& reconciler_;
+  Mounts& mounts_;
 };
 
 }  // namespace agent

@@ -43,6 +43,7 @@ JsonObject BuildMountRequest(const Account& account, const Drive& drive, const s
   mount_info.Remove("use_dbfs");
 
   JsonObject protocol_info = ObjectIn(request, "protocol_info");
+  protocol_info.Insert("drive_guid", drive.guid);
   protocol_info.Insert("drive_id", drive.id);
   protocol_info.Insert("user_token", account.token);
   protocol_info.Insert("device_id", TSCore::QueryDeviceID());

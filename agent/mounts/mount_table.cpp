@@ -4,174 +4,146 @@
 #include <utility>
 
 #include "common/control/agent_codes.h"
-#include "common/control/serving.h"
+#include "common/control/result_codes.h"
 
 namespace agent {
-namespace {
 
 using enum Mount::Phase;
 using mount_service::LiveMount;
 
-constexpr std::chrono::seconds kPatienceWithService{60};
-
 const LiveMount* FindLive(const std::vector<LiveMount>& live, const Mount& mount) {
-  const std::string owner_tag = OwnerTag(mount.token);
   const auto found = std::ranges::find_if(live, [&](const LiveMount& other) {
-    return other.id == mount.id && other.owner_tag == owner_tag;
+    return other.guid == mount.guid && other.owner_tag == mount.owner;
   });
   return found == live.end() ? nullptr : &*found;
 }
 
-bool IsUnderWay(const Mount& mount) {
-  return mount.phase == kMounting || mount.phase == kUnmounting;
-}
-
-void AwaitService(Mount& mount) {
-  mount.phase = kAwaitingService;
-  mount.patience = Deadline(kPatienceWithService);
-}
-
-}  // namespace
-
-void MountTable::AddOwner(const std::string& token) {
+void MountTable::AddOwner(const std::string& owner) {
   const std::lock_guard lock(mutex_);
-  owners_[token] = {.plan = ++last_plan_};
+  owners_[owner] = {};
   Changed();
 }
 
-void MountTable::RemoveOwner(const std::string& token) {
+void MountTable::RemoveOwner(const std::string& owner) {
   const std::lock_guard lock(mutex_);
-  owners_.erase(token);
+  owners_.erase(owner);
   Changed();
 }
 
-bool MountTable::IsAdopted(const std::string& token) const {
+bool MountTable::IsAdopted(const std::string& owner) const {
   const std::lock_guard lock(mutex_);
-  return owners_.contains(token) && owners_.at(token).adopted;
+  return owners_.contains(owner) && owners_.at(owner).adopted;
 }
 
-void MountTable::AwaitAdoption(const std::string& token) const {
+void MountTable::AwaitAdoption(const std::string& owner) const {
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return !owners_.contains(token) || owners_.at(token).adopted; });
+  changed_.wait(lock, [&] { return !owners_.contains(owner) || owners_.at(owner).adopted; });
 }
 
-int MountTable::Plan(const std::string& token) const {
+void MountTable::WantStart(const std::string& owner, bool wanted) {
   const std::lock_guard lock(mutex_);
-  return owners_.contains(token) ? owners_.at(token).plan : 0;
+  if (owners_.contains(owner)) owners_.at(owner).wants_start = wanted;
 }
 
-void MountTable::CancelPlans(const std::string& token) {
+std::optional<Mount> MountTable::Find(const std::string& owner, const std::string& guid) const {
   const std::lock_guard lock(mutex_);
-  if (owners_.contains(token)) owners_.at(token).plan = ++last_plan_;
-}
-
-std::optional<Mount> MountTable::Find(const std::string& token, const std::string& id) const {
-  const std::lock_guard lock(mutex_);
-  const auto found = mounts_.find(id);
-  if (found == mounts_.end() || found->second.token != token) return std::nullopt;
+  const auto found = mounts_.find(guid);
+  if (found == mounts_.end() || found->second.owner != owner) return std::nullopt;
   return found->second;
 }
 
-std::vector<std::string> MountTable::IdsOf(const std::string& token) const {
+std::vector<Mount> MountTable::All() const {
   const std::lock_guard lock(mutex_);
-  std::vector<std::string> ids;
-  for (const auto& [id, mount] : mounts_) {
-    if (mount.token == token) ids.push_back(id);
-  }
-  return ids;
+  std::vector<Mount> mounts;
+  for (const auto& [guid, mount] : mounts_) mounts.push_back(mount);
+  return mounts;
 }
 
-void MountTable::AwaitSettled(const std::string& id) const {
+bool MountTable::AwaitSettled(const std::string& owner, const std::string& guid) const {
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return !mounts_.contains(id) || !IsUnderWay(mounts_.at(id)); });
+  const auto is_there = [&] { return mounts_.contains(guid) && mounts_.at(guid).owner == owner; };
+  changed_.wait(lock, [&] { return !is_there() || !mounts_.at(guid).IsUnderWay(); });
+  return is_there();
 }
 
-int MountTable::BeginMount(const Mount& mount, const std::string& earlier_id,
-                           std::optional<int> plan) {
+int MountTable::BeginMount(const Mount& mount, bool for_start) {
   const std::lock_guard lock(mutex_);
-  const auto owner = owners_.find(mount.token);
+  const auto owner = owners_.find(mount.owner);
   if (owner == owners_.end() || !owner->second.adopted) return agent_code::kInTransition;
-  if (plan && plan != owner->second.plan) return agent_code::kFailed;
-  for (const std::string& id : {mount.id, earlier_id}) {
-    if (!mounts_.contains(id)) continue;
-    return mounts_.at(id).phase == kMounted ? agent_code::kAlreadyMounted
-                                            : agent_code::kInTransition;
+  if (for_start && !owner->second.wants_start) return agent_code::kFailed;
+  if (const auto known = mounts_.find(mount.guid); known != mounts_.end()) {
+    return known->second.phase == kMounted ? agent_code::kAlreadyMounted
+                                           : agent_code::kInTransition;
   }
-  mounts_.emplace(mount.id, mount);
+  // Also that of a lost mount, which is to come back there.
+  const bool path_is_taken = std::ranges::any_of(
+      mounts_, [&](const auto& entry) { return entry.second.path == mount.path; });
+  if (path_is_taken) return ret_code::kAlreadyMounted;
+  mounts_.emplace(mount.guid, mount);
   Changed();
   return agent_code::kSuccess;
 }
 
-std::optional<Mount> MountTable::BeginUnmount(const std::string& token, const std::string& id) {
+std::optional<Mount> MountTable::BeginUnmount(const std::string& owner, const std::string& guid) {
   const std::lock_guard lock(mutex_);
-  const auto found = mounts_.find(id);
-  if (found == mounts_.end() || found->second.token != token) return std::nullopt;
+  const auto found = mounts_.find(guid);
+  if (found == mounts_.end() || found->second.owner != owner || found->second.IsUnderWay()) {
+    return std::nullopt;
+  }
   const Mount before = found->second;
-  if (IsUnderWay(before)) return before;
   found->second.phase = kUnmounting;
-  if (before.phase != kMounted) mounts_.erase(found);
   Changed();
   return before;
 }
 
-void MountTable::End(const std::string& id, bool mounted) {
+void MountTable::End(const std::string& guid, bool mounted) {
   const std::lock_guard lock(mutex_);
-  Mount& mount = mounts_.at(id);
+  Mount& mount = mounts_.at(guid);
   mount.phase = kMounted;
   mount.restore_tries = 0;
   mount.missed_once = false;
-  if (!mounted) mounts_.erase(id);
+  if (!mounted) mounts_.erase(guid);
   Changed();
 }
 
-std::optional<Mount> MountTable::BeginRestore(const std::string& id) {
+void MountTable::EndAsLost(const std::string& guid, Deadline next_try) {
   const std::lock_guard lock(mutex_);
-  const auto found = mounts_.find(id);
-  if (found == mounts_.end() || found->second.phase != kAwaitingRestore) return std::nullopt;
-  found->second.phase = kMounting;
-  ++found->second.restore_tries;
-  Changed();
-  return found->second;
-}
-
-void MountTable::PostponeRestore(const std::string& id, bool service_is_gone) {
-  const std::lock_guard lock(mutex_);
-  mounts_.at(id).phase = kAwaitingRestore;
-  if (service_is_gone) AwaitService(mounts_.at(id));
+  mounts_.at(guid).phase = kLost;
+  mounts_.at(guid).next_try = next_try;
   Changed();
 }
 
 void MountTable::Disconnected(const std::string& path) {
   const std::lock_guard lock(mutex_);
   std::erase_if(mounts_, [&](const auto& entry) {
-    return entry.second.path == path && !IsUnderWay(entry.second);
+    return entry.second.path == path && !entry.second.IsUnderWay();
   });
   Changed();
 }
 
-void MountTable::ServiceLost() {
+void MountTable::ServiceLost(const std::string& service) {
   const std::lock_guard lock(mutex_);
-  for (auto& [id, mount] : mounts_) {
-    if (mount.phase == kMounted) AwaitService(mount);
+  for (auto& [guid, mount] : mounts_) {
+    if (mount.phase != kMounted) continue;
+    mount.phase = kLost;
+    mount.service = service;
+    mount.next_try = Deadline({});
   }
   Changed();
 }
 
-std::vector<Mount> MountTable::GiveUpWaiting() {
+void MountTable::Add(const Mount& mount) {
   const std::lock_guard lock(mutex_);
-  std::vector<Mount> given_up;
-  for (const auto& [id, mount] : mounts_) {
-    if (mount.phase == kAwaitingService && mount.patience.HasPassed()) given_up.push_back(mount);
-  }
-  for (const Mount& mount : given_up) mounts_.erase(mount.id);
-  return given_up;
+  mounts_.emplace(mount.guid, mount);
+  Changed();
 }
 
 bool MountTable::WantsComparison() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(owners_, [](const auto& entry) { return !entry.second.adopted; }) ||
          std::ranges::any_of(mounts_, [](const auto& entry) {
-           return entry.second.missed_once || entry.second.phase == kAwaitingService;
+           const Mount& mount = entry.second;
+           return mount.missed_once || (mount.phase == kLost && mount.next_try.HasPassed());
          });
 }
 
@@ -181,6 +153,7 @@ long long MountTable::Version() const {
 }
 
 std::optional<MountTable::Findings> MountTable::Compare(long long version,
+                                                        const std::string& service,
                                                         const std::vector<LiveMount>& live,
                                                         const std::vector<std::string>& owners,
                                                         const std::vector<Mount>& drives) {
@@ -189,39 +162,41 @@ std::optional<MountTable::Findings> MountTable::Compare(long long version,
   Findings findings;
   for (auto entry = mounts_.begin(); entry != mounts_.end();) {
     Mount& mount = entry->second;
-    const bool stays = Judge(mount, FindLive(live, mount), findings);
+    const bool stays = Judge(mount, FindLive(live, mount) != nullptr, service, findings);
     if (!stays) findings.vanished.push_back(mount);
     entry = stays ? std::next(entry) : mounts_.erase(entry);
   }
   for (Mount drive : drives) {
     const LiveMount* found = FindLive(live, drive);
-    if (!found || !found->mounted || !owners_.contains(drive.token)) continue;
+    if (!found || !found->mounted || !owners_.contains(drive.owner)) continue;
     drive.path = found->path;
     drive.phase = kMounted;
-    if (mounts_.emplace(drive.id, drive).second) findings.adopted.push_back(drive);
+    if (mounts_.emplace(drive.guid, drive).second) findings.adopted.push_back(drive);
   }
-  for (const std::string& token : owners) {
-    if (owners_.contains(token)) owners_.at(token).adopted = true;
+  for (const std::string& owner : owners) {
+    if (owners_.contains(owner)) owners_.at(owner).adopted = true;
   }
   Changed();
   return findings;
 }
 
-bool MountTable::Judge(Mount& mount, const LiveMount* live, Findings& findings) {
+bool MountTable::Judge(Mount& mount, bool is_live, const std::string& service, Findings& findings) {
   if (mount.phase == kMounted) {
     // The service takes a mount off its list a moment before it says why.
-    const bool missed_before = std::exchange(mount.missed_once, !live);
-    return live || !missed_before;
+    const bool missed_before = std::exchange(mount.missed_once, !is_live);
+    return is_live || !missed_before;
   }
-  if (mount.phase != kAwaitingService) return true;
-  mount.missed_once = false;
-  if (live) {
+  if (mount.phase != kLost) return true;
+  if (is_live) {
     mount.phase = kMounted;
     findings.adopted.push_back(mount);
     return true;
   }
-  if (mount.needed_one_time_values) return false;
-  mount.phase = kAwaitingRestore;
+  // The run of the service that had it was only silent, and has ended it since.
+  if (mount.needed_one_time_values || mount.service == service) return false;
+  if (!mount.next_try.HasPassed()) return true;
+  mount.phase = kMounting;
+  ++mount.restore_tries;
   findings.to_restore.push_back(mount);
   return true;
 }

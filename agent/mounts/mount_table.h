@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <condition_variable>
 #include <map>
 #include <mutex>
@@ -13,75 +12,84 @@
 
 namespace agent {
 
-// A drive that the agent holds mounted, or on its way.
+// A drive that is mounted, or on its way.
 struct Mount {
   enum class Phase {
     kMounting,
     kMounted,
     kUnmounting,
-    kAwaitingService,  // It was mounted when the service went away.
-    kAwaitingRestore,  // The service is back, without it.
+    kLost,  // It was mounted when the service went away or fell silent.
   };
 
   // As the interfaces count: 1 mounting, 2 mounted, 3 unmounting.
   int State() const { return phase == Phase::kMounted ? 2 : phase == Phase::kUnmounting ? 3 : 1; }
+  bool IsUnderWay() const { return phase == Phase::kMounting || phase == Phase::kUnmounting; }
 
-  std::string id;     // By which the service knows it.
-  std::string token;  // Its owner's.
+  std::string guid;   // The drive's.
+  std::string owner;  // The tag of its account.
   std::string name;
   std::string path;
   bool needed_one_time_values = false;  // They are not kept, so it can't be restored.
 
   Phase phase = Phase::kMounting;
   bool missed_once = false;
+  // Of a lost one:
+  std::string service;  // The run of the service that had it.
   int restore_tries = 0;
-  Deadline patience = Deadline::Never();  // Of kAwaitingService.
+  Deadline next_try = Deadline(std::chrono::seconds(0));
 };
 
-// What the agent believes to be mounted: the states, and the steps between them. It calls nobody.
-// Whoever has begun a mount or an unmount ends it; until then nothing else changes that mount.
-// Results are agent codes. Any thread.
+// The service's word of that mount; null when it has none.
+const mount_service::LiveMount* FindLive(const std::vector<mount_service::LiveMount>& live,
+                                         const Mount& mount);
+
+// The life of each mount, as far as the agent knows it: the states, and all steps between them.
+//
+//              request        its outcome         service lost   in its list   not in its list
+//   none       -> mounting                                       -> mounted
+//   mounting   refused        -> mounted, none
+//   mounted    -> unmounting                      -> lost                      the 2nd time: none
+//   lost       -> unmounting                                     -> mounted    -> mounting, none
+//   unmounting refused        -> none, mounted
+//
+// It calls nobody. Whoever has begun a mount or an unmount ends it; until then nothing else changes
+// that mount. Results are agent codes. Any thread.
 class MountTable {
  public:
-  // What a comparison with the service's list has changed.
+  // What a comparison with the service's list has changed. Those to restore are mounting now.
   struct Findings {
     std::vector<Mount> adopted, vanished, to_restore;
   };
 
   // An owner can mount from the first comparison after this.
-  void AddOwner(const std::string& token);
-  void RemoveOwner(const std::string& token);
-  bool IsAdopted(const std::string& token) const;
-  void AwaitAdoption(const std::string& token) const;  // Or the owner's removal.
+  void AddOwner(const std::string& owner);
+  void RemoveOwner(const std::string& owner);
+  bool IsAdopted(const std::string& owner) const;
+  void AwaitAdoption(const std::string& owner) const;  // Or the owner's removal.
+  // Whether he wants the drives that he has chosen to be mounted at his start.
+  void WantStart(const std::string& owner, bool wanted);
 
-  // A mount that is planned now begins only while this number is still the owner's.
-  int Plan(const std::string& token) const;
-  void CancelPlans(const std::string& token);
+  std::optional<Mount> Find(const std::string& owner, const std::string& guid) const;
+  std::vector<Mount> All() const;
+  // Returns when no step of it is under way. False when there is no such mount.
+  bool AwaitSettled(const std::string& owner, const std::string& guid) const;
 
-  std::optional<Mount> Find(const std::string& token, const std::string& id) const;
-  std::vector<std::string> IdsOf(const std::string& token) const;
-  // Returns when no request for it is under way.
-  void AwaitSettled(const std::string& id) const;
+  // ---- Requests ----
 
-  // ---- Commands ----
-
-  // `earlier_id` is another id under which the drive may be mounted.
-  int BeginMount(const Mount& mount, const std::string& earlier_id, std::optional<int> plan);
-  // Gives the mount as it was. One that was kMounted is kUnmounting now; one that waited is gone.
-  std::optional<Mount> BeginUnmount(const std::string& token, const std::string& id);
-  void End(const std::string& id, bool mounted);  // Either of them.
-
-  // Nothing when it no longer waits for that.
-  std::optional<Mount> BeginRestore(const std::string& id);
-  // In place of End: it waits again.
-  void PostponeRestore(const std::string& id, bool service_is_gone);
+  // One that is only for the start is refused once that is no longer wanted.
+  int BeginMount(const Mount& mount, bool for_start = false);
+  // The mount as it was before. Nothing, and no change, for one that is under way or missing.
+  std::optional<Mount> BeginUnmount(const std::string& owner, const std::string& guid);
+  void End(const std::string& guid, bool mounted);  // Either of them.
+  // In place of End: it waits for the service, or until it is restored in a later try.
+  void EndAsLost(const std::string& guid, Deadline next_try);
 
   // ---- News of the service ----
 
   void Disconnected(const std::string& path);
-  void ServiceLost();
-  // Removes and gives those that have waited too long for the service.
-  std::vector<Mount> GiveUpWaiting();
+  void ServiceLost(const std::string& service);
+  // A mount from before the agent's start.
+  void Add(const Mount& mount);
 
   // Whether a comparison is needed to settle something.
   bool WantsComparison() const;
@@ -89,7 +97,7 @@ class MountTable {
   long long Version() const;
   // Nothing when the table has changed since `version`: the list may be older than that change.
   // `drives` are all drives of `owners`, each as a mount without a path.
-  std::optional<Findings> Compare(long long version,
+  std::optional<Findings> Compare(long long version, const std::string& service,
                                   const std::vector<mount_service::LiveMount>& live,
                                   const std::vector<std::string>& owners,
                                   const std::vector<Mount>& drives);
@@ -97,19 +105,18 @@ class MountTable {
  private:
   struct Owner {
     bool adopted = false;
-    int plan = 0;
+    bool wants_start = false;
   };
 
   // False when the mount is over.
-  static bool Judge(Mount& mount, const mount_service::LiveMount* live, Findings& findings);
+  static bool Judge(Mount& mount, bool is_live, const std::string& service, Findings& findings);
   void Changed();
 
   mutable std::mutex mutex_;
   mutable std::condition_variable changed_;
   std::map<std::string, Owner> owners_;
-  std::map<std::string, Mount> mounts_;  // By id: the service mounts one id once, for anybody.
+  std::map<std::string, Mount> mounts_;  // By guid: the service mounts a drive once, for anybody.
   long long version_ = 0;
-  int last_plan_ = 0;
 };
 
 }  // namespace agent

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "common/control/serving.h"
 #include "platform/process.h"
 
 namespace agent {
@@ -18,7 +19,7 @@ bool ClientProcesses::Remove(long long process_id) {
 }
 
 Account::Account(const std::string& account_token, TSCore::Host host)
-    : token(account_token), core(std::move(host)) {
+    : token(account_token), owner_tag(OwnerTag(token)), core(std::move(host)) {
   core.SetToken(token);
 }
 

@@ -32,11 +32,16 @@ struct Account {
   std::string Email() const { return core.GetUserInfo().email; }
 
   const std::string token;
+  const std::string owner_tag;  // By which the mount service knows it.
   TSCore core;
   ClientProcesses processes;
   std::atomic<bool> remember = false;
   // No command finds it any more; its drives may still be unmounting.
   std::atomic<bool> leaving = false;
+  // An exchange with the server is in the queue below; one will be, because the last has failed.
+  std::atomic<bool> exchange_is_queued = false, retry_is_due = false;
+  // It has just signed in, and the server's list has yet to come.
+  std::atomic<bool> is_new = false;
   // Its push messages and refreshes, one after another.
   WorkQueue messages{kLogAgent, "account's message"};
   // Whatever reads or writes its drives at the server and then stores the outcome. Taking turns

@@ -10,11 +10,17 @@ namespace agent {
 namespace {
 
 constexpr const char* kTokenNames[] = {"access_token", "refresh_token"};
-constexpr const char* kAgentsMembers[] = {"drive_id",     "user_token",    "device_id",
-                                          "item_type",    "session_key",   "drive_unlock",
-                                          "tfls_support", "api_server_url"};
+constexpr const char* kAgentsMembers[] = {"drive_guid",   "drive_id",     "user_token",
+                                          "device_id",    "item_type",    "session_key",
+                                          "drive_unlock", "tfls_support", "api_server_url"};
+// The account's name of a drive that goes by another one here.
+constexpr char kAccountName[] = "account_name";
 // Days of hourly renewals.
 constexpr size_t kMostReplacedTokens = 256;
+
+std::string NameAtAccount(const JsonObject& record) {
+  return record.TextAt("mount_info/account_name", record.TextAt("mount_info/name"));
+}
 
 }  // namespace
 
@@ -38,6 +44,49 @@ bool Drive::KeepNewerTokens(JsonObject& copy) const {
     changed = true;
   }
   return changed;
+}
+
+Drive* FindDrive(Drives& drives, const std::string& id) {
+  const auto found = std::ranges::find(drives, id, &Drive::id);
+  return found == drives.end() ? nullptr : &*found;
+}
+
+Drive* FindDriveByGuid(Drives& drives, const std::string& guid) {
+  const auto found = std::ranges::find(drives, guid, &Drive::guid);
+  return found == drives.end() ? nullptr : &*found;
+}
+
+bool IsNameTaken(const Drives& drives, const std::string& name, const std::string& guid) {
+  return std::ranges::any_of(
+      drives, [&](const Drive& other) { return other.guid != guid && other.Name() == name; });
+}
+
+void GiveFreeName(const Drives& drives, const Drive& drive, JsonObject& record) {
+  const std::string wanted = record.TextAt("mount_info/name");
+  if (wanted.empty()) return;
+  std::string name = NameAtAccount(drive.record) == wanted ? drive.Name() : wanted;
+  for (int number = 2; IsNameTaken(drives, name, drive.guid); ++number) {
+    name = wanted + " (" + std::to_string(number) + ")";
+  }
+  JsonObject mount_info = record["mount_info"];
+  mount_info.Insert("name", name);
+  mount_info.Remove(kAccountName);
+  if (name != wanted) mount_info.Insert(kAccountName, wanted);
+}
+
+void KeepAccountName(const Drive& before, JsonObject& record) {
+  JsonObject mount_info = ObjectIn(record, "mount_info");
+  mount_info.Remove(kAccountName);
+  const std::string name = record.TextAt("mount_info/name");
+  const std::string at_account = NameAtAccount(before.record);
+  if (name == before.Name() && name != at_account) mount_info.Insert(kAccountName, at_account);
+}
+
+JsonObject RecordForAccount(const JsonObject& record) {
+  JsonObject copy = record.Copy();
+  ObjectIn(copy, "mount_info").Insert("name", NameAtAccount(record));
+  copy["mount_info"].Remove(kAccountName);
+  return copy;
 }
 
 std::string NewLocalDriveId() {

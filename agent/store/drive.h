@@ -3,17 +3,23 @@
 
 #include <deque>
 #include <string>
+#include <vector>
 
 #include "common/json_object.h"
 
 namespace agent {
 
 struct Drive {
+  // What the server has yet to be told.
+  enum class Unsent {
+    kNothing,
+    kTokens,   // This "protocol_info".
+    kRemoval,  // That the drive has moved to this computer: its copy there is to be deleted.
+  };
+
   // Kept on this computer only.
   bool IsLocal() const { return id.ends_with("_local"); }
   std::string Name() const { return record.TextAt("mount_info/name"); }
-  // The id by which the mount service knows it.
-  const std::string& MountId() const { return mount_id.empty() ? id : mount_id; }
 
   // Replaces the record, and remembers the storage's tokens that go with the old one.
   void SetRecord(const JsonObject& newer);
@@ -21,13 +27,34 @@ struct Drive {
   // refresh token once. True when it has changed `copy`.
   bool KeepNewerTokens(JsonObject& copy) const;
 
-  std::string id;
+  // Which drive it is, from its record to its volume. It keeps that when it moves between this
+  // computer and the account.
   std::string guid;
+  std::string id;  // What it is called meanwhile: a number at the account, "d..._local" here.
   JsonObject record;
-  bool unsent = false;                      // The server has not got this "protocol_info" yet.
-  std::string mount_id;                     // An earlier id, under which it may still be mounted.
-  std::deque<std::string> replaced_tokens;  // Not stored.
+  Unsent unsent = Unsent::kNothing;
+  // These two are not stored.
+  bool withdrawn = false;  // The server no longer lists it, and it is being taken off.
+  std::deque<std::string> replaced_tokens;
 };
+
+using Drives = std::vector<Drive>;
+
+// Null when there is none with that id.
+Drive* FindDrive(Drives& drives, const std::string& id);
+Drive* FindDriveByGuid(Drives& drives, const std::string& guid);
+
+// ---- The names of a user's drives differ: each is a mount point, to which programs write. ----
+
+// By another drive than that of the guid.
+bool IsNameTaken(const Drives& drives, const std::string& name, const std::string& guid);
+// `record` is the account's newest of `drive`. Another computer may have given it a name that is
+// taken here: it then goes by "Work (2)" on this one, and keeps that until somebody renames it.
+void GiveFreeName(const Drives& drives, const Drive& drive, JsonObject& record);
+// The user has edited the record of `before`, perhaps also its name.
+void KeepAccountName(const Drive& before, JsonObject& record);
+// A copy with the name that the drive has at the account.
+JsonObject RecordForAccount(const JsonObject& record);
 
 std::string NewLocalDriveId();
 

@@ -20,8 +20,10 @@ constexpr char kSchema[] = R"(
 CREATE TABLE IF NOT EXISTS accounts (
   token_sha256 TEXT PRIMARY KEY, email TEXT, user_info TEXT, session_key TEXT);
 CREATE TABLE IF NOT EXISTS drives (
-  email TEXT, id TEXT, guid TEXT, record TEXT, position INTEGER, unsent INTEGER, mount_id TEXT,
+  email TEXT, id TEXT, guid TEXT, record TEXT, position INTEGER, unsent INTEGER,
   PRIMARY KEY (email, id));
+CREATE TABLE IF NOT EXISTS mounts (
+  email TEXT, guid TEXT, path TEXT, service TEXT, needed_one_time_values INTEGER);
 )";
 
 std::string KeyOf(const std::string& token) { return HexEncode(Sha256(token)); }
@@ -32,7 +34,7 @@ JsonObject ObjectFrom(const std::string& text) {
 }
 
 bool IsStoredAlike(const Drive& a, const Drive& b) {
-  return a.id == b.id && a.guid == b.guid && a.unsent == b.unsent && a.mount_id == b.mount_id &&
+  return a.id == b.id && a.guid == b.guid && a.unsent == b.unsent &&
          a.record.ToText() == b.record.ToText();
 }
 
@@ -40,9 +42,11 @@ void WriteDrives(KeyedDatabase& database, const std::string& email, const Drives
   database.Transaction([&] {
     database.Run("DELETE FROM drives WHERE email = ?", {email});
     for (long long position = 0; const Drive& drive : drives) {
-      database.Run("INSERT INTO drives VALUES (?, ?, ?, ?, ?, ?, ?)",
-                   {email, drive.id, drive.guid, drive.record.ToText(), position++,
-                    drive.unsent ? 1LL : 0LL, drive.mount_id});
+      database.Run(
+          "INSERT INTO drives (email, id, guid, record, position, unsent)"
+          " VALUES (?, ?, ?, ?, ?, ?)",
+          {email, drive.id, drive.guid, drive.record.ToText(), position++,
+           static_cast<long long>(drive.unsent)});
     }
   });
 }
@@ -64,11 +68,6 @@ bool SetAside(const std::string& path) {
 
 }  // namespace
 
-Drive* FindDrive(Drives& drives, const std::string& id) {
-  const auto found = std::ranges::find(drives, id, &Drive::id);
-  return found == drives.end() ? nullptr : &*found;
-}
-
 DriveStore::DriveStore() {
   const std::string path = GetSettingsPath("drives.dat");
   if (!Open(path) && SetAside(path)) Open(path);
@@ -80,10 +79,12 @@ DriveStore::~DriveStore() = default;
 bool DriveStore::Open(const std::string& path) try {
   auto database = std::make_unique<KeyedDatabase>(path, GetPassphrase("drives").value_or(""));
   database->RunScript(kSchema);
-  for (const SqlRow& row : database->Query(
-           "SELECT email, id, guid, record, unsent, mount_id FROM drives ORDER BY position")) {
-    drives_[row.Text(0)].push_back(
-        {row.Text(1), row.Text(2), ObjectFrom(row.Text(3)), row.Number(4) != 0, row.Text(5)});
+  for (const SqlRow& row :
+       database->Query("SELECT email, id, guid, record, unsent FROM drives ORDER BY position")) {
+    drives_[row.Text(0)].push_back({.guid = row.Text(2),
+                                    .id = row.Text(1),
+                                    .record = ObjectFrom(row.Text(3)),
+                                    .unsent = static_cast<Drive::Unsent>(row.Number(4))});
   }
   database_ = std::move(database);
   return true;
@@ -102,6 +103,13 @@ Drives DriveStore::DrivesOf(const std::string& email) const {
 std::optional<Drive> DriveStore::Find(const std::string& email, const std::string& id) const {
   Drives drives = DrivesOf(email);
   Drive* drive = FindDrive(drives, id);
+  return drive ? std::optional(std::move(*drive)) : std::nullopt;
+}
+
+std::optional<Drive> DriveStore::FindByGuid(const std::string& email,
+                                            const std::string& guid) const {
+  Drives drives = DrivesOf(email);
+  Drive* drive = FindDriveByGuid(drives, guid);
   return drive ? std::optional(std::move(*drive)) : std::nullopt;
 }
 
@@ -130,6 +138,31 @@ bool DriveStore::Apply(const std::string& email, const Edit& edit, bool even_unw
     unwritten_.insert(email);
   }
   return written;
+}
+
+std::vector<KnownMount> DriveStore::GetMounts() {
+  const std::lock_guard lock(mutex_);
+  std::vector<KnownMount> mounts;
+  Use([&](KeyedDatabase& database) {
+    for (const SqlRow& row : database.Query("SELECT * FROM mounts")) {
+      mounts.push_back({row.Text(0), row.Text(1), row.Text(2), row.Text(3), row.Number(4) != 0});
+    }
+  });
+  return mounts;
+}
+
+void DriveStore::SetMounts(const std::vector<KnownMount>& mounts) {
+  const std::lock_guard lock(mutex_);
+  Use([&](KeyedDatabase& database) {
+    database.Transaction([&] {
+      database.Run("DELETE FROM mounts");
+      for (const KnownMount& mount : mounts) {
+        database.Run("INSERT INTO mounts VALUES (?, ?, ?, ?, ?)",
+                     {mount.email, mount.guid, mount.path, mount.service,
+                      mount.needed_one_time_values ? 1LL : 0LL});
+      }
+    });
+  });
 }
 
 void DriveStore::LoadAccount(TSCore& core) {

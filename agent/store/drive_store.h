@@ -16,13 +16,18 @@ class KeyedDatabase;
 
 namespace agent {
 
-using Drives = std::vector<Drive>;
+// A drive that was mounted when the agent last wrote that down.
+struct KnownMount {
+  std::string email, guid, path;
+  std::string service;  // Which run of the mount service had it.
+  bool needed_one_time_values = false;
 
-// Null when there is none with that id.
-Drive* FindDrive(Drives& drives, const std::string& id);
+  bool operator==(const KnownMount&) const = default;
+};
 
-// drives.dat: every user's drives, by e-mail address, so that a new token finds them; and what is
-// known of the remembered accounts. Reads come from memory. Any thread.
+// drives.dat: every user's drives, by e-mail address, so that a new token finds them; which of them
+// are mounted; and what is known of the remembered accounts. Reads of drives come from memory. Any
+// thread.
 class DriveStore {
  public:
   // It runs under the store's lock.
@@ -36,12 +41,17 @@ class DriveStore {
 
   Drives DrivesOf(const std::string& email) const;
   std::optional<Drive> Find(const std::string& email, const std::string& id) const;
+  std::optional<Drive> FindByGuid(const std::string& email, const std::string& guid) const;
 
   // False, with nothing changed, when it can't be written.
   [[nodiscard]] bool Change(const std::string& email, const Edit& edit);
   // For what has happened elsewhere already: when it can't be written, it holds all the same, and
   // is stored at the next call of either, also by one that changes nothing.
   void Note(const std::string& email, const Edit& edit);
+
+  // Those of the last SetMounts. A failure is logged.
+  std::vector<KnownMount> GetMounts();
+  void SetMounts(const std::vector<KnownMount>& mounts);
 
   // Gives `core` the user's information and session key that are stored for its token, if any.
   void LoadAccount(TSCore& core);

@@ -99,6 +99,18 @@ TEST_F(Accounts, TheServerSignsOutByAMessageOrByRefusingTheToken) {
   EXPECT_FALSE(platform::IsMounted(path));
 }
 
+TEST_F(Accounts, DrivesThatTheServerHasLostStayOnThisComputer) {
+  AddFolder("Work");
+  AwaitPush(token_);
+  server.Stop();
+  ASSERT_EQ(unlink((server.folder() + "/server.dat").c_str()), 0);
+  server.Start();
+  AwaitLogout(token_);
+  token_ = NewUser(kAnn);
+  ASSERT_EQ(agent.SignIn(token_), 0);
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+}
+
 TEST_F(Accounts, WhileTheServerIsDownDrivesMountAndLocalOnesChange) {
   const std::string id = AddFolder("Work"), bob = NewUser(kBob);
   const std::string elsewhere = server.SignIn(kAnn, "another device");

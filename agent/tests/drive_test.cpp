@@ -1,9 +1,16 @@
 // Changes to drives: the user's, another device's, a team's, and renewed tokens.
+#include <fcntl.h>
+
+#include <algorithm>
 #include <future>
 
 #include "agent/tests/agent_test.h"
+#include "common/keyed_database.h"
+#include "common/passphrase.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "platform/unique_fd.h"
 #include "standins/server/tests/oauth_provider.h"
 
 namespace test {
@@ -63,6 +70,76 @@ TEST_F(Drives, AMountedOneMovesHereAndBackUnderItsOldId) {
   EXPECT_EQ(agent.State(token_, back), 2);
 }
 
+TEST_F(Drives, ANameThatAnotherComputerTakesTooStaysThatOfTheFirstDriveHere) {
+  const std::string here = AddFolder("Work", kLocally), path = agent.Mount(token_, here);
+  AwaitPush(token_);
+  const std::string elsewhere = server.SignIn(kAnn, "another device");
+  const int number = server.AddDrive(elsewhere, FolderRecord("Work", folders_ / "theirs"));
+  const std::string id = std::to_string(number);
+  agent.AwaitEvent(JsonOf({{"op", "item_created"}, {"item_pk", number}}));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work", "Work (2)"));
+  const std::string second = agent.Mount(token_, id);
+  WriteFile(path + "/mine", "mine");
+  WriteFile(second + "/theirs", "theirs");
+  agent.Unmount(token_, here);
+  agent.Unmount(token_, id);
+  EXPECT_EQ(ReadFile(folders_ / "Work/mine"), "mine");
+  EXPECT_EQ(ReadFile(folders_ / "theirs/theirs"), "theirs");
+
+  // It keeps that name, and the account's is not touched by an edit of something else.
+  ASSERT_EQ(AskAbout("delete_drive", here), 0);
+  JsonObject record = agent.Record(token_, id);
+  record.Insert("color", "red");
+  ASSERT_EQ(agent.EditDrive(token_, id, record), 0);
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work (2)"));
+  EXPECT_EQ(server.Drives(token_).at(0).TextAt("info/mount_info/name"), "Work");
+  EXPECT_EQ(server.Drives(token_).at(0).TextAt("info/color"), "red");
+  record["mount_info"].Insert("name", "Work");
+  ASSERT_EQ(agent.EditDrive(token_, id, record), 0);
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+}
+
+TEST_F(Drives, OfManyRequestsAtOnceForOneNameOneGetsIt) {
+  std::vector<std::future<int>> requests;
+  for (int i = 0; i < 8; ++i) {
+    requests.push_back(std::async(std::launch::async, [&, i] {
+      return agent.Ask("add_drive", token_,
+                       JsonOf({{"local_item", i % 2 == 0}, {"info", Folder("Same")}}));
+    }));
+  }
+  for (auto& request : requests) {
+    EXPECT_THAT(request.get(), testing::AnyOf(0, agent_code::kNameTaken));
+  }
+  std::vector<std::string> names = agent.Names(token_);
+  std::ranges::sort(names);
+  EXPECT_EQ(std::ranges::count(names, "Same"), 1);
+  EXPECT_EQ(std::ranges::adjacent_find(names), names.end());
+}
+
+// Its writes wait, and fail in the end, while everything can be read.
+TEST_F(Drives, AMoveThatTheServerDoesNotConfirmLeavesOneDriveAndOneVolume) {
+  const std::string id = AddFolder("Work"), path = agent.Mount(token_, id);
+  KeyedDatabase data(server.folder() + "/server.dat", *GetPassphrase("server"));
+  data.RunScript("BEGIN IMMEDIATE");
+  const std::string local = Move(id, true).TextAt("data/new_id");
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+  EXPECT_EQ(agent.State(token_, local), 2);
+  data.RunScript("ROLLBACK");
+  EXPECT_TRUE(Eventually([&] { return server.Drives(token_).empty(); }));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+
+  // The server has stored a move up whose answer was lost.
+  AwaitPush(token_);
+  server.Call("POST", "/api/v1/drives/", token_,
+              JsonOf({{"guid", agent.Entry(token_, local).TextAt("guid")},
+                      {"info", agent.Record(token_, local)}}));
+  AwaitPush(token_);
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+  agent.Unmount(token_, Move(local, false).TextAt("data/new_id"));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
+  EXPECT_FALSE(platform::IsMounted(path));
+}
+
 TEST_F(Drives, AMoveToTheServerWhoseFirstAnswerWasLostStoresTheLatestRecord) {
   const std::string local = AddFolder("Work", kLocally);
   JsonObject record = agent.Record(token_, local);
@@ -89,6 +166,41 @@ TEST_F(Drives, AnotherDevicesChangesAreHandledBeforeTheyArePublished) {
   agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"item_pk", number}}));
   EXPECT_FALSE(platform::IsMounted(path));
   EXPECT_THAT(agent.Names(token_), IsEmpty());
+}
+
+TEST_F(Drives, NewsWhoseRequestFailedIsAskedForAgain) {
+  const std::string id = AddFolder("Work"), path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  kill(agent.pid(), SIGSTOP);
+  server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
+  server.Freeze();
+  kill(agent.pid(), SIGCONT);
+  std::this_thread::sleep_for(std::chrono::seconds(12));  // Its request gives up after 10.
+  server.Thaw();
+  EXPECT_TRUE(Eventually([&] { return !platform::IsMounted(path); }));
+}
+
+TEST_F(Drives, AWithdrawnOneWhoseServerHangsHoldsUpNoOtherNews) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
+  const std::string path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+
+  server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  const int number = server.AddDrive(token_, Folder("Other"));
+  agent.AwaitEvent(JsonOf({{"op", "item_created"}, {"item_pk", number}}));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Dav", "Other"));
+  EXPECT_NE(agent.Connect(token_, id), 0);
+  storage.Thaw();
+  agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"item_pk", std::stoi(id)}}));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Other"));
+  EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
 }
 
 TEST_F(Drives, NoRefreshUndoesAChangeThatWasAnswered) {

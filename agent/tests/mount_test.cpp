@@ -5,6 +5,8 @@
 #include <future>
 
 #include "agent/tests/agent_test.h"
+#include "common/keyed_database.h"
+#include "common/passphrase.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "platform/unique_fd.h"
 
@@ -16,6 +18,13 @@ class Mounts : public AgentTest {
   JsonObject AwaitAgentsEvent(const char* method, const std::string& path) {
     return agent.AwaitFsEvent(
         JsonOf({{"method", method}, {"drive", path}, {"origin", "agent_reconcile"}}));
+  }
+
+  // A mount of the drive that the agent has not asked for.
+  Drive MountOf(const std::string& id, const std::string& name, const std::string& owner) {
+    return Drive(name, folders_ / name)
+        .With("protocol_info", "drive_guid", agent.Entry(token_, id).TextAt("guid"))
+        .With("protocol_info", "user_token", owner);
   }
 
   void ExpectServes(const std::string& name) {
@@ -108,9 +117,9 @@ TEST_F(Mounts, OneTimeValuesServeOneMountAndAreNotStored) {
 TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   const std::string id = AddFolder("Work"), other = AddFolder("Other");
   const std::string path = agent.Mount(token_, id);
-  const Drive foreign = service.Mount(Drive("Foreign", folders_ / "Other")
-                                          .With("protocol_info", "drive_id", other)
-                                          .With("protocol_info", "user_token", "another's"));
+  // Of an account that the agent has not remembered.
+  const Drive foreign = service.Mount(MountOf(other, "Foreign", "another's"));
+  const Drive of_nobody = service.Mount(Drive("Nobody", folders_ / "Other"));
   agent.Stop(SIGKILL);
   ExpectServes("Work");
 
@@ -124,8 +133,8 @@ TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   EXPECT_EQ(event.TextAt("name") + " " + event.TextAt("reason"), "Work startup");
   EXPECT_EQ(agent.State(token_, id), 2);
   EXPECT_EQ(agent.State(token_, other), 0);
-  EXPECT_EQ(agent.Ask("disconnect", token_, JsonOf({{"id", other}, {"drive", foreign.path()}})), 0);
-  EXPECT_TRUE(foreign.IsMounted());
+  EXPECT_TRUE(Eventually([&] { return !foreign.IsMounted(); }));
+  EXPECT_TRUE(of_nobody.IsMounted());
   agent.Unmount(token_, id);
   EXPECT_FALSE(platform::IsMounted(path));
 }
@@ -151,13 +160,45 @@ TEST_F(Mounts, AfterAKilledServiceThoseThatCanComeBackDo) {
   EXPECT_EQ(agent.State(token_, dropped), 0);
 }
 
+TEST_F(Mounts, WhenServiceAndAgentDieTogetherTheirDrivesComeBack) {
+  const std::string id = AddFolder("Work");
+  agent.Mount(token_, id);
+  KeyedDatabase stored(GetSettingsPath("drives.dat"), *GetPassphrase("drives"));
+  EXPECT_TRUE(Eventually([&] { return stored.Query("SELECT * FROM mounts").size() == 1; }));
+  agent.Stop(SIGKILL);
+  service.Stop(SIGKILL);
+  service.Start();
+  agent.Start();
+  agent.AwaitState(token_, id, 2);
+  ExpectServes("Work");
+
+  // But not after an end in good order.
+  agent.Stop(SIGTERM);
+  service.Stop(SIGTERM);
+  service.Start();
+  agent.Start();
+  agent.AwaitReady();
+  EXPECT_EQ(agent.State(token_, id), 0);
+}
+
+TEST_F(Mounts, ASignOutWaitsForASilentService) {
+  const std::string id = AddFolder("Work"), path = agent.Mount(token_, id);
+  kill(service.pid(), SIGSTOP);
+  agent.AwaitState(token_, id, 1);
+  auto logout = std::async(std::launch::async, [&] { return AskAs("logout_tscore", getpid()); });
+  EXPECT_EQ(logout.wait_for(std::chrono::seconds(2)), std::future_status::timeout);
+  kill(service.pid(), SIGCONT);
+  EXPECT_EQ(logout.get(), 0);
+  EXPECT_FALSE(platform::IsMounted(path));
+}
+
 TEST_F(Mounts, AServiceThatWasOnlySilentKeepsItsMountsAndCanEndThem) {
   const std::string kept = AddFolder("Kept"), ended = AddFolder("Ended");
   const std::string kept_path = agent.Mount(token_, kept), ended_path = agent.Mount(token_, ended);
   kill(service.pid(), SIGSTOP);
   agent.AwaitState(token_, ended, 1);
   auto unmount = std::async(std::launch::async, [&] { return agent.Disconnect(token_, ended); });
-  agent.AwaitState(token_, ended, 0);
+  agent.AwaitState(token_, ended, 3);
   kill(service.pid(), SIGCONT);
 
   EXPECT_EQ(unmount.get(), 0);
@@ -177,9 +218,7 @@ TEST_F(Mounts, WhatWasEndedOnPurposeStaysOff) {
   service.Start();
   // Once it has adopted this, the agent has compared its table with the new service's list.
   const std::string witness = AddFolder("Witness");
-  service.Mount(Drive("Witness", folders_ / "Witness")
-                    .With("protocol_info", "drive_id", witness)
-                    .With("protocol_info", "user_token", token_));
+  service.Mount(MountOf(witness, "Witness", token_));
   agent.AwaitState(token_, witness, 2);
   EXPECT_EQ(agent.State(token_, by_hand) + agent.State(token_, with_service), 0);
 }
@@ -221,18 +260,19 @@ TEST_F(Mounts, AtStartOnlyTheChosenOnesAreMountedAndHangingOnesBlockNobody) {
   }
   const std::string by_hand = AddFolder("Hand");
 
+  const std::string healthy = agent.AddDrive(token_, AtStart(Folder("Healthy")));
+
   storage.Freeze();
   ASSERT_EQ(agent.Ask("mount_at_start", token_, JsonOf({})), 0);
-  agent.AwaitState(token_, slow[0], 1);
-  agent.AwaitState(token_, slow[1], 1);
+  agent.AwaitState(token_, healthy, 2);
+  for (const std::string& id : slow) agent.AwaitState(token_, id, 1);
   EXPECT_EQ(agent.Ask("get_agent_status"), AGENT_READY);
   agent.Mount(token_, by_hand);
-  EXPECT_EQ(agent.State(token_, slow[2]), 0);
   storage.Thaw();
 
   for (const std::string& id : slow) agent.AwaitState(token_, id, 2);
   const JsonObject attempt = JsonOf({{"data", JsonOf({{"method", "connect"}})}});
-  EXPECT_EQ(service.Events(attempt).size(), slow.size() + 1);
+  EXPECT_EQ(service.Events(attempt).size(), slow.size() + 2);
 }
 
 }  // namespace

@@ -13,7 +13,8 @@ AERROR ReadDrive(const JsonObject& json, ServerDrive& drive) {
   const long long id = json.NumberAt("id", -1);
   const auto info = json.Find("info");
   if (id < 0 || !info || !info->IsObject()) return AERROR::SERVER_NOT_FOUND;
-  drive = {std::to_string(id), json.TextAt("guid"), info->Copy()};
+  const std::string name = std::to_string(id);
+  drive = {name, json.TextAt("guid", name), info->Copy()};
   return AERROR::SUCCESS;
 }
 

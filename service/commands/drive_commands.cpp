@@ -15,6 +15,7 @@ constexpr const char* kStateNames[] = {"mounting", "mounted", "unmounting", "unm
 JsonObject MountsRecord(const CParentPipe& session, const JsonObject& mount_info) {
   JsonObject record = JsonOf({{"path", session.GetMountedPath()},
                               {"drive_id", session.GetDriveIDText()},
+                              {"guid", session.GetDriveGuid()},
                               {"owner", OwnerTag(session.GetUserToken())},
                               {"state", kStateNames[static_cast<int>(session.GetState())]}});
   if (mount_info.Find("luid")) {

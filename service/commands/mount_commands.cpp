@@ -100,7 +100,7 @@ int MountSession(CParentPipe& session, const std::string& pipe_id, const Session
   const std::string label = session.CopyRecord()["mount_info"]["name"];
   bool replaced = true;
   for (const SessionPtr& other : older) {
-    if (other->HasDriveID(session.GetDriveIDText())) replaced &= Replace(*other);
+    if (other->IsSameDrive(session)) replaced &= Replace(*other);
   }
   TS_LOG(DEBUG, kLogService, "pipe id %s,", pipe_id.c_str());
   PublishConnect(label);

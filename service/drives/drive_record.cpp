@@ -19,10 +19,15 @@ int DriveRecord::GetDriveID() const {
   return std::atoi(record_.TextAt("protocol_info/drive_id", "-1").c_str());
 }
 
+std::string DriveRecord::GetDriveGuid() const {
+  const std::string guid = TextAt("protocol_info/drive_guid");
+  return guid.empty() ? GetDriveIDText() : guid;
+}
+
 bool DriveRecord::HasDriveID(const std::string& id) const {
   const std::string own = GetDriveIDText();
   const auto number = ParseInteger(id);
-  return !id.empty() && (number ? number == ParseInteger(own) : id == own);
+  return !id.empty() && (number ? number == ParseInteger(own) : id == own || id == GetDriveGuid());
 }
 
 std::string DriveRecord::GetPushChannel() const {

@@ -29,8 +29,15 @@ class DriveRecord {
   // id.
   int GetDriveID() const;
   std::string GetDriveIDText() const { return TextAt("protocol_info/drive_id"); }
-  // Whole numbers are compared as numbers, other ids as texts; an empty id equals nothing.
+  // What the drive keeps when it moves between its user's computer and the account, and its id
+  // changes. The id of a drive that came without.
+  std::string GetDriveGuid() const;
+  // Either of the two. Whole numbers are compared as numbers, other ids as texts; an empty id
+  // equals nothing.
   bool HasDriveID(const std::string& id) const;
+  bool IsSameDrive(const DriveRecord& other) const {
+    return HasDriveID(other.GetDriveIDText()) || HasDriveID(other.GetDriveGuid());
+  }
 
   // The name of the drive's file-lock channel; empty without a user token.
   std::string GetPushChannel() const;

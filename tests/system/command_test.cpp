@@ -61,7 +61,7 @@ TEST_F(Commands, TheDriveListNamesTheOwnerWithoutShowingTheToken) {
   const std::string owner =
       Shell("printf ts3-mount-owner:secret | sha256sum | tr a-f A-F").output.substr(0, 64);
   EXPECT_EQ(service_.Request(JsonOf({{"cmd", "get_connected_drive_list"}})).ToText(),
-            R"({"drives":["/Volumes/Files_root"],"mounts":[{"drive_id":"12",)"
+            R"({"drives":["/Volumes/Files_root"],"mounts":[{"drive_id":"12","guid":"12",)"
             R"("luid":{"high":2,"low":1},"owner":")" +
                 owner +
                 R"(","path":"/Volumes/Files_root","pc_username":"alice","state":"mounted"}]})");

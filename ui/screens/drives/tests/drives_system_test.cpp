@@ -196,7 +196,7 @@ TEST_F(DrivesSystem, AMountThatTheAgentDoesNotKnowIsShownAndRemoved) {
   EXPECT_FALSE(platform::IsMounted(path));
 }
 
-TEST_F(DrivesSystem, ADriveLeavesTheMountOfItsNamesakeAlone) {
+TEST_F(DrivesSystem, ADriveWhoseNameIsTakenHereGetsAnotherAndAMountOfItsOwn) {
   const JsonObject record = test::StorageRecord("Work", storage_.Drive());
   const QString mine = RowOf(system_.agent.AddDrive(Token(), record, test::Agent::Kept::kLocally));
   test::Driver& ui = StartSignedIn();
@@ -206,13 +206,10 @@ TEST_F(DrivesSystem, ADriveLeavesTheMountOfItsNamesakeAlone) {
       system_.server.AddDrive(system_.server.SignIn("ann@example.org", "elsewhere"), record);
   const QString theirs = RowOf(std::to_string(id));
   ui.Wait(theirs);
-  test::Await(Root().drives->probes.mounted_volumes());
-  ASSERT_EQ(ui.Text(theirs + ".status"), "Not mounted");
-  ui.Click(theirs + ".action.connect");
-  EXPECT_EQ(ui.Text(theirs + ".error"), "Drive letter already used.");
-  test::Await(Root().drives->controller.refresh());
+  Mount(ui, theirs);
   EXPECT_EQ(ui.Text(mine + ".status"), "Mounted");
   EXPECT_TRUE(platform::IsMounted(MountPathOf("Work")));
+  EXPECT_TRUE(platform::IsMounted(MountPathOf("Work (2)")));
 }
 
 TEST_F(DrivesSystem, AStuckDriveHoldsUpNeitherThePageNorOtherDrives) {

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "agent/base/log.h"
+#include "agent/base/mount_service.h"
+#include "agent/mounts/mount_table.h"
+#include "agent/store/account.h"
+#include "agent/store/drive_store.h"
+#include "common/work_queue.h"
+
+namespace agent {
+
+class AccountList;
+class Proxy;
+class Settings;
+
+// Carries out the life of the mounts (mount_table.h) at the mount service. Codes are the agent's or
+// the service's; a `reason` is the one that the events name. Any thread; calls block until the
+// service has answered, unless they say otherwise.
+class Mounts {
+ public:
+  // Takes up what was mounted when an earlier agent died.
+  Mounts(const AccountList& accounts, DriveStore& store, const Settings& settings,
+         const Proxy& proxy);
+
+  MountTable& table() { return table_; }
+  std::optional<Mount> Find(const Account& account, const Drive& drive) const {
+    return table_.Find(account.owner_tag, drive.guid);
+  }
+
+  // ---- mounts.cpp: what the user and the agent want ----
+
+  // `typed` holds the sign-in values that the user has entered for this mount only.
+  mount_service::Reply Connect(const Account& account, const Drive& drive, const std::string& path,
+                               const JsonObject& typed, bool for_start = false);
+  // `path` counts only when the agent holds no mount of the drive.
+  int Disconnect(const Account& account, const Drive& drive, const std::string& path, bool force);
+  // Mounts the drives that the user has chosen for it, all at once. Returns before.
+  void MountAtStart(const AccountPtr& account);
+
+  // `owner` is the account's tag. For when there is nobody to ask: running uploads get two minutes,
+  // then the service saves what is still unsent. They return when the volumes are off. The second
+  // also holds for mounts that have yet to begin.
+  void TakeOff(const std::string& owner, const std::string& guid);
+  void TakeAllOff(const std::string& owner);
+
+  // Hands the drive's tokens to its mount, if it has one and they differ from those of `before`.
+  void PassNewTokens(const Account& account, const JsonObject& before, const Drive& drive);
+
+  // ---- mounts_watch.cpp: what has happened at the service ----
+
+  // Looks after the service every two seconds from now on.
+  void StartWatching();
+  // Returns after one try; the watch goes on with what could not be done.
+  void CompareNow(const char* reason);
+  void CompareSoon(const char* reason);
+  // Makes sure, if the service answers, that the table knows the account's live mounts.
+  void Adopt(const std::string& owner);
+  // The agent ends in good order. What is mounted stays so, but nothing is to be restored.
+  void Forget();
+
+ private:
+  mount_service::Reply Send(const Account& account, const Drive& drive, const Mount& mount,
+                            const JsonObject& typed);
+  // Nothing when the table holds no such mount, or another request for it is under way.
+  std::optional<int> Unmount(const std::string& owner, const std::string& guid, bool force);
+  int EndVolume(const Mount& mount, bool force);
+  void Restore(const Mount& mount);
+
+  void Look(const char* reason);
+  bool Compare(const char* reason);
+  void TakeOffThoseOfNobody(const std::vector<mount_service::LiveMount>& live,
+                            const std::vector<std::string>& owners);
+  void Resume();
+  // After each change: what an agent that dies now leaves to the next.
+  void WriteDown();
+
+  const AccountList& accounts_;
+  DriveStore& store_;
+  const Settings& settings_;
+  const Proxy& proxy_;
+  MountTable table_;
+  std::atomic<bool> comparison_queued_ = false;
+
+  std::mutex writing_;  // Guards the next two, and a change of `service_`.
+  std::vector<KnownMount> written_;
+  bool forgotten_ = false;
+
+  WorkQueue looks_{kLogAgent, "look at the service"};  // The members below are its jobs'.
+  std::string service_;                                // Its present run; empty while it is gone.
+  std::string last_service_;                           // The last run that there was.
+  const char* due_reason_ = nullptr;
+  Deadline next_poll_ = Deadline::Never();
+  bool has_compared_ = false;
+};
+
+}  // namespace agent
