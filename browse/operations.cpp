@@ -3,9 +3,11 @@
 
 #include "browse/events.h"
 #include "browse/file_record.h"
+#include "browse/placement.h"
 #include "browse/result.h"
 #include "browse/session.h"
 #include "common/json_of.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
 
 namespace tsbr {
@@ -14,10 +16,11 @@ namespace {
 class ChunkedFileList final : public IFileList {
  public:
   ChunkedFileList(int64_t req_id, std::string folder_id)
-      : req_id_(req_id), folder_id_(std::move(folder_id)) {}
+      : req_id_(req_id), folder_id_(std::move(folder_id)), uploads_(folder_id_) {}
 
   AERROR AddFile(const _FS_FILE_V2* file) override {
-    if (!file || ++count_ > kTsbrMaxListed) return AERROR::SUCCESS;
+    if (!file || uploads_.IsHidden(file->name)) return AERROR::SUCCESS;
+    if (++count_ > kTsbrMaxListed) return AERROR::SUCCESS;
     JsonObject record = FileToJson(*file);
     if (file->parent.empty()) record.Insert("parent", folder_id_);
     pending_["files"].InsertArrayItem(record);
@@ -40,6 +43,7 @@ class ChunkedFileList final : public IFileList {
 
   const int64_t req_id_;
   const std::string folder_id_;
+  const ListingScope uploads_;
   JsonObject pending_;
   int64_t count_ = 0;
 };
@@ -68,6 +72,22 @@ class Call {
 
 char* OkWithFile(const _FS_FILE_V2& file) { return Ok(JsonOf({{"file", FileToJson(file)}})); }
 
+// Most services replace what has a moved item's new name. Those that can check that while they move
+// it are told to; the others are asked before.
+bool TakesName(const Session& session, const _FS_FILE_V2& file, const std::string& folder,
+               _FS_FILE_V2& moved) {
+  const std::string target = JoinPath(folder, moved.name);
+  const ServerFiles server(*session.protocol);
+  if (!server.ids_are_paths() || NameKey(target) == NameKey(file.id)) return true;
+  moved.attr |= kAttrMustBeNew;
+  _FS_FILE_V2 found;
+  return server.Find(folder, moved.name, &found) != AERROR::SUCCESS;
+}
+
+char* NameIsTaken() {
+  return Fail(TSBR_ALREADY_EXISTS, "the name is taken", AERROR::ALREADY_EXISTS);
+}
+
 }  // namespace
 }  // namespace tsbr
 
@@ -78,6 +98,7 @@ char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id) {
     if (!folder_id) return Fail(TSBR_INVALID_ARGUMENT, "folder_id is null");
     const SessionGuard session(handle);
     if (!session) return NoSuchSession();
+    PutLeftoversRight(*session, folder_id);
     ChunkedFileList sink(req_id, folder_id);
     const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
       return protocol.GetFileList(folder_id, &sink, msg);
@@ -85,6 +106,20 @@ char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id) {
     sink.Flush();
     if (call.failed()) return call.Failure(kTsbrListFailed);
     return Ok(JsonOf({{"count", sink.count()}, {"truncated", sink.truncated()}}));
+  });
+}
+
+char* tsbr_find(int64_t handle, const char* parent_id, const char* name) {
+  return Answer(__func__, [&] {
+    if (!parent_id || !name) return Fail(TSBR_INVALID_ARGUMENT, "parent_id or name is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 found;
+    const AERROR result = ServerFiles(*session->protocol).Find(parent_id, name, &found);
+    if (IsNotFound(result)) return Ok();
+    return result == AERROR::SUCCESS
+               ? OkWithFile(found)
+               : Fail(MapSessionError(*session, result), "GetFileInfo failed", result);
   });
 }
 
@@ -114,9 +149,11 @@ char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name) {
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
     _FS_FILE_V2 renamed = file;
     renamed.name = new_name;
+    if (!TakesName(*session, file, file.parent, renamed)) return NameIsTaken();
     const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
       return protocol.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
     });
+    renamed.attr &= ~kAttrMustBeNew;
     renamed.parent = file.parent;
     return call.failed() ? call.Failure("Rename failed") : OkWithFile(renamed);
   });
@@ -131,10 +168,12 @@ char* tsbr_move(int64_t handle, const char* file_json, const char* dest_id, cons
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
     _FS_FILE_V2 moved = file;
     if (new_name && *new_name) moved.name = new_name;
+    if (!TakesName(*session, file, dest_id, moved)) return NameIsTaken();
     const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
       return IsDirectory(file) ? protocol.MoveDir(file.id.c_str(), dest_id, &moved, msg)
                                : protocol.Move(file.id.c_str(), dest_id, &moved, msg);
     });
+    moved.attr &= ~kAttrMustBeNew;
     moved.parent = dest_id;
     return call.failed() ? call.Failure("Move failed") : OkWithFile(moved);
   });

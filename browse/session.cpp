@@ -2,12 +2,15 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <filesystem>
 #include <map>
 
 #include "browse/file_record.h"
+#include "browse/placement.h"
 #include "browse/result.h"
 #include "browse/shim_logger.h"
 #include "browse/transfer.h"
+#include "common/guarded.h"
 #include "common/json_of.h"
 #include "common/protocol_call.h"
 #include "common/text_result.h"
@@ -67,6 +70,7 @@ char* Open(const JsonObject& spec) {
   if (!session->module) return Fail(TSBR_MODULE_UNAVAILABLE, "protocol module not found: " + type);
   session->handle = Sessions().next_handle++;
   session->type = type;
+  session->notes = TextOnly(spec, "notes_path");
   IProtocol_V2* made = nullptr;
   if (!session->module->get_protocol(&session->manager, &made) || !made) {
     return Fail(TSBR_MODULE_UNAVAILABLE, "GetProtocol failed: " + type);
@@ -94,6 +98,12 @@ char* Open(const JsonObject& spec) {
   }
   ShimLogger::Instance().Note("session opened handle=" + std::to_string(session->handle) +
                               " type=" + type);
+  if (std::filesystem::exists(session->notes)) {
+    RunDetached(kLogProtocol, "PutLeftoversRight",
+                [guard = std::make_shared<SessionGuard>(session->handle)] {
+                  if (*guard) PutLeftoversRight(**guard, std::nullopt);
+                });
+  }
   return answer;
 }
 

@@ -17,7 +17,9 @@ struct Session {
   int64_t handle = 0;
   std::string type;
   std::string root_id;
-  int busy_count = 0;    // Under the table's lock.
+  std::string notes;                          // The folder for upload_notes.h, or empty.
+  std::atomic<bool> refuses_renames = false;  // An upload has found that out.
+  int busy_count = 0;                         // Under the table's lock.
   bool awaited = false;  // Under the table's lock: tsbr_close holds it and waits.
   std::atomic<bool> closing = false;
   // The connector uses these three, so it comes last and ends first.

@@ -8,6 +8,7 @@
 
 #include "browse/events.h"
 #include "browse/file_record.h"
+#include "browse/placement.h"
 #include "browse/result.h"
 #include "browse/session.h"
 #include "common/json_of.h"
@@ -67,7 +68,9 @@ struct Outcome {
 };
 
 void FinishOp(const Session& session, const TransferOp& op, const Outcome& outcome) {
-  const bool cancelled = !op.fs_handle->IsOpened();
+  // A cancel that came too late for an upload has not taken its file away again.
+  const bool placed = outcome.result == AERROR::SUCCESS && op.fs_handle->kind == _FS_HANDLE::kWrite;
+  const bool cancelled = !op.fs_handle->IsOpened() && !placed;
   const bool ok = outcome.result == AERROR::SUCCESS && !cancelled;
   JsonObject payload = JsonOf({{"ok", ok}, {"cancelled", cancelled}});
   if (!outcome.new_id.empty()) payload.Insert("new_id", outcome.new_id);
@@ -80,7 +83,7 @@ void FinishOp(const Session& session, const TransferOp& op, const Outcome& outco
   EmitTransferDone(op.op_id, payload);
 }
 
-// Runs `worker(protocol, handle, outcome)` on a new thread, which keeps the session busy.
+// Runs `worker(session, handle, outcome)` on a new thread, which keeps the session busy.
 template <class Worker>
 char* Start(SessionGuard session, int64_t op_id, _FS_HANDLE::Kind kind, long long size,
             Worker worker) {
@@ -98,11 +101,24 @@ char* Start(SessionGuard session, int64_t op_id, _FS_HANDLE::Kind kind, long lon
   ScopeExit without_thread([op_id] { UnregisterOp(op_id); });
   std::thread([session = std::move(session), op, worker = std::move(worker)]() mutable {
     Outcome outcome;
-    worker(*session->protocol, op->fs_handle, outcome);
+    worker(*session, op->fs_handle, outcome);
     FinishOp(*session, *op, outcome);
   }).detach();
   without_thread.Cancel();
   return Ok(JsonOf({{"op_id", op_id}}));
+}
+
+char* StartUpload(int64_t handle, PlacementOrder order, int64_t op_id) {
+  SessionGuard session(handle);
+  if (!session) return NoSuchSession();
+  const std::optional<long long> size = UploadSourceSize(order.path);
+  if (!size) return Fail(TSBR_IO_FAILED, "cannot open local file");
+  const auto upload_worker = [order](Session& used, const auto& fs_handle, Outcome& outcome) {
+    _FS_FILE_V2 placed;
+    outcome.result = Placement(used, fs_handle, order).Run(&placed, &outcome.message);
+    if (outcome.result == AERROR::SUCCESS) outcome.new_id = placed.id;
+  };
+  return Start(std::move(session), op_id, _FS_HANDLE::kWrite, *size, upload_worker);
 }
 
 }  // namespace
@@ -131,10 +147,10 @@ char* tsbr_download(int64_t handle, const char* file_json, const char* local_pat
     _FS_FILE_V2 file;
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
     if (file.size < 0) return Fail(TSBR_INVALID_ARGUMENT, "file size is negative");
-    const auto download_worker = [file, path = std::string(local_path)](IProtocol_V2& protocol,
+    const auto download_worker = [file, path = std::string(local_path)](Session& used,
                                                                         const auto& fs_handle,
                                                                         Outcome& outcome) mutable {
-      outcome.result = DownloadToFile(protocol, fs_handle, file, path, &outcome.message);
+      outcome.result = DownloadToFile(*used.protocol, fs_handle, file, path, &outcome.message);
     };
     return Start(std::move(session), op_id, _FS_HANDLE::kRead, file.size, download_worker);
   });
@@ -146,21 +162,20 @@ char* tsbr_upload(int64_t handle, const char* parent_id, const char* local_path,
     if (!parent_id || !local_path || !name) {
       return Fail(TSBR_INVALID_ARGUMENT, "parent_id, local_path or name is null");
     }
-    SessionGuard session(handle);
-    if (!session) return NoSuchSession();
-    const std::optional<long long> size = UploadSourceSize(local_path);
-    if (!size) return Fail(TSBR_IO_FAILED, "cannot open local file");
+    return StartUpload(handle, {.path = local_path, .folder = parent_id, .name = name}, op_id);
+  });
+}
+
+char* tsbr_replace(int64_t handle, const char* file_json, const char* local_path, int64_t op_id) {
+  return Answer(__func__, [&] {
+    if (!file_json || !local_path) {
+      return Fail(TSBR_INVALID_ARGUMENT, "file_json or local_path is null");
+    }
     _FS_FILE_V2 file;
-    file.attr = kAttrFile;
-    file.name = name;
-    file.parent = parent_id;
-    const auto upload_worker = [file, parent = file.parent, path = std::string(local_path)](
-                                   IProtocol_V2& protocol, const auto& fs_handle,
-                                   Outcome& outcome) mutable {
-      outcome.result = UploadFromFile(protocol, fs_handle, parent, file, path, &outcome.message);
-      if (outcome.result == AERROR::SUCCESS) outcome.new_id = file.id;
-    };
-    return Start(std::move(session), op_id, _FS_HANDLE::kWrite, *size, upload_worker);
+    if (!JsonToFile(file_json, &file) || IsDirectory(file)) return NotAFileEntry();
+    return StartUpload(
+        handle, {.path = local_path, .folder = file.parent, .name = file.name, .replaced = file},
+        op_id);
   });
 }
 

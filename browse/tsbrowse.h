@@ -53,14 +53,19 @@ TS_EXPORT void tsbr_set_callbacks(tsbr_callback chunk, tsbr_callback transfer_do
 TS_EXPORT void tsbr_free_buf(const char* text);
 
 // Signs in with {"type", "pid", "connect_info", "option_info", "protocol_info", "root_path",
-// "verbose", "log_path"}. Gives "handle", "root_id" and "type". Handles are never reused.
+// "verbose", "log_path", "notes_path"}. The last is a folder of this drive's own: by what uploads
+// note there, those that a crash or a broken line has cut short are put right in a later session.
+// Gives "handle", "root_id" and "type". Handles are never reused.
 TS_EXPORT char* tsbr_open(const char* spec_json);
 // Cancels the session's transfers, and waits up to 30 s for them and 30 s for its other calls.
 TS_EXPORT void tsbr_close(int64_t handle);
 
 // Sends all chunks before it returns "count" and "truncated".
 TS_EXPORT char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id);
-// These three give "file", the item's new record. Many services replace what has the new name.
+// Gives "file", the record of what has this very name, or none. Its time is the exact one, also
+// where a listing rounds it.
+TS_EXPORT char* tsbr_find(int64_t handle, const char* parent_id, const char* name);
+// These three give "file", the item's new record. A move or rename replaces nothing.
 TS_EXPORT char* tsbr_mkdir(int64_t handle, const char* parent_id, const char* name);
 TS_EXPORT char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name);
 // Without `new_name` the item keeps its name.
@@ -72,8 +77,12 @@ TS_EXPORT char* tsbr_delete(int64_t handle, const char* file_json);
 // A download empties `local_path` first, and a failed one leaves it as far as it got.
 TS_EXPORT char* tsbr_download(int64_t handle, const char* file_json, const char* local_path,
                               int64_t op_id);
+// An upload replaces nothing: TSBR_ALREADY_EXISTS when something else has the name.
 TS_EXPORT char* tsbr_upload(int64_t handle, const char* parent_id, const char* local_path,
                             const char* name, int64_t op_id);
+// An upload over that file, as long as it is what the record tells: else TSBR_ALREADY_EXISTS.
+TS_EXPORT char* tsbr_replace(int64_t handle, const char* file_json, const char* local_path,
+                             int64_t op_id);
 // Gives "total", "transferred" and "speed" in bytes a second.
 TS_EXPORT char* tsbr_transfer_progress(int64_t op_id);
 // The end still comes through the callback. An unknown id is ignored.

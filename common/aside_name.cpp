@@ -8,12 +8,16 @@ constexpr std::string_view kAsideMark = ".replaced-";
 constexpr size_t kAsideRandomLetters = 8;
 constexpr size_t kLongestNameKeptAside = 200;
 
-}  // namespace
-
-std::string MakeAsideName(const std::string& name) {
-  return (name.size() <= kLongestNameKeptAside ? name : "file") + std::string(kAsideMark) +
+std::string MakeName(const std::string& name, std::string_view mark) {
+  return (name.size() <= kLongestNameKeptAside ? name : "file") + std::string(mark) +
          NewUUID().substr(0, kAsideRandomLetters);
 }
+
+}  // namespace
+
+std::string MakeAsideName(const std::string& name) { return MakeName(name, kAsideMark); }
+
+std::string MakeDraftName(const std::string& name) { return MakeName(name, ".upload-"); }
 
 bool IsAsideName(const std::string& name) {
   return name.size() > kAsideRandomLetters &&

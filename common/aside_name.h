@@ -7,3 +7,6 @@
 
 std::string MakeAsideName(const std::string& name);
 bool IsAsideName(const std::string& name);
+
+// Under which a file is sent that is to get `name` only when it is whole.
+std::string MakeDraftName(const std::string& name);

@@ -84,7 +84,9 @@ AERROR LocalFileIo::Write(_WRITEDATA* request) {
   auto& done = request->done;
   if (done >= request->length) return AERROR::SUCCESS;
   const long long start = request->offset + done;
-  if (platform::WriteAt(file_.get(), request->buffer + done, request->length - done, start) != 0) {
+  if (const int error =
+          platform::WriteAt(file_.get(), request->buffer + done, request->length - done, start)) {
+    write_error_ = error;
     return AERROR::FILE_WRITE_FAILED;
   }
   if (start <= received_) received_ = std::max(received_, request->offset + request->length);

@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -28,6 +29,8 @@ class LocalFileIo final : public IFetchCallback, public ICacheIO {
   long long size() const;
   // Whether a file that is open for reading has another size or time than when it was opened.
   bool HasChanged() const;
+  // The errno of the last write that has failed; 0 for none.
+  int write_error() const { return write_error_; }
   // How far the file is written without a gap.
   long long received() const;
 
@@ -45,6 +48,7 @@ class LocalFileIo final : public IFetchCallback, public ICacheIO {
   mutable std::mutex mutex_;
   platform::UniqueFd file_;
   struct stat opened_ = {};
+  std::atomic<int> write_error_ = 0;
   long long received_ = 0;
   long long flush_begun_ = 0;  // Up to here.
   std::vector<std::shared_ptr<_FS_HANDLE>> handles_;

@@ -1,6 +1,8 @@
 #include "common/local_transfer.h"
 
+#include <atomic>
 #include <string_view>
+#include <system_error>
 
 #include "common/local_file_io.h"
 #include "common/protocol_call.h"
@@ -58,6 +60,29 @@ void RemoveStump(IProtocol_V2& protocol, _FS_FILE_V2& item) {
   if (result == AERROR::SUCCESS) item.id.clear();
 }
 
+// The file, with a last question before its end.
+class ConfirmedSource final : public ICacheIO {
+ public:
+  ConfirmedSource(LocalFileIo& file, const UploadRules& rules) : file_(file), rules_(rules) {}
+
+  AERROR Read(_READDATA* request) override {
+    const AERROR result = file_.Read(request);
+    if (result != AERROR::SUCCESS || !rules_.confirm) return result;
+    if (request->offset + request->done < file_.size()) return result;
+    refusal_ = rules_.confirm(file_, request->offset);
+    return refusal_ == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
+  }
+  AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
+  void ResetTimeout() override {}
+
+  AERROR refusal() const { return refusal_; }
+
+ private:
+  LocalFileIo& file_;
+  const UploadRules& rules_;
+  std::atomic<AERROR> refusal_ = AERROR::SUCCESS;
+};
+
 }  // namespace
 
 AERROR DownloadToFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle,
@@ -68,22 +93,29 @@ AERROR DownloadToFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>&
   const AERROR result = Fetch(protocol, handle, item, file, message);
   const bool closed = file.Close();
   if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  if (const int error = file.write_error()) {
+    if (message) *message = std::generic_category().message(error);
+    return AERROR::FILE_WRITE_FAILED;
+  }
   return result == AERROR::SUCCESS && !closed ? AERROR::FILE_WRITE_FAILED : result;
 }
 
 AERROR UploadFromFile(IProtocol_V2& protocol, const std::shared_ptr<_FS_HANDLE>& handle,
                       const std::string& parent, _FS_FILE_V2& item, const std::string& path,
-                      std::string* message) {
+                      std::string* message, const UploadRules& rules) {
   LocalFileIo file;
   if (!file.OpenForReading(path)) return CannotOpen(message);
   file.BindHandle(handle);
   item.size = file.size();
   const bool is_new = item.id.empty();
+  ConfirmedSource source(file, rules);
   const AERROR result = CallProtocol(protocol, message, [&](char** msg) {
-    return protocol.Upload(parent.c_str(), handle, &file, &item, UPLOAD_FLAG::kBrowser, msg);
+    return protocol.Upload(parent.c_str(), handle, &source, &item, rules.flag, msg);
   });
-  if (result != AERROR::SUCCESS && is_new) RemoveStump(protocol, item);
+  if (result == AERROR::SUCCESS) return result;
+  if (is_new) RemoveStump(protocol, item);
   if (!handle->IsOpened()) return AERROR::INVALID_HANDLE;
+  if (const AERROR refusal = source.refusal()) return refusal;
   return file.HasChanged() ? HasChanged(message) : result;
 }
 

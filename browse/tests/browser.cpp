@@ -89,6 +89,12 @@ JsonObject Browser::Child(const std::string& folder_id, const std::string& name)
   return {};
 }
 
+JsonObject Browser::Find(const std::string& folder_id, const std::string& name) const {
+  const JsonObject answer = Take(tsbr_find(handle_, folder_id.c_str(), name.c_str()));
+  EXPECT_EQ(CodeOf(answer), 0) << answer.ToText();
+  return answer["file"].Copy();
+}
+
 int64_t Browser::StartDownload(const JsonObject& file, const std::string& path) const {
   const int64_t op = g_next_id++;
   EXPECT_EQ(Take(tsbr_download(handle_, file.ToText().c_str(), path.c_str(), op)).NumberAt("op_id"),
@@ -102,6 +108,13 @@ int64_t Browser::StartUpload(const std::string& folder_id, const std::string& pa
   const JsonObject started =
       Take(tsbr_upload(handle_, folder_id.c_str(), path.c_str(), name.c_str(), op));
   EXPECT_EQ(started.NumberAt("op_id"), op);
+  return op;
+}
+
+int64_t Browser::StartReplace(const JsonObject& file, const std::string& path) const {
+  const int64_t op = g_next_id++;
+  const JsonObject started = Take(tsbr_replace(handle_, file.ToText().c_str(), path.c_str(), op));
+  EXPECT_EQ(started.NumberAt("op_id"), op) << started.ToText();
   return op;
 }
 

@@ -35,11 +35,14 @@ class Browser {
   Listing List(const std::string& folder_id) const;
   std::vector<std::string> Names(const std::string& folder_id) const;  // Sorted.
   JsonObject Child(const std::string& folder_id, const std::string& name) const;
+  // With its exact time; nothing when there is none.
+  JsonObject Find(const std::string& folder_id, const std::string& name) const;
 
   // These give the transfer's op id.
   int64_t StartDownload(const JsonObject& file, const std::string& path) const;
   int64_t StartUpload(const std::string& folder_id, const std::string& path,
                       const std::string& name) const;
+  int64_t StartReplace(const JsonObject& file, const std::string& path) const;
   // Waits for the done event, and checks that there was one only.
   static JsonObject Await(int64_t op_id);
   // Until the transfer has moved some of its bytes.

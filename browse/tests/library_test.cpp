@@ -84,7 +84,9 @@ TEST(Download, FailsOnAFullDiskAndInAMissingFolder) {
   const JsonObject file = browser.Child(browser.root_id(), "file");
   const TempDir disk;
   ASSERT_EQ(mount("none", disk.path().c_str(), "tmpfs", 0, "size=1m"), 0);
-  EXPECT_EQ(CodeOf(Browser::Await(browser.StartDownload(file, disk / "copy"))), TSBR_IO_FAILED);
+  const JsonObject full = Browser::Await(browser.StartDownload(file, disk / "copy"));
+  EXPECT_EQ(CodeOf(full), TSBR_IO_FAILED);
+  EXPECT_EQ(full.TextAt("error/msg"), "No space left on device");
   EXPECT_EQ(Browser::Await(browser.StartDownload(file, disk / "no/copy")).TextAt("error/msg"),
             "cannot open local file");
   umount(disk.path().c_str());

@@ -103,9 +103,9 @@ time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem
 bool SFTP::resolve_link(_FS_FILE_V2& record) const {
   const Reply listed = ProbeAsFolder(record.id);
   std::optional<Reply> opened;
+  MarkAsLink(record);
   if (Exists(listed)) {
     record.attr = kAttrFolder;
-    MarkAsLink(record);
   } else {
     opened = ProbeAsFile(record.id);
     record.size = opened->size.value_or(0);

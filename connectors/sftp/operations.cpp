@@ -53,7 +53,8 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
 // private file must stay private then, and a script executable.
 void SFTP::CarryModeOver(const std::string& id, const std::string& target, Request& request) {
   if (IsAsideName(get_file_name(target)) || (target.starts_with(id) && target.ends_with('~'))) {
-    const auto old = FindListed(id);
+    auto old = FindListed(id);
+    if (!old) old = FindListed(id);  // The line may have broken, and the rename would still work.
     if (!old || old->kind != ListedItem::Kind::kFile || !old->mode) return;
     const std::lock_guard lock(modes_mutex_);
     modes_of_replaced_[id] = *old->mode;

@@ -86,7 +86,7 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
   item.parent = folder_id;
   const auto as_file = [&](char** msg) { return protocol_->Delete(&item, msg); };
   const auto as_folder = [&](char** msg) { return protocol_->DeleteDirectory(&item, msg); };
-  if (!IsFolder(item) || item.ctx == kFolderLinkContext) return Ask(as_file);
+  if (!IsFolder(item) || item.ctx == kLinkContext) return Ask(as_file);
 
   char* types = nullptr;
   if (const AERROR result = Ask([&](char**) { return protocol_->GetType(&types); })) return result;

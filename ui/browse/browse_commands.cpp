@@ -111,6 +111,10 @@ Task<> BrowseCommands::runMove() {
 
 Task<> BrowseCommands::runMoveToUnlocked(QString destination) {
   BrowseController& controller = browser_.controller;
+  const BrowseBatch dragged = controller.selectedBatch();
+  co_await browser_.locks.update(dragged.driveGuid);
+  const BrowseBatch now = controller.selectedBatch();
+  if (now.driveGuid != dragged.driveGuid || now.folder != dragged.folder) co_return;
   const DriveLockState& locks = browser_.locks.state();
   QSet<QString> locked;
   for (const FileEntryRef& entry : browseSelectedEntries(controller.value())) {
@@ -124,7 +128,7 @@ Task<> BrowseCommands::runMoveToUnlocked(QString destination) {
                             TsNoticeKind::warning);
   }
   const BrowseBatch batch = controller.selectedBatch();
-  return Report(batch, controller.moveSelected(batch, destination));
+  co_await Report(batch, controller.moveSelected(batch, destination));
 }
 
 Task<> BrowseCommands::runRename() {
@@ -147,14 +151,21 @@ Task<> BrowseCommands::PromptName(QString title, QString confirmLabel,
     existing.insert(entry->name);
   existing.remove(initial);
   const auto submit = [this, renamed, place = ShownFolder()](QString name) {
-    BrowseController& controller = browser_.controller;
-    return Capture(renamed ? controller.rename(place.driveGuid, *renamed, name)
-                           : controller.createFolder(place.driveGuid, place.folder, name));
+    return Capture(renamed ? RenameUnlocked(place, *renamed, name)
+                           : browser_.controller.createFolder(place.driveGuid, place.folder, name));
   };
   const auto model = std::make_shared<NameDialogModel>(l10n_.texts(), initial, existing, submit);
   model->title = title;
   model->confirmLabel = confirmLabel;
   co_await WhileAlive(this, dialogs_.Show("browse/NameDialog.qml", model));
+}
+
+Task<> BrowseCommands::RenameUnlocked(BrowseBatch place, FileEntry entry, QString name) {
+  co_await browser_.locks.update(place.driveGuid);
+  const DriveLockState& locks = browser_.locks.state();
+  if (locks.driveGuid == place.driveGuid && locks.blocksEdit(entry))
+    throw BrowseLockedException(false);
+  co_await browser_.controller.rename(place.driveGuid, entry, name);
 }
 
 Task<Thrown> BrowseCommands::Capture(Task<> operation) {

@@ -58,6 +58,7 @@ class BrowseCommands : public QObject {
   // only after a refresh, which runs while the user is being asked.
   bool MayChange(const BrowseBatch& batch);
   Task<> PromptName(QString title, QString confirmLabel, std::optional<FileEntry> renamed);
+  Task<> RenameUnlocked(BrowseBatch place, FileEntry entry, QString name);
   Task<Thrown> Capture(Task<> operation);
   // `place` has no entries.
   Task<BrowseFailures> Upload(BrowseBatch place, QString driveLabel, QStringList paths);

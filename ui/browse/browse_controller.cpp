@@ -33,8 +33,7 @@ BrowseController::BrowseController(Clock& clock, TsbrSessionManager& sessions,
       sessions_(sessions),
       repository_(repository),
       recent_(recent),
-      resume_last_path_(resumeLastPath),
-      taken_names_(clock, repository) {}
+      resume_last_path_(resumeLastPath) {}
 
 Task<> BrowseController::openDrive(QString driveGuid) {
   if (driveGuid.isEmpty() || driveGuid == value().driveGuid) co_return;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ui/browse/browser_state.h"
-#include "ui/browse/taken_names.h"
 #include "ui/browse/tsbr_session_manager.h"
 #include "ui/state/async_value.h"
 #include "ui/state/state_holder.h"
@@ -91,7 +90,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
 
   // What transfers have done, for the listing if it shows that folder.
   void noteUploaded(const QString& driveGuid, const QString& name, const QString& parentPath,
-                    const QString& remoteId, qint64 sizeBytes, const QString& temporaryName);
+                    const QString& remoteId, qint64 sizeBytes);
   void noteFolderCreated(const QString& driveGuid, const QString& name, const QString& parentPath);
 
   // Shows the failure of a command. A lapsed sign-in also leaves its InterruptedWork.
@@ -118,7 +117,6 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   void PublishError(const std::exception_ptr& error, BrowserState base);
 
   Task<BrowseFailures> Apply(BrowseBatch batch, DriveAccess drive, Operation operation);
-  Task<> MoveIfFree(DriveAccess drive, FileEntry entry, QString to);
   Task<DriveAccess> HoldWithFreeName(QString driveGuid, QString folder, QString name,
                                      QString except);
   bool Shows(const QString& driveGuid, const QString& folder) const;
@@ -132,7 +130,6 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   ProtocolFileRepository& repository_;
   BrowseRecentDrives& recent_;
   const StateHolder<bool>& resume_last_path_;
-  TakenNames taken_names_;
 
   int load_generation_ = 0;
   Completer<> load_done_;

@@ -61,30 +61,29 @@ Task<BrowseFailures> BrowseTransferController::downloadEntries(QString driveGuid
   });
   for (int i = 0; i < entries.size(); ++i) {
     const Job job = NewDownload(drive, driveLabel, *entries[i], joinBrowsePath(target, names[i]));
-    if (job->isFolder) {
+    if (entries[i]->isDir) {
       folders.push_back(job);
       reserved.push_back(walking_into_.insert(job->row.localPath));
     } else {
-      Place(job, nullptr, busy);
+      Place(job, drive, nullptr, busy);
     }
   }
   Dispatch();
   for (const Job& folder : folders) {
     if (generation != cancel_generation_) break;
-    const BrowseFailures more = co_await WalkFolder(folder);
+    const BrowseFailures more = co_await WalkFolder(folder, drive);
     busy.insert(busy.end(), more.begin(), more.end());
   }
   co_return busy;
 }
 
 // The first files start while the walk goes on.
-Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top) {
+Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess drive) {
   struct Branch {
     Job folder;
     QStringList ancestors;  // Their fingerprints.
   };
   const int generation = cancel_generation_;
-  const DriveAccess drive = top->drive;
   const QString label = top->row.driveLabel;
   dismiss(top->row.key());
   BrowseFailures busy;
@@ -100,7 +99,7 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top) {
     try {
       if (lapsed) std::rethrow_exception(lapsed);
       listing = co_await needs_.repository.listWhole(drive, folder.remotePath);
-      if (drive.session->followsLinks()) {
+      if (drive.session->mayListLinks()) {
         const QString fingerprint = Fingerprint(listing);
         if (branch.ancestors.contains(fingerprint)) {
           throw FileOpException(FileOpErrorKind::unknown, "the folder is a link to one above it");
@@ -117,7 +116,7 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top) {
                "폴더 다운로드 나열 실패 — 건너뛴다 depth=" +
                    QString::number(browseSegmentsOf(folder.remotePath).size()),
                error);
-      Place(branch.folder, error, busy);
+      Place(branch.folder, drive, error, busy);
       PublishSoon();
       continue;
     }
@@ -128,26 +127,27 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top) {
       const Job job =
           NewDownload(drive, label, *entry,
                       joinBrowsePath(folder.localPath, names.claim(LocalName(entry->name))));
-      if (job->isFolder) {
+      if (entry->isDir) {
         stack.push_back({job, branch.ancestors});
       } else {
-        Place(job, nullptr, busy);
+        Place(job, drive, nullptr, busy);
       }
     }
     for (const QString& name : std::as_const(listing.unusable)) {
       const Job job =
           NewDownload(drive, label, {.path = joinBrowsePath(folder.remotePath, name)}, {});
       job->row.name = name;
-      Place(job, fileOpError(FileOpErrorKind::unsupportedType), busy);
+      Place(job, drive, fileOpError(FileOpErrorKind::unsupportedType), busy);
     }
     Dispatch();
   }
   co_return busy;
 }
 
-BrowseTransferController::Job BrowseTransferController::NewDownload(
-    const DriveAccess& drive, const QString& driveLabel, const FileEntry& entry,
-    const QString& localPath) const {
+BrowseTransferController::Job BrowseTransferController::NewDownload(const DriveAccess& drive,
+                                                                    const QString& driveLabel,
+                                                                    const FileEntry& entry,
+                                                                    const QString& localPath) {
   const auto job = std::make_shared<Row>();
   job->row = {.driveGuid = drive.guid,
               .driveLabel = driveLabel,
@@ -155,14 +155,16 @@ BrowseTransferController::Job BrowseTransferController::NewDownload(
               .localPath = localPath,
               .name = browseBasename(localPath),
               .total = entry.isDir ? 0 : entry.sizeBytes};
-  job->drive = drive;
-  job->remoteId = entry.remoteId;
-  job->isFolder = entry.isDir;
+  if (entry.isDir) {
+    job->order = FolderDownload{};
+  } else {
+    job->order = FileDownload{entry.remoteId};
+  }
   return job;
 }
 
-void BrowseTransferController::Place(const Job& job, const std::exception_ptr& error,
-                                     BrowseFailures& busy) {
+void BrowseTransferController::Place(const Job& job, const DriveAccess& drive,
+                                     const std::exception_ptr& error, BrowseFailures& busy) {
   if (IsBusy(job->row.key())) {
     busy.push_back({browseBasename(job->row.remotePath), job->row.remotePath,
                     error ? asOpError(error, job->row.driveGuid)
@@ -170,8 +172,7 @@ void BrowseTransferController::Place(const Job& job, const std::exception_ptr& e
     return;
   }
   Add(job);
-  if (error) return Fail(job, error);
-  Enqueue(job);
+  error ? Fail(job, error) : Enqueue(job, drive);
 }
 
 }  // namespace ui

@@ -33,7 +33,7 @@ std::string ReauthText(const QString& guid, const QString& message,
 // Null unless the error is about the session rather than the operation.
 std::exception_ptr SessionError(const std::exception_ptr& error, const QString& guid) {
   if (isReauthRequired(error) || errorAs<BrowseTeamSetupRequiredException>(error) ||
-      errorAs<DriveNotFoundException>(error)) {
+      errorAs<BrowseLockedException>(error) || errorAs<DriveNotFoundException>(error)) {
     return error;
   }
   const auto refusal = errorAs<TsbrException>(error);
@@ -175,6 +175,10 @@ QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr&
     return texts.browseErrorAuthInvalid();
   }
   if (errorAs<BrowseReauthFailedException>(error)) return texts.browseReauthFailed();
+  if (const auto locked = errorAs<BrowseLockedException>(error)) {
+    return locked->overwrites ? texts.browseConflictOverwriteLocked()
+                              : texts.browseLockBlocksEdit();
+  }
   if (errorAs<BrowseTeamSetupRequiredException>(error)) return texts.browseErrorTeamSetupRequired();
   if (errorAs<DriveNotFoundException>(error)) return texts.browseErrorDriveNotFound();
   const bool of_change = errorAs<FileOpException>(error).has_value();

@@ -73,6 +73,14 @@ struct BrowseAuthException : ReauthRequiredException {
       : ReauthRequiredException(guid, message, required) {}
 };
 
+// Somebody has locked the file.
+struct BrowseLockedException : std::runtime_error {
+  explicit BrowseLockedException(bool overwrites)
+      : runtime_error("BrowseLockedException"), overwrites(overwrites) {}
+
+  bool overwrites;  // Else it was to be renamed.
+};
+
 struct BrowseTeamSetupRequiredException : std::runtime_error {
   BrowseTeamSetupRequiredException() : runtime_error("BrowseTeamSetupRequiredException") {}
 };

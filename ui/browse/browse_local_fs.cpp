@@ -30,17 +30,34 @@ BrowseLocalFile ChosenFile(const QString& path) {
 }
 
 void AddFilesBelow(const QString& chosen, std::vector<BrowseLocalFile>& files) {
-  fs::path folder = PathOf(chosen).lexically_normal();
-  if (!folder.has_filename()) folder = folder.parent_path();
-  for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
-    if (!fs::is_regular_file(entry.symlink_status())) continue;
-    const fs::path& path = entry.path();
+  fs::path top = PathOf(chosen).lexically_normal();
+  if (!top.has_filename()) top = top.parent_path();
+  const auto add = [&](const fs::path& path, qint64 size, LocalFileTrouble trouble) {
+    if (!platform::IsUtf8(path.native())) trouble = LocalFileTrouble::badName;
     files.push_back(
         {.localPath = TextOf(path),
-         .remoteDir = browseParentOf(TextOf(path.lexically_relative(folder.parent_path()))),
+         .remoteDir = browseParentOf(TextOf(path.lexically_relative(top.parent_path()))),
          .name = TextOf(path.filename()),
-         .sizeBytes = static_cast<qint64>(entry.file_size()),
-         .nameUsable = platform::IsUtf8(path.native())});
+         .sizeBytes = size,
+         .trouble = trouble});
+  };
+  std::vector<fs::path> folders = {top};
+  while (!folders.empty()) {
+    const fs::path folder = std::move(folders.back());
+    folders.pop_back();
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+      std::error_code gone;
+      const fs::file_status status = entry->symlink_status(gone);
+      if (fs::is_directory(status)) folders.push_back(entry->path());
+      if (!fs::is_regular_file(status)) continue;
+      const auto size = entry->file_size(gone);
+      add(entry->path(), gone ? 0 : size, LocalFileTrouble::none);
+    }
+    if (!error) continue;
+    TsLog::w("browse", "로컬 폴더를 읽지 못했다 — 나머지는 올린다", error.message());
+    add(folder, 0, LocalFileTrouble::unreadable);
   }
 }
 

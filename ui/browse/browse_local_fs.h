@@ -8,6 +8,13 @@
 
 namespace ui {
 
+// Why a file can't be uploaded.
+enum class LocalFileTrouble {
+  none,
+  badName,     // Its path is not UTF-8: the texts in its record are not exact then.
+  unreadable,  // A folder that can't be read, in place of its files.
+};
+
 // A file to upload.
 struct BrowseLocalFile {
   QString localPath;
@@ -15,7 +22,7 @@ struct BrowseLocalFile {
   QString remoteDir;
   QString name;
   qint64 sizeBytes = 0;
-  bool nameUsable = true;  // False when its path is not UTF-8: the texts above are not exact then.
+  LocalFileTrouble trouble = LocalFileTrouble::none;
 };
 
 // The local disk as transfers need it. All runs on workers, since it may be a slow drive itself.

@@ -33,31 +33,18 @@ Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString d
   const DriveAccess drive = co_await repository_.hold(batch.driveGuid);
   // The source too: a remembered id may be that of an item that has gone elsewhere.
   co_await repository_.list(drive, batch.folder);
-  const FolderListing there = co_await repository_.listWhole(drive, destination);
-
-  ConflictNameResolver taken;
-  for (const FileEntryRef& entry : there.entries) taken.add(entry->name);
   QStringList names;
   for (const FileEntryRef& entry : batch.entries) names.append(entry->name);
+  const FolderListing there = co_await repository_.listFor(drive, destination, names);
+  ConflictNameResolver taken;
+  for (const FileEntryRef& entry : there.entries) taken.add(entry->name);
   names = taken.claimBatch(names);
   const Operation move = [&, next = 0](DriveAccess held, FileEntry entry) mutable {
-    const QString to = joinBrowsePath(destination, names[next]);
-    return next++ == 0 ? repository_.move(held, entry, to) : MoveIfFree(held, entry, to);
+    return repository_.move(held, entry, joinBrowsePath(destination, names[next++]));
   };
   const BrowseFailures failures = co_await Apply(batch, drive, move);
   if (Shows(batch.driveGuid, destination)) Spawn(refresh());
   co_return failures;
-}
-
-// A batch may take minutes, and some servers put a folder in the place of a full one.
-Task<> BrowseController::MoveIfFree(DriveAccess drive, FileEntry entry, QString to) {
-  try {
-    const bool taken = co_await taken_names_.contains(drive, to, false);
-    if (taken) throw FileOpException(FileOpErrorKind::alreadyExists);
-  } catch (...) {
-    std::rethrow_exception(asOpError(std::current_exception(), drive.guid));
-  }
-  co_await repository_.move(drive, entry, to);
 }
 
 Task<BrowseFailures> BrowseController::deleteSelected(BrowseBatch batch) {
@@ -99,7 +86,7 @@ Task<DriveAccess> BrowseController::HoldWithFreeName(QString driveGuid, QString 
                                                      QString name, QString except) {
   try {
     const DriveAccess drive = co_await repository_.hold(driveGuid);
-    const FolderListing listing = co_await repository_.listWhole(drive, folder);
+    const FolderListing listing = co_await repository_.listFor(drive, folder, QStringList(name));
     if (listing.find(name, except)) throw FileOpException(FileOpErrorKind::alreadyExists);
     co_return drive;
   } catch (...) {
@@ -129,10 +116,8 @@ Task<> BrowseController::createFolder(QString driveGuid, QString parentPath, QSt
 
 void BrowseController::noteUploaded(const QString& driveGuid, const QString& name,
                                     const QString& parentPath, const QString& remoteId,
-                                    qint64 sizeBytes, const QString& temporaryName) {
-  QSet<QString> gone;  // A listing made meanwhile shows it.
-  if (!temporaryName.isEmpty()) gone.insert(joinBrowsePath(parentPath, temporaryName));
-  Replace(driveGuid, parentPath, gone,
+                                    qint64 sizeBytes) {
+  Replace(driveGuid, parentPath, {},
           makeFileEntry(parentPath, name, false, sizeBytes, Now(), remoteId));
 }
 

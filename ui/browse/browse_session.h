@@ -22,14 +22,10 @@ struct TsbrSession {
   bool isFtpFamily() const { return type.toLower().contains("ftp"); }
   // Such a storage lists a link to a folder as that folder.
   bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
-  // Such a storage shows a file from its first byte on, so a lost line leaves a spoilt one.
-  bool writesInPlace() const { return isFtpFamily() || type == "azure_file_storage"; }
+  // The same, as far as reading goes: a WebDAV server follows links too, but deletes them itself.
+  bool mayListLinks() const { return followsLinks() || type == "dav"; }
   // Such a storage takes several items of one name in a folder.
   bool allowsTwins() const { return type == "gdrive" || type == "google_photo"; }
-  // The others refuse a taken name, or keep what has it.
-  bool uploadReplaces() const {
-    return !allowsTwins() && type != "box" && type != "backblazeb2" && !type.startsWith("dropbox");
-  }
   bool isAzure() const { return type == "azure_file_storage" || type == "azure_blob_storage"; }
   bool usable() const { return !closed && !lapsed; }
 
@@ -39,8 +35,7 @@ struct TsbrSession {
   QString type;
   int transferLimit = 0;  // More at once would leave no connection for a listing.
   bool closed = false;
-  bool lapsed = false;          // Its sign-in has expired.
-  bool refusesRenames = false;  // An upload has found that out.
+  bool lapsed = false;  // Its sign-in has expired.
   RecordCache records;
   std::function<void(qint64 handle)> closer;
 };
@@ -58,6 +53,8 @@ struct DriveAccess {
 
 JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QString>& logPath,
                                   bool verbose);
+// Where the drive's unfinished uploads are noted, on this device.
+std::string browseNotesPathOf(const QString& driveGuid);
 std::string browseRootIdOf(const JsonObject& info, const std::string& rootId);
 int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info);
 // Lays typed sign-in values, by field, over the stored ones, marked as not to be saved.

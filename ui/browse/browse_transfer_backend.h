@@ -4,8 +4,7 @@
 #include <map>
 
 #include "ui/browse/browse_session.h"
-#include "ui/browse/browse_transfer.h"
-#include "ui/browse/taken_names.h"
+#include "ui/browse/file_entry.h"
 #include "ui/browse/tsbrowse_calls.h"
 #include "ui/state/completer.h"
 
@@ -13,30 +12,14 @@ namespace ui {
 
 class BrowseLocalFs;
 class ProtocolFileRepository;
-struct FolderListing;
 
-// A transfer with what it takes to run it, and to run it again.
-struct TransferJob {
-  // The file that this upload may replace; null when its name is free. Throws alreadyExists for any
-  // other item of that name, and for that file when it has changed since the user was asked.
-  FileEntryRef oldFileIn(const FolderListing& folder) const;
+// One try to carry out a transfer.
+struct TransferAttempt {
+  explicit TransferAttempt(DriveAccess held) : drive(std::move(held)) {}
 
-  BrowseTransfer row;
   DriveAccess drive;
-  // Of the file that it downloads or replaces; after an upload, of the new one.
-  QString remoteId;
-  bool replaces = false;    // An upload: a file has its name now.
-  QString replacedVersion;  // fileVersionOf that file, when the user was asked.
-  QString temporaryName;    // Under which the last attempt sent it, if any.
-  bool started = false;     // The library has taken it on.
-  bool cancelRequested = false;
-  // There while the finished file is being put in its place. It is too late to cancel then.
-  // Gives false when that fails and the file is sent once more.
-  std::optional<Completer<bool>> committing;
-
-  // What failed attempts have left on the server.
-  QStringList leftovers;  // Temporary names.
-  QString stranded;  // The one of them that holds the whole file, while the old one may be gone.
+  const qint64 opId = TsbrCalls::newId();
+  bool cancelled = false;  // It may succeed all the same: then the cancel came too late.
 };
 
 struct BrowseTransferProgress {
@@ -45,44 +28,35 @@ struct BrowseTransferProgress {
   double speed = 0;
 };
 
-// Carries out one transfer so that neither end loses a file: the bytes go under a temporary name
-// wherever the real one is, or may become, another file's.
+// Carries out one transfer so that neither end loses a file. Where a file gets its name on the
+// drive is the library's business (browse/placement.h).
 class TsbrTransferBackend : public QObject {
  public:
-  using Job = std::shared_ptr<TransferJob>;
+  using Attempt = std::shared_ptr<TransferAttempt>;
 
-  TsbrTransferBackend(Clock& clock, TsbrCalls& calls, TsbrEvents& events,
-                      ProtocolFileRepository& repository, BrowseLocalFs& local);
+  TsbrTransferBackend(TsbrCalls& calls, TsbrEvents& events, ProtocolFileRepository& repository,
+                      BrowseLocalFs& local);
 
-  // Ends when the file is in its place. Throws otherwise: TsbrException with the library's code,
-  // TSBR_CANCELLED among them, or what the repository or the local disk throw.
-  Task<> run(Job job);
-  Task<> cancel(Job job);
+  // These end when the file is in its place. They throw otherwise: TsbrException with the library's
+  // code, TSBR_CANCELLED among them, or what the repository or the local disk throw.
+
+  // Gives the local file, which gets another name when the wanted one is taken.
+  Task<QString> download(Attempt attempt, FileEntry file, QString localPath);
+  // Gives the remote file's id. `replaced` is the record of the file that it may replace, or empty.
+  Task<QString> upload(Attempt attempt, QString localPath, QString remotePath,
+                       std::string replaced);
+
+  Task<> cancel(Attempt attempt);
   // Nothing unless the library is at it.
   Task<std::optional<BrowseTransferProgress>> progress(qint64 opId);
 
  private:
-  Task<> Download(Job job);
-  Task<> SendNew(Job job);
-  Task<> ThrowIfTaken(Job job);
-  // Gives the whole file, under a temporary name. The job is committing then.
-  Task<FileEntry> SendAside(Job job);
-  // False when the server won't rename.
-  Task<bool> GiveName(Job job, FileEntry copy);
-  // Throws unless the copy has its name then.
-  Task<> Rename(Job job, FileEntry copy);
-  Task<> Overwrite(Job job);
-  Task<> RemoveOldFile(Job job, FileEntry old, QString temporaryName);
-  Task<> RemoveLeftovers(Job job, DriveAccess drive, QStringList names);
-  // Gives the id of the new file.
-  Task<QString> Send(Job job, QString name);
-  // `start` has the library begin the job's op id.
-  Task<TsbrTransferDone> AwaitEnd(Job job, std::function<Task<JsonObject>()> start);
+  // `start` has the library begin the attempt's op id.
+  Task<QString> AwaitEnd(Attempt attempt, std::function<Task<JsonObject>()> start);
 
   TsbrCalls& calls_;
   ProtocolFileRepository& repository_;
   BrowseLocalFs& local_;
-  TakenNames taken_names_;
   std::map<qint64, Completer<TsbrTransferDone>> running_;
 };
 

@@ -3,6 +3,7 @@
 
 #include "browse/tsbrowse.h"
 #include "ui/browse/browse_errors.h"
+#include "ui/browse/drive_lock_controller.h"
 #include "ui/browse/flow.h"
 #include "ui/browse/protocol_file_repository.h"
 #include "ui/l10n/localization_scope.h"
@@ -25,10 +26,14 @@ QString Describe(const BrowseTransfer& row, bool with_size) {
          (with_size ? " bytes=" + QString::number(row.total) : "") + " drive_guid=" + row.driveGuid;
 }
 
-// The storage's own words where it has some.
-QString FailureText(const AppLocalizations& texts, const std::exception_ptr& error) {
+// The storage's own words where it has some and we have none.
+QString FailureText(const AppLocalizations& texts, Kind kind, const std::exception_ptr& error) {
   const auto refusal = errorAs<TsbrException>(error);
-  if (refusal && refusal->msg != "transfer failed") return refusal->msg;
+  const bool wordless = refusal && refusal->msg == "transfer failed";
+  // So a full storage shows, where it has no word of its own for that.
+  if (wordless && refusal->code == TSBR_IO_FAILED && kind == Kind::upload)
+    return texts.uploadsReasonWriteRejected();
+  if (refusal && !wordless && refusal->code != TSBR_ALREADY_EXISTS) return refusal->msg;
   return browseOpErrorText(texts, asOpError(error, {}));
 }
 
@@ -50,16 +55,24 @@ bool BrowseTransferController::IsListed(const Job& job) const {
   return by_key_.value(job->row.key()) == job;
 }
 
+void BrowseTransferController::Enter(const Job& job, std::variant<Waiting, Running, Ended> stage) {
+  const auto* ended = std::get_if<Ended>(&stage);
+  job->row.status = ended                                    ? ended->how
+                    : std::holds_alternative<Running>(stage) ? Status::active
+                                                             : Status::queued;
+  job->stage = std::move(stage);
+  job->shown = nullptr;
+}
+
 void BrowseTransferController::Add(const Job& job) {
   Drop(job->row.key());
   job->row.order = next_order_++;
-  job->row.status = Status::queued;
-  job->shown = nullptr;
   rows_[job->row.order] = by_key_[job->row.key()] = job;
   ++live_;
 }
 
-void BrowseTransferController::Enqueue(const Job& job) {
+void BrowseTransferController::Enqueue(const Job& job, const DriveAccess& drive) {
+  Enter(job, Waiting{drive});
   lanes_[job->row.driveGuid].waiting[static_cast<int>(job->row.kind)].push_back(job->row.order);
 }
 
@@ -78,27 +91,25 @@ void BrowseTransferController::DropUnseen() {
   });
 }
 
-void BrowseTransferController::End(const Job& job, Status status) {
+void BrowseTransferController::End(const Job& job, Ended end) {
   if (IsListed(job)) --live_;
-  job->row.status = status;
   job->row.speed = 0;
-  job->shown = nullptr;
-  job->drive.session = nullptr;
+  Enter(job, end);
 }
 
 void BrowseTransferController::Fail(const Job& job, const std::exception_ptr& error) {
-  job->row.errorMessage = FailureText(needs_.l10n.texts(), error);
-  if (!job->stranded.isEmpty()) job->row.errorMessage += " (" + job->stranded + ")";
-  if (isReauthRequired(asOpError(error, job->row.driveGuid))) OnLapsedSignIn(job, error);
-  End(job, Status::failed);
-  if (job->row.kind == Kind::upload && !job->lapsed) emit uploadFailed(job->row.name);
+  job->row.errorMessage = FailureText(needs_.l10n.texts(), job->row.kind, error);
+  const bool lapsed = isReauthRequired(asOpError(error, job->row.driveGuid));
+  if (lapsed) OnLapsedSignIn(job, error);
+  End(job, {Status::failed, lapsed});
+  if (job->row.kind == Kind::upload && !lapsed) emit uploadFailed(job->row.name);
 }
 
 // The rest of the queue would fail one by one, seconds apart.
 void BrowseTransferController::OnLapsedSignIn(const Job& job, const std::exception_ptr& error) {
   const QString guid = job->row.driveGuid;
-  if (job->drive.session) job->drive.session->lapsed = true;
-  job->lapsed = true;
+  if (const auto* running = std::get_if<Running>(&job->stage))
+    running->attempt->drive.session->lapsed = true;
   lanes_[guid].held = true;
   // From the loop: the list is in the middle of a change.
   PostToLoop([alive = QPointer(this), guid, error] {
@@ -113,7 +124,8 @@ void BrowseTransferController::Resume(const QString& driveGuid) {
   if (lane == lanes_.end() || !std::exchange(lane->second.held, false)) return;
   QStringList again;
   for (const auto& [order, job] : rows_) {
-    if (job->lapsed && job->row.driveGuid == driveGuid) again.append(job->row.key());
+    const auto* ended = std::get_if<Ended>(&job->stage);
+    if (ended && ended->lapsed && job->row.driveGuid == driveGuid) again.append(job->row.key());
   }
   for (const QString& key : again) Spawn(retry(key));
   Dispatch();
@@ -135,12 +147,13 @@ BrowseTransferController::Job BrowseTransferController::TakeNext(Kind kind) {
   std::deque<qint64>* best = nullptr;
   for (auto& [guid, lane] : lanes_) {
     std::deque<qint64>& waiting = lane.waiting[static_cast<int>(kind)];
-    const auto is_queued = [this](qint64 order) {
-      return rows_.contains(order) && rows_[order]->row.status == Status::queued;
+    const auto waits = [this](qint64 order) -> const Waiting* {
+      const auto row = rows_.find(order);
+      return row == rows_.end() ? nullptr : std::get_if<Waiting>(&row->second->stage);
     };
-    while (!waiting.empty() && !is_queued(waiting.front())) waiting.pop_front();
+    while (!waiting.empty() && !waits(waiting.front())) waiting.pop_front();
     if (waiting.empty() || lane.held) continue;
-    if (lane.active >= rows_[waiting.front()]->drive.session->transferLimit) continue;
+    if (lane.active >= waits(waiting.front())->drive.session->transferLimit) continue;
     if (!best || waiting.front() < best->front()) best = &waiting;
   }
   if (!best) return nullptr;
@@ -151,9 +164,9 @@ BrowseTransferController::Job BrowseTransferController::TakeNext(Kind kind) {
 
 Task<> BrowseTransferController::Run(Job job) {
   BrowseTransfer& row = job->row;
-  row.status = Status::active;
-  row.opId = TsbrCalls::newId();
-  job->shown = nullptr;
+  const auto attempt = std::make_shared<TransferAttempt>(std::get<Waiting>(job->stage).drive);
+  row.opId = attempt->opId;
+  Enter(job, Running{attempt});
   if (running_.empty()) {
     DropUnseen();
     idle_ = Completer<>();
@@ -167,7 +180,7 @@ Task<> BrowseTransferController::Run(Job job) {
   const Completer<> turn;
   PostToLoop([turn] { turn.Complete(); });
   co_await WhileAlive(this, turn.Wait());
-  const std::exception_ptr error = co_await ErrorOf(needs_.backend.run(job));
+  const std::exception_ptr error = co_await ErrorOf(CarryOut(job, attempt));
 
   std::erase(running_, job);
   --lanes_[row.driveGuid].active;
@@ -175,14 +188,11 @@ Task<> BrowseTransferController::Run(Job job) {
   if (!error) {
     TsLog::m("browse", "전송 완료 " + Describe(row, true));
     row.sent = row.total;
-    End(job, Status::completed);
-  } else if (job->cancelRequested || (refusal && refusal->code == TSBR_CANCELLED)) {
+    End(job, {Status::completed});
+  } else if (attempt->cancelled || (refusal && refusal->code == TSBR_CANCELLED)) {
     TsLog::m("browse", "전송 취소 " + Describe(row, false));
-    End(job, Status::cancelled);
+    End(job, {Status::cancelled});
   } else {
-    if (!job->started) {
-      TsLog::w("browse", "전송을 시작하지 못했다 op=" + QString::number(row.opId), error);
-    }
     Fail(job, error);
     TsLog::w("browse", "전송 실패 " + Describe(row, false) + " msg=" + row.errorMessage, error);
   }
@@ -190,12 +200,29 @@ Task<> BrowseTransferController::Run(Job job) {
     poll_timer_.Cancel();
     idle_.Complete();
   }
-  if (!error && row.kind == Kind::upload) {
-    needs_.browser.noteUploaded(row.driveGuid, row.remoteName(), row.parentPath(), job->remoteId,
-                                row.total, job->temporaryName);
-  }
   Dispatch();
   if (!error && row.kind == Kind::download) emit downloadCompleted(row.localPath);
+}
+
+Task<> BrowseTransferController::CarryOut(Job job, TsbrTransferBackend::Attempt attempt) {
+  // The session that it has waited with may be of no use by now.
+  attempt->drive = co_await needs_.repository.hold(attempt->drive);
+  BrowseTransfer& row = job->row;
+  if (const auto* file = std::get_if<FileDownload>(&job->order)) {
+    const FileEntry entry{.path = row.remotePath, .remoteId = file->remoteId};
+    row.localPath = co_await needs_.backend.download(attempt, entry, row.localPath);
+    row.name = browseBasename(row.localPath);
+    co_return;
+  }
+  const std::string replaced = std::get<Upload>(job->order).replaced;
+  if (!replaced.empty()) {
+    // It may have waited for hours.
+    const bool locked = co_await needs_.locks.isLocked(row.driveGuid, row.remotePath);
+    if (locked) throw BrowseLockedException(true);
+  }
+  const QString id =
+      co_await needs_.backend.upload(attempt, row.localPath, row.remotePath, replaced);
+  needs_.browser.noteUploaded(row.driveGuid, row.remoteName(), row.parentPath(), id, row.total);
 }
 
 Task<> BrowseTransferController::PollOnce() {
@@ -215,8 +242,9 @@ Task<> BrowseTransferController::PollOnce() {
 Task<> BrowseTransferController::cancel(QString key) {
   const Job job = by_key_.value(key);
   if (!job || job->row.isTerminal()) return Ready();
-  if (job->row.status == Status::active) return needs_.backend.cancel(job);
-  End(job, Status::cancelled);
+  if (const auto* running = std::get_if<Running>(&job->stage))
+    return needs_.backend.cancel(running->attempt);
+  End(job, {Status::cancelled});
   Publish();
   return Ready();
 }
@@ -225,11 +253,12 @@ Task<> BrowseTransferController::cancelAll() {
   ++cancel_generation_;
   // The queued ones first, or they would take the places of the active ones.
   for (const auto& [order, job] : rows_) {
-    job->lapsed = false;
-    if (job->row.status == Status::queued) End(job, Status::cancelled);
+    if (auto* ended = std::get_if<Ended>(&job->stage)) ended->lapsed = false;
+    if (std::holds_alternative<Waiting>(job->stage)) End(job, {Status::cancelled});
   }
   std::vector<Task<>> cancels;
-  for (const Job& job : running_) cancels.push_back(needs_.backend.cancel(job));
+  for (const Job& job : running_)
+    cancels.push_back(needs_.backend.cancel(std::get<Running>(job->stage).attempt));
   Publish();
   for (Task<>& cancel : cancels) co_await cancel;
 }
@@ -240,38 +269,32 @@ Task<> BrowseTransferController::retry(QString key) {
   const Job ended = by_key_.value(key);
   // A download without a local path is an item whose name can't be used.
   if (!ended || !ended->row.isTerminal() || ended->row.localPath.isEmpty()) co_return;
-  const auto job = std::make_shared<Row>(*ended);
+  const auto job = std::make_shared<Row>(Row{.row = ended->row, .order = ended->order});
   job->row.sent = job->row.opId = 0;
   job->row.errorMessage.clear();
-  job->started = job->cancelRequested = job->lapsed = false;
+  Enter(job, Waiting{});
   Add(job);
   Publish();
 
+  DriveAccess drive;
   std::exception_ptr error;
   try {
-    const DriveAccess drive = co_await needs_.repository.hold(job->row.driveGuid);
-    if (job->row.isTerminal()) co_return;
-    job->drive = drive;
-    if (job->row.kind == Kind::upload) co_await CheckUploadTarget(job);
+    drive = co_await needs_.repository.hold(job->row.driveGuid);
   } catch (...) {
     error = std::current_exception();
   }
-  if (job->row.isTerminal()) co_return;
+  if (job->row.isTerminal()) co_return;  // It was cancelled.
   if (error) {
     Fail(job, error);
-    if (job->row.kind == Kind::upload) {
-      TsLog::w("browse", "업로드 재시도 항목 실패 drive_guid=" + job->row.driveGuid +
-                             " msg=" + job->row.errorMessage);
-    }
-  } else if (job->isFolder) {
+  } else if (std::holds_alternative<FolderDownload>(job->order)) {
     const auto folder = std::make_shared<Row>(*job);
-    End(job, Status::cancelled);
+    End(job, {Status::cancelled});
     Drop(key);
-    const BrowseFailures busy = co_await WalkFolder(folder);
+    const BrowseFailures busy = co_await WalkFolder(folder, drive);
     BrowseFailures unheard;
-    if (!busy.empty()) Place(folder, busy.front().error, unheard);
+    if (!busy.empty()) Place(folder, drive, busy.front().error, unheard);
   } else {
-    Enqueue(job);
+    Enqueue(job, drive);
   }
   Dispatch();
 }

@@ -3,13 +3,16 @@
 #include <deque>
 #include <map>
 #include <set>
+#include <variant>
 
 #include "ui/browse/browse_controller.h"
+#include "ui/browse/browse_transfer.h"
 #include "ui/browse/browse_transfer_backend.h"
 #include "ui/browse/browse_upload_plan.h"
 
 namespace ui {
 
+class DriveLockController;
 class LocalizationScope;
 
 // The list of the browser's downloads and uploads, and the queue that runs them in order.
@@ -30,6 +33,7 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
     BrowseLocalFs& local;
     TsbrTransferBackend& backend;
     BrowseController& browser;
+    DriveLockController& locks;
   };
   explicit BrowseTransferController(const Needs& needs);
 
@@ -37,11 +41,11 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   // when the drive can't be opened.
   Task<BrowseFailures> downloadEntries(QString driveGuid, QString driveLabel, FileEntries entries);
 
-  // Changes nothing. Throws when a local folder can't be walked or a remote one not listed whole.
+  // Changes nothing. Throws when a remote folder can't be listed.
   Task<BrowseUploadPlan> planUploads(QString driveGuid, QString driveLabel, QString currentPath,
                                      QStringList localFiles, QStringList localFolders);
-  // Makes the folders and queues the files. When it throws, nothing is queued. Only a file that is
-  // a conflict of `plan`, and unchanged since, is ever overwritten.
+  // Makes the folders and queues the files. When it throws, nothing is queued. `choice` is about
+  // the conflicts of `plan`: only those are left out, or overwritten as long as they are unchanged.
   Task<BrowseFailures> startUploads(BrowseUploadPlan plan, BrowseConflictChoice choice);
 
   // These two end when the cancels are issued; an active row stays so until its transfer has ended.
@@ -65,10 +69,33 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   void uploadFailed(const QString& name);
 
  private:
-  struct Row : TransferJob {
+  // What a row is about, in every attempt.
+  struct FileDownload {
+    QString remoteId;
+  };
+  struct FolderDownload {};  // Its content could not be queued, and a retry begins with that.
+  struct Upload {
+    std::string replaced;  // The record of the file that it may replace; empty for a new name.
+  };
+
+  // Where a row stands. Only these four follow each other: waiting, running, ended, and after a
+  // retry a new row that waits.
+  struct Waiting {
+    DriveAccess drive;  // Without a session, which a retry has yet to get, it is in no lane.
+  };
+  struct Running {
+    TsbrTransferBackend::Attempt attempt;
+  };
+  struct Ended {
+    BrowseTransferStatus how;
+    bool lapsed = false;  // For an expired sign-in: it begins anew after the next one.
+  };
+
+  struct Row {
+    BrowseTransfer row;  // As the screens see it; Enter keeps its status in step.
+    std::variant<FileDownload, FolderDownload, Upload> order;
+    std::variant<Waiting, Running, Ended> stage;
     std::shared_ptr<const BrowseTransfer> shown;  // Null when `row` has changed since.
-    bool isFolder = false;                        // A folder whose content could not be queued.
-    bool lapsed = false;                          // It failed for an expired sign-in.
   };
   using Job = std::shared_ptr<Row>;
   // One drive's part of the queue.
@@ -80,18 +107,21 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
 
   // ---- browse_transfer_controller.cpp
   bool IsBusy(const QString& key) const;
-  // Puts the row at the end of the list, in place of an ended one with its key.
+  void Enter(const Job& job, std::variant<Waiting, Running, Ended> stage);
+  // Puts the row, which waits, at the end of the list, in place of an ended one with its key.
   void Add(const Job& job);
-  void Enqueue(const Job& job);
+  // Once its drive has a session.
+  void Enqueue(const Job& job, const DriveAccess& drive);
   void Drop(const QString& key);
   // Ended rows that no list shows.
   void DropUnseen();
   bool IsListed(const Job& job) const;
-  void End(const Job& job, BrowseTransferStatus status);
+  void End(const Job& job, Ended end);
   void Fail(const Job& job, const std::exception_ptr& error);
   void Dispatch();
   Job TakeNext(BrowseTransferKind kind);
   Task<> Run(Job job);
+  Task<> CarryOut(Job job, TsbrTransferBackend::Attempt attempt);
   void OnLapsedSignIn(const Job& job, const std::exception_ptr& error);
   void Resume(const QString& driveGuid);
   Task<> PollOnce();
@@ -99,15 +129,15 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   void PublishSoon();
 
   // ---- browse_downloads.cpp
-  Task<BrowseFailures> WalkFolder(Job top);
-  Job NewDownload(const DriveAccess& drive, const QString& driveLabel, const FileEntry& entry,
-                  const QString& localPath) const;
+  Task<BrowseFailures> WalkFolder(Job top, DriveAccess drive);
+  static Job NewDownload(const DriveAccess& drive, const QString& driveLabel,
+                         const FileEntry& entry, const QString& localPath);
   // Queues it or, with an error, lists it as failed. A busy one goes to `busy` instead.
-  void Place(const Job& job, const std::exception_ptr& error, BrowseFailures& busy);
+  void Place(const Job& job, const DriveAccess& drive, const std::exception_ptr& error,
+             BrowseFailures& busy);
 
   // ---- browse_uploads.cpp
   Task<> CreateFolder(DriveAccess drive, QString path);
-  Task<> CheckUploadTarget(Job job);
 
   const Needs needs_;
   std::map<qint64, Job> rows_;  // By order.

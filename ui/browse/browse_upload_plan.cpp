@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "ui/browse/browse_errors.h"
 #include "ui/browse/protocol_file_repository.h"
 
 namespace ui {
@@ -12,9 +13,7 @@ struct Folder {
   struct Item {
     QString name;
     bool is_dir = false;
-    bool on_drive = false;
-    QString id;
-    QString version;
+    FileEntryRef on_drive;
   };
 
   void Add(const Item& item) {
@@ -46,24 +45,31 @@ class Planner {
       : repository_(repository), plan_(plan), rename_blocked_(rename_blocked) {}
 
   Task<> Run() {
-    co_await Read(plan_.currentPath);
+    for (const BrowseLocalFile& file : plan_.files) {
+      names_in_[file.remoteDir].insert(file.name);
+      for (QString dir = file.remoteDir; !dir.isEmpty(); dir = browseParentOf(dir))
+        names_in_[browseParentOf(dir)].insert(browseBasename(dir));
+    }
+    co_await Read(plan_.currentPath, QString());
     places_[""].path = plan_.currentPath;
     // The folders first, so that a file of this batch can't take the place of one.
     for (const BrowseLocalFile& file : plan_.files) {
-      if (file.nameUsable && !places_.contains(file.remoteDir)) co_await Settle(file.remoteDir);
+      if (file.trouble == LocalFileTrouble::none && !places_.contains(file.remoteDir))
+        co_await Settle(file.remoteDir);
     }
     std::map<QString, BrowseBlockedFolder> blocked;
     for (const BrowseLocalFile& file : plan_.files) {
       const Place place = places_.value(file.remoteDir);
       BrowseUploadCandidate candidate{file.localPath, place.path, file.name, file.sizeBytes};
-      if (!file.nameUsable) {
+      if (file.trouble != LocalFileTrouble::none) {
+        const bool unreadable = file.trouble == LocalFileTrouble::unreadable;
         candidate.parentPath = joinBrowsePath(plan_.currentPath, file.remoteDir);
-        plan_.unusable.push_back(candidate);
+        (unreadable ? plan_.unreadable : plan_.unusable).push_back(candidate);
       } else if (!place.blocked_at.isEmpty()) {
         blocked[place.blocked_at].path = place.blocked_at;
         blocked[place.blocked_at].candidates.push_back(candidate);
       } else {
-        Judge(candidate);
+        co_await Judge(&candidate);
         plan_.candidates.push_back(candidate);
       }
     }
@@ -72,12 +78,13 @@ class Planner {
   }
 
  private:
-  Task<> Read(QString path) {
-    const FolderListing listing = co_await repository_.listWhole(plan_.drive, path);
+  // The folder on the drive into which those of `local_dir` go.
+  Task<> Read(QString path, QString local_dir) {
+    const QStringList names = names_in_[local_dir].values();
+    const FolderListing listing = co_await repository_.listFor(plan_.drive, path, names);
     Folder& folder = folders_[path];
-    for (const FileEntryRef& entry : listing.entries) {
-      folder.Add({entry->name, entry->isDir, true, entry->remoteId, fileVersionOf(*entry)});
-    }
+    for (const FileEntryRef& entry : listing.entries)
+      folder.Add({entry->name, entry->isDir, entry});
   }
 
   Task<> Settle(QString local_dir) {
@@ -91,7 +98,7 @@ class Planner {
       const std::optional<Folder::Item> there = folder.Find(name);
       if (there && there->is_dir) {
         place.path = joinBrowsePath(parent.path, there->name);
-        if (!folders_.contains(place.path)) co_await Read(place.path);
+        if (!folders_.contains(place.path)) co_await Read(place.path, local_dir);
       } else if (there && !rename_blocked_) {
         place.blocked_at = place.path;
       } else {
@@ -105,24 +112,29 @@ class Planner {
     places_[local_dir] = place;
   }
 
-  void Judge(BrowseUploadCandidate& candidate) {
-    Folder& folder = folders_[candidate.parentPath];
-    const std::optional<Folder::Item> there = folder.Find(candidate.name);
-    if (!there) return folder.Add({.name = candidate.name});
-    candidate.conflict = true;
-    candidate.conflictWithFolder = there->is_dir;
-    if (there->on_drive && !there->is_dir) {
-      candidate.existingName = there->name;
-      candidate.existingId = there->id;
-      candidate.existingVersion = there->version;
+  Task<> Judge(BrowseUploadCandidate* candidate) {
+    Folder& folder = folders_[candidate->parentPath];
+    const std::optional<Folder::Item> there = folder.Find(candidate->name);
+    if (!there) co_return folder.Add({.name = candidate->name});
+    candidate->conflict = true;
+    candidate->conflictWithFolder = there->is_dir;
+    if (!there->on_drive || there->is_dir) co_return;
+    candidate->existingName = there->name;
+    try {
+      candidate->existing = co_await repository_.exactJsonFor(plan_.drive, *there->on_drive);
+    } catch (const FileOpException& error) {  // It has just gone.
+      if (error.kind != FileOpErrorKind::notFound) throw;
+      candidate->conflict = false;
+      candidate->existingName.clear();
     }
   }
 
   ProtocolFileRepository& repository_;
   BrowseUploadPlan& plan_;
   const bool rename_blocked_;
-  std::map<QString, Folder> folders_;  // By remote path.
-  QHash<QString, Place> places_;       // By BrowseLocalFile::remoteDir.
+  std::map<QString, Folder> folders_;          // By remote path.
+  QHash<QString, Place> places_;               // By BrowseLocalFile::remoteDir.
+  std::map<QString, QSet<QString>> names_in_;  // By the same.
 };
 
 }  // namespace

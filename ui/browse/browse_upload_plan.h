@@ -23,8 +23,7 @@ struct BrowseUploadCandidate {
   bool conflictWithFolder = false;
   // Of the file on the drive that overwriting would replace; its spelling may differ. Else empty.
   QString existingName;
-  QString existingId;
-  QString existingVersion;
+  std::string existing;  // Its record, which tells its version.
 };
 
 // A chosen folder whose place a file has.
@@ -45,8 +44,9 @@ struct BrowseUploadPlan {
 
   // Each of `files` is in one of these three.
   std::vector<BrowseUploadCandidate> candidates;
-  std::vector<BrowseBlockedFolder> blocked;     // By path.
-  std::vector<BrowseUploadCandidate> unusable;  // Their names are not UTF-8.
+  std::vector<BrowseBlockedFolder> blocked;       // By path.
+  std::vector<BrowseUploadCandidate> unusable;    // Their names are not UTF-8.
+  std::vector<BrowseUploadCandidate> unreadable;  // Local folders.
 
   // By folder: the names on the drive, and those that this batch takes.
   QHash<QString, ConflictNameResolver> existingNames;

@@ -22,18 +22,21 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
                                                             BrowseConflictChoice choice) {
   using enum BrowseConflictChoice;
   const int generation = cancel_generation_;
-  QHash<QString, QString> named;  // What the user has agreed to overwrite: versions by path.
-  if (plan.hasConflicts()) {
-    for (const BrowseUploadCandidate& file : plan.conflicts()) {
-      if (!file.existingName.isEmpty())
-        named.insert(joinBrowsePath(file.parentPath, file.existingName), file.existingVersion);
-    }
-    // The question may have been on the screen for a long time.
-    plan = co_await makeUploadPlan(&needs_.repository, plan, choice == keepBoth);
+  // The new names are to be free now, however long the question was on the screen.
+  if (choice == keepBoth && plan.hasConflicts()) {
+    plan = co_await makeUploadPlan(&needs_.repository, plan, true);
   }
   BrowseFailures busy;
+  std::map<QString, std::exception_ptr> unmade;  // Folders, and what the drive has against them.
   for (const QString& path : std::as_const(plan.foldersToCreate)) {
-    if (generation == cancel_generation_) co_await CreateFolder(plan.drive, path);
+    if (generation != cancel_generation_) co_return busy;
+    const auto above = unmade.find(browseParentOf(path));
+    std::exception_ptr error = above == unmade.end() ? nullptr : above->second;
+    if (!error) error = co_await ErrorOf(CreateFolder(plan.drive, path));
+    if (!error) continue;
+    if (isReauthRequired(error) || isFileOpError(error, FileOpErrorKind::network))
+      std::rethrow_exception(error);
+    unmade[path] = error;
   }
   if (generation != cancel_generation_) co_return busy;
 
@@ -48,8 +51,8 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
   }
 
   const std::exception_ptr taken = fileOpError(FileOpErrorKind::alreadyExists);
-  const auto place = [&](const BrowseUploadCandidate& file, const QString& name, bool replaces,
-                         const std::exception_ptr& error) {
+  const auto place = [&](const BrowseUploadCandidate& file, const QString& name,
+                         const std::string& replaced, std::exception_ptr error) {
     const auto job = std::make_shared<Row>();
     job->row = {.driveGuid = plan.drive.guid,
                 .driveLabel = plan.driveLabel,
@@ -58,16 +61,15 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
                 .name = name,
                 .kind = BrowseTransferKind::upload,
                 .total = file.size,
-                .overwrite = replaces};
-    job->drive = plan.drive;
-    job->replaces = replaces;
-    job->remoteId = file.existingId;
-    job->replacedVersion = file.existingVersion;
+                .overwrite = !replaced.empty()};
+    job->order = Upload{replaced};
     // Two spellings that are both on the drive are two files; otherwise they may be one.
-    if (!replaces && under_way.contains(remoteNameKey(job->row.remotePath))) {
+    if (replaced.empty() && under_way.contains(remoteNameKey(job->row.remotePath))) {
       return busy.push_back({name, job->row.remotePath, taken});
     }
-    Place(job, error, busy);
+    if (const auto folder = unmade.find(file.parentPath); folder != unmade.end())
+      error = folder->second;
+    Place(job, plan.drive, error, busy);
     if (!error) return;
     TsLog::w("browse",
              "업로드 항목 실패 drive_guid=" + plan.drive.guid + " msg=" + job->row.errorMessage);
@@ -75,24 +77,23 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
 
   for (const BrowseUploadCandidate& file : plan.candidates) {
     if (!file.conflict) {
-      place(file, file.name, false, nullptr);
+      place(file, file.name, {}, nullptr);
     } else if (choice == keepBoth) {
-      place(file, plan.existingNames[file.parentPath].claim(file.name), false, nullptr);
+      place(file, plan.existingNames[file.parentPath].claim(file.name), {}, nullptr);
+    } else if (choice == overwrite && !file.existing.empty()) {
+      place(file, file.existingName, file.existing, nullptr);
     } else if (choice == overwrite) {
-      const bool agreed =
-          !file.existingName.isEmpty() &&
-          named.value(joinBrowsePath(file.parentPath, file.existingName)) == file.existingVersion;
-      place(file, agreed ? file.existingName : file.name, agreed, agreed ? nullptr : taken);
+      place(file, file.name, {}, taken);
     }
   }
   for (const BrowseBlockedFolder& folder : plan.blocked) {
     if (choice != overwrite) break;
-    for (const BrowseUploadCandidate& file : folder.candidates)
-      place(file, file.name, false, taken);
+    for (const BrowseUploadCandidate& file : folder.candidates) place(file, file.name, {}, taken);
   }
-  for (const BrowseUploadCandidate& file : plan.unusable) {
-    place(file, file.name, false, fileOpError(FileOpErrorKind::unsupportedType));
-  }
+  for (const BrowseUploadCandidate& file : plan.unusable)
+    place(file, file.name, {}, fileOpError(FileOpErrorKind::unsupportedType));
+  for (const BrowseUploadCandidate& folder : plan.unreadable)
+    place(folder, folder.name, {}, fileOpError(FileOpErrorKind::permissionDenied));
   Dispatch();
   co_return busy;
 }
@@ -112,14 +113,6 @@ Task<> BrowseTransferController::CreateFolder(DriveAccess drive, QString path) {
     if (!there || !there->isDir || there->name != name) std::rethrow_exception(error);
   }
   needs_.browser.noteFolderCreated(drive.guid, name, parent);
-}
-
-// Before a retry: throws when the name has become that of an item which is not this upload's to
-// replace.
-Task<> BrowseTransferController::CheckUploadTarget(Job job) {
-  const FolderListing folder =
-      co_await needs_.repository.listWhole(job->drive, job->row.parentPath());
-  job->replaces = job->oldFileIn(folder) != nullptr;
 }
 
 }  // namespace ui

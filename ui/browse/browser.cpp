@@ -10,10 +10,11 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
       recent(clock),
       sessions(clock, calls, events, drives),
       repository(clock, calls, events, sessions),
-      backend(clock, calls, events, repository, local),
+      backend(calls, events, repository, local),
       controller(clock, sessions, repository, recent, resumeLastPath),
-      transfers({clock, l10n, downloadDir, sessions, repository, local, backend, controller}),
       locks(clock, lockCalls, drives),
+      transfers(
+          {clock, l10n, downloadDir, sessions, repository, local, backend, controller, locks}),
       lockPanel(locks),
       clock_(clock) {
   const auto update = [this] {
@@ -24,17 +25,19 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
 }
 
 Task<> Browser::resetForSignOut() {
-  // A file that is just getting its name can't be cancelled, and its server may be silent. It goes
-  // on in the session that it holds.
+  // At once, since the next account may be there in a moment. Only the ends of transfers are waited
+  // for: a file that is just getting its name can't be cancelled, and its server may be silent. It
+  // goes on in the session that it holds.
   constexpr Duration kLimit = std::chrono::seconds(3);
-  const std::exception_ptr error =
-      co_await ErrorOf(WithTimeout(clock_, kLimit, transfers.cancelAll()));
-  if (error) TsLog::w("browse", "로그아웃 정리 실패 — 탐색 전송 취소", error);
+  Task<> cancels = transfers.cancelAll();
   transfers.reset();
   sessions.releaseAll();
   controller.reset();
   Spawn(locks.syncTo(std::nullopt));
   recent.clear();
+  const std::exception_ptr error =
+      co_await ErrorOf(WithTimeout(clock_, kLimit, std::move(cancels)));
+  if (error) TsLog::w("browse", "로그아웃 정리 실패 — 탐색 전송 취소", error);
 }
 
 Task<> Browser::closeAll() {

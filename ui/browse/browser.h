@@ -32,8 +32,8 @@ class Browser {
   ProtocolFileRepository repository;
   TsbrTransferBackend backend;
   BrowseController controller;
-  BrowseTransferController transfers;
   DriveLockController locks;
+  BrowseTransferController transfers;
   LockedFilesPanelController lockPanel;
 
   const StateHolder<ActionAvailability>& actions() const { return actions_; }

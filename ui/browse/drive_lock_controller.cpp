@@ -4,6 +4,7 @@
 
 #include "ui/browse/flow.h"
 #include "ui/log/ts_log.h"
+#include "ui/state/clock.h"
 
 namespace ui {
 namespace {
@@ -102,19 +103,33 @@ Task<> DriveLockController::OpenSession(int generation, QString channel, QString
   if (generation != generation_) co_return;
   co_await CloseSession();
   if (channel.isEmpty()) co_return;
+  const QString service = co_await calls_.service();
   co_await calls_.createSession(channel, token);
   open_channel_ = channel;
+  joined_service_ = service;
 }
 
 Task<> DriveLockController::CloseSession() {
   if (open_channel_.isEmpty()) co_return;
   const QString channel = std::exchange(open_channel_, QString());
+  const QString service = co_await calls_.service();
+  if (service != joined_service_) co_return;
   const std::exception_ptr error = co_await ErrorOf(calls_.destroySession(channel));
   if (error) TsLog::w("browse", "잠금 세션을 닫지 못했다", error);
 }
 
+Task<> DriveLockController::Rejoin() {
+  if (open_channel_.isEmpty()) co_return;
+  const QString service = co_await calls_.service();
+  if (service.isEmpty() || service == joined_service_ || open_channel_.isEmpty()) co_return;
+  TsLog::m("browse", "서비스가 다시 시작됐다 — 잠금 세션을 새로 연다");
+  co_await Load();
+}
+
 Task<> DriveLockController::refresh() {
   if (!state().sessionReady) co_return co_await Load();
+  co_await Rejoin();
+  if (!state().sessionReady) co_return;
   const int generation = ++generation_;
   Update([](DriveLockState& state) { state.isLoading = true; });
   try {
@@ -129,8 +144,50 @@ Task<> DriveLockController::refresh() {
   }
 }
 
+Task<> DriveLockController::update(QString driveGuid) {
+  constexpr Duration kLimit = std::chrono::seconds(5);
+  if (state().driveGuid != driveGuid || !state().sessionReady) co_return;
+  co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kLimit, refresh())));
+}
+
+Task<bool> DriveLockController::isLocked(QString driveGuid, QString path) {
+  co_await update(driveGuid);
+  if (state().driveGuid == driveGuid) co_return state().lockOf(path).has_value();
+  bool locked = false;
+  try {
+    const std::optional<Drive> drive = co_await WhileAlive(this, drives_.driveOf(driveGuid));
+    if (drive && !drive->isLocal) locked = co_await IsLockedElsewhere(*drive, path);
+  } catch (...) {
+    TsLog::w("browse", "다른 드라이브의 잠금을 읽지 못했다", std::current_exception());
+  }
+  co_return locked;
+}
+
+// Of a drive that the browser doesn't show any more.
+Task<bool> DriveLockController::IsLockedElsewhere(Drive drive, QString path) {
+  const QString token = co_await UserToken();
+  const int drive_id = drive.id.trimmed().toInt();
+  if (token.isEmpty() || drive_id <= 0) co_return false;
+  const QString channel = tflsChannelOf(drive.id, drive.itemType == DriveItemType::team, token);
+  DriveLockState locks;
+  locks.remotePath = co_await RemotePathOf(drive.id);
+  const QString service = co_await calls_.service();
+  co_await calls_.createSession(channel, token);
+  std::exception_ptr error;
+  try {
+    const std::vector<LockedFile> files = co_await FetchList(channel, drive_id);
+    locks.setFiles(files);
+  } catch (...) {
+    error = std::current_exception();
+  }
+  const QString still = co_await calls_.service();
+  if (still == service) co_await ErrorOf(calls_.destroySession(channel));
+  if (error) std::rethrow_exception(error);
+  co_return locks.lockOf(path).has_value();
+}
+
 Task<> DriveLockController::lockFile(QString serverPath, QString fileId) {
-  const DriveLockState used = Sendable();
+  const DriveLockState used = co_await Sendable();
   co_await calls_.lock(used.channel, used.myDeviceGuid, used.driveId, serverPath, fileId);
   if (state().driveGuid != used.driveGuid) co_return;
   DriveLockState more = state();
@@ -142,7 +199,7 @@ Task<> DriveLockController::lockFile(QString serverPath, QString fileId) {
 }
 
 Task<> DriveLockController::unlockFile(QString serverPath, bool force) {
-  const DriveLockState used = Sendable();
+  const DriveLockState used = co_await Sendable();
   co_await calls_.unlock(used.channel, used.myDeviceGuid, used.driveId, serverPath, force);
   if (state().driveGuid != used.driveGuid) co_return;
   DriveLockState rest = state();
@@ -150,9 +207,10 @@ Task<> DriveLockController::unlockFile(QString serverPath, bool force) {
   PublishFiles(rest.files());
 }
 
-DriveLockState DriveLockController::Sendable() const {
+Task<DriveLockState> DriveLockController::Sendable() {
+  co_await Rejoin();
   if (state().channel.isEmpty()) throw TflsSendException("잠금 세션이 없다");
-  return state();
+  co_return DriveLockState(state());
 }
 
 Task<QString> DriveLockController::MyDeviceGuid() {

@@ -19,6 +19,11 @@ class DriveLockController : public StateHolder<DriveLockState> {
   // Loads only for another drive than before. Without one, the lock session is closed.
   Task<> syncTo(std::optional<Drive> drive);
   Task<> refresh();
+  // The same for who is about to change something: not for long, and only if that drive is shown
+  // with its locks. A colleague may have locked a file since the page was opened.
+  Task<> update(QString driveGuid);
+  // Of any drive, as of now. False when that can't be had.
+  Task<bool> isLocked(QString driveGuid, QString path);
 
   // These throw as TflsCalls does. A success shows in the state at once.
   Task<> lockFile(QString serverPath, QString fileId);
@@ -28,6 +33,9 @@ class DriveLockController : public StateHolder<DriveLockState> {
   Task<> Load();
   Task<> OpenSession(int generation, QString channel, QString token);
   Task<> CloseSession();
+  // After a restart of the service, which has forgotten the session.
+  Task<> Rejoin();
+  Task<bool> IsLockedElsewhere(Drive drive, QString path);
   Task<QString> MyDeviceGuid();
   Task<QString> UserToken();
   Task<std::optional<QString>> RemotePathOf(QString driveId);
@@ -36,7 +44,7 @@ class DriveLockController : public StateHolder<DriveLockState> {
   void Publish(DriveLockState next);
   void PublishFiles(const std::vector<LockedFile>& files);
   // Throws without a session.
-  DriveLockState Sendable() const;
+  Task<DriveLockState> Sendable();
 
   Clock& clock_;
   TflsCalls& calls_;
@@ -47,6 +55,7 @@ class DriveLockController : public StateHolder<DriveLockState> {
   // All personal drives have one channel, so a late close must not come after the next open.
   TurnQueue session_changes_;
   QString open_channel_;
+  QString joined_service_;  // Where that was opened.
 };
 
 // The side panel that lists the locks.

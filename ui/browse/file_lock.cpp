@@ -1,6 +1,7 @@
 #include "ui/browse/file_lock.h"
 
 #include "common/control/result_codes.h"
+#include "common/control/zmq_socket.h"
 #include "common/json_object.h"
 #include "ui/browse/flow.h"
 #include "ui/ffi/bindings.h"
@@ -106,6 +107,20 @@ Task<QString> TflsCalls::lockedFileList(QString channel, int driveId) {
   };
   co_await Run(this, "TFLS_GET_LOCKED_FILE_LIST", read);
   co_return QString::fromUtf8(body->c_str());
+}
+
+Task<QString> TflsCalls::service() {
+  constexpr int kLimitMs = 10000;
+  const auto name = std::make_shared<std::string>();
+  const Call ask = [name](const Ts3ApiBindings& api) {
+    char* reply = nullptr;
+    const int code = api.TS3_REQUEST(std::string(kSubPortRequest).c_str(), &reply, kLimitMs);
+    if (reply) *name = reply;
+    if (reply) api.TS3_FREE(reply);
+    return code;
+  };
+  const std::exception_ptr error = co_await ErrorOf(Run(this, "TS3_REQUEST", ask));
+  co_return error ? QString() : QString::fromStdString(*name);
 }
 
 Task<bool> TflsCalls::isChannelConnected(QString channel) {

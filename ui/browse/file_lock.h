@@ -54,13 +54,16 @@ QString tflsChannelOf(const QString& driveId, bool isTeamDrive, const QString& t
 class TflsCalls : public QObject {
  public:
   Task<> createSession(QString channel, QString token);
+  // The service counts these from anybody: one too many closes a mounted drive's channel.
   Task<> destroySession(QString channel);
   Task<> lock(QString channel, QString deviceGuid, int driveId, QString serverPath, QString fileId);
   Task<> unlock(QString channel, QString deviceGuid, int driveId, QString serverPath, bool force);
   // As JSON text.
   Task<QString> lockedFileList(QString channel, int driveId);
 
-  // These two never throw. The second asks for 5 s.
+  // These three never throw. The first names the service's process, whose end has ended its
+  // sessions; empty when there is none. The last asks for 5 s.
+  Task<QString> service();
   Task<bool> isChannelConnected(QString channel);
   Task<bool> waitChannelConnected(Clock* clock, QString channel);
 };

@@ -1,7 +1,6 @@
 // The half of ProtocolFileRepository that changes a drive.
 #include "browse/tsbrowse.h"
 #include "common/folder_link.h"
-#include "common/json_of.h"
 #include "common/path.h"
 #include "common/records.h"
 #include "ui/browse/browse_errors.h"
@@ -91,17 +90,6 @@ QString ProtocolFileRepository::Remember(const Session& session, const QString& 
   return QString::fromStdString(id);
 }
 
-Task<> ProtocolFileRepository::noteNewFile(DriveAccess drive, FileEntry entry) {
-  const Session session = co_await sessions_.ensure(drive);
-  const std::string parent_id = co_await FolderIdOf(session, browseParentOf(entry.path));
-  if (session->records.find(entry.path)) co_return;
-  const JsonObject record = JsonOf({{"id", entry.remoteId.toStdString()},
-                                    {"name", entry.name.toStdString()},
-                                    {"parent", parent_id},
-                                    {"size", entry.sizeBytes}});
-  Remember(session, entry.path, JsonOf({{"file", record}}));
-}
-
 Task<> ProtocolFileRepository::remove(DriveAccess drive, FileEntry entry) {
   try {
     const Session session = co_await sessions_.ensure(drive);
@@ -125,7 +113,7 @@ Task<> ProtocolFileRepository::DeleteTree(Session session, FileEntry folder) {
     const std::exception_ptr error =
         co_await ErrorOf(calls_.remove(session->handle, as_file.ToText()));
     if (!error) co_return forget(session, item.path);
-    const bool is_link = as_file.TextAt("ctx") == kFolderLinkContext;
+    const bool is_link = as_file.TextAt("ctx") == kLinkContext;
     if (is_link || !IsPlainRefusal(error)) std::rethrow_exception(error);
   }
   if (session->isFtpFamily()) {

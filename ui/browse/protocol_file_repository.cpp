@@ -21,6 +21,19 @@ namespace {
 constexpr Duration kDrainGrace = std::chrono::seconds(10);
 constexpr std::chrono::milliseconds kAbsorbSlice(50);
 
+std::unique_ptr<RecordCache::Node> NodeOf(const JsonObject& record) {
+  return std::unique_ptr<RecordCache::Node>(new RecordCache::Node{
+      .id = record.TextAt("id"), .json = record.ToText(), .is_dir = record.BoolAt("is_dir")});
+}
+
+FileEntryRef EntryOf(const QString& folder, const QString& name, const JsonObject& record) {
+  const auto time =
+      QDateTime::fromSecsSinceEpoch(RFC3339ToLocalTM(record.TextAt("mtime")), Qt::UTC);
+  return std::make_shared<FileEntry>(makeFileEntry(folder, name, record.BoolAt("is_dir"),
+                                                   record.NumberAt("size"), time,
+                                                   QString::fromStdString(record.TextAt("id"))));
+}
+
 // Turns the chunks of one listing into entries and cache nodes.
 class ListingBuilder {
  public:
@@ -78,13 +91,8 @@ class ListingBuilder {
 
  private:
   FileEntryRef Add(const JsonObject& record, const QString& name) {
-    const bool is_dir = record.BoolAt("is_dir");
-    const std::string id = record.TextAt("id");
-    nodes[name].reset(new RecordCache::Node{.id = id, .json = record.ToText(), .is_dir = is_dir});
-    const auto time =
-        QDateTime::fromSecsSinceEpoch(RFC3339ToLocalTM(record.TextAt("mtime")), Qt::UTC);
-    listing.entries.append(std::make_shared<FileEntry>(makeFileEntry(
-        folder_, name, is_dir, record.NumberAt("size"), time, QString::fromStdString(id))));
+    nodes[name] = NodeOf(record);
+    listing.entries.append(EntryOf(folder_, name, record));
     return listing.entries.last();
   }
 
@@ -138,8 +146,29 @@ Task<FolderListing> ProtocolFileRepository::list(DriveAccess drive, QString path
 
 Task<FolderListing> ProtocolFileRepository::listWhole(DriveAccess drive, QString path) {
   FolderListing listing = co_await list(drive, path);
-  if (!listing.complete) {
-    throw FileListException(FileListErrorKind::unknown, "the listing is incomplete");
+  if (!listing.complete) throw FileListException(FileListErrorKind::unknown);
+  co_return listing;
+}
+
+Task<FolderListing> ProtocolFileRepository::listFor(DriveAccess drive, QString path,
+                                                    QStringList names) {
+  if (!drive.session) drive = co_await hold(drive);
+  FolderListing listing = co_await list(drive, path);
+  if (!listing.complete && !listing.truncated) throw FileListException(FileListErrorKind::unknown);
+  if (listing.complete) co_return listing;
+  try {
+    const std::string folder_id = co_await FolderIdOf(drive.session, path);
+    for (const QString& name : std::as_const(names)) {
+      if (listing.find(name)) continue;
+      const JsonObject found =
+          co_await calls_.find(drive.session->handle, folder_id, name.toStdString());
+      const JsonObject record = found["file"];
+      if (record.TextAt("id").empty()) continue;
+      drive.session->records.put(joinBrowsePath(path, name), NodeOf(record));
+      listing.entries.append(EntryOf(path, name, record));
+    }
+  } catch (...) {
+    std::rethrow_exception(asListError(std::current_exception(), drive.guid));
   }
   co_return listing;
 }
@@ -153,6 +182,18 @@ Task<std::string> ProtocolFileRepository::fileJsonFor(DriveAccess drive, FileEnt
   const Session session = co_await sessions_.ensure(drive);
   const Item item = co_await ItemOf(session, entry);
   co_return item.json;
+}
+
+Task<std::string> ProtocolFileRepository::exactJsonFor(DriveAccess drive, FileEntry entry) {
+  const std::string listed = co_await fileJsonFor(drive, entry);
+  if (!drive.session->isFtpFamily()) co_return std::string(listed);
+  const JsonObject known(listed);
+  const JsonObject answer =
+      co_await calls_.find(drive.session->handle, known.TextAt("parent"), known.TextAt("name"));
+  JsonObject exact = answer["file"].Copy();
+  if (exact.TextAt("id").empty()) throw FileOpException(FileOpErrorKind::notFound);
+  exact.Insert("ctx", known.TextAt("ctx"));  // Only a listing tells a link.
+  co_return exact.ToText();
 }
 
 Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString path,

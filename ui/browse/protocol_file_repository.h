@@ -26,8 +26,8 @@ struct FolderListing {
 
 // A drive as a tree of paths. The library wants ids and records: they come from the session's
 // cache, or else from listing the folders on the way. What finds or lists throws as asListError
-// gives it, what changes as asOpError does. Nothing here looks whether a new name is free, and most
-// servers replace what has it: see listWhole.
+// gives it, what changes as asOpError does.
+// Nothing here replaces an item: a taken name is alreadyExists.
 class ProtocolFileRepository : public QObject {
  public:
   using OnEntries = std::function<void(const FileEntries& chunk)>;
@@ -44,10 +44,15 @@ class ProtocolFileRepository : public QObject {
   Task<FolderListing> list(DriveAccess drive, QString path);
   // Throws unless the listing is complete: for those who rely on what is not in it.
   Task<FolderListing> listWhole(DriveAccess drive, QString path);
+  // For those who want to know who has these names. It is complete as far as they go: beyond the
+  // longest listing that the library gives, the server is asked for each of them.
+  Task<FolderListing> listFor(DriveAccess drive, QString path, QStringList names);
 
   Task<std::string> folderIdFor(DriveAccess drive, QString path);
   // Here and below, an entry's path, kind and id count: the id tells twins apart.
   Task<std::string> fileJsonFor(DriveAccess drive, FileEntry entry);
+  // The same, with the time to the second where listings round it: two saves of one minute differ.
+  Task<std::string> exactJsonFor(DriveAccess drive, FileEntry entry);
 
   // These two give the item's new id.
   Task<QString> mkdir(DriveAccess drive, QString parentPath, QString name);
@@ -56,9 +61,6 @@ class ProtocolFileRepository : public QObject {
   // A folder goes with all that is in it, a link without its target. When the path has come to name
   // an item of the other kind, that stays: alreadyExists.
   Task<> remove(DriveAccess drive, FileEntry entry);
-  // For a file that was uploaded past this class: changing it then costs no listing. Only where
-  // a record needs no more than an entry has.
-  Task<> noteNewFile(DriveAccess drive, FileEntry entry);
   // For an item that was changed past this class.
   void forget(const DriveAccess& drive, const QString& path);
 

@@ -111,7 +111,8 @@ Task<TsbrSessionManager::Session> TsbrSessionManager::Open(QString driveGuid, Br
 Task<JsonObject> TsbrSessionManager::CallOpen(QString driveGuid, JsonObject info) {
   std::optional<QString> log_path = tsLogFolder();
   if (log_path) *log_path += "/tsbrowse.log";
-  const JsonObject spec = buildBrowseSessionSpec(info, log_path, TsLog::isOn(TsLogLevel::verbose));
+  JsonObject spec = buildBrowseSessionSpec(info, log_path, TsLog::isOn(TsLogLevel::verbose));
+  spec.Insert("notes_path", browseNotesPathOf(driveGuid));
   const Completer<JsonObject> result;
   Spawn(CompleteWith(result, calls_.open(spec.ToText())));
   try {

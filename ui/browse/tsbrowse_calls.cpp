@@ -49,12 +49,14 @@ struct TsbrApi {
   TS_BIND(tsbr_open);
   TS_BIND(tsbr_close);
   TS_BIND(tsbr_list);
+  TS_BIND(tsbr_find);
   TS_BIND(tsbr_mkdir);
   TS_BIND(tsbr_rename);
   TS_BIND(tsbr_move);
   TS_BIND(tsbr_delete);
   TS_BIND(tsbr_download);
   TS_BIND(tsbr_upload);
+  TS_BIND(tsbr_replace);
   TS_BIND(tsbr_transfer_cancel);
   TS_BIND(tsbr_transfer_progress);
   TS_BIND(tsbr_set_callbacks);
@@ -129,6 +131,12 @@ Task<JsonObject> TsbrCalls::list(qint64 handle, std::string folder_id, qint64 re
   });
 }
 
+Task<JsonObject> TsbrCalls::find(qint64 handle, std::string folder_id, std::string name) {
+  return Run(this, [=](const TsbrApi& api) {
+    return api.consume(api.tsbr_find(handle, folder_id.c_str(), name.c_str()));
+  });
+}
+
 Task<JsonObject> TsbrCalls::mkdir(qint64 handle, std::string parent_id, std::string name) {
   return Run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_mkdir(handle, parent_id.c_str(), name.c_str()));
@@ -166,6 +174,13 @@ Task<JsonObject> TsbrCalls::upload(qint64 handle, std::string parent_id, std::st
   return Run(this, [=](const TsbrApi& api) {
     return api.consume(
         api.tsbr_upload(handle, parent_id.c_str(), local_path.c_str(), name.c_str(), op_id));
+  });
+}
+
+Task<JsonObject> TsbrCalls::replace(qint64 handle, std::string record, std::string local_path,
+                                    qint64 op_id) {
+  return Run(this, [=](const TsbrApi& api) {
+    return api.consume(api.tsbr_replace(handle, record.c_str(), local_path.c_str(), op_id));
   });
 }
 

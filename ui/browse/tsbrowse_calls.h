@@ -23,6 +23,7 @@ class TsbrCalls : public QObject {
   Task<JsonObject> open(std::string spec);
   Task<JsonObject> close(qint64 handle);
   Task<JsonObject> list(qint64 handle, std::string folder_id, qint64 request_id);
+  Task<JsonObject> find(qint64 handle, std::string folder_id, std::string name);
   Task<JsonObject> mkdir(qint64 handle, std::string parent_id, std::string name);
   Task<JsonObject> rename(qint64 handle, std::string record, std::string new_name);
   Task<JsonObject> move(qint64 handle, std::string record, std::string folder_id, std::string name);
@@ -31,6 +32,7 @@ class TsbrCalls : public QObject {
                             qint64 op_id);
   Task<JsonObject> upload(qint64 handle, std::string parent_id, std::string local_path,
                           std::string name, qint64 op_id);
+  Task<JsonObject> replace(qint64 handle, std::string record, std::string local_path, qint64 op_id);
   Task<JsonObject> transferCancel(qint64 op_id);
   // Nothing for a transfer that is not running.
   Task<std::optional<JsonObject>> transferProgress(qint64 op_id);

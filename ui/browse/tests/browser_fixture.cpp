@@ -87,7 +87,8 @@ void BrowserTest::Restart() {
   ShutDown();
   const auto drive_of = [this](QString guid) {
     std::optional<Drive> drive;
-    if (records_.contains(guid)) drive = {.id = guid, .guid = guid, .name = guid};
+    if (records_.contains(guid))
+      drive = {.id = guid, .guid = guid, .name = guid, .itemType = drives_type_};
     return Ready(drive);
   };
   const auto save = [this](Drive drive, JsonObject info) {

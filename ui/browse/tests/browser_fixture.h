@@ -72,6 +72,7 @@ class BrowserTest : public testing::Test {
   int saves_ = 0;
   int save_code_ = 0;
   QString account_token_;
+  DriveItemType drives_type_ = DriveItemType::personal;
   std::optional<Browser> browser_;
 
  private:

@@ -34,6 +34,7 @@ class TeamDrive : public BrowserTest {
     server_.JoinTeam("bob@example.org", "team", /*maintainer=*/true);
     id_ = server_.AddTeamDrive(bob_, "Work");
     drive_.id = drive_.guid = QString::number(id_);
+    drives_type_ = DriveItemType::team;
     WriteTree(remote_.root, {{"mine", ""}, {"docs/theirs", ""}});
     AddDrive(drive_.guid, remote_.storage->Drive());
     Await(channel_->init());
@@ -87,6 +88,44 @@ TEST_F(TeamDrive, ALockBlocksChangesUntilItIsReleasedOrForcedOpen) {
   Await(locks.unlockFile("/docs/theirs", true));
   EXPECT_TRUE(ActionsFor({"theirs"}).canDelete);
   EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 21u);
+}
+
+TEST_F(TeamDrive, AfterARestartTheServiceHasItsSessionsAndLosesNobodyElses) {
+  DriveLockController& locks = browser_->locks;
+  Await(locks.syncTo(drive_));
+  service_.Stop(SIGTERM);
+  service_.Start();
+  server_.Lock(bob_, id_, "/docs/theirs", "bobs-device");
+  ASSERT_TRUE(::test::RunUntil([&] {
+    Await(locks.refresh());
+    return locks.state().lockedCount() == 1;
+  }));
+  Await(locks.lockFile("/mine", "id"));
+  EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 2u);
+
+  // A mounted drive joins the same channel, and must keep it when the browser leaves.
+  const QString channel = locks.state().channel;
+  service_.Stop(SIGTERM);
+  service_.Start();
+  ASSERT_TRUE(::test::RunUntil([&] { return !Await(browser_->lockCalls.service()).isEmpty(); }));
+  Await(browser_->lockCalls.createSession(channel, account_token_));
+  Await(locks.syncTo(std::nullopt));
+  EXPECT_TRUE(Await(browser_->lockCalls.waitChannelConnected(&clock_, channel)));
+}
+
+TEST_F(TeamDrive, AReplaceLeavesAFileAloneThatWasLockedMeanwhile) {
+  ::test::WriteFile(local_ / "mine", "new");
+  for (const bool shown : {true, false}) {
+    Await(browser_->locks.syncTo(drive_));
+    const BrowseUploadPlan plan = Plan({"mine"});
+    server_.Lock(bob_, id_, "/mine", "bobs-device");
+    if (!shown) Await(browser_->locks.syncTo(std::nullopt));
+    Await(browser_->transfers.startUploads(plan, BrowseConflictChoice::overwrite));
+    AwaitTransfers();
+    EXPECT_THAT(FailedRows(),
+                ElementsAre(testing::Pair("mine", "A locked file cannot be overwritten.")));
+    EXPECT_EQ(::test::ReadFile(remote_ / "mine"), "");
+  }
 }
 
 TEST_F(TeamDrive, WithoutALockServerAllElseWorksAtOnce) {

@@ -1,17 +1,18 @@
 // Uploads and downloads, judged by the bytes at both ends.
+#include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
 
-#include "common/json_of.h"
+#include "common/scope_exit.h"
 #include "connectors/azure/tests/files_storage.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "connectors/webdav/tests/apache_storage.h"
-#include "tests/servers/fault_proxy.h"
 #include "ui/browse/tests/browser_fixture.h"
 
 static std::atomic<bool> g_disk_fails = false;
@@ -121,6 +122,14 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
   EXPECT_EQ(FailedRows().size(), 3u);
   Upload({"file"}, keepBoth);
   AwaitTransfers();
+  // Nor is anything left out that was not asked about.
+  WriteTree(local_.path(), {{"second", "new"}});
+  const BrowseUploadPlan other = Plan({"asked", "second"});
+  WriteFile(remote_ / "second", "theirs");
+  Await(browser_->transfers.startUploads(other, skip));
+  AwaitTransfers();
+  EXPECT_EQ(FailedRows()["second"], kTaken);
+  fs::remove(remote_ / "second");
   EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asked", "new"},
                                             {"later", "theirs"},
                                             {"folder/keep", "k"},
@@ -143,65 +152,53 @@ TEST_P(EveryRemote, ANameThatIsTakenWhileAFileWaitsItsTurnIsLeftAlone) {
   EXPECT_EQ(ReadFile(remote_ / "free"), "mine");
 }
 
-TEST_P(EveryRemote, ANameThatIsTakenWhileItsFileIsSentIsLeftAlone) {
-  WriteFile(local_ / "late", std::string(1 << 20, 'm'));
-  WriteFile(remote_ / "other", "o");
-  Open("Work");
-  Upload({"late"});
-  AfterNextListing([&] { WriteFile(remote_ / "late", "theirs"); });
-  AwaitTransfers();
-  EXPECT_THAT(FailedRows(), ElementsAre(Pair("late", kTaken)));
-  ASSERT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, "late.upload-"); }));
-  EXPECT_TRUE(TreeOf(remote_.root) == (DiskTree{{"late", "theirs"}, {"other", "o"}}));
-}
-
-TEST_P(EveryRemote, AFileThatChangesAfterTheQuestionIsNotOverwritten) {
+// A listing may tell no seconds.
+TEST_P(EveryRemote, AFileThatIsSavedInTheMinuteOfTheQuestionIsNotOverwritten) {
   WriteTree(local_.path(), {{"asking", "mine"}, {"sending", "mine"}});
-  WriteTree(remote_.root, {{"asking", "old"}, {"sending", "old"}});
+  const auto minute = std::chrono::floor<std::chrono::minutes>(fs::file_time_type::clock::now()) -
+                      std::chrono::hours(1);
+  const auto save = [&](const std::string& name, const std::string& text, int second) {
+    WriteFile(remote_ / name, text);
+    fs::last_write_time(remote_ / name, minute + std::chrono::seconds(second));
+  };
+  for (const char* name : {"asking", "sending"}) save(name, "old", 10);
   Open("Work");
   const BrowseUploadPlan plan = Plan({"asking", "sending"});
-  WriteFile(remote_ / "asking", "theirs");
+  save("asking", "NEW", 20);
   Await(browser_->transfers.startUploads(plan, overwrite));
-  WriteFile(remote_ / "sending", "NEW");  // Of the same size.
-  fs::last_write_time(remote_ / "sending",
-                      fs::file_time_type::clock::now() - std::chrono::hours(1));
+  save("sending", "NEW", 20);
   AwaitTransfers();
   RetryFailedRows();
   EXPECT_THAT(FailedRows(), ElementsAre(Pair("asking", kTaken), Pair("sending", kTaken)));
-  ASSERT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, ".upload-"); }));
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asking", "theirs"}, {"sending", "NEW"}}));
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asking", "NEW"}, {"sending", "NEW"}}));
 }
 
-TEST_F(SftpDrive, TheNewCopyStaysWhenTheAnswerToDeletingTheOldFileIsLost) {
+TEST_F(SftpDrive, ALinkStaysALink) {
+  WriteFile(remote_ / "target", "old");
+  fs::create_symlink("target", remote_ / "link");
+  WriteFile(local_ / "link", "new");
+  Open("Work");
+  Upload({"link"}, overwrite);
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("link")));
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"target", "old"}, {"link", "link"}}));
+}
+
+TEST_F(SftpDrive, ARetryCanBeCancelledBeforeItBegins) {
   WriteFile(remote_ / "file", "old");
   WriteFile(local_ / "file", "new");
   Open("Work");
-  Upload({"file"}, overwrite);
-  AfterNextListing([&] {
-    fs::remove(remote_ / "file");
-    remote_.storage->Stop();
-  });
+  const BrowseUploadPlan plan = Plan({"file"});
+  remote_.storage->Stop();
+  Await(browser_->transfers.startUploads(plan, overwrite));
   AwaitTransfers();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("file")));
   remote_.storage->Start();
-  fs::remove(local_ / "file");
-  RetryFailedRows();
-  const DiskTree left = TreeOf(remote_.root);
-  ASSERT_THAT(left, ElementsAre(Pair(HasSubstr("file.upload-"), "new")));
-  EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
-}
-
-TEST_F(BrowserTest, AnUploadIsDoneWhenOnlyTheAnswerToItsRenameIsLost) {
-  const ::test::Server server(::test::ServerKind::kApache);
-  ::test::FaultProxy proxy(server.port());
-  WriteFile(server.folder() / "file", "old");
-  WriteFile(local_ / "file", "newer");
-  AddDrive("Work", ::test::WebDavDrive(proxy.Url("http")));
-  Open("Work");
-  Upload({"file"}, overwrite);
-  AfterNextListing([&] { proxy.Script({"ok", "cut 0"}); });  // The old file is deleted first.
-  AwaitTransfers();
-  EXPECT_THAT(FailedRows(), IsEmpty());
-  EXPECT_EQ(TreeOf(server.folder()), (DiskTree{{"file", "newer"}}));
+  Task<> retry = browser_->transfers.retry("Work:file");
+  Await(browser_->transfers.cancel("Work:file"));
+  Await(std::move(retry));
+  EXPECT_EQ(browser_->transfers.state().transfers[0]->status, BrowseTransferStatus::cancelled);
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"file", "old"}}));
 }
 
 TEST_F(BrowserTest, AServerThatRenamesNothingStillTakesNewFiles) {
@@ -227,26 +224,6 @@ TEST_F(BrowserTest, ANameThatTheServerForbidsCostsNoOtherFileItsTemporaryName) {
   Upload({"forbidden"});
   AwaitTransfers();
   EXPECT_THAT(FailedRows(), ElementsAre(Key("forbidden")));
-  Upload({"huge"});
-  ASSERT_TRUE(RunUntil([&] { return IsFilling(root, "huge"); }));
-  EXPECT_FALSE(fs::exists(root + "/huge"));
-}
-
-TEST_F(BrowserTest, ABrokenLineIsNoRefusalToRename) {
-  ::test::FtpStorage storage;
-  ::test::FaultProxy proxy(storage.server().port());
-  const std::string root = storage.OnDisk("");
-  WriteFile(root + "/other", "o");
-  WriteFile(local_ / "file", "new");
-  WriteHugeFile(local_ / "huge");
-  ::test::DriveSpec drive = storage.Drive();
-  drive.sign_in = storage.SignIn(JsonOf({{"url", proxy.Url("ftp")}}).ToText());
-  AddDrive("Work", drive);
-  Open("Work");
-  Upload({"file"});
-  AfterNextListing([&] { proxy.Script({"cut 0"}); });  // The sent file gets its name next.
-  AwaitTransfers();
-  EXPECT_THAT(FailedRows(), IsEmpty());
   Upload({"huge"});
   ASSERT_TRUE(RunUntil([&] { return IsFilling(root, "huge"); }));
   EXPECT_FALSE(fs::exists(root + "/huge"));
@@ -327,7 +304,24 @@ TEST_F(SftpDrive, TheOldFileOutlivesAnOverwriteThatIsCancelledOrLosesItsServer) 
   EXPECT_TRUE(RunUntil([&] { return !IsFilling(remote_.root, "file.upload-"); }));
 }
 
-TEST_F(BrowserTest, AnOverwriteWhoseRenameIsRefusedNamesTheCopy) {
+TEST_F(SftpDrive, WhatAnUploadHasLeftGoesAfterARestart) {
+  const DiskTree old = {{"file", "old"}};
+  WriteTree(remote_.root, old);
+  WriteHugeFile(local_ / "file");
+  Open("Work");
+  Upload({"file"}, overwrite);
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(remote_.root, "file.upload-"); }));
+  remote_.storage->Stop();
+  AwaitTransfers();
+  Restart();
+  remote_.storage->Start();
+  EXPECT_NE(TreeOf(remote_.root).size(), 1u);
+  Open("Work");
+  EXPECT_THAT(Names(), ElementsAre("file"));
+  EXPECT_TRUE(RunUntil([&] { return TreeOf(remote_.root) == old; }));
+}
+
+TEST_F(BrowserTest, WhereNothingCanBeRenamedTheOldFileStays) {
   ::test::SftpStorage storage(::test::ServerOptions{{"ARGS", "-P rename,posix-rename"}});
   WriteFile(storage.OnDisk("/file"), "old");
   WriteFile(local_ / "file", "new");
@@ -335,9 +329,8 @@ TEST_F(BrowserTest, AnOverwriteWhoseRenameIsRefusedNamesTheCopy) {
   Open("Work");
   Upload({"file"}, overwrite);
   AwaitTransfers();
-  const DiskTree left = TreeOf(storage.OnDisk(""));
-  ASSERT_THAT(left, ElementsAre(Pair(HasSubstr("file.upload-"), "new")));
-  EXPECT_THAT(FailedRows().at("file").toStdString(), HasSubstr(left.begin()->first));
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("file")));
+  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"file", "old"}}));
 }
 
 TEST_F(SftpDrive, WhenTheServerIsBackARetryWorksAndLeavesNoCutFile) {
@@ -401,20 +394,15 @@ TEST_F(SftpDrive, TransfersLeaveASessionForListingsAndAllCanBeCancelled) {
 }
 
 TEST_F(SftpDrive, ASignOutDoesNotWaitForASilentServer) {
-  WriteFile(remote_ / "other", "o");
-  WriteFile(local_ / "file", "new");
+  WriteHugeFile(local_ / "file");
   Open("Work");
   Upload({"file"});
-  bool silent = false;  // From the moment on in which the sent file is to get its name.
-  AfterNextListing([&] {
-    remote_.storage->Freeze();
-    silent = true;
-  });
-  ASSERT_TRUE(RunUntil([&] { return silent; }));
+  ASSERT_TRUE(RunUntil([&] { return IsFilling(remote_.root, "file.upload-"); }));
+  remote_.storage->Freeze();
   Await(browser_->resetForSignOut());
-  EXPECT_FALSE(browser_->transfers.idle().isReady());
+  EXPECT_TRUE(shown().driveGuid.isEmpty() && browser_->transfers.state().transfers.isEmpty());
   remote_.storage->Thaw();
-  EXPECT_TRUE(RunUntil([&] { return fs::exists(remote_ / "file"); }));
+  EXPECT_TRUE(RunUntil([&] { return TreeOf(remote_.root).empty(); }));
 }
 
 TEST_F(SftpDrive, ADownloadChangesNoLocalFile) {
@@ -451,17 +439,72 @@ TEST_F(SftpDrive, UploadsThatAreDoneDoNotPileUp) {
   EXPECT_EQ(browser_->transfers.state().transfers.size(), 1);
 }
 
-TEST_F(SftpDrive, ALinkToItsOwnFolderAndANameThatIsNoUtf8GetFailedRows) {
-  WriteFile(remote_ / "tree/file", "f");
-  fs::create_directory_symlink(".", remote_ / "tree/loop");
-  WriteTree(local_.path(), {{"latin/caf\xE9", "x"}, {"latin/plain", "p"}});
+TEST_F(BrowserTest, ALinkToItsOwnFolderIsNotFollowedForEver) {
+  const Remote sftp(Remote::Kind::kSftp);
+  const ::test::Server nginx(::test::ServerKind::kNginx);  // Apache lists no links.
+  AddDrive("SFTP", sftp.storage->Drive());
+  AddDrive("WebDAV", ::test::WebDavDrive(nginx.Url("http")));
+  for (const auto& [drive, root] : {std::pair("SFTP", sftp.root), {"WebDAV", nginx.folder()}}) {
+    WriteFile(root + "/tree/file", "f");
+    fs::create_directory_symlink(".", root + "/tree/loop");
+    Open(drive);
+    Download({"tree"});
+    AwaitTransfers();
+  }
+  EXPECT_EQ(browser_->transfers.state().liveRows().size(), 2);
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("tree/loop")));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"tree/file", "f"}, {"tree (1)/file", "f"}}));
+}
+
+TEST_F(BrowserTest, WhatCantBeSentOfAFolderGetsFailedRowsAndTheRestGoesUp) {
+  ::test::FtpStorage storage(::test::ServerKind::kProFtpd,
+                             {{"CONFIG", "PathDenyFilter \"forbidden$\""}});
+  WriteTree(local_.path(), {{"tree/caf\xE9", "x"},
+                            {"tree/closed/a", "a"},
+                            {"tree/forbidden/deep/b", "b"},
+                            {"tree/plain", "p"}});
+  AddDrive("Work", storage.Drive());
   Open("Work");
-  Download({"tree"});
-  Upload({"latin"});
+  // Root reads everything.
+  for (const auto& folder : {local_.path(), local_ / "tree"}) chmod(folder.c_str(), 0755);
+  chmod((local_ / "tree/closed").c_str(), 0);
+  ASSERT_EQ(seteuid(65534), 0);
+  const BrowseUploadPlan plan = Plan({"tree"});
+  ASSERT_EQ(seteuid(0), 0);
+  Await(browser_->transfers.startUploads(plan, skip));
   AwaitTransfers();
-  EXPECT_THAT(FailedRows(), ElementsAre(Key("latin/caf\uFFFD"), Key("tree/loop")));
-  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"tree/file", "f"}}));
-  EXPECT_EQ(TreeOf(remote_ / "latin"), (DiskTree{{"plain", "p"}}));
+  EXPECT_THAT(FailedRows(),
+              ElementsAre(Key("tree/caf\uFFFD"), Key("tree/closed"), Key("tree/forbidden/deep/b")));
+  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"tree/plain", "p"}}));
+}
+
+TEST_F(BrowserTest, AFolderBeyondTheLongestListingTakesFilesToo) {
+  const Remote remote(Remote::Kind::kFolder);
+  ASSERT_EQ(mount("none", remote.root.c_str(), "tmpfs", 0, nullptr), 0);
+  const ScopeExit unmount([&] { umount(remote.root.c_str()); });
+  for (int i = 0; i <= 100002; ++i) mknod((remote / std::to_string(i)).c_str(), S_IFREG, 0);
+  AddDrive("Work", remote.storage->Drive());
+  Open("Work");
+  ASSERT_TRUE(shown().truncated);
+  // One that the listing lacks.
+  QSet<QString> missing = {"0", "1", "2"};
+  for (int i = 0; i <= 100002; ++i) missing.insert(QString::number(i));
+  for (const QString& name : Names()) missing.remove(name);
+  const QString hidden = *missing.begin();
+
+  WriteTree(local_.path(), {{"new", "n"}, {hidden.toStdString(), "mine"}});
+  EXPECT_EQ(Plan({hidden}).conflicts().size(), 1u);
+  Upload({"new"});
+  AwaitTransfers();
+  EXPECT_EQ(ReadFile(remote / "new"), "n");
+  BrowseController& controller = browser_->controller;
+  Await(controller.createFolder("Work", "", "folder"));
+  EXPECT_THROW(Await(controller.createFolder("Work", "", hidden)), FileOpException);
+  const FileEntry entry = *shown().entries.last();
+  EXPECT_THROW(Await(controller.rename("Work", entry, hidden)), FileOpException);
+  Await(controller.rename("Work", entry, "renamed"));
+  EXPECT_THAT(Await(controller.moveSelected(Select({"renamed"}), "folder")), IsEmpty());
+  EXPECT_TRUE(fs::exists(remote / "folder/renamed"));
 }
 
 TEST_F(BrowserTest, WhatAFolderDownloadLeavesOutHasAFailedRow) {

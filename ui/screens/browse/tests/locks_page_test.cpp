@@ -102,13 +102,38 @@ TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
     EXPECT_TRUE(std::ifstream(remote_ / file));
   }
 
+  ui_.Click("browse.toolbar.refresh");
+  AwaitListing();
+  system_.server.Unlock(bob_, id_, remote_ / "mine.txt", "bobs");
+  Spawn(host_.browser.locks.refresh());
+  ui_.WaitGone("browse.row.mine.txt.lock");
+  Select("mine.txt");
+  ui_.Click("browse.toolbar.rename");
+  ui_.Type("browse.name.field", "renamed.txt");
+  system_.server.Lock(bob_, id_, remote_ / "mine.txt", "bobs");
+  ui_.Click("browse.name.ok");
+  ui_.WaitUntil("the refusal",
+                [&] { return ui_.Text("browse.name.dialog").contains("cannot be renamed"); });
+  ui_.Press(Qt::Key_Escape);
+  ui_.WaitGone("browse.name.dialog");
+  ::test::WriteFile(remote_ / "dragged.txt", "");
+  ui_.Click("browse.toolbar.refresh");
+  ui_.Wait("browse.row.dragged.txt");
+  AwaitListing();
+  host_.browser.controller.clearSelection();
+  system_.server.Lock(bob_, id_, remote_ / "dragged.txt", "bobs");
+  DragRow("dragged.txt", "browse.drop.folder.to");
+  ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
+  shell_.notices.Close();
+  EXPECT_TRUE(std::ifstream(remote_ / "dragged.txt"));
+
   ::test::WriteFile(remote_ / "third.txt", "old");
   ::test::WriteFile(local_ / "third.txt", "new");
   DropFiles({"third.txt"});
   ui_.Click("browse.conflict.overwrite");
   system_.server.Lock(bob_, id_, remote_ / "third.txt", "bobs");
   Spawn(host_.browser.locks.refresh());
-  ui_.WaitText("browse.table.locked", "5 locked · 0 yours");
+  ui_.WaitText("browse.table.locked", "6 locked · 0 yours");
   ui_.Click("browse.conflict.apply");
   ui_.WaitUntil("the second question", [&] { return !ui_.Enabled("browse.conflict.overwrite"); });
   ui_.Click("browse.conflict.cancel");

@@ -1,0 +1,281 @@
+#include "browse/placement.h"
+
+#include "browse/shim_logger.h"
+#include "common/aside_name.h"
+#include "common/content_comparison.h"
+#include "common/folder_link.h"
+#include "common/local_file_io.h"
+#include "common/local_transfer.h"
+#include "common/path.h"
+#include "common/protocol_call.h"
+
+namespace tsbr {
+namespace {
+
+// Sent about as soon as another question is answered.
+constexpr long long kSmallFile = 256 << 10;
+
+using File = std::optional<_FS_FILE_V2>;
+
+// Whether the server's bytes from `offset` on are those of `ours`. FILE_READ_FAILED when it doesn't
+// give them.
+AERROR Compare(IProtocol_V2& protocol, const _FS_FILE_V2& file, long long offset, ICacheIO& ours,
+               const std::shared_ptr<_FS_HANDLE>& handle) {
+  if (file.size == offset) return AERROR::SUCCESS;
+  ContentComparison comparison(ours, handle, file.size);
+  const auto silent = std::make_shared<_FS_HANDLE>();  // The progress is the upload's.
+  silent->context = file.ctx;
+  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+    return protocol.Read(file.id.c_str(), offset, file.size - offset, silent, &comparison, msg);
+  });
+  if (comparison.differs()) return AERROR::ALREADY_EXISTS;
+  return result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
+}
+
+enum class Standing {
+  kPlaced,   // Our file has the name.
+  kRefused,  // It hasn't, and nothing of it is left. What had the name still has it.
+  kTaken,    // The same, but another file has come to have the name.
+  kUnknown   // The server doesn't say. The note stays.
+};
+
+// One upload's files on the server, from the whole draft to the last step.
+class Swap {
+ public:
+  Swap(const ServerFiles& server, HeldNote& note) : server_(server), note_(note) {}
+
+  // From a known start: the draft is whole, and the name is free or the old file's.
+  AERROR Run(_FS_FILE_V2 draft, _FS_FILE_V2* placed, std::string* message) {
+    File old = note_->old;
+    if (old) {
+      UploadNote moving = *note_;
+      moving.aside = MakeAsideName(note_->name);
+      note_.Change(moving);
+      if (const AERROR result = server_.Rename(*old, moving.aside, message)) return result;
+    }
+    if (const AERROR result = server_.Rename(draft, note_->name, message)) return result;
+    *placed = draft;
+    // Else the note stays, and the old file goes at the next use of the drive.
+    if (!old || server_.Delete(*old) == AERROR::SUCCESS) note_.Drop();
+    return AERROR::SUCCESS;
+  }
+
+  // From wherever it has been left. A refusal, a line that broke before the server did it and one
+  // that broke before it said so look alike, so the server is asked what is there.
+  Standing PutRight(_FS_FILE_V2* placed, bool may_try_again = true) {
+    File named, draft, aside;
+    if (!Look(note_->name, &named) || !Look(note_->draft, &draft) || !Look(note_->aside, &aside))
+      return Standing::kUnknown;
+
+    // The old file gets its name back first, so that a new try begins as the first one did.
+    bool is_old = named && note_->old && IsSameVersion(*named, *note_->old);
+    if (aside && !named && draft) {
+      if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
+        return Standing::kUnknown;
+      named = std::exchange(aside, std::nullopt);
+      is_old = true;
+    }
+    const bool whole = note_->whole && draft && draft->size == note_->size;
+    if (whole && may_try_again && (is_old || !named)) {
+      UploadNote again = *note_;
+      again.old = named;
+      note_.Change(again);
+      if (Run(*draft, placed, nullptr) == AERROR::SUCCESS) return Standing::kPlaced;
+      return PutRight(placed, false);
+    }
+
+    const bool ours = note_->whole && !draft && named && !is_old && named->size == note_->size;
+    if (aside && !named) {
+      if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
+        return Standing::kUnknown;
+    } else if (aside && ours && server_.Delete(*aside) != AERROR::SUCCESS) {
+      return Standing::kUnknown;
+    }
+    if (draft && server_.Delete(*draft) != AERROR::SUCCESS) return Standing::kUnknown;
+    note_.Drop();
+    if (ours) *placed = *named;
+    return ours ? Standing::kPlaced : named && !is_old ? Standing::kTaken : Standing::kRefused;
+  }
+
+ private:
+  // False when the server doesn't tell.
+  bool Look(const std::string& name, File* file) const {
+    if (name.empty()) return true;
+    _FS_FILE_V2 found;
+    const std::string id = JoinPath(note_->folder, name);
+    const AERROR result = server_.LookUp(id, kAttrFile, &found);
+    if (IsNotFound(result)) return true;
+    if (result != AERROR::SUCCESS) return false;
+    found.id = id;
+    found.name = name;
+    found.parent = note_->folder;
+    *file = found;
+    return true;
+  }
+
+  const ServerFiles& server_;
+  HeldNote& note_;
+};
+
+}  // namespace
+
+Placement::Placement(Session& session, std::shared_ptr<_FS_HANDLE> handle, PlacementOrder order)
+    : session_(session),
+      server_(*session.protocol),
+      handle_(std::move(handle)),
+      order_(std::move(order)) {}
+
+AERROR Placement::Run(_FS_FILE_V2* placed, std::string* message) {
+  AdoptEarlierAttempt();
+  const AERROR result =
+      server_.writes_in_place() ? SendBeside(placed, message) : SendOver(placed, message);
+  if (!there_) return result;
+  *placed = *there_;
+  return AERROR::SUCCESS;
+}
+
+// What it has left may get its name only now. Then that file is ours to replace, should the local
+// one have changed since.
+void Placement::AdoptEarlierAttempt() {
+  for (const _FS_FILE_V2& placed : PutLeftoversRight(session_, order_.folder)) {
+    _FS_FILE_V2 found;
+    if (placed.name != order_.name) continue;
+    if (server_.LookUp(placed.id, kAttrFile, &found) != AERROR::SUCCESS) continue;
+    found.id = placed.id;
+    found.name = placed.name;
+    found.parent = order_.folder;
+    order_.replaced = found;
+  }
+}
+
+AERROR Placement::CheckName(long long sent) {
+  _FS_FILE_V2 found;
+  if (order_.replaced) {
+    const AERROR result = server_.LookUp(order_.replaced->id, kAttrFile, &found);
+    if (result != AERROR::SUCCESS && !IsNotFound(result)) return result;
+    if (result == AERROR::SUCCESS) {
+      const bool unchanged = IsSameVersion(found, *order_.replaced);
+      return unchanged ? AERROR::SUCCESS : CheckContent(found, sent);
+    }
+    if (sent > 0) return AERROR::SUCCESS;
+    order_.replaced.reset();  // Somebody has deleted it, and anything there now is new.
+  }
+  // The other services refuse a taken name themselves, or keep both files.
+  if (!server_.ids_are_paths()) return AERROR::SUCCESS;
+  const AERROR result = server_.LookUp(JoinPath(order_.folder, order_.name), kAttrFile, &found);
+  if (IsNotFound(result)) return AERROR::SUCCESS;
+  return result == AERROR::SUCCESS ? CheckContent(found, sent) : result;
+}
+
+// `found` is not what the upload may replace. But it may be the upload's own.
+AERROR Placement::CheckContent(const _FS_FILE_V2& found, long long sent) {
+  LocalFileIo ours;
+  if (!ours.OpenForReading(order_.path)) return AERROR::FILE_OPEN_FAILED;
+  // Some servers write in place and don't say so. What arrived last will do.
+  constexpr long long kEnd = 64 << 10;
+  if (sent > 0 && found.size <= sent)
+    return Compare(server_.protocol(), found, std::max(0LL, found.size - kEnd), ours, handle_);
+  if (found.size == ours.size() &&
+      Compare(server_.protocol(), found, 0, ours, handle_) == AERROR::SUCCESS) {
+    there_ = found;
+  }
+  return AERROR::ALREADY_EXISTS;
+}
+
+AERROR Placement::Send(const std::string& name, UploadRules rules, _FS_FILE_V2* sent,
+                       std::string* message) {
+  _FS_FILE_V2 file;
+  if (order_.replaced && name == order_.name) file = *order_.replaced;
+  file.attr = kAttrFile;
+  file.name = name;
+  file.parent = order_.folder;
+  const AERROR result =
+      UploadFromFile(server_.protocol(), handle_, order_.folder, file, order_.path, message, rules);
+  *sent = file;
+  return result;
+}
+
+AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
+  if (const AERROR refusal = CheckName(0)) return refusal;
+  if (order_.replaced && session_.type == "google_photo") return AERROR::NOT_SUPPORTED;
+  UploadRules rules;
+  if (!order_.replaced) rules.flag = UPLOAD_FLAG::kNewName;
+  rules.confirm = [this](ICacheIO&, long long sent) {
+    return sent < kSmallFile ? AERROR::SUCCESS : CheckName(sent);
+  };
+  const AERROR result = Send(order_.name, rules, placed, message);
+  if (result == AERROR::SUCCESS || !handle_->IsOpened()) return result;
+  // The name may be the reason, or only the answer be lost.
+  AERROR why = CheckName(0);
+  _FS_FILE_V2 found;
+  const bool may_be_taken = why == AERROR::SUCCESS && !order_.replaced && !server_.keeps_twins();
+  if (may_be_taken && server_.Find(order_.folder, order_.name, &found) == AERROR::SUCCESS)
+    why = CheckContent(found, 0);
+  return why == AERROR::ALREADY_EXISTS ? why : result;
+}
+
+AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
+  const std::optional<long long> size = UploadSourceSize(order_.path);
+  if (!size) return AERROR::FILE_OPEN_FAILED;
+  if (order_.replaced || *size > kSmallFile) {  // Rather than after hours.
+    if (const AERROR refusal = CheckName(0)) return refusal;
+  }
+  if (!order_.replaced && session_.refuses_renames) return Send(order_.name, {}, placed, message);
+  // It would become a file, and its target stay as it is.
+  if (order_.replaced && order_.replaced->ctx == kLinkContext) return AERROR::NOT_SUPPORTED;
+
+  HeldNote note(session_.notes, {.folder = order_.folder,
+                                 .name = order_.name,
+                                 .draft = MakeDraftName(order_.name),
+                                 .size = *size,
+                                 .old = order_.replaced});
+  Swap swap(server_, note);
+  _FS_FILE_V2 draft;
+  AERROR result = Send(note->draft, {}, &draft, message);
+  if (result == AERROR::SUCCESS && !handle_->IsOpened()) result = AERROR::INVALID_HANDLE;
+  if (result == AERROR::SUCCESS) result = CheckName(0);
+  if (result != AERROR::SUCCESS) {
+    swap.PutRight(placed);
+    return result;
+  }
+
+  UploadNote whole = *note;
+  whole.old = order_.replaced;
+  whole.whole = true;
+  whole.size = draft.size;
+  note.Change(whole);
+  result = swap.Run(draft, placed, message);
+  if (result == AERROR::SUCCESS) return result;
+  switch (swap.PutRight(placed)) {
+    case Standing::kPlaced:
+      return AERROR::SUCCESS;
+    case Standing::kTaken:
+      return AERROR::ALREADY_EXISTS;
+    case Standing::kUnknown:
+      return result;
+    case Standing::kRefused:
+      break;
+  }
+  if (order_.replaced) return result;
+  // A drop box takes files and nothing else. If this is refused too, it was for the name.
+  const AERROR direct = Send(order_.name, {}, placed, message);
+  if (direct == AERROR::SUCCESS) session_.refuses_renames = true;
+  return direct;
+}
+
+std::vector<_FS_FILE_V2> PutLeftoversRight(Session& session,
+                                           const std::optional<std::string>& folder) {
+  std::vector<_FS_FILE_V2> all_placed;
+  if (session.notes.empty()) return all_placed;
+  const ServerFiles server(*session.protocol);
+  for (HeldNote& note : TakeAbandonedNotes(session.notes, folder)) {
+    _FS_FILE_V2 placed;
+    const Standing standing = Swap(server, note).PutRight(&placed);
+    if (standing == Standing::kPlaced) all_placed.push_back(placed);
+    ShimLogger::Instance().Note("an unfinished upload was looked after, standing=" +
+                                std::to_string(static_cast<int>(standing)));
+  }
+  return all_placed;
+}
+
+}  // namespace tsbr

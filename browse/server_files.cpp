@@ -1,0 +1,104 @@
+#include "browse/server_files.h"
+
+#include <string_view>
+
+#include "common/path.h"
+#include "common/protocol_call.h"
+#include "common/rfc3339.h"
+#include "common/text.h"
+#include "platform/unicode.h"
+
+namespace tsbr {
+namespace {
+
+class OneName final : public IFileList {
+ public:
+  OneName(const std::string& folder, const std::string& name, _FS_FILE_V2* found)
+      : folder_(folder), name_(name), found_(found) {}
+
+  AERROR AddFile(const _FS_FILE_V2* file) override {
+    if (!file || file->name != name_) return AERROR::SUCCESS;
+    *found_ = *file;
+    if (found_->parent.empty()) found_->parent = folder_;
+    has_found_ = true;
+    return AERROR::SUCCESS;
+  }
+
+  bool has_found() const { return has_found_; }
+
+ private:
+  const std::string& folder_;
+  const std::string& name_;
+  _FS_FILE_V2* const found_;
+  bool has_found_ = false;
+};
+
+}  // namespace
+
+ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
+  char* text = nullptr;
+  const AERROR result =
+      CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&text); });
+  const std::string_view types = result == AERROR::SUCCESS ? OrEmpty(text) : "";
+  tells_kinds_ = types.find("ftp") != types.npos;
+  writes_in_place_ = tells_kinds_ || types == "azure_file_storage";
+  keeps_twins_ = types == "gdrive" || types == "google_photo";
+  ids_are_paths_ = protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
+}
+
+AERROR ServerFiles::LookUp(const std::string& id, unsigned kind, _FS_FILE_V2* found) const {
+  *found = {};
+  found->attr = kind;
+  return CallProtocol(protocol_, nullptr,
+                      [&](char** msg) { return protocol_.GetFileInfo(id.c_str(), found, msg); });
+}
+
+AERROR ServerFiles::Find(const std::string& folder, const std::string& name,
+                         _FS_FILE_V2* found) const {
+  *found = {};
+  if (!ids_are_paths_) {
+    OneName sink(folder, name, found);
+    const AERROR result = CallProtocol(protocol_, nullptr, [&](char** msg) {
+      return protocol_.GetFileList(folder.c_str(), &sink, msg);
+    });
+    return result == AERROR::SUCCESS && !sink.has_found() ? AERROR::FILE_NOT_FOUND : result;
+  }
+  const std::string id = JoinPath(folder, name);
+  // OpenSSH opens a folder like a file. Asked for either kind, it says which, and no more.
+  AERROR result = tells_kinds_ ? LookUp(id, 0, found) : AERROR::SUCCESS;
+  if (result == AERROR::SUCCESS && !(found->attr & kAttrFolder))
+    result = LookUp(id, kAttrFile, found);
+  if (IsNotFound(result) && !tells_kinds_) result = LookUp(id, kAttrFolder, found);
+  if (result != AERROR::SUCCESS) return result;
+  found->name = name;
+  found->parent = folder;
+  return result;
+}
+
+AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const {
+  _FS_FILE_V2 renamed = file;
+  renamed.name = name;
+  renamed.attr |= kAttrMustBeNew;
+  const AERROR result = CallProtocol(protocol_, message, [&](char** msg) {
+    return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
+  });
+  if (result != AERROR::SUCCESS) return result;
+  renamed.attr &= ~kAttrMustBeNew;
+  renamed.parent = file.parent;
+  file = std::move(renamed);
+  return result;
+}
+
+AERROR ServerFiles::Delete(_FS_FILE_V2 file) const {
+  return CallProtocol(protocol_, nullptr, [&](char** msg) { return protocol_.Delete(&file, msg); });
+}
+
+bool IsSameVersion(const _FS_FILE_V2& a, const _FS_FILE_V2& b) {
+  const bool same_time = a.mtime == b.mtime || a.mtime.empty() || b.mtime.empty() ||
+                         RFC3339ToLocalTM(a.mtime) == RFC3339ToLocalTM(b.mtime);
+  return a.size == b.size && same_time;
+}
+
+std::string NameKey(const std::string& name) { return platform::ToLower(unicodeNFC(name)); }
+
+}  // namespace tsbr

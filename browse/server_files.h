@@ -1,0 +1,48 @@
+// Looks at and changes the items of one storage by folder and name.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "browse/session.h"
+
+namespace tsbr {
+
+class ServerFiles {
+ public:
+  explicit ServerFiles(IProtocol_V2& protocol);
+
+  // Whether an item's id is its folder's, "/" and its name. Only there can a free name be asked
+  // for.
+  bool ids_are_paths() const { return ids_are_paths_; }
+  // Such a service takes several files of one name in a folder.
+  bool keeps_twins() const { return keeps_twins_; }
+  // Such a storage shows a file from its first byte on, and an upload over a file empties it first.
+  bool writes_in_place() const { return writes_in_place_; }
+
+  // FILE_NOT_FOUND or PATH_NOT_FOUND when nothing of this kind has the id.
+  AERROR LookUp(const std::string& id, unsigned kind, _FS_FILE_V2* found) const;
+  // The file, or else the folder, of that name. Where ids are no paths the folder is listed.
+  AERROR Find(const std::string& folder, const std::string& name, _FS_FILE_V2* found) const;
+
+  // Within its folder. What has the new name by now stays, wherever the server can check that.
+  AERROR Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const;
+  AERROR Delete(_FS_FILE_V2 file) const;
+
+  IProtocol_V2& protocol() const { return protocol_; }
+
+ private:
+  IProtocol_V2& protocol_;
+  bool ids_are_paths_ = false;
+  bool keeps_twins_ = false;
+  bool tells_kinds_ = false;  // When it is asked for an item of either kind.
+  bool writes_in_place_ = false;
+};
+
+// Whether both are one version of a file. A time that one of them lacks doesn't count.
+bool IsSameVersion(const _FS_FILE_V2& a, const _FS_FILE_V2& b);
+
+// The same text for names that a server may take for one: in another case or normal form.
+std::string NameKey(const std::string& name);
+
+}  // namespace tsbr

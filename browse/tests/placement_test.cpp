@@ -1,0 +1,176 @@
+// What an upload does to the name that it takes.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "browse/tests/every_storage.h"
+#include "common/json_of.h"
+#include "connectors/ftp/tests/ftp_storage.h"
+#include "connectors/sftp/tests/sftp_storage.h"
+#include "connectors/tests/fake/cloud_test.h"
+#include "connectors/webdav/tests/apache_storage.h"
+#include "tests/servers/fault_proxy.h"
+
+namespace test {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::AnyOf;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_P(EveryStorage, AnUploadTakesAFreeNameOrTheAgreedFiles) {
+  const auto send = [&](const std::string& data, const JsonObject& over) {
+    WriteFile(local_ / "source", data);
+    const bool is_new = over.TextAt("id").empty();
+    return Browser::Await(is_new ? browser_->StartUpload(here_, local_ / "source", "file")
+                                 : browser_->StartReplace(over, local_ / "source"));
+  };
+  const auto content = [&] { return browser_->Content(browser_->Child(here_, "file")); };
+  // The last is asked about once more before its end.
+  for (const std::string& data : {std::string(), std::string("newer"), RandomBytes(3 * kMiB)}) {
+    ASSERT_EQ(CodeOf(send("old", {})), 0);
+    const JsonObject old = browser_->Find(here_, "file");
+    EXPECT_EQ(CodeOf(send("old", old)), 0);
+    const JsonObject known = browser_->Find(here_, "file");
+    EXPECT_EQ(CodeOf(send(data, known)), 0) << data.size();
+    EXPECT_TRUE(content() == data);
+    // Somebody else's version, as it would be for whoever has seen the former one.
+    EXPECT_EQ(CodeOf(send("a late one", known)), TSBR_ALREADY_EXISTS);
+    EXPECT_TRUE(content() == data);
+    EXPECT_EQ(browser_->Names(here_).size(), 1u);
+    Take(tsbr_delete(browser_->handle(), browser_->Child(here_, "file").ToText().c_str()));
+  }
+}
+
+// A storage of a service that tells its items apart by more than the name keeps both.
+bool KeepsTwins(const ConformanceRow& row) { return row.name == "GoogleDrive"; }
+
+TEST_P(EveryStorage, WhatSomebodySavesWhileAFileIsSentStays) {
+  for (const bool replaces : {false, true}) {
+    if (!replaces && KeepsTwins(row())) continue;
+    const std::string name = replaces ? "old" : "free";
+    Item item;
+    item.name = name;
+    if (replaces) item = connection_->Put(folder_, name, "old");
+    const int64_t op = replaces
+                           ? browser_->StartReplace(browser_->Find(here_, name), HugeLocalFile())
+                           : browser_->StartUpload(here_, HugeLocalFile(), name);
+    Browser::AwaitProgress(op);
+    ASSERT_EQ(connection_->Upload(folder_, &item, "a colleague's"), AERROR::SUCCESS);
+    EXPECT_EQ(CodeOf(Browser::Await(op)), TSBR_ALREADY_EXISTS) << name;
+    EXPECT_EQ(browser_->Content(browser_->Child(here_, name)), "a colleague's");
+  }
+  EXPECT_TRUE(Eventually([&] { return browser_->Names(here_).size() <= 2; }));
+}
+
+TEST_P(EveryStorage, WhatAnAttemptHasSentIsNotSentAgain) {
+  WriteFile(local_ / "source", "text");
+  for (int attempt = 0; attempt < 2; ++attempt)
+    EXPECT_EQ(CodeOf(Browser::Await(browser_->StartUpload(here_, local_ / "source", "file"))), 0);
+  EXPECT_EQ(browser_->Names(here_).size(), KeepsTwins(row()) ? 2u : 1u);
+}
+
+struct WebDavStorage {
+  std::string OnDisk(const std::string& path) { return server_.folder() / path; }
+  Server& server() { return server_; }
+
+ private:
+  Server server_{ServerKind::kApache};
+};
+
+// The drive, over a line that the test can break.
+DriveSpec Over(const FaultProxy& proxy, const FtpStorage& storage) {
+  const std::string address = JsonOf({{"url", proxy.Url("ftp")}}).ToText();
+  return {"ftp", "ftp", storage.SignIn(address), FormValues(R"({"charset":"Autodetect"})")};
+}
+DriveSpec Over(const FaultProxy& proxy, const SftpStorage& storage) {
+  return {"sftp", "sftp", storage.SignIn({{"url", proxy.Url("sftp")}})};
+}
+
+DriveSpec Over(const FaultProxy& proxy, const WebDavStorage&) {
+  return WebDavDrive(proxy.Url("http"));
+}
+
+std::map<std::string, std::string> FilesIn(const std::string& folder) {
+  std::map<std::string, std::string> files;
+  for (const auto& entry : fs::directory_iterator(folder))
+    files[entry.path().filename()] = ReadFile(entry.path());
+  return files;
+}
+
+template <class Storage>
+void BreakAtEveryStep(bool keeps_mode) {
+  fake::ShortenPauses();
+  Storage storage;
+  const std::string root = storage.OnDisk("");
+  FaultProxy proxy(storage.server().port());
+  const TempDir local;
+  WriteFile(local / "source", "the new one");
+  JsonObject spec = SpecOf(Over(proxy, storage));
+  spec.Insert("notes_path", local / "notes");
+  fs::create_directory(local / "notes");
+
+  for (const bool lasting : {false, true}) {
+    size_t broken = 0;
+    for (size_t step = 0;; ++step) {
+      fs::remove(root + "/file");
+      WriteFile(root + "/file", "old");
+      fs::permissions(root + "/file", fs::perms::owner_read | fs::perms::owner_write);
+      const Browser browser(spec);
+      const JsonObject file = browser.Find(browser.root_id(), "file");
+      const size_t before = proxy.Requests().size();
+      std::vector<std::string> faults(step, "ok");
+      faults.push_back(lasting ? "*cut 0" : "cut 0");
+      proxy.Script(faults);
+      const JsonObject done = Browser::Await(browser.StartReplace(file, local / "source"));
+      const bool reached = proxy.Requests().size() - before > step;
+      proxy.Script({});
+
+      // Another use of the drive puts right what is left.
+      const Browser next(spec);
+      EXPECT_THAT(next.Names(next.root_id()), ElementsAre("file")) << step;
+      const std::string expected = CodeOf(done) == 0 ? "the new one" : "old";
+      EXPECT_TRUE(Eventually([&] { return FilesIn(root).size() == 1; })) << step;
+      EXPECT_THAT(FilesIn(root)["file"], AnyOf(expected, "the new one")) << step;
+      EXPECT_TRUE(fs::is_empty(local / "notes")) << step;
+      const fs::perms others = fs::status(root + "/file").permissions() & fs::perms::others_all;
+      EXPECT_TRUE(others == fs::perms::none || !keeps_mode) << step;
+      if (!reached) break;
+      broken += CodeOf(done) != 0;
+    }
+    EXPECT_TRUE(broken > 1 || !lasting);
+  }
+}
+
+TEST(BrokenLine, LeavesOneWholeFileOnFtp) { BreakAtEveryStep<FtpStorage>(false); }
+TEST(BrokenLine, LeavesOneWholeFileOnSftp) { BreakAtEveryStep<SftpStorage>(true); }
+TEST(BrokenLine, LeavesOneWholeFileOnWebDav) { BreakAtEveryStep<WebDavStorage>(false); }
+
+// Where it were, all later files would be sent under their own names.
+TEST(BrokenLine, IsNoRefusalToRename) {
+  fake::ShortenPauses();
+  FtpStorage storage;
+  FaultProxy proxy(storage.server().port());
+  const Browser browser(SpecOf(Over(proxy, storage)));
+  const TempDir local;
+  WriteFile(local / "small", "text");
+  WriteFile(local / "huge", "");
+  fs::resize_file(local / "huge", 256 * kMiB);
+  for (size_t step = 0; step < 12; ++step) {
+    std::vector<std::string> faults(step, "ok");
+    faults.push_back("cut 0");
+    proxy.Script(faults);
+    const std::string name = std::to_string(step);
+    Browser::Await(browser.StartUpload(browser.root_id(), local / "small", name));
+    proxy.Script({});
+    const int64_t huge = browser.StartUpload(browser.root_id(), local / "huge", "huge");
+    Browser::AwaitProgress(huge);
+    EXPECT_FALSE(Exists(storage.OnDisk("/huge"))) << step;
+    tsbr_transfer_cancel(huge);
+    Browser::Await(huge);
+  }
+}
+
+}  // namespace
+}  // namespace test
