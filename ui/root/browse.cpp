@@ -45,6 +45,15 @@ void ConnectToDrives(BrowseHost& host, Drives& drives) {
   };
 }
 
+// Whatever ends or changes a sign-in, the next account must find nothing of the last one.
+void FollowAccount(BrowseHost& host, AppLinks& links) {
+  links.sign_in.Follow(&host, [&, account = std::optional<QString>()]() mutable {
+    const std::optional<QString> now = links.read_token();
+    const std::optional<QString> before = std::exchange(account, now);
+    if (before && before != now) Spawn(host.browser.resetForSignOut());
+  });
+}
+
 void ConnectToApplication(BrowseHost& host, AppLinks& links) {
   links.recent_drives = [&] {
     QStringList guids;
@@ -71,6 +80,7 @@ void AddBrowse(AppRoot& root) {
   root.browse->announcesDownloads = std::bind_front(AnnouncesDownloads, root.settings);
   ConnectToDrives(*root.browse, *root.drives);
   ConnectToApplication(*root.browse, *root.links);
+  FollowAccount(*root.browse, *root.links);
 }
 
 }  // namespace ui

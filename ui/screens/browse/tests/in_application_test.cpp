@@ -1,6 +1,7 @@
 // The browser among the other features.
 #include <filesystem>
 
+#include "ui/auth/auth_controller.h"
 #include "ui/browse/browse_host.h"
 #include "ui/browse/tests/browser_fixture.h"
 #include "ui/drives/drives.h"
@@ -36,6 +37,23 @@ TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
   ::test::Await(Root().drives->controller.logout());
   EXPECT_TRUE(Root().links->recent_drives().isEmpty());
   EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
+}
+
+// As when the agent has been restarted, and knows an account no more that was not to be remembered.
+TEST_F(BrowserInApplication, ASignInThatEndsWithoutASignOutLeavesNothingOpen) {
+  const ::test::TempDir folder;
+  WriteTree(folder.path(), {{"a.txt", "a"}});
+  const std::string id =
+      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
+  ::test::Driver& ui = StartSignedIn();
+  Root().links->open_in_browser(guid);
+  ui.Wait("browse.row.a.txt");
+  Root().account->tokens.clear();
+  Root().auth->startOver();
+  ui.Wait("login.email");
+  EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
+  EXPECT_FALSE(Root().browse->browser.sessions.current(guid));
 }
 
 TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
