@@ -1,12 +1,10 @@
 // The control protocol: who may speak it, and its commands other than mounting.
-#include <netinet/in.h>
-#include <sys/socket.h>
-
 #include "common/log_settings.h"
 #include "common/places.h"
 #include "platform/loopback.h"
 #include "platform/profile.h"
 #include "platform/unicode.h"
+#include "tests/support/raw_client.h"
 #include "tests/system/service_test.h"
 
 namespace test {
@@ -184,40 +182,37 @@ TEST(ControlPort, TheNextFreeOneIsTakenAndAnnounced) {
   EXPECT_EQ(Service::Leftovers(), "");
 }
 
-// A connection made as `user`, on which all of `bytes` has been sent.
-platform::UniqueFd SendAs(uid_t user, int port, const std::string& bytes) {
+// A ZeroMQ client of that user, until its first message.
+RawClient GreetAs(uid_t user, int port, const char* type) {
+  const auto zeros = [](size_t count) { return std::string(count, '\0'); };
+  const std::string greeting =
+      "\xFF" + zeros(8) + "\x7F\x03" + zeros(1) + "NULL" + zeros(16 + 1 + 31);
+  const std::string ready = "\x05READY\x0BSocket-Type" + zeros(3) + "\x03" + type;
   EXPECT_EQ(seteuid(user), 0);
-  platform::UniqueFd connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  RawClient client(port);
   EXPECT_EQ(seteuid(0), 0);
-  const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
-  EXPECT_EQ(connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
-            0);
-  EXPECT_EQ(send(connection.get(), bytes.data(), bytes.size(), 0), std::ssize(bytes));
-  return connection;
-}
-
-bool HearsAnything(const platform::UniqueFd& connection) {
-  char byte;
-  return recv(connection.get(), &byte, 1, 0) == 1;
+  client.Send(greeting + '\x04' + char(ready.size()) + ready);
+  return client;
 }
 
 TEST_F(Commands, AnotherUserGetsNeitherReplyNorEventAndChangesNothing) {
-  // ZeroMQ's oldest wire format needs no handshake: an empty identity, an empty frame, the text.
-  const auto wire = [](const std::string& level) {
+  const auto message = [](const std::string& level) {
     const std::string text = R"({"cmd":"set_loglevel","data":{"level":")" + level + "\"}}";
-    return std::string{1, 0, 1, 1, static_cast<char>(text.size() + 1), 0} + text;
+    return std::string{1, 0, 0, char(text.size())} + text;  // An empty frame goes before it.
   };
-  EXPECT_FALSE(HearsAnything(SendAs(kNobody, kFirstPort, wire("DEBUG"))));
-  EXPECT_FALSE(HearsAnything(SendAs(kNobody, kFirstPort + 1, "")));
+  EXPECT_EQ(GreetAs(kNobody, kFirstPort, "REQ").ReadToEnd(), "");
+  EXPECT_EQ(GreetAs(kNobody, kFirstPort + 1, "SUB").ReadToEnd(), "");
   // One who is gone before the service looks; the system then reports the socket as root's.
   kill(service_.pid(), SIGSTOP);
-  SendAs(kNobody, kFirstPort, wire("DEBUG"));
+  GreetAs(kNobody, kFirstPort, "REQ").Send(message("DEBUG"));
   kill(service_.pid(), SIGCONT);
   for (int i = 0; i < 10; ++i) CountDrives();
   EXPECT_EQ(GetLogLevel(), LOGLEVEL::ERROR);
 
-  EXPECT_TRUE(HearsAnything(SendAs(0, kFirstPort + 1, "")));
-  const platform::UniqueFd own = SendAs(0, kFirstPort, wire("WARNING"));
+  EXPECT_TRUE(GreetAs(0, kFirstPort + 1, "SUB").ReadUntil("READY"));
+  RawClient own = GreetAs(0, kFirstPort, "REQ");
+  EXPECT_TRUE(own.ReadUntil("READY"));
+  own.Send(message("WARNING"));
   EXPECT_TRUE(Eventually([] { return GetLogLevel() == LOGLEVEL::WARNING; }));
 }
 
