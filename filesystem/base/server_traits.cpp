@@ -30,7 +30,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .rename_replaces = has(kFeaturePathIds),
           .has_real_folders = has(kFeaturePathIds) || plain_disk,
           .refuses_control_characters = ftp,
-          .writes_in_place = plain_disk,
+          .writes_in_place = plain_disk || is("azure_file_storage"),
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),
           .probes_writable = has(kFeatureProbeWritable),

@@ -50,6 +50,7 @@ AERROR FileOperation::UploadCacheCancel() {
   if (!IsCacheOpened()) return AERROR::CACHE_NOT_OPENED;
   if (!unsent().KeepIfServerCopyIsCut()) return AERROR::SAVE_FAILED;
 
+  leftovers().DeleteFailedPut(false);  // First, since it goes by what was sent.
   SetUnmodified();
   SettleUploadState();
   if (GetHandleCountExcept({}) > 0 || IsPutInFlight()) {

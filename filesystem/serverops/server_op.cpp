@@ -226,8 +226,8 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     AERROR there = std::exchange(in_doubt, true) && checks.check
                        ? LookUpItem(protocol, item.id, item, &found)
                        : AERROR::NOT_SUPPORTED;
-    if (IsNotFound(there)) return AERROR::SUCCESS;
     if (there == AERROR::SUCCESS) there = checks.check(found);
+    if (IsNotFound(there)) return AERROR::SUCCESS;
     if (there == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
              "UNLINK-DEFERRED-DELETE GIVEN UP -- somebody else has saved the file meanwhile key=%s",

@@ -28,7 +28,8 @@ using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 using OutageDeadline = std::chrono::steady_clock::time_point;
 
 // Whether what a look-up has found is the file that was deleted on this drive. ALREADY_EXISTS:
-// somebody has saved another since; any other failure means "don't know".
+// somebody has saved another since; FILE_NOT_FOUND: it is not to go; any other failure means "don't
+// know".
 using DeletedFileCheck = std::function<AERROR(const _FS_FILE_V2& found)>;
 
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.

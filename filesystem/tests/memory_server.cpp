@@ -236,7 +236,10 @@ AERROR MemoryServer::SetQuota(unsigned long long total, unsigned long long used)
 }
 
 AERROR MemoryServer::GetType(char** out) {
-  *out = const_cast<char*>(in_place_ ? "ftp" : hides_dot_names_ ? "dav" : "memory");
+  *out = const_cast<char*>(reserves_length_   ? "azure_file_storage"
+                           : in_place_        ? "ftp"
+                           : hides_dot_names_ ? "dav"
+                                              : "memory");
   return AERROR::SUCCESS;
 }
 
@@ -450,12 +453,14 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   _FS_FILE_V2 stored = *rec;
   const bool must_be_new = flag == UPLOAD_FLAG::kNewName && !in_place_ && !hides_dot_names_;
   if (in_place_) {
-    if (const AERROR result = StoreUpload(parent, "", &stored, false)) return result;
+    const std::string beginning(reserves_length_ ? rec->size : 0, '\0');
+    if (const AERROR result = StoreUpload(parent, beginning, &stored, false)) return result;
   }
 
   std::string data;
   AERROR result = Receive(call, handle, source, rec->size, data);
   if (result != AERROR::SUCCESS && !in_place_) return result;
+  if (reserves_length_) data.resize(rec->size);
   const AERROR written = StoreUpload(parent, std::move(data), &stored, must_be_new);
   if (result == AERROR::SUCCESS) result = written;
   if (result == AERROR::SUCCESS) result = After(call);

@@ -62,6 +62,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like FTP: an upload empties the file first, whoever's it is, and a failed one leaves what had
   // arrived.
   void SetWritesInPlace(bool on) { in_place_ = on; }
+  // Besides, the file has its full length from the beginning, in zeros.
+  void SetReservesLength(bool on) { in_place_ = reserves_length_ = on; }
   // Like SFTP: the time that is told of an upload is assumed, and a second too early; of a new
   // folder none is told.
   void SetAssumesTimes(bool on) { assumes_times_ = on; }
@@ -166,6 +168,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   const unsigned long long features_;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
+  std::atomic<bool> reserves_length_ = false;
   std::atomic<bool> assumes_times_ = false;
   std::atomic<bool> swallows_ = false;
   std::atomic<std::shared_ptr<const std::string>> page_;

@@ -50,5 +50,121 @@ TEST_P(ColleaguesSave, IsSparedByALateUploadWhateverItsTimeSays) {
   }
 }
 
+TEST_P(ColleaguesSave, IsSparedByADeleteDuringAnUploadThatFails) {
+  for (const char* name : {"edited", "new"}) {
+    const bool is_new = name == std::string("new");
+    if (!is_new) server->Put(name, "old");
+    Mount({.ini = "upload_retry_count=0"});
+    server->SetReporting(false);
+    const auto gate = WriteAndHold(name, "mine, and longer");
+    EXPECT_EQ(Unlink(name), 0);
+    server->Put(name, "theirs");
+    gate->Fail(AERROR::TIMEDOUT);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "theirs") << name;
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  }
+}
+
+TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
+  Mount();
+  WriteAndHold("report", Document(1));
+  server->Put("report", "theirs");
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_EQ(server->Content(), (Tree{{"report", "theirs"}}));
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"report", Document(1)}}));
+}
+
+// As `mv` does: it copies a file, or all of a folder, and deletes it then.
+TEST_P(ColleaguesSave, IsSparedByADeleteAfterTheFormerVersionWasRead) {
+  const TempDir disk;
+  for (const char* name : {"docs/listed", "docs/ours", "docs/unlisted"}) server->Put(name, "old");
+  Mount({.ini = "fetch_file_info=100"});
+  Sh("cp -r docs " + disk.path());
+  server->SetReporting(false);
+  server->Put("docs/listed", "theirs");
+  platform::AdvanceClockForTest(1min);
+  Sh("ls -l docs");
+  EXPECT_TRUE(Eventually(
+      [&] { return Has(kFeatureReportsChanges) || Sh("stat -c %s docs/listed") == "6\n"; }));
+  server->Put("docs/unlisted", "theirs");
+  Sh("rm -r docs || true");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"docs/", ""}, {"docs/listed", "theirs"}, {"docs/unlisted", "theirs"}}));
+}
+
+using SwallowedUpload = UploadTest;
+INSTANTIATE_FOR_ALL_KINDS(SwallowedUpload);
+
+TEST_P(SwallowedUpload, IsToldAlsoWhenNeitherSizeNorNameShowIt) {
+  for (const char* name : {"equal size", "saved by rename"}) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *; echo -n mine, and longer > new");
+  ASSERT_TRUE(drive.Settle());
+  server->SwallowUploads(true);
+  Sh("echo -n new > 'equal size'");
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, "x");
+  Sh("echo -n new > x");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Rename("x", "saved by rename"), 0);
+  ASSERT_TRUE(drive.Settle());
+  for (const char* name : {"equal size", "saved by rename"}) {
+    EXPECT_EQ(server->ContentOf(name), "old") << name;
+    EXPECT_EQ(EndsOf(name).back(), AERROR::TIMEDOUT) << name;
+    EXPECT_EQ(ReadFile(drive / name), "new") << name;
+  }
+}
+
+using CutUpload = UploadTest;
+INSTANTIATE_FOR_KINDS(CutUpload, kStoredPaths, kPathIds);
+
+TEST_P(CutUpload, OfANewFileLeavesNothingThatLooksWhole) {
+  enum Server { kInPlace, kFullLengthFirst, kAnswerLost };
+  for (const Server kind : {kInPlace, kFullLengthFirst, kAnswerLost}) {
+    server->SetWritesInPlace(kind == kInPlace);
+    if (kind == kFullLengthFirst) server->SetReservesLength(true);
+    Mount({.ini = "upload_retry_count=0"});
+    for (const char* name : {"cancelled", "deleted", "renamed", "x.temp", "unmounted"}) {
+      if (kind == kAnswerLost) {
+        server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, name);
+      } else {
+        server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, name);
+      }
+      WriteFile(drive / name, Document(1));
+    }
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(drive->UploadCacheCancel("cancelled"), AERROR::SUCCESS);
+    EXPECT_EQ(Unlink("deleted"), 0);
+    EXPECT_EQ(Rename("renamed", "new name"), 0);
+    EXPECT_EQ(Rename("x.temp", "document"), 0);
+    for (const char* name : {"new name", "document"})
+      EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+    ASSERT_TRUE(drive.Settle());
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    Tree expected = {{"document", Document(1)}, {"new name", Document(1)}};
+    if (kind == kAnswerLost) expected["unmounted"] = Document(1);
+    EXPECT_EQ(Summary(server->Content()), Summary(expected)) << kind;
+    EXPECT_EQ(Summary(drive.Kept()), Summary({{"unmounted", Document(1)}})) << kind;
+    for (const auto& [name, content] : server->Content()) server->Remove(name);
+    server->SetReservesLength(false);
+  }
+}
+
+TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
+  server->Put("edited", "old");
+  server->SetReservesLength(true);
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat edited");
+  server->LetTimePass(1h);
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 3);
+  for (const char* name : {"edited", "new", "saved again"}) WriteFile(drive / name, Document(1));
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "saved again", Document(2));
+  for (const char* name : {"edited", "new"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ExpectEverywhere({{"edited", Document(1)}, {"new", Document(1)}, {"saved again", Document(2)}});
+}
+
 }  // namespace
 }  // namespace test

@@ -78,9 +78,13 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names,
-      .check = KnowDeletedFile(target.item),
+      .check = target.check ? target.check : KnowDeletedFile(target.item),
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
+  if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.
+    checks.retry_only_while_held = true;
+    checks.may_still_hold = nullptr;
+  }
   chain.QueueUnlinkedUploadDelete(GetMountPoint(), name_path, protocol, target.item,
                                   std::move(checks), target.place,
                                   folder->ReportOfLateRefusal(leftover.name));

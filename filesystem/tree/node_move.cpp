@@ -132,6 +132,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   }
 
   node_->LearnTimeAfterMove();
+  if (route == Route::kUpload) node_->leftovers().AbandonFailedPut();
   if (takes_over) TakeOverReplacedItem();
   if (replaced_ && route == Route::kUpload) node_->TakeOverLastWord(*replaced_);
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.

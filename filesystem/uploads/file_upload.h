@@ -81,6 +81,9 @@ class FileUpload : public FileCache,
   ServerCopy KnownCopy();
   // The same for a delete that may come late, of a file that the server last told of as `item`.
   DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item);
+  // The same for what a failed upload may have left as `item`: anything else is to stay, and with
+  // `only_part` also a copy that is whole.
+  DeletedFileCheck KnowLeftover(const _FS_FILE_V2& item, bool only_part);
   // The file is about to be sent in place of that one, and must spare the same.
   void TakeOverLastWord(FileUpload& replaced);
 

@@ -18,6 +18,12 @@ namespace {
 // Within this time most uploads come to their turn.
 constexpr std::chrono::seconds kLongWait{10}, kLongestWait{120};
 
+std::shared_ptr<_FS_HANDLE> HandleFor(const _FS_FILE_V2& item) {
+  const auto handle = std::make_shared<_FS_HANDLE>();
+  handle->context = item.ctx;
+  return handle;
+}
+
 }  // namespace
 
 // Of new files there can be many, and to look one up takes as long as to send a small one. So that
@@ -112,8 +118,9 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
                               const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle) {
   const ServerCopy known = KnownCopy();
   if (known.IsKnown(found)) return AERROR::SUCCESS;
-  const AERROR result = known.CheckContent(protocol, id, found.size, handle);
-  if (result != AERROR::ALREADY_EXISTS || found.size != Size()) return result;
+  const AERROR result = known.CheckContent(protocol, id, found, handle);
+  const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
+  if (result != AERROR::ALREADY_EXISTS || !is_alike) return result;
   if (found.size == 0) return AERROR::SUCCESS;
   // Somebody may have brought the same file there.
   PreventTimeoutCacheIO ours(GetCacheObject());
@@ -128,14 +135,23 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
 DeletedFileCheck FileUpload::KnowDeletedFile(const _FS_FILE_V2& item) {
   ServerCopy known = KnownCopy();
   known.versions.push_back({item.size, item.mtime});
-  const auto handle = std::make_shared<_FS_HANDLE>();
-  handle->context = item.ctx;
   return [known = std::move(known), connector = GetProtocol(), id = item.id,
-          handle](const _FS_FILE_V2& found) {
+          handle = HandleFor(item)](const _FS_FILE_V2& found) {
     if (known.IsKnown(found)) return AERROR::SUCCESS;
     const AERROR result =
-        connector ? known.CheckContent(*connector, id, found.size, handle) : AERROR::CANCEL;
+        connector ? known.CheckContent(*connector, id, found, handle) : AERROR::CANCEL;
     return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // To be asked again.
+  };
+}
+
+DeletedFileCheck FileUpload::KnowLeftover(const _FS_FILE_V2& item, bool only_part) {
+  return [known = KnownCopy(), connector = GetProtocol(), id = item.id, handle = HandleFor(item),
+          only_part](const _FS_FILE_V2& found) {
+    bool is_whole = false;
+    const AERROR result =
+        connector ? known.CheckContent(*connector, id, found, handle, &is_whole) : AERROR::CANCEL;
+    const bool is_to_stay = result == AERROR::ALREADY_EXISTS || (only_part && is_whole);
+    return is_to_stay ? AERROR::FILE_NOT_FOUND : result;
   };
 }
 

@@ -50,10 +50,8 @@ void PutLeftovers::SettlePut(const Transfer& transfer, const _FS_FILE_V2& item, 
   }
   if (result == AERROR::SUCCESS) {
     failed_put_leftover_.reset();
-  } else if (transfer.server_id.empty() && !target.item.id.empty() &&
-             !node_.server().writes_in_place) {
-    // A new file's PUT has failed, yet created an object. A path may be another's by the time that
-    // the file is deleted.
+  } else if (transfer.snapshot.id.empty() && !target.item.id.empty()) {
+    // It may have created an object.
     failed_put_leftover_ = std::make_unique<UnlinkedPutTarget>(target);
   }
   if (!std::exchange(delete_owed_, false)) {
@@ -86,19 +84,40 @@ bool PutLeftovers::TakeServerDeleteDebt() {
   return true;
 }
 
+std::unique_ptr<UnlinkedPutTarget> PutLeftovers::TakeFailedPut() {
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
+  return std::move(failed_put_leftover_);
+}
+
 void PutLeftovers::DeleteLeftovers() {
-  JobQueue::Lock lock = node_.jobs().TakeLock();
-  const std::unique_ptr<UnlinkedPutTarget> leftover = std::move(failed_put_leftover_);
-  lock.unlock();
-  if (leftover) {
-    TS_LOG(
-        MESSAGE, kLogFileSystem,
-        "UNLINK-FAILED-PUT-LEFTOVER path=%s key=%s -- deleting what the failed PUT may have left "
-        "(#1184)",
-        node_.BuildPath('/').c_str(), leftover->item.id.c_str());
-    node_.QueueDeleteForUnlinkedUpload(*leftover);
-  }
+  // Where ids follow names, the file's own delete takes it.
+  const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
+  if (leftover && !node_.server().ids_follow_names) Delete(*leftover);
   DeleteAbandonedPuts();
+}
+
+void PutLeftovers::Delete(const UnlinkedPutTarget& leftover) {
+  TS_LOG(MESSAGE, kLogFileSystem,
+         "UNLINK-FAILED-PUT-LEFTOVER path=%s key=%s -- deleting what the failed PUT may have left "
+         "(#1184)",
+         node_.BuildPath('/').c_str(), leftover.item.id.c_str());
+  node_.QueueDeleteForUnlinkedUpload(leftover);
+}
+
+void PutLeftovers::DeleteFailedPut(bool only_part) {
+  const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
+  if (!leftover) return;
+  leftover->check = node_.KnowLeftover(leftover->item, only_part);
+  Delete(*leftover);
+}
+
+void PutLeftovers::AbandonFailedPut() {
+  const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
+  if (!leftover) return;
+  leftover->check = node_.KnowLeftover(leftover->item, false);
+  leftover->from_rename = true;
+  const JobQueue::Lock lock = node_.jobs().TakeLock();
+  abandoned_puts_.push_back(std::move(*leftover));
 }
 
 void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {

@@ -19,6 +19,7 @@ struct UnlinkedPutTarget {
   std::string parent;
   AERROR result = AERROR::SUCCESS;
   bool from_rename = false;  // The file lives on under another name; else it was deleted.
+  DeletedFileCheck check;    // When the node no longer knows it.
   std::weak_ptr<FileUpload> folder;
   PathOpChain::Entry place;  // The upload's place among the server operations, while it has one.
 };
@@ -40,6 +41,14 @@ class PutLeftovers {
   // Deletes what failed uploads, and uploads under earlier names, have left.
   void DeleteLeftovers();
 
+  // ---- For a new file whose first upload has failed ----
+
+  // Its content is given up or kept elsewhere. `only_part`: if all of it has arrived, it may stay.
+  void DeleteFailedPut(bool only_part);
+  // It gets another name. What is left under the old one goes when a later upload has landed.
+  void AbandonFailedPut();
+  std::unique_ptr<UnlinkedPutTarget> TakeFailedPut();  // Null when it has left nothing.
+
   // ---- For the upload ----
 
   // Around each attempt. False when the file is deleted, and nothing may be sent.
@@ -54,6 +63,7 @@ class PutLeftovers {
   void ForgetSettledPutLocked() { settled_put_.reset(); }
 
  private:
+  void Delete(const UnlinkedPutTarget& leftover);
   UnlinkedPutTarget TargetOf(const Transfer& transfer, const _FS_FILE_V2& item, AERROR result);
 
   FileUpload& node_;

@@ -8,6 +8,7 @@
 #include "filesystem/item/item_record.h"
 
 bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
+  if (found.attr & kAttrFolder) return false;
   return std::ranges::any_of(versions, [&](const FileVersion& known) {
     if (found.size != known.size) return false;
     if (known.mtime.empty() || known.mtime == found.mtime) return true;
@@ -21,10 +22,12 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
   });
 }
 
-AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id, long long size,
-                                const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const {
+AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
+                                const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
+                                bool* is_whole) const {
+  if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
   for (const SentContent& content : sent | std::views::reverse) {
-    const AERROR result = content.Compare(protocol, id, size, handle, is_whole);
+    const AERROR result = content.Compare(protocol, id, found.size, handle, is_whole);
     if (result != AERROR::ALREADY_EXISTS) return result;
   }
   return AERROR::ALREADY_EXISTS;

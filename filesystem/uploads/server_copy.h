@@ -22,9 +22,9 @@ struct FileVersion {
 struct ServerCopy {
   // Whether a look-up has found a version that we knew.
   bool IsKnown(const _FS_FILE_V2& found) const;
-  // SUCCESS when a copy of that size is all or a part of what we sent, ALREADY_EXISTS when it is
-  // somebody else's, FILE_READ_FAILED when the server doesn't give it.
-  AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, long long size,
+  // SUCCESS when it is all or a part of what we sent, ALREADY_EXISTS when it is somebody else's,
+  // FILE_READ_FAILED when the server doesn't give it. `is_whole` may be null.
+  AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                       const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
 
   ServerTraits server{};

@@ -128,7 +128,7 @@ AERROR FileUpload::SendOnce(Transfer& transfer) {
   });
   if (sending) result = Put(transfer, *protocol, item);
   if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
-  if (result != AERROR::SUCCESS && server().writes_in_place && transfer.handle->position > 0 &&
+  if (result != AERROR::SUCCESS && server().ids_are_paths && transfer.handle->position > 0 &&
       item.id.empty()) {
     item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
   }

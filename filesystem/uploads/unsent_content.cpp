@@ -54,7 +54,11 @@ void UnsentContent::KeepOutstandingUploads() {
 }
 
 void UnsentContent::KeepUnsavedOnUnmount() {
-  if (tskeep::IsConfigured()) KeepContent("UNMOUNT-KEEP-UNSAVED", "tessara3#1348");
+  if (!tskeep::IsConfigured()) return;
+  KeepContent("UNMOUNT-KEEP-UNSAVED", "tessara3#1348");
+  // A part of a new file would look like a whole one.
+  const bool is_kept = kept_version_ == version_;
+  if (is_kept && !node_.IsPutInFlight()) node_.leftovers().DeleteFailedPut(true);
 }
 
 bool UnsentContent::KeepIfServerCopyIsCut() {
@@ -115,6 +119,7 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
                 "-- an overwrite was cut; the server copy may be truncated, left alone "
                 "(tessara3#1245)");
   }
+  node_.leftovers().TakeFailedPut();  // Dealt with here.
   _FS_FILE_V2 written = item;
   if (written.id.empty()) written.id = transfer.server_id;
   if (written.id.empty()) {
@@ -137,8 +142,8 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
                               key.c_str(), sent));
   }
   bool is_whole = false;
-  if (lookup != AERROR::SUCCESS || (found.attr & kAttrFolder) ||
-      node_.KnownCopy().CheckContent(protocol, key, found.size, std::make_shared<_FS_HANDLE>(),
+  if (lookup != AERROR::SUCCESS ||
+      node_.KnownCopy().CheckContent(protocol, key, found, std::make_shared<_FS_HANDLE>(),
                                      &is_whole) != AERROR::SUCCESS) {
     return leave(lookup == AERROR::SUCCESS ? found.size : -1, "not clearly this PUT's");
   }
