@@ -1,10 +1,15 @@
 #include "browse/shim_logger.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 
 #include "platform/log_level_name.h"
+#include "platform/unique_fd.h"
 
 namespace tsbr {
 namespace {
@@ -47,10 +52,10 @@ void ShimLogger::LogA(LOGLEVEL level, const char* tag, const char* format, va_li
 // Opened for each line, so that the user may delete the file at any time.
 void ShimLogger::Append(const std::string& line) {
   const std::lock_guard lock(mutex_);
-  FILE* file = path_.empty() ? nullptr : fopen(path_.c_str(), "abe");
-  if (!file) return;
-  fprintf(file, "%s\n", line.c_str());
-  fclose(file);
+  const platform::UniqueFd file(
+      open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
+  fchmod(file.get(), 0600);  // Earlier versions have made it readable by all.
+  dprintf(file.get(), "%s\n", line.c_str());
 }
 
 }  // namespace tsbr

@@ -130,6 +130,7 @@ TEST(Tokens, AnExpiredOneAsksForANewSignInAndNoneIsLogged) {
   JsonObject spec = SpecOf(box.Drive());
   spec.Insert("verbose", true);
   spec.Insert("log_path", local / "log");
+  WriteFile(local / "log", "by an earlier version, for all to read\n");
   spec.Insert("protocol_info", JsonObject(R"({"expires":3600})"));
   const std::string token = box.Secret();
   // A connector that is refused once while it signs in writes its tokens back.
@@ -149,6 +150,7 @@ TEST(Tokens, AnExpiredOneAsksForANewSignInAndNoneIsLogged) {
   EXPECT_EQ(CodeOf(browser.List(browser.root_id()).result), TSBR_REAUTH_REQUIRED);
 
   const std::string log = ReadFile(local / "log");
+  EXPECT_EQ(Shell("stat -c %a '" + (local / "log") + "'").output, "600\n");
   EXPECT_THAT(log, HasSubstr("[TSBROWSE] session opened handle="));
   EXPECT_THAT(log, HasSubstr("[TSBROWSE] refresh denied outside Connect - session needs reauth"));
   EXPECT_THAT(log, HasSubstr("[VERBOSE] ["));
