@@ -220,6 +220,23 @@ TEST_F(Installed, SoDoesASecondInstallation) {
   Say("root", "diff -r '" + BundlePath("") + "' " + kContents);
 }
 
+// Another user's process may call itself as it likes, and control whatever else runs as him.
+TEST_F(Installed, NobodyElseHoldsASecondInstallationUpOrReachesItsTerminal) {
+  Say("bob", "(exec -a " + kContents + "/Helpers/ts3svc sleep 1000) &> /dev/null &");
+  const std::string session = "/run/user/$(id -u bob)/systemd",
+                    systemctl = "/usr/local/bin/systemctl";
+  Say("root", "install -d -o bob " + session + "/..; install -d -o bob " + session +
+                  "; python3 -c \"import socket; socket.socket(1).bind('" + session +
+                  "/private')\"");
+  WriteFile(systemctl,
+            "#!/bin/sh\n[ $1 != --user ] || { id -un; ps -o tty= -p $$; } >> /tmp/calls\n");
+  Say("root", "chmod 755 " + systemctl + "; install -m 666 /dev/null /tmp/calls");
+  Say("alice", "script -qec \"standins/installer/install '" + BuildPath("") + "'\" /dev/null");
+  EXPECT_THAT(ReadFile("/tmp/calls"), testing::MatchesRegex("(bob\n\\?\n)+"));
+  EXPECT_EQ(Say("bob", "pgrep -xc sleep"), "1\n");
+  Say("root", "rm " + systemctl + " /tmp/calls; pkill -x sleep");
+}
+
 TEST_F(Installed, TheUninstallerLeavesACopyAloneThatRunHasStarted) {
   Say("alice", kRun + "start /home/alice; echo sent > /Volumes/Files_alice/a.txt");
   const platform::ToolResult refused = Try("alice", kUninstall);
