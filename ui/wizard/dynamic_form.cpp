@@ -171,7 +171,9 @@ DynamicForm::DynamicForm(Needs needs, FormValues values)
     QString run;
     for (const ProtocolField& field : group.fields) {
       const bool first = std::exchange(run, field.subgroup) != field.subgroup;
-      fields_.push_back(new FormField(*this, field, first ? run : QString(), editable));
+      // Whom to trust with his password is each member's own choice.
+      const bool own = editable || field.key == "ssl_no_verify";
+      fields_.push_back(new FormField(*this, field, first ? run : QString(), own));
       view.fields << QVariant::fromValue<QObject*>(fields_.back());
     }
     groups_ << QVariant::fromValue(view);

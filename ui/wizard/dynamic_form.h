@@ -105,7 +105,8 @@ class DynamicForm : public QObject {
     std::function<void(const QString& key, const FormValue& value)> onChanged;
     const LocalizationScope& l10n;
     const Desktop& desktop;
-    // Changes only the account and the key, and does not see a stored password.
+    // Changes only the account, the key and whether any certificate will do, and does not see a
+    // stored password.
     bool isTeamMember = false;
     // When given, exactly these fields are enabled.
     std::optional<QStringList> editableKeys;

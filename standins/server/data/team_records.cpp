@@ -7,7 +7,7 @@ namespace {
 
 // All other fields of the sign-in forms are credentials.
 constexpr const char* kHarmlessValues[] = {
-    "url", "ssl", "ssl_no_verify", "active", "anonymous", "saveuserpassword", "savepassphrase"};
+    "url", "ssl", "active", "anonymous", "saveuserpassword", "savepassphrase"};
 
 JsonObject ObjectAt(const JsonObject& record, const char* path) {
   const auto found = record.Find(path);
@@ -37,9 +37,14 @@ void RemoveCredentials(JsonObject& record) {
   }
   record.Insert("connect_info", JsonOf({{"values", kept}}));
   record.Insert("user_info", "");
-  if (auto proxy = record.Find("option_info/values/proxy/value"); proxy && proxy->IsObject()) {
-    proxy->Insert("user", "");
-    proxy->Insert("password", "");
+}
+
+// Through his own proxy, and with any certificate, the maintainer could read what the members send,
+// and with it the passwords that they enter for the drive.
+void RemoveDetours(JsonObject& record) {
+  for (const auto& [path, name] :
+       {std::pair{"connect_info/values", "ssl_no_verify"}, {"option_info/values", "proxy"}}) {
+    if (auto values = record.Find(path); values && values->IsObject()) values->Remove(name);
   }
 }
 
@@ -49,6 +54,7 @@ JsonObject SnapshotForMembers(const JsonObject& record) {
   JsonObject snapshot = record.Copy();
   const bool shared = record.BoolAt("team_drive_preserve_connection_info");
   if (!shared) RemoveCredentials(snapshot);
+  RemoveDetours(snapshot);
   snapshot.Insert("protocol_info", JsonOf({}));
   snapshot.Insert("team_drive_modified", false);
   snapshot.Insert("team_drive_modified_by_member", shared);

@@ -6,7 +6,8 @@
 
 namespace server {
 
-// The maintainer's record as the members get it: without his credentials, unless he shares them.
+// The maintainer's record as the members get it: without his credentials, unless he shares them,
+// and without what decides through whom, and to whom, a member's connection leads.
 JsonObject SnapshotForMembers(const JsonObject& record);
 
 // A member's own record, with what is not his to change taken from the snapshot.

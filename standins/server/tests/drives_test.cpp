@@ -106,8 +106,9 @@ class Team : public ServerTest {
     "mount_info": {"name": "TEAM_Docs", "remote_path": "/docs", "auto_connect": 0},
     "connect_info": {"results": {"refresh_token": "her-token"}, "values": {
       "url": {"id": "url", "value": "sftp://her-name:her-word@host/a@b"},
+      "ssl_no_verify": {"id": "ssl_no_verify", "value": "true"},
       "password": {"id": "password", "value": "her-password"}}},
-    "option_info": {"values": {"proxy": {"value": {"host": "gate", "password": "her-proxy"}}}},
+    "option_info": {"values": {"bandwidth": 1, "proxy": {"value": {"host": "her-proxy"}}}},
     "protocol_info": {"access_token": "her-access"}})"};
   int id_ = 0;
 };
@@ -122,7 +123,7 @@ TEST_F(Team, AMemberGetsTheDriveWithoutTheMaintainersSecretsAndKeepsHisOwn) {
   EXPECT_EQ(bobs_agent.Next(), News("team_item_published", server_.Drives(ann_).at(0)));
   EXPECT_FALSE(RecordOf(ann_).BoolAt("team_drive_modified", true));
   JsonObject his = RecordOf(bob_);
-  EXPECT_THAT(his.ToText(), Not(HasSubstr("her-")));
+  EXPECT_THAT(his.ToText(), Not(testing::ContainsRegex("her-|ssl_no_verify")));
   EXPECT_EQ(his.TextAt("connect_info/values/url/value"), "sftp://host/a@b");
   EXPECT_TRUE(his.BoolAt("is_published") && his.BoolAt("team_drive_can_unpublish"));
   EXPECT_FALSE(his.BoolAt("team_drive_modified_by_member", true));
@@ -146,7 +147,9 @@ TEST_F(Team, AMemberGetsTheDriveWithoutTheMaintainersSecretsAndKeepsHisOwn) {
   EXPECT_EQ(RecordOf(bob_).ToText(), allowed);
   server_.Publish(ann_, id_);
   const JsonObject shared = RecordOf(bob_);
+  record_["connect_info"]["values"].Remove("ssl_no_verify");
   EXPECT_EQ(shared["connect_info"].ToText(), record_["connect_info"].ToText());
+  EXPECT_EQ(shared["option_info"].ToText(), R"({"values":{"bandwidth":1}})");
   EXPECT_EQ(shared["protocol_info"].ToText(), "{}");
   EXPECT_TRUE(shared.BoolAt("team_drive_modified_by_member"));
 }

@@ -30,6 +30,11 @@ FocusScope {
     signal editingFinished()
 
     function selectAll() { input.selectAll() }
+    // Undo would bring back a text that may not be shown. Only a new text clears what it knows.
+    function forget() {
+        input.text = " "
+        input.text = ""
+    }
 
     implicitWidth: 240
     implicitHeight: column.implicitHeight
@@ -80,7 +85,10 @@ FocusScope {
             Accessible.name: field.label || field.hint || field.Accessible.name
             Accessible.description: field.error
 
-            onTextEdited: field.edited(text)
+            onTextEdited: {
+                if (text === "" && field.secret && !field.revealable) forget()
+                field.edited(text)
+            }
             onAccepted: field.accepted()
             onEditingFinished: field.editingFinished()
             onReleased: if (event.button === Qt.RightButton) {

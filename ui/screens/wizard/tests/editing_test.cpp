@@ -182,10 +182,13 @@ TEST_F(Editing, ATeamsMemberChangesOnlyTheAccountAndCannotReadTheSavedPassword) 
   Press("driveAdd.disconnect");
   Press("driveAdd.connect");
   EXPECT_FALSE(ui().Enabled(Field("url.host")));
+  EXPECT_TRUE(ui().Enabled(Field("ssl_no_verify")));
   EXPECT_TRUE(ui().Has("driveForm.group.server.lock"));
   EXPECT_FALSE(ui().Has(Field("password.reveal")));
   Picture("member");
   ui().Type(Field("password"), "");
+  ui().Press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(ui().Property(Field("password"), "text"), "") << "the maintainer's password is back";
   ui().TypeText(kServerPassword);
   EXPECT_TRUE(ui().Has(Field("password.reveal")));
   Submit();
