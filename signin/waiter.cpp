@@ -6,6 +6,7 @@
 #include "common/log.h"
 #include "common/masking.h"
 #include "common/text.h"
+#include "common/trust.h"
 #include "signin/log_tag.h"
 #include "widgets/controls/flat_loading.h"
 #include "widgets/kit/form.h"
@@ -48,7 +49,9 @@ BrowserWait::BrowserWait(Waiter* page) : page_(page) {}
 void BrowserWait::OpenOnShell(const std::string& address) {
   TS_LOG(DEBUG, kLogAuth, "Open url '%s' on default browser", ForLog(address).c_str());
   QMetaObject::invokeMethod(QCoreApplication::instance(), [self = shared_from_this(), address] {
-    if (!self->closed_.IsStopped()) OpenWebAddress(QUrl(QString::fromStdString(address)));
+    if (self->closed_.IsStopped()) return;
+    if (MaySendSecretsTo(address)) return OpenWebAddress(QUrl(QString::fromStdString(address)));
+    TS_LOG(ERROR, kLogAuth, "The account server is down, or another user's");
   });
 }
 

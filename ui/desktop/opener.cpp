@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QUrl>
 
+#include "common/trust.h"
 #include "platform/workspace.h"
 #include "ui/desktop/desktop.h"
 #include "ui/log/ts_log.h"
@@ -49,7 +50,10 @@ Task<bool> openExternalUrl(QString address) {
   if (!url.isValid()) co_return false;
   try {
     if (isWebAddress(address)) {
-      auto job = [url] { return platform::OpenWithDefaultProgram(url.toEncoded().toStdString()); };
+      // A page of our server may be one to sign in on.
+      auto job = [address = url.toEncoded().toStdString()] {
+        return MaySendSecretsTo(address) && platform::OpenWithDefaultProgram(address);
+      };
       const bool opened = co_await RunOnWorker(std::move(job));
       if (opened) co_return true;
     }

@@ -1,11 +1,14 @@
 #include "ui/desktop/desktop.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 
 #include <QApplication>
 #include <QFileDialog>
 
+#include "common/servers.h"
+#include "platform/loopback.h"
 #include "tests/support/support.h"
 #include "ui/desktop/system_appearance.h"
 #include "ui/log/tests/log_capture.h"
@@ -70,6 +73,19 @@ TEST_F(DesktopTest, OnlyWebAddressesReachTheBrowser) {
   }
   EXPECT_TRUE(test::Await(desktop_.openExternalUrl("https://host/a b?c=%26#d")));
   EXPECT_EQ(test::ReadFile(folder_ / "xdg-open"), "https://host/a%20b?c=%26#d\n");
+}
+
+TEST_F(DesktopTest, NoPageOfAStrangerIsOpenedInPlaceOfOurServers) {
+  Program("xdg-open", "");
+  const QString address = QString::fromStdString(GetServerUrl() + "/accounts/google/login/");
+  setfsuid(4711);
+  platform::UniqueFd listener = platform::ListenOnLoopback(GetServerPort());
+  setfsuid(0);
+  ASSERT_TRUE(listener);
+  EXPECT_FALSE(test::Await(desktop_.openExternalUrl(address)));
+  listener.reset();
+  listener = platform::ListenOnLoopback(GetServerPort());
+  EXPECT_TRUE(test::Await(desktop_.openExternalUrl(address)));
 }
 
 TEST_F(DesktopTest, AChooserAnswersLater) {
