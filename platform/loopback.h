@@ -25,6 +25,10 @@ std::optional<uid_t> PeerUid(int connection);
 // The user whose socket would take a connection to the port. Nothing when nobody listens.
 std::optional<uid_t> ListenerUid(int port);
 
+// Whether that user, and nobody else, would take a connection to the port of "localhost", which has
+// two addresses.
+bool IsOnlyListener(uid_t user, int port);
+
 // A place for a local socket that only this process can reach. Have a listener bound to `path()`,
 // then call `Seal()`: it takes the name off the disk, so that a crash leaves nothing behind and a
 // cleaner of temporary files can't cut the connection.

@@ -27,6 +27,12 @@ sockaddr_in LoopbackAddress(int port) {
   return address;
 }
 
+sockaddr_in6 LoopbackAddress6(int port) {
+  return {.sin6_family = AF_INET6,
+          .sin6_port = htons(static_cast<uint16_t>(port)),
+          .sin6_addr = IN6ADDR_LOOPBACK_INIT};
+}
+
 bool SwitchOn(int socket, int level, int option) {
   const int on = 1;
   return setsockopt(socket, level, option, &on, sizeof on) == 0;
@@ -115,6 +121,12 @@ std::optional<uid_t> PeerUid(int connection) {
 std::optional<uid_t> ListenerUid(int port) {
   // No connection comes from port 0, so the look-up falls through to the listener.
   return SocketOwner(LoopbackAddress(port), LoopbackAddress(0), TCP_LISTEN);
+}
+
+bool IsOnlyListener(uid_t user, int port) {
+  const auto on_ip4 = ListenerUid(port);
+  const auto on_ip6 = SocketOwner(LoopbackAddress6(port), LoopbackAddress6(0), TCP_LISTEN);
+  return (on_ip4 || on_ip6) && on_ip4.value_or(user) == user && on_ip6.value_or(user) == user;
 }
 
 std::unique_ptr<PrivateSocket> PrivateSocket::Create() {

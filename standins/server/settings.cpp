@@ -22,7 +22,7 @@ PORT=
 LISTEN=
 CERTIFICATE=
 KEY=
-; How browsers reach it. Empty: http://localhost:PORT
+; How browsers reach it, also through a proxy of yours. Empty: http://localhost:PORT
 PUBLIC_URL=
 
 ; A section for each cloud storage, named like its type, and [login.google] or [login.apple] for

@@ -1,5 +1,6 @@
 #include "ui/wizard/drive_oauth.h"
 
+#include "common/crypto.h"
 #include "common/json_of.h"
 #include "common/scope_exit.h"
 #include "ui/log/ts_log.h"
@@ -110,6 +111,8 @@ Task<HttpFields> DriveOAuth::start(std::shared_ptr<DriveOAuthSession> session,
   }
   HttpFields args = self.buildAuthArgs(
       device, "http://localhost:" + QString::number(session->port()), storageType);
+  // It comes with the code's exchange again, so that no code counts that somebody has got himself.
+  args.emplace_back("nonce", QString::fromStdString(NewUUID()));
   if (session->done()) co_return args;
   session->limit(self.clock, self.waitLimit);
   const bool opened = co_await self.openBrowser(self.buildAuthUrl(args));

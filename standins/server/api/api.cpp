@@ -1,8 +1,25 @@
 #include "standins/server/api/api.h"
 
 #include "common/text.h"
+#include "common/url.h"
 
 namespace server {
+namespace {
+
+// Where the address leads, as "host:port".
+std::string PlaceOf(const std::string& url) {
+  const UrlParts parts = SplitUrl(url);
+  return parts.host + ":" + parts.port;
+}
+
+// Any other name may be a web page's, whose owner has made it lead here.
+bool IsOwnName(const std::string& host, const std::string& public_url) {
+  if (host.empty()) return false;  // It is malformed.
+  const bool is_number = host[0] == '[' || host.find_first_not_of("0123456789.") == host.npos;
+  return is_number || host == "localhost" || host == SplitUrl(public_url).host;
+}
+
+}  // namespace
 
 Api::Api(const Settings& chosen) : settings(chosen), store(chosen.DatabasePath()) {
   for (const auto add : {AddSignInRoutes, AddDriveRoutes, AddLockRoutes, AddBrokerRoutes,
@@ -32,6 +49,19 @@ Device Api::Caller(const Request& request) const {
     if (device) return *device;
   }
   throw Response::Error(401, "The token is missing or void.");
+}
+
+bool Api::IsFromForeignPage(const Request& request) const {
+  const std::string public_url = settings.PublicUrl(), origin = request.headers.Get("origin");
+  const std::string asked =
+      (request.encrypted ? "https://" : "http://") + request.headers.Get("host");
+  // Through TLS the certificate has vouched for the name.
+  if (!request.encrypted && request.headers.contains("host") &&
+      !IsOwnName(SplitUrl(asked).host, public_url)) {
+    return true;
+  }
+  return !origin.empty() && PlaceOf(origin) != PlaceOf(asked) &&
+         PlaceOf(origin) != PlaceOf(public_url);
 }
 
 }  // namespace server

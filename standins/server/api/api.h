@@ -26,6 +26,10 @@ class Api {
   // The device of the request's token, approved or not. Throws a 401 when there is none.
   Device Caller(const Request& request) const;
 
+  // A browser also asks for web pages of other sites, under the page's own name if that has been
+  // made to lead here.
+  bool IsFromForeignPage(const Request& request) const;
+
   Answer Dispatch(Request request) const { return router_.Dispatch(std::move(request)); }
 
   const Settings settings;

@@ -1,9 +1,12 @@
 // Signing in at a provider: to a storage service, or with its help to an account here. The client's
 // secret never leaves this server, and no provider's token stays in it.
+#include <algorithm>
 #include <memory>
 
 #include "common/json_of.h"
 #include "common/text.h"
+#include "common/trust.h"
+#include "platform/loopback.h"
 #include "standins/server/api/api.h"
 #include "standins/server/api/provider_client.h"
 
@@ -11,15 +14,17 @@ namespace server {
 namespace {
 
 constexpr std::chrono::seconds kCodeTime{60};
+constexpr size_t kLongestShownName = 100;
 
-// The client that has begun a sign-in to a storage. A code that a web page plants in another
-// client's listener fits neither its device nor its port.
+// The client that has begun a sign-in to a storage. Only its own code fits it: others may know its
+// device and its port, but not what it has made up for this one sign-in.
 struct StorageClient {
   bool operator==(const StorageClient&) const = default;
 
   std::string type;
   std::string guid;
   std::string redirect_uri;
+  std::string nonce;  // Older clients have none.
 };
 
 struct SocialClient {
@@ -30,7 +35,14 @@ struct SocialClient {
 
 struct Visit {
   Authorization authorization;
+  std::optional<uid_t> user;  // Whose browser it is.
   std::variant<StorageClient, SocialClient> client;
+};
+
+// A browser that has shown whose account it is, and has yet to ask its user.
+struct Question {
+  std::string email;
+  SocialClient client;
 };
 
 struct Code {
@@ -42,16 +54,25 @@ struct Code {
 struct Broker {
   Tickets<Visit> visits{Channels::kSignInTime};  // By their "state".
   Tickets<Code> codes{kCodeTime};
+  Tickets<Question> questions{Channels::kSignInTime};
 };
 
 std::string CallbackUrl(const Api& api) { return api.settings.PublicUrl() + "/oauth/callback/"; }
 
-bool IsLocalListener(std::string_view uri) {
+// The port of "http://localhost:PORT", the only address that a client may have; else 0.
+int ListenerPort(std::string_view uri) {
   constexpr std::string_view kStart = "http://localhost:";
-  if (!uri.starts_with(kStart)) return false;
+  if (!uri.starts_with(kStart)) return 0;
   uri.remove_prefix(kStart.size());
   const long long port = ParseInteger(uri).value_or(0);
-  return port > 0 && port <= 65535 && uri == std::to_string(port);
+  return port > 0 && port <= 65535 && uri == std::to_string(port) ? static_cast<int>(port) : 0;
+}
+
+// Every user of a machine can listen there, and send the others a link that leads to his port.
+// Whose the ports of other machines are can't be seen from here.
+bool MayHaveCode(const Api& api, std::optional<uid_t> user, const StorageClient& client) {
+  return !IsLoopbackUrl(api.settings.PublicUrl()) ||
+         (user && platform::IsOnlyListener(*user, ListenerPort(client.redirect_uri)));
 }
 
 Response HowToSetUp(const Api& api, const std::string& section) {
@@ -62,6 +83,10 @@ Response HowToSetUp(const Api& api, const std::string& section) {
       "    [%s]\n    AUTHORIZE_URL=\n    TOKEN_URL=\n    CLIENT_ID=\n    CLIENT_SECRET=\n"
       "    SCOPES=\n\nThen try again; no restart is needed.\n",
       CallbackUrl(api).c_str(), section.c_str()));
+}
+
+Response SignInHasRunOut() {
+  return Response::Page("This sign-in has run out. Begin it again in Tessara.\n", 400);
 }
 
 Response SendToProvider(Broker& broker, const Visit& visit) {
@@ -80,14 +105,15 @@ Response FailSocialSignIn(Api& api, const SocialClient& client, const std::strin
 
 Answer BeginStorageSignIn(Broker& broker, Api& api, const Request& request) {
   const Fields& query = request.query;
-  const StorageClient client{query.Get("type"), query.Get("guid"), query.Get("redirect_uri")};
+  const StorageClient client{query.Get("type"), query.Get("guid"), query.Get("redirect_uri"),
+                             query.Get("nonce")};
   const std::string first_type = client.type.substr(0, client.type.find(';'));
-  if (!IsPlainWord(first_type) || client.guid.empty() || !IsLocalListener(client.redirect_uri)) {
+  if (!IsPlainWord(first_type) || client.guid.empty() || !ListenerPort(client.redirect_uri)) {
     return Response::Page("This is not a sign-in that Tessara has begun.\n", 400);
   }
   const auto provider = api.settings.StorageProvider(client.type);
   if (!provider) return HowToSetUp(api, first_type);
-  return SendToProvider(broker, {{*provider, CallbackUrl(api)}, client});
+  return SendToProvider(broker, {{*provider, CallbackUrl(api)}, request.user, client});
 }
 
 Answer BeginSocialSignIn(Broker& broker, Api& api, const Request& request) {
@@ -98,23 +124,42 @@ Answer BeginSocialSignIn(Broker& broker, Api& api, const Request& request) {
       next.starts_with(kStart) && mark != next.npos
           ? api.channels.SignInChannelOf(next.substr(kStart.size(), mark - kStart.size()))
           : std::nullopt;
-  if (!channel || !IsPlainWord(request.argument)) {
-    return Response::Page("This sign-in has run out. Begin it again in Tessara.\n", 400);
-  }
+  if (!channel || !IsPlainWord(request.argument)) return SignInHasRunOut();
   const Fields form = ParseForm(next.substr(mark + 1));
   const SocialClient client{*channel, form.Get("guid"), form.Get("name")};
   if (client.guid.empty()) return FailSocialSignIn(api, client, "The device is not named.");
   const auto provider = api.settings.LoginProvider(request.argument);
-  if (provider) return SendToProvider(broker, {{*provider, CallbackUrl(api)}, client});
+  if (provider) {
+    return SendToProvider(broker, {{*provider, CallbackUrl(api)}, request.user, client});
+  }
   TellFailure(api, *channel);
   return HowToSetUp(api, "login." + request.argument);
 }
 
-Response FinishSocialSignIn(Api& api, const SocialClient& client,
-                            const std::optional<std::string>& email) {
-  if (!email) return FailSocialSignIn(api, client, "The provider has confirmed no address.");
-  const auto account = api.store.accounts.Find(*email);
-  if (!account) return FailSocialSignIn(api, client, "There is no account for " + *email + ".");
+// The provider lets a browser through that was there before, without a word to its user. So the
+// link that has led here may be from somebody who waits for the token on a device of his own.
+Response AskUser(Broker& broker, Api& api, const SocialClient& client, const std::string& email) {
+  if (email.empty()) return FailSocialSignIn(api, client, "The provider has confirmed no address.");
+  if (!api.store.accounts.Find(email)) {
+    return FailSocialSignIn(api, client, "There is no account for " + email + ".");
+  }
+  // Whoever asks has chosen it.
+  std::string device = client.device_name.empty() ? client.guid : client.device_name;
+  device.resize(std::min(device.size(), kLongestShownName));
+  for (char& c : device) c = static_cast<unsigned char>(c) < ' ' ? ' ' : c;
+  return Response::Question(
+      "Somebody wants to use your account " + email + " on the device\n\n    " + device +
+          "\n\nand will reach all its drives there. Go on only if that is you, and you have just"
+          "\npressed the button for this in Tessara on that device. Else close this page.\n",
+      "Sign this device in", "/accounts/confirm/",
+      {{"ticket", broker.questions.Issue({email, client})}});
+}
+
+Answer FinishSocialSignIn(Broker& broker, Api& api, const Request& request) {
+  const auto question = broker.questions.Take(ParseForm(request.body).Get("ticket"));
+  const auto account = question ? api.store.accounts.Find(question->email) : std::nullopt;
+  if (!account) return SignInHasRunOut();
+  const SocialClient& client = question->client;
   const Device device = api.store.accounts.SignIn(*account, client.guid, client.device_name);
   if (!device.approved) {
     return FailSocialSignIn(api, client,
@@ -127,13 +172,18 @@ Response FinishSocialSignIn(Api& api, const SocialClient& client,
 
 Answer Callback(Broker& broker, Api& api, const Request& request) {
   const std::optional<Visit> visit = broker.visits.Take(request.query.Get("state"));
-  if (!visit) return Response::Page("This sign-in has run out. Begin it again in Tessara.\n", 400);
+  // The other end of a sign-in that somebody has begun in his own browser would plant his storage.
+  if (!visit || visit->user != request.user) return SignInHasRunOut();
   const std::string code = request.query.Get("code"), error = request.query.Get("error");
   const bool refused = code.empty() || !error.empty();
   const Provider& provider = visit->authorization.provider;
   const Fields grant = visit->authorization.Grant(code);
 
   if (const auto* client = std::get_if<StorageClient>(&visit->client)) {
+    if (!MayHaveCode(api, request.user, *client)) {
+      return Response::Page("The program that has begun this sign-in is not there any more.\n",
+                            403);
+    }
     const std::string query = refused
                                   ? EncodeForm({{"error", error.empty() ? "access_denied" : error}})
                                   : "code=" + broker.codes.Issue({*client, provider, grant}) + "&" +
@@ -142,13 +192,13 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
   }
   const SocialClient client = std::get<SocialClient>(visit->client);
   if (refused) return FailSocialSignIn(api, client, "The provider has refused.");
-  const auto ask = [&api, client, provider, grant]() -> SlowAnswer::Finish {
-    std::optional<std::string> email;
+  const auto ask = [&broker, &api, client, provider, grant]() -> SlowAnswer::Finish {
+    std::string email;
     try {
-      email = VerifiedEmail(provider, RequestTokens(provider, grant));
+      email = VerifiedEmail(provider, RequestTokens(provider, grant)).value_or("");
     } catch (const Response&) {  // The waiting client must hear of this too.
     }
-    return [&api, client, email] { return FinishSocialSignIn(api, client, email); };
+    return [&broker, &api, client, email] { return AskUser(broker, api, client, email); };
   };
   return SlowAnswer{SlowAnswer::Kind::kProviderCall, ask};
 }
@@ -172,7 +222,8 @@ Answer Tokens(Broker& broker, Api& api, const Request& request) {
   const std::string grant_type = body.TextAt("grant_type"), type = body.TextAt("type");
   if (grant_type == "authorization_code") {
     const std::optional<Code> code = broker.codes.Take(body.TextAt("code"));
-    const StorageClient client{type, body.TextAt("guid"), body.TextAt("redirect_uri")};
+    const StorageClient client{type, body.TextAt("guid"), body.TextAt("redirect_uri"),
+                               body.TextAt("nonce")};
     if (!code || code->client != client) return Response::Error(400, "invalid_grant");
     return PassOnTokens(code->provider, code->grant);
   }
@@ -196,6 +247,7 @@ void AddBrokerRoutes(Api& api) {
   api.Open("GET", "/oauth/", with_broker(BeginStorageSignIn));
   api.Open("GET", "/accounts/{}/login/", with_broker(BeginSocialSignIn));
   api.Open("GET", "/oauth/callback/", with_broker(Callback));
+  api.Open("POST", "/accounts/confirm/", with_broker(FinishSocialSignIn));
   api.Open("POST", "/token/", with_broker(Tokens));
 }
 

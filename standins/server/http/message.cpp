@@ -13,6 +13,14 @@ std::string DecodeFormText(std::string text) {
   return URLDecode(text);
 }
 
+std::string EscapeMarkup(std::string text) {
+  for (const auto& [character, name] :
+       {std::pair{"&", "&amp;"}, {"<", "&lt;"}, {">", "&gt;"}, {"\"", "&quot;"}}) {
+    replace_all(text, character, name);
+  }
+  return text;
+}
+
 }  // namespace
 
 std::string Fields::Get(const std::string& name) const {
@@ -54,6 +62,20 @@ Response Response::Error(int status, const std::string& reason) {
 
 Response Response::Page(const std::string& plain_text, int status) {
   return {status, {{"Content-Type", "text/plain; charset=utf-8"}}, plain_text};
+}
+
+Response Response::Question(const std::string& plain_text, const std::string& button,
+                            const std::string& path, const Fields& answer) {
+  std::string page = "<!DOCTYPE html><title>Tessara</title><pre>" + EscapeMarkup(plain_text) +
+                     "</pre><form method=post action=\"" + path + "\">";
+  for (const auto& [name, value] : answer) {
+    page += "<input type=hidden name=\"" + name + "\" value=\"" + EscapeMarkup(value) + "\">";
+  }
+  return {200,
+          {{"Content-Type", "text/html; charset=utf-8"},
+           {"Content-Security-Policy", "default-src 'none'; frame-ancestors 'none'"},
+           {"X-Frame-Options", "DENY"}},
+          page + "<button>" + EscapeMarkup(button) + "</button></form>\n"};
 }
 
 Response Response::Redirect(const std::string& url) { return {302, {{"Location", url}}}; }

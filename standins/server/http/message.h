@@ -1,6 +1,8 @@
 // HTTP requests and answers, apart from any socket. A connection carries one of each.
 #pragma once
 
+#include <sys/types.h>
+
 #include <map>
 #include <optional>
 #include <string>
@@ -30,7 +32,9 @@ struct Request {
   Fields query;
   Fields headers;  // Names in lower case.
   std::string body;
-  std::string argument;  // What the "{}" of the route stands for.
+  std::string argument;       // What the "{}" of the route stands for.
+  std::optional<uid_t> user;  // Whose program asks, if it runs on this machine.
+  bool encrypted = false;
 };
 
 // A handler returns one, or throws one to refuse from deep inside.
@@ -38,6 +42,9 @@ struct Response {
   static Response Json(const JsonObject& value, int status = 200);
   static Response Error(int status, const std::string& reason);
   static Response Page(const std::string& plain_text, int status = 200);
+  // A page with one button, which posts `answer` to `path`. No other page can press it.
+  static Response Question(const std::string& plain_text, const std::string& button,
+                           const std::string& path, const Fields& answer);
   static Response Redirect(const std::string& url);
 
   std::string ToBytes() const;

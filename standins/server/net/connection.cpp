@@ -6,6 +6,7 @@
 #include <QWebSocketServer>
 
 #include "common/text.h"
+#include "platform/loopback.h"
 #include "standins/server/api/api.h"
 #include "standins/server/net/subscribers.h"
 #include "standins/server/net/workers.h"
@@ -73,6 +74,12 @@ void Connection::ReadHead() {
   }
   std::optional<Request> request = ParseHead(bytes.substr(0, head_end));
   if (!request) return Reply(Response::Error(400, "The head is malformed."));
+  request->user = platform::PeerUid(static_cast<int>(socket_->socketDescriptor()));
+  if (auto* const tls = qobject_cast<QSslSocket*>(socket_)) request->encrypted = tls->isEncrypted();
+  if (services_.api.IsFromForeignPage(*request)) {
+    return Reply(
+        Response::Error(403, "Ask under the address that PUBLIC_URL in server.ini names."));
+  }
   if (!EqualsIgnoreCase(request->headers.Get("upgrade"), "websocket")) {
     return BeginRequest(std::move(*request), head_end + 4);
   }

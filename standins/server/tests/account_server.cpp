@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <regex>
+
 #include "common/crypto.h"
 #include "common/files.h"
 #include "common/http/curl_impl.h"
@@ -51,11 +53,22 @@ HttpReply Fetch(const std::string& method, const std::string& url, const std::st
 }
 
 HttpReply Browse(const std::string& url) {
-  const HttpReply reply = Fetch("GET", url);
-  const std::string next = reply.Header("Location");
-  if (reply.status / 100 != 3 || next.empty()) return reply;
-  const std::string origin = url.substr(0, url.find('/', url.find("//") + 2));
-  return Browse(next.starts_with('/') ? origin + next : next);
+  std::string place = url, answer;
+  while (true) {
+    const HttpReply reply = Fetch(answer.empty() ? "GET" : "POST", place, {}, answer);
+    std::string next = reply.Header("Location");
+    std::smatch form;
+    answer.clear();
+    if (std::regex_search(reply.body, form,
+                          std::regex(R"re(action="(.*?)".* name="(.*?)" value="(.*?)")re"))) {
+      next = form[1];
+      answer = form.str(2) + "=" + form.str(3);
+    } else if (reply.status / 100 != 3 || next.empty()) {
+      return reply;
+    }
+    const std::string origin = place.substr(0, place.find('/', place.find("//") + 2));
+    place = next.starts_with('/') ? origin + next : next;
+  }
 }
 
 AccountServer::AccountServer(Place place)

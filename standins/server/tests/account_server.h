@@ -32,7 +32,7 @@ struct HttpReply {
 // One request, without a proxy; a redirect is not followed.
 HttpReply Fetch(const std::string& method, const std::string& url, const std::string& token = {},
                 const std::string& body = {});
-// Follows the redirects as a browser does, and gives the last answer.
+// What a browser does whose user presses the one button of each page. Gives the last answer.
 HttpReply Browse(const std::string& url);
 
 class AccountServer {

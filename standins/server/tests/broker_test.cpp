@@ -1,9 +1,13 @@
 // Signing in at a provider, and the other answers that come from the settings.
+#include <netinet/in.h>
+#include <sys/fsuid.h>
+
 #include <list>
 #include <thread>
 
 #include "common/places.h"
 #include "common/text.h"
+#include "platform/loopback.h"
 #include "standins/server/tests/oauth_provider.h"
 #include "standins/server/tests/server_test.h"
 
@@ -16,11 +20,14 @@ constexpr char kListener[] = "http://localhost:27001";
 
 class Broker : public ServerTest {
  protected:
-  Broker() { provider_.RegisterAt(server_, "box"); }
+  Broker() {
+    provider_.RegisterAt(server_, "box");
+    EXPECT_TRUE(listener_);
+  }
 
   HttpReply Begin(const std::string& type, const std::string& redirect_uri) const {
     return Get("/oauth/?type=" + type +
-               "&guid=desk&client_id=evil&redirect_uri=" + URLEncode(redirect_uri, true));
+               "&guid=desk&nonce=n1&client_id=evil&redirect_uri=" + URLEncode(redirect_uri, true));
   }
   static HttpReply Follow(const HttpReply& reply) { return Fetch("GET", reply.Header("Location")); }
 
@@ -36,6 +43,7 @@ class Broker : public ServerTest {
                               {"code", code},
                               {"type", "box"},
                               {"guid", "desk"},
+                              {"nonce", "n1"},
                               {"redirect_uri", kListener}});
     body.Insert(member, value);
     return server_.Call("POST", "/token/", {}, body);
@@ -60,6 +68,7 @@ class Broker : public ServerTest {
   }
 
   fake::Running<fake::OAuthProvider> provider_;
+  platform::UniqueFd listener_ = platform::ListenOnLoopback(27001);
 };
 
 TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
@@ -74,6 +83,7 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
   provider_.RegisterAt(server_, "gdrive");
   for (const auto& [member, value] : {std::pair{"guid", "laptop"},
                                       {"type", "gdrive"},
+                                      {"nonce", "of another sign-in"},
                                       {"redirect_uri", "http://localhost:27002"}}) {
     EXPECT_EQ(Exchange(Consent()["code"], member, value).status, 400) << member;
   }
@@ -90,6 +100,37 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
   EXPECT_EQ(Consent(), (fake::Fields{{"error", "access_denied"}}));
   EXPECT_THAT(Begin("dropbox", kListener).body,
               testing::AllOf(HasSubstr("[dropbox]"), HasSubstr("/oauth/callback/")));
+}
+
+// Every user of the machine can send the others a link to this server.
+TEST_F(Broker, NoLinkLeadsACodeFromOneUserToAnother) {
+  const auto as_nobody = [](auto act) {
+    setfsuid(65534);
+    auto result = act();
+    setfsuid(0);
+    return result;
+  };
+  EXPECT_EQ(as_nobody([&] { return Follow(Follow(Begin("box", kListener))); }).status, 403)
+      << "his browser brought a code to this user's port";
+  const HttpReply his_consent = as_nobody([&] { return Follow(Begin("box", kListener)); });
+  EXPECT_EQ(Follow(his_consent).status, 400) << "his storage was planted";
+
+  listener_.reset();
+  EXPECT_EQ(Follow(Follow(Begin("box", kListener))).status, 403);
+  listener_ = as_nobody([] { return platform::ListenOnLoopback(27001); });
+  EXPECT_EQ(Follow(Follow(Begin("box", kListener))).status, 403);
+  // Browsers try ::1 first.
+  listener_ = platform::ListenOnLoopback(27001);
+  const platform::UniqueFd other = as_nobody([] {
+    platform::UniqueFd socket6(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in6 address{AF_INET6, htons(27001), 0, IN6ADDR_LOOPBACK_INIT};
+    if (bind(socket6.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
+      EXPECT_EQ(listen(socket6.get(), 1), 0);
+    }
+    return socket6;
+  });
+  EXPECT_EQ(Follow(Follow(Begin("box", kListener))).status, 403);
+  EXPECT_EQ(provider_.Count("POST"), 0u);
 }
 
 TEST_F(Broker, ARenewalTellsARefusalFromAnOutage) {
@@ -147,6 +188,25 @@ TEST_F(Broker, ASocialSignInNeedsAVerifiedAddressOfAnAccount) {
   provider_.Deny(true);
   EXPECT_EQ(SignInSocially("google").ToText(), failed);
   EXPECT_EQ(Get("/accounts/google/login/?next=/auth_completed/made-up%3Fguid=x").status, 400);
+}
+
+TEST_F(Broker, ATokenGoesOutOnlyWhenTheUserKnowsTheDevice) {
+  server_.AddAccount(kAnn, "--social");
+  provider_.RegisterAt(server_, "login.google");
+  provider_.SetUser(kAnn);
+  const JsonObject channel = Get("/api/v1/push_channel/").Json();
+  ChannelClient stranger = WebSocket(channel.TextAt("channel_id"));
+  const HttpReply page =
+      Follow(Follow(Get("/accounts/google/login/?next=" +
+                        URLEncode("/auth_completed/" + channel.TextAt("channel_lookup_key") +
+                                      "?guid=x&name=<b>Bob's%0Alaptop&",
+                                  true))));
+  EXPECT_THAT(page.body, testing::AllOf(HasSubstr(kAnn), HasSubstr("&lt;b&gt;Bob's laptop\n")));
+  EXPECT_EQ(page.Header("X-Frame-Options"), "DENY");
+  EXPECT_EQ(server_.Call("POST", "/accounts/confirm/", {}, JsonOf({{"ticket", ""}})).status, 400);
+  constexpr int kPing = 9;
+  stranger.SendFrame(kPing, "");
+  EXPECT_EQ(stranger.Next(), "pong") << "the token was there first";
 }
 
 TEST_F(Broker, OnlyItsOwnClientWithWebHooksIsToldNotToPoll) {

@@ -65,6 +65,32 @@ TEST_F(Wire, BadInputCostsOnlyItsOwnConnection) {
   EXPECT_TRUE(Eventually([&] { return std::stoi(Shell(descriptors).output) < 20; }));
 }
 
+// A page can have the user's browser ask, and read the answers under a name that leads here.
+TEST_F(Wire, WebPagesOfOthersGetNothing) {
+  const std::string port = std::to_string(server_.port());
+  const auto status = [&](const std::string& headers) {
+    RawClient client(server_.port());
+    client.Send("GET /api/v1/push_channel/ HTTP/1.1\r\n" + headers + "\r\n");
+    return client.ReadToEnd().substr(9, 3);
+  };
+  const std::string local = "Host: localhost:" + port + "\r\n";
+  for (const std::string& foreign :
+       {std::string("Host: evil.example\r\n"), "Host: evil.example:" + port + "\r\n",
+        "Host: 127.0.0.1.evil.example\r\n" + local, local + "Origin: http://evil.example\r\n",
+        local + "Origin: http://localhost:1\r\n", local + "Origin: null\r\n",
+        local + "Origin: http://evil.example\r\nUpgrade: websocket\r\n"}) {
+    EXPECT_EQ(status(foreign), "403") << foreign;
+  }
+  for (const std::string& own :
+       {std::string(), local, "Host: [::1]:" + port + "\r\n", std::string("Host: 10.9.9.9\r\n"),
+        local + "Origin: http://localhost:" + port + "\r\n"}) {
+    EXPECT_EQ(status(own), "200") << own;
+  }
+  server_.Set("SERVER", "PUBLIC_URL", "https://team.example/tessara");
+  EXPECT_EQ(status("Host: team.example\r\nOrigin: https://team.example\r\n"), "200");
+  EXPECT_EQ(status(local + "Origin: https://team.example\r\n"), "200");
+}
+
 TEST_F(Wire, IdlersKeepNobodyOutAndAreDropped) {
   std::list<RawClient> idlers;
   for (int n = 0; n < 400; ++n) {
