@@ -235,8 +235,10 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   if (result == AERROR::SUCCESS && !handle_->IsOpened()) result = AERROR::INVALID_HANDLE;
   if (result == AERROR::SUCCESS) result = CheckName(0);
   if (result != AERROR::SUCCESS) {
-    swap.PutRight(placed);
-    return result;
+    // A server that answers and yet hasn't taken the file may well be full: some then just hang up.
+    const bool answers = swap.PutRight(placed) != Standing::kUnknown;
+    const bool unclear = result == AERROR::TIMEDOUT || result == AERROR::CAN_NOT_MAKE;
+    return answers && unclear ? AERROR::FILE_WRITE_FAILED : result;
   }
 
   UploadNote whole = *note;

@@ -32,9 +32,9 @@ AERROR CopyFromSource(ICacheIO& source, const std::shared_ptr<_FS_HANDLE>& handl
                     .file_size = size};
     const bool has_read = source.Read(&piece) == AERROR::SUCCESS && piece.done > 0;
     handle->position = done + piece.done;
-    if (!has_read || platform::WriteAt(file, buffer.get(), piece.done, done) != 0) {
-      return handle->IsOpened() ? AERROR::FAILED : AERROR::UPLOAD_CANCELED;
-    }
+    if (!has_read) return handle->IsOpened() ? AERROR::FAILED : AERROR::UPLOAD_CANCELED;
+    if (platform::WriteAt(file, buffer.get(), piece.done, done) != 0)
+      return AERROR::FILE_WRITE_FAILED;
     done += piece.done;
     ReportProgress(*handle, size, done);
   }

@@ -229,6 +229,25 @@ TEST_F(BrowserTest, ANameThatTheServerForbidsCostsNoOtherFileItsTemporaryName) {
   EXPECT_FALSE(fs::exists(root + "/huge"));
 }
 
+TEST_P(EveryRemote, AFullServerIsCalledSoAndKeepsTheOldFile) {
+  const std::string disk = remote_ / "disk";
+  fs::create_directory(disk);
+  remote_.storage->Stop();  // It sees the disks that are there when it starts.
+  ASSERT_EQ(mount("none", disk.c_str(), "tmpfs", 0, "size=1m,mode=777"), 0);
+  const ScopeExit unmount([&] { umount2(disk.c_str(), MNT_DETACH); });
+  remote_.storage->Start();
+  WriteFile(disk + "/file", "old");
+  WriteFile(local_ / "file", std::string(3 << 20, 'n'));
+  Open("Work");
+  Enter("disk");
+  Upload({"file"}, overwrite);
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(),
+              ElementsAre(Pair("disk/file",
+                               testing::Property(&QString::toStdString, HasSubstr("free space")))));
+  EXPECT_EQ(TreeOf(disk), (DiskTree{{"file", "old"}}));
+}
+
 TEST_F(SftpDrive, ADownloadThatDoesNotReachTheDiskIsNotDone) {
   WriteFile(remote_ / "file", "text");
   Open("Work");
