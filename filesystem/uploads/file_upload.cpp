@@ -1,6 +1,7 @@
 #include "filesystem/uploads/file_upload.h"
 
 #include "common/log.h"
+#include "common/scope_exit.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/uploads/retry_rules.h"
@@ -156,14 +157,14 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
   unsigned long long transient = 0;
   unsigned long long rewinds = 0;
   for (int attempt = 1;; ++attempt) {
-    const AERROR result = SendOnce(transfer);
+    const AERROR result = transfer.Send();
     const bool rewind = result == AERROR::RETRY_UPLOAD;
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
     const bool retry = result != AERROR::SUCCESS && !IsHardUploadFailure(result) &&
                        made < allowed && !transfer.hopeless && !jobs().IsCancelled() &&
-                       !IsGivenUp(*transfer.handle);
+                       !transfer.IsGivenUp();
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;
@@ -187,7 +188,65 @@ bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
   if (!transfer.gate.valid()) return true;
   TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
   while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
-    if (IsGivenUp(*transfer.handle)) return false;
+    if (transfer.IsGivenUp()) return false;
   }
   return true;
+}
+
+std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
+  return transfer_checkpoint_;
+}
+
+void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) {
+  transfer_checkpoint_ = time;
+}
+
+AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
+  if (!handle) return AERROR::INVALID_HANDLE;
+  return UploadOnThisThread(DupHandle(handle), true, nullptr);
+}
+
+AERROR FileUpload::UploadUnannounced(std::string* message) {
+  return UploadOnThisThread(OpenJobHandle(), false, message);
+}
+
+// Closes `handle` at its end.
+AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
+                                      std::string* message) {
+  if (const AERROR refusal = jobs().BeginUploadNow(handle, UploadDrainBudgetMs())) {
+    CloseHandle(handle.get());
+    if (refusal == AERROR::PENDING) QueueUploadJob("UploadNow");
+    return refusal;
+  }
+  const ScopeExit finish([&] {
+    CloseHandle(handle.get());
+    jobs().EndUploadNow();
+    AfterJobEnded();
+  });
+  HoldContentForUpload();
+  Transfer transfer(*this, handle);
+  // An empty file is not worth a row in the list of uploads, unless it fails or has one.
+  const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
+  if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
+  const AERROR result = transfer.Send();
+  if (result == AERROR::SUCCESS) observer().OnUploadedNow();
+  if (shown || (announce && result != AERROR::SUCCESS)) {
+    if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
+    ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);
+  }
+  if (message) *message = transfer.message;
+  return result;
+}
+
+void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
+  if (!transfer.superseded)
+    ReportUploadEnd(type, leftovers().EndUploadResultOf(result), transfer.message);
+}
+
+void FileUpload::AfterJobEnded() {
+  // Without an object there is nothing to release; with unsent content this changes nothing.
+  static_cast<void>(SetCacheMode(kCacheRead));
+  if (const std::shared_ptr<FileUpload> folder = GetParentNode()) folder->RelistIfOwed();
+  PathOpChain::Instance().AskGuardsAgain();
+  UpdateFreeSpace();
 }

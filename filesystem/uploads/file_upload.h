@@ -20,7 +20,7 @@
 #include "filesystem/uploads/upload_observer.h"
 
 class FileOperation;
-struct Transfer;
+class Transfer;
 
 class FileUpload : public FileCache,
                    public FileState,
@@ -95,7 +95,7 @@ class FileUpload : public FileCache,
   // Drops queued uploads and that record.
   void MarkUnlinked();
 
-  // ---- Transfers (transfer.cpp, time_push.cpp) ----
+  // ---- Transfers (file_upload.cpp, time_push.cpp) ----
 
   // Sends a modified file now; FAILED when there is nothing to send. When other jobs of the node
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
@@ -149,6 +149,7 @@ class FileUpload : public FileCache,
   std::string StatTimeToText(time_t time) const;
 
  private:
+  friend Transfer;  // It sends the node, and is the only one that does.
   using Job = JobQueue::Job;
   struct Observer {
     Observer(FileUpload& node, UploadObserver::Maker make) : it(make(node)) {}
@@ -162,6 +163,10 @@ class FileUpload : public FileCache,
   AERROR SendWithRetries(Transfer& transfer);
   bool WaitForRecreateGate(const Transfer& transfer);
   bool IsDriveGoingAway();
+  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
+                            std::string* message);
+  void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
+  void AfterJobEnded();
 
   // save_as.cpp
   void RunSaveJob(const _ASYNCJOB& job);
@@ -173,28 +178,10 @@ class FileUpload : public FileCache,
   void SendUnderNewName();
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
-  // transfer.cpp
-  AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
-                            std::string* message);
-  bool IsGivenUp(const _FS_HANDLE& handle);
-  AERROR SendOnce(Transfer& transfer);
-  AERROR PrepareToPut(Transfer& transfer);
-  AERROR SecureContent(Transfer& transfer);
-  AERROR Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
-  bool HasArrived(const Transfer& transfer, IProtocol_V2& protocol, const SentContent& sent,
-                  const _FS_FILE_V2& stored);
-  void ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item);
-  void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);
-  void AfterJobEnded();
-
   // others_work.cpp
   void NoteLongWait(const _ASYNCJOB& job);
-  // ACCESS_DENIED or ALREADY_EXISTS when the upload would destroy it.
-  AERROR CheckOthersWork(Transfer& transfer);
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             std::string* message);
-  // After a refusal of that upload. ALREADY_EXISTS: somebody else has the name.
-  AERROR CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol);
   ServerCopy KnownVersions();  // Without what was sent.
   AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                     const std::shared_ptr<_FS_HANDLE>& handle);

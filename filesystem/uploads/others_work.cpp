@@ -1,17 +1,14 @@
-// What an upload must not overwrite, nor a rename or delete take: a file that a colleague has
-// locked since it was opened here, and what somebody has saved unseen.
+// What an upload must not overwrite, nor a rename or delete take: what somebody else has saved
+// unseen.
 #include <algorithm>
 #include <chrono>
 
 #include "common/content_comparison.h"
 #include "common/log.h"
-#include "common/path.h"
 #include "common/protocol_call.h"
-#include "common/rfc3339.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
-#include "filesystem/uploads/transfer.h"
 
 namespace {
 
@@ -44,25 +41,6 @@ void FileUpload::TakeOverLastWord(FileUpload& replaced) {
   AdoptUpdateTime(replaced);
   if (replaced.own_writes().in_doubt()) own_writes().NoteDoubt();
   own_writes().TakeOver(replaced.KnownCopy());
-}
-
-AERROR FileUpload::CheckOthersWork(Transfer& transfer) {
-  if (IsUnlinked()) return AERROR::SUCCESS;
-  IFileSystemInternal& file_system = *GetFileSystem();
-  const auto holder = file_system.FindOtherLockHolder(transfer.path);
-  // Whoever has locked the file since may have saved it too.
-  if (holder || file_system.WasLockedByOtherSince(transfer.path, LastUpdateTime())) {
-    own_writes().NoteDoubt();
-  }
-  if (holder) {
-    transfer.message = "Locked by " + *holder;
-    return AERROR::ACCESS_DENIED;
-  }
-  if (!own_writes().in_doubt()) return AERROR::SUCCESS;
-  std::string id = transfer.server_id;
-  if (id.empty() && server().ids_are_paths) id = JoinPath(transfer.parent_id, transfer.item.name);
-  const AERROR result = CheckServerVersion(id, transfer.handle, &transfer.message);
-  return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // The next may succeed.
 }
 
 // Only what a program has read or changed can be another version than it expects. Of any other file
@@ -156,27 +134,3 @@ DeletedFileCheck FileUpload::KnowLeftover(const _FS_FILE_V2& item, bool only_par
 }
 
 bool FileUpload::IsNewToServer() { return own_writes().has_new_name() && !HasServerId(); }
-
-// The server says so. But it may have been given this very file, and the connection have sent it
-// again when the answer was lost; and some servers refuse every new file that must be new. Only
-// where ids are paths can that be looked up.
-AERROR FileUpload::CheckNameIsOurs(Transfer& transfer, IProtocol_V2& protocol) {
-  const std::string id = JoinPath(transfer.parent_id, transfer.item.name);
-  _FS_FILE_V2 found;
-  AERROR result = server().ids_are_paths ? LookUpItem(protocol, id, transfer.item, &found)
-                                         : AERROR::NOT_SUPPORTED;
-  if (IsNotFound(result)) return AERROR::SUCCESS;
-  if (result == AERROR::SUCCESS) {
-    result = CheckWhose(protocol, id, found, transfer.handle);
-    if (result == AERROR::SUCCESS) return result;
-  }
-  if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {
-    transfer.handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
-    return AERROR::TIMEDOUT;
-  }
-  TS_LOG(WARNING, kLogFileSystem,
-         "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it",
-         transfer.path.c_str());
-  transfer.message = "Somebody else has saved a file of this name.";
-  return AERROR::ALREADY_EXISTS;
-}

@@ -10,7 +10,7 @@
 #include "filesystem/serverops/path_op_chain.h"
 
 class FileUpload;
-struct Transfer;
+class Transfer;
 
 // What one upload wrote: enough to delete it.
 struct UnlinkedPutTarget {

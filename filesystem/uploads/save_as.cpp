@@ -25,7 +25,8 @@ void FileUpload::RunSaveJob(const _ASYNCJOB& job) {
   AERROR result = item.id.empty() ? AERROR::SUCCESS : FillEmptySectors(job.handle);
   if (result == AERROR::SUCCESS) result = SaveOver(job, item);
   EndSave(result, path.c_str(), origin.c_str(), job.target.c_str(), nullptr);
-  if (result != AERROR::SUCCESS && job.replaces_upload && !IsGivenUp(*job.handle)) {
+  const bool is_given_up = !job.handle->IsOpened() || IsUnlinked() || IsDriveGoingAway();
+  if (result != AERROR::SUCCESS && job.replaces_upload && !is_given_up) {
     RequeuePendingUpload();
   }
 }

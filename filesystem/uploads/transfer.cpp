@@ -1,4 +1,3 @@
-// One attempt to send a file, and what follows from its success.
 #include "filesystem/uploads/transfer.h"
 
 #include <utility>
@@ -41,7 +40,8 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
       server_id(node.BuildServerId()),
       parent_id(node.BuildParentServerId()),
       folder(node.GetParentNode()),
-      item(snapshot) {
+      item(snapshot),
+      node_(node) {
   if (!item.id.empty()) item.id = server_id;
   if (node.server().ids_are_paths) {
     item.name = ServerName(snapshot);
@@ -64,239 +64,225 @@ bool Transfer::HasSentNothing() const {
   return handle->position == _FS_HANDLE::kNothingStored || (item.size > 0 && handle->position == 0);
 }
 
-std::chrono::steady_clock::time_point FileUpload::GetTransferCallbackCheckpoint() {
-  return transfer_checkpoint_;
+bool Transfer::IsGivenUp() const {
+  return !handle->IsOpened() || node_.IsUnlinked() || node_.GetFileSystem()->IsGoingAway();
 }
 
-void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) {
-  transfer_checkpoint_ = time;
-}
+AERROR Transfer::Send() {
+  const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
+  const std::shared_ptr<FileUpload> parent = folder.lock();
+  _FS_FILE_V2 stored = item;
+  message.clear();
+  hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
-bool FileUpload::IsGivenUp(const _FS_HANDLE& handle) {
-  return !handle.IsOpened() || IsUnlinked() || IsDriveGoingAway();
-}
-
-AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
-  if (!handle) return AERROR::INVALID_HANDLE;
-  return UploadOnThisThread(DupHandle(handle), true, nullptr);
-}
-
-AERROR FileUpload::UploadUnannounced(std::string* message) {
-  return UploadOnThisThread(OpenJobHandle(), false, message);
-}
-
-// Closes `handle` at its end.
-AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
-                                      std::string* message) {
-  if (const AERROR refusal = jobs().BeginUploadNow(handle, UploadDrainBudgetMs())) {
-    CloseHandle(handle.get());
-    if (refusal == AERROR::PENDING) QueueUploadJob("UploadNow");
-    return refusal;
-  }
-  const ScopeExit finish([&] {
-    CloseHandle(handle.get());
-    jobs().EndUploadNow();
-    AfterJobEnded();
-  });
-  HoldContentForUpload();
-  Transfer transfer(*this, handle);
-  // An empty file is not worth a row in the list of uploads, unless it fails or has one.
-  const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
-  if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
-  const AERROR result = SendOnce(transfer);
-  if (result == AERROR::SUCCESS) observer().OnUploadedNow();
-  if (shown || (announce && result != AERROR::SUCCESS)) {
-    if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
-    ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);
-  }
-  if (message) *message = transfer.message;
-  return result;
-}
-
-AERROR FileUpload::SendOnce(Transfer& transfer) {
-  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  const std::shared_ptr<FileUpload> folder = transfer.folder.lock();
-  _FS_FILE_V2 item = transfer.item;
-  transfer.message.clear();
-  transfer.hopeless = !protocol || !folder || !IsCacheOpened();
-
-  AERROR result = PrepareToPut(transfer);
+  AERROR result = Prepare();
   const bool sending = result == AERROR::SUCCESS;
-  if (sending) folder->BeginChildUpload();
+  if (sending) parent->BeginChildUpload();
   const ScopeExit end([&] {
-    if (sending) folder->EndChildUpload();
+    if (sending) parent->EndChildUpload();
   });
-  if (sending) result = Put(transfer, *protocol, item);
-  if (result != AERROR::SUCCESS && !transfer.handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
-  if (result != AERROR::SUCCESS && server().ids_are_paths && transfer.handle->position > 0 &&
-      item.id.empty()) {
-    item.id = JoinPath(transfer.parent_id, item.name);  // There lies the part that has arrived.
+  if (sending) result = Put(*protocol, stored);
+  if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
+  if (result != AERROR::SUCCESS && node_.server().ids_are_paths && handle->position > 0 &&
+      stored.id.empty()) {
+    stored.id = JoinPath(parent_id, stored.name);  // There lies the part that has arrived.
   }
-  if (sending && result != AERROR::SUCCESS) own_writes().NoteDoubt();
-  leftovers().SettlePut(transfer, item, result);
-  if (sending && !HasEverBegunPut() && !HasDeferredMove()) own_writes().NoteNewName();
+  if (sending && result != AERROR::SUCCESS) node_.own_writes().NoteDoubt();
+  node_.leftovers().SettlePut(*this, stored, result);
+  if (sending && !node_.HasEverBegunPut() && !node_.HasDeferredMove())
+    node_.own_writes().NoteNewName();
 
   if (result == AERROR::SUCCESS) {
-    own_writes().Settle();
-    ApplySuccess(transfer, *protocol, std::move(item));
+    node_.own_writes().Settle();
+    ApplySuccess(*protocol, std::move(stored));
     return result;
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
-         transfer.path.c_str(), transfer.message.c_str(), GetAERRORA(result));
-  if (transfer.IsNameTaken(result) && HasDeferredMove()) {
-    SendUnderNewName();  // The move would take the other file along.
-    transfer.superseded = true;
+         path.c_str(), message.c_str(), GetAERRORA(result));
+  if (IsNameTaken(result) && node_.HasDeferredMove()) {
+    node_.SendUnderNewName();  // The move would take the other file along.
+    superseded = true;
   }
-  if (sending && result == AERROR::UPLOAD_CANCELED) {
-    unsent().SettleCutPut(*protocol, transfer, item);
-  }
+  if (sending && result == AERROR::UPLOAD_CANCELED)
+    node_.unsent().SettleCutPut(*protocol, *this, stored);
   return result;
 }
 
 // Nothing may be sent before it is our turn and all of the content is here: an earlier delete would
 // remove the new file, and some servers empty their copy as soon as the transfer begins.
-AERROR FileUpload::PrepareToPut(Transfer& transfer) {
-  if (transfer.hopeless) {
+AERROR Transfer::Prepare() {
+  if (hopeless) {
     TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: %s not found. Upload %s has failed.",
-           IsCacheOpened() ? "Folder or connector" : "Cache", transfer.path.c_str());
+           node_.IsCacheOpened() ? "Folder or connector" : "Cache", path.c_str());
     return AERROR::FAILED;
   }
-  const auto given_up = [&] { return IsGivenUp(*transfer.handle); };
-  if (!transfer.ticket->Wait(UploadDrainBudgetMs(), given_up)) {
+  const auto given_up = [this] { return IsGivenUp(); };
+  if (!ticket->Wait(node_.UploadDrainBudgetMs(), given_up)) {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
-  if (!transfer.handle->IsOpened() || IsDriveGoingAway()) return AERROR::UPLOAD_CANCELED;
-  if (const AERROR refusal = CheckOthersWork(transfer)) return refusal;
-  if (IsUnlinked()) return AERROR::SUCCESS;
-  if (!transfer.item.id.empty() && !IsContentCached()) {
+  if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
+  if (const AERROR refusal = CheckOthersWork()) return refusal;
+  if (node_.IsUnlinked()) return AERROR::SUCCESS;  // Which Put() refuses.
+  if (!item.id.empty() && !node_.IsContentCached()) {
     TS_LOG(DEBUG, kLogFileSystem,
            "AsyncJobUpload: If file does not fully written, fill data from server.");
-    const AERROR result = FillEmptySectors(transfer.handle);
+    const AERROR result = node_.FillEmptySectors(handle);
     if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
-    unsent().RefreshUnsentRecord();
+    node_.unsent().RefreshUnsentRecord();
   }
-  return SecureContent(transfer);
+  return SecureContent();
+}
+
+// A file that a colleague has locked since it was opened here is not overwritten, nor is what
+// somebody may have saved unseen.
+AERROR Transfer::CheckOthersWork() {
+  if (node_.IsUnlinked()) return AERROR::SUCCESS;
+  IFileSystemInternal& file_system = *node_.GetFileSystem();
+  const auto holder = file_system.FindOtherLockHolder(path);
+  // Whoever has locked the file since may have saved it too.
+  if (holder || file_system.WasLockedByOtherSince(path, node_.LastUpdateTime()))
+    node_.own_writes().NoteDoubt();
+  if (holder) {
+    message = "Locked by " + *holder;
+    return AERROR::ACCESS_DENIED;
+  }
+  if (!node_.own_writes().in_doubt()) return AERROR::SUCCESS;
+  std::string id = server_id;
+  if (id.empty() && node_.server().ids_are_paths) id = JoinPath(parent_id, item.name);
+  const AERROR result = node_.CheckServerVersion(id, handle, &message);
+  return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // The next may succeed.
 }
 
 // Where an upload writes in place, the cached content is the only copy until all of it has arrived.
 // Neither the deletion of the cache's folder nor a power cut may take it in that time.
-AERROR FileUpload::SecureContent(Transfer& transfer) {
-  const std::shared_ptr<ICacheObj> object = GetCacheObject();
-  transfer.content = object ? object->HoldFile() : nullptr;
-  if (!transfer.content) return AERROR::CACHE_READ_FAILED;
-  if (server().writes_in_place && !transfer.item.id.empty()) {
+AERROR Transfer::SecureContent() {
+  const std::shared_ptr<ICacheObj> object = node_.GetCacheObject();
+  content_ = object ? object->HoldFile() : nullptr;
+  if (!content_) return AERROR::CACHE_READ_FAILED;
+  if (node_.server().writes_in_place && !item.id.empty()) {
     // A disk that refuses, which is logged, must not keep the content from the server as well.
-    static_cast<void>(unsent().SyncUnsent());
+    static_cast<void>(node_.unsent().SyncUnsent());
   }
   return AERROR::SUCCESS;
 }
 
-AERROR FileUpload::Put(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item) {
-  transfer.is_new = IsNewToServer();
-  if (!leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
-  own_writes().NoteNewName(false);  // From now on it may be ours.
-  IFileSystemInternal& file_system = *GetFileSystem();
+AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
+  is_new = node_.IsNewToServer();
+  if (!node_.leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
+  node_.own_writes().NoteNewName(false);  // From now on it may be ours.
+  IFileSystemInternal& file_system = *node_.GetFileSystem();
   long long failed_size = -1;
-  const bool follows_failure = file_system.TakeFailedInplacePut(transfer.path, failed_size);
+  const bool follows_failure = file_system.TakeFailedInplacePut(path, failed_size);
 
-  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", item.name.c_str(),
-         item.id.c_str(), item.size);
-  PreventTimeoutCacheIO source(GetCacheObject());
-  SentContent sent(transfer.item.size);
-  NotedSource noted(source, sent);
-  const auto send = [&](UPLOAD_FLAG flag) {
-    transfer.handle->position = 0;
-    const AERROR result = CallProtocol(protocol, &transfer.message, [&](char** msg) {
-      return protocol.Upload(transfer.parent_id.c_str(), transfer.handle, &noted, &item, flag, msg);
-    });
-    if (transfer.handle->position != _FS_HANDLE::kNothingStored)
-      own_writes().NoteSent(transfer.HasSentNothing() ? SentContent(sent.size()) : sent);
-    return result;
-  };
-  AERROR result = send(transfer.is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
-  if (transfer.is_new && result == AERROR::ALREADY_EXISTS) {
-    result = CheckNameIsOurs(transfer, protocol);
-    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
+  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", stored.name.c_str(),
+         stored.id.c_str(), stored.size);
+  const AERROR result = PutContent(protocol, stored);
+  if (result == AERROR::SUCCESS && !node_.IsUnlinked()) {
+    node_.own_writes().NoteOwnUpload(item.size);
+    node_.unsent().NoteServerCopyCut(false);
+    if (follows_failure)
+      node_.WatchAfterInplaceFailure(parent_id, item.name, item.size, failed_size);
   }
-  if (result == AERROR::SUCCESS && !HasArrived(transfer, protocol, sent, item))
-    result = AERROR::TIMEDOUT;
-  const long long size = transfer.item.size;
-  if (result == AERROR::SUCCESS && !IsUnlinked()) {
-    own_writes().NoteOwnUpload(size);
-    unsent().NoteServerCopyCut(false);
-    if (follows_failure) {
-      WatchAfterInplaceFailure(transfer.parent_id, transfer.item.name, size, failed_size);
-    }
-  }
-  if (result == AERROR::SUCCESS || transfer.HasSentNothing()) return result;
-  unsent().NoteServerCopyCut(!transfer.item.id.empty());
-  if (server().writes_in_place) {
+  if (result == AERROR::SUCCESS || HasSentNothing()) return result;
+  node_.unsent().NoteServerCopyCut(!item.id.empty());
+  if (node_.server().writes_in_place) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
-           transfer.path.c_str(), size, result);
-    file_system.NoteFailedInplacePut(transfer.path, size);
+           path.c_str(), item.size, result);
+    file_system.NoteFailedInplacePut(path, item.size);
   }
   return result;
 }
 
-// Something on the way may have confirmed an upload that never reached the server. That shows by
-// the old version, which still stands there; unless the new one has its very size and time.
-bool FileUpload::HasArrived(const Transfer& transfer, IProtocol_V2& protocol,
-                            const SentContent& sent, const _FS_FILE_V2& stored) {
-  if (server().lists_rounded_times || !KnownVersions().IsKnown(stored)) return true;
-  const std::string& id = stored.id.empty() ? transfer.server_id : stored.id;
-  bool whole = false;
-  return stored.size == sent.size() &&
-         sent.Compare(protocol, id, stored.size, transfer.handle, &whole) == AERROR::SUCCESS &&
-         whole;
+AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
+  PreventTimeoutCacheIO source(node_.GetCacheObject());
+  SentContent sent(item.size);
+  NotedSource noted(source, sent);
+  const auto send = [&](UPLOAD_FLAG flag) {
+    handle->position = 0;
+    const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
+      return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
+    });
+    if (handle->position != _FS_HANDLE::kNothingStored)
+      node_.own_writes().NoteSent(HasSentNothing() ? SentContent(sent.size()) : sent);
+    return result;
+  };
+  AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
+  if (is_new && result == AERROR::ALREADY_EXISTS) {
+    result = CheckNameIsOurs(protocol);
+    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
+  }
+  const bool is_lost = result == AERROR::SUCCESS && !HasArrived(protocol, sent, stored);
+  return is_lost ? AERROR::TIMEDOUT : result;
 }
 
-void FileUpload::ApplySuccess(Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2 item) {
-  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", transfer.path.c_str());
-  if (IsUnlinked()) return;
-  const std::vector<FileVersion> former = KnownVersions().versions;
-  const bool left_its_name = MergeUploadedItem(transfer, protocol, item);
-  if (IsUnlinked()) return;
+// After a refusal. But the server may have been given this very file, and the connection have sent
+// it again when the answer was lost; and some servers refuse every new file that must be new. Only
+// where ids are paths can that be looked up.
+AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
+  const std::string id = JoinPath(parent_id, item.name);
+  _FS_FILE_V2 found;
+  AERROR result =
+      node_.server().ids_are_paths ? LookUpItem(protocol, id, item, &found) : AERROR::NOT_SUPPORTED;
+  if (IsNotFound(result)) return AERROR::SUCCESS;
+  if (result == AERROR::SUCCESS) {
+    result = node_.CheckWhose(protocol, id, found, handle);
+    if (result == AERROR::SUCCESS) return result;
+  }
+  if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {
+    handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
+    return AERROR::TIMEDOUT;
+  }
+  TS_LOG(WARNING, kLogFileSystem,
+         "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it", path.c_str());
+  message = "Somebody else has saved a file of this name.";
+  return AERROR::ALREADY_EXISTS;
+}
+
+// Something on the way may have confirmed an upload that never reached the server. That shows by
+// the old version, which still stands there; unless the new one has its very size and time.
+bool Transfer::HasArrived(IProtocol_V2& protocol, const SentContent& sent,
+                          const _FS_FILE_V2& stored) {
+  if (node_.server().lists_rounded_times || !node_.KnownVersions().IsKnown(stored)) return true;
+  const std::string& id = stored.id.empty() ? server_id : stored.id;
+  bool is_whole = false;
+  return stored.size == sent.size() &&
+         sent.Compare(protocol, id, stored.size, handle, &is_whole) == AERROR::SUCCESS && is_whole;
+}
+
+void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
+  TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", path.c_str());
+  if (node_.IsUnlinked()) return;
+  const FileVersion former = node_.KnownVersions().versions.back();
+  const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
+  if (node_.IsUnlinked()) return;
 
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
-  const bool abandoned = left_its_name && !HasDeferredMove();
-  if (abandoned) leftovers().KeepAbandonedPut(transfer, item);
-  transfer.superseded = jobs().HasPendingUploadJob();
-  if (abandoned && !transfer.superseded) {
+  const bool abandoned = left_its_name && !node_.HasDeferredMove();
+  if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
+  superseded = node_.jobs().HasPendingUploadJob();
+  if (abandoned && !superseded) {
     TS_LOG(WARNING, kLogFileSystem,
            "AsyncJobUpload: renamed during upload and no deferred MOVE pending - keep dirty and "
            "re-upload as %s",
-           SnapshotFilename().c_str());
-    RequeuePendingUpload();
-    transfer.superseded = true;
+           node_.SnapshotFilename().c_str());
+    node_.RequeuePendingUpload();
+    superseded = true;
   }
-  if (!transfer.superseded) {
-    SetUnmodified();
-    TrustContent();
+  if (!superseded) {
+    node_.SetUnmodified();
+    node_.TrustContent();
   }
-  if (server().listing_lags) own_writes().NoteFormerVersion(former.back());
+  if (node_.server().listing_lags) node_.own_writes().NoteFormerVersion(former);
   // Some services write into the documents that they are given.
-  if (item.size != transfer.item.size) ReinitializeCache(false);
-  if (!abandoned) leftovers().DeleteAbandonedPuts();
-  QueueTimeSync("RequeueTimeSync");
+  if (stored.size != item.size) node_.ReinitializeCache(false);
+  if (!abandoned) node_.leftovers().DeleteAbandonedPuts();
+  node_.QueueTimeSync("RequeueTimeSync");
 
-  const std::string path = BuildPath('/');
-  GetFileSystem()->InvalidateNegativeCacheExact(path.c_str());
-  GetFileSystem()->InvalidateNegativeCacheChildren(ParentPath(path).c_str());
-  DO_NOTIFY(NE_UPDATEITEM, path);
-}
-
-void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
-  if (!transfer.superseded)
-    ReportUploadEnd(type, leftovers().EndUploadResultOf(result), transfer.message);
-}
-
-void FileUpload::AfterJobEnded() {
-  // Without an object there is nothing to release; with unsent content this changes nothing.
-  static_cast<void>(SetCacheMode(kCacheRead));
-  if (const std::shared_ptr<FileUpload> folder = GetParentNode()) folder->RelistIfOwed();
-  PathOpChain::Instance().AskGuardsAgain();
-  UpdateFreeSpace();
+  const std::string now = node_.BuildPath('/');
+  node_.GetFileSystem()->InvalidateNegativeCacheExact(now.c_str());
+  node_.GetFileSystem()->InvalidateNegativeCacheChildren(ParentPath(now).c_str());
+  node_.DO_NOTIFY(NE_UPDATEITEM, now);
 }

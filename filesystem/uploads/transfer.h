@@ -7,12 +7,17 @@
 #include "filesystem/serverops/path_op_ticket.h"
 
 class FileUpload;
+class SentContent;
 struct _FS_HANDLE_EXT;
 
 // One upload with all its attempts. Name and folder are fixed when it starts: should the file be
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
-struct Transfer {
+class Transfer {
+ public:
   Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle);
+
+  // One attempt. After a success the node has the server's answer.
+  AERROR Send();
 
   // Whether an attempt with that result has found somebody else's file under a new file's name.
   bool IsNameTaken(AERROR result) const {
@@ -20,6 +25,8 @@ struct Transfer {
   }
   // Whether the last attempt has surely sent none of the content, as to a server out of reach.
   bool HasSentNothing() const;
+  // The handle was closed, the file deleted, or the drive is going away.
+  bool IsGivenUp() const;
 
   const std::shared_ptr<_FS_HANDLE_EXT> handle;
   const _FS_FILE_V2 snapshot;  // The node's record.
@@ -31,10 +38,22 @@ struct Transfer {
   std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
-  std::shared_ptr<const void> content;  // Keeps the cached file open, also between attempts.
 
   std::string message;      // The connector's word on the last attempt.
   bool is_new = false;      // Before that attempt, nothing of the file had been sent.
   bool hopeless = false;    // The node lacks what any attempt needs.
   bool superseded = false;  // It landed, but another upload follows and will report for both.
+
+ private:
+  AERROR Prepare();
+  AERROR CheckOthersWork();
+  AERROR SecureContent();
+  AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
+  AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
+  AERROR CheckNameIsOurs(IProtocol_V2& protocol);
+  bool HasArrived(IProtocol_V2& protocol, const SentContent& sent, const _FS_FILE_V2& stored);
+  void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
+
+  FileUpload& node_;
+  std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
 };

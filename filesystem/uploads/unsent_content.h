@@ -12,7 +12,7 @@
 #include "filesystem/keep/unsent_record.h"
 
 class FileUpload;
-struct Transfer;
+class Transfer;
 
 class UnsentContent {
  public:
