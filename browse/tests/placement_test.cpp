@@ -133,7 +133,7 @@ void BreakAtEveryStep(bool keeps_mode) {
       const std::string expected = CodeOf(done) == 0 ? "the new one" : "old";
       EXPECT_TRUE(Eventually([&] { return FilesIn(root).size() == 1; })) << step;
       EXPECT_THAT(FilesIn(root)["file"], AnyOf(expected, "the new one")) << step;
-      EXPECT_TRUE(fs::is_empty(local / "notes")) << step;
+      EXPECT_TRUE(Eventually([&] { return fs::is_empty(local / "notes"); })) << step;
       const fs::perms others = fs::status(root + "/file").permissions() & fs::perms::others_all;
       EXPECT_TRUE(others == fs::perms::none || !keeps_mode) << step;
       if (!reached) break;

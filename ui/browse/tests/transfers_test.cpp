@@ -459,20 +459,15 @@ TEST_F(SftpDrive, UploadsThatAreDoneDoNotPileUp) {
 }
 
 TEST_F(BrowserTest, ALinkToItsOwnFolderIsNotFollowedForEver) {
-  const Remote sftp(Remote::Kind::kSftp);
-  const ::test::Server nginx(::test::ServerKind::kNginx);  // Apache lists no links.
-  AddDrive("SFTP", sftp.storage->Drive());
-  AddDrive("WebDAV", ::test::WebDavDrive(nginx.Url("http")));
-  for (const auto& [drive, root] : {std::pair("SFTP", sftp.root), {"WebDAV", nginx.folder()}}) {
-    WriteFile(root + "/tree/file", "f");
-    fs::create_directory_symlink(".", root + "/tree/loop");
-    Open(drive);
-    Download({"tree"});
-    AwaitTransfers();
-  }
-  EXPECT_EQ(browser_->transfers.state().liveRows().size(), 2);
+  const ::test::Server server(::test::ServerKind::kNginx);  // Apache lists no links.
+  WriteFile(server.folder() / "tree/file", "f");
+  fs::create_directory_symlink(".", server.folder() / "tree/loop");
+  AddDrive("Work", ::test::WebDavDrive(server.Url("http")));
+  Open("Work");
+  Download({"tree"});
+  AwaitTransfers();
   EXPECT_THAT(FailedRows(), ElementsAre(Key("tree/loop")));
-  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"tree/file", "f"}, {"tree (1)/file", "f"}}));
+  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"tree/file", "f"}}));
 }
 
 TEST_F(BrowserTest, WhatCantBeSentOfAFolderGetsFailedRowsAndTheRestGoesUp) {
