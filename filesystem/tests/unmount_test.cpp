@@ -187,6 +187,37 @@ TEST_P(UnmountingOnce, AChangeGoesOnWithoutItsProgramAndSparesWhatIsWrittenMeanw
             (Tree{{"a", "new"}, {"b", "moved"}, {"d/", ""}, {"d/f", "new"}, {"doc", "new"}}));
 }
 
+TEST_P(UnmountingOnce, AChangeWithoutItsProgramHoldsUpOnlyItsOwnFolder) {
+  server->Put("p/stuck", "x");
+  server->Put("q/f", "x");
+  Mount();
+  const auto call = server->Hold(Op::kDelete);
+  Program program(drive, "rm p/stuck");
+  ASSERT_TRUE(call->WaitForArrival());
+  program.Signal(SIGINT);
+  EXPECT_EQ(program.Wait(), SIGINT);
+  auto saving = std::async(std::launch::async, [&] { Sh("echo -n new > q/f; mkdir q/d r"); });
+  EXPECT_EQ(saving.wait_for(10s), std::future_status::ready);
+  call->Open();
+}
+
+// Another signal makes the kernel ask whether the program still waits.
+TEST_P(UnmountingOnce, ASignalThatAProgramBlocksEndsNoCall) {
+  server->Put("doc", "x");
+  Mount();
+  const auto call = server->Hold(Op::kDelete);
+  Program program(drive,
+                  "perl -MPOSIX -e '"
+                  "sigprocmask(SIG_BLOCK, POSIX::SigSet->new(SIGINT));"
+                  "$SIG{USR1} = sub {}; exit(unlink(\"doc\") ? 0 : 1)'");
+  ASSERT_TRUE(call->WaitForArrival());
+  program.Signal(SIGINT);
+  program.Signal(SIGUSR1);
+  std::this_thread::sleep_for(500ms);
+  call->Open();
+  EXPECT_EQ(program.Wait(), 0);
+}
+
 TEST_P(UnmountingOnce, WhatARenameMovedWithoutItsProgramIsNotReachedByTheOldName) {
   server->Put("a", "moved");
   server->Put("p/f", "moved");

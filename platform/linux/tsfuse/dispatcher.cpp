@@ -89,7 +89,11 @@ int Dispatcher::ChangeName(Request& request, const InodeTable::NameChange& chang
     const std::string path = Locate(change.folder, name).path;
     return path.empty() ? -ENOENT : call(path);
   };
-  const int result = changes_.Run(request, change_path, after_abandoned);
+  // Of a folder that goes, the kernel locks also what is in it.
+  const AbandonedChanges::Folders concerned = {change.folder, change.new_folder,
+                                               inodes_.Child(change.folder, name),
+                                               inodes_.Child(change.new_folder, change.new_name)};
+  const int result = changes_.Run(request, concerned, change_path, after_abandoned);
   inodes_.EndChange(change);
   return result;
 }

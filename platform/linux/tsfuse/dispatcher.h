@@ -69,7 +69,8 @@ class Dispatcher {
   // The same for a call that changes something.
   template <class Call>
   int Change(Request& request, InodeId inode, const char* name, Call call) {
-    return changes_.Run(request, [&] { return WithTarget(inode, name, call); });
+    const InodeId folder = name ? inode : inodes_.FolderOf(inode);
+    return changes_.Run(request, {folder}, [&] { return WithTarget(inode, name, call); });
   }
   // The same for a mkdir, delete or rename of `name`; `call` gets its path. For `after_abandoned`
   // see AbandonedChanges.

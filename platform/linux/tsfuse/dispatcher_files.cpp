@@ -36,9 +36,10 @@ void Dispatcher::Create(Request& request, fuse_ino_t folder, const char* name, m
 void Dispatcher::Open(Request& request, fuse_ino_t inode, fuse_file_info* info) {
   const bool only_reads = (info->flags & O_ACCMODE) == O_RDONLY;
   if (!only_reads && WillMeanAnother(inode, nullptr)) return request.Finish(-EBUSY);
-  if (!only_reads && changes_.AnyRunning()) {
+  const AbandonedChanges::Folders folder = {inodes_.FolderOf(inode)};
+  if (!only_reads && changes_.AnyRunningIn(folder)) {
     // The name may mean another file afterwards.
-    return request.Finish(changes_.WaitForTurn(request) ? -ESTALE : -EINTR);
+    return request.Finish(changes_.WaitForTurn(request, folder) ? -ESTALE : -EINTR);
   }
   OpenedFile file;
   const int result = WithTarget(inode, nullptr, [&](const Target& target) {

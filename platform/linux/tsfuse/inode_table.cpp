@@ -183,6 +183,12 @@ InodeId InodeTable::Child(InodeId folder, std::string_view name) {
   return inode ? inode->id : 0;
 }
 
+InodeId InodeTable::FolderOf(InodeId id) const {
+  std::lock_guard lock(mutex_);
+  const Inode* inode = Find(id);
+  return inode ? inode->folder : 0;
+}
+
 template <class Predicate>
 bool InodeTable::Wait(std::unique_lock<std::mutex>& lock, Predicate done) const {
   constexpr std::chrono::milliseconds kInterruptCheck{50};

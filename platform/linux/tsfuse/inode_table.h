@@ -76,6 +76,7 @@ class InodeTable {
     std::string_view new_name = {};
   };
   InodeId Child(InodeId folder, std::string_view name);  // 0 when the kernel knows none.
+  InodeId FolderOf(InodeId id) const;                    // 0 for the root, and for what has gone.
   // Waits for the renames above the change, then for the changes below what it renames. False when
   // interrupted; else its paths hold until EndChange, which must follow.
   bool BeginChange(const NameChange& change);

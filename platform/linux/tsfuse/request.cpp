@@ -46,13 +46,13 @@ bool IsBeingEnded(pid_t thread) {
                                          SignalBit(SIGHUP) | SignalBit(SIGABRT);
   std::ifstream status("/proc/" + std::to_string(thread) + "/status");
   if (!status) return true;
+  unsigned long long pending = 0, blocked = 0;
   for (std::string line; std::getline(status, line);) {
     const bool lists_pending = line.starts_with("SigPnd:") || line.starts_with("ShdPnd:");
-    if (lists_pending && std::strtoull(&line[line.find(':') + 1], nullptr, 16) & kEnding) {
-      return true;
-    }
+    if (!lists_pending && !line.starts_with("SigBlk:")) continue;
+    (lists_pending ? pending : blocked) |= std::strtoull(&line[line.find(':') + 1], nullptr, 16);
   }
-  return false;
+  return pending & ~blocked & kEnding;  // A blocked one waits until the program's work is done.
 }
 
 Request::Request(fuse_req_t handle, Kind kind, const std::atomic<bool>& volume_gone)
