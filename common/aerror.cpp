@@ -37,6 +37,8 @@ int ConvertAERROR(AERROR code) {
       return -ENOTSUP;
     case AERROR::TIMEDOUT:
       return -ETIMEDOUT;
+    case AERROR::CACHE_WRITE_FAILED:
+      return -ENOSPC;
     case AERROR::DIR_NOT_EMPTY:
       return -ENOTEMPTY;
     default:

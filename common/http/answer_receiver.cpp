@@ -122,7 +122,7 @@ void AnswerReceiver::TellVersion() const {
 
 bool AnswerReceiver::TakeBody(char* data, size_t size) {
   if (!body_begun_ && !BeginBody()) return false;
-  pacer_.Pass(size, request_.speed_limit_, request_.progress());
+  request_.progress().PaceReceived(size);
   if (successful_ && request_.reader_) {
     read_ += size;
     if (read_ > kMostAnswerBytes) return Stop(CURLE_FILESIZE_EXCEEDED);

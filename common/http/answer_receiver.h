@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "common/http/curl_impl.h"
-#include "common/http/pacer.h"
 
 // Takes the answer to one request of a CURLImpl off libcurl's callbacks: keeps the last header
 // block, and sends the body where it belongs, which only the status tells.
@@ -40,7 +39,6 @@ class AnswerReceiver {
   std::string headers_;
   std::string body_;
   size_t read_ = 0;  // by the request's reader
-  Pacer pacer_;
   bool body_begun_ = false;
   bool successful_ = false;  // The body is what was asked for.
   bool stopped_ = false;

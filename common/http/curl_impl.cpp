@@ -1,8 +1,6 @@
 #include "common/http/curl_impl.h"
 
 #include <strings.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -19,7 +17,6 @@
 namespace {
 
 constexpr long kDefaultConnectSeconds = 10;
-constexpr long kLowSpeedSeconds = 60;
 constexpr long kKeepAliveIdleSeconds = 20;
 constexpr long kKeepAliveIntervalSeconds = 15;
 constexpr long kMostRedirects = 32;
@@ -61,12 +58,11 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
   LogCurlRuntimeInfoOnce();
   Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
-  Set(CURLOPT_DNS_CACHE_TIMEOUT, DnsCacheTimeout());
   Set(CURLOPT_NOSIGNAL, 1L);
-  Set(CURLOPT_OPENSOCKETFUNCTION, &CURLImpl::OpenSocket);
-  Set(CURLOPT_OPENSOCKETDATA, this);
-  Set(CURLOPT_CLOSESOCKETFUNCTION, &CURLImpl::CloseSocket);
-  Set(CURLOPT_CLOSESOCKETDATA, this);
+  sockets_.Watch(curl_);
+  Set(CURLOPT_PREREQFUNCTION, BeforeSending);
+  Set(CURLOPT_PREREQDATA, this);
+  progress_.line = std::make_shared<ServerLine>();
   Set(CURLOPT_TCP_KEEPALIVE, 1L);
   Set(CURLOPT_TCP_KEEPIDLE, kKeepAliveIdleSeconds);
   Set(CURLOPT_TCP_KEEPINTVL, kKeepAliveIntervalSeconds);
@@ -81,26 +77,6 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
 
 CURLImpl::~CURLImpl() { curl_easy_cleanup(curl_); }
 
-// libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
-// keep the first connection open, and with it one of the sessions that the server allows.
-curl_socket_t CURLImpl::OpenSocket(void* self, curlsocktype, curl_sockaddr* address) {
-  const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-  if (opened >= 0) static_cast<CURLImpl*>(self)->sockets_.push_back(opened);
-  return opened;
-}
-
-int CURLImpl::CloseSocket(void* self, curl_socket_t socket) {
-  std::erase(static_cast<CURLImpl*>(self)->sockets_, socket);
-  return close(socket);
-}
-
-bool CURLImpl::HasUnreadBytes() const {
-  return std::ranges::any_of(sockets_, [](curl_socket_t socket) {
-    char next;
-    return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
-  });
-}
-
 void CURLImpl::Clear() {
   url_.clear();
   method_.clear();
@@ -109,8 +85,7 @@ void CURLImpl::Clear() {
   mime_ = nullptr;
   reader_ = nullptr;
   redirects_ = Redirects::kAnyHost;
-  progress_ = {.curl = curl_};
-  downloading_ = false;
+  progress_ = {.curl = curl_, .line = std::move(progress_.line), .sockets = &sockets_};
   secret_ = false;
   to_own_server_ = false;
 
@@ -121,11 +96,7 @@ void CURLImpl::Clear() {
   Set(CURLOPT_HEADERDATA, nullptr);
   Set(CURLOPT_WRITEFUNCTION, nullptr);
   Set(CURLOPT_WRITEDATA, stdout);
-  Set(CURLOPT_NOPROGRESS, 1L);
-  Set(CURLOPT_XFERINFOFUNCTION, nullptr);
-  Set(CURLOPT_XFERINFODATA, nullptr);
-  Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
-  SetLowSpeedTimeout(kLowSpeedSeconds);
+  WatchProgress(false);
   SetOperationTimeout(0);
   SetSpeedLimit(0);
   SetProxy({});
@@ -171,16 +142,24 @@ _CURLRTN CURLImpl::PerformPost(ReadFunction read, void* context, long long size)
   ResetBody();
   Set(CURLOPT_POST, 1L);
   Set(CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t{size});
-  Set(CURLOPT_READFUNCTION, read);
-  Set(CURLOPT_READDATA, context);
+  read_ = read;
+  read_context_ = context;
+  Set(CURLOPT_READFUNCTION, SendPaced);
+  Set(CURLOPT_READDATA, this);
   Set(CURLOPT_SEEKDATA, context);
   if (read == read_callback_cache_func) Set(CURLOPT_SEEKFUNCTION, read_callback_cache_seek_func);
   if (read == read_callback_buf_func) Set(CURLOPT_SEEKFUNCTION, read_callback_buf_seek_func);
   return Post(UrlWithQuery());
 }
 
+size_t CURLImpl::SendPaced(char* buffer, size_t size, size_t count, void* self) {
+  const auto& request = *static_cast<CURLImpl*>(self);
+  return request.progress_.SendPaced(request.read_, request.read_context_, buffer, size * count);
+}
+
 _CURLRTN CURLImpl::PerformPost(_UPLOADCTX& body) {
   body.Seek(0);
+  ExpectLateAnswer();
   return PerformPost(read_callback_cache_func, &body, body.length());
 }
 
@@ -217,23 +196,65 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   Set(CURLOPT_URL, url.c_str());
   const CurlList headers = BuildHeader();
   Set(CURLOPT_HTTPHEADER, headers.get());
-  error_[0] = '\0';
-  progress_.last_count = -1;
   // A surplus answer, or a balancer's farewell to an idle client, would pass for this request's.
-  const bool outspoken = HasUnreadBytes();
+  const bool outspoken = sockets_.HaveUnreadBytes();
   Set(CURLOPT_FRESH_CONNECT, long{outspoken});
   if (outspoken) reusable_ = false;
 
   AnswerReceiver receiver(*this, write, context);
-  result.code = curl_easy_perform(curl_);
+  result.code = Exchange();
   result.error = error_;
+  // What a second DELETE doesn't find is gone, as it should be.
+  result.repeated =
+      sent_again_ && !progress_.only_asks && result.Info(CURLINFO_EFFECTIVE_METHOD) != "DELETE";
   receiver.Finish(result);
   Set(CURLOPT_HTTPHEADER, nullptr);
 
-  if (result.code == CURLE_ABORTED_BY_CALLBACK) result.code = CodeForCancel();
+  if (result.code == CURLE_ABORTED_BY_CALLBACK) {
+    result.code = progress_.stalled ? CURLE_OPERATION_TIMEDOUT : CodeForCancel();
+  }
   result.upload_speed = Speed(curl_, CURLINFO_SPEED_UPLOAD_T);
   result.download_speed = Speed(curl_, CURLINFO_SPEED_DOWNLOAD_T);
   return result;
+}
+
+// Sends the request and receives the answer.
+CURLcode CURLImpl::Exchange() {
+  constexpr std::chrono::milliseconds kNever = std::chrono::hours(24 * 365);
+  sockets_.EndCut(kNever);
+  heard_before_sending_.reset();
+  sent_again_ = false;
+  CURLcode code = CURLE_OK;
+  for (bool again = true; std::exchange(again, false);) {
+    const bool fresh_names = dns_ && dns_->outdated();
+    Set(CURLOPT_DNS_CACHE_TIMEOUT, fresh_names ? 0 : DnsCacheTimeout());
+    error_[0] = '\0';
+    progress_.Begin();
+    progress_.connecting = true;
+    code = curl_easy_perform(curl_);
+    if (dns_) dns_->set_outdated(progress_.connecting || progress_.line_cut);
+    // The server may have another address by now.
+    again = code == CURLE_COULDNT_CONNECT && dns_ && !fresh_names;
+  }
+  has_lost_line_ = progress_.connecting || progress_.line_cut || progress_.stalled || sent_again_ ||
+                   code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR;
+  return code;
+}
+
+// libcurl calls it again for a redirect or a challenge, which are answers.
+int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
+  auto& request = *static_cast<CURLImpl*>(self);
+  long heard = 0;
+  curl_easy_getinfo(request.curl_, CURLINFO_HEADER_SIZE, &heard);
+  const char* method = nullptr;
+  curl_easy_getinfo(request.curl_, CURLINFO_EFFECTIVE_METHOD, &method);
+  constexpr std::string_view kQuestions[] = {"GET", "HEAD", "OPTIONS", "PROPFIND"};
+  request.progress_.only_asks = std::ranges::count(kQuestions, OrEmpty(method)) > 0;
+  request.sent_again_ |= request.heard_before_sending_ == heard;
+  request.heard_before_sending_ = heard;
+  request.progress_.connecting = false;
+  request.progress_.last_moved = TransferProgress::Clock::now();
+  return CURL_PREREQFUNC_OK;
 }
 
 // Why the request must not even begin, or CURLE_OK.
@@ -266,19 +287,14 @@ void CURLImpl::SetProxy(const ProxySettings& proxy) {
 }
 
 void CURLImpl::SetSpeedLimit(long long bytes_per_second) {
-  speed_limit_ = std::max(bytes_per_second, 0LL);
-  const curl_off_t limit = speed_limit_;
-  Set(CURLOPT_MAX_SEND_SPEED_LARGE, limit);
-  Set(CURLOPT_MAX_RECV_SPEED_LARGE, limit);
-  Set(CURLOPT_BUFFERSIZE, limit > 0 ? kSmallBuffer : kLargeBuffer);
-  Set(CURLOPT_UPLOAD_BUFFERSIZE, limit > 0 ? kSmallBuffer : kLargeBuffer);
+  progress_.speed_limit = std::max(bytes_per_second, 0LL);
+  Set(CURLOPT_BUFFERSIZE, bytes_per_second > 0 ? kSmallBuffer : kLargeBuffer);
+  Set(CURLOPT_UPLOAD_BUFFERSIZE, bytes_per_second > 0 ? kSmallBuffer : kLargeBuffer);
 }
-
-void CURLImpl::SetLowSpeedTimeout(long seconds) { Set(CURLOPT_LOW_SPEED_TIME, seconds); }
 
 void CURLImpl::SetOperationTimeout(long seconds) { Set(CURLOPT_TIMEOUT, seconds); }
 
-void CURLImpl::SetStallTimeout(long seconds) {
+void CURLImpl::SetLowSpeedTimeout(long seconds) {
   progress_.stall_limit = std::chrono::seconds(seconds);
 }
 

@@ -6,10 +6,10 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
-#include <vector>
 
 #include "common/http/curl_result.h"
 #include "common/http/download_context.h"
@@ -108,10 +108,14 @@ class CURLImpl {
   void StreamAnswer(AnswerReader reader) { reader_ = std::move(reader); }
   void SetPostFileSize(long long size);
   void SetProxy(const ProxySettings& proxy);
-  void SetSpeedLimit(long long bytes_per_second);  // both ways; 0 = none
-  void SetLowSpeedTimeout(long seconds);           // time below 1 byte/s; 60 at first, 0 = none
-  void SetOperationTimeout(long seconds);          // the whole request; 0 = none
-  void SetStallTimeout(long seconds);              // of a bound transfer; 0 = none
+  // Each way, for all requests on one ServerLine together; 0 = none.
+  void SetSpeedLimit(long long bytes_per_second);
+  // These give CURLE_OPERATION_TIMEDOUT; see TransferProgress. A request that somebody waits for
+  // needs only the first, as it is: it ends for lack of progress, not for its length.
+  void SetLowSpeedTimeout(long seconds);   // without a byte moved; 60 at first, 0 = none
+  void SetOperationTimeout(long seconds);  // the whole request; 0 = none
+  // For a request that has the server copy something. An uploaded file is one without this.
+  void ExpectLateAnswer() { progress_.may_answer_late = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
   // never is.
@@ -142,6 +146,7 @@ class CURLImpl {
   // Off: no body is ever unpacked, and the caller's own "Accept-Encoding" is always sent.
   void SetDecoding(bool decode) { decode_ = decode; }
   void AttachSharedDns(std::shared_ptr<SharedDnsCache> dns);
+  void AttachLine(std::shared_ptr<ServerLine> line) { progress_.line = std::move(line); }
 
   // ---- State ----
 
@@ -153,6 +158,9 @@ class CURLImpl {
   const TransferProgress& progress() const { return progress_; }
   const std::string& sent_text() const { return body_; }  // the last body that was sent as text
   bool reusable() const { return reusable_; }
+  const OpenSockets& sockets() const { return sockets_; }
+  // Whether the last request has lost its connection. Others to its server may be as dead.
+  bool has_lost_line() const { return has_lost_line_; }
   bool secret() const { return secret_; }
 
   std::string BuildQueryString(bool escape) const;
@@ -174,9 +182,10 @@ class CURLImpl {
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(curl_, option, value);
   }
-  static curl_socket_t OpenSocket(void* self, curlsocktype, curl_sockaddr* address);
-  static int CloseSocket(void* self, curl_socket_t socket);
-  bool HasUnreadBytes() const;
+  static size_t SendPaced(char* buffer, size_t size, size_t count, void* self);
+  static int BeforeSending(void* self, char* peer, char* local, int peer_port, int local_port);
+
+  CURLcode Exchange();
   void ResetBody();
   void WatchProgress(bool download);
   std::string UrlWithQuery() const;
@@ -185,12 +194,13 @@ class CURLImpl {
   CURLcode Refusal() const;
   CURLcode CodeForCancel() const;
 
+  OpenSockets sockets_;
   CURL* const curl_;
-  std::vector<curl_socket_t> sockets_;  // of its open connections
   std::shared_ptr<SharedDnsCache> dns_;
   char error_[CURL_ERROR_SIZE] = {};
   bool decode_ = true;
   bool reusable_ = true;
+  bool has_lost_line_ = false;
 
   std::string url_;
   std::string method_;
@@ -198,7 +208,10 @@ class CURLImpl {
   Arguments query_;
   std::string body_;
   curl_mime* mime_ = nullptr;
-  long long speed_limit_ = 0;
+  ReadFunction read_ = nullptr;
+  void* read_context_ = nullptr;
+  std::optional<long> heard_before_sending_;
+  bool sent_again_ = false;
   AnswerReader reader_;
   Redirects redirects_ = Redirects::kAnyHost;
   TransferProgress progress_;

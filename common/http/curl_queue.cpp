@@ -22,6 +22,7 @@ std::shared_ptr<CURLImpl> CURLPool::GetCURL() {
   if (!curl) {
     curl = AllocCURL(connect_timeout_);
     curl->AttachSharedDns(dns_);
+    curl->AttachLine(line_);
   }
   curl->SetConnectionTimeout(connect_timeout_);  // the last borrower may have set its own
   if (proxy.kind != ProxyKind::kNone) curl->SetProxy(proxy);
@@ -29,7 +30,9 @@ std::shared_ptr<CURLImpl> CURLPool::GetCURL() {
 }
 
 void CURLPool::PutCURL(std::shared_ptr<CURLImpl> curl) {
-  if (!curl || !curl->reusable()) return;
+  if (!curl) return;
+  if (curl->has_lost_line()) Release();
+  if (!curl->reusable()) return;
   curl->Clear();
   std::lock_guard lock(mutex_);
   idle_.push_back(std::move(curl));

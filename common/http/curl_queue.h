@@ -17,6 +17,7 @@ class CURLPool {
 
   // The handle returned last, whose connection is the most likely to be alive, or a new one.
   std::shared_ptr<CURLImpl> GetCURL();
+  // One that has lost its line takes the idle ones along, or each would have to find it out.
   void PutCURL(std::shared_ptr<CURLImpl> curl);
 
   // Closes the idle handles.
@@ -25,11 +26,14 @@ class CURLPool {
   void SetConnectTimeout(int seconds) { connect_timeout_ = seconds; }  // 30 at first
   void SetProxy(ProxySettings proxy);
 
+  ServerLine& line() { return *line_; }
+
  protected:
   virtual std::shared_ptr<CURLImpl> AllocCURL(int connect_timeout) = 0;
 
  private:
   const std::shared_ptr<SharedDnsCache> dns_;
+  const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
   std::atomic<int> connect_timeout_{30};
   std::mutex mutex_;
   std::vector<std::shared_ptr<CURLImpl>> idle_;

@@ -21,6 +21,9 @@ struct _CURLRTN {
   CURLcode code = CURLE_OK;  // CURLE_OK: an answer arrived whole, whatever its status
   std::string error;         // libcurl's detail for `code`; may be empty
   int status = 0;            // of the last answer, when redirects were followed
+  // A change, but no DELETE, went out twice, as a kept connection ended without an answer. What
+  // this one says may only mean that the first was carried out.
+  bool repeated = false;
   std::shared_ptr<const std::string> body;
   std::shared_ptr<const std::string> headers;  // the last answer's block, status line first
   double upload_speed = 0;                     // bytes per second

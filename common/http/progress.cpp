@@ -1,19 +1,67 @@
 #include "common/http/progress.h"
 
+#include <algorithm>
+
 #include "common/log.h"
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr int kContinue = 0;
 constexpr int kAbort = 1;
 
-bool Stalled(TransferProgress& progress, long long count) {
-  const auto now = std::chrono::steady_clock::now();
-  if (count != progress.last_count) {
+constexpr auto kLateAnswer = 10min;
+constexpr auto kLateAnswerOfSilent = 3min;
+constexpr int kPartOfLimitWhileSilent = 6;
+// An outage that is shorter than this costs no transfer its connection.
+constexpr auto kCutAfter = 10s;
+constexpr auto kLeftWhenAbandoned = 5s;
+
+std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent) {
+  const bool silent = progress.line->IsSilent();
+  if (progress.may_answer_late && all_sent) return silent ? kLateAnswerOfSilent : kLateAnswer;
+  const std::chrono::nanoseconds limit = progress.stall_limit;
+  return silent ? limit / kPartOfLimitWhileSilent : limit;
+}
+
+bool Stalled(TransferProgress& progress, long long downloaded, long long uploaded,
+             long long to_upload) {
+  const auto now = TransferProgress::Clock::now();
+  const auto abandoned = std::max(progress.line->abandoned_since(), progress.begun);
+  if (progress.only_asks && now >= abandoned + kLeftWhenAbandoned) return true;
+  if (progress.connecting) return false;
+  long header_size = 0;
+  curl_easy_getinfo(progress.curl, CURLINFO_HEADER_SIZE, &header_size);
+  const long long received = downloaded + header_size;
+  if (const long long count = received + uploaded; count != progress.last_count) {
     progress.last_count = count;
     progress.last_moved = now;
+    if (received > 0) progress.line->NoteHeard();
   }
-  return progress.stall_limit.count() > 0 && now - progress.last_moved >= progress.stall_limit;
+  if (now - progress.last_moved < 1s) return false;
+
+  // The system takes a good part of a file at once, and sends it for minutes on a slow line.
+  const long long under_way = progress.sockets ? progress.sockets->UnderWay() : 0;
+  if (std::exchange(progress.last_under_way, under_way) != under_way) progress.last_moved = now;
+  const auto waited = now - progress.last_moved;
+  if (waited >= kCutAfter && progress.sockets &&
+      progress.sockets->EndCut(duration_cast<std::chrono::milliseconds>(now - progress.begun))) {
+    progress.line_cut = true;
+    progress.last_moved = now;
+    return false;
+  }
+  const bool all_sent = uploaded >= to_upload && under_way == 0;
+  if (progress.stall_limit == 0s || waited < LimitOf(progress, all_sent)) return false;
+  progress.line->NoteSilence(progress.last_moved);
+  return true;
+}
+
+int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
+          long long to_upload) {
+  if (progress.Cancelled()) return kAbort;
+  progress.stalled |= Stalled(progress, downloaded, uploaded, to_upload);
+  return progress.stalled ? kAbort : kContinue;
 }
 
 void Report(const TransferProgress& progress, long long total, long long done,
@@ -28,23 +76,43 @@ void Report(const TransferProgress& progress, long long total, long long done,
 
 }  // namespace
 
+void TransferProgress::Begin() {
+  begun = last_moved = Clock::now();
+  last_count = last_under_way = 0;
+  line_cut = stalled = false;
+}
+
+void TransferProgress::PaceReceived(size_t size) const {
+  line->from_server().Pass(size, speed_limit, [this] { return Cancelled(); });
+}
+
+// Bit by bit, or other transfers would wait for long.
+size_t TransferProgress::SendPaced(curl_read_callback read, void* context, char* buffer,
+                                   size_t size) const {
+  if (speed_limit > 0) size = std::min<size_t>(size, std::max(speed_limit / 4, 1024LL));
+  const size_t taken = read(buffer, 1, size, context);
+  if (taken <= size) {
+    line->to_server().Pass(taken, speed_limit, [this] { return Cancelled(); });
+  }
+  return taken;
+}
+
 int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t upload_total,
                    curl_off_t uploaded) {
   auto& progress = *static_cast<TransferProgress*>(context);
   if (progress.HandleClosed()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "%s: upload handle closed -- aborting the transfer (tessara3#1059)", __func__);
-    return kAbort;
   }
-  if (progress.Cancelled() || Stalled(progress, downloaded + uploaded)) return kAbort;
+  if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
   Report(progress, upload_total, uploaded, CURLINFO_SPEED_UPLOAD_T);
   return kContinue;
 }
 
 int _CURL_PROGRESS_DOWNLOAD(void* context, curl_off_t download_total, curl_off_t downloaded,
-                            curl_off_t, curl_off_t uploaded) {
+                            curl_off_t upload_total, curl_off_t uploaded) {
   auto& progress = *static_cast<TransferProgress*>(context);
-  if (progress.Cancelled() || Stalled(progress, downloaded + uploaded)) return kAbort;
+  if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
   Report(progress, download_total, downloaded, CURLINFO_SPEED_DOWNLOAD_T);
   return kContinue;
 }

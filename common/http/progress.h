@@ -6,23 +6,47 @@
 #include <functional>
 #include <memory>
 
+#include "common/http/open_sockets.h"
+#include "common/http/server_line.h"
 #include "common/records.h"
 
 // What the progress functions below watch and report during one transfer.
+//
+// However long a transfer takes, it ends for lack of progress: when no byte has moved either way
+// for `stall_limit`, or for a part of that while the server keeps silent to others too. Only a
+// server that has the whole of a file to store, or something to copy, may take long to answer.
 struct TransferProgress {
+  using Clock = std::chrono::steady_clock;
+
   CURL* curl = nullptr;
-  std::shared_ptr<_FS_HANDLE> handle;   // hears of the progress and cancels; may be null
-  std::function<bool()> abort;          // true ends the transfer; may be empty
-  std::chrono::seconds stall_limit{0};  // longest time without a byte moved; 0 = no limit
+  std::shared_ptr<ServerLine> line;
+  const OpenSockets* sockets = nullptr;
+  std::shared_ptr<_FS_HANDLE> handle;    // hears of the progress and cancels; may be null
+  std::function<bool()> abort;           // true ends the transfer; may be empty
+  std::chrono::seconds stall_limit{60};  // 0 = none
+  bool may_answer_late = false;
+  bool only_asks = false;     // Nothing is lost with it once nobody waits for the answer.
+  long long speed_limit = 0;  // bytes per second, for all transfers on the line together; 0 = none
+  bool connecting = false;    // for which libcurl has a limit of its own
   // For a transfer that is one part of a file: the bytes before it and the size of the whole.
   long long done_before = 0;
   long long total = 0;  // 0 = the transfer's own size
 
-  long long last_count = -1;  // -1 before the transfer's first report
-  std::chrono::steady_clock::time_point last_moved;
+  Clock::time_point begun, last_moved;
+  long long last_count = 0, last_under_way = 0;
+  bool line_cut = false;  // A connection led nowhere.
+  bool stalled = false;   // That has ended the transfer.
+
+  // To be called before every transfer.
+  void Begin();
 
   bool HandleClosed() const { return handle && !handle->IsOpened(); }
   bool Cancelled() const { return HandleClosed() || (abort && abort()); }
+
+  // These keep to the speed limit: wait for the turn of what has come, and hand on what `read`
+  // gives for libcurl to send.
+  void PaceReceived(size_t size) const;
+  size_t SendPaced(curl_read_callback read, void* context, char* buffer, size_t size) const;
 };
 
 // CURLOPT_XFERINFOFUNCTION over a TransferProgress, for uploads and for downloads. They report to

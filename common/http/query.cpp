@@ -37,6 +37,7 @@ struct Query {
 AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
   int unauthorized = 0;
   size_t received = 0;
+  bool repeated = false;
   while (true) {
     const AutoPutCURL curl(pool);
     const auto begun = std::chrono::steady_clock::now();
@@ -48,8 +49,13 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     if (answer.code != CURLE_OK) return OnTransportError(answer);
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 
+    repeated |= answer.repeated;
     const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(answer) : OnStatus(answer);
-    if (result != AERROR::RETRY) return result;
+    if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !repeated)) return result;
+    if (result != AERROR::RETRY) {
+      TS_LOG(WARNING, kLogProtocol, "%s >> sent twice; the first may have been carried out", name);
+      return AERROR::TIMEDOUT;
+    }
 
     received += answer.Body().size();
     if (received > kMostAnswerBytes) {

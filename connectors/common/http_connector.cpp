@@ -5,7 +5,10 @@
 AERROR HttpConnector::SetOpt(const char* key, const char* value) {
   const bool on = EqualsIgnoreCase(OrEmpty(value), "on");
   if (EqualsIgnoreCase(OrEmpty(key), "verbose")) verbose_ = on;
-  if (EqualsIgnoreCase(OrEmpty(key), "unmounting")) unmounting_ = on;
+  if (EqualsIgnoreCase(OrEmpty(key), "unmounting")) {
+    unmounting_ = on;
+    pool_.line().Abandon(on);
+  }
   return Connector::SetOpt(key, value);
 }
 

@@ -61,7 +61,6 @@ _CURLRTN PathService::Call(CURLImpl& curl, const char* method, std::string url,
 
 _CURLRTN PathService::SendFile(CURLImpl& curl, _UPLOADCTX& file) const {
   Sign(curl);
-  curl.SetLowSpeedTimeout(0);  // the service is silent while it files a large upload away
   return Send(curl, file);
 }
 

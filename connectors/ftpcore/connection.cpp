@@ -40,13 +40,13 @@ AERROR SignInResult(CURLcode code, Settings::Type type) {
 
 }  // namespace
 
-connection::connection(Settings settings)
-    : settings_(std::move(settings)),
-      handle_(settings_.connect_timeout),
-      loop_(handle_.GetCURL()) {}
+connection::connection(Settings settings, std::shared_ptr<ServerLine> line)
+    : settings_(std::move(settings)), handle_(settings_.connect_timeout), loop_(handle_.GetCURL()) {
+  handle_.AttachLine(std::move(line));
+}
 
 bool connection::IsSpent() const {
-  if (out_of_tickets_) return true;
+  if (out_of_tickets_ || handle_.sockets().EndCut(std::chrono::hours(24 * 365))) return true;
   // A server speaks unasked only to end an idle session, and libcurl would take those last words
   // for the answer to the next request.
   return loop_.HasNews();
@@ -59,7 +59,6 @@ AERROR connection::connect() {
   }
   if (!settings_.password.empty()) Set(CURLOPT_PASSWORD, settings_.password.c_str());
   handle_.SetProxy(settings_.proxy);
-  handle_.SetLowSpeedTimeout(0);
   Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_DEBUGFUNCTION, &connection::Remark);
   Set(CURLOPT_DEBUGDATA, this);
@@ -183,8 +182,9 @@ Reply connection::exec(const Request& request) {
   const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
   if (pipelined) SetSftpBuffers(request);
 
-  Exchange exchange(handle_.GetCURL(), settings_, request);
+  Exchange exchange(handle_, settings_, request);
   Reply reply = exchange.Finish(loop_.Perform());
+  lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
   turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&

@@ -16,7 +16,7 @@ namespace _FTP {
 // Used by one thread at a time.
 class connection {
  public:
-  explicit connection(Settings settings);
+  connection(Settings settings, std::shared_ptr<ServerLine> line);
   connection(const connection&) = delete;
   connection& operator=(const connection&) = delete;
 
@@ -33,6 +33,9 @@ class connection {
   // Whether the next request goes out at once. libcurl ends the session of a transfer that was
   // broken off, and signs in again for the next one.
   bool IsSignedIn() const { return loop_.IsConnected(); }
+
+  // Whether the last request has found that nothing comes from the server any more.
+  bool HasLostLine() const { return lost_line_; }
 
   // Whether the next request would fail on this idle session, and needs a new one.
   bool IsSpent() const;
@@ -62,6 +65,7 @@ class connection {
   bool out_of_tickets_ = false;
   bool request_begun_ = false;
   bool turned_away_ = false;
+  bool lost_line_ = false;
   bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks
   std::optional<std::string> key_failure_;  // why a key was not taken; listened for while it is set
   char error_[CURL_ERROR_SIZE] = {};

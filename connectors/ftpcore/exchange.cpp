@@ -16,14 +16,22 @@ CurlList MakeCurlList(const std::vector<std::string>& texts) {
   return list;
 }
 
-Exchange::Exchange(CURL* curl, const Settings& settings, const Request& request)
-    : curl_(curl),
+Exchange::Exchange(const CURLImpl& handle, const Settings& settings, const Request& request)
+    : curl_(handle.GetCURL()),
       request_(request),
       // libcurl ends an FTP session after every range, even one that reaches the end of the file.
       // So FTP is asked for all the rest, and the receiver breaks off when it has enough.
       ranged_(settings.type == Settings::Type::kSftp && request.length > 0),
       commands_(MakeCurlList(request.commands)),
-      progress_{.curl = curl, .handle = request.handle, .stall_limit = request.stall_limit} {
+      progress_{.curl = curl_,
+                .line = handle.progress().line,
+                .sockets = &handle.sockets(),
+                .handle = request.handle,
+                .stall_limit = request.stall_limit,
+                .may_answer_late = request.upload != nullptr,
+                .only_asks = !request.upload && request.commands.empty(),
+                .speed_limit = request.speed_limit} {
+  progress_.Begin();
   SetTarget(settings.url);
   SetContent();
   Set(CURLOPT_HEADERFUNCTION, &Exchange::Hear);
@@ -60,8 +68,8 @@ void Exchange::SetContent() {
   Set(CURLOPT_UPLOAD, long{upload != nullptr});
   Set(CURLOPT_WRITEFUNCTION, &Exchange::Receive);
   Set(CURLOPT_WRITEDATA, this);
-  Set(CURLOPT_READFUNCTION, read_callback_cache_func);
-  Set(CURLOPT_READDATA, upload);
+  Set(CURLOPT_READFUNCTION, &Exchange::Give);
+  Set(CURLOPT_READDATA, this);
   Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{upload ? upload->length() : -1});
 
   const std::string range =
@@ -71,7 +79,7 @@ void Exchange::SetContent() {
 }
 
 Reply Exchange::Finish(CURLcode code) const {
-  Reply reply{.code = stalled_ ? CURLE_OPERATION_TIMEDOUT : code,
+  Reply reply{.code = progress_.stalled ? CURLE_OPERATION_TIMEDOUT : code,
               .words = last_words_,
               .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),
               .time = KnownNumber(CURLINFO_FILETIME_T)};
@@ -92,13 +100,19 @@ size_t Exchange::LeftBeforeRange() const {
   return std::max(request_.offset - received_, 0LL);
 }
 
+size_t Exchange::Give(char* buffer, size_t size, size_t count, void* self) {
+  const auto& exchange = *static_cast<Exchange*>(self);
+  return exchange.progress_.SendPaced(read_callback_cache_func, exchange.request_.upload, buffer,
+                                      size * count);
+}
+
 size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try {
   auto& exchange = *static_cast<Exchange*>(self);
   const Request& request = exchange.request_;
   std::string_view bytes(data, size * count);
   bytes.remove_prefix(std::min(bytes.size(), exchange.LeftBeforeRange()));
   exchange.received_ += size * count;
-  exchange.pacer_.Pass(size * count, request.speed_limit, exchange.progress_);
+  exchange.progress_.PaceReceived(size * count);
   // Without a receiver this is libcurl's own description of a file.
   return !request.receive || request.receive(bytes) ? size * count : 0;
 } catch (...) {  // nothing may unwind through libcurl
@@ -117,9 +131,7 @@ int Exchange::Watch(void* self, curl_off_t to_receive, curl_off_t, curl_off_t to
                     curl_off_t sent) {
   auto& exchange = *static_cast<Exchange*>(self);
   const auto watch = exchange.request_.upload ? _CURL_PROGRESS : _CURL_PROGRESS_DOWNLOAD;
-  const int abort = watch(&exchange.progress_, to_receive, exchange.received_, to_send, sent);
-  exchange.stalled_ |= abort && !exchange.progress_.Cancelled();
-  return abort;
+  return watch(&exchange.progress_, to_receive, exchange.received_, to_send, sent);
 }
 
 }  // namespace _FTP

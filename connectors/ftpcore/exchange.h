@@ -1,7 +1,6 @@
 #pragma once
 
 #include "common/http/curl_impl.h"
-#include "common/http/pacer.h"
 #include "common/http/progress.h"
 #include "connectors/ftpcore/request.h"
 #include "connectors/ftpcore/settings.h"
@@ -12,7 +11,7 @@ namespace _FTP {
 // earlier one is left over, and serves the callbacks for as long as it lives.
 class Exchange {
  public:
-  Exchange(CURL* curl, const Settings& settings, const Request& request);
+  Exchange(const CURLImpl& handle, const Settings& settings, const Request& request);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange();
@@ -21,6 +20,9 @@ class Exchange {
   Reply Finish(CURLcode code) const;
 
   long long received() const { return received_; }
+
+  // Whether other sessions with the server may be as dead as this one.
+  bool HasLostLine() const { return progress_.line_cut || progress_.stalled; }
 
  private:
   template <class Value>
@@ -32,6 +34,7 @@ class Exchange {
   std::optional<long long> KnownNumber(CURLINFO what) const;
   size_t LeftBeforeRange() const;
 
+  static size_t Give(char* buffer, size_t size, size_t count, void* self);
   static size_t Receive(char* data, size_t size, size_t count, void* self);
   static size_t Hear(char* line, size_t size, size_t count, void* self);
   static int Watch(void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
@@ -42,10 +45,8 @@ class Exchange {
   const bool ranged_;
   const CurlList commands_;
   TransferProgress progress_;
-  Pacer pacer_;
   long long received_ = 0;
   std::string last_words_;
-  bool stalled_ = false;
 };
 
 // Throws std::bad_alloc; null for no texts.

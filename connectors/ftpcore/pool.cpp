@@ -113,7 +113,7 @@ AERROR pool::get_con(std::unique_ptr<connection>& session) {
   lock.unlock();
   spent.clear();
 
-  session = std::make_unique<connection>(settings);
+  session = std::make_unique<connection>(settings, line_);
   const AERROR result = session->connect();
   if (result == AERROR::SUCCESS) init_con(*session, settings);
   return result;
@@ -130,6 +130,12 @@ std::unique_ptr<connection> pool::TakeIdle() {
 
 void pool::push_con(std::unique_ptr<connection> session, bool keep) {
   // Closed before its place is free, or the server would see one session too many.
+  std::deque<std::unique_ptr<connection>> as_dead;  // Each would have to find it out by itself.
+  if (session && session->HasLostLine()) {
+    const std::lock_guard lock(mutex_);
+    as_dead.swap(idle_);
+  }
+  as_dead.clear();
   if (!keep) session.reset();
   const std::lock_guard lock(mutex_);
   if (session) idle_.push_back(std::move(session));

@@ -28,6 +28,8 @@ class pool {
   // For the sessions that sign in from now on. The limit stays.
   void SetInfo(Settings settings);
 
+  ServerLine& line() { return *line_; }
+
   // What an FTP server has shown it can do.
   bool IsSupportUTF8() const { return utf8_supported_; }
   bool IsSupportMLSD() const { return mlsd_supported_; }
@@ -45,6 +47,7 @@ class pool {
   void NoteHangUp();
 
   const int max_sessions_;
+  const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
   std::atomic<bool> utf8_supported_ = false;
   std::atomic<bool> mlsd_supported_ = false;
 

@@ -52,7 +52,6 @@ AERROR GooglePhoto::UploadBytes(const std::string& name, _UPLOADCTX& content, st
     curl.AddHeader("X-Goog-Upload-Content-Type", get_mime_type_from_ext(name));
     curl.AddHeader("X-Goog-Upload-File-Name", name);
     curl.AddHeader("Content-Type", "application/octet-stream");
-    curl.SetLowSpeedTimeout(0);  // the answer to a long video takes its time
     Sign(curl);
     return Send(curl, content);
   };

@@ -44,7 +44,7 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
       "PUT", to, ObjectItself(), {{"X-Copy-From", "/" + URLEncode(from, /*encode_slash=*/false)}}};
   const auto copy = [&](CURLImpl& curl) {
     Prepare(curl, put);
-    curl.SetLowSpeedTimeout(0);  // the server is silent while it copies
+    curl.ExpectLateAnswer();
     return curl.PerformPost({});
   };
   const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});

@@ -47,8 +47,9 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
   // A server clears the destination first, which here would be the only copy.
   if (EncodePath(id) == EncodePath(*target)) return _GetFileInfo(*target, record);
 
-  const AERROR result = SendMove(id, *target, *record);
-  return result == AERROR::SUCCESS ? Confirm(*target, record) : result;
+  if (const AERROR result = SendMove(id, *target, *record)) return result;
+  // It has been carried out, whatever comes of the look at it.
+  return Confirm(*target, record) == AERROR::FILE_NOT_FOUND ? AERROR::TIMEDOUT : AERROR::SUCCESS;
 }
 
 // Behind a proxy a server may not recognise itself in the destination's URL. Then it gets the path
@@ -63,8 +64,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     const Address server = address();
     curl.SetRequest("MOVE");
     curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
-    curl.SetLowSpeedTimeout(0);
-    if (item.size <= kLargestQuickMove) curl.SetOperationTimeout(kQuickMoveSeconds);
+    if (item.size <= kLargestQuickMove) curl.SetLowSpeedTimeout(kQuickMoveSeconds);
     return WithUrlEnding(item.attr & kAttrFolder, [&](const char* ending) {
       curl.SetURL(server.UrlOf(from) + ending);
       curl.AddHeader("Destination", (whole_url ? server.UrlOf(to) : server.PathOf(to)) + ending);
@@ -103,7 +103,7 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
   };
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
-      {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}});
+      {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}}, {}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
   return Confirm(*id, record, by_page);

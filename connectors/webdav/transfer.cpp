@@ -11,17 +11,15 @@ namespace {
 constexpr long kConnectSeconds = 30;
 constexpr long kStallSeconds = 120;
 
-// A transfer takes as long as it takes, while it moves at all.
 void SetTransferLimits(CURLImpl& curl) {
   curl.SetConnectionTimeout(kConnectSeconds);
-  curl.SetOperationTimeout(0);
   curl.SetLowSpeedTimeout(kStallSeconds);
-  curl.SetStallTimeout(kStallSeconds);
 }
 
 // Whether this answer means that nothing was stored. A gateway's 502 and a 500 don't tell that.
 bool HasRefused(const _CURLRTN& answer) {
   // After a 401 the body is sent again, and only that answer may be lost.
+  if (answer.repeated) return false;
   if (answer.status == http::kUnauthorized) return answer.code == CURLE_OK;
   return http::ClassOf(answer.status) == http::k4xx || answer.status == http::kServiceUnavailable ||
          answer.status == http::kInsufficientStorage;
@@ -44,9 +42,8 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
     http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
     return AERROR::FAILED;
   };
-  const AERROR result = Query<WebDAVReadBackoff>(
-      __func__, fetch, {{http::k4xx, refused}}, {},
-      {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}, {CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT}});
+  const AERROR result = Query<WebDAVReadBackoff>(__func__, fetch, {{http::k4xx, refused}}, {},
+                                                 {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
   return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
 }
 

@@ -34,7 +34,6 @@ void WebDAV::OnOptionField(const std::string& name, JsonObject& entry) {
 }
 
 void WebDAV::PrepareRequest(CURLImpl& curl) {
-  curl.SetOperationTimeout(kRequestSeconds);
   CURL* easy = curl.GetCURL();
 
   std::lock_guard lock(mutex_);

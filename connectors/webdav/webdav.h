@@ -73,8 +73,6 @@ class WebDAV : public HttpConnector {
     std::string user_agent;
   };
 
-  static constexpr long kRequestSeconds = 45;  // For all requests but transfers.
-
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void PrepareRequest(CURLImpl& curl) override;

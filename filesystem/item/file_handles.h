@@ -33,6 +33,7 @@ struct _FS_HANDLE_EXT : _FS_HANDLE {
   // The file has become another version since: nothing more is read or written through it.
   std::atomic<bool> stale = false;
   std::atomic<bool> failure_told = false;
+  std::atomic<long long> silent_until_ms = 0;  // By the steady clock; see ReadFile.
 };
 
 class FileHandles {

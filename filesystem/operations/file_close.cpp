@@ -18,13 +18,13 @@ AERROR FileOperation::Flush(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
     if (const AERROR result = UploadAtFlush(handle)) return result;
   }
   // What has been sent or deleted meanwhile needs no record.
-  return recorded || !unsent().IsWorthKeeping() ? AERROR::SUCCESS : AERROR::CACHE_WRITE_FAILED;
+  return recorded || !unsent().IsWorthKeeping() ? AERROR::SUCCESS : AERROR::FILE_WRITE_FAILED;
 }
 
 AERROR FileOperation::Sync(_FS_HANDLE_EXT* raw_handle, bool may_upload) {
   const std::shared_ptr<_FS_HANDLE_EXT> handle = GetHandle(raw_handle);
   if (!handle) return AERROR::INVALID_HANDLE;
-  if (!unsent().SyncUnsent()) return AERROR::CACHE_WRITE_FAILED;
+  if (!unsent().SyncUnsent()) return AERROR::FILE_WRITE_FAILED;
   if (!may_upload || handle->kind != _FS_HANDLE::kWrite) return AERROR::SUCCESS;
   return UploadAtFlush(handle);
 }

@@ -15,6 +15,11 @@ namespace {
 constexpr int kAttempts = 4;
 constexpr long long kAllRemains = std::numeric_limits<long long>::max();
 
+// A server that has kept a read waiting for so long in vain would do so again at once. But the
+// kernel asks several times for one read of a program.
+constexpr long long kLongWaitMs = 5000;
+constexpr long long kKernelAsksAgainMs = 1000;
+
 long long SteadyNowMs() {
   const auto now = std::chrono::steady_clock::now().time_since_epoch();
   return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
@@ -30,6 +35,8 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
     TS_LOG(ERROR, kLogFileSystem, "%s: Invalid handle : Unknown handle", __func__);
     return AERROR::INVALID_HANDLE;
   }
+  const long long began_ms = SteadyNowMs();
+  if (began_ms < handle->silent_until_ms) return AERROR::TIMEDOUT;
   _READDATA request{.buffer = buffer,
                     .offset = offset,
                     .length = static_cast<long long>(length),
@@ -37,7 +44,11 @@ AERROR FileOperation::ReadFile(_FS_HANDLE_EXT* raw_handle, char* buffer, unsigne
   request.wait_budget_ms = length / kFetchPieceSize * GetConfig().readtimeout;
   const AERROR result = ReadOneVersion(handle, request);
   if (result == AERROR::SUCCESS && done) *done = request.length;
-  if (result != AERROR::SUCCESS && result != AERROR::HANDLE_EOF) ReportFailedFetch(*handle, result);
+  if (result == AERROR::SUCCESS || result == AERROR::HANDLE_EOF) return result;
+  if (const long long now_ms = SteadyNowMs(); now_ms - began_ms >= kLongWaitMs) {
+    handle->silent_until_ms = now_ms + kKernelAsksAgainMs;
+  }
+  ReportFailedFetch(*handle, result);
   return result;
 }
 
@@ -93,6 +104,7 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
   if (object) {
     request.fetch = on_server ? this : nullptr;
     request.flags = server().reads_whole_files ? _READDATA::kWholeFile : 0u;
+    const long long began_ms = SteadyNowMs();
     const AERROR result = object->Read(&request);
     if (result == AERROR::SUCCESS) {
       if (request.done == request.length) return result;
@@ -104,7 +116,8 @@ AERROR FileOperation::ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, IC
       return AERROR::FILE_READ_FAILED;
     }
     // Any other failure is the server's, which would only fail again.
-    if (result != AERROR::FILE_READ_FAILED) return result;
+    const bool waited_in_vain = SteadyNowMs() - began_ms >= kLongWaitMs;
+    if (result != AERROR::FILE_READ_FAILED || waited_in_vain) return result;
   }
 
   // The cache can't hold it. The server's bytes will do only if they are this file's.

@@ -312,6 +312,13 @@ TEST_P(PathsForIds, AFileWhoseLateMoveIsRefusedIsSentUnderItsNewName) {
   ExpectEverywhere({{"log", Document(2)}, {"log.1", Document(1)}});
 }
 
+TEST_P(PathsForIds, AFolderWhoseAnswerIsLostIsMade) {
+  Mount();
+  server->FailAfterDoing(Op::kMakeDir, AERROR::TIMEDOUT);
+  Sh("mkdir new && touch new/a");
+  ExpectEverywhere({{"new/", ""}, {"new/a", ""}});
+}
+
 TEST_P(PathsForIds, WhatTheServerHasMadeInSpiteOfAFailureShows) {
   server->MakeFolder("from");
   Mount();

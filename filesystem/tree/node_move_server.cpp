@@ -21,6 +21,7 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 constexpr milliseconds kLongestOutage{30'000};
+constexpr milliseconds kShortOutage{3000};
 constexpr milliseconds kOutageCheck{1000};
 
 // Asks until the server says whether it has the item, or the patience is spent.
@@ -115,13 +116,15 @@ AERROR NodeMove::MoveOnServer() {
 // `item` carries the old id and the new name; after a success it is the moved item.
 AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
                           OutageDeadline outage_deadline) {
+  // A server that fails for a moment may have carried it out, and must be asked.
+  const OutageDeadline answer_due = steady_clock::now() + kShortOutage;
   const ServerMove move{.source_id = item.id,
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
                         .replaced = replaced_ ? replaced_->ReadData(AsLastReported) : _FS_FILE_V2(),
                         .changes_folder = changes_folder,
                         .retry = IsSave(),  // One passing failure must not fail it.
-                        .outage_deadline = outage_deadline};
+                        .outage_deadline = std::max(outage_deadline, answer_due)};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
   if (message) *message = std::move(outcome.message);

@@ -112,6 +112,24 @@ TEST_F(Queries, ATransportFailureIsMappedAndNeverRepeated) {
   EXPECT_EQ(proxy_.Requests().size(), 2u);
 }
 
+// libcurl sends a request again when a kept connection ends without an answer to it.
+TEST_F(Queries, ARefusalOfAChangeThatWentOutTwiceSaysNothing) {
+  const StatusHandlers refusals = {{http::k4xx, AERROR::ALREADY_EXISTS}};
+  const auto ask = [&](const char* method, const char* path) {
+    proxy_.Script({"ok", "cut 0"});
+    QueryWithBackoff(pool_, "Get", get_);
+    const auto send = [&](CURLImpl& curl) {
+      curl.SetRequest(method);
+      return Get(proxy_.Url("http") + path)(curl);
+    };
+    return QueryWithBackoff(pool_, method, send, refusals);
+  };
+  EXPECT_EQ(ask("MKCOL", "/new"), AERROR::TIMEDOUT);
+  EXPECT_TRUE(Exists(server_.folder() / "new"));
+  EXPECT_EQ(ask("GET", "/none"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(proxy_.Requests().size(), 6u);
+}
+
 TEST_F(Queries, TheFullestLogHoldsNoSecret) {
   RecordingLog log;
   BindModuleLogger(&log);

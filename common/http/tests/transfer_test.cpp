@@ -150,25 +150,67 @@ TEST_F(Transfers, ProgressOfAPartCountsTowardsTheWhole) {
   EXPECT_EQ(handle_->position, 1500);
 }
 
-TEST_F(Transfers, ASilentServerIsLeftOnCancelOrStall) {
+TEST_F(Transfers, ASilentServerIsLeftOnCancel) {
   const Server server(ServerKind::kApache, OpenApache());
   FaultProxy proxy(server.port());
   proxy.Script({"*hang"});
   TextSource source("data");
 
-  curl_.SetStallTimeout(1);
-  EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
-            CURLE_ABORTED_BY_CALLBACK);
-
   auto read = std::async(std::launch::async, [&] { return Download(proxy.Url("http"), 0, 4); });
-  ASSERT_TRUE(Eventually([&] { return proxy.Requests().size() == 2; }));
+  ASSERT_TRUE(Eventually([&] { return proxy.Requests().size() == 1; }));
   handle_->SetClose();
   ASSERT_EQ(read.wait_for(20s), std::future_status::ready);
   EXPECT_EQ(read.get().code, CURLE_WRITE_ERROR);
 
   EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
             CURLE_ABORTED_BY_CALLBACK);
-  EXPECT_EQ(proxy.Requests().size(), 2u) << "a closed handle sends nothing";
+  EXPECT_EQ(proxy.Requests().size(), 1u) << "a closed handle sends nothing";
+}
+
+TEST_F(Transfers, AWaitEndsForLackOfProgressNotForItsLength) {
+  const Server server(ServerKind::kApache, OpenApache());
+  FaultProxy proxy(server.port());
+  const std::string url = proxy.Url("http") + "/f";
+  TextSource source(RandomBytes(1 << 20));
+  proxy.Script({"late 4", "rate 200", "late 4"});
+  curl_.SetLowSpeedTimeout(3);
+  EXPECT_EQ(Put(url, {handle_, &source, 0, 1 << 20}).status, 201) << "it has the file to store";
+  curl_.Clear();
+  curl_.SetURL(url);
+  curl_.SetLowSpeedTimeout(3);
+  EXPECT_TRUE(curl_.PerformGet().Body() == source.data) << "for as long as bytes come";
+  EXPECT_EQ(curl_.PerformGet().code, CURLE_OPERATION_TIMEDOUT);
+}
+
+TEST_F(Transfers, WhoHasWaitedInVainEndsTheWaitsOfOthers) {
+  const Server server(ServerKind::kApache, OpenApache());
+  FaultProxy proxy(server.port());
+  const auto wait = [&] {
+    const auto begun = std::chrono::steady_clock::now();
+    QueryWithBackoff(pool_, "Get", [&](CURLImpl& curl) {
+      curl.SetLowSpeedTimeout(4);
+      return Get(proxy.Url("http"))(curl);
+    });
+    return std::chrono::steady_clock::now() - begun;
+  };
+  proxy.Script({"hang", "hang", "ok", "hang"});
+  EXPECT_GE(wait(), 4s);
+  EXPECT_LT(wait(), 3s);
+  wait();
+  EXPECT_GE(wait(), 4s) << "the server has been heard since";
+}
+
+TEST_F(Transfers, NobodyWaitsForAnAbandonedServer) {
+  const Server server(ServerKind::kApache, OpenApache());
+  WriteFile(server.folder() / "f", RandomBytes(100'000));
+  FaultProxy proxy(server.port());
+  proxy.Script({"rate 1"});
+  auto read = std::async(std::launch::async, [&] {
+    return QueryWithBackoff(pool_, "Get", Get(proxy.Url("http") + "/f"));
+  });
+  ASSERT_TRUE(Eventually([&] { return proxy.Requests().size() == 1; }));
+  pool_.line().Abandon(true);
+  EXPECT_EQ(read.wait_for(20s), std::future_status::ready);
 }
 
 TEST_F(Transfers, TheSpeedLimitHoldsBothWays) {
@@ -181,6 +223,30 @@ TEST_F(Transfers, TheSpeedLimitHoldsBothWays) {
   const _CURLRTN answer = curl_.PerformGet();
   EXPECT_TRUE(answer.Body() == source.data);
   EXPECT_LT(answer.download_speed, 2 * kSize);
+}
+
+TEST_F(Transfers, OneSpeedLimitHoldsForAllTogether) {
+  constexpr long long kSize = 100'000;
+  const Server server(ServerKind::kApache, OpenApache());
+  WriteFile(server.folder() / "f", RandomBytes(kSize));
+  TextSource source(RandomBytes(kSize));
+  for (const std::string method : {"GET", "PUT"}) {
+    const auto transfer = [&](CURLImpl& curl) {
+      curl.SetURL(server.Url("http") + "/f");
+      curl.SetSpeedLimit(2 * kSize);
+      curl.SetRequest(method);
+      _UPLOADCTX body(handle_, &source, 0, kSize);
+      return method == "PUT" ? curl.PerformPost(body) : curl.PerformGet();
+    };
+    const auto begun = std::chrono::steady_clock::now();
+    std::vector<std::future<AERROR>> transfers;
+    for (int i = 0; i < 4; ++i) {
+      transfers.push_back(std::async(
+          std::launch::async, [&] { return QueryWithBackoff(pool_, "Transfer", transfer); }));
+    }
+    for (auto& one : transfers) EXPECT_EQ(one.get(), AERROR::SUCCESS);
+    EXPECT_GT(std::chrono::steady_clock::now() - begun, 1500ms) << method;
+  }
 }
 
 }  // namespace

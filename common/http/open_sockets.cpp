@@ -1,0 +1,55 @@
+#include "common/http/open_sockets.h"
+
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/tcp_state.h"
+
+void OpenSockets::Watch(CURL* curl) {
+  curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, Open);
+  curl_easy_setopt(curl, CURLOPT_OPENSOCKETDATA, this);
+  curl_easy_setopt(curl, CURLOPT_CLOSESOCKETFUNCTION, Close);
+  curl_easy_setopt(curl, CURLOPT_CLOSESOCKETDATA, this);
+}
+
+// libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
+// keep the first connection open, and with it one of the sessions that the server allows.
+curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address) try {
+  auto& sockets = static_cast<OpenSockets*>(self)->sockets_;
+  sockets.reserve(sockets.size() + 1);
+  const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+  if (opened >= 0) sockets.push_back(opened);
+  return opened;
+} catch (...) {  // nothing may unwind through libcurl
+  return CURL_SOCKET_BAD;
+}
+
+int OpenSockets::Close(void* self, curl_socket_t socket) {
+  std::erase(static_cast<OpenSockets*>(self)->sockets_, socket);
+  return close(socket);
+}
+
+bool OpenSockets::HaveUnreadBytes() const {
+  return std::ranges::any_of(sockets_, [](curl_socket_t socket) {
+    char next;
+    return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+  });
+}
+
+long long OpenSockets::UnderWay() const {
+  long long bytes = 0;
+  for (const curl_socket_t socket : sockets_) bytes += platform::UnacknowledgedBytes(socket);
+  return bytes;
+}
+
+bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) const {
+  bool found = false;
+  for (const curl_socket_t socket : sockets_) {
+    if (!platform::IsLineCut(socket, unanswered)) continue;
+    shutdown(socket, SHUT_RDWR);
+    found = true;
+  }
+  return found;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+
+#include "common/http/pacer.h"
+
+// What the requests of one connector share on their way to its server: one that has waited in vain
+// ends the waits of the others, and a speed limit holds for all of them together. Thread-safe.
+class ServerLine {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  // The server has sent something, on whichever connection.
+  void NoteHeard() {
+    heard_ = Clock::now();
+    silent_until_ = Clock::time_point();
+  }
+
+  // A request is given up that has seen no progress since `since`. For as long again the server
+  // counts as silent, unless it is heard.
+  void NoteSilence(Clock::time_point since) {
+    const auto now = Clock::now();
+    // Not by the short waits that follow, or a server that is only slow would never be heard again.
+    if (heard_.load() < since && !IsSilent()) silent_until_ = now + (now - since);
+  }
+
+  bool IsSilent() const { return Clock::now() < silent_until_.load(); }
+
+  // Nobody waits for answers any more: questions that are under way, or begin later, have only
+  // moments left.
+  void Abandon(bool on) { abandoned_since_ = on ? Clock::now() : kNever; }
+  Clock::time_point abandoned_since() const { return abandoned_since_; }
+
+  Pacer& to_server() { return to_server_; }
+  Pacer& from_server() { return from_server_; }
+
+ private:
+  static constexpr Clock::time_point kNever{std::chrono::hours(24 * 365 * 100)};
+
+  std::atomic<Clock::time_point> heard_{Clock::time_point()};
+  std::atomic<Clock::time_point> silent_until_{Clock::time_point()};
+  std::atomic<Clock::time_point> abandoned_since_{kNever};
+  Pacer to_server_, from_server_;
+};

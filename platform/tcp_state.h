@@ -1,0 +1,17 @@
+// What the system knows of the way between this machine and the other end of a TCP connection.
+// To whoever reads from it a cut line and a slow server look the same.
+#pragma once
+
+#include <chrono>
+
+namespace platform {
+
+// Bytes that were written and that the other machine hasn't acknowledged yet.
+long long UnacknowledgedBytes(int socket);
+
+// Whether an open connection leads nowhere: this machine no longer has the address that it starts
+// from, as after a change of network, or something was sent and the other machine has acknowledged
+// nothing at all for `time`.
+bool IsLineCut(int socket, std::chrono::milliseconds time);
+
+}  // namespace platform
