@@ -173,7 +173,7 @@ int FileSystem::RemoveDir(const char* path, const std::string& process) {
   if (folder->HasPendingDescendantUpload()) {
     LOG_OPERATION(LOGLEVEL::ERROR, __func__, process,
                   " %s has pending descendant uploads -- delete blocked.", exact_path.c_str());
-    return ConvertAERROR(AERROR::ACCESS_DENIED);
+    return ConvertAERROR(AERROR::DIR_NOT_EMPTY);
   }
 
   // Many services delete a folder with all that is in it.
