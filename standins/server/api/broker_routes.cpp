@@ -68,11 +68,16 @@ int ListenerPort(std::string_view uri) {
   return port > 0 && port <= 65535 && uri == std::to_string(port) ? static_cast<int>(port) : 0;
 }
 
-// Every user of a machine can listen there, and send the others a link that leads to his port.
-// Whose the ports of other machines are can't be seen from here.
-bool MayHaveCode(const Api& api, std::optional<uid_t> user, const StorageClient& client) {
-  return !IsLoopbackUrl(api.settings.PublicUrl()) ||
-         (user && platform::IsOnlyListener(*user, ListenerPort(client.redirect_uri)));
+// Whether the client and the browser may be at the two ends of one sign-in. The users of one
+// machine see each other's addresses, can listen on any port, and can send each other links; so
+// both ends must be one user's. Who asks from other machines, or through a proxy, can't be told.
+bool MayBeOneUsers(const Api& api, std::optional<uid_t> one, std::optional<uid_t> other) {
+  return one == other || !IsLoopbackUrl(api.settings.PublicUrl());
+}
+
+bool IsListenerOf(const Api& api, std::optional<uid_t> user, const StorageClient& client) {
+  return (user && platform::IsOnlyListener(*user, ListenerPort(client.redirect_uri))) ||
+         !IsLoopbackUrl(api.settings.PublicUrl());
 }
 
 Response HowToSetUp(const Api& api, const std::string& section) {
@@ -120,19 +125,22 @@ Answer BeginSocialSignIn(Broker& broker, Api& api, const Request& request) {
   constexpr std::string_view kStart = "/auth_completed/";
   const std::string next = request.query.Get("next");
   const size_t mark = next.find('?');
-  const auto channel =
+  const auto sign_in =
       next.starts_with(kStart) && mark != next.npos
-          ? api.channels.SignInChannelOf(next.substr(kStart.size(), mark - kStart.size()))
+          ? api.channels.FindSignIn(next.substr(kStart.size(), mark - kStart.size()))
           : std::nullopt;
-  if (!channel || !IsPlainWord(request.argument)) return SignInHasRunOut();
+  if (!sign_in || !MayBeOneUsers(api, sign_in->user, request.user) ||
+      !IsPlainWord(request.argument)) {
+    return SignInHasRunOut();
+  }
   const Fields form = ParseForm(next.substr(mark + 1));
-  const SocialClient client{*channel, form.Get("guid"), form.Get("name")};
+  const SocialClient client{sign_in->channel, form.Get("guid"), form.Get("name")};
   if (client.guid.empty()) return FailSocialSignIn(api, client, "The device is not named.");
   const auto provider = api.settings.LoginProvider(request.argument);
   if (provider) {
     return SendToProvider(broker, {{*provider, CallbackUrl(api)}, request.user, client});
   }
-  TellFailure(api, *channel);
+  TellFailure(api, client.channel);
   return HowToSetUp(api, "login." + request.argument);
 }
 
@@ -172,15 +180,14 @@ Answer FinishSocialSignIn(Broker& broker, Api& api, const Request& request) {
 
 Answer Callback(Broker& broker, Api& api, const Request& request) {
   const std::optional<Visit> visit = broker.visits.Take(request.query.Get("state"));
-  // The other end of a sign-in that somebody has begun in his own browser would plant his storage.
-  if (!visit || visit->user != request.user) return SignInHasRunOut();
+  if (!visit || !MayBeOneUsers(api, visit->user, request.user)) return SignInHasRunOut();
   const std::string code = request.query.Get("code"), error = request.query.Get("error");
   const bool refused = code.empty() || !error.empty();
   const Provider& provider = visit->authorization.provider;
   const Fields grant = visit->authorization.Grant(code);
 
   if (const auto* client = std::get_if<StorageClient>(&visit->client)) {
-    if (!MayHaveCode(api, request.user, *client)) {
+    if (!IsListenerOf(api, request.user, *client)) {
       return Response::Page("The program that has begun this sign-in is not there any more.\n",
                             403);
     }

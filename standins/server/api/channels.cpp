@@ -43,18 +43,18 @@ void Channels::Review() {
   }
 }
 
-Channels::SignInChannel Channels::OpenSignInChannel() {
+Channels::SignInChannel Channels::OpenSignInChannel(std::optional<uid_t> user) {
   const std::string id = NewSecret();
-  return {id, sign_ins_.Issue(id)};
+  return {id, sign_ins_.Issue({id, user})};
 }
 
-std::optional<std::string> Channels::SignInChannelOf(const std::string& lookup_key) {
+std::optional<Channels::SignIn> Channels::FindSignIn(const std::string& lookup_key) {
   return sign_ins_.Find(lookup_key);
 }
 
 bool Channels::IsSignInChannel(const std::string& name) {
   return sign_ins_.Any(
-      [&](const std::string&, const std::string& id) { return SameSecret(id, name); });
+      [&](const std::string&, const SignIn& sign_in) { return SameSecret(sign_in.channel, name); });
 }
 
 void Channels::Tell(const std::string& name, const JsonObject& message) {

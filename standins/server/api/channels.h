@@ -7,6 +7,8 @@
 //   <a subscription's channel>   something has changed at the storage service
 #pragma once
 
+#include <sys/types.h>
+
 #include <chrono>
 #include <functional>
 #include <list>
@@ -37,6 +39,11 @@ class Channels {
     std::string lookup_key;  // Goes through the browser, which so never learns the channel.
   };
 
+  struct SignIn {
+    std::string channel;
+    std::optional<uid_t> user;
+  };
+
   explicit Channels(Store& store) : store_(store) {}
 
   bool Exists(const std::string& name) { return Identify(name).has_value(); }
@@ -46,8 +53,9 @@ class Channels {
   // Closes the channels that their listeners may no longer hear. Call it when a right has changed.
   void Review();
 
-  SignInChannel OpenSignInChannel();
-  std::optional<std::string> SignInChannelOf(const std::string& lookup_key);
+  // `user`: whose client asks, if that is known.
+  SignInChannel OpenSignInChannel(std::optional<uid_t> user);
+  std::optional<SignIn> FindSignIn(const std::string& lookup_key);
   bool IsSignInChannel(const std::string& name);
 
   void Tell(const std::string& name, const JsonObject& message);
@@ -74,8 +82,8 @@ class Channels {
   void Dismiss(Subscriber* subscriber);
 
   Store& store_;
-  Tickets<std::string> sign_ins_{kSignInTime};  // The channel of each lookup key.
-  std::list<Listener> listeners_;               // Oldest first.
+  Tickets<SignIn> sign_ins_{kSignInTime};  // By their lookup keys.
+  std::list<Listener> listeners_;          // Oldest first.
 };
 
 }  // namespace server

@@ -78,8 +78,8 @@ Answer DeviceState(Api& api, const Request& request) {
   return Response::Json(JsonOf({{"count", results.GetArraySize()}, {"results", results}}));
 }
 
-Answer NewPushChannel(Api& api, const Request&) {
-  const auto [id, lookup_key] = api.channels.OpenSignInChannel();
+Answer NewPushChannel(Api& api, const Request& request) {
+  const auto [id, lookup_key] = api.channels.OpenSignInChannel(request.user);
   return Response::Json(JsonOf({{"channel_id", id}, {"channel_lookup_key", lookup_key}}));
 }
 

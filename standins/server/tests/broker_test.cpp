@@ -31,6 +31,13 @@ class Broker : public ServerTest {
   }
   static HttpReply Follow(const HttpReply& reply) { return Fetch("GET", reply.Header("Location")); }
 
+  static auto AsNobody(auto act) {
+    setfsuid(65534);
+    auto result = act();
+    setfsuid(0);
+    return result;
+  }
+
   // What the client's listener is given.
   fake::Fields Consent() const {
     const std::string back = Follow(Follow(Begin("box", kListener))).Header("Location");
@@ -104,24 +111,18 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
 
 // Every user of the machine can send the others a link to this server.
 TEST_F(Broker, NoLinkLeadsACodeFromOneUserToAnother) {
-  const auto as_nobody = [](auto act) {
-    setfsuid(65534);
-    auto result = act();
-    setfsuid(0);
-    return result;
-  };
-  EXPECT_EQ(as_nobody([&] { return Follow(Follow(Begin("box", kListener))); }).status, 403)
+  EXPECT_EQ(AsNobody([&] { return Follow(Follow(Begin("box", kListener))); }).status, 403)
       << "his browser brought a code to this user's port";
-  const HttpReply his_consent = as_nobody([&] { return Follow(Begin("box", kListener)); });
+  const HttpReply his_consent = AsNobody([&] { return Follow(Begin("box", kListener)); });
   EXPECT_EQ(Follow(his_consent).status, 400) << "his storage was planted";
 
   listener_.reset();
   EXPECT_EQ(Follow(Follow(Begin("box", kListener))).status, 403);
-  listener_ = as_nobody([] { return platform::ListenOnLoopback(27001); });
+  listener_ = AsNobody([] { return platform::ListenOnLoopback(27001); });
   EXPECT_EQ(Follow(Follow(Begin("box", kListener))).status, 403);
   // Browsers try ::1 first.
   listener_ = platform::ListenOnLoopback(27001);
-  const platform::UniqueFd other = as_nobody([] {
+  const platform::UniqueFd other = AsNobody([] {
     platform::UniqueFd socket6(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const sockaddr_in6 address{AF_INET6, htons(27001), 0, IN6ADDR_LOOPBACK_INIT};
     if (bind(socket6.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
@@ -194,13 +195,17 @@ TEST_F(Broker, ATokenGoesOutOnlyWhenTheUserKnowsTheDevice) {
   server_.AddAccount(kAnn, "--social");
   provider_.RegisterAt(server_, "login.google");
   provider_.SetUser(kAnn);
-  const JsonObject channel = Get("/api/v1/push_channel/").Json();
+  const auto ask = [&] { return Get("/api/v1/push_channel/").Json(); };
+  const auto begin = [&](const JsonObject& channel) {
+    const std::string key = channel.TextAt("channel_lookup_key");
+    return Get("/accounts/google/login/?next=" +
+               URLEncode("/auth_completed/" + key + "?guid=x&name=<b>Bob's%0Alaptop&", true));
+  };
+  EXPECT_EQ(begin(AsNobody(ask)).status, 400) << "the client is another user's";
+
+  const JsonObject channel = ask();
   ChannelClient stranger = WebSocket(channel.TextAt("channel_id"));
-  const HttpReply page =
-      Follow(Follow(Get("/accounts/google/login/?next=" +
-                        URLEncode("/auth_completed/" + channel.TextAt("channel_lookup_key") +
-                                      "?guid=x&name=<b>Bob's%0Alaptop&",
-                                  true))));
+  const HttpReply page = Follow(Follow(begin(channel)));
   EXPECT_THAT(page.body, testing::AllOf(HasSubstr(kAnn), HasSubstr("&lt;b&gt;Bob's laptop\n")));
   EXPECT_EQ(page.Header("X-Frame-Options"), "DENY");
   EXPECT_EQ(server_.Call("POST", "/accounts/confirm/", {}, JsonOf({{"ticket", ""}})).status, 400);
