@@ -6,6 +6,7 @@
 #include <QTableView>
 #include <atomic>
 
+#include "common/control/lock_codes.h"
 #include "fileview/locks/locked_file_model.h"
 #include "fileview/locks/service_use.h"
 #include "fileview/parts/fb_event.h"
@@ -19,14 +20,22 @@
 namespace {
 
 QString ReasonOf(int code) {
-  constexpr int kFirstCode = 10001;
-  return QStringList{QObject::tr("An error occurred on the push server."),
-                     QObject::tr("The file is already locked."),
-                     QObject::tr("The drive does not exist."),
-                     QObject::tr("The file does not exist in the locked files list"),
-                     QObject::tr("The file is locked by another user."),
-                     QObject::tr("The file is locked on another device.")}
-      .value(code < kFirstCode ? -1 : code - kFirstCode);
+  switch (code) {
+    case lock_code::kPushServerError:
+      return QObject::tr("An error occurred on the push server.");
+    case lock_code::kAlreadyLocked:
+      return QObject::tr("The file is already locked.");
+    case lock_code::kNoSuchDrive:
+      return QObject::tr("The drive does not exist.");
+    case lock_code::kNotLocked:
+      return QObject::tr("The file does not exist in the locked files list");
+    case lock_code::kLockedByOtherUser:
+      return QObject::tr("The file is locked by another user.");
+    case lock_code::kLockedOnOtherDevice:
+      return QObject::tr("The file is locked on another device.");
+    default:
+      return {};
+  }
 }
 
 }  // namespace

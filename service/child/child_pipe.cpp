@@ -70,10 +70,9 @@ void CChildPipe::SendMountResponse(int result, const std::string& mount_point) {
 void CChildPipe::ReceiveParentRequests(CMounter& mounter) {
   while (const auto text = requests_.ReadFromPipe(Deadline::Never())) {
     const JsonObject request = JsonObject::Parse(*text).value_or(JsonObject());
-    const std::string word = request.TextAt("cmd");
-    if (word != "disconnect" && word != "disconnect_all") {
+    if (request.TextAt("cmd") != "disconnect") {
       Reply(AnswerRequest(mounter, request));
-    } else if (Unmount(mounter, word == "disconnect_all" || request.BoolAt("force"))) {
+    } else if (Unmount(mounter, request.BoolAt("force"))) {
       return;
     }
   }

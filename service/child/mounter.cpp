@@ -155,10 +155,6 @@ AERROR CMounter::OnPath(const std::string& path, const Request& request) const {
   });
 }
 
-std::string CMounter::GetUserName() {
-  return LiveFileSystem() ? host_.GetUserInfo().value_or("") : "";
-}
-
 AERROR CMounter::SetLogLevel(LOGLEVEL level) {
   if (!LiveFileSystem()) return AERROR::FAILED;
   return host_.SetOpt("verbose", level == LOGLEVEL::VERBOSE ? "on" : "off");

@@ -31,7 +31,6 @@ class CMounter {
 
   // The requests answer FAILED, or an empty text, when the volume is not there.
 
-  std::string GetUserName();
   AERROR SetLogLevel(LOGLEVEL level);
   AERROR UpdateProtocolInfo(const JsonObject& protocol_info);
   // "cancel", "retry" or "save_as" for the failed upload that `data` names.

@@ -71,7 +71,6 @@ constexpr Handler<AERROR> kRequestsForResult[] = {
 };
 
 constexpr Handler<std::string> kRequestsForText[] = {
-    {"get_user_name", [](CMounter& mounter, const JsonObject&) { return mounter.GetUserName(); }},
     {"get_file_id",
      [](CMounter& mounter, const JsonObject& request) {
        return mounter.GetFileID(Argument(request, "path"));

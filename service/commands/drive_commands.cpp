@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* kStateNames[] = {"mounting", "mounted", "unmounting", "unmounted"};
 
-JsonObject MountsRecord(const CParentPipe& session, const JsonObject& mount_info) {
+JsonObject MountsRecord(const DriveSession& session, const JsonObject& mount_info) {
   JsonObject record = JsonOf({{"path", session.GetMountedPath()},
                               {"drive_id", session.GetDriveIDText()},
                               {"guid", session.GetDriveGuid()},
@@ -65,7 +65,7 @@ JsonObject FSKitStatus(const JsonObject&) {
 JsonObject UpdateProtocolInfo(const JsonObject& request) {
   const std::string id = request.TextAt("param1");
   const Sessions sessions =
-      DriveList::Instance().Select([&](CParentPipe& session) { return session.HasDriveID(id); });
+      DriveList::Instance().Select([&](DriveSession& session) { return session.HasDriveID(id); });
   return Result(SendToEach(sessions, request, ret_code::kFailed));
 }
 
@@ -81,7 +81,7 @@ JsonObject UploadAPICommand(const JsonObject& request) {
   const std::string mount_point = request["data"]["mount_point"];
   TS_LOG(DEBUG, kLogService, "%s %s", __func__, mount_point.c_str());
   const Sessions sessions = DriveList::Instance().Select(
-      [&](CParentPipe& session) { return session.GetMountedPath() == mount_point; });
+      [&](DriveSession& session) { return session.GetMountedPath() == mount_point; });
   return Result(sessions.empty() ? ret_code::kFailed
                                  : sessions.front()->SendJsonReceiveInt(request));
 }

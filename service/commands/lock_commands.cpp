@@ -7,7 +7,8 @@
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
-#include "service/drives/tfls_session_manager.h"
+#include "service/locks/drive_locks.h"
+#include "service/locks/tfls_session_manager.h"
 
 namespace MsgProcessor {
 namespace {
@@ -49,10 +50,12 @@ int LockUnlockFile(const std::string& channel, const LockRequest& lock, const Se
   }
   int result = session->api().LockUnlock(lock);
   // It may have been done all the same.
-  if (result == ret_code::kNoAnswer && drive) drive->FetchLocksInBackground(session);
+  if (result == ret_code::kNoAnswer && drive)
+    DriveLocks::Of(*drive).FetchLocksInBackground(session);
   if (result == ret_code::kSuccess && drive) {
-    result = drive->Lock_Unlock_File(lock.op, lock.server_path, lock.device_guid, lock.force,
-                                     /*notice=*/true);
+    result = DriveLocks::Of(*drive).Lock_Unlock_File(lock.op, lock.server_path, lock.device_guid,
+                                                     lock.force,
+                                                     /*notice=*/true);
   } else if (result == ret_code::kSuccess) {
     PublishEvent(LockEventMessage(lock.op, lock.device_guid, lock.drive_id, lock.server_path));
   }
@@ -105,7 +108,7 @@ JsonObject TFLS_FileLockListLocal(const JsonObject& request) {
   const SessionPtr drive = DriveOfPath(request);
   if (!drive) return ListResult(ret_code::kFailed);
   const auto session = ConnectedSession(drive->GetPushChannel());
-  const auto text = session ? drive->FetchAndApplyLocks(*session) : std::nullopt;
+  const auto text = session ? DriveLocks::Of(*drive).FetchAndApplyLocks(*session) : std::nullopt;
   JsonObject list = JsonObject::Parse(text.value_or("")).value_or(JsonObject());
   if (!list.IsObject()) return ListResult(ret_code::kConnectFailed);
   list.Insert("mounted_path", drive->GetMountedPath());
@@ -130,9 +133,9 @@ JsonObject TFLS_LockFile_UnlockFile(const JsonObject& request) {
   LockRequest lock{.op = request["cmd"],
                    .device_guid = drive->GetDeviceID(),
                    .drive_id = drive->GetDriveID(),
-                   .server_path = drive->ToServerPath(inside)};
+                   .server_path = DriveLocks::Of(*drive).ToServerPath(inside)};
   if (lock.op == kLock) {
-    lock.item_id = drive->GetFileID(path);
+    lock.item_id = DriveLocks::Of(*drive).GetFileID(path);
   } else {
     lock.force = request["data"]["force"];
   }

@@ -11,12 +11,14 @@
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
+#include "service/drives/parent_pipe.h"
 #include "service/fskit/fskit_session.h"
+#include "service/locks/drive_locks.h"
 
 namespace MsgProcessor {
 namespace {
 
-using State = CParentPipe::State;
+using State = DriveSession::State;
 
 // The next pipe id: "_0_<random>", "_1_<random>" ... Pipes lie where every user can make files, so
 // nobody may know their names beforehand.
@@ -26,8 +28,14 @@ std::string GetStringID() {
 }
 
 SessionPtr NewSession(MountBackend backend, const std::string& pipe_id, const JsonObject& request) {
-  if (backend == MountBackend::kFSKit) return std::make_shared<CFSKitSession>(pipe_id, request);
-  return std::make_shared<CParentPipe>(pipe_id, request);
+  SessionPtr session;
+  if (backend == MountBackend::kFSKit) {
+    session = std::make_shared<CFSKitSession>(pipe_id, request);
+  } else {
+    session = std::make_shared<CParentPipe>(pipe_id, request);
+  }
+  session->SetCompanion(std::make_unique<DriveLocks>(*session));
+  return session;
 }
 
 void PublishConnect(const std::string& label) {
@@ -45,7 +53,7 @@ void PublishConnected(const std::string& label, const std::string& path, const J
 
 // Ends an older session of a drive that is not mounted. False when it is mounted, or has just
 // become so.
-bool Discard(CParentPipe& older) {
+bool Discard(DriveSession& older) {
   if (older.GetState() == State::kUnmounting) return true;  // It leaves by itself.
   if (older.IsMounted()) return false;
   older.TerminateChild();
@@ -56,7 +64,7 @@ bool Discard(CParentPipe& older) {
 }
 
 // False when the older session's drive stays mounted; it then stays in the list too.
-bool Replace(CParentPipe& older) {
+bool Replace(DriveSession& older) {
   if (Discard(older)) return true;
   older.WaitForMountAttempt();
   TS_LOG(MESSAGE, kLogService, "%s:: Cleaning up existing mount (same drive_id) before remount",
@@ -66,7 +74,7 @@ bool Replace(CParentPipe& older) {
 }
 
 // A child mounts when it finds its path free. Two at once might both, one volume over the other.
-bool IsPathSpokenFor(const CParentPipe& session, const Sessions& older) {
+bool IsPathSpokenFor(const DriveSession& session, const Sessions& older) {
   const std::string path = remove_tail_slashes(session.GetMountedPath());
   return session.IsFuseDrive() && std::ranges::any_of(older, [&](const SessionPtr& other) {
            return other->GetState() == State::kMounting &&
@@ -96,7 +104,7 @@ JsonObject RefuseMount(const JsonObject& request) {
   return reply;
 }
 
-int MountSession(CParentPipe& session, const std::string& pipe_id, const Sessions& older) try {
+int MountSession(DriveSession& session, const std::string& pipe_id, const Sessions& older) try {
   const std::string label = session.CopyRecord()["mount_info"]["name"];
   bool replaced = true;
   for (const SessionPtr& other : older) {
@@ -111,11 +119,11 @@ int MountSession(CParentPipe& session, const std::string& pipe_id, const Session
   const int result = session.Mount();
   if (result == ret_code::kSuccess) {
     TS_LOG(DEBUG, kLogService, "%s:: mounted. label :%s, pipe: %s", "Mount", label.c_str(),
-           session.GetName().c_str());
-    session.TFLS_Open();
+           pipe_id.c_str());
+    DriveLocks::Of(session).TFLS_Open();
   } else {
     TS_LOG(ERROR, kLogService, "%s:: failed to mount. label: %s, pipe: %s", "Mount", label.c_str(),
-           session.GetName().c_str());
+           pipe_id.c_str());
   }
   return result;
 } catch (...) {
@@ -147,7 +155,7 @@ JsonObject Mount(const JsonObject& request) {
   const bool mounted = result == ret_code::kSuccess;
   if (!mounted) {
     session->SetState(State::kUnmounted);
-    session->ClosePipeSession();
+    session->Close();
     DriveList::Instance().Remove(*session);
   }
   JsonObject reply = MountReply(result, session->CopyRecord());
@@ -171,7 +179,7 @@ JsonObject Unmount(const JsonObject& request) {
 
 // The events tell how each drive fared.
 JsonObject UnmountAll(const JsonObject& request) {
-  UnmountInParallel(DriveList::Instance().Select(&CParentPipe::IsMounted), request["force"],
+  UnmountInParallel(DriveList::Instance().Select(&DriveSession::IsMounted), request["force"],
                     /*all=*/true, Deadline::Never());
   return Result(ret_code::kSuccess);
 }

@@ -28,7 +28,7 @@ Sessions DriveList::Add(SessionPtr session) {
   return older;
 }
 
-void DriveList::Remove(const CParentPipe& session) {
+void DriveList::Remove(const DriveSession& session) {
   // A session that ends with this does so outside the lock.
   const auto keep_alive = session.shared_from_this();
   const std::lock_guard lock(mutex_);
@@ -40,7 +40,7 @@ Sessions DriveList::All() const {
   return sessions_;
 }
 
-Sessions DriveList::Select(const std::function<bool(CParentPipe&)>& wanted) const {
+Sessions DriveList::Select(const std::function<bool(DriveSession&)>& wanted) const {
   Sessions selected = All();
   std::erase_if(selected, [&](const SessionPtr& session) { return !wanted(*session); });
   return selected;
@@ -50,7 +50,7 @@ SessionPtr DriveList::FindMountedDrive(const std::string& path) const {
   const std::string wanted = unicodeNFC(path);
   SessionPtr found;
   size_t found_length = 0;
-  for (const SessionPtr& session : Select(&CParentPipe::IsMounted)) {
+  for (const SessionPtr& session : Select(&DriveSession::IsMounted)) {
     const std::string root = unicodeNFC(session->GetMountedPath());
     if (root.empty() || root.size() < found_length || !PathBelow(root, wanted)) continue;
     found = session;
@@ -60,7 +60,7 @@ SessionPtr DriveList::FindMountedDrive(const std::string& path) const {
 }
 
 SessionPtr DriveList::FindMountedDrive(int drive_id) const {
-  const Sessions found = Select([&](CParentPipe& session) {
+  const Sessions found = Select([&](DriveSession& session) {
     return session.IsMounted() && session.GetDriveID() == drive_id;
   });
   return found.empty() ? nullptr : AfterRunningOperation(found.front());

@@ -6,9 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "service/drives/parent_pipe.h"
+#include "common/deadline.h"
+#include "service/drives/drive_session.h"
 
-using SessionPtr = std::shared_ptr<CParentPipe>;
+using SessionPtr = std::shared_ptr<DriveSession>;
 using Sessions = std::vector<SessionPtr>;
 
 // The parent's drive sessions, oldest first. Its lock is held only while the list is read or
@@ -20,11 +21,11 @@ class DriveList {
 
   // Returns the older sessions, so of two mounts at once exactly one sees the other.
   Sessions Add(SessionPtr session);
-  void Remove(const CParentPipe& session);
+  void Remove(const DriveSession& session);
 
   Sessions All() const;
   // `wanted` runs without the list's lock.
-  Sessions Select(const std::function<bool(CParentPipe&)>& wanted) const;
+  Sessions Select(const std::function<bool(DriveSession&)>& wanted) const;
 
   // Both wait for an operation that holds the found session's lock; null when none is found.
   // By path: the mounted drive that holds it, in any Unicode form; the innermost and newest wins.

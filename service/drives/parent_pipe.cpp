@@ -30,7 +30,11 @@ bool DriveIsOff(int unmount_result) {
 }  // namespace
 
 CParentPipe::CParentPipe(const std::string& pipe_id, const JsonObject& request)
-    : DriveRecord(request), name_(PipeBaseName(pipe_id)), link_(name_) {}
+    : DriveSession(request), name_(PipeBaseName(pipe_id)), link_(name_) {}
+
+std::shared_ptr<CParentPipe> CParentPipe::Self() {
+  return std::static_pointer_cast<CParentPipe>(shared_from_this());
+}
 
 bool CParentPipe::Init(const std::string& pipe_id, const std::string& label) {
   if (!ExecuteChild(pipe_id, label)) {
@@ -54,7 +58,7 @@ bool CParentPipe::ExecuteChild(const std::string& pipe_id, const std::string& la
     TS_LOG(ERROR, kLogService, "Failed to exec %s. errno %d", program.c_str(), errno);
     return false;
   }
-  return ChildMonitor::Add(shared_from_this(), child_);
+  return ChildMonitor::Add(Self(), child_);
 }
 
 bool CParentPipe::OpenPipes() {
@@ -80,7 +84,7 @@ int CParentPipe::Mount() {
   std::unique_lock lock(child_mutex_);
   const bool answered = answer && !given_up_;
   const int result = answered ? *answer : ret_code::kNoSession;
-  state_ = result == ret_code::kSuccess ? State::kMounted : State::kUnmounted;
+  SetState(result == ret_code::kSuccess ? State::kMounted : State::kUnmounted);
   lock.unlock();
   if (!answered) KillChild();
   if (result != ret_code::kSuccess) FinishChild();
@@ -88,16 +92,16 @@ int CParentPipe::Mount() {
 }
 
 int CParentPipe::Unmount(bool force, bool all) {
-  std::unique_lock lock(drive_mutex_);
+  std::unique_lock lock(GetLock());
   if (!IsMounted()) return ret_code::kNoSession;
   TS_LOG(DEBUG, kLogService, "%s Found child service of %s", __func__, GetMountedPath().c_str());
-  state_ = State::kUnmounting;
+  SetState(State::kUnmounting);
   PublishUnmountStep("try_to_disconnect");
   std::this_thread::sleep_for(kNoticeBeforeUnmount);
 
   const int result = RequestDisconnect(force);
   if (!DriveIsOff(result)) {
-    state_ = State::kMounted;
+    SetState(State::kMounted);
     PublishUnmountStep("failed_to_disconnect");
     return result;
   }
@@ -110,9 +114,9 @@ int CParentPipe::Unmount(bool force, bool all) {
 
 void CParentPipe::EndEjected(const std::string& event) {
   WaitForMountAttempt();  // The clients hear of the mount before they hear of its end.
-  std::unique_lock lock(drive_mutex_);
+  std::unique_lock lock(GetLock());
   if (!IsMounted()) return;  // An unmount was under way, and has told of the end.
-  state_ = State::kUnmounting;
+  SetState(State::kUnmounting);
   RequestDisconnect(/*force=*/true);
   GoOff(std::move(lock));
   CZServerSession::GetInstance().Publish(event);
@@ -120,10 +124,10 @@ void CParentPipe::EndEjected(const std::string& event) {
 
 void CParentPipe::GoOff(std::unique_lock<std::mutex> lock) {
   FinishChild();
-  state_ = State::kUnmounted;
+  SetState(State::kUnmounted);
   RemoveSelfFromChildList();
   lock.unlock();
-  TFLS_Close();
+  companion().OnDriveIsOff();
 }
 
 int CParentPipe::RequestDisconnect(bool force) {
@@ -146,7 +150,7 @@ int CParentPipe::RequestDisconnect(bool force) {
 
 void CParentPipe::TerminateChild() {
   const std::lock_guard lock(child_mutex_);
-  if (state_ != State::kMounting) return;
+  if (GetState() != State::kMounting) return;
   given_up_ = true;
   if (child_) child_->Signal(SIGKILL);
 }
@@ -154,13 +158,13 @@ void CParentPipe::TerminateChild() {
 void CParentPipe::OnChildEnded() {
   // A mount or an unmount that is under way sees the end by itself, and reports it.
   WaitForMountAttempt();
-  std::unique_lock lock(drive_mutex_);
+  std::unique_lock lock(GetLock());
   FinishChild();
   if (!IsMounted()) return;
   RemoveSelfFromChildList();
   NotifyDisconnected("unexpected");
   lock.unlock();
-  TFLS_Close();
+  companion().OnDriveIsOff();
 }
 
 std::shared_ptr<platform::ChildProcess> CParentPipe::GetChild() {
@@ -181,19 +185,6 @@ std::optional<std::string> CParentPipe::SendJsonReceiveResult(const JsonObject& 
   return link_.Exchange(request.ToText(), Deadline(is_refresh ? kRefreshReplyLimit : kReplyLimit));
 }
 
-int CParentPipe::SendJsonReceiveInt(const JsonObject& request) {
-  const auto text = SendJsonReceiveResult(request);
-  if (!text) return ret_code::kNoAnswer;
-  const auto reply = JsonObject::Parse(*text);
-  if (!reply) TS_LOG(ERROR, kLogService, "Json message parsing error.");
-  return reply ? static_cast<int>(reply->NumberAt("data/result", ret_code::kNoAnswer))
-               : ret_code::kNoAnswer;
-}
-
-std::string CParentPipe::SendJsonReceiveString(const JsonObject& request) {
-  return SendJsonReceiveResult(request).value_or("");
-}
-
 void CParentPipe::ProcessChildRequest(const std::string& text) {
   const auto event = JsonObject::Parse(text);
   if (!event) {
@@ -206,25 +197,11 @@ void CParentPipe::ProcessChildRequest(const std::string& text) {
   if (kind != "fs_event" && kind != "write_protocol_info") return;
   const std::string method = event->TextAt("data/method");
   if (method == "fs_file_unlock") {
-    UnlockInBackground(event->TextAt("data/path"), event->TextAt("data/file_id"));
+    companion().OnLockedFileRemoved(event->TextAt("data/path"), event->TextAt("data/file_id"));
   } else if (method == "disconnected") {
     // Its end waits for the thread that brings this.
-    RunDetached(kLogService, "EndEjected",
-                std::bind_front(&CParentPipe::EndEjected, shared_from_this(), text));
+    RunDetached(kLogService, "EndEjected", std::bind_front(&CParentPipe::EndEjected, Self(), text));
   } else {
     CZServerSession::GetInstance().Publish(text);
   }
-}
-
-void CParentPipe::NotifyDisconnected(const char* reason) {
-  state_ = State::kUnmounted;
-  PublishUnmountStep("disconnected", reason);
-}
-
-void CParentPipe::RemoveSelfFromChildList() { DriveList::Instance().Remove(*this); }
-
-void CParentPipe::PublishUnmountStep(const char* method, const char* state) const {
-  JsonObject data = JsonOf({{"method", method}, {"drive", GetMountedPath()}});
-  if (state) data.Insert("state", state);
-  PublishEvent(FsEventMessage(data));
 }

@@ -25,7 +25,7 @@ std::string ConfigPath(int drive_id, std::string session_id) {
 }  // namespace
 
 CFSKitSession::CFSKitSession(const std::string& session_id, const JsonObject& request)
-    : CParentPipe(session_id, request),
+    : DriveSession(request),
       mount_point_(GetMountedPath()),
       mount_point_name_(MountPointBasename(mount_point_)),
       config_path_(ConfigPath(GetDriveID(), session_id)),
@@ -33,7 +33,7 @@ CFSKitSession::CFSKitSession(const std::string& session_id, const JsonObject& re
 
 void CFSKitSession::ReleaseAllForExit() {
   const Sessions sessions =
-      DriveList::Instance().Select([](CParentPipe& session) { return !session.IsFuseDrive(); });
+      DriveList::Instance().Select([](DriveSession& session) { return !session.IsFuseDrive(); });
   if (sessions.empty()) return;
   TS_LOG(MESSAGE, kLogService, "FSKit session: releasing %zu session(s) before exit",
          sessions.size());
@@ -77,23 +77,6 @@ int CFSKitSession::SendJsonReceiveInt(const JsonObject& request) {
   return static_cast<int>(reply.NumberAt("data/result", ret_code::kNoAnswer));
 }
 
-int CFSKitSession::ApplyLocks(const std::vector<ServiceLock>& locks) {
-  if (locks.empty()) return AERROR::SUCCESS;
-  JsonObject files;
-  for (const ServiceLock& lock : locks) {
-    files.InsertArrayItem(JsonOf(
-        {{"file_id", lock.inside}, {"operated_by", lock.operated_by}, {"by_self", lock.is_own}}));
-  }
-  const JsonObject data = JsonOf({{"files", files}, {"number_of_files", locks.size()}});
-  if (SendJsonReceiveInt(JsonOf({{"cmd", "apply_locked_file_list"}, {"data", data}})) != 0) {
-    return AERROR::FAILED;
-  }
-  for (const ServiceLock& lock : locks) {
-    TFLS_Publish(lock.op(), lock.server_path, lock.operated_by, lock.device_guid, /*notice=*/false);
-  }
-  return AERROR::SUCCESS;
-}
-
 void CFSKitSession::StartWatching() {
   SetState(State::kMounted);
   VolumeWatcher::Instance().Track(mount_point_, [session = WeakSelf()](bool requested) {
@@ -116,7 +99,8 @@ void CFSKitSession::StopWatching() {
 std::unique_ptr<CtlEventPoller> CFSKitSession::StartPoller() {
   const auto unlock = [session = WeakSelf(), mount_point = mount_point_](
                           const std::string& path, const std::string& file_id) {
-    if (const auto alive = session.lock()) return alive->UnlockInBackground(path, file_id);
+    if (const auto alive = session.lock())
+      return alive->companion().OnLockedFileRemoved(path, file_id);
     TS_LOG(WARNING, kLogService,
            "FSKit session: fs_file_unlock %s after the session ended -- dropped -- %s",
            path.c_str(), mount_point.c_str());

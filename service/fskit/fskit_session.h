@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/stop_signal.h"
-#include "service/drives/parent_pipe.h"
+#include "service/drives/drive_session.h"
 #include "service/fskit/ctl_channel.h"
 #include "service/fskit/ctl_event_poller.h"
 #include "service/fskit/mount_failure.h"
@@ -10,16 +10,15 @@
 // configuration file, has the system mount that, watches the volume, and talks to the extension
 // over the control channel. It touches only a volume that was mounted from its own file, because
 // anybody may have mounted something else at the mount point meanwhile.
-class CFSKitSession final : public CParentPipe {
+class CFSKitSession final : public DriveSession {
  public:
   CFSKitSession(const std::string& session_id, const JsonObject& request);
 
   // At the service's end. The volumes stay mounted; the next start removes them (stale_mounts.h).
   static void ReleaseAllForExit();
 
-  bool IsChildRunning() override { return HasOwnVolume(); }
-  bool IsConnected() override { return IsMounted(); }
   bool IsFuseDrive() const override { return false; }
+  bool TakesWholeLockLists() const override { return true; }
 
   // ---- fskit_session_mount.cpp ----
 
@@ -33,7 +32,6 @@ class CFSKitSession final : public CParentPipe {
 
   // When the volume stays: kUploadsRunning, or kMountFailed in spite of `force`.
   int Unmount(bool force, bool all) override;
-  void ClosePipeSession() override {}
 
   // ---- fskit_session.cpp ----
 
@@ -41,9 +39,6 @@ class CFSKitSession final : public CParentPipe {
   int SendJsonReceiveInt(const JsonObject& request) override;
 
  private:
-  // One request for all, since the extension takes a whole list.
-  int ApplyLocks(const std::vector<ServiceLock>& locks) override;
-
   int CtlRequest(const JsonObject& request, JsonObject& reply);
   bool HasOwnVolume() const;
   std::weak_ptr<CFSKitSession> WeakSelf();

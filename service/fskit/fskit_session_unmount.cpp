@@ -41,7 +41,7 @@ int CFSKitSession::Unmount(bool force, bool all) {
   RemoveSelfFromChildList();
   // The tokens first: the lock server may be slow, and the old ones may no longer be valid.
   PublishProtocolInfoForUnmount(renewed);
-  TFLS_Close();
+  companion().OnDriveIsOff();
   PublishStep("disconnected", ret_code::kSuccess, all ? "disconnect_all" : nullptr);
   return ret_code::kSuccess;
 }
@@ -59,7 +59,7 @@ void CFSKitSession::OnVolumeGone(bool requested) {
   NotifyDisconnected(requested ? "by_finder" : "unexpected");
   lock.unlock();
   StopWatching();
-  TFLS_Close();
+  companion().OnDriveIsOff();
 }
 
 std::optional<JsonObject> CFSKitSession::FetchRenewedProtocolInfo() const {

@@ -13,6 +13,7 @@
 #include "service/drives/drive_list.h"
 #include "service/fskit/fskit_session.h"
 #include "service/fskit/stale_mounts.h"
+#include "service/pipe/pipe_session.h"
 #include "service/settings.h"
 
 namespace {
@@ -33,7 +34,7 @@ void CleanPipe() {
 
 void UnmountFuseDrives() {
   const Sessions drives = DriveList::Instance().Select(
-      [](CParentPipe& session) { return session.IsFuseDrive() && session.IsMounted(); });
+      [](DriveSession& session) { return session.IsFuseDrive() && session.IsMounted(); });
   if (drives.empty()) return;
   TS_LOG(MESSAGE, kLogService, "Unmounting %zu FUSE drive(s) before exit (tessara3#1030)",
          drives.size());

@@ -109,7 +109,7 @@ TEST_F(SecondServer, AMemberSetsATeamDriveUpAndItsLocksOutlastAnOutage) {
 
   server_.Start();
   EXPECT_TRUE(Eventually([&] { return !CanWrite(path + "/plan"); }));
-  EXPECT_EQ(AskAboutPath("file_unlock", path + "/plan"), Team::kLockedByOtherUser);
+  EXPECT_EQ(AskAboutPath("file_unlock", path + "/plan"), lock_code::kLockedByOtherUser);
   const JsonObject by_force = JsonOf({{"path", path + "/plan"}, {"force", true}});
   EXPECT_EQ(service_.Ask(JsonOf({{"cmd", "file_unlock"}, {"data", by_force}})), 0);
   EXPECT_TRUE(CanWrite(path + "/plan"));

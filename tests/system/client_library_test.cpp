@@ -121,7 +121,7 @@ TEST_F(ClientLibrary, LocksFiles) {
               HasSubstr("id-7"));
   constexpr int kFalseAsBool = 0x4200;  // Above a bool's byte there may be anything.
   EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", team.drive, "/hers", kFalseAsBool),
-            Team::kLockedByOtherUser);
+            lock_code::kLockedByOtherUser);
   EXPECT_EQ(TFLS_UNLOCK_FILE_IN_DRIVEID(channel, "desk", team.drive, "/hers", true), 0);
   EXPECT_EQ(TFLS_DESTROY_SESSION(channel), 0);
   EXPECT_FALSE(events_.Has("tfls"));

@@ -113,8 +113,8 @@ TEST_P(FileLocks, AColleaguesLockGuardsTheFileUntilItIsReleased) {
   EXPECT_EQ(ReadFile(drive_ / name), "");
   EXPECT_TRUE(CanWrite("a.txt"));
 
-  EXPECT_EQ(AskAboutPath("file_lock", drive_ / name), Team::kAlreadyLocked);
-  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / name), Team::kLockedByOtherUser);
+  EXPECT_EQ(AskAboutPath("file_lock", drive_ / name), lock_code::kAlreadyLocked);
+  EXPECT_EQ(AskAboutPath("file_unlock", drive_ / name), lock_code::kLockedByOtherUser);
   EXPECT_FALSE(CanWrite(name));
   const std::string decomposed = drive_ / "docs/E\u0301te\u0301.txt";
   EXPECT_EQ(Ask("file_unlock", JsonOf({{"path", decomposed}, {"force", true}})), 0);

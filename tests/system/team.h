@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/control/lock_codes.h"
 #include "standins/server/tests/account_server.h"
 
 namespace test {
@@ -7,7 +8,6 @@ namespace test {
 // The real server, with a team that shares one drive. Alice maintains it; Bob is a member.
 struct Team {
   static constexpr char kAlice[] = "alice@example.org", kBob[] = "bob@example.org";
-  enum Refusal { kAlreadyLocked = 10002, kLockedByOtherUser = 10005 };
 
   explicit Team(AccountServer::Place place = AccountServer::Place::kEmbedded) : server(place) {
     server.JoinTeam(kAlice, "Sales", /*maintainer=*/true);

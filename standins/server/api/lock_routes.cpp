@@ -1,18 +1,13 @@
 // File locks. On the wire "file_id" is a file's path and "file_path" its id.
+#include "common/control/lock_codes.h"
 #include "common/json_of.h"
 #include "standins/server/api/api.h"
 
 namespace server {
 namespace {
 
-enum LockResult {
-  kDone = 0,
-  kAlreadyLocked = 10002,
-  kNoSuchDrive = 10003,
-  kNotLocked = 10004,
-  kLockedByOtherUser = 10005,
-  kLockedOnOtherDevice = 10006,
-};
+using namespace lock_code;
+constexpr int kDone = 0;
 
 struct LockCall {
   std::string Path() const {
@@ -30,7 +25,7 @@ struct LockCall {
   const Device& caller;  // With the guid that the request names.
 };
 
-LockResult Lock(const LockCall& call) {
+int Lock(const LockCall& call) {
   const Device& by = call.caller;
   const FileLock lock{call.Path(),   call.body.TextAt("file_path"),
                       by.account.id, by.account.email,
@@ -40,7 +35,7 @@ LockResult Lock(const LockCall& call) {
   return kDone;
 }
 
-LockResult Unlock(const LockCall& call) {
+int Unlock(const LockCall& call) {
   const auto lock = call.api.store.locks.Find(call.drive.id, call.Path());
   if (!lock) return kNotLocked;
   if (!call.body.BoolAt("force")) {
@@ -52,7 +47,7 @@ LockResult Unlock(const LockCall& call) {
   return kDone;
 }
 
-LockResult UnlockDrive(const LockCall& call) {
+int UnlockDrive(const LockCall& call) {
   std::vector<FileLock> freed;
   call.api.store.database.Transaction([&] {
     freed = FreeLocks(call.api.store, call.drive, [&](const FileLock& lock) {
@@ -63,7 +58,7 @@ LockResult UnlockDrive(const LockCall& call) {
   return kDone;
 }
 
-Response Result(LockResult result) { return Response::Json(JsonOf({{"AERROR", int{result}}})); }
+Response Result(int result) { return Response::Json(JsonOf({{"AERROR", int{result}}})); }
 
 Response UnknownOperation() { return Response::Error(400, "There is no such operation."); }
 

@@ -1,4 +1,4 @@
-#include "service/drives/tfls_session_manager.h"
+#include "service/locks/tfls_session_manager.h"
 
 #include "common/log.h"
 

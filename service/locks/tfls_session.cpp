@@ -1,4 +1,4 @@
-#include "service/drives/tfls_session.h"
+#include "service/locks/tfls_session.h"
 
 #include <cstring>
 
@@ -8,6 +8,7 @@
 #include "common/trust.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
+#include "service/locks/drive_locks.h"
 #include "service/locks/step_timer.h"
 #include "service/settings.h"
 
@@ -29,15 +30,15 @@ void PublishChannelEvent(const char* op, const std::string& channel) {
 }
 
 void ForEachDriveOf(const std::string& channel, const char* step,
-                    const std::function<void(CParentPipe&)>& tell) {
+                    const std::function<void(DriveLocks&)>& tell) {
   const Sessions drives = DriveList::Instance().Select(
-      [&](CParentPipe& drive) { return drive.IsMounted() && drive.GetPushChannel() == channel; });
+      [&](DriveSession& drive) { return drive.IsMounted() && drive.GetPushChannel() == channel; });
   const std::string masked = MaskChannel(channel);
   for (const SessionPtr& drive : drives) {
     TS_LOG(DEBUG, kLogService, "%s BEGIN drive=%d channel=%s", step, drive->GetDriveID(),
            masked.c_str());
     const StepTimer timer(kSlowDrive);
-    RunGuarded(kLogService, step, [&] { tell(*drive); });
+    RunGuarded(kLogService, step, [&] { tell(DriveLocks::Of(*drive)); });
     timer.Log("%s END   drive=%d channel=%s", step, drive->GetDriveID(), masked.c_str());
   }
 }
@@ -45,8 +46,8 @@ void ForEachDriveOf(const std::string& channel, const char* step,
 // While a drive is being replaced there are two sessions, of which the mounted one counts.
 SessionPtr DriveWithId(int id) {
   const Sessions drives =
-      DriveList::Instance().Select([id](CParentPipe& drive) { return drive.GetDriveID() == id; });
-  const auto mounted = std::ranges::find_if(drives, &CParentPipe::IsMounted);
+      DriveList::Instance().Select([id](DriveSession& drive) { return drive.GetDriveID() == id; });
+  const auto mounted = std::ranges::find_if(drives, &DriveSession::IsMounted);
   if (mounted != drives.end()) return *mounted;
   return drives.empty() ? nullptr : drives.front();
 }
@@ -60,9 +61,9 @@ void OnFileLocked_Unlocked(const std::string& op, const JsonObject& notice,
     const std::string path = file.TextAt("file_id"), holder = file.TextAt("operated_by"),
                       device = file.TextAt("device_guid");
     if (drive) {
-      drive->AddLockedUnlockedFile(op, path, holder, device, /*notice=*/true);
+      DriveLocks::Of(*drive).AddLockedUnlockedFile(op, path, holder, device, /*notice=*/true);
       // Most likely one's own lock, whose answer was lost.
-      if (device == drive->GetDeviceID()) drive->FetchLocksInBackground(session);
+      if (device == drive->GetDeviceID()) DriveLocks::Of(*drive).FetchLocksInBackground(session);
     } else {
       JsonObject event = LockEventMessage(op, device, drive_id, path);
       event.Insert("operated_by", holder);
@@ -126,8 +127,8 @@ void TFLSession::Connected() {
 }
 
 void TFLSession::BringDrivesUpToDate(unsigned long long generation) {
-  ForEachDriveOf(channel_, "TFLS_Connected", [&](CParentPipe& drive) {
-    if (generation == generation_) drive.TFLS_Connected(*this);
+  ForEachDriveOf(channel_, "TFLS_Connected", [&](DriveLocks& locks) {
+    if (generation == generation_) locks.TFLS_Connected(*this);
   });
 }
 
@@ -141,7 +142,7 @@ void TFLSession::Disconnected() {
   connected_ = false;
   const unsigned long long generation = ++generation_;
   PublishChannelEvent("channel_closed", channel_);
-  ForEachDriveOf(channel_, "TFLS_Disconnected", &CParentPipe::TFLS_Disconnected);
+  ForEachDriveOf(channel_, "TFLS_Disconnected", &DriveLocks::TFLS_Disconnected);
   RunDetached(kLogService, "TFLS reconnect",
               std::bind_front(&TFLSession::ReconnectLater, shared_from_this(), generation));
 }

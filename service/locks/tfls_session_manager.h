@@ -5,7 +5,7 @@
 #include <mutex>
 #include <string>
 
-#include "service/drives/tfls_session.h"
+#include "service/locks/tfls_session.h"
 
 // The open channels of the file-lock service. Drives and clients share the session of a channel,
 // which is closed when the last of them has let go. Any thread.
