@@ -161,7 +161,7 @@ std::string Server::Url(const std::string& scheme) const {
 }
 
 void Server::TrustCertificate() {
-  const bool sandboxed = platform::UserHome().find("/tessara-test.") != std::string::npos;
+  const bool sandboxed = platform::UserHome() == "/home/tessara-test";
   if (!sandboxed ||
       mount(certificate().c_str(), platform::CertificateFile(), nullptr, MS_BIND, nullptr) != 0) {
     throw std::runtime_error("a certificate can be trusted only inside tests/support/sandbox");

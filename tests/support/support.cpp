@@ -39,7 +39,7 @@ std::string BuildPath(std::string_view below_build_folder) {
 }
 
 void RequireSandbox() {
-  if (!GetHomePath().starts_with("/var/tmp/tessara-test.")) {
+  if (GetHomePath() != "/home/tessara-test") {
     throw std::runtime_error("start this program through tests/support/sandbox");
   }
 }

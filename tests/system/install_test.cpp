@@ -23,13 +23,13 @@ const std::string kRecovered = "/home/alice/Library/Application Support/Tessara3
 class Installed : public testing::Test {
  protected:
   Installed() {
-    if (Exists("/run/machine/changes")) return;
+    if (Exists("/run/machine/files")) return;
     std::fputs("start this program through tests/support/machine\n", stderr);
     std::_Exit(EXIT_FAILURE);
   }
 
   void SetUp() override {
-    before_ = Changes();
+    before_ = Files();
     EXPECT_THAT(Install(), HasSubstr("No systemd runs here"));
     Say("root", "setsid -f systemd-socket-activate --seqpacket --listen $(" +
                     ValueIn(kHelperUnit + ".socket", "ListenSequentialPacket") + ") $(" +
@@ -101,12 +101,12 @@ class Installed : public testing::Test {
     return Shell("find '" + folder + "' -name '" + name + "' -exec cat {} + 2> /dev/null").output;
   }
 
-  static std::string Changes() {
-    return Shell("cd /run/machine/changes; find . ! -type d -printf '/%P\\n' | sort").output;
+  static std::string Files() {
+    return Shell("cd /run/machine/files; find . ! -type d -printf '/%P\\n' | sort").output;
   }
   // The files that are new since the beginning, but for those below the folders that are to stay.
   std::vector<std::string> NewFiles(const std::vector<std::string>& to_stay) const {
-    std::vector<std::string> files = tokenize(Changes(), '\n');
+    std::vector<std::string> files = tokenize(Files(), '\n');
     std::erase_if(files, [&](const std::string& file) {
       return before_.find(file + "\n") != std::string::npos ||
              std::ranges::any_of(to_stay, [&](auto& start) { return file.starts_with(start); });
@@ -161,7 +161,8 @@ TEST_F(Installed, TheUninstallerLeavesOnlyTheUsersFilesAndTheLog) {
                             Not(HasSubstr("WARNING")), Not(HasSubstr("/MacOS/"))));
   ExpectNothingRuns();
   EXPECT_THAT(
-      NewFiles({"/home/alice/.Tessara3/_cache_/", "/home/alice/.sudo_as_admin", "/etc/mtab"}),
+      NewFiles({"/home/alice/.Tessara3/_cache_/", "/home/alice/.sudo_as_admin", "/etc/mtab",
+                "/tmp/Tessara3_alice"}),
       testing::ElementsAre("/Library/Logs/Tessara/install.log", "/home/alice/Tessara/a.txt"));
   EXPECT_EQ(ReadFile("/home/alice/Tessara/a.txt"), "mine\n");
   EXPECT_THAT(ReadFile("/Library/Logs/Tessara/install.log"),

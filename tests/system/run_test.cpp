@@ -13,20 +13,14 @@ namespace {
 
 using testing::HasSubstr;
 
-// The product in a place that everybody can read, and the user "alice" as on a usual Debian: she
-// may open /dev/fuse and use sudo. All of it lies in this sandbox's own mounts.
+// The product in a place that everybody can read.
 constexpr char kInstall[] = R"sh(
-  mkdir -p /run/tessara/{bin,build}; cd /run/tessara
+  mkdir -p /run/tessara/build; cd /run/tessara
   cp -r "$source"/{run,tools,examples} .
   mkdir -p build/Tessara3.app/Contents
   rsync -a --include='libstore_localdisk*' --include='libstore_webdav*' --include='libstore_sftp*' \
      --exclude='libstore_*' "$bundle"/ build/Tessara3.app/Contents
-  mknod -m 666 fuse c 10 229; mount --bind fuse /dev/fuse
-  install -m 4755 /usr/bin/setpriv bin/become
-  printf '#!/bin/sh\nexec /run/tessara/bin/become --reuid=0 --regid=0 --clear-groups "$@"' > bin/sudo
-  chmod -R a+rX . && chmod +x bin/sudo
-  echo 'alice:x:4711:4711::/tmp/alice:/bin/sh' >> /etc/passwd
-  install -d -o 4711 /tmp/alice
+  chmod -R a+rX .
 )sh";
 
 std::string SendCommand(const JsonObject& request) {
@@ -53,7 +47,7 @@ class Run : public testing::TestWithParam<std::string> {
   platform::ToolResult Try(const std::string& command, const std::string& user = GetParam()) const {
     WriteFile("/run/tessara/command", command);
     return Shell(string_format(
-        "cd /run/tessara; PATH=$PWD/bin:$PATH; chmod a+r command; "
+        "cd /run/tessara; chmod a+r command; "
         "HOME=~%s USER=%s setpriv --reuid=%s --regid=4711 --clear-groups bash -e command",
         user.c_str(), user.c_str(), user.c_str()));
   }

@@ -113,7 +113,7 @@ TEST_F(Removal, TheWholeSequenceOfBothProducts) {
   answers_["Tessara.app/Contents/Info.plist"] = {" Tessara3\n"};
   for (const Product& product : Products()) {
     const std::string calls = Run(product), name = AsciiLower(product.App) + "_calls.txt";
-    test::WriteFile(test::BuildPath("tests/" + name), calls);  // To compare with, or to copy.
+    test::WriteFile(test::BuildPath("pictures/" + name), calls);  // To compare with, or to copy.
     EXPECT_EQ(calls, test::ReadFile(test::SourcePath("uninstall/tests/" + name)));
   }
 }
