@@ -1,18 +1,25 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
+#include <future>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 
+#include "platform/process.h"
 #include "platform/tsfuse.h"
 #include "platform/unique_fd.h"
+#include "tests/support/support.h"
 
 namespace platform::tsfuse {
 namespace {
@@ -40,6 +47,8 @@ class OneFile : public Operations {
     return path == "/file" ? 0 : -ENOENT;
   }
   int Read(Handle, char* buffer, size_t length, long long offset) override {
+    ++reads;
+    std::lock_guard lock(reading);
     const bool is_readahead = length > kPage;
     if (crossed && is_readahead) volume->Invalidate("/file", Stale::kAttributes);
     length = std::clamp<off_t>(size - offset, 0, length);
@@ -71,6 +80,8 @@ class OneFile : public Operations {
   // Whether notices cross the answers that tell the size, so that the kernel doesn't heed it. A
   // single page is answered too soon for that.
   std::atomic<bool> crossed = false;
+  std::mutex reading;
+  std::atomic<int> reads = 0;
 };
 
 class VolumeTest : public testing::Test {
@@ -137,6 +148,33 @@ TEST_F(VolumeTest, AReadPastTheNewEndOfAShorterFileIsNoError) {
   file_.size = 13 * kPage;
   char pages[3 * kPage];
   EXPECT_EQ(pread(file.get(), pages, sizeof pages, 15 * kPage), 0);
+}
+
+// As for a plain user on a machine that gives him no right to end the kernel's side.
+TEST_F(VolumeTest, ACopyOfTheMountElsewhereDoesNotHoldUpTheEnd) {
+  TellSize(kPage);
+  const pid_t elsewhere = Spawn("unshare", {"--mount", "sleep", "100"});
+  const std::string look =
+      "nsenter -m -r -t " + std::to_string(elsewhere) + " stat -f /Volumes/test";
+  ASSERT_TRUE(test::Eventually([&] { return ProcessName(elsewhere) == "sleep"; }));
+  ASSERT_EQ(umount2("/sys/fs/fuse/connections", MNT_DETACH), 0);
+  UniqueFd file(open(kPath, O_RDONLY));
+
+  std::unique_lock lock(file_.reading);
+  char page[kPage];
+  auto running = std::async([&] { return pread(file.get(), page, sizeof page, 0); });
+  ASSERT_TRUE(test::Eventually([&] { return file_.reads > 0; }));
+  ASSERT_EQ(umount2("/Volumes/test", MNT_DETACH), 0);
+  EXPECT_EQ(test::Shell(look).status, 0);
+  EXPECT_EQ(volume_->ForceOff(), 0);
+  EXPECT_NE(test::Shell(look).status, 0);
+  lock.unlock();
+  EXPECT_EQ(running.get(), kPage) << "what has begun is answered";
+
+  server_.join();
+  volume_.reset();  // Or the fixture would end it again.
+  kill(elsewhere, SIGKILL);
+  waitpid(elsewhere, nullptr, 0);
 }
 
 }  // namespace

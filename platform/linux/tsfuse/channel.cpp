@@ -23,6 +23,7 @@ fuse_chan* Channel::NewLibfuseChannel() {
 size_t Channel::Receive(std::span<char> buffer) {
   ssize_t length;
   do {
+    if (stopped_) return 0;
     length = read(device_, buffer.data(), buffer.size());
     // ENOENT: the request was withdrawn while it was being handed over.
   } while (length < 0 && (errno == EINTR || errno == ENOENT || errno == EAGAIN));

@@ -24,8 +24,10 @@ class Channel {
   // memory.
   fuse_chan* NewLibfuseChannel();
 
-  // Waits for the next request and answers its length; 0 when the volume has gone.
+  // Waits for the next request and answers its length; 0 when the volume has gone, or after
+  // StopReceiving. That doesn't end a wait: a signal to the thread must.
   size_t Receive(std::span<char> buffer);
+  void StopReceiving() { stopped_ = true; }
   bool IsConnected() const;
 
   // The kernel's number for the request that this thread received last.
@@ -41,6 +43,7 @@ class Channel {
   const int device_;
   std::atomic<uint64_t> init_request_ = 0;
   std::atomic<uint32_t> offered_ = 0;
+  std::atomic<bool> stopped_ = false;
 };
 
 }  // namespace platform::tsfuse

@@ -106,6 +106,7 @@ class FuseVolume final : public Volume {
   fuse_chan* replies_ = nullptr;
   fuse_session* session_ = nullptr;  // Owns `replies_`.
   std::optional<Dispatcher> dispatcher_;
+  std::optional<RequestLoop> loop_;
   std::thread write_back_;
 };
 
@@ -140,13 +141,17 @@ bool FuseVolume::StartSession(fuse_args& arguments, Operations& operations) {
   if (!replies_) return false;
   session_ = fuse_lowlevel_new(&arguments, &Dispatcher::Handlers(), sizeof(fuse_lowlevel_ops),
                                &dispatcher_.emplace(operations, replies_));
-  if (session_) fuse_session_add_chan(session_, replies_);
-  return session_ != nullptr;
+  if (!session_) return false;
+  fuse_session_add_chan(session_, replies_);
+  loop_.emplace(*channel_, session_, replies_);
+  return true;
 }
 
 FuseVolume::~FuseVolume() {
+  // These two may be waiting for an answer of the loop's.
   if (write_back_.joinable()) write_back_.join();
   dispatcher_.reset();
+  loop_.reset();
   if (session_) {
     fuse_session_destroy(session_);
   } else if (replies_) {
@@ -166,7 +171,7 @@ bool FuseVolume::MayBeMounted() const {
 // The device number is ours only while the connection lives: the next volume gets the same one.
 bool FuseVolume::IsStillMounted() const { return MayBeMounted() && channel_->IsConnected(); }
 
-void FuseVolume::Serve() { RequestLoop(*channel_, session_, replies_).Run(); }
+void FuseVolume::Serve() { loop_->Run(); }
 
 void FuseVolume::WriteBackMappedPages() {
   // A mapped file counts as open.
@@ -180,9 +185,15 @@ void FuseVolume::WriteBackMappedPages() {
 
 int FuseVolume::ForceOff() {
   dispatcher_->SetVolumeGone();
-  if (IsStillMounted()) return Unmount(path_, /*force=*/true);
-  // Somebody has detached it lazily, and a program may be keeping it alive.
-  return channel_->IsConnected() ? AbortFuseConnection(*entry_) : 0;
+  int error = 0;
+  if (IsStillMounted()) {
+    error = Unmount(path_, /*force=*/true);
+  } else if (channel_->IsConnected()) {
+    // Somebody has detached it lazily, and a program may be keeping it alive.
+    static_cast<void>(AbortFuseConnection(*entry_));
+  }
+  loop_->Refuse();  // The kernel's own abort is a right that a plain user may lack.
+  return error;
 }
 
 }  // namespace
