@@ -19,7 +19,8 @@ Range ChunkRange(long long chunk) { return {chunk * kChunkSize, (chunk + 1) * kC
 AERROR WriteResult(int error) {
   if (!error) return AERROR::SUCCESS;
   TS_LOG(ERROR, kLogCache, "Cannot write to the cache: %s", std::strerror(error));
-  return AERROR::CACHE_WRITE_FAILED;
+  const bool full = error == ENOSPC || error == EDQUOT;
+  return full ? AERROR::CACHE_WRITE_FAILED : AERROR::FILE_WRITE_FAILED;
 }
 
 }  // namespace

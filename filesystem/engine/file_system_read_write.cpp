@@ -48,6 +48,7 @@ int FileSystem::Write(Handle id, const char* data, unsigned long size, long long
       node.WriteFile(handle.get(), data, size, &done, appends ? FileOperation::kAppend : offset);
   TS_LOG_AT(LevelOfResult(result), kLogFileSystem, "%s => %s : %s, offset %lld, size %zu", __func__,
             GetAERRORA(result), node.BuildPath('/').c_str(), offset, size);
+  if (result == AERROR::CACHE_WRITE_FAILED) return -ENOSPC;
   if (result != AERROR::SUCCESS) return -EIO;
 
   UploadIfOfficeLockFile(handle);
