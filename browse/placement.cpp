@@ -52,6 +52,14 @@ class Swap {
       moving.aside = MakeAsideName(note_->name);
       note_.Change(moving);
       if (const AERROR result = server_.Rename(*old, moving.aside, message)) return result;
+      if (HasChanged(*old)) {
+        std::ignore = server_.Rename(*old, note_->name, nullptr);  // Else PutRight does it.
+        return AERROR::ALREADY_EXISTS;
+      }
+      _FS_FILE_V2 found;
+      const std::string id = JoinPath(note_->folder, note_->name);
+      if (server_.renames_replace() && server_.LookUp(id, kAttrFile, &found) == AERROR::SUCCESS)
+        return AERROR::ALREADY_EXISTS;
     }
     if (const AERROR result = server_.Rename(draft, note_->name, message)) return result;
     *placed = draft;
@@ -98,6 +106,14 @@ class Swap {
   }
 
  private:
+  // Somebody may have saved it in the last moment, or still be at it.
+  bool HasChanged(const _FS_FILE_V2& old) const {
+    _FS_FILE_V2 now;
+    return server_.renames_keep_times() &&
+           server_.LookUp(old.id, kAttrFile, &now) == AERROR::SUCCESS &&
+           !IsSameVersion(now, *note_->old);
+  }
+
   // False when the server doesn't tell.
   bool Look(const std::string& name, File* file) const {
     if (name.empty()) return true;
@@ -137,9 +153,9 @@ AERROR Placement::Run(_FS_FILE_V2* placed, std::string* message) {
 // What it has left may get its name only now. Then that file is ours to replace, should the local
 // one have changed since.
 void Placement::AdoptEarlierAttempt() {
-  for (const _FS_FILE_V2& placed : PutLeftoversRight(session_, order_.folder)) {
+  for (const auto& [source, placed] : PutLeftoversRight(session_, order_.folder)) {
     _FS_FILE_V2 found;
-    if (placed.name != order_.name) continue;
+    if (placed.name != order_.name || source != order_.path) continue;
     if (server_.LookUp(placed.id, kAttrFile, &found) != AERROR::SUCCESS) continue;
     found.id = placed.id;
     found.name = placed.name;
@@ -224,7 +240,8 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   // It would become a file, and its target stay as it is.
   if (order_.replaced && order_.replaced->ctx == kLinkContext) return AERROR::NOT_SUPPORTED;
 
-  HeldNote note(session_.notes, {.folder = order_.folder,
+  HeldNote note(session_.notes, {.source = order_.path,
+                                 .folder = order_.folder,
                                  .name = order_.name,
                                  .draft = MakeDraftName(order_.name),
                                  .size = *size,
@@ -265,15 +282,15 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   return direct;
 }
 
-std::vector<_FS_FILE_V2> PutLeftoversRight(Session& session,
-                                           const std::optional<std::string>& folder) {
-  std::vector<_FS_FILE_V2> all_placed;
+std::vector<LatePlacement> PutLeftoversRight(Session& session,
+                                             const std::optional<std::string>& folder) {
+  std::vector<LatePlacement> all_placed;
   if (session.notes.empty()) return all_placed;
   const ServerFiles server(*session.protocol);
   for (HeldNote& note : TakeAbandonedNotes(session.notes, folder)) {
     _FS_FILE_V2 placed;
     const Standing standing = Swap(server, note).PutRight(&placed);
-    if (standing == Standing::kPlaced) all_placed.push_back(placed);
+    if (standing == Standing::kPlaced) all_placed.push_back({note->source, placed});
     ShimLogger::Instance().Note("an unfinished upload was looked after, standing=" +
                                 std::to_string(static_cast<int>(standing)));
   }

@@ -50,9 +50,15 @@ class Placement {
   std::optional<_FS_FILE_V2> there_;  // The server's file, when it has our content already.
 };
 
+// A file that has got its name after its upload had ended.
+struct LatePlacement {
+  std::string source;  // The local file.
+  _FS_FILE_V2 file;
+};
+
 // Puts right what uploads have left that ended without a server or with their process: in one
-// folder, or in all. Gives the files that have got their names by that. Blocks.
-std::vector<_FS_FILE_V2> PutLeftoversRight(Session& session,
-                                           const std::optional<std::string>& folder);
+// folder, or in all. Blocks.
+std::vector<LatePlacement> PutLeftoversRight(Session& session,
+                                             const std::optional<std::string>& folder);
 
 }  // namespace tsbr

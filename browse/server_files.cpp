@@ -41,6 +41,7 @@ ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
       CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&text); });
   const std::string_view types = result == AERROR::SUCCESS ? OrEmpty(text) : "";
   tells_kinds_ = types.find("ftp") != types.npos;
+  renames_replace_ = tells_kinds_ && types != "sftp";
   writes_in_place_ = tells_kinds_ || types == "azure_file_storage";
   keeps_twins_ = types == "gdrive" || types == "google_photo";
   ids_are_paths_ = protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);

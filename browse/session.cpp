@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <filesystem>
 #include <map>
 
 #include "browse/file_record.h"
@@ -10,7 +9,6 @@
 #include "browse/result.h"
 #include "browse/shim_logger.h"
 #include "browse/transfer.h"
-#include "common/guarded.h"
 #include "common/json_of.h"
 #include "common/protocol_call.h"
 #include "common/text_result.h"
@@ -89,6 +87,9 @@ char* Open(const JsonObject& spec) {
     return Fail(MapSessionError(*session, result), "GetRootID failed", result);
   }
 
+  // First, or a listing could come between two steps of it and show no file at all.
+  PutLeftoversRight(*session, std::nullopt);
+
   char* const answer =
       Ok(JsonOf({{"handle", session->handle}, {"root_id", session->root_id}, {"type", type}}));
   if (!answer) return nullptr;  // Nobody would learn the handle.
@@ -98,12 +99,6 @@ char* Open(const JsonObject& spec) {
   }
   ShimLogger::Instance().Note("session opened handle=" + std::to_string(session->handle) +
                               " type=" + type);
-  if (std::filesystem::exists(session->notes)) {
-    RunDetached(kLogProtocol, "PutLeftoversRight",
-                [guard = std::make_shared<SessionGuard>(session->handle)] {
-                  if (*guard) PutLeftoversRight(**guard, std::nullopt);
-                });
-  }
   return answer;
 }
 

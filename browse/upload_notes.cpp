@@ -20,7 +20,8 @@ namespace {
 constexpr char kUnfinished[] = ".new-";  // A note that has yet to be locked and written.
 
 JsonObject ToJson(const UploadNote& note) {
-  JsonObject json = JsonOf({{"folder", note.folder},
+  JsonObject json = JsonOf({{"source", note.source},
+                            {"folder", note.folder},
                             {"name", note.name},
                             {"draft", note.draft},
                             {"size", note.size},
@@ -33,7 +34,8 @@ JsonObject ToJson(const UploadNote& note) {
 std::optional<UploadNote> ReadNote(const std::string& path) {
   const auto json = JsonObject::Parse(ReadWholeFile(path).value_or(""));
   if (!json || json->TextAt("name").empty() || json->TextAt("draft").empty()) return std::nullopt;
-  UploadNote note{.folder = json->TextAt("folder"),
+  UploadNote note{.source = json->TextAt("source"),
+                  .folder = json->TextAt("folder"),
                   .name = json->TextAt("name"),
                   .draft = json->TextAt("draft"),
                   .size = json->NumberAt("size"),

@@ -16,6 +16,7 @@ namespace tsbr {
 
 // One upload's files on the server, all in one folder.
 struct UploadNote {
+  std::string source;  // The local file.
   std::string folder;  // Its id.
   std::string name;
   std::string draft;   // Under which the bytes go up.

@@ -147,6 +147,44 @@ TEST(BrokenLine, LeavesOneWholeFileOnFtp) { BreakAtEveryStep<FtpStorage>(false);
 TEST(BrokenLine, LeavesOneWholeFileOnSftp) { BreakAtEveryStep<SftpStorage>(true); }
 TEST(BrokenLine, LeavesOneWholeFileOnWebDav) { BreakAtEveryStep<WebDavStorage>(false); }
 
+// At whichever step of a replacement a colleague saves the file, his text is there at the end. FTP
+// can't look and rename in one step.
+template <class Storage>
+void SaveAtEveryStep(int most_lost) {
+  fake::ShortenPauses();
+  Storage storage;
+  const std::string root = storage.OnDisk("");
+  FaultProxy proxy(storage.server().port());
+  const TempDir local;
+  WriteFile(local / "source", "the new one");
+  const Browser browser(SpecOf(Over(proxy, storage)));
+  int lost = 0;
+  for (size_t step = 0;; ++step) {
+    for (const auto& [name, text] : FilesIn(root)) fs::remove(root + "/" + name);
+    WriteFile(root + "/file", "old");
+    fs::last_write_time(root + "/file", fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const JsonObject file = browser.Find(browser.root_id(), "file");
+    const size_t before = proxy.Requests().size();
+    std::vector<std::string> faults(step, "ok");
+    faults.push_back("late 0.2");
+    proxy.Script(faults);
+    const int64_t op = browser.StartReplace(file, local / "source");
+    const bool reached = Eventually([&] { return proxy.Requests().size() > before + step; },
+                                    std::chrono::seconds(2));
+    if (reached) WriteFile(root + "/file", "a colleague's");
+    Browser::Await(op);
+    proxy.Script({});
+    if (!reached) break;
+    bool is_there = false;
+    for (const auto& [name, text] : FilesIn(root)) is_there |= text == "a colleague's";
+    lost += !is_there;
+  }
+  EXPECT_LE(lost, most_lost);
+}
+
+TEST(Colleague, SavesAtEveryStepOnFtp) { SaveAtEveryStep<FtpStorage>(2); }
+TEST(Colleague, SavesAtEveryStepOnSftp) { SaveAtEveryStep<SftpStorage>(0); }
+
 // Where it were, all later files would be sent under their own names.
 TEST(BrokenLine, IsNoRefusalToRename) {
   fake::ShortenPauses();
