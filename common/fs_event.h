@@ -6,6 +6,22 @@
 
 enum class UPLOAD_TYPE : int { kSync = 1, kAsync = 2, kRealtime = 3 };
 
+// What has kept an upload from being sent, where its result alone would mislead the user.
+enum class UPLOAD_CAUSE : int {
+  kResult = 0,         // The result says it.
+  kDownload = 1,       // It is that of a download: the server's copy could not be read.
+  kSavedByOthers = 2,  // Somebody else has saved the file since it was opened here.
+  kLockedByOthers = 3,
+};
+
+struct UploadEnd {
+  UploadEnd(AERROR end_result, UPLOAD_CAUSE end_cause = UPLOAD_CAUSE::kResult)
+      : result(end_result), cause(end_cause) {}
+
+  AERROR result;
+  UPLOAD_CAUSE cause;
+};
+
 // The operation that failed. "Late" is one that its program was told had succeeded.
 enum class FS_EVENT : int {
   kReadDir = 1,
@@ -28,7 +44,7 @@ struct IFSEvent : IRefObject {
                            const char* message, const char* mount_point, const char* id) = 0;
   virtual void Uploading(const char* path, const char* origin_path, long long total, long long sent,
                          double speed, const char* mount_point, const char* id) = 0;
-  virtual void EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char* origin_path,
+  virtual void EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char* origin_path,
                          const char* message, const char* mount_point, const char* id) = 0;
   virtual void Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,
                      const char* message) = 0;

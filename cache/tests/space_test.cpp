@@ -55,7 +55,7 @@ struct Events final : IFSEvent {
   void Release() override {}
   void BeginUpload(UPLOAD_TYPE, Text, Text, Text, Text, Text) override {}
   void Uploading(Text, Text, long long, long long, double, Text, Text) override {}
-  void EndUpload(UPLOAD_TYPE, AERROR, Text, Text, Text, Text, Text) override {}
+  void EndUpload(UPLOAD_TYPE, UploadEnd, Text, Text, Text, Text, Text) override {}
   void Error(FS_EVENT, AERROR, Text, Text, Text) override {}
   int UserAction(AERROR, Text, Text, char*, int) override { return 1; }
   void Unmounted(Text) override {}

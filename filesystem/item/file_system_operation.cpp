@@ -66,21 +66,21 @@ void FileSystemOperation::Uploading(const char* path, const char* origin_path, l
     sink->Uploading(path, origin_path, total, sent, speed, mount_point, id);
 }
 
-void FileSystemOperation::EndUpload(UPLOAD_TYPE type, AERROR result, const char* path,
+void FileSystemOperation::EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path,
                                     const char* origin_path, const char* message,
                                     const char* mount_point, const char* id) {
   row_begun_ = false;
-  if (result == AERROR::SUCCESS) {
+  if (end.result == AERROR::SUCCESS) {
     ForgetFailedRow(id);
   } else {
     Failure& failure = failure_.Get();
     std::lock_guard lock(failure.lock);
     failure.row =
-        std::make_unique<ShownFailedRow>(type, result, OrEmpty(path), OrEmpty(origin_path),
+        std::make_unique<ShownFailedRow>(type, end, OrEmpty(path), OrEmpty(origin_path),
                                          OrEmpty(message), OrEmpty(mount_point), OrEmpty(id));
   }
   if (auto sink = GetFSEvent())
-    sink->EndUpload(type, result, path, origin_path, message, mount_point, id);
+    sink->EndUpload(type, end, path, origin_path, message, mount_point, id);
 }
 
 void FileSystemOperation::Error(FS_EVENT operation, AERROR result, const char* path,
@@ -131,9 +131,9 @@ void FileSystemOperation::ReportUploadBegin(UPLOAD_TYPE type) {
               GetMountPoint().c_str(), BuildPath('/').c_str());
 }
 
-void FileSystemOperation::ReportUploadEnd(UPLOAD_TYPE type, AERROR result,
+void FileSystemOperation::ReportUploadEnd(UPLOAD_TYPE type, UploadEnd end,
                                           const std::string& message) {
-  EndUpload(type, result, BuildLocalPath('/').c_str(), BuildOriginPath().c_str(), OrNull(message),
+  EndUpload(type, end, BuildLocalPath('/').c_str(), BuildOriginPath().c_str(), OrNull(message),
             GetMountPoint().c_str(), BuildPath('/').c_str());
 }
 

@@ -38,7 +38,7 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   // The failed upload that the user is shown for a node.
   struct ShownFailedRow {
     UPLOAD_TYPE type = UPLOAD_TYPE::kAsync;
-    AERROR error = AERROR::SUCCESS;
+    UploadEnd end = AERROR::SUCCESS;
     std::string path, origin_path, message, mount_point, id;
   };
 
@@ -65,7 +65,7 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
                    const char* mount_point, const char* id) override;
   void Uploading(const char* path, const char* origin_path, long long total, long long sent,
                  double speed, const char* mount_point, const char* id) override;
-  void EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char* origin_path,
+  void EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char* origin_path,
                  const char* message, const char* mount_point, const char* id) override;
   void Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,
              const char* message) override;
@@ -87,7 +87,7 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   // ends the row under an earlier name.
   void ReportError(FS_EVENT operation, AERROR result, const std::string& message);
   void ReportUploadBegin(UPLOAD_TYPE type);
-  void ReportUploadEnd(UPLOAD_TYPE type, AERROR result, const std::string& message = {});
+  void ReportUploadEnd(UPLOAD_TYPE type, UploadEnd end, const std::string& message = {});
 
   // A failed EndUpload stores the row; a begin or a success under the same id takes it back.
   bool TakeShownFailedRow(ShownFailedRow& out);

@@ -2,10 +2,11 @@
 
 namespace test {
 
-void EventLog::Add(Event::Kind kind, std::string path, AERROR result, long long value) {
+void EventLog::Add(Event::Kind kind, std::string path, AERROR result, long long value,
+                   UPLOAD_CAUSE cause) {
   if (path.starts_with(prefix_)) path.erase(0, prefix_.size());
   std::lock_guard lock(mutex_);
-  events_.push_back({kind, std::move(path), result, value});
+  events_.push_back({kind, std::move(path), result, value, cause});
 }
 
 std::vector<Event> EventLog::Of(Event::Kind kind, const std::string& path) const {

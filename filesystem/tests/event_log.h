@@ -27,6 +27,7 @@ struct Event {
   std::string path;  // Below the mount point, like "docs/a.txt".
   AERROR result = AERROR::SUCCESS;
   long long value = 0;  // The UPLOAD_TYPE, the FS_EVENT, or bytes.
+  UPLOAD_CAUSE cause = UPLOAD_CAUSE::kResult;
 };
 
 // Thread-safe.
@@ -50,9 +51,9 @@ class EventLog final : public IFSEvent {
                  const char*) override {
     Add(Event::kUploading, path, AERROR::SUCCESS, sent);
   }
-  void EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char*, const char*,
+  void EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char*, const char*,
                  const char*, const char*) override {
-    Add(Event::kEndUpload, path, result, static_cast<int>(type));
+    Add(Event::kEndUpload, path, end.result, static_cast<int>(type), end.cause);
   }
   void Error(FS_EVENT operation, AERROR result, const char* path, const char*,
              const char*) override {
@@ -77,8 +78,8 @@ class EventLog final : public IFSEvent {
   void ExceededCacheTotalSize(const char*) override {}
 
  private:
-  void Add(Event::Kind kind, std::string path, AERROR result = AERROR::SUCCESS,
-           long long value = 0);
+  void Add(Event::Kind kind, std::string path, AERROR result = AERROR::SUCCESS, long long value = 0,
+           UPLOAD_CAUSE cause = UPLOAD_CAUSE::kResult);
 
   const std::string prefix_;
   mutable std::mutex mutex_;

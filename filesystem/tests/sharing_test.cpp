@@ -737,9 +737,9 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileTheMachineSlept) {
   EXPECT_EQ(EndsOf("plan").back(), AERROR::ALREADY_EXISTS);
 }
 
-TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
+TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFileAndTheUserReadsWhy) {
   server->Put("plan", "old");
-  Mount();
+  Mount({.ini = "upload_retry_count=0"});
   OpenFile file(drive / "plan", O_RDWR);
   file.Write("mine");
   ASSERT_EQ(drive->FileLock("/plan", "Kim", false), AERROR::SUCCESS);
@@ -749,13 +749,22 @@ TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFile) {
 
   server->SetReporting(false);
   server->LetTimePass(1min);
-  server->Put("plan", "theirs");
+  server->Put("plan", "Kim\n");
   ASSERT_EQ(drive->FileUnlock("/plan", "Kim", false, false), AERROR::SUCCESS);
-  ASSERT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("plan"), "theirs");
+  server->Fail(Op::kRead, AERROR::FILE_READ_FAILED, 1);  // Whose it is can't be told.
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
+    ASSERT_TRUE(drive.Settle());
+  }
+  EXPECT_EQ(server->ContentOf("plan"), "Kim\n");
   EXPECT_EQ(ReadFile(drive / "plan"), "mine");
-  EXPECT_THAT(EndsOf("plan"), testing::ElementsAre(AERROR::ACCESS_DENIED, AERROR::ALREADY_EXISTS));
+  std::vector<std::pair<AERROR, UPLOAD_CAUSE>> ends;
+  for (const Event& end : drive.events().Of(Event::kEndUpload, "plan"))
+    ends.emplace_back(end.result, end.cause);
+  EXPECT_THAT(
+      ends, testing::ElementsAre(std::pair(AERROR::ACCESS_DENIED, UPLOAD_CAUSE::kLockedByOthers),
+                                 std::pair(AERROR::FILE_READ_FAILED, UPLOAD_CAUSE::kDownload),
+                                 std::pair(AERROR::ALREADY_EXISTS, UPLOAD_CAUSE::kSavedByOthers)));
 }
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedUnderALockThatCameAndWent) {

@@ -366,7 +366,7 @@ void NodeMove::ShowUploadUnderNewName(const UploadRow& row, bool upload_due) {
                    nullptr, failed.mount_point.c_str(), failed.id.c_str());
     if (file.IsModified() && !upload_due) {
       file.ReportUploadBegin(failed.type);
-      file.ReportUploadEnd(failed.type, failed.error, failed.message);
+      file.ReportUploadEnd(failed.type, failed.end, failed.message);
     }
   }
 }

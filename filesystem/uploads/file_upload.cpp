@@ -162,9 +162,9 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
-    const bool retry = result != AERROR::SUCCESS && !IsHardUploadFailure(result) &&
-                       made < allowed && !transfer.hopeless && !jobs().IsCancelled() &&
-                       !transfer.IsGivenUp();
+    const bool retry = result != AERROR::SUCCESS &&
+                       (transfer.may_pass || !IsHardUploadFailure(result)) && made < allowed &&
+                       !transfer.hopeless && !jobs().IsCancelled() && !transfer.IsGivenUp();
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;
@@ -240,7 +240,8 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bo
 
 void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {
   if (!transfer.superseded)
-    ReportUploadEnd(type, leftovers().EndUploadResultOf(result), transfer.message);
+    ReportUploadEnd(type, {leftovers().EndUploadResultOf(result), transfer.cause},
+                    transfer.message);
 }
 
 void FileUpload::AfterJobEnded() {

@@ -73,6 +73,8 @@ AERROR Transfer::Send() {
   const std::shared_ptr<FileUpload> parent = folder.lock();
   _FS_FILE_V2 stored = item;
   message.clear();
+  cause = UPLOAD_CAUSE::kResult;
+  may_pass = false;
   hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
   AERROR result = Prepare();
@@ -127,7 +129,7 @@ AERROR Transfer::Prepare() {
     TS_LOG(DEBUG, kLogFileSystem,
            "AsyncJobUpload: If file does not fully written, fill data from server.");
     const AERROR result = node_.FillEmptySectors(handle);
-    if (result != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;  // The next attempt may do.
+    if (result != AERROR::SUCCESS) return FailToRead(result);
     node_.unsent().RefreshUnsentRecord();
   }
   return SecureContent();
@@ -144,13 +146,15 @@ AERROR Transfer::CheckOthersWork() {
     node_.own_writes().NoteDoubt();
   if (holder) {
     message = "Locked by " + *holder;
+    cause = UPLOAD_CAUSE::kLockedByOthers;
     return AERROR::ACCESS_DENIED;
   }
   if (!node_.own_writes().in_doubt()) return AERROR::SUCCESS;
   std::string id = server_id;
   if (id.empty() && node_.server().ids_are_paths) id = JoinPath(parent_id, item.name);
   const AERROR result = node_.CheckServerVersion(id, handle, &message);
-  return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // The next may succeed.
+  if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
+  return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
 
 // Where an upload writes in place, the cached content is the only copy until all of it has arrived.
@@ -232,7 +236,7 @@ AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
   }
   if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {
     handle->position = _FS_HANDLE::kNothingStored;  // The next attempt must ask again.
-    return AERROR::TIMEDOUT;
+    return FailToRead(result);
   }
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: somebody else has saved a file as %s - not overwriting it", path.c_str());

@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "common/fs_event.h"
 #include "filesystem/serverops/path_op_ticket.h"
 
 class FileUpload;
@@ -39,12 +40,21 @@ class Transfer {
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
 
-  std::string message;      // The connector's word on the last attempt.
+  // Of the last attempt.
+  std::string message;  // The connector's word on it.
+  UPLOAD_CAUSE cause = UPLOAD_CAUSE::kResult;
+  bool may_pass = false;    // Its failure may be gone at the next, whatever the code.
   bool is_new = false;      // Before that attempt, nothing of the file had been sent.
   bool hopeless = false;    // The node lacks what any attempt needs.
   bool superseded = false;  // It landed, but another upload follows and will report for both.
 
  private:
+  // Ends an attempt for which the server's copy would have to be read.
+  AERROR FailToRead(AERROR result) {
+    cause = UPLOAD_CAUSE::kDownload;
+    may_pass = true;
+    return result;
+  }
   AERROR Prepare();
   AERROR CheckOthersWork();
   AERROR SecureContent();

@@ -19,6 +19,21 @@ const char* UploadTypeToString(UPLOAD_TYPE type) {
   return "unknown";
 }
 
+// Null where the result says it.
+const char* CauseName(UPLOAD_CAUSE cause) {
+  switch (cause) {
+    case UPLOAD_CAUSE::kResult:
+      break;
+    case UPLOAD_CAUSE::kDownload:
+      return "download";
+    case UPLOAD_CAUSE::kSavedByOthers:
+      return "saved_by_others";
+    case UPLOAD_CAUSE::kLockedByOthers:
+      return "locked_by_others";
+  }
+  return nullptr;
+}
+
 const char* OperationName(FS_EVENT operation) {
   switch (operation) {
     case FS_EVENT::kReadDir:
@@ -103,16 +118,17 @@ void FSEvent::Uploading(const char* path, const char* origin_path, long long tot
   SendProgress(std::move(item), "upload", "uploading");
 }
 
-void FSEvent::EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char* origin_path,
+void FSEvent::EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char* origin_path,
                         const char* message, const char* mount_point, const char* id) {
   if (!path || !origin_path || !mount_point || !id) return;
   JsonObject item = UploadItem(path, origin_path, mount_point, id);
   item.Insert("type", UploadTypeToString(type));
   SendProgress(item, "upload", "finished");
-  if (result == AERROR::SUCCESS) return;
+  if (end.result == AERROR::SUCCESS) return;
   TS_LOG(DEBUG, kLogService, "UPLOAD-FAILNOTI-EVENT origin_path=%s type=%s err=%d", origin_path,
-         UploadTypeToString(type), result);
-  SendFailedUpload(std::move(item), result, message);
+         UploadTypeToString(type), end.result);
+  if (const char* const cause = CauseName(end.cause)) item.Insert("cause", cause);
+  SendFailedUpload(std::move(item), end.result, message);
 }
 
 void FSEvent::Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,

@@ -22,7 +22,7 @@ class FSEvent final : public IFSEvent {
                    const char* mount_point, const char* id) override;
   void Uploading(const char* path, const char* origin_path, long long total, long long sent,
                  double speed, const char* mount_point, const char* id) override;
-  void EndUpload(UPLOAD_TYPE type, AERROR result, const char* path, const char* origin_path,
+  void EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path, const char* origin_path,
                  const char* message, const char* mount_point, const char* id) override;
   void Error(FS_EVENT operation, AERROR result, const char* path, const char* origin_path,
              const char* message) override;

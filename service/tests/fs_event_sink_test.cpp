@@ -18,6 +18,10 @@ class EventSink : public testing::Test {
 
 TEST_F(EventSink, AFailedUploadEndsAndThenReportsItsError) {
   sink_->EndUpload(UPLOAD_TYPE::kAsync, AERROR::ACCESS_DENIED, "/V/a", "Work/a", "403", "/V", "a");
+  sink_->EndUpload(UPLOAD_TYPE::kSync, {AERROR::ALREADY_EXISTS, UPLOAD_CAUSE::kSavedByOthers},
+                   "/V/b", "Work/b", nullptr, "/V", "b");
+  EXPECT_THAT(sent_.back(), HasSubstr(R"("cause":"saved_by_others")"));
+  sent_.resize(2);
   EXPECT_THAT(
       sent_,
       ElementsAre(R"({"drive_label":"Work","id":"a","method":"upload","mount_point":"/V",)"

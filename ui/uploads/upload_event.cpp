@@ -77,6 +77,7 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
       item.recoveredPath.clear();
       item.errorMessage = textOrEmpty(data, "message");
       item.errorDetail = textOrEmpty(data, "protmsg");
+      item.errorCause = textOrEmpty(data, "cause");
       if (item.errorMessage.isEmpty()) item.errorMessage.swap(item.errorDetail);
       break;
     case saveBegin:

@@ -21,6 +21,12 @@ constexpr std::pair<UploadFailureReason, const char*> kCodeNames[] = {
     {auth, "AUTH_ERROR AUTH_FAILED AUTH_RETRY FS_NEED_AUTHORIZE"},
     {localUnreadable, "CACHE_NOT_OPENED CACHE_READ_FAILED FILE_OPEN_FAILED FILE_READ_FAILED"}};
 
+// Where the service tells one, it says more than the code.
+constexpr std::pair<UploadFailureReason, const char*> kCauseNames[] = {
+    {notDownloaded, "download"},
+    {savedByOthers, "saved_by_others"},
+    {lockedByOthers, "locked_by_others"}};
+
 QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
                    UploadDirection direction) {
   switch (reason) {
@@ -46,6 +52,12 @@ QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
       return texts.uploadsReasonCertificate();
     case localUnreadable:
       return texts.uploadsReasonLocalUnreadable();
+    case notDownloaded:
+      return texts.uploadsReasonUnknownDownload();
+    case savedByOthers:
+      return texts.uploadsReasonSavedByOthers();
+    case lockedByOthers:
+      return texts.browseLockBadgeOtherUnknown();
     case unknown:
       break;
   }
@@ -54,8 +66,11 @@ QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
 }
 
 FailureText TextOf(const AppLocalizations& texts, UploadDirection direction, const QString& message,
-                   const QString& detail) {
-  const auto reason = uploadFailureReason(message);
+                   const QString& detail, const QString& cause = {}) {
+  auto reason = uploadFailureReason(message);
+  for (const auto& [meant, name] : kCauseNames) {
+    if (cause == name) reason = meant;
+  }
   const QString headline = reason ? ReasonText(texts, *reason, direction) : message;
   QStringList lines = {headline};
   if (!message.isEmpty() && message != headline) lines << message;
@@ -81,7 +96,7 @@ std::optional<UploadFailureReason> uploadFailureReason(const QString& text) {
 }
 
 FailureText uploadFailureText(const AppLocalizations& texts, const UploadItem& item) {
-  return TextOf(texts, item.direction, item.errorMessage, item.errorDetail);
+  return TextOf(texts, item.direction, item.errorMessage, item.errorDetail, item.errorCause);
 }
 
 FailureText spoolFailureText(const AppLocalizations& texts, const QString& lastError, qint64 code) {

@@ -19,6 +19,9 @@ enum class UploadFailureReason {
   auth,
   certificate,
   localUnreadable,
+  notDownloaded,
+  savedByOthers,
+  lockedByOthers,
   unknown
 };
 

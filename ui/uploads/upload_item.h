@@ -31,6 +31,7 @@ struct UploadItem {
   double speed = 0;      // Bytes a second.
   QString errorMessage;  // As a rule "AERROR::" and a code's name.
   QString errorDetail;   // The connector's own word on it.
+  QString errorCause;    // The service's word for what the code doesn't tell; else empty.
   std::optional<std::chrono::system_clock::time_point> finishedAt;  // Never of a failed one.
   bool busy = false;                                                // A command for it is running.
   bool saving = false;

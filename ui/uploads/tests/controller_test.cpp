@@ -286,6 +286,19 @@ TEST_F(Uploads, AStaleItemIsToldByItsName) {
   EXPECT_THAT(told, ElementsAre("report.txt", "last"));
 }
 
+TEST(UploadFailure, ACauseSaysMoreThanItsCode) {
+  const AppLocalizations texts = lookupAppLocalizations(Locale{"en"});
+  const std::pair<const char*, const char*> cases[] = {
+      {"saved_by_others", "Somebody else has saved this file in the meantime."},
+      {"locked_by_others", "Locked by another user"},
+      {"download", "Could not download the file."},
+      {"one of a later service", "An item with the same name already exists on the server."}};
+  for (const auto& [cause, headline] : cases) {
+    const UploadItem item{.errorMessage = "AERROR::ALREADY_EXISTS", .errorCause = cause};
+    EXPECT_EQ(uploadFailureText(texts, item).headline.toStdString(), headline) << cause;
+  }
+}
+
 TEST(UploadFailure, CodeNamesHaveReasonsAndSentencesHaveNone) {
   using enum UploadFailureReason;
   const std::pair<const char*, std::optional<UploadFailureReason>> cases[] = {
