@@ -51,7 +51,7 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
     progress.last_moved = now;
     return false;
   }
-  const bool all_sent = uploaded >= to_upload && under_way == 0;
+  const bool all_sent = (progress.source_ended || uploaded >= to_upload) && under_way == 0;
   if (progress.stall_limit == 0s || waited < LimitOf(progress, all_sent)) return false;
   progress.line->NoteSilence(progress.last_moved);
   return true;

@@ -25,7 +25,9 @@ struct TransferProgress {
   std::function<bool()> abort;           // true ends the transfer; may be empty
   std::chrono::seconds stall_limit{60};  // 0 = none
   bool may_answer_late = false;
-  bool only_asks = false;     // Nothing is lost with it once nobody waits for the answer.
+  bool source_ended =
+      false;               // Of an upload whose bytes libcurl counts only when they are answered.
+  bool only_asks = false;  // Nothing is lost with it once nobody waits for the answer.
   long long speed_limit = 0;  // bytes per second, for all transfers on the line together; 0 = none
   bool connecting = false;    // for which libcurl has a limit of its own
   // For a transfer that is one part of a file: the bytes before it and the size of the whole.

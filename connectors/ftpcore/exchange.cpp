@@ -130,7 +130,9 @@ size_t Exchange::Hear(char* line, size_t size, size_t count, void* self) try {
 int Exchange::Watch(void* self, curl_off_t to_receive, curl_off_t, curl_off_t to_send,
                     curl_off_t sent) {
   auto& exchange = *static_cast<Exchange*>(self);
-  const auto watch = exchange.request_.upload ? _CURL_PROGRESS : _CURL_PROGRESS_DOWNLOAD;
+  const _UPLOADCTX* const upload = exchange.request_.upload;
+  exchange.progress_.source_ended = upload && upload->left() == 0;
+  const auto watch = upload ? _CURL_PROGRESS : _CURL_PROGRESS_DOWNLOAD;
   return watch(&exchange.progress_, to_receive, exchange.received_, to_send, sent);
 }
 

@@ -39,6 +39,31 @@ TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
   }
 }
 
+// A server may store a whole file only when it has all of it.
+TEST_P(Pool, AnUploadThatHasArrivedMayBeAnsweredLate) {
+  struct Source : ICacheIO {
+    explicit Source(test::Server& server) : server(server) {}
+    AERROR Read(_READDATA* request) override {
+      request->buffer[0] = 'x';
+      request->done = 1;
+      server.Freeze();
+      thaw = std::jthread([this] {
+        std::this_thread::sleep_for(4s);
+        server.Thaw();
+      });
+      return AERROR::SUCCESS;
+    }
+    AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
+    void ResetTimeout() override {}
+    test::Server& server;
+    std::jthread thaw;
+  };
+  ASSERT_TRUE(pool_.Run(listing_).ok());
+  Source source(server_);
+  _UPLOADCTX body(nullptr, &source, 0, 1);
+  EXPECT_TRUE(pool_.Run({.path = "/late", .upload = &body, .stall_limit = 2s}).ok());
+}
+
 TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
   const Request command{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
   ASSERT_TRUE(pool_.Run(listing_).ok());

@@ -336,6 +336,8 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   EXPECT_EQ(c.Move(&file, root_, root_, "b"), AERROR::SUCCESS);
   EXPECT_EQ(file.id, "/b");
   EXPECT_EQ(c.Info(&file), AERROR::TIMEDOUT);
+  proxy_->Script({"ok", "*status 503"});
+  EXPECT_EQ(c.Move(&file, root_, root_, "c"), AERROR::SUCCESS);
 
   proxy_->Script({"ok", "status 404"});
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
