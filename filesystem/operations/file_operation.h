@@ -76,6 +76,10 @@ class FileOperation : public FileUpload {
   static constexpr long long kAppend = -1;
   AERROR WriteFile(_FS_HANDLE_EXT* handle, const char* buffer, unsigned long long length,
                    unsigned long long* done, long long offset);
+  // For an upload that reads what is written, and so needs no end before. `write` has its place,
+  // and may take the request to the cache.
+  AERROR WriteDuringUpload(_WRITEDATA& request, const std::function<AERROR()>& write);
+  AERROR WriteToCache(_WRITEDATA request);
   AERROR ftruncate(_FS_HANDLE_EXT& handle, long long size);
   AERROR SetEndOfFile(_FS_HANDLE_EXT* handle, long long size);
   AERROR SetAllocationSize(_FS_HANDLE_EXT* handle, long long size) {
@@ -226,14 +230,7 @@ class FileOperation : public FileUpload {
   AERROR ReadOnce(const std::shared_ptr<_FS_HANDLE_EXT>& handle, ICacheObj* object,
                   _READDATA& request);
   AERROR ChangeContent(const Change& change, const std::function<AERROR()>& apply);
-  AERROR WriteToCache(_WRITEDATA request);
   void NoteWrite();
-
-  // file_realtime_write.cpp. Nothing when no realtime upload takes the write.
-  std::optional<AERROR> WriteRealtime(const _WRITEDATA& request);
-  AERROR WriteToRealtimeBuffer(const std::shared_ptr<IRealtimeBuffer>& buffer, _WRITEDATA& request);
-  AERROR WaitForRealtimeReader(const _FS_HANDLE& handle, const std::function<bool()>& busy,
-                               const char* label);
 
   // file_unlink.cpp
   AERROR DeleteOnClose();

@@ -143,7 +143,7 @@ AERROR FileOperation::WriteFile(_FS_HANDLE_EXT* raw_handle, const char* buffer,
                            .offset = offset,
                            .length = static_cast<long long>(length),
                            .handle = handle};
-  std::optional<AERROR> result = WriteRealtime(request);
+  std::optional<AERROR> result = observer().OnWrite(request);
   if (!result) {
     const Change change{__func__, *handle, kAllRemains};
     result = ChangeContent(change, [&] { return WriteToCache(request); });
@@ -164,6 +164,18 @@ AERROR FileOperation::WriteToCache(_WRITEDATA request) {
   if (const AERROR stored = object->Write(&request); stored != AERROR::SUCCESS) return stored;
   // Only now: a failed write must not leave a tail that was never written.
   EditData([&](_FS_FILE_EXT& data) { data.size = request.file_size; });
+  return AERROR::SUCCESS;
+}
+
+AERROR FileOperation::WriteDuringUpload(_WRITEDATA& request, const std::function<AERROR()>& write) {
+  std::lock_guard lock(use().change_lock);
+  if (request.offset == kAppend) request.offset = Size();
+  if (const AERROR result = write(); result != AERROR::SUCCESS) return result;
+  EditData([&](_FS_FILE_EXT& data) {
+    data.size = std::max(data.size, request.offset + request.length);
+  });
+  SetModified();
+  NoteWrite();
   return AERROR::SUCCESS;
 }
 

@@ -104,19 +104,6 @@ class FileUpload : public FileCache,
   void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) override;
   std::string TimeTextForServer(const std::string& text) const;
 
-  // ---- An upload that reads the file while it is written ----
-  // Nothing starts one so far. Its sender attaches the buffer, sends from it, sets the state
-  // UPLOADED or FAILED, and clears it. For every wait it counts as an UploadNow.
-
-  // Closing `handle` aborts the upload. Refused while the node has another job.
-  bool AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
-                     std::shared_ptr<_FS_HANDLE_EXT> handle) {
-    return jobs().AttachEvCache(std::move(buffer), std::move(handle));
-  }
-  void ClearEvCache() { jobs().ClearEvCache(); }
-  // Leaves the content to an ordinary upload; refused when the cache lacks some of it.
-  bool DemoteRealtimeUpload() { return jobs().DemoteRealtimeUpload(); }
-
   // ---- What the layers above do for this one ----
 
   virtual std::shared_ptr<FileOperation> GetSelf() = 0;

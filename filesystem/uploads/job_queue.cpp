@@ -8,7 +8,6 @@
 #include "common/log.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/uploads/file_upload.h"
-#include "filesystem/uploads/realtime_buffer.h"
 #include "filesystem/uploads/upload_hold.h"
 
 namespace {
@@ -130,6 +129,25 @@ void JobQueue::EndUploadNow() {
   std::lock_guard lock(lock_);
   sync_upload_.reset();
   EndUploadLocked();
+  changed_.notify_all();
+}
+
+bool JobQueue::BeginForeignUpload(std::shared_ptr<_FS_HANDLE_EXT> handle,
+                                  std::function<void()> abort) {
+  std::lock_guard lock(lock_);
+  if (sync_upload_ || !jobs_.empty()) return false;
+  sync_upload_ = std::move(handle);
+  abort_foreign_upload_ = std::move(abort);
+  upload_has_place_ = true;  // Or an unlink would wait for one.
+  node_.SetUploadState(UPLOAD_STATE::UPLOADING);
+  return true;
+}
+
+void JobQueue::EndForeignUpload() {
+  std::lock_guard lock(lock_);
+  sync_upload_.reset();
+  abort_foreign_upload_ = nullptr;
+  upload_has_place_ = false;
   changed_.notify_all();
 }
 
@@ -296,11 +314,11 @@ int JobQueue::AbortInflightUploads() {
     return open;
   };
   std::lock_guard lock(lock_);
-  if (realtime_buffer_ && realtime_buffer_->AbortUpload()) note("realtime upload");
   if (IsJobRunningLocked() && close(jobs_.front()->handle)) {
     note("job (type " + std::to_string(jobs_.front()->type) + ")");
   }
   if (close(sync_upload_)) note("sync upload");
+  if (abort_foreign_upload_) abort_foreign_upload_();
   changed_.notify_all();
   return aborted;
 }
@@ -411,51 +429,4 @@ UploadProbe JobQueue::ProbeSafeSaveUpload() {
   }
   // One that the user has given up is not modified either.
   return node_.IsModified() || !node_.HasServerId() ? UploadProbe::kFailed : UploadProbe::kLanded;
-}
-
-bool JobQueue::AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
-                             std::shared_ptr<_FS_HANDLE_EXT> handle) {
-  const bool tee = node_.GetConfig().realtime_tee_cache != 0;
-  std::lock_guard lock(lock_);
-  if (!buffer || !handle || sync_upload_ || !jobs_.empty()) return false;
-  realtime_buffer_ = std::move(buffer);
-  realtime_tee_intact_ = tee;
-  sync_upload_ = std::move(handle);
-  upload_has_place_ = true;  // Or an unlink would wait for one.
-  node_.SetUploadState(UPLOAD_STATE::UPLOADING);
-  return true;
-}
-
-std::shared_ptr<IRealtimeBuffer> JobQueue::GetEvCache() {
-  std::lock_guard lock(lock_);
-  return realtime_buffer_;
-}
-
-void JobQueue::ClearEvCache() {
-  std::lock_guard lock(lock_);
-  if (realtime_buffer_) DetachEvCacheLocked();
-}
-
-bool JobQueue::SetBufferedIfRealtimeLive(const std::shared_ptr<IRealtimeBuffer>& buffer) {
-  std::lock_guard lock(lock_);
-  if (!buffer || buffer != realtime_buffer_ || node_.GetUploadState() != UPLOAD_STATE::UPLOADING) {
-    return false;
-  }
-  node_.SetUploadState(UPLOAD_STATE::BUFFERED);
-  return true;
-}
-
-bool JobQueue::DemoteRealtimeUpload() {
-  std::lock_guard lock(lock_);
-  if (!realtime_buffer_ || !realtime_tee_intact_) return false;
-  node_.SetUploadState(UPLOAD_STATE::WAITING);
-  DetachEvCacheLocked();
-  return true;
-}
-
-void JobQueue::DetachEvCacheLocked() {
-  realtime_buffer_.reset();
-  sync_upload_.reset();
-  upload_has_place_ = false;
-  changed_.notify_all();
 }

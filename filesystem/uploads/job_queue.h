@@ -22,7 +22,6 @@
 #include "filesystem/uploads/async_job.h"
 
 class FileUpload;
-struct IRealtimeBuffer;
 
 enum Outstanding { kNoUpload = 0, kUploadQueued = 1, kUploadRunning = 2 };
 
@@ -56,6 +55,10 @@ class JobQueue {
   // to send; PENDING when other jobs are in the way for longer than `ms`.
   AERROR BeginUploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle, unsigned long long ms);
   void EndUploadNow();
+  // The same for one that an observer's sender carries out. Refused while the node has another job.
+  // `abort` is called under the job lock.
+  bool BeginForeignUpload(std::shared_ptr<_FS_HANDLE_EXT> handle, std::function<void()> abort);
+  void EndForeignUpload();
 
   // For an upload of either kind, before and after it takes its place in the PathOpChain.
   std::shared_future<void> TakeRecreateWait();
@@ -109,18 +112,6 @@ class JobQueue {
   // kUnderWay while the file is being written or uploaded.
   UploadProbe ProbeSafeSaveUpload();
 
-  // ---- An upload that reads the file while it is written; see FileUpload::AttachEvCache ----
-
-  bool AttachEvCache(std::shared_ptr<IRealtimeBuffer> buffer,
-                     std::shared_ptr<_FS_HANDLE_EXT> handle);
-  std::shared_ptr<IRealtimeBuffer> GetEvCache();
-  void ClearEvCache();
-  // Whether the cache has got every byte that the buffer has.
-  bool IsRealtimeTeeIntact() const { return realtime_tee_intact_; }
-  void SetRealtimeTeeIntact(bool intact) { realtime_tee_intact_ = intact; }
-  bool SetBufferedIfRealtimeLive(const std::shared_ptr<IRealtimeBuffer>& buffer);
-  bool DemoteRealtimeUpload();
-
  private:
   // `busy` is asked under the lock.
   bool WaitUnheld(Lock& lock, unsigned long long ms, const std::function<bool()>& busy);
@@ -131,7 +122,6 @@ class JobQueue {
   int AbortInflightUploads();
   void EndUploadLocked();
   void DisposeJob(const _ASYNCJOB& job);
-  void DetachEvCacheLocked();
   int CountJobsLocked(_ASYNCJOB::Type type, bool only_unpicked = false) const;
   bool IsJobRunningLocked() const { return !jobs_.empty() && jobs_.front()->picked; }
   bool IsPutInFlightLocked() const;
@@ -141,7 +131,7 @@ class JobQueue {
   std::condition_variable changed_;  // Anything under the lock has.
   std::list<Job> jobs_;
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
-  std::shared_ptr<IRealtimeBuffer> realtime_buffer_;
+  std::function<void()> abort_foreign_upload_;
   std::shared_future<void> recreate_wait_;
   std::optional<_ASYNCJOB::Moment> waits_since_;  // When the wait of a dropped upload began.
   bool upload_has_place_ = false;
@@ -150,5 +140,4 @@ class JobQueue {
   std::atomic<int> queued_time_jobs_ = 0;
   std::atomic<bool> deferred_move_ = false;
   std::atomic<bool> cancelled_ = false;
-  std::atomic<bool> realtime_tee_intact_ = false;
 };

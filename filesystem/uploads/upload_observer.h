@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "common/aerror.h"
+#include "common/records.h"
 
 class FileUpload;
 
@@ -19,6 +21,8 @@ class UploadObserver {
 
   virtual ~UploadObserver() = default;
 
+  // A program writes. Nothing: the cache takes it, once no upload reads the file.
+  virtual std::optional<AERROR> OnWrite(const _WRITEDATA& /*request*/) { return std::nullopt; }
   // Closed content is about to be queued, for the first time or again.
   virtual void OnQueue() {}
   // Around all attempts of a queued upload. False: nothing may be sent.

@@ -6,8 +6,8 @@
 #include <memory>
 #include <mutex>
 
+#include "filesystem/dormant/realtime/realtime_buffer.h"
 #include "filesystem/item/file_handles.h"
-#include "filesystem/uploads/realtime_buffer.h"
 
 struct evbuffer;
 

@@ -2,6 +2,7 @@
 #include <future>
 
 #include "filesystem/dormant/realtime/ev_cache.h"
+#include "filesystem/dormant/realtime/realtime_upload.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/tests/upload_fixture.h"
 #include "filesystem/tree/file.h"
@@ -22,10 +23,10 @@ class RealtimeWrite : public UploadTest {
     handle->position = 0;
     const auto upload = std::make_shared<_FS_HANDLE_EXT>();
     buffer = std::make_shared<EvCache>(pieces * kPiece, upload);
-    ASSERT_TRUE(node->AttachEvCache(buffer, upload));
+    ASSERT_TRUE(RealtimeUpload::Of(*node).AttachEvCache(buffer, upload));
   }
   void TearDown() override {
-    if (node) node->ClearEvCache();
+    if (node) RealtimeUpload::Of(*node).ClearEvCache();
   }
 
   static std::string Piece(int index) { return RandomBytes(kPiece, index + 1); }
@@ -69,7 +70,7 @@ TEST_P(RealtimeWrite, ADemotedUploadGoesTheOrdinaryWayWithAllItsBytes) {
   EXPECT_EQ(Write(0).get(), AERROR::SUCCESS);
   auto waiting = Write(1);
   EXPECT_TRUE(Waits(waiting));
-  EXPECT_TRUE(node->DemoteRealtimeUpload());
+  EXPECT_TRUE(RealtimeUpload::Of(*node).DemoteRealtimeUpload());
   EXPECT_EQ(waiting.get(), AERROR::SUCCESS);
   node->Cleanup(handle.get());
   ExpectEverywhere({{"a", Piece(0) + Piece(1)}});
@@ -79,7 +80,7 @@ TEST_P(RealtimeWrite, WithoutTheCopyInTheCacheThereIsNoFallingBack) {
   Attach(3, "realtime_tee_cache=0\nupload_drain_timeout=50");
   EXPECT_EQ(Write(0).get(), AERROR::SUCCESS);
   EXPECT_EQ(Write(1).get(), AERROR::FILE_WRITE_FAILED);
-  EXPECT_FALSE(node->DemoteRealtimeUpload());
+  EXPECT_FALSE(RealtimeUpload::Of(*node).DemoteRealtimeUpload());
   EXPECT_TRUE(node->IsPutInFlight());
   node->AbortUploads();
   EXPECT_EQ(Send(0), "");
