@@ -17,12 +17,12 @@ class ServerLine {
     silent_until_ = Clock::time_point();
   }
 
-  // A request is given up that has seen no progress since `since`. For as long again the server
+  // A request is given up that has seen no progress since `since`. For five times as long the server
   // counts as silent, unless it is heard.
   void NoteSilence(Clock::time_point since) {
     const auto now = Clock::now();
     // Not by the short waits that follow, or a server that is only slow would never be heard again.
-    if (heard_.load() < since && !IsSilent()) silent_until_ = now + (now - since);
+    if (heard_.load() < since && !IsSilent()) silent_until_ = now + 5 * (now - since);
   }
 
   bool IsSilent() const { return Clock::now() < silent_until_.load(); }
