@@ -17,8 +17,8 @@ class ServerLine {
     silent_until_ = Clock::time_point();
   }
 
-  // A request is given up that has seen no progress since `since`. For five times as long the server
-  // counts as silent, unless it is heard.
+  // A request is given up that has seen no progress since `since`. For five times as long the
+  // server counts as silent, unless it is heard.
   void NoteSilence(Clock::time_point since) {
     const auto now = Clock::now();
     // Not by the short waits that follow, or a server that is only slow would never be heard again.
