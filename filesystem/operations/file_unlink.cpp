@@ -110,7 +110,7 @@ AERROR FileOperation::unlink() {
 AERROR FileOperation::CheckBeforeDelete(bool* in_doubt, std::string* message) {
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
   *in_doubt = WasRead() || ((modified || !HasServerId()) && own_writes().in_doubt());
-  if (modified || (*in_doubt && !is_queued)) {
+  if ((modified && HasServerId()) || (*in_doubt && !is_queued)) {
     const AERROR others = CheckOthersWorkThere(message, WasRead());
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
     if (is_refusal && !modified) use().was_read = false;  // The next time the user knows.

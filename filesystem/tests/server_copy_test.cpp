@@ -151,6 +151,26 @@ TEST_P(CutUpload, OfANewFileLeavesNothingThatLooksWhole) {
   }
 }
 
+TEST_P(CutUpload, IsReplacedByASaveThatRenamesAFileButNotAColleagues) {
+  for (const bool in_place : {false, true}) {
+    server->SetWritesInPlace(in_place);
+    Mount({.ini = "upload_retry_count=0"});
+    server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 2);
+    Sh("echo first > ours; echo first > theirs");
+    ASSERT_TRUE(drive.Settle());
+    server->Put("theirs", "theirs");
+    Sh("echo second > x; echo second > y");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(Rename("x", "ours"), 0);
+    EXPECT_EQ(Rename("y", "theirs"), EEXIST);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(),
+              (Tree{{"ours", "second\n"}, {"theirs", "theirs"}, {"y", "second\n"}}));
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    for (const char* name : {"ours", "theirs", "y"}) server->Remove(name);
+  }
+}
+
 TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
   server->Put("edited", "old");
   server->SetReservesLength(true);

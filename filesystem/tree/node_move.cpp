@@ -106,6 +106,9 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
              target->path.c_str());
     }
     replaced_->FetchForOpenHandles();
+    // Or its name would not be free.
+    if (!ReplacesServerItem() && !server_.rename_replaces)
+      replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
   }
   SettleUpload(row);
   was_new_ = !row.running && node_->IsNewToServer();

@@ -46,7 +46,8 @@ void FileUpload::TakeOverLastWord(FileUpload& replaced) {
 // Only what a program has read or changed can be another version than it expects. Of any other file
 // the record may hold a listing's time, cut to the day, which no look-up confirms.
 AERROR FileUpload::CheckOthersWorkThere(std::string* message, bool always) {
-  if (!HasServerId() || !(IsModified() || WasContentSeen())) return AERROR::SUCCESS;
+  const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
+  if (!may_be_there || !(IsModified() || WasContentSeen())) return AERROR::SUCCESS;
   if (!always && !own_writes().in_doubt()) return AERROR::SUCCESS;
   return CheckServerVersion(BuildServerId(), NewHandle(), message);
 }
@@ -97,6 +98,8 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
   const ServerCopy known = KnownCopy();
   if (known.IsKnown(found)) return AERROR::SUCCESS;
   const AERROR result = known.CheckContent(protocol, id, found, handle);
+  if (result == AERROR::SUCCESS)
+    own_writes().NoteFormerVersion({found.size, found.mtime, false, /*is_leftover=*/true});
   const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
   if (result != AERROR::ALREADY_EXISTS || !is_alike) return result;
   if (found.size == 0) return AERROR::SUCCESS;

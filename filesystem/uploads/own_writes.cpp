@@ -6,7 +6,7 @@ namespace {
 
 constexpr std::chrono::minutes kOwnWriteSettling{5};
 constexpr std::chrono::minutes kRenamedAwayLife{3};
-constexpr size_t kSentContents = 4;
+constexpr size_t kSentContents = 4, kFormerVersions = 4;
 
 }  // namespace
 
@@ -25,6 +25,7 @@ bool OwnWrites::IsSettling(long long size) const {
 
 void OwnWrites::NoteSent(SentContent content) {
   std::lock_guard lock(lock_);
+  if (content.length() == 0 && !sent_.empty()) return;  // Any of them knows an empty file.
   if (sent_is_present_.exchange(true)) {
     if (content.length() <= sent_.back().length()) return;
     sent_.pop_back();
@@ -50,7 +51,8 @@ std::vector<SentContent> OwnWrites::GetSentContents(ICacheIO& present) const {
 
 void OwnWrites::NoteFormerVersion(FileVersion version) {
   std::lock_guard lock(lock_);
-  former_versions_ = {std::move(version)};
+  if (former_versions_.size() >= kFormerVersions) former_versions_.erase(former_versions_.begin());
+  former_versions_.push_back(std::move(version));
 }
 
 std::vector<FileVersion> OwnWrites::former_versions() const {

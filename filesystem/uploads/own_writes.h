@@ -30,7 +30,7 @@ class OwnWrites {
   bool IsSentContentPresent() const { return sent_is_present_; }
   void KeepSentContent(ICacheIO& present);
   std::vector<SentContent> GetSentContents(ICacheIO& present) const;  // The newest last.
-  // Which the server may go on telling of for a while after our upload.
+  // Beside the record's: one that listings may still tell of, or what an upload of ours has left.
   void NoteFormerVersion(FileVersion version);
   std::vector<FileVersion> former_versions() const;
   // The file takes the place of another, whose copy the server has.

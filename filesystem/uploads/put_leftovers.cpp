@@ -113,11 +113,11 @@ void PutLeftovers::DeleteFailedPut(bool only_part) {
 
 void PutLeftovers::AbandonFailedPut() {
   const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
-  if (!leftover) return;
-  leftover->check = node_.KnowLeftover(leftover->item, false);
+  // All of it may have arrived: then that is the safest copy.
+  if (!leftover || !node_.unsent().SyncUnsent()) return;
+  leftover->check = node_.KnowLeftover(leftover->item, /*only_part=*/false);
   leftover->from_rename = true;
-  const JobQueue::Lock lock = node_.jobs().TakeLock();
-  abandoned_puts_.push_back(std::move(*leftover));
+  Delete(*leftover);
 }
 
 void PutLeftovers::KeepAbandonedPut(const Transfer& transfer, const _FS_FILE_V2& item) {

@@ -45,7 +45,7 @@ class PutLeftovers {
 
   // Its content is given up or kept elsewhere. `only_part`: if all of it has arrived, it may stay.
   void DeleteFailedPut(bool only_part);
-  // It gets another name. What is left under the old one goes when a later upload has landed.
+  // It has another name now, and the old one is to be free.
   void AbandonFailedPut();
   std::unique_ptr<UnlinkedPutTarget> TakeFailedPut();  // Null when it has left nothing.
 

@@ -7,10 +7,10 @@
 #include "common/rfc3339.h"
 #include "filesystem/item/item_record.h"
 
-bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
+bool ServerCopy::IsKnown(const _FS_FILE_V2& found, bool only_whole) const {
   if (found.attr & kAttrFolder) return false;
   return std::ranges::any_of(versions, [&](const FileVersion& known) {
-    if (found.size != known.size) return false;
+    if (found.size != known.size || (only_whole && known.is_leftover)) return false;
     if (known.mtime.empty() || known.mtime == found.mtime) return true;
     if (known.is_assumed) {
       const auto assumed = ParseRFC3339(known.mtime), stored = ParseRFC3339(found.mtime);

@@ -14,14 +14,15 @@
 
 struct FileVersion {
   long long size = 0;
-  std::string mtime;        // In the server's words. Empty after a change that it hasn't told.
-  bool is_assumed = false;  // That time: it may be a second off.
+  std::string mtime;         // In the server's words. Empty after a change that it hasn't told.
+  bool is_assumed = false;   // That time: it may be a second off.
+  bool is_leftover = false;  // An upload of ours has left it, perhaps cut.
 };
 
 // All that is known of it, as a value: a delete that comes late keeps one.
 struct ServerCopy {
-  // Whether a look-up has found a version that we knew.
-  bool IsKnown(const _FS_FILE_V2& found) const;
+  // Whether a look-up has found a version that we knew; `only_whole`: and that is no leftover.
+  bool IsKnown(const _FS_FILE_V2& found, bool only_whole = false) const;
   // SUCCESS when it is all or a part of what we sent, ALREADY_EXISTS when it is somebody else's,
   // FILE_READ_FAILED when the server doesn't give it. `is_whole` may be null.
   AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
