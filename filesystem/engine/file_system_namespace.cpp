@@ -199,7 +199,7 @@ AERROR FileSystem::DeleteNode(File& node, const std::string& exact_path,
 
   const std::string server_id = node.SnapshotId();
   const std::string node_path = node.BuildPath('/');
-  if (const AERROR result = node.unlink()) return result;
+  if (const AERROR result = node.unlink(process)) return result;
 
   ConfirmOperated(node, process, exact_path, false);
   negative_cache_.InvalidateExact(exact_path);

@@ -34,7 +34,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
   if (IsDiscardDeferred()) ReinitializeCache(false);
-  if (!IsFolder()) NoteOpened(!writing, confirmed);
+  if (!IsFolder()) NoteOpened(writing ? "" : process, confirmed);
 
   // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
   if (writing) ++program_writers_;

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "filesystem/uploads/file_upload.h"
@@ -60,9 +61,9 @@ class FileOperation : public FileUpload {
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read
-  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since. A rename over the
-  // file heeds only what has come since an open that the server didn't answer.
-  AERROR CheckVersionRead(std::string* message, bool deletes = false);
+  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since the reader of that
+  // name has opened it, or anybody without the server's answer.
+  AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
 
   // ---- file_read_write.cpp ----
 
@@ -103,7 +104,8 @@ class FileOperation : public FileUpload {
   // ---- file_unlink.cpp ----
 
   // Deletes the file or (empty) folder. After a failure the node is as it was.
-  AERROR unlink();
+  // `process` is the program that asks for it, if any.
+  AERROR unlink(const std::string& process = {});
   // While it is set, the next unlink, rename or move makes no server call.
   void SetSkipFileOperTempFile(bool skip) { skip_server_operation_ = skip; }
   bool TakeSkipFileOperTempFile() { return skip_server_operation_.exchange(false); }
@@ -172,12 +174,12 @@ class FileOperation : public FileUpload {
     // When a program last opened the file, and when one did without the server's answer.
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
-    std::atomic<bool> was_read = false;         // Since it was last written here.
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
     std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
     std::mutex open_lock;                   // Guards what follows.
+    std::set<std::string> readers;          // The programs, since it was last written here.
     std::shared_ptr<OpenLookup> lookup;     // The latest.
     std::weak_ptr<OpenLookup> open_lookup;  // The latest that an open has started or joined.
     std::weak_ptr<_FS_HANDLE_EXT> fetch_for_handles;
@@ -209,8 +211,10 @@ class FileOperation : public FileUpload {
   bool HoldsUnconfirmedBytes();
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
-  void NoteOpened(bool to_read, bool confirmed);
-  bool WasRead();
+  void NoteOpened(const std::string& reader, bool confirmed);
+  void ForgetReaders();
+  bool HasRead(const std::string& process);
+  bool IsReadInDoubt(const std::string& process);
   void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);
   AERROR FetchRest(ICacheObj& object, long long end);
@@ -239,7 +243,7 @@ class FileOperation : public FileUpload {
   AERROR DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                             const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                             std::string* message);
-  AERROR CheckBeforeDelete(bool* in_doubt, std::string* message);
+  AERROR CheckBeforeDelete(const std::string& process, bool* in_doubt, std::string* message);
   AERROR DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>& protocol, std::string* message);
   DeleteGuard GuardForBackup();
 

@@ -246,7 +246,7 @@ void FileOperation::NoteWrite() {
   ever_written_ = true;
   use().last_write_ms = SteadyNowMs();
   use().opened_unconfirmed_at = platform::TimePoint::min();  // What was read is gone.
-  use().was_read = false;
+  ForgetReaders();
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {
     data.attr &= ~kAttrClearedByWrite;

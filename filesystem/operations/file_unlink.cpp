@@ -56,7 +56,7 @@ struct FileOperation::ReadersCopy {
   std::condition_variable ended;
 };
 
-AERROR FileOperation::unlink() {
+AERROR FileOperation::unlink(const std::string& process) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol) return AERROR::FAILED;
@@ -78,7 +78,8 @@ AERROR FileOperation::unlink() {
   AERROR result = IsRequestInterrupted() ? AERROR::CANCEL : AERROR::SUCCESS;
   const bool on_server = !local_only && !IsItemElsewhere();
   bool in_doubt = false;
-  if (result == AERROR::SUCCESS && on_server) result = CheckBeforeDelete(&in_doubt, &message);
+  if (result == AERROR::SUCCESS && on_server)
+    result = CheckBeforeDelete(process, &in_doubt, &message);
   if (result == AERROR::SUCCESS && on_server) {
     result = IsFolder() ? DeleteServerDirectory(protocol, &message)
                         : DeleteFileOnServer(protocol, copy, in_doubt, &message);
@@ -104,20 +105,22 @@ AERROR FileOperation::unlink() {
   return AERROR::SUCCESS;
 }
 
-// What goes must be what a program has read, as `mv` to another disk does, or what is known to one
-// that has changed it. The kernel holds the folder meanwhile, so other files are not asked about,
-// and a delete that is queued, or gets no answer now, asks later: then it stays `in_doubt`.
-AERROR FileOperation::CheckBeforeDelete(bool* in_doubt, std::string* message) {
+// What goes must be what this program has read, as `mv` to another disk does, or what is known to
+// one that has changed it. The kernel holds the folder meanwhile, so other files are not asked
+// about, and a delete that is queued, or gets no answer now, asks later: then it stays `in_doubt`.
+AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_doubt,
+                                        std::string* message) {
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
-  *in_doubt = WasRead() || ((modified || !HasServerId()) && own_writes().in_doubt());
+  const bool was_read = IsReadInDoubt(process);
+  *in_doubt = was_read || ((modified || !HasServerId()) && own_writes().in_doubt());
   if ((modified && HasServerId()) || (*in_doubt && !is_queued)) {
-    const AERROR others = CheckOthersWorkThere(message, WasRead());
+    const AERROR others = CheckOthersWorkThere(message, was_read);
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
-    if (is_refusal && !modified) use().was_read = false;  // The next time the user knows.
+    if (is_refusal && !modified) ForgetReaders();  // The next time the user knows.
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
   }
-  return CheckVersionRead(message, /*deletes=*/true);
+  return CheckVersionRead(message, process);
 }
 
 // A rename under another spelling may have put the node back into its folder. What programs can

@@ -162,8 +162,11 @@ bool FileOperation::HoldsUnconfirmedBytes() {
   return LastUpdateTime() < use().unconfirmed_since.load() && !IsModified() && HasServerId();
 }
 
-void FileOperation::NoteOpened(bool to_read, bool confirmed) {
-  if (to_read) use().was_read = true;
+void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
+  if (!reader.empty()) {
+    std::lock_guard lock(use().open_lock);
+    use().readers.insert(reader);
+  }
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
   use().newer_than_read = false;
@@ -171,7 +174,20 @@ void FileOperation::NoteOpened(bool to_read, bool confirmed) {
 
 // An open that has read nothing doesn't count: the file's time may still be that of a listing, cut
 // to the minute.
-bool FileOperation::WasRead() { return WasContentSeen() && use_.Find() && use().was_read; }
+bool FileOperation::IsReadInDoubt(const std::string& process) {
+  if (!WasContentSeen() || !use_.Find()) return false;
+  return HasRead(process) || LastUpdateTime() < use().opened_unconfirmed_at.load();
+}
+
+bool FileOperation::HasRead(const std::string& process) {
+  std::lock_guard lock(use().open_lock);
+  return use().readers.contains(process);
+}
+
+void FileOperation::ForgetReaders() {
+  std::lock_guard lock(use().open_lock);
+  use().readers.clear();
+}
 
 void FileOperation::OnOtherVersionLocked(bool content_seen) {
   OutdateHandles(content_seen);
@@ -179,11 +195,11 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 }
 
 // `mv` to another disk reads a file and then deletes it.
-AERROR FileOperation::CheckVersionRead(std::string* message, bool deletes) {
+AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
   if (!use_.Find()) return AERROR::SUCCESS;
   std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
   const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-  const bool counts = unconfirmed || (deletes && use().was_read);
+  const bool counts = unconfirmed || HasRead(reader);
   if (!counts || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;

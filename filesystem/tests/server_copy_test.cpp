@@ -76,22 +76,19 @@ TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
 }
 
 // As `mv` does: it copies a file, or all of a folder, and deletes it then.
-TEST_P(ColleaguesSave, IsSparedByADeleteAfterTheFormerVersionWasRead) {
-  const TempDir disk;
-  for (const char* name : {"docs/listed", "docs/ours", "docs/unlisted"}) server->Put(name, "old");
+TEST_P(ColleaguesSave, IsSparedByADeleteOfTheProgramThatHasReadTheFormerVersion) {
+  for (const char* name : {"listed", "ours", "unlisted"}) server->Put(name, "old");
   Mount({.ini = "fetch_file_info=100"});
-  Sh("cp -r docs " + disk.path());
+  EXPECT_EQ(ReadTree(drive.path()).size(), 3u);
   server->SetReporting(false);
-  server->Put("docs/listed", "theirs");
+  server->Put("listed", "theirs");
   platform::AdvanceClockForTest(1min);
-  Sh("ls -l docs");
-  EXPECT_TRUE(Eventually(
-      [&] { return Has(kFeatureReportsChanges) || Sh("stat -c %s docs/listed") == "6\n"; }));
-  server->Put("docs/unlisted", "theirs");
-  Sh("rm -r docs || true");
+  EXPECT_TRUE(Has(kFeatureReportsChanges) ||
+              Eventually([&] { return Sh("stat -c %s listed") == "6\n"; }));
+  server->Put("unlisted", "theirs");
+  for (const char* name : {"listed", "ours", "unlisted"}) Unlink(name);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(),
-            (Tree{{"docs/", ""}, {"docs/listed", "theirs"}, {"docs/unlisted", "theirs"}}));
+  EXPECT_EQ(server->Content(), (Tree{{"listed", "theirs"}, {"unlisted", "theirs"}}));
 }
 
 using SwallowedUpload = UploadTest;

@@ -357,7 +357,9 @@ TEST_P(UntoldSave, HasNoSayOnceTheServerHasToldOfTheFileAgain) {
   server->LetTimePass(1min);
   Sh("cat *");
 
+  server->ForgetCalls();
   EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
   server->Put("renamed", "theirs");
   EXPECT_EQ(Rename("renamed", "other"), 0);
   ASSERT_TRUE(drive.Settle());
@@ -446,9 +448,10 @@ TEST_P(GrowingFile, IsNotDeletedByWhoHasReadItsBeginning) {
   server->Put("video", "half");
   server->Put("photo", "whole");
   Mount();
-  Sh("cat video photo");
+  for (const char* name : {"video", "photo"}) ReadFile(drive / name);
   server->Put("video", "half and half");
-  Sh("rm photo; rm video || true");
+  EXPECT_EQ(Unlink("photo"), 0);
+  Unlink("video");
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"video", "half and half"}}));
   EXPECT_THAT(drive.events().ResultsOf(Event::kError, "video"),
