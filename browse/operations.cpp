@@ -72,6 +72,13 @@ class Call {
 
 char* OkWithFile(const _FS_FILE_V2& file) { return Ok(JsonOf({{"file", FileToJson(file)}})); }
 
+// The answer to a look-up.
+char* Found(const Session& session, AERROR result, const _FS_FILE_V2& file) {
+  if (IsNotFound(result)) return Ok();
+  if (result == AERROR::SUCCESS) return OkWithFile(file);
+  return Fail(MapSessionError(session, result), "GetFileInfo failed", result);
+}
+
 // Most services replace what has a moved item's new name. Those that can check that while they move
 // it are told to; the others are asked before.
 bool TakesName(const Session& session, const _FS_FILE_V2& file, const std::string& folder,
@@ -116,10 +123,23 @@ char* tsbr_find(int64_t handle, const char* parent_id, const char* name) {
     if (!session) return NoSuchSession();
     _FS_FILE_V2 found;
     const AERROR result = ServerFiles(*session->protocol).Find(parent_id, name, &found);
-    if (IsNotFound(result)) return Ok();
-    return result == AERROR::SUCCESS
-               ? OkWithFile(found)
-               : Fail(MapSessionError(*session, result), "GetFileInfo failed", result);
+    return Found(*session, result, found);
+  });
+}
+
+char* tsbr_look_up(int64_t handle, const char* file_json) {
+  return Answer(__func__, [&] {
+    if (!file_json) return Fail(TSBR_INVALID_ARGUMENT, "file_json is null");
+    const SessionGuard session(handle);
+    if (!session) return NoSuchSession();
+    _FS_FILE_V2 file, found;
+    if (!JsonToFile(file_json, &file)) return NotAFileEntry();
+    const AERROR result = ServerFiles(*session->protocol).LookUp(file.id, file.attr, &found);
+    if (result == AERROR::SUCCESS) {
+      file.size = found.size;
+      file.mtime = found.mtime;
+    }
+    return Found(*session, result, file);
   });
 }
 

@@ -76,7 +76,7 @@ class Swap {
       return Standing::kUnknown;
 
     // The old file gets its name back first, so that a new try begins as the first one did.
-    bool is_old = named && note_->old && IsSameVersion(*named, *note_->old);
+    bool is_old = named && note_->old && server_.IsSame(*named, *note_->old);
     if (aside && !named && draft) {
       if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
         return Standing::kUnknown;
@@ -111,7 +111,7 @@ class Swap {
     _FS_FILE_V2 now;
     return server_.renames_keep_times() &&
            server_.LookUp(old.id, kAttrFile, &now) == AERROR::SUCCESS &&
-           !IsSameVersion(now, *note_->old);
+           !server_.IsSame(now, *note_->old);
   }
 
   // False when the server doesn't tell.
@@ -170,7 +170,7 @@ AERROR Placement::CheckName(long long sent) {
     const AERROR result = server_.LookUp(order_.replaced->id, kAttrFile, &found);
     if (result != AERROR::SUCCESS && !IsNotFound(result)) return result;
     if (result == AERROR::SUCCESS) {
-      const bool unchanged = IsSameVersion(found, *order_.replaced);
+      const bool unchanged = server_.IsSame(found, *order_.replaced);
       return unchanged ? AERROR::SUCCESS : CheckContent(found, sent);
     }
     if (sent > 0) return AERROR::SUCCESS;

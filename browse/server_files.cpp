@@ -1,5 +1,7 @@
 #include "browse/server_files.h"
 
+#include <cstdlib>
+#include <ctime>
 #include <string_view>
 
 #include "common/path.h"
@@ -94,10 +96,14 @@ AERROR ServerFiles::Delete(_FS_FILE_V2 file) const {
   return CallProtocol(protocol_, nullptr, [&](char** msg) { return protocol_.Delete(&file, msg); });
 }
 
-bool IsSameVersion(const _FS_FILE_V2& a, const _FS_FILE_V2& b) {
-  const bool same_time = a.mtime == b.mtime || a.mtime.empty() || b.mtime.empty() ||
-                         RFC3339ToLocalTM(a.mtime) == RFC3339ToLocalTM(b.mtime);
-  return a.size == b.size && same_time;
+bool ServerFiles::IsSame(const _FS_FILE_V2& found, const _FS_FILE_V2& known) const {
+  if (found.size != known.size) return false;
+  if (found.mtime == known.mtime || found.mtime.empty() || known.mtime.empty()) return true;
+  const time_t saved = RFC3339ToLocalTM(found.mtime), listed = RFC3339ToLocalTM(known.mtime);
+  // Old files are listed by the day, and by a clock whose offset is a guess.
+  constexpr time_t kRounding = 24 * 3600, kOld = 2 * kRounding;
+  const bool may_be_rounded = tells_kinds_ && time(nullptr) - saved > kOld;
+  return saved == listed || (may_be_rounded && std::abs(saved - listed) <= kRounding);
 }
 
 std::string NameKey(const std::string& name) { return platform::ToLower(unicodeNFC(name)); }

@@ -34,6 +34,10 @@ class ServerFiles {
   AERROR Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const;
   AERROR Delete(_FS_FILE_V2 file) const;
 
+  // Whether `found`, as a look-up gives it, is the version that `known` is. Where listings round
+  // times, a known one may come from there once it is so old that no save since could look like it.
+  bool IsSame(const _FS_FILE_V2& found, const _FS_FILE_V2& known) const;
+
   IProtocol_V2& protocol() const { return protocol_; }
 
  private:
@@ -44,9 +48,6 @@ class ServerFiles {
   bool tells_kinds_ = false;  // When it is asked for an item of either kind.
   bool writes_in_place_ = false;
 };
-
-// Whether both are one version of a file. A time that one of them lacks doesn't count.
-bool IsSameVersion(const _FS_FILE_V2& a, const _FS_FILE_V2& b);
 
 // The same text for names that a server may take for one: in another case or normal form.
 std::string NameKey(const std::string& name);

@@ -65,6 +65,9 @@ TS_EXPORT char* tsbr_list(int64_t handle, const char* folder_id, int64_t req_id)
 // Gives "file", the record of what has this very name, or none. Its time is the exact one, also
 // where a listing rounds it.
 TS_EXPORT char* tsbr_find(int64_t handle, const char* parent_id, const char* name);
+// Gives "file", the item as it is now, with its exact time also where a listing rounds it; none
+// when it is gone.
+TS_EXPORT char* tsbr_look_up(int64_t handle, const char* file_json);
 // These three give "file", the item's new record. A move or rename replaces nothing.
 TS_EXPORT char* tsbr_mkdir(int64_t handle, const char* parent_id, const char* name);
 TS_EXPORT char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name);

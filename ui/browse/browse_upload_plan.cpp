@@ -3,6 +3,7 @@
 #include <map>
 
 #include "ui/browse/browse_errors.h"
+#include "ui/browse/flow.h"
 #include "ui/browse/protocol_file_repository.h"
 
 namespace ui {
@@ -69,10 +70,11 @@ class Planner {
         blocked[place.blocked_at].path = place.blocked_at;
         blocked[place.blocked_at].candidates.push_back(candidate);
       } else {
-        co_await Judge(&candidate);
+        Judge(candidate);
         plan_.candidates.push_back(candidate);
       }
     }
+    co_await TellVersions();
     for (auto& [path, folder] : blocked) plan_.blocked.push_back(std::move(folder));
     for (const auto& [path, folder] : folders_) plan_.existingNames.insert(path, folder.names);
   }
@@ -112,16 +114,40 @@ class Planner {
     places_[local_dir] = place;
   }
 
-  Task<> Judge(BrowseUploadCandidate* candidate) {
-    Folder& folder = folders_[candidate->parentPath];
-    const std::optional<Folder::Item> there = folder.Find(candidate->name);
-    if (!there) co_return folder.Add({.name = candidate->name});
-    candidate->conflict = true;
-    candidate->conflictWithFolder = there->is_dir;
-    if (!there->on_drive || there->is_dir) co_return;
-    candidate->existingName = there->name;
+  void Judge(BrowseUploadCandidate& candidate) {
+    Folder& folder = folders_[candidate.parentPath];
+    const std::optional<Folder::Item> there = folder.Find(candidate.name);
+    if (!there) return folder.Add({.name = candidate.name});
+    candidate.conflict = true;
+    candidate.conflictWithFolder = there->is_dir;
+    if (there->on_drive && !there->is_dir) candidate.existingName = there->name;
+  }
+
+  // Some at a time: each may take several round trips.
+  Task<> TellVersions() {
+    constexpr size_t kAtOnce = 4;
+    std::vector<BrowseUploadCandidate*> conflicts;
+    for (BrowseUploadCandidate& candidate : plan_.candidates) {
+      if (!candidate.existingName.isEmpty()) conflicts.push_back(&candidate);
+    }
+    for (size_t first = 0; first < conflicts.size(); first += kAtOnce) {
+      std::vector<Task<>> asked;
+      for (size_t i = first; i < std::min(first + kAtOnce, conflicts.size()); ++i)
+        asked.push_back(TellVersion(conflicts[i]));
+      std::exception_ptr error;  // All have to end before this object does.
+      for (Task<>& answer : asked) {
+        const std::exception_ptr failure = co_await ErrorOf(std::move(answer));
+        if (failure) error = failure;
+      }
+      if (error) std::rethrow_exception(error);
+    }
+  }
+
+  Task<> TellVersion(BrowseUploadCandidate* candidate) {
+    const FileEntryRef there =
+        folders_[candidate->parentPath].by_name[candidate->existingName].on_drive;
     try {
-      candidate->existing = co_await repository_.exactJsonFor(plan_.drive, *there->on_drive);
+      candidate->existing = co_await repository_.exactJsonFor(plan_.drive, *there);
     } catch (const FileOpException& error) {  // It has just gone.
       if (error.kind != FileOpErrorKind::notFound) throw;
       candidate->conflict = false;

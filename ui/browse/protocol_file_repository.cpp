@@ -186,13 +186,14 @@ Task<std::string> ProtocolFileRepository::fileJsonFor(DriveAccess drive, FileEnt
 
 Task<std::string> ProtocolFileRepository::exactJsonFor(DriveAccess drive, FileEntry entry) {
   const std::string listed = co_await fileJsonFor(drive, entry);
-  if (!drive.session->isFtpFamily()) co_return std::string(listed);
-  const JsonObject known(listed);
-  const JsonObject answer =
-      co_await calls_.find(drive.session->handle, known.TextAt("parent"), known.TextAt("name"));
-  JsonObject exact = answer["file"].Copy();
+  // An older one can't be taken for what is saved from now on.
+  constexpr qint64 kRecentSeconds = 3 * 24 * 3600;
+  const bool recent =
+      std::abs(entry.modifiedAt.secsTo(QDateTime::currentDateTime())) < kRecentSeconds;
+  if (!drive.session->isFtpFamily() || !recent) co_return std::string(listed);
+  const JsonObject answer = co_await calls_.lookUp(drive.session->handle, listed);
+  const JsonObject exact = answer["file"];
   if (exact.TextAt("id").empty()) throw FileOpException(FileOpErrorKind::notFound);
-  exact.Insert("ctx", known.TextAt("ctx"));  // Only a listing tells a link.
   co_return exact.ToText();
 }
 

@@ -50,6 +50,7 @@ struct TsbrApi {
   TS_BIND(tsbr_close);
   TS_BIND(tsbr_list);
   TS_BIND(tsbr_find);
+  TS_BIND(tsbr_look_up);
   TS_BIND(tsbr_mkdir);
   TS_BIND(tsbr_rename);
   TS_BIND(tsbr_move);
@@ -134,6 +135,12 @@ Task<JsonObject> TsbrCalls::list(qint64 handle, std::string folder_id, qint64 re
 Task<JsonObject> TsbrCalls::find(qint64 handle, std::string folder_id, std::string name) {
   return Run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_find(handle, folder_id.c_str(), name.c_str()));
+  });
+}
+
+Task<JsonObject> TsbrCalls::lookUp(qint64 handle, std::string record) {
+  return Run(this, [=](const TsbrApi& api) {
+    return api.consume(api.tsbr_look_up(handle, record.c_str()));
   });
 }
 

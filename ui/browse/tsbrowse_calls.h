@@ -24,6 +24,7 @@ class TsbrCalls : public QObject {
   Task<JsonObject> close(qint64 handle);
   Task<JsonObject> list(qint64 handle, std::string folder_id, qint64 request_id);
   Task<JsonObject> find(qint64 handle, std::string folder_id, std::string name);
+  Task<JsonObject> lookUp(qint64 handle, std::string record);
   Task<JsonObject> mkdir(qint64 handle, std::string parent_id, std::string name);
   Task<JsonObject> rename(qint64 handle, std::string record, std::string new_name);
   Task<JsonObject> move(qint64 handle, std::string record, std::string folder_id, std::string name);

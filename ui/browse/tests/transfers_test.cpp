@@ -173,6 +173,23 @@ TEST_P(EveryRemote, AFileThatIsSavedInTheMinuteOfTheQuestionIsNotOverwritten) {
   EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asking", "NEW"}, {"sending", "NEW"}}));
 }
 
+// Their times are listed by the minute, or by the day.
+TEST_P(EveryRemote, OldFilesAreOverwrittenToo) {
+  const DiskTree files = {{"days", "new"}, {"today", "new"}, {"years", "new"}};
+  WriteTree(local_.path(), files);
+  for (const auto& [name, days] : {std::pair("days", 10), {"today", 0}, {"years", 800}}) {
+    WriteFile(remote_ / name, "old");
+    fs::last_write_time(remote_ / name, fs::file_time_type::clock::now() -
+                                            std::chrono::hours(24 * days) -
+                                            std::chrono::seconds(4321));
+  }
+  Open("Work");
+  Upload({"days", "today", "years"}, overwrite);
+  AwaitTransfers();
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  EXPECT_EQ(TreeOf(remote_.root), files);
+}
+
 TEST_F(SftpDrive, ALinkStaysALink) {
   WriteFile(remote_ / "target", "old");
   fs::create_symlink("target", remote_ / "link");
