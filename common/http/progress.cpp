@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 constexpr int kContinue = 0;
 constexpr int kAbort = 1;
 
-constexpr auto kLateAnswer = 10min;
+constexpr auto kLateAnswer = 5min;
 constexpr auto kLateAnswerOfSilent = 3min;
 constexpr int kPartOfLimitWhileSilent = 6;
 // An outage that is shorter than this costs no transfer its connection.
@@ -20,8 +20,16 @@ constexpr auto kLeftWhenAbandoned = 5s;
 
 std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent) {
   const bool silent = progress.line->IsSilent();
-  if (progress.may_answer_late && all_sent) return silent ? kLateAnswerOfSilent : kLateAnswer;
   const std::chrono::nanoseconds limit = progress.stall_limit;
+  if (progress.may_answer_late && all_sent) {
+    // A server that has come back has forgotten what it doesn't answer now.
+    const auto back = progress.line->back_since();
+    if (back > progress.last_moved) return back - progress.last_moved + limit;
+    // One that passes the file on needs as long for it as we did.
+    return silent ? kLateAnswerOfSilent
+                  : std::max<std::chrono::nanoseconds>(kLateAnswer,
+                                                       2 * (progress.last_moved - progress.begun));
+  }
   return silent ? limit / kPartOfLimitWhileSilent : limit;
 }
 

@@ -14,6 +14,7 @@ class ServerLine {
   // The server has sent something, on whichever connection.
   void NoteHeard() {
     heard_ = Clock::now();
+    if (IsSilent()) back_since_ = heard_.load();
     silent_until_ = Clock::time_point();
   }
 
@@ -26,6 +27,9 @@ class ServerLine {
   }
 
   bool IsSilent() const { return Clock::now() < silent_until_.load(); }
+
+  // When the server was heard again after its last silence.
+  Clock::time_point back_since() const { return back_since_; }
 
   // Nobody waits for answers any more: questions that are under way, or begin later, have only
   // moments left.
@@ -40,6 +44,7 @@ class ServerLine {
 
   std::atomic<Clock::time_point> heard_{Clock::time_point()};
   std::atomic<Clock::time_point> silent_until_{Clock::time_point()};
+  std::atomic<Clock::time_point> back_since_{Clock::time_point()};
   std::atomic<Clock::time_point> abandoned_since_{kNever};
   Pacer to_server_, from_server_;
 };
