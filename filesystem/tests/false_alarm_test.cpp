@@ -1,0 +1,105 @@
+// Uploads fail in every way while one person works alone. Nothing may be taken for somebody else's,
+// and in the end the server must have it all.
+//
+// TS_TEST_SEED=n runs other sequences.
+#include <random>
+
+#include "common/text.h"
+#include "filesystem/tests/upload_fixture.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+
+class WorkingAlone : public UploadTest {
+ protected:
+  int Pick(int count) { return static_cast<int>(random_() % count); }
+  void Settle() { EXPECT_TRUE(drive.Settle()); }
+  std::string NewText() {
+    const int size = Pick(4) == 0 ? 2'000'000 : 3'000;
+    return RandomBytes(Pick(size) + 1, random_());
+  }
+
+  void BreakSomething(const std::string& name, bool in_place) {
+    const int times = 1 + Pick(3);
+    switch (Pick(8)) {
+      case 0:
+        return server->Fail(Op::kUpload, AERROR::TIMEDOUT, times, name);
+      case 1:
+        return server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, times, name);
+      case 2:  // Such a failure leaves an empty file there, of which the drive doesn't know.
+        if (!in_place) server->Fail(Op::kUpload, AERROR::SERVER_CONNECT_FAILED, times, name);
+        return;
+      case 3:
+        return server->Fail(Op::kInfo, AERROR::TIMEDOUT, 1, name);
+    }
+  }
+
+  // Keeps `expected` in step; no answer may speak of another's work.
+  void Change(const std::string& name, Tree& expected) {
+    const bool exists = expected.contains(name);
+    const int step = Pick(5);
+    int error = 0;
+    if (step < 2) {
+      WriteFile(drive / name, expected[name] = NewText());
+    } else if (step == 2) {
+      const std::string text = NewText();
+      WriteFile(drive / "new", text);
+      if (Pick(2)) Settle();
+      error = Rename("new", name);
+      if (error) {
+        Unlink("new");
+      } else {
+        expected[name] = text;
+      }
+    } else if (exists && step == 3) {
+      error = Unlink(name);
+      if (!error) expected.erase(name);
+    } else if (exists) {
+      const std::string other = "renamed " + std::to_string(Pick(3));
+      error = Rename(name, other);
+      if (!error) expected[other] = expected.extract(name).mapped();
+    }
+    EXPECT_NE(error, EEXIST) << name << ", step " << step;
+  }
+
+  std::mt19937 random_;
+};
+INSTANTIATE_FOR_KINDS(WorkingAlone, kStoredPaths, kPathIds);
+
+TEST_P(WorkingAlone, MeetsNobodyElsesWork) {
+  for (const bool in_place : {false, true}) {
+    const unsigned seed = ParseInteger(OrEmpty(getenv("TS_TEST_SEED"))).value_or(0) * 2 + in_place;
+    SCOPED_TRACE(seed);
+    random_.seed(seed);
+    server->SetWritesInPlace(in_place);
+    server->SetAssumesTimes(in_place);
+    server->LetTimePass(std::chrono::seconds(Pick(200) - 100));
+    Tree expected;
+    for (const char* name : {"0", "1", "2", "3"}) server->Put(name, expected[name] = NewText());
+    Mount({.ini = "upload_retry_count=1"});
+    Sh("cat * > /dev/null");
+    for (int step = 0; step < 100 && !HasFailure(); ++step) {
+      const std::string name = std::to_string(Pick(6));
+      BreakSomething(name, in_place);
+      Change(name, expected);
+      if (Pick(3) == 0) Settle();
+    }
+    Settle();
+    server->Heal();
+    for (int time = 0; time < 2; ++time) {
+      for (const auto& [name, content] : expected) drive->UploadCacheRetry(name.c_str());
+      Settle();
+    }
+    EXPECT_EQ(Summary(server->Content()), Summary(expected));
+    EXPECT_THAT(drive.events().ResultsOf(Event::kEndUpload),
+                testing::Not(testing::Contains(AERROR::ALREADY_EXISTS)));
+    ASSERT_FALSE(HasFailure());
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    for (const auto& [name, content] : expected) server->Remove(name);
+  }
+}
+
+}  // namespace
+}  // namespace test
