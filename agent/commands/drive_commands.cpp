@@ -1,5 +1,6 @@
 // The commands that list and change an account's drives.
 #include "agent/commands/commands.h"
+#include "platform/mounts.h"
 
 namespace agent {
 namespace {
@@ -10,7 +11,12 @@ JsonObject EntryOf(const Agent& agent, const Account& account, const Drive& driv
                              {"guid", drive.guid},
                              {"data", JsonOf({{"info", drive.record}})}});
   if (const auto mount = agent.mounts.Find(account, drive)) {
-    entry.Insert("state", mount->State());
+    Mount shown = *mount;
+    // One that was ejected is off when its uploads have ended.
+    if (shown.phase == Mount::Phase::kMounted && !platform::IsMounted(shown.path)) {
+      shown.phase = Mount::Phase::kUnmounting;
+    }
+    entry.Insert("state", shown.State());
     entry.Insert("mounted", mount->path);
   }
   return entry;

@@ -223,6 +223,21 @@ TEST_F(Mounts, WhatWasEndedOnPurposeStaysOff) {
   EXPECT_EQ(agent.State(token_, by_hand) + agent.State(token_, with_service), 0);
 }
 
+TEST_F(Mounts, AnEjectedOneIsUnmountingWhileItsUploadsGoOn) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
+  const std::string path = agent.Mount(token_, id);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  ASSERT_EQ(Shell("umount '" + path + "'").status, 0);
+  agent.AwaitState(token_, id, 3);
+  storage.Thaw();
+  agent.AwaitState(token_, id, 0);
+  EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
+}
+
 TEST_F(Mounts, TheLastInterfaceToQuitUnmountsAfterTheUploads) {
   ApacheStorage storage;
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
