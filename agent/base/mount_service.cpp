@@ -5,7 +5,9 @@
 #include "common/control/result_codes.h"
 #include "common/control/zmq_socket.h"
 #include "common/json_of.h"
+#include "common/places.h"
 #include "platform/mounts.h"
+#include "platform/profile.h"
 
 namespace agent::mount_service {
 namespace {
@@ -76,6 +78,11 @@ std::optional<std::vector<LiveMount>> ListMounts() {
 std::string Identity() {
   std::string reply;
   return Exchange(std::string(kSubPortRequest), reply, kShortLimitMs) ? "" : reply;
+}
+
+std::string LastEnded() {
+  const auto process_id = ReadProfileValue("NET", "ENDED", GetSettingsPath("ts3svc.ini"));
+  return process_id ? " pid=" + *process_id : "";
 }
 
 }  // namespace agent::mount_service

@@ -42,5 +42,8 @@ std::optional<std::vector<LiveMount>> ListMounts();
 // A text that differs for each run of the service; empty while it is gone. It is answered even when
 // all the service's workers are busy.
 std::string Identity();
+// How the identity ends of the run that was the last to end in good order, with all its mounts,
+// rather than to die. Empty when there is none.
+std::string LastEnded();
 
 }  // namespace agent::mount_service

@@ -132,6 +132,19 @@ void MountTable::ServiceLost(const std::string& service) {
   Changed();
 }
 
+std::vector<Mount> MountTable::RemoveEnded(const std::string& ending) {
+  const std::lock_guard lock(mutex_);
+  std::vector<Mount> ended;
+  for (const auto& [guid, mount] : mounts_) {
+    if (mount.phase == kLost && !ending.empty() && mount.service.ends_with(ending)) {
+      ended.push_back(mount);
+    }
+  }
+  for (const Mount& mount : ended) mounts_.erase(mount.guid);
+  if (!ended.empty()) Changed();
+  return ended;
+}
+
 void MountTable::Add(const Mount& mount) {
   const std::lock_guard lock(mutex_);
   mounts_.emplace(mount.guid, mount);

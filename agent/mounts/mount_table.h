@@ -88,6 +88,8 @@ class MountTable {
 
   void Disconnected(const std::string& path);
   void ServiceLost(const std::string& service);
+  // Removes and gives those of a run that has ended in good order; `ending` is its name's.
+  std::vector<Mount> RemoveEnded(const std::string& ending);
   // A mount from before the agent's start.
   void Add(const Mount& mount);
 

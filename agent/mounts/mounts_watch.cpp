@@ -27,6 +27,14 @@ std::string PresentService() {
   return identity.empty() ? "" : platform::BootId() + " " + identity;
 }
 
+void ReportVanished(const std::vector<Mount>& mounts, const char* reason) {
+  for (const Mount& mount : mounts) {
+    TS_LOG(WARNING, kLogAgent, "The mount of drive %s has vanished (%s)", mount.guid.c_str(),
+           reason);
+    PublishVanished(mount.path, reason);
+  }
+}
+
 }  // namespace
 
 void Mounts::Resume() {
@@ -87,6 +95,7 @@ void Mounts::Look(const char* reason) {
     service_ = service;
   }
   if (changed || service.empty()) table_.ServiceLost(last_service_);
+  ReportVanished(table_.RemoveEnded(mount_service::LastEnded()), "restore");
   if (changed && service.empty()) TS_LOG(ERROR, kLogAgent, "The mount service is gone");
   if (service.empty()) return;
   if (changed && !std::exchange(last_service_, service).empty()) {
@@ -126,11 +135,7 @@ bool Mounts::Compare(const char* reason) {
       TS_LOG(MESSAGE, kLogAgent, "Adopted the mount of drive %s (%s)", mount.guid.c_str(), reason);
       PublishAdopted(mount.name, mount.path, reason);
     }
-    for (const Mount& mount : findings->vanished) {
-      TS_LOG(WARNING, kLogAgent, "The mount of drive %s has vanished (%s)", mount.guid.c_str(),
-             reason);
-      PublishVanished(mount.path, reason);
-    }
+    ReportVanished(findings->vanished, reason);
     for (const Mount& mount : findings->to_restore) {
       RunDetached(kLogAgent, "restore", [this, mount] { Restore(mount); });
     }

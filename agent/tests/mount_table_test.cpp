@@ -86,6 +86,15 @@ TEST_F(Table, OnlyAMountThatWentWithItsServiceIsRestored) {
   }
 }
 
+TEST_F(Table, WhatItsServiceHasEndedIsNotRestored) {
+  MountIt();
+  table_.ServiceLost("run pid=12");
+  EXPECT_TRUE(table_.RemoveEnded("").empty());
+  EXPECT_TRUE(table_.RemoveEnded(" pid=2").empty());
+  EXPECT_EQ(table_.RemoveEnded(" pid=12").size(), 1u);
+  EXPECT_FALSE(PhaseOfIt());
+}
+
 TEST_F(Table, APathHasOneDriveAlsoWhileThatIsLost) {
   MountIt();
   table_.ServiceLost("first");

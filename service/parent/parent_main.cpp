@@ -8,6 +8,7 @@
 #include "common/control/serving.h"
 #include "common/log.h"
 #include "common/process_waiter.h"
+#include "platform/profile.h"
 #include "platform/system.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
@@ -53,6 +54,10 @@ void UnmountFuseDrives() {
 
 void StopServer() {
   UnmountFuseDrives();
+  // The agent mounts again what a service had that has died. The events may not reach it any more.
+  if (!WritePrivateProfileString("NET", "ENDED", std::to_string(getpid()), GetINIFilePath())) {
+    TS_LOG(WARNING, kLogService, "ts3svc.ini cannot be written, errno = %d", errno);
+  }
   CZServerSession::GetInstance().Stop();
   CFSKitSession::ReleaseAllForExit();
   TS_LOG(DEBUG, kLogService, "Server stopped");
