@@ -75,7 +75,7 @@ struct ILocalConfiguration {
 
 // Renews a sign-in.
 struct IProtocolAuth {
-  // A sign-in text with fresh tokens, to be given back with FreeBuffer; null when there is none.
+  // Fresh tokens, to be given back with FreeBuffer: empty if refused, null if nobody answers.
   virtual char* ValidateCredential(IProtocol_V2* protocol, const char* sign_in_json) = 0;
   virtual void FreeBuffer(char* text) = 0;
 

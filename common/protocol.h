@@ -39,8 +39,8 @@ struct IProtocol_V2 : IRefObject {
   virtual AERROR SetQuota(unsigned long long total, unsigned long long used) = 0;
   // A static text; several types are joined by ";".
   virtual AERROR GetType(char** out) = 0;
-
-  // Every entry reaches the sink before the call returns, unless background listing is on.
+  // Every entry reaches the sink before the call returns, unless background listing is on. Its size
+  // is that of its content, asked for apart if need be: hosts never read beyond it.
   virtual AERROR GetFileList(const char* id, IFileList* sink, char** msg) = 0;
   virtual AERROR GetChanges(IFileChanges* sink, char** msg) = 0;
   // FILE_NOT_FOUND or PATH_NOT_FOUND mean "missing"; any other failure means "don't know".
@@ -48,14 +48,14 @@ struct IProtocol_V2 : IRefObject {
   virtual AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) = 0;
 
   // These three put the item into `folder` under rec->name; rec->parent names the folder it leaves.
-  // On success `rec` describes the item. A connector whose moves replace heeds kAttrMustBeNew where
-  // the server can check that in the same request: ALREADY_EXISTS if the name is taken.
+  // On success `rec` describes it. What has the name stays (ALREADY_EXISTS) where the server can
+  // see to that. With kFeaturePathIds a move replaces it, unless `rec` has kAttrMustBeNew.
   virtual AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR Move(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR MoveDir(const char* id, const char* folder, _FS_FILE_V2* rec, char** msg) = 0;
   // The name goes in, id and times come out.
   virtual AERROR CreateDirectory(const char* parent, _FS_FILE_V2* rec, char** msg) = 0;
-  // These two use the record's id, attr, parent and ctx.
+  // These two use rec's id, attr, parent and ctx. DIR_NOT_EMPTY for a folder with unlisted items.
   virtual AERROR Delete(_FS_FILE_V2* rec, char** msg) = 0;
   virtual AERROR DeleteDirectory(_FS_FILE_V2* rec, char** msg) = 0;
 

@@ -59,10 +59,14 @@ std::string Sanitize(std::string text, unsigned long limit) {
   return text.substr(0, limit) + "...";
 }
 
-void PutFromBody(char** message, const char* body, unsigned length) {
+void Put(char** message, std::string text) {
   if (!message || *message) return;
-  const std::string text = Sanitize(FromJsonBody(body, length), kMessageLimit);
+  text = Sanitize(std::move(text), kMessageLimit);
   if (!text.empty()) *message = strdup(text.c_str());
+}
+
+void PutFromBody(char** message, const char* body, unsigned length) {
+  Put(message, FromJsonBody(body, length));
 }
 
 }  // namespace http_error_message

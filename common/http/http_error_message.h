@@ -13,8 +13,10 @@ std::string FromJsonBody(const char* body, unsigned length);
 // and then followed by "...".
 std::string Sanitize(std::string text, unsigned long limit);
 
-// Stores the body's sanitized message, allocated with malloc, in an operation's `message`
-// argument, unless that is null or holds a text already.
+// Stores the text, sanitized and allocated with malloc, in an operation's `message` argument,
+// unless that is null or holds a text already.
+void Put(char** message, std::string text);
+// The same with the service's own message.
 void PutFromBody(char** message, const char* body, unsigned length);
 
 }  // namespace http_error_message

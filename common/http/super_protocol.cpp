@@ -16,7 +16,7 @@ namespace {
 constexpr char kAccessToken[] = "access_token";
 constexpr char kRefreshToken[] = "refresh_token";
 constexpr std::chrono::seconds kPauseBetweenRefreshes(5);
-constexpr int kMostFailedRefreshes = 10;
+constexpr int kMostRefusals = 10;
 
 }  // namespace
 
@@ -37,7 +37,7 @@ AERROR SuperProtocol::SetOpt(const char* key, const char* value) {
 void SuperProtocol::SetToken(const std::string& name, const std::string& token) {
   {
     std::lock_guard lock(state_mutex_);
-    failed_refreshes_ = 0;
+    refused_refreshes_ = 0;
     if (std::optional<JsonObject> sign_in = JsonObject::Parse(sign_in_text_)) {
       std::optional<JsonObject> results = sign_in->Find("results");
       if (results && results->IsObject()) {
@@ -103,10 +103,10 @@ AERROR SuperProtocol::Refresh(Store store) {
     refresh_ended_.wait(lock, [this] { return !refreshing_; });
     return AERROR::RETRY;
   }
-  if (failed_refreshes_ >= kMostFailedRefreshes) {
+  if (refused_refreshes_ >= kMostRefusals) {
     TS_LOG(ERROR, kLogProtocol,
-           "Refresh token skipped: %d failures in a row (until a new token is set)",
-           failed_refreshes_);
+           "Refresh token skipped: %d refusals in a row (until a new token is set)",
+           refused_refreshes_);
     return AERROR::FAILED;
   }
   refreshing_ = true;
@@ -114,29 +114,31 @@ AERROR SuperProtocol::Refresh(Store store) {
   lock.unlock();
 
   std::this_thread::sleep_until(earliest);
-  const bool renewed = RenewTokens(store);
+  const Renewal renewal = RenewTokens(store);
 
   lock.lock();
-  failed_refreshes_ = renewed ? 0 : failed_refreshes_ + 1;
+  if (renewal != Renewal::kUnanswered) {
+    refused_refreshes_ = renewal == Renewal::kDone ? 0 : refused_refreshes_ + 1;
+  }
   next_refresh_ = std::chrono::steady_clock::now() + RetryPause(kPauseBetweenRefreshes);
   refreshing_ = false;
   refresh_ended_.notify_all();
-  return renewed ? AERROR::RETRY : AERROR::FAILED;
+  return renewal == Renewal::kDone ? AERROR::RETRY : AERROR::FAILED;
 }
 
-bool SuperProtocol::RenewTokens(Store store) try {
+SuperProtocol::Renewal SuperProtocol::RenewTokens(Store store) try {
   IProtocolAuth* host = protocol_auth_;
   char* text = host ? host->ValidateCredential(this, sign_in_text().c_str()) : nullptr;
-  if (!text) return false;
+  if (!text) return Renewal::kUnanswered;
   const ScopeExit give_back([&] { host->FreeBuffer(text); });
 
   JsonObject sign_in(text);
   set_sign_in_text(text);
   if (const std::shared_ptr<CURLAuth> auth = signer()) auth->SetAuth(sign_in);
   StoreTokens(sign_in, store);
-  return true;
+  return Renewal::kDone;
 } catch (...) {
-  return false;
+  return Renewal::kRefused;
 }
 
 void SuperProtocol::StoreTokens(const JsonObject& sign_in, Store store) {

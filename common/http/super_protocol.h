@@ -39,7 +39,7 @@ class SuperProtocol : public IProtocol_V2 {
 
   // Handlers of a 401: ask the host for new tokens, give them to the signer and store the access
   // token, or both tokens. RETRY when the request is worth repeating, else FAILED. One refresh runs
-  // at a time, at least 5 s after the last; after ten failures in a row none until a token is set.
+  // at a time, at least 5 s after the last; after ten refusals in a row none until a token is set.
   AERROR RefreshAuthAccessToken();
   AERROR RefreshAuthAcessRefreshToken();
 
@@ -65,7 +65,8 @@ class SuperProtocol : public IProtocol_V2 {
 
   void SetToken(const std::string& name, const std::string& token);
   AERROR Refresh(Store store);
-  bool RenewTokens(Store store);
+  enum class Renewal { kDone, kRefused, kUnanswered };
+  Renewal RenewTokens(Store store);
   void StoreTokens(const JsonObject& sign_in, Store store);
 
   IProtocolManager* const manager_;
@@ -79,6 +80,6 @@ class SuperProtocol : public IProtocol_V2 {
   std::shared_ptr<CURLAuth> signer_;
   std::condition_variable refresh_ended_;
   bool refreshing_ = false;
-  int failed_refreshes_ = 0;
+  int refused_refreshes_ = 0;
   std::chrono::steady_clock::time_point next_refresh_;
 };

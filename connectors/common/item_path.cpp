@@ -8,6 +8,11 @@ std::string LeafName(std::string_view path) {
   return get_file_name(path);
 }
 
+std::string WithoutSlashes(std::string name) {
+  replace_all(name, "/", "\uFF0F");
+  return name;
+}
+
 std::string EncodePath(std::string_view path) {
   std::string encoded;
   for (const std::string& name : tokenize(path, '/')) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "common/path.h"
+#include "common/text.h"
 
 namespace {
 
@@ -77,8 +79,24 @@ AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
   });
 }
 
+// Whoever empties a folder and then deletes it has never seen the hidden ones.
 AERROR DeleteTree(const ObjectStore& store, const std::string& prefix) {
-  return EmptyTree(store, prefix, [&](const StoredObject& object) {
+  ObjectStore checked = store;
+  checked.list = [&](const std::string& listed, std::vector<StoredObject>& objects) {
+    const AERROR result = store.list(listed, objects);
+    const bool hides_some = std::ranges::any_of(objects, [&](const StoredObject& object) {
+      return object.path.starts_with(prefix) &&
+             !IsReachable(std::string_view(object.path).substr(prefix.size()), object.marker);
+    });
+    return result == AERROR::SUCCESS && hides_some ? AERROR::DIR_NOT_EMPTY : result;
+  };
+  return EmptyTree(checked, prefix, [&](const StoredObject& object) {
     return object.marker ? AERROR::SUCCESS : EnsureRemoved(store, object);
   });
+}
+
+bool IsReachable(std::string_view name, bool marker) {
+  if (marker && name.ends_with('/')) name.remove_suffix(1);
+  if (marker && name.empty()) return true;  // the folder's own
+  return std::ranges::all_of(tokenize(name, '/'), IsPlainName);
 }

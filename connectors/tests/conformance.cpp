@@ -216,6 +216,25 @@ TEST_P(Conformance, FilesAreRenamedAndMoved) {
   EXPECT_EQ(c.Content(c.Child(other, "moved")), "data");
 }
 
+// A colleague may have made it since the folder was listed.
+TEST_P(Conformance, AMoveSparesWhatHasTheName) {
+  if (!row().moves_files || row().moves_replace) GTEST_SKIP() << "the host can only look first";
+  Connection& c = *connection_;
+  const Item other = c.MakeFolder(folder_, "other");
+  const Item beside = c.Put(folder_, "taken", "theirs"),
+             elsewhere = c.Put(other, "taken", "theirs");
+  for (const Item& target : {folder_, other}) {
+    Item mine = c.Put(folder_, "mine", "mine");
+    mine.attr |= kAttrMustBeNew;
+    const AERROR result = c.Move(&mine, folder_, target, "taken");
+    EXPECT_EQ(c.Content(target.id == other.id ? elsewhere : beside), "theirs");
+    // Else both stand there, each with its id.
+    if (result != AERROR::SUCCESS) {
+      EXPECT_EQ(c.Content(c.Child(folder_, "mine")), "mine");
+    }
+  }
+}
+
 TEST_P(Conformance, FoldersMoveWithAllBelowThem) {
   Connection& c = *connection_;
   const Item target = c.MakeFolder(folder_, "target");

@@ -130,8 +130,8 @@ AERROR Host::ReadConfiguration(const char*, const char* key, char* buf, int* len
 }
 
 char* Host::ValidateCredential(IProtocol_V2*, const char* sign_in_json) {
-  const std::string renewed = renew ? renew(sign_in_json) : "";
-  return renewed.empty() ? nullptr : strdup(renewed.c_str());
+  const std::string renewed = renew ? renew(sign_in_json) : kUnanswered;
+  return renewed == kUnanswered ? nullptr : strdup(renewed.c_str());
 }
 
 void Host::FreeBuffer(char* text) { free(text); }

@@ -52,7 +52,9 @@ class Host final : public IProtocolManager, public IProtocolAuth {
   std::string Stored(const std::string& key) const;
 
   // Turns a sign-in text into one with fresh tokens; empty to refuse. Set it before Connect.
+  // Without it, and for kUnanswered, nobody could be asked.
   std::function<std::string(const std::string& sign_in)> renew;
+  static constexpr char kUnanswered[] = "unanswered";
 
   AERROR CheckValidation(const char*, char*, int*) override { return AERROR::SUCCESS; }
   AERROR WriteConfiguration(const char* pid, const char* key, const char* value, bool) override;

@@ -161,8 +161,11 @@ TEST_F(Tokens, AStoredTokenOfAnyLengthWins) {
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
 }
 
-TEST_F(Tokens, AfterTenFailuresTheHostIsLeftAloneUntilItSetsAToken) {
+TEST_F(Tokens, AfterTenRefusalsTheHostIsLeftAloneUntilItSetsAToken) {
   setenv("TS_RETRY_SECOND_MS", "1", true);
+  host_.renew = [](const std::string&) { return Host::kUnanswered; };
+  Connect();
+  for (int call = 0; call < 12; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);
   host_.renew = [&](const std::string&) { return ++renewals_ % 2 ? "" : "no JSON"; };
   Connect();
   for (int call = 0; call < 12; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);

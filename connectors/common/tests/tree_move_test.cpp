@@ -48,6 +48,8 @@ TEST_F(TreeMoveTest, TakesWhatWasListedAndNothingElse) {
   };
   EXPECT_EQ(MoveTree(store_, "c/a/", "c/z/"), AERROR::SUCCESS);
   EXPECT_THAT(objects_, ElementsAre("c/a/late", "c/ab", "c/z/", "c/z//odd", "c/z/sub/"));
+  EXPECT_EQ(DeleteTree(store_, "c/z/"), AERROR::DIR_NOT_EMPTY) << "no listing shows odd";
+  EXPECT_TRUE(objects_.erase("c/z//odd") && objects_.contains("c/z/sub/"));
   EXPECT_EQ(DeleteTree(store_, "c/z/"), AERROR::SUCCESS);
   EXPECT_THAT(objects_, ElementsAre("c/a/late", "c/ab"));
 }

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <unordered_map>
+#include <vector>
+
+#include "common/aerror.h"
+
+// Shown for a file that can't be read at all: so no program takes an empty copy for a complete one.
+inline constexpr long long kUnreadableSize = 1;
+
+// What a read gives of files of which listings tell another size, or none. Hosts never read a file
+// of size 0, and end every other where its record says; so a connector that can't rely on a listed
+// size asks for the file itself, and shows what it has learned for as long as the listing says of
+// the file what it said then. Thread-safe.
+class TrueSizes {
+ public:
+  struct Content {
+    long long size = 0;
+    std::string time;  // empty: as listed
+  };
+
+  std::optional<Content> Find(const std::string& id, const std::string& listed) const {
+    const std::lock_guard lock(mutex_);
+    const auto known = files_.find(id);
+    if (known == files_.end() || known->second.listed != listed) return std::nullopt;
+    return known->second.content;
+  }
+
+  void Learn(const std::string& id, std::string listed, Content content) {
+    const std::lock_guard lock(mutex_);
+    files_[id] = {std::move(listed), std::move(content)};
+  }
+
+  // A read has told the size of the whole file. False from HasRead means that the last one told
+  // another.
+  void NoteRead(const std::string& id, long long size) {
+    constexpr size_t kMost = 1000;  // Who is surprised by a size asks at once.
+    const std::lock_guard lock(mutex_);
+    if (read_.size() >= kMost) read_.clear();
+    read_[id] = size;
+  }
+  bool HasRead(const std::string& id, long long size) const {
+    const std::lock_guard lock(mutex_);
+    const auto read = read_.find(id);
+    return read == read_.end() || read->second == size;
+  }
+
+  // For a look-up that doesn't know what the listing said: changes only what was learned before.
+  void Update(const std::string& id, Content content) {
+    const std::lock_guard lock(mutex_);
+    if (const auto known = files_.find(id); known != files_.end()) {
+      known->second.content = std::move(content);
+    }
+  }
+
+ private:
+  struct File {
+    std::string listed;
+    Content content;
+  };
+
+  mutable std::mutex mutex_;
+  std::unordered_map<std::string, File> files_;
+  std::unordered_map<std::string, long long> read_;
+};
+
+// Runs `act`, which must not throw, for each item, several at a time: one request a file would take
+// minutes in a large folder. Gives the first failure, after which no further item is begun.
+template <class Item, class Act>
+AERROR ForEachAtOnce(std::vector<Item>& items, const Act& act) {
+  constexpr size_t kMostThreads = 8;
+  std::atomic<size_t> next = 0;
+  std::atomic<AERROR> result = AERROR::SUCCESS;
+  const auto work = [&] {
+    for (size_t n = next++; n < items.size() && result == AERROR::SUCCESS; n = next++) {
+      if (const AERROR failed = act(items[n]); failed != AERROR::SUCCESS) result = failed;
+    }
+  };
+  {
+    std::vector<std::jthread> threads;
+    while (threads.size() + 1 < std::min(items.size(), kMostThreads)) threads.emplace_back(work);
+    work();
+  }
+  return result;
+}
