@@ -70,6 +70,22 @@ void GoogleDrive::NoteSharedDrive(const std::string& id) {
   positions_.try_emplace(id);
 }
 
+// The root of a drive can lie in a shared drive, whose own folder is then never listed.
+void GoogleDrive::NoteSharedDriveOf(const std::string& root) {
+  if (!(GetFeature() & kFeatureReportsChanges) || IsVirtualId(root) || root == account().root_id) {
+    return;
+  }
+  std::string shared_drive;
+  const auto ask = [&](CURLImpl& curl) {
+    AskFor(curl, "driveId");
+    return Get(curl, FileUrl(root));
+  };
+  const auto read = [&](const JsonObject& item) { shared_drive = item.TextAt("driveId"); };
+  if (Ask("GetFileInfo", ask, OnJson(read)) != AERROR::SUCCESS || shared_drive.empty()) return;
+  NoteSharedDrive(shared_drive);
+  FollowSharedDrive(shared_drive);
+}
+
 // Called before the drive's top is listed, so that no change falls between the two. Without a
 // position the next pass gets one, and has all folders listed anew.
 void GoogleDrive::FollowSharedDrive(const std::string& id) {

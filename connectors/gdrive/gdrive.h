@@ -115,6 +115,7 @@ class GoogleDrive final : public OAuthService {
   AERROR SendContent(const std::string& session, _UPLOADCTX& content, JsonObject& item);
 
   void NoteSharedDrive(const std::string& id);
+  void NoteSharedDriveOf(const std::string& root);
   void FollowSharedDrive(const std::string& id);
   std::vector<std::string> Feeds() const;
   std::string position(const std::string& feed) const;

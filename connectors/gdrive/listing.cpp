@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "common/text.h"
+#include "connectors/common/item_path.h"
 #include "connectors/gdrive/gdrive.h"
 
 namespace GOOGLE {
@@ -50,7 +51,7 @@ AERROR GoogleDrive::ListSharedDrives(IFileList& sink) {
   return ListPages("/teamdrives", {}, "teamDrives", [&](const JsonObject& drive) {
     _FS_FILE_V2 record;
     record.id = drive.TextAt("id");
-    record.name = transform_to_unicode_slash(drive.TextAt("name"));
+    record.name = WithoutSlashes(drive.TextAt("name"));
     record.attr = kAttrFolder;
     NoteSharedDrive(record.id);
     sink.AddFile(&record);
@@ -58,6 +59,7 @@ AERROR GoogleDrive::ListSharedDrives(IFileList& sink) {
 }
 
 AERROR GoogleDrive::ListFolder(const std::string& folder, IFileList& sink) {
+  if (tracker_.shown().ListedFolders().empty()) NoteSharedDriveOf(folder);
   FollowSharedDrive(folder);
   ShownItems::Listing listing(tracker_.shown(), folder, &sink);
   const auto show = [&](const JsonObject& item) {

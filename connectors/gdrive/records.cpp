@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/text.h"
+#include "connectors/common/item_path.h"
 #include "connectors/common/root_record.h"
 
 namespace GOOGLE {
@@ -62,11 +63,6 @@ bool IsVirtualId(std::string_view id) {
   return id == kVirtualRootId || id == kSharedId || id == kTeamDrivesId;
 }
 
-std::string transform_to_unicode_slash(std::string name) {
-  replace_all(name, "/", "\uFF0F");
-  return name;
-}
-
 bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   for (const char* member : {"id", "mimeType", "name", "modifiedTime"}) {
     if (!item.Find(member)) return false;
@@ -77,7 +73,7 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   if (!folder && !item.Find(document_kind.empty() ? "size" : "webViewLink")) return false;
 
   out->id = item.TextAt("id");
-  out->name = Trimmed(transform_to_unicode_slash(item.TextAt("name")));
+  out->name = Trimmed(WithoutSlashes(item.TextAt("name")));
   out->ctime = out->atime = out->mtime = item.TextAt("modifiedTime");
   out->attr = folder ? kAttrFolder : kAttrFile;
   out->size = folder ? 0 : item.NumberAt("size");

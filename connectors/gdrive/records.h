@@ -22,9 +22,6 @@ inline constexpr char kSharedId[] = "shared";
 inline constexpr char kTeamDrivesId[] = "teamdrive";
 bool IsVirtualId(std::string_view id);
 
-// Drive's names may hold "/"; a look-alike stands in for it.
-std::string transform_to_unicode_slash(std::string name);
-
 // A Google document has no bytes. It becomes a link file with kAttrVirtual, whose content is the
 // record's `ctx`. False, with `out` untouched, for what can be neither file nor folder, such as a
 // shortcut.

@@ -29,7 +29,11 @@ std::shared_ptr<File> File::Added(const _FS_FILE_V2* reported) {
 
   if (const auto holder = GetFileWithNoFetch(item.name)) {
     const std::string holder_id = holder->SnapshotId();
-    if (!holder_id.empty() && holder_id != item.id && holder->SnapshotFilename() != item.name) {
+    // Some services let two items have one name. A listing in the background would begin anew with
+    // each notice.
+    const bool may_be_twin = holder->SnapshotFilename() != item.name ||
+                             !(server().ids_are_paths || server().lists_in_background);
+    if (!holder_id.empty() && holder_id != item.id && may_be_twin) {
       AskServerInstead();  // Whether it has replaced the holder or stands beside it.
       return nullptr;
     }

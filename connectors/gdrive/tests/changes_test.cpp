@@ -103,6 +103,16 @@ TEST_F(GoogleDriveChangesTest, AnOpenedSharedDriveIsFollowedThroughItsOwnFeed) {
   EXPECT_THAT(Changes(), IsEmpty());
 }
 
+TEST_F(GoogleDriveChangesTest, ADriveRootedInASharedDriveFollowsThat) {
+  AddSharedDrive("Team");
+  const std::string folder = tree().PutFolder("Team/folder").id;
+  Connect(storage_.Drive());
+  drive().Names({{.id = folder, .attr = kAttrFolder}});
+  Changes();
+  tree().Put("Team/folder/new", "");
+  EXPECT_THAT(Changes(), ElementsAre("Added " + folder + " new"));
+}
+
 TEST_F(GoogleDriveChangesTest, ALateStartTokenHasTheFoldersListedAnew) {
   drive().Names(root_);
   service().Script({"GET", "/startPageToken"}, Fault::Status(502));

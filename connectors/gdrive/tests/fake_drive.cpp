@@ -160,6 +160,7 @@ Value Drive::Describe(const Item& item, const std::string& fields) const {
     json["md5Checksum"] = Md5(item.content());
   if (item.id != kRootId && !item.extra.contains("outside")) json["parents"].append(item.parent);
   if (item.extra.contains("also_in")) json["parents"].append(Extra(item, "also_in"));
+  if (const std::string drive = SharedDriveOf(item); !drive.empty()) json["driveId"] = drive;
   return json;
 }
 

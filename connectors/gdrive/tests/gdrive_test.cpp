@@ -289,6 +289,29 @@ TEST(MountedGoogleDrive, ShowsWhatHappensInSharedDrives) {
   service.Unmount(drive);
 }
 
+// Drive allows two items of one name.
+TEST(MountedGoogleDrive, ANameKeepsItsItemWhenATwinIsAnnounced) {
+  test::FollowedGoogleDriveStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  const std::string file = tree.Put("notes", "mine").id, folder = tree.PutFolder("photos").id;
+  tree.Put("photos/a", "mine");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  ASSERT_EQ(test::ReadFile(drive / "notes"), "mine");
+  ASSERT_EQ(test::Shell("ls '" + drive / "photos'").output, "a\n");
+
+  const std::string twin = tree.AddFile(tree.root_id(), "notes", "a colleague's").id;
+  tree.AddFolder(tree.root_id(), "photos");
+  tree.Put("told", "");
+  ASSERT_TRUE(test::Eventually([&] { return access((drive / "told").c_str(), F_OK) == 0; }));
+  EXPECT_EQ(test::Shell("ls '" + drive / "photos'").output, "a\n");
+  test::WriteFile(drive / "notes", "mine, edited");
+  service.Unmount(drive);
+  EXPECT_EQ(tree.Get(twin)->content(), "a colleague's");
+  EXPECT_EQ(tree.Get(file)->content(), "mine, edited");
+  EXPECT_EQ(tree.Children(folder).size(), 1u);
+}
+
 TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
   test::GoogleDriveStorage storage;
   fake::Drive& cloud = storage.service();
