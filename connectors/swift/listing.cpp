@@ -1,4 +1,5 @@
 // Listing and looking up.
+#include <functional>
 #include <unordered_set>
 #include <utility>
 
@@ -32,6 +33,7 @@ AERROR Swift::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
   const std::string path = PathOf(id), prefix = PrefixOf(path);
   // A placeholder and the prefix of its folder's content may be pages apart.
   std::unordered_set<std::string> shown;
+  std::vector<EmptyLooking> empty;
   const auto show = [&](const Entry& entry) {
     const std::optional<std::string> name = ShownName(entry, prefix);
     if (!name || (entry.subdir && !process_subdir_) || !shown.insert(*name).second) return true;
@@ -41,10 +43,48 @@ AERROR Swift::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
     record.size = entry.size;
     const auto describe = entry.folder ? DescribeFolder : DescribeFile;
     describe(child, entry.time.empty() ? seen_times_.TimeOf(child) : entry.time, &record);
-    sink->AddFile(&record);
+    if (!entry.folder && entry.size == 0) {
+      empty.push_back({std::move(record), entry.stamp});
+    } else {
+      sink->AddFile(&record);
+    }
     return true;
   };
-  return NotFoundAsFailure(Enumerate(path, {{"delimiter", "/"}}, show));
+  AERROR result = Enumerate(path, {{"delimiter", "/"}}, show);
+  if (result == AERROR::SUCCESS)
+    result = ForEachAtOnce(empty, std::bind_front(&Swift::FindContent, this));
+  if (result != AERROR::SUCCESS) return NotFoundAsFailure(result);
+  for (const EmptyLooking& file : empty) {
+    if (!file.gone) sink->AddFile(&file.record);
+  }
+  return AERROR::SUCCESS;
+}
+
+// Listings tell the size of the object itself, which is 0 for the manifest of a large object and
+// for a link, whatever they lead to.
+AERROR Swift::FindContent(EmptyLooking& file) {
+  _FS_FILE_V2& record = file.record;
+  std::optional<TrueSizes::Content> content = true_sizes_.Find(record.id, file.stamp);
+  if (!content) {
+    _CURLRTN answer;
+    AERROR result = Ask("GetFileList", {"HEAD", record.id}, &answer);
+    if (result == AERROR::SUCCESS) {
+      const std::optional<long long> size = ContentSize(answer);
+      if (!size) return AERROR::FAILED;
+      content = {*size, LastModified(answer)};
+    } else if (http::ClassOf(answer.status) == http::k4xx) {
+      // A link that leads nowhere, say.
+      result = Ask("GetFileList", {"HEAD", record.id, ObjectItself()});
+      file.gone = result == AERROR::FILE_NOT_FOUND;
+      if (file.gone) return AERROR::SUCCESS;
+      content = {kUnreadableSize, record.mtime};
+    }
+    if (result != AERROR::SUCCESS) return result;
+    true_sizes_.Learn(record.id, file.stamp, *content);
+  }
+  record.size = content->size;
+  DescribeFile(record.id, content->time, &record);
+  return AERROR::SUCCESS;
 }
 
 // Servers differ in the length of a page, so only an empty one ends the listing.
@@ -74,6 +114,17 @@ AERROR Swift::Enumerate(const std::string& path, CURLImpl::Arguments query,
   };
   return Query<Backoff>("GetFileListInternal", get_page, {{http::k2xx, read_page}},
                         {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+}
+
+// The server doesn't add up a manifest that leads to very many segments.
+std::optional<long long> Swift::ContentSize(const _CURLRTN& answer) {
+  if (const auto told = ParseInteger(answer.Header("Content-Length"))) return told;
+  const std::string segments = URLDecode(answer.Header("X-Object-Manifest"));
+  if (segments.empty()) return std::nullopt;
+  long long size = 0;
+  const AERROR result = Enumerate(ContainerOf(segments), {{"prefix", ObjectOf(segments)}},
+                                  [&](const Entry& segment) { return size += segment.size, true; });
+  return result == AERROR::SUCCESS ? std::optional(size) : std::nullopt;
 }
 
 AERROR Swift::ListTree(const std::string& prefix, std::vector<StoredObject>& objects) {
@@ -106,7 +157,10 @@ AERROR Swift::LookUp(const std::string& path, Kind kind, _FS_FILE_V2* record) {
   }
   if (found && kind != Kind::kFolder) {
     DescribeFile(path, LastModified(answer), record);
-    record->size = ParseInteger(answer.Header("Content-Length")).value_or(record->size);
+    const std::optional<long long> size = ContentSize(answer);
+    if (!size) return AERROR::FAILED;
+    record->size = *size;
+    true_sizes_.Update(path, {record->size, record->mtime});
     return AERROR::SUCCESS;
   }
   if (path.empty()) return NotFoundAsFailure(result);

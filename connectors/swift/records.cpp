@@ -50,7 +50,8 @@ Entry::Entry(const JsonObject& member)
       subdir(name.empty()),
       folder(member.TextAt("content_type", kDirectoryType) == kDirectoryType),
       size(member.NumberAt("bytes")),
-      time(RoundedUp(member.TextAt("last_modified"))) {
+      time(RoundedUp(member.TextAt("last_modified"))),
+      stamp(member.TextAt("last_modified")) {
   if (subdir) name = member.TextAt("subdir");
 }
 

@@ -35,7 +35,8 @@ struct Entry {
   bool subdir = false;
   bool folder = false;
   long long size = 0;
-  std::string time;  // as the item's own "Last-Modified" tells it; empty for a prefix
+  std::string time;   // as the item's own "Last-Modified" tells it; empty for a prefix
+  std::string stamp;  // the same as sent, to the microsecond
 };
 
 // These read the answer to a request for one item.

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
+#include "common/url.h"
 #include "connectors/common/options.h"
 #include "connectors/swift/swift.h"
 
@@ -14,8 +15,24 @@ constexpr std::chrono::seconds kRenewAhead{60};
 constexpr long long kLongestTokenSeconds =
     365LL * 24 * 60 * 60;  // keeps the clock from overflowing
 
+// A storage that knows nothing of the TLS before it names itself by an address in the clear.
+// A drive that signs in by TLS then uses the same address by TLS, at the port of the sign-in where
+// the host is the same.
+std::string KeepSealed(const std::string& auth_url, const std::string& storage_url) {
+  constexpr std::string_view kOpen = "http://", kSealed = "https://";
+  if (!AsciiLower(auth_url).starts_with(kSealed) || !AsciiLower(storage_url).starts_with(kOpen)) {
+    return storage_url;
+  }
+  const std::string sealed = std::string(kSealed) + storage_url.substr(kOpen.size());
+  if (SplitUrl(sealed).host != SplitUrl(auth_url).host) return sealed;
+  const auto path_of = [&](const std::string& url) {
+    return std::min(url.find('/', kSealed.size()), url.size());
+  };
+  return auth_url.substr(0, path_of(auth_url)) + sealed.substr(path_of(sealed));
+}
+
 // A server that doesn't say how long its tokens live is asked for one before every operation.
-AERROR ReadGrant(const _CURLRTN& answer, Grant& grant) {
+AERROR ReadGrant(const std::string& auth_url, const _CURLRTN& answer, Grant& grant) {
   const auto take = [&](const char* header, std::string& member) {
     if (std::string value = answer.Header(header); !value.empty()) member = std::move(value);
     return !member.empty();
@@ -24,7 +41,7 @@ AERROR ReadGrant(const _CURLRTN& answer, Grant& grant) {
       !take("X-Storage-Token", grant.storage_token)) {
     return AERROR::AUTH_FAILED;
   }
-  grant.storage_url = remove_tail_slashes(grant.storage_url);
+  grant.storage_url = KeepSealed(auth_url, remove_tail_slashes(grant.storage_url));
   if (const auto seconds = ParseInteger(answer.Header("X-Auth-Token-Expires"))) {
     const std::chrono::seconds life{std::clamp(*seconds, 0LL, kLongestTokenSeconds)};
     grant.renew_at = platform::Now() + life - kRenewAhead;
@@ -61,7 +78,8 @@ AERROR Swift::GetAuthToken(const Credentials& credentials, Grant& grant) {
     return curl.PerformGet();
   };
   return Query(__func__, ask,
-               {{http::k2xx, [&](_CURLRTN& answer) { return ReadGrant(answer, grant); }}},
+               {{http::k2xx,
+                 [&](_CURLRTN& answer) { return ReadGrant(credentials.auth_url, answer, grant); }}},
                {{http::kUnauthorized, AERROR::ACCESS_DENIED}},
                {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
                 {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},

@@ -19,13 +19,19 @@ long long SegmentSize() {
   return chosen > 0 ? chosen : kUsual;
 }
 
+// How the storage addresses of a provider begin who refuses the query for the used space.
+std::string UsageRefusingProvider() {
+  const std::string chosen = Endpoint("swift_without_usage");
+  return chosen.empty() ? TESSARA_SWIFT_WITHOUT_USAGE : chosen;
+}
+
 }  // namespace
 
 Swift::Swift(IProtocolManager* manager, const ConnectorInfo& info, std::string fixed_auth_url)
     : HttpConnector(manager, info),
       type_(info.types),
       auth_url_fixed_(!fixed_auth_url.empty()),
-      usage_refusing_provider_(Endpoint("swift_without_usage")),
+      usage_refusing_provider_(UsageRefusingProvider()),
       segment_size_(SegmentSize()),
       session_(std::bind_front(&Swift::GetAuthToken, this)),
       usage_(std::bind_front(&Swift::FetchUsage, this)),

@@ -10,6 +10,7 @@
 #include "connectors/common/http_connector.h"
 #include "connectors/common/seen_times.h"
 #include "connectors/common/tree_move.h"
+#include "connectors/common/true_sizes.h"
 #include "connectors/swift/records.h"
 #include "connectors/swift/request.h"
 #include "connectors/swift/segments.h"
@@ -108,6 +109,15 @@ class Swift : public HttpConnector {
   // false.
   AERROR Enumerate(const std::string& path, CURLImpl::Arguments query,
                    const std::function<bool(const Entry&)>& visit);
+  // A file that listings call empty.
+  struct EmptyLooking {
+    _FS_FILE_V2 record;
+    std::string stamp;
+    bool gone = false;
+  };
+  AERROR FindContent(EmptyLooking& file);
+  // What a read gives of the object that `answer` describes; nothing when that can't be had.
+  std::optional<long long> ContentSize(const _CURLRTN& answer);
   AERROR ListTree(const std::string& prefix, std::vector<StoredObject>& objects);
   AERROR LookUp(const std::string& path, Kind kind, _FS_FILE_V2* record);
   AERROR FindAnyBelow(const std::string& path);
@@ -138,6 +148,7 @@ class Swift : public HttpConnector {
   AccountInfo usage_;
   const SegmentKeeper segments_;
   SeenTimes seen_times_;
+  TrueSizes true_sizes_;
 };
 
 }  // namespace SWIFT

@@ -16,12 +16,15 @@ class SwiftItems : public SwiftFixture {
     for (const char* name : {"tree/sub", "tree/sub/empty", "tree/", "tree/theirs/"}) {
       StorePlaceholder(name);
     }
-    for (const char* name :
-         {"tree", "tree.txt", "victim", "tree/../victim", "tree/a b", "tree/a%20b", "tree/bare/f",
-          "tree/sub/f", "tree/sub//f", "tree/z\\"}) {
+    for (const char* name : {"tree", "tree.txt", "victim", "tree/a b", "tree/a%20b", "tree/bare/f",
+                             "tree/sub/f", "tree/z\\"}) {
       Store(name, name);
     }
+    for (const char* name : kHidden) Store(name, name);
   }
+
+  // No path of a drive leads to these.
+  static constexpr const char* kHidden[] = {"tree/../victim", "tree/sub//f"};
 };
 
 TEST_F(SwiftItems, PagesEndAnywhereAndEveryFolderShowsOnce) {
@@ -178,6 +181,10 @@ TEST_F(SwiftItems, AMovedFolderLeavesNothingBehindAndTakesNothingElse) {
 
 TEST_F(SwiftItems, ADeletedFolderLeavesNothingBehindAndTakesNothingElse) {
   StoreTree();
+  const Texts before = Objects();
+  EXPECT_EQ(c_.Delete(top_, At("tree/")), AERROR::DIR_NOT_EMPTY) << "nobody has seen all of it";
+  EXPECT_EQ(Objects(), before);
+  for (const char* name : kHidden) Remove(name);
   ASSERT_EQ(c_.Delete(top_, At("tree/")), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("tree", "tree.txt", "victim"));
 }
@@ -189,6 +196,9 @@ TEST_F(SwiftItems, AFolderBecomesAContainerAndAContainerIsRenamedAndDeleted) {
   ASSERT_EQ(c_.Move(&tree, top_, root, container_ + "2"), AERROR::SUCCESS);
   ASSERT_EQ(c_.Move(&tree, root, root, container_ + "3"), AERROR::SUCCESS);
   EXPECT_THAT(c_.Names(tree), ElementsAre("a b", "a%20b", "bare", "sub", "theirs", "z\\"));
+  EXPECT_EQ(c_.Delete(root, tree), AERROR::DIR_NOT_EMPTY);
+  top_ = tree;
+  for (const char* name : {"../victim", "sub//f"}) Remove(name);
   ASSERT_EQ(c_.Delete(root, tree), AERROR::SUCCESS);
   EXPECT_EQ(c_.Info(&tree), AERROR::FILE_NOT_FOUND);
   tree.id = container_ + "2/";

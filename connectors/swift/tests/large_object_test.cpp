@@ -117,6 +117,43 @@ TEST_F(SwiftLargeObject, AVersionThatIsMovedAwayDuringAnUploadKeepsItsSegments) 
   EXPECT_TRUE(c_.Content(backup) == content_);
 }
 
+// Listings call all of these empty.
+TEST_F(SwiftLargeObject, WhatOtherProgramsHaveJoinedOrLinkedShowsWithItsContent) {
+  Store("parts/1", "first, ");
+  Store("parts/2", "second");
+  Store("joined", "", {{"X-Object-Manifest", URLEncode(top_.id + "parts/", false)}});
+  Store("link", "", {{"X-Symlink-Target", URLEncode(top_.id + "parts/2", false)}});
+  Store("astray", "", {{"X-Symlink-Target", URLEncode(top_.id + "none", false)}});
+  Store("empty", "");
+  const std::pair<std::string, std::string> contents[] = {
+      {"joined", "first, second"}, {"link", "second"}, {"empty", ""}};
+  for (const char* when : {"first", "after the look-ups"}) {
+    SCOPED_TRACE(when);
+    for (const auto& [name, content] : contents) {
+      Item file = c_.Child(top_, name);
+      EXPECT_EQ(file.size, std::ssize(content)) << name;
+      EXPECT_EQ(content.empty() ? "" : c_.Content(file), content);
+      const Item listed = file;
+      ASSERT_EQ(c_.Info(&file), AERROR::SUCCESS);
+      EXPECT_EQ(std::tie(file.size, file.mtime), std::tie(listed.size, listed.mtime)) << name;
+    }
+  }
+  std::string data;
+  EXPECT_NE(c_.Read(At("astray", 1), 0, 1, &data), AERROR::SUCCESS);
+  EXPECT_EQ(c_.Child(top_, "astray").size, 1) << "an empty copy would pass for complete";
+  const Texts sent = Sent([&] { c_.Names(top_); });
+  EXPECT_EQ(std::ranges::count(sent, "HEAD"), 0) << "each is asked for once";
+
+  Store("parts/3", ", third");
+  Item joined = c_.Child(top_, "joined");
+  ASSERT_EQ(c_.Info(&joined), AERROR::SUCCESS);
+  EXPECT_EQ(joined.size, 20);
+  EXPECT_EQ(c_.Child(top_, "joined").size, 20) << "a listing doesn't set the look-up back";
+  ASSERT_EQ(c_.Move(&joined, top_, top_, "moved"), AERROR::SUCCESS);
+  EXPECT_EQ(Stored("moved"), "first, second, third");
+  EXPECT_EQ(c_.Content(c_.Child(top_, "moved")), "first, second, third");
+}
+
 TEST_F(SwiftLargeObject, ALinkToItIsMovedAndDeletedAsALink) {
   const Item file = c_.Put(top_, "f", content_);
   Store("link", "", {{"X-Symlink-Target", URLEncode(file.id, false)}});

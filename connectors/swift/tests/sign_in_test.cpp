@@ -165,6 +165,20 @@ TEST_F(SwiftOddServer, OnlyOneProviderMayKeepTheUsedSpaceToItself) {
   }
 }
 
+TEST_F(SwiftSignIn, AStorageThatKnowsNothingOfItsTlsIsUsedByTls) {
+  Server gate(ServerKind::kApache,
+              {{"TLS", "1"},
+               {"MODULES", "proxy proxy_http"},
+               {"CONFIG",
+                "<Location />\nRequire all granted\n</Location>\nProxyPreserveHost On\n"
+                "ProxyPass / " +
+                    server_->Url("http") + "/ nocanon"}});
+  gate.TrustCertificate();
+  Connection c(SwiftDrive(gate.Url("https")));
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  EXPECT_THAT(c.Names(c.Root()), testing::Contains(container_));
+}
+
 TEST_F(SwiftOddServer, NeitherKeyNorTokenFollowsARedirectToAnotherServer) {
   std::atomic<int> leaked = 0;
   const fake::HttpServer other(0, [&](auto&) { return ++leaked, fake::Response{204}; });

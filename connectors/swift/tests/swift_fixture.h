@@ -53,6 +53,9 @@ class SwiftFixture : public testing::Test {
   void StorePlaceholder(const std::string& name) {
     Store(name, "", {{"Content-Type", "application/directory"}});
   }
+  void Remove(const std::string& name) {
+    EXPECT_TRUE(Direct("DELETE", top_.id + name).Succeeded()) << name;
+  }
   std::string Stored(const std::string& name) {
     return std::string(Direct("GET", top_.id + name).Body());
   }
