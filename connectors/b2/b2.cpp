@@ -72,6 +72,7 @@ AERROR BackBlazeB2::Authorize() {
     Session fresh = {.account_id = answer.TextAt("accountId", given.id),
                      .token = answer.GetObject("authorizationToken"),
                      .api_url = answer.GetObject("apiUrl"),
+                     .download_url = answer.GetObject("downloadUrl"),
                      .only_bucket = answer.TextAt("allowed/bucketId"),
                      .part_size = answer["recommendedPartSize"]};
     const std::lock_guard lock(mutex_);
@@ -102,9 +103,12 @@ BackBlazeB2::Session BackBlazeB2::session() const {
 }
 
 void BackBlazeB2::Address(CURLImpl& curl, const char* function) const {
-  const Session current = session();
-  curl.SetURL(current.api_url + kApiPath + function);
-  curl.AddHeader("Authorization", current.token);
+  AddressAt(curl, session().api_url, function);
+}
+
+void BackBlazeB2::AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const {
+  curl.SetURL(origin + kApiPath + function);
+  curl.AddHeader("Authorization", session().token);
 }
 
 AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObject& body,

@@ -33,7 +33,8 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
 
-  // namespace.cpp. Delete removes every version, and of a folder all that is below it.
+  // namespace.cpp. Delete removes every version, and of a folder all that is below it, unless some
+  // of that shows in no listing.
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
@@ -57,12 +58,15 @@ class BackBlazeB2 final : public HttpConnector {
     std::string account_id;
     std::string token;
     std::string api_url;
+    std::string download_url;
     std::string only_bucket;  // of a key that is restricted to one
     long long part_size = 0;
   };
   struct Version {
     std::string id;
     std::string name;
+    bool hidden = false;  // by a delete that keeps the file's versions
+    bool empty = false;
   };
   // An address that takes one upload at a time.
   struct UploadUrl {
@@ -78,8 +82,9 @@ class BackBlazeB2 final : public HttpConnector {
   Key key() const;
   Session session() const;
   AERROR Authorize();
-  // For builders: addresses and signs a call of the API.
+  // For builders: address and sign a call of the API.
   void Address(CURLImpl& curl, const char* function) const;
+  void AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const;
   // One call. `body` is read for every request, so a handler may change it and answer RETRY.
   AERROR Call(const char* name, const char* function, const JsonObject& body,
               const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {});
@@ -93,6 +98,7 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 
   AERROR CreateBucket(_FS_FILE_V2* record);
+  static bool HidesSome(const std::string& prefix, const std::vector<Version>& versions);
 
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
                       UploadUrl* out);

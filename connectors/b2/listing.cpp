@@ -155,7 +155,10 @@ AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Ve
   const auto read = [&](const JsonObject& page) {
     for (const JsonObject& version : ListAt(page, "files")) {
       if (wanted(version["fileName"]))
-        versions->push_back({version["fileId"], version["fileName"]});
+        versions->push_back({.id = version["fileId"],
+                             .name = version["fileName"],
+                             .hidden = version.TextAt("action") == "hide",
+                             .empty = version.NumberAt("contentLength") == 0});
     }
     return wanted(page["nextFileName"]) ? TurnPage(page, request) : AERROR::SUCCESS;
   };

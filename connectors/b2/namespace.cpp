@@ -1,10 +1,12 @@
 // Making and deleting buckets, folders and files.
+#include <algorithm>
 #include <ranges>
 
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
 #include "connectors/b2/b2.h"
+#include "connectors/common/tree_move.h"
 
 using b2::Place;
 
@@ -49,6 +51,8 @@ AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   std::vector<Version> versions;
   const AERROR listed = ListVersions(item, !(record->attr & kAttrFolder), &versions);
   if (listed != AERROR::SUCCESS) return listed;
+  if (record->attr & kAttrFolder && HidesSome(item.prefix(), versions))
+    return AERROR::DIR_NOT_EMPTY;
 
   // Oldest first: a delete that breaks off must not leave an old version in the file's place.
   for (const Version& version : std::views::reverse(versions)) {
@@ -57,6 +61,17 @@ AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
     if (result != AERROR::SUCCESS) return result;
   }
   return AERROR::SUCCESS;
+}
+
+// The newest version of a name, which comes first, tells whether there is such a file.
+bool BackBlazeB2::HidesSome(const std::string& prefix, const std::vector<Version>& versions) {
+  const std::string* seen = nullptr;
+  return std::ranges::any_of(versions, [&](const Version& version) {
+    const bool newest = !seen || *seen != version.name;
+    seen = &version.name;
+    const std::string_view name = std::string_view(version.name).substr(prefix.size());
+    return newest && !version.hidden && !IsReachable(name, version.empty);
+  });
 }
 
 AERROR BackBlazeB2::DeleteDirectory(_FS_FILE_V2* record, char** msg) {

@@ -1,4 +1,6 @@
 // Reading, and uploading in one request or in parts.
+#include <algorithm>
+
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -18,6 +20,7 @@ struct BackBlazeB2::FileToSend {
 namespace {
 
 constexpr int kMostAttempts = 5;
+constexpr long long kMostParts = 10'000;
 
 // An upload address may be spent at any time, and then another must be fetched. It says so with one
 // of these, mostly with a 503 for being busy, or it just hangs up.
@@ -59,7 +62,7 @@ AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
   if (file.bucket.empty()) return AERROR::FAILED;
   RangedRead read(offset, length, std::move(handle), sink);
   const auto ask = [&](CURLImpl& curl) {
-    Address(curl, "b2_download_file_by_id");
+    AddressAt(curl, session().download_url, "b2_download_file_by_id");
     curl.AddQuery("fileId", file.rest);
     return Download(curl, read);
   };
@@ -79,7 +82,8 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 
   const auto read = [&](const JsonObject& file) { b2::DescribeFile(object.bucket, file, record); };
   // B2 refuses a large file that has only one part.
-  if (const long long part_size = session().part_size; part_size > 0 && record->size > part_size) {
+  if (const long long usual = session().part_size; usual > 0 && record->size > usual) {
+    const long long part_size = std::max(usual, (record->size + kMostParts - 1) / kMostParts);
     return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
   }
   _UPLOADCTX content(std::move(handle), source, 0, record->size);

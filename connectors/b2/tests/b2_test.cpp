@@ -133,6 +133,13 @@ TEST_F(B2Test, OnlyFilesAboveThePartSizeGoUpInParts) {
   }
 }
 
+TEST_F(B2Test, PartsGrowWithAFileThatWouldHaveTooMany) {
+  service().SetPartSize(1);
+  Connect(storage_.Drive());
+  const std::string content = test::RandomBytes(10'001);
+  EXPECT_TRUE(drive().Content(drive().Put(box_, "f", content)) == content);
+}
+
 TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
   const std::string content = test::RandomBytes(kPart * 5 / 2);
   const auto third = [](const fake::Request& part) {
@@ -181,6 +188,19 @@ TEST_F(B2Test, ADeleteTakesAllVersionsAndTheCurrentOneLast) {
   EXPECT_THAT(service().Contents("a.txt"), ElementsAre("2", "3"));
   EXPECT_EQ(drive().Delete(box_, file), AERROR::SUCCESS);
   EXPECT_THAT(service().Names(), ElementsAre("a.txt.bak"));
+}
+
+TEST_F(B2Test, AFolderWithFilesThatNoListingShowsIsNotDeleted) {
+  for (const std::string hidden : {"d//f", "d/./f", "d/sub/../f", "d/full/"}) {
+    service().Put(hidden, "theirs");
+    service().Put("d/sub/", "");  // another tool's mark of a folder
+    Item folder = box_;
+    folder.id += "/d";
+    EXPECT_EQ(drive().Delete(box_, folder), AERROR::DIR_NOT_EMPTY) << hidden;
+    EXPECT_THAT(service().Contents(hidden), ElementsAre("theirs"));
+    service().Discard(hidden);
+    EXPECT_EQ(drive().Delete(box_, folder), AERROR::SUCCESS) << hidden;
+  }
 }
 
 TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {

@@ -69,6 +69,7 @@ B2::B2() : Service({"b2"}), buckets_({{kBox, {}}, {BucketId("other"), {}}}) {
   OpenRoute("POST", "/b2_upload_part/{}", this, &B2::UploadPart);
   Route("", "/file/{}/{*}", this, &B2::DownloadByName);
   Route("", "/b2api/{}/b2_download_file_by_id", [this](const Request& request) {
+    if (request.origin != DownloadUrl()) throw Error(400, "bad_request");
     return Download(request, NeedVersion(request.Query("fileId")));
   });
 }
@@ -88,6 +89,11 @@ void B2::Copy(const std::string& name, const std::string& copy_name) {
   Version& copy = Add(kBox, copy_name, "copy");
   Keep(copy, versions_.at(buckets_.at(kBox).at(name).back()).content);
   copy.action = "copy";
+}
+
+void B2::Discard(const std::string& name) {
+  const auto lock = tree().Lock();
+  buckets_.at(kBox).erase(name);
 }
 
 std::vector<std::string> B2::Contents(const std::string& name) const {
@@ -185,6 +191,13 @@ Value B2::UploadAddress(const std::string& path) const {
   return Object({{"uploadUrl", url() + path}, {"authorizationToken", kUploadToken}});
 }
 
+// Another host than that of the API, as on the service.
+std::string B2::DownloadUrl() const {
+  std::string address = url();
+  return address.replace(address.find("127.0.0.1"), std::string_view("127.0.0.1").size(),
+                         "localhost");
+}
+
 Response B2::Authorize(const Request& request) {
   const auto presents = [&](const std::string& id) {
     return request.Header("Authorization") == "Basic " + Base64Encode(id + ":" + kKey);
@@ -194,7 +207,7 @@ Response B2::Authorize(const Request& request) {
   return Response::Json(Object({{"accountId", kAccount},
                                 {"authorizationToken", access_token()},
                                 {"apiUrl", url()},
-                                {"downloadUrl", url()},
+                                {"downloadUrl", DownloadUrl()},
                                 {"allowed", Object({{"bucketId", restricted_ ? kBox : Value()}})},
                                 {"recommendedPartSize", part_size_}}));
 }
@@ -207,7 +220,9 @@ Response B2::Upload(const Request& request) {
 
 Response B2::UploadPart(const Request& request) {
   const std::string content = Received(request);
-  NeedLargeFile(request.args[0]).parts[std::stoi(request.Header("X-Bz-Part-Number"))] = content;
+  const int number = std::stoi(request.Header("X-Bz-Part-Number"));
+  if (number > 10'000) throw Error(400, "bad_request");
+  NeedLargeFile(request.args[0]).parts[number] = content;
   const bool verified = request.Header("X-Bz-Content-Sha1") != "do_not_verify";
   return Response::Json(Object({{"contentSha1", (verified ? "" : "unverified:") + Sha1(content)}}));
 }

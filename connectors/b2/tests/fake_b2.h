@@ -25,6 +25,7 @@ class B2 : public Service {
   // These are about "box".
   void Put(const std::string& name, std::string content);
   void Copy(const std::string& name, const std::string& copy_name);  // on the service itself
+  void Discard(const std::string& name);                             // with all its versions
   std::vector<std::string> Contents(const std::string& name) const;  // the oldest version first
   std::vector<std::string> Names() const;
   size_t UnfinishedFiles() const;
@@ -56,6 +57,7 @@ class B2 : public Service {
   static Response Download(const Request& request, const Version& version);
   Value UploadAddress(const std::string& path) const;
 
+  std::string DownloadUrl() const;
   Response Authorize(const Request& request);
   Response Upload(const Request& request);
   Response UploadPart(const Request& request);
