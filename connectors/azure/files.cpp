@@ -11,8 +11,8 @@ namespace {
 using AZUREBLOB::Entry;
 
 constexpr long long kRangeSize = 4 << 20;
-// The first version whose listings can carry times.
-constexpr char kListingVersion[] = "2020-04-08";
+// The first version whose listings carry the time that look-ups tell.
+constexpr char kListingVersion[] = "2020-06-12";
 
 // The service ignores capitals, and drops the dots at the end of a name.
 std::string Canonical(const std::string& path) {

@@ -146,7 +146,9 @@ AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
   const AERROR result = DeleteFolder(path);
-  return result == AERROR::SUCCESS || result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
+  const bool told =
+      result == AERROR::SUCCESS || result == AERROR::TIMEDOUT || result == AERROR::DIR_NOT_EMPTY;
+  return told ? result : AERROR::FAILED;
 }
 
 // A container is emptied, and stays.

@@ -190,6 +190,9 @@ TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
   EXPECT_THAT(drive_.Names(folder), ElementsAre("f"));
   ASSERT_EQ(drive_.Move(&folder, top, top, "b"), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("a", "b"));
+  EXPECT_EQ(drive_.Delete(top, folder), AERROR::DIR_NOT_EMPTY) << "no listing shows odd";
+  const Item odd = {{.id = folder.id + "//odd", .attr = kAttrFile}};
+  EXPECT_EQ(drive_.Delete(folder, odd), AERROR::SUCCESS);
   ASSERT_EQ(drive_.Delete(top, folder), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("a"));
   EXPECT_EQ(drive_.Content(namesake), "a file of the folder's name");
@@ -224,4 +227,5 @@ TEST_F(AzureBlobTest, AStubStandsForItsFolderAndGoesWithIt) {
 CONNECTOR_CONFORMANCE({.name = "AzureBlob",
                        .start = test::Starts<BlobStorage>,
                        .slow_to_start = true,
+                       .moves_replace = true,
                        .forbidden_in_names = "\\"});

@@ -99,7 +99,7 @@ Response AzureFiles::ListShares() {
 
 Response AzureFiles::ListDirectory(const Request& request, const Item& directory) {
   const bool with_times =
-      request.Query("include") == "Timestamps" && request.Header("x-ms-version") >= "2020-04-08";
+      request.Query("include") == "Timestamps" && request.Header("x-ms-version") >= "2020-06-12";
   const Page page = PageOf(tree().Children(directory.id), request.Query("marker"),
                            request.Number("maxresults", 5000));
   std::string entries;

@@ -137,5 +137,6 @@ TEST(MountedAzureFiles, FollowsWorkOnBothSides) {
 
 CONNECTOR_CONFORMANCE({.name = "AzureFiles",
                        .start = test::Starts<FilesStorage>,
+                       .moves_replace = true,
                        .uploads_in_place = true,
                        .forbidden_in_names = "\"\\:|<>*?"});

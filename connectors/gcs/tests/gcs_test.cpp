@@ -151,6 +151,12 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
   EXPECT_EQ(drive().Delete(bucket_, folder), AERROR::FAILED);
   EXPECT_EQ(drive()->Delete(&folder, nullptr), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("d", "d//x", "d/sub/y", "dd"));
+  // No listing shows the one in the folder without a name.
+  EXPECT_EQ(drive().Delete(bucket_, folder), AERROR::DIR_NOT_EMPTY);
+  EXPECT_THAT(Objects(), testing::Contains("d//x"));
+  Item hidden;
+  hidden.id = "bucket/d//x";
+  EXPECT_EQ(drive().Delete(folder, hidden), AERROR::SUCCESS);
   EXPECT_EQ(drive().Delete(bucket_, folder), AERROR::SUCCESS);
   EXPECT_EQ(drive().Delete(root_, bucket_), AERROR::FAILED);
   EXPECT_THAT(Objects(), ElementsAre("d", "dd"));
@@ -199,4 +205,6 @@ TEST(MountedGcs, FollowsWorkOnBothSides) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "CloudStorage", .start = test::Starts<GcsStorage>});
+CONNECTOR_CONFORMANCE({.name = "CloudStorage",
+                       .start = test::Starts<GcsStorage>,
+                       .moves_replace = true});
