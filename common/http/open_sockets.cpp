@@ -27,7 +27,10 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
 }
 
 int OpenSockets::Close(void* self, curl_socket_t socket) {
-  std::erase(static_cast<OpenSockets*>(self)->sockets_, socket);
+  auto& sockets = *static_cast<OpenSockets*>(self);
+  std::erase(sockets.sockets_, socket);
+  char next;
+  sockets.server_hung_up_ = recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
   return close(socket);
 }
 

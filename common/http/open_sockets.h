@@ -18,6 +18,9 @@ class OpenSockets {
   // Whether the server has said more than it was asked.
   bool HaveUnreadBytes() const;
 
+  // Whether the server had ended the connection that was closed last.
+  bool ServerHungUp() const { return server_hung_up_; }
+
   // Bytes that the handle has sent and that haven't arrived yet.
   long long UnderWay() const;
 
@@ -30,4 +33,5 @@ class OpenSockets {
   static int Close(void* self, curl_socket_t socket);
 
   std::vector<curl_socket_t> sockets_;
+  bool server_hung_up_ = false;
 };

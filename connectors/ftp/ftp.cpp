@@ -34,6 +34,7 @@ void ReadSignInValue(Settings& settings, const std::string& name, JsonObject& en
   }
   if (name == "user") settings.user = TextValue(entry);
   if (name == "password") settings.password = TextValue(entry);
+  if (name == "anonymous") settings.anonymous = BoolValue(entry);
   if (name == "active") settings.active = BoolValue(entry);
 }
 
@@ -129,11 +130,19 @@ AERROR FTP::SetQuota(unsigned long long total, unsigned long long used) {
 }
 
 std::string FTP::CommandPath(const std::string& id) const {
-  const std::string path = ServerPath(id).substr(1);
+  std::string path = ServerPath(id).substr(1);
   // Servers skip a first blank, and take "~" for a home folder and "-" for an option. In the
   // drive's own folder that may be meant, in an item's name it never is.
   const bool misread = path.find_first_of(" \t~-") == 0 && AbsoluteId(id) == "/" + path;
-  return misread ? "./" + path : path;
+  if (misread) path.insert(0, "./");
+  constexpr std::string_view kTelnetCommand = "\xFF";
+  if (path.find(kTelnetCommand) != path.npos) {
+    const std::shared_ptr<pool> current = sessions();
+    const std::optional<bool> reads_telnet = current ? current->ReadsTelnet() : std::nullopt;
+    if (!reads_telnet) throw AERROR::TIMEDOUT;  // A guess could hit another file.
+    if (*reads_telnet) replace_all(path, kTelnetCommand, "\xFF\xFF");
+  }
+  return path;
 }
 
 bool FTP::CanSend(const std::string& id) const {

@@ -54,7 +54,8 @@ class FTP final : public SessionConnector {
   AERROR SignInEitherWay();
   void OnOptionField(const std::string& name, JsonObject& entry) override;
 
-  // As commands name an item: from the folder in which a session starts. Empty for that folder.
+  // As commands name an item: from the folder in which a session starts. Empty for that folder. May
+  // throw TIMEDOUT.
   std::string CommandPath(const std::string& id) const;
   // For Request::path.
   std::string ItemPath(const std::string& id) const { return "/" + CommandPath(id); }
@@ -76,8 +77,7 @@ class FTP final : public SessionConnector {
   AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
   AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
 
-  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, AERROR if_forbidden,
-                    char** msg);
+  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg);
   AERROR DescribeChanged(const std::string& id, _FS_FILE_V2& record);
 
   // clock_offset.cpp. Finds `tz_offset_` by writing a file and comparing its two times.

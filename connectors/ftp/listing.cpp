@@ -31,7 +31,8 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   if (!CanSend(id)) return AERROR::INVALID_NAME;
   std::vector<ListedItem> items;
-  if (!read_dir(id, items).ok()) return AERROR::FAILED;
+  const Reply listed = read_dir(id, items);
+  if (!listed.ok()) return SaysNoRight(listed) ? AERROR::ACCESS_DENIED : AERROR::FAILED;
   for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
@@ -69,7 +70,7 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
   std::string text;
   Request request{.list_command = command, .receive = [&](std::string_view bytes) {
                     text += bytes;
-                    return true;
+                    return text.size() <= kMostCollectedBytes;
                   }};
   const bool mlsd = command == "MLSD";
   if (!mlsd) {
@@ -118,7 +119,11 @@ bool FTP::ResolveLink(_FS_FILE_V2& record) {
   if (!sized.ok() && sized.code != CURLE_REMOTE_FILE_NOT_FOUND && !Refused(sized)) return false;
   const AERROR entered =
       sized.ok() && sized.size ? AERROR::FILE_NOT_FOUND : ProbeAsFolder(record.id);
-  record.attr = entered == AERROR::SUCCESS ? kAttrFolder : kAttrFile;
+  const auto list = [this](const std::string& id, std::vector<ListedItem>& items) {
+    return read_dir(id, items).ok();
+  };
+  const bool folder = entered == AERROR::SUCCESS && !LeadsBack(record.id, list);
+  record.attr = folder ? kAttrFolder : kAttrFile;
   MarkAsLink(record);
   record.size = sized.size.value_or(0);
   if (sized.time) SetTimes(record, *sized.time + manual_offset_);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/text.h"
 #include "connectors/ftp/ftp.h"
@@ -62,26 +63,23 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
   return DescribeChanged(*id, *record);
 }
 
-AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) {
-  return DeleteWith("DELE ", record, AERROR::FAILED, msg);
-}
+AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }
 
 AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
-  const AERROR result = DeleteWith("RMD ", record, AERROR::ACCESS_DENIED, msg);
+  const AERROR result = DeleteWith("RMD ", record, msg);
   const bool refused = result == AERROR::FAILED || result == AERROR::ACCESS_DENIED;
   // A link to a folder was listed as a folder, but goes like a file.
   return refused && IsLink(AbsoluteId(record->id)) ? Delete(record, msg) : result;
 }
 
-AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, AERROR if_forbidden,
-                       char** msg) {
+AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg) {
   ClearMessage(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   TS_LOG(DEBUG, kLogProtocol, "Delete id: [%s]", record->id.c_str());
   if (!CanSend(record->id)) return AERROR::INVALID_NAME;
   const Reply reply = Run("Delete", record->id, {.commands = {command + CommandPath(record->id)}});
   if (reply.ok()) return AERROR::SUCCESS;
-  return SaysItMayNotGo(reply) ? if_forbidden : AERROR::FAILED;
+  return SaysItMayNotGo(reply) ? AERROR::ACCESS_DENIED : AERROR::FAILED;
 }
 
 AERROR FTP::Read(const char* id, long long offset, long long length,
@@ -101,6 +99,7 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply =
       Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
+  if (!reply.ok()) http_error_message::Put(msg, reply.words);
   const bool is_busy = !reply.ok() && reply.status / 100 == 4;  // Its code for a passing trouble.
   if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);

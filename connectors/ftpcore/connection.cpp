@@ -53,11 +53,13 @@ bool connection::IsSpent() const {
 }
 
 AERROR connection::connect() {
-  if (!settings_.user.empty()) {
+  if (!settings_.user.empty() && !settings_.anonymous) {
     TS_LOG(DEBUG, kLogProtocol, "user: %s", settings_.user.c_str());
     Set(CURLOPT_USERNAME, settings_.user.c_str());
   }
-  if (!settings_.password.empty()) Set(CURLOPT_PASSWORD, settings_.password.c_str());
+  if (!settings_.password.empty() && !settings_.anonymous) {
+    Set(CURLOPT_PASSWORD, settings_.password.c_str());
+  }
   handle_.SetProxy(settings_.proxy);
   Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_DEBUGFUNCTION, &connection::Remark);
@@ -119,8 +121,11 @@ Reply connection::SignIn() {
   for (int runs = 1;; ++runs) {
     // The connect time-out is the limit here.
     const Reply reply = exec({.stall_limit = Request::kNoStallLimit});
-    // The SSH handshake fails so when a busy server turns a newcomer away.
-    if (reply.code != CURLE_FAILED_INIT || runs == kMostRuns) return reply;
+    // The SSH handshake fails so when a busy server turns a newcomer away. And to libcurl a line
+    // that breaks while SSH signs in is a refusal.
+    const bool broken = settings_.type == Settings::Type::kSftp &&
+                        reply.code == CURLE_LOGIN_DENIED && handle_.sockets().ServerHungUp();
+    if ((reply.code != CURLE_FAILED_INIT && !broken) || runs == kMostRuns) return reply;
     std::this_thread::sleep_for(10ms);
   }
 }
@@ -187,6 +192,7 @@ Reply connection::exec(const Request& request) {
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
+  if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
   turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&
                  (reply.status == kServiceNotAvailable || reply.status == kNotLoggedIn);
   out_of_tickets_ = needs_tickets_ && request.upload;

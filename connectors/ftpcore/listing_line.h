@@ -25,6 +25,8 @@ struct ListedItem {
   time_t time = 0;
   Precision precision = Precision::kNone;
   std::optional<int> mode;  // the nine permission bits, where the line shows them
+
+  bool operator==(const ListedItem&) const = default;
 };
 
 // Understands the formats of UNIX (also as NetWare and Windows imitate it), EPLF, VMS and MS-DOS.

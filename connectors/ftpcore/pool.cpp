@@ -73,6 +73,15 @@ Reply pool::Run(const Request& request) {
   }
 }
 
+std::optional<bool> pool::ReadsTelnet() {
+  if (const std::optional<bool> known = reads_telnet_) return known;
+  // Telnet's data mark, which is left out where it is understood, makes another name of the folder.
+  const Reply entered = Run({.commands = {"CWD .\xFF\xF2"}});
+  if (!entered.ok() && entered.code != CURLE_QUOTE_ERROR) return std::nullopt;
+  reads_telnet_ = entered.ok();
+  return entered.ok();
+}
+
 bool pool::ExpectRoom() {
   std::unique_lock lock(mutex_);
   if (const int others = in_use_ - 1 + static_cast<int>(idle_.size()); others > 0) {

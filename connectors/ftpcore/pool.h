@@ -6,6 +6,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "connectors/ftpcore/connection.h"
 
@@ -33,6 +34,9 @@ class pool {
   // What an FTP server has shown it can do.
   bool IsSupportUTF8() const { return utf8_supported_; }
   bool IsSupportMLSD() const { return mlsd_supported_; }
+  // Whether the byte 255 begins a Telnet command for it, as the standard has it, so that it is sent
+  // twice where it belongs to a name. Asked once; nothing when there is no answer.
+  std::optional<bool> ReadsTelnet();
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -50,6 +54,7 @@ class pool {
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
   std::atomic<bool> utf8_supported_ = false;
   std::atomic<bool> mlsd_supported_ = false;
+  std::atomic<std::optional<bool>> reads_telnet_;
 
   std::mutex mutex_;  // guards all below
   std::condition_variable freed_;

@@ -49,7 +49,7 @@ struct Reply {
 
   CURLcode code = kNoSession;
   long status = 0;                // FTP: the server's last answer
-  std::string words;              // FTP: the last line of that answer
+  std::string words;              // FTP: the last line of that answer; SFTP: why it failed
   std::optional<long long> size;  // of the file that was looked at
   std::optional<time_t> time;     // of the same, with `want_time`
 

@@ -6,6 +6,7 @@
 
 #include "common/http/download_context.h"
 #include "common/log.h"
+#include "common/path.h"
 #include "common/text.h"
 #include "connectors/common/options.h"
 
@@ -17,6 +18,24 @@ void LogFailure(const char* operation, const std::string& id, const Reply& reply
 }
 
 }  // namespace
+
+bool SaysNoRight(const Reply& reply) {
+  std::string words = AsciiLower(reply.words);
+  if (words.ends_with('.')) words.pop_back();
+  return !reply.ok() &&
+         (words.ends_with("permission denied") || words.ends_with("operation not permitted"));
+}
+
+bool LeadsBack(const std::string& id,
+               const std::function<bool(const std::string& id, std::vector<ListedItem>&)>& list) {
+  const std::string name = get_file_name(id);
+  for (std::string passed = ParentPath(id); !IsRootId(passed); passed = ParentPath(passed)) {
+    if (get_file_name(passed) != name) continue;
+    std::vector<ListedItem> there, here;
+    if (list(passed, there) && list(id, here) && there == here) return true;
+  }
+  return false;
+}
 
 SessionConnector::SessionConnector(IProtocolManager* manager, const ConnectorInfo& info,
                                    Settings::Type type)
@@ -115,6 +134,7 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
   if (reply.ok() || range.overrun()) return FlushRest(range);
   if (handle && !handle->IsOpened()) return ReadResult(range, AERROR::READ_CANCELED);
   LogFailure("Read", id, reply);
+  if (SaysNoRight(reply)) return ReadResult(range, AERROR::ACCESS_DENIED);
   return ReadResult(range,
                     reply.code == Reply::kNoSession ? AERROR::FAILED : AERROR::FILE_READ_FAILED);
 }

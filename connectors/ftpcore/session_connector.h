@@ -5,8 +5,10 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "connectors/common/connector.h"
+#include "connectors/ftpcore/listing_line.h"
 #include "connectors/ftpcore/pool.h"
 
 namespace _FTP {
@@ -70,11 +72,21 @@ inline std::string AbsoluteId(const std::string& id) { return id.starts_with('/'
 
 inline bool IsRootId(const std::string& id) { return id.find_first_not_of('/') == id.npos; }
 
+// Whether the server gives a missing right as the reason. Not every server gives one.
+bool SaysNoRight(const Reply& reply);
+
 // The result of a change that failed: `otherwise`, unless there was no session or no right.
 inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
   if (reply.code == Reply::kNoSession) return AERROR::FAILED;
-  return reply.code == CURLE_REMOTE_ACCESS_DENIED ? AERROR::ACCESS_DENIED : otherwise;
+  const bool no_right = reply.code == CURLE_REMOTE_ACCESS_DENIED || SaysNoRight(reply);
+  return no_right ? AERROR::ACCESS_DENIED : otherwise;
 }
+
+// Whether the link `id`, which leads to a folder, leads back to one on its own path: whoever copies
+// that would never end. `list` gives a folder's items, or false. It is asked only where the path
+// has passed a link of the same name, so the tree shows once more in such a link, and then ends.
+bool LeadsBack(const std::string& id,
+               const std::function<bool(const std::string& id, std::vector<ListedItem>&)>& list);
 
 // These connectors have no message for a failure.
 inline void ClearMessage(char** msg) {

@@ -22,6 +22,7 @@ struct Settings {
   int max_sessions = 5;
 
   // FTP only
+  bool anonymous = false;  // whatever user and password are
   bool ssl = false;
   bool active = false;
   Charset charset = Charset::kUnset;

@@ -45,12 +45,14 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   ClearMessage(msg);
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
-  const auto items = read_dir(id);
-  if (!items) return AERROR::FAILED;
+  std::vector<ListedItem> items;
+  if (const Reply listed = read_dir(id, items); !listed.ok()) {
+    return ChangeFailure(listed, AERROR::FAILED);
+  }
 
   const std::string folder = AbsoluteId(id);
-  const time_t offset = ClockOffset(folder, *items), now = time(nullptr);
-  for (const ListedItem& item : *items) {
+  const time_t offset = ClockOffset(folder, items), now = time(nullptr);
+  for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
     record.id = JoinPath(folder, item.name);
@@ -65,18 +67,18 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   return AERROR::SUCCESS;
 }
 
-std::optional<std::vector<ListedItem>> SFTP::read_dir(const std::string& id) const {
+Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) const {
   const time_t now = time(nullptr);
-  std::vector<ListedItem> items;
+  size_t received = 0;
   // Entry by entry as they come, not line by line: a name may hold a line break.
   const auto add = [&](std::string_view entry) {
+    received += entry.size();
     if (entry.ends_with('\n')) entry.remove_suffix(1);
     LogListing(id, entry);
     if (auto item = ParseListingLine(entry, now)) items.push_back(std::move(*item));
-    return true;
+    return received <= kMostCollectedBytes;
   };
-  if (!Run(__func__, id, {.path = FolderPath(id), .receive = add}).ok()) return std::nullopt;
-  return items;
+  return Run(__func__, id, {.path = FolderPath(id), .receive = add});
 }
 
 // A folder's time costs one round trip and a file's four. But some servers make up the times of
@@ -101,10 +103,15 @@ time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem
 }
 
 bool SFTP::resolve_link(_FS_FILE_V2& record) const {
+  MarkAsLink(record);
   const Reply listed = ProbeAsFolder(record.id);
   std::optional<Reply> opened;
-  MarkAsLink(record);
-  if (Exists(listed)) {
+  const auto list = [this](const std::string& id, std::vector<ListedItem>& items) {
+    return read_dir(id, items).ok();
+  };
+  if (Exists(listed) && LeadsBack(record.id, list)) {
+    record.size = 0;
+  } else if (Exists(listed)) {
     record.attr = kAttrFolder;
   } else {
     opened = ProbeAsFile(record.id);
@@ -116,10 +123,10 @@ bool SFTP::resolve_link(_FS_FILE_V2& record) const {
 }
 
 std::optional<ListedItem> SFTP::FindListed(const std::string& id) const {
-  const auto siblings = read_dir(ParentPath(id));
-  if (!siblings) return std::nullopt;
-  const auto found = std::ranges::find(*siblings, get_file_name(id), &ListedItem::name);
-  return found == siblings->end() ? std::nullopt : std::optional(*found);
+  std::vector<ListedItem> siblings;
+  if (!read_dir(ParentPath(id), siblings).ok()) return std::nullopt;
+  const auto found = std::ranges::find(siblings, get_file_name(id), &ListedItem::name);
+  return found == siblings.end() ? std::nullopt : std::optional(*found);
 }
 
 AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {

@@ -92,7 +92,8 @@ AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {
   ClearMessage(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::string& id = record->id;
-  return Run(__func__, id, Command("rm", {id})).ok() ? AERROR::SUCCESS : AERROR::FAILED;
+  const Reply reply = Run(__func__, id, Command("rm", {id}));
+  return reply.ok() ? AERROR::SUCCESS : ChangeFailure(reply, AERROR::FAILED);
 }
 
 AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
@@ -103,7 +104,8 @@ AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   if (reply.ok()) return AERROR::SUCCESS;
   // A link to a folder was listed as a folder, but goes like a file.
   const auto listed = reply.code == CURLE_QUOTE_ERROR ? FindListed(id) : std::nullopt;
-  return listed && listed->kind == ListedItem::Kind::kLink ? Delete(record, msg) : AERROR::FAILED;
+  return listed && listed->kind == ListedItem::Kind::kLink ? Delete(record, msg)
+                                                           : ChangeFailure(reply, AERROR::FAILED);
 }
 
 AERROR SFTP::Read(const char* id, long long offset, long long length,

@@ -71,8 +71,8 @@ class SFTP final : public _FTP::SessionConnector {
   std::optional<int> ModeOfReplaced(const std::string& id);
   void ForgetModeOfReplaced(const std::string& id);
 
-  // All entries, "." and ".." among them; nothing after a failure.
-  std::optional<std::vector<_FTP::ListedItem>> read_dir(const std::string& id) const;
+  // All entries, "." and ".." among them.
+  _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
   // What to subtract from listed times. Measured once, on one of the entries of a listing.
   time_t ClockOffset(const std::string& folder, const std::vector<_FTP::ListedItem>& items);
   // False when the server did not answer: an empty file would be a guess.

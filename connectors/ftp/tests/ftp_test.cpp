@@ -176,6 +176,17 @@ TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
   check();
 }
 
+TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
+  OnEveryServer([&] {
+    WriteFile(storage_->OnDisk("/a/file"), "x");
+    std::filesystem::create_symlink(".", storage_->OnDisk("/a/loop"));
+    const Item folder = drive_->Child(root_, "a");
+    if (drive_->Names(folder) == std::vector<std::string>{"file"}) return;  // ProFTPD's LIST
+    const Item first = drive_->Child(folder, "loop");
+    EXPECT_EQ(drive_->Child(first, "loop").attr, kAttrFile);
+  });
+}
+
 TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {
   const std::string content = RandomBytes(4 << 20);
   for (const auto& [kind, clients] : {std::pair{ServerKind::kVsftpd, "1"},
@@ -290,6 +301,45 @@ TEST_F(Ftp, NamesThatServersLikeToReadOtherwiseStayThemselves) {
   });
 }
 
+// "Five" in the Russian character set of Windows. A server that reads Telnet commands leaves two of
+// its bytes out, and that is another file's name.
+TEST_F(Ftp, ABytePairThatIsATelnetCommandStaysInTheName) {
+  const std::string five = "\xEF\xFF\xF2\xFC", rest = "\xEF\xFC";
+  for (const ServerKind kind : {ServerKind::kProFtpd, ServerKind::kVsftpd, ServerKind::kPureFtpd}) {
+    SCOPED_TRACE(static_cast<int>(kind));
+    Serve({}, kind);
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    for (const std::string& name : {rest, five}) {
+      drive_->Put(drive_->MakeFolder(root_, name), name, name);
+      EXPECT_EQ(ReadFile(storage_->OnDisk("/" + name + "/" + name)), name);
+    }
+    const Item folder = {{.id = "/" + five, .attr = kAttrFolder}};
+    Item file = {{.id = folder.id + "/" + five, .attr = kAttrFile, .size = 4}};
+    EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(drive_->Content(file), five);
+    EXPECT_EQ(drive_->Delete(folder, file), AERROR::SUCCESS);
+    EXPECT_THAT(drive_->Names(folder), ElementsAre());
+    EXPECT_EQ(drive_->Delete(root_, folder), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(storage_->OnDisk("/" + rest + "/" + rest)), rest);
+  }
+}
+
+TEST_F(Ftp, TheBoxForAnonymousCountsAndNotTheTypedName) {
+  Serve();
+  EXPECT_EQ(Connect(R"({"anonymous":true})"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Count("USER anonymous"), 1u);
+  EXPECT_EQ(Count("USER peer"), 0u);
+}
+
+TEST_F(Ftp, AMissingRightIsToldFromAFailure) {
+  Serve({{"CONFIG", "<Limit RETR DELE>\nDenyAll\n</Limit>"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const Item file = drive_->Put(root_, "f", "data");
+  std::string data;
+  EXPECT_EQ(drive_->Read(file, 0, 4, &data), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive_->Delete(root_, file), AERROR::ACCESS_DENIED);
+}
+
 TEST_F(Ftp, ALineBreakInANameSendsNothing) {
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
@@ -387,6 +437,7 @@ TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   Item file;
   file.name = "f";
   EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(1001)), AERROR::CAN_NOT_MAKE);
+  EXPECT_THAT(drive_->message(), testing::StartsWith("552 "));
   EXPECT_EQ(file.id, "/f");
 }
 

@@ -9,6 +9,7 @@
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/sftp/tests/sftp_storage.h"
+#include "tests/servers/fault_proxy.h"
 #include "tests/support/support.h"
 
 CONNECTOR_CONFORMANCE({.name = "OpenSsh",
@@ -57,6 +58,16 @@ TEST_F(Sftp, SignsInByPasswordOrKey) {
     EXPECT_EQ(Connect(values), expected) << testing::PrintToString(values);
   }
   EXPECT_EQ((*drive_)->SetOpt("option_fields", "no JSON"), AERROR::FAILED);
+}
+
+TEST_F(Sftp, ALineThatBreaksDuringTheSignInIsNoWrongPassword) {
+  FaultProxy proxy(storage_.server().port());
+  for (size_t turns = 1; turns <= 8; ++turns) {
+    std::vector<std::string> faults(turns, "ok");
+    faults.push_back("cut 0");
+    proxy.Script(faults);
+    EXPECT_NE(Connect({{"url", proxy.Url("sftp")}}), AERROR::ACCESS_DENIED) << turns;
+  }
 }
 
 TEST_F(Sftp, TheLogTellsWhyAKeyDidNotServe) {
@@ -161,6 +172,14 @@ TEST_F(Sftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
   EXPECT_EQ(drive_->Delete(root_, file), AERROR::FAILED);
   EXPECT_THAT(drive_->Names(root_), ElementsAre("folder"));
   EXPECT_EQ(ReadFile(storage_.OnDisk("/folder/file")), "12345");
+}
+
+TEST_F(Sftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
+  WriteFile(storage_.OnDisk("/a/file"), "x");
+  fs::create_symlink("..", storage_.OnDisk("/a/up"));
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const Item up = drive_->Child(drive_->Child(root_, "a"), "up");
+  EXPECT_EQ(drive_->Child(drive_->Child(up, "a"), "up").attr, kAttrFile);
 }
 
 TEST_F(Sftp, ALookUpFindsOutTheKind) {
@@ -286,9 +305,9 @@ TEST_F(Sftp, RefusedChangesLeaveTheFile) {
   storage_.server().Restart({{"ARGS", "-R"}});
   folder.name = "folder";
   EXPECT_EQ(drive_->Upload(root_, &file, "new"), AERROR::ACCESS_DENIED);
-  EXPECT_EQ(drive_->CreateFolder(root_, &folder), AERROR::FOLDER_CREATION_FAILED);
-  EXPECT_EQ(drive_->Move(&file, root_, root_, "other"), AERROR::FAILED);
-  EXPECT_EQ(drive_->Delete(root_, file), AERROR::FAILED);
+  EXPECT_EQ(drive_->CreateFolder(root_, &folder), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "other"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive_->Delete(root_, file), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive_->Content(file), "old");
 }
 
