@@ -31,6 +31,18 @@ bool IsLink(const std::string& path) {
   return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
+// Whether the link leads to a folder on its own path: whoever copies that would never end.
+bool LeadsBack(const std::string& link) {
+  struct stat target, passed;
+  if (stat(link.c_str(), &target) != 0) return false;
+  for (std::string folder = ParentPath(link); stat(folder.c_str(), &passed) == 0;
+       folder = ParentPath(folder)) {
+    if (target.st_dev == passed.st_dev && target.st_ino == passed.st_ino) return true;
+    if (folder == "/") break;
+  }
+  return false;
+}
+
 }  // namespace
 
 void LocalDisk::OnOption(const std::string& key, const std::string& value) {
@@ -77,7 +89,14 @@ AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
     // tell the drive that it was deleted.
     const AERROR result = FillData(id, &record);
     if (result == AERROR::SUCCESS) {
-      if (record.attr & kAttrFolder && IsLink(JoinPath(path, record.name))) MarkAsLink(record);
+      const std::string item = JoinPath(path, record.name);
+      if (record.attr & kAttrFolder && IsLink(item)) {
+        if (LeadsBack(item)) {  // Such a file is empty, and can be deleted.
+          record.attr = kAttrFile;
+          record.size = 0;
+        }
+        MarkAsLink(record);
+      }
       sink->AddFile(&record);
     } else if (result != AERROR::FILE_NOT_FOUND && !IsLink(JoinPath(path, record.name))) {
       return result;
@@ -102,7 +121,8 @@ AERROR LocalDisk::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   const std::string from = GetPath(id), to = JoinPath(GetPath(folder), record->name);
   if (const AERROR result = CheckItem(from)) return result;
-  if (rename(from.c_str(), to.c_str()) != 0) return AERROR::ACCESS_DENIED;
+  const int error = from == to ? 0 : platform::RenameWithoutReplacing(from, to);
+  if (error != 0) return error == EEXIST ? AERROR::ALREADY_EXISTS : AERROR::ACCESS_DENIED;
   // The move is done even if the item can't be looked at in its new place.
   if (FillData(folder, record) != AERROR::SUCCESS) record->id = JoinPath(folder, record->name);
   return AERROR::SUCCESS;

@@ -66,18 +66,21 @@ AERROR LocalDisk::Read(const char* id, long long offset, long long length,
 }
 
 AERROR LocalDisk::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                         _FS_FILE_V2* record, UPLOAD_FLAG, char**) {
+                         _FS_FILE_V2* record, UPLOAD_FLAG flag, char**) {
   if (!parent || !handle || !source || !record || record->size < 0)
     return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   TS_LOG(MESSAGE, kLogProtocol, "Upload %s/%s", parent, record->name.c_str());
   UploadTarget target;
-  if (const int error = target.Open(JoinPath(GetPath(parent), record->name))) {
-    return LookUpError(error);
+  const std::string path = JoinPath(GetPath(parent), record->name);
+  if (const int error = target.Open(path, flag == UPLOAD_FLAG::kNewName)) {
+    return error == EEXIST ? AERROR::ALREADY_EXISTS : LookUpError(error);
   }
   if (const AERROR result = CopyFromSource(*source, handle, record->size, target.fd()))
     return result;
-  if (target.Commit(record->size) != 0) return AERROR::FAILED;
+  if (const int error = target.Commit(record->size)) {
+    return error == EEXIST ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
+  }
   return FillData(parent, record);
 }
 

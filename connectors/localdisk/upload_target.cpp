@@ -34,11 +34,13 @@ std::string FollowLinks(std::filesystem::path path) {
 
 UploadTarget::~UploadTarget() { DropDraft(); }
 
-int UploadTarget::Open(const std::string& path) {
-  path_ = FollowLinks(path);
+int UploadTarget::Open(const std::string& path, bool must_be_new) {
+  must_be_new_ = must_be_new;
+  path_ = must_be_new ? path : FollowLinks(path);
   // Opening the old file shows that we may write it: a rename would replace a read-only one too.
   platform::UniqueFd old(open(path_.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
   if (!old) return errno == ENOENT ? OpenDraft(0666) : errno;
+  if (must_be_new) return EEXIST;
   struct stat status;
   if (fstat(old.get(), &status) != 0) return errno;
   if (!S_ISREG(status.st_mode)) return EACCES;
@@ -72,7 +74,11 @@ void UploadTarget::DropDraft() {
 int UploadTarget::Commit(long long size) {
   if (draft_.empty() && ftruncate(file_.get(), size) != 0) return errno;
   if (const int error = platform::FlushToDisk(file_.get())) return error;
-  if (!draft_.empty() && rename(draft_.c_str(), path_.c_str()) != 0) return errno;
+  if (!draft_.empty() && must_be_new_) {
+    if (const int error = platform::RenameWithoutReplacing(draft_, path_)) return error;
+  } else if (!draft_.empty() && rename(draft_.c_str(), path_.c_str()) != 0) {
+    return errno;
+  }
   draft_.clear();
   return 0;
 }

@@ -16,8 +16,9 @@ class UploadTarget {
   UploadTarget() = default;
   ~UploadTarget();  // Removes a draft that was not committed.
 
-  // A link stays a link: the file that it points to is written.
-  [[nodiscard]] int Open(const std::string& path);
+  // A link stays a link: the file that it points to is written. With `must_be_new`, this and Commit
+  // give EEXIST rather than replace anything.
+  [[nodiscard]] int Open(const std::string& path, bool must_be_new);
   int fd() const { return file_.get(); }
   // Makes the first `size` bytes the file's content, safe on the disk.
   [[nodiscard]] int Commit(long long size);
@@ -32,6 +33,7 @@ class UploadTarget {
   void DropDraft();
 
   std::string path_;
+  bool must_be_new_ = false;
   std::string draft_;  // Empty when writing in place.
   platform::UniqueFd file_;
 };

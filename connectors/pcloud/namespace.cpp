@@ -5,6 +5,8 @@
 
 namespace PCLOUD {
 namespace {
+constexpr long long kExists = 2004;
+
 bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
 }  // namespace
 
@@ -28,6 +30,12 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
     record->id = to;
     return AERROR::SUCCESS;
   }
+  // The service would put the item in the place of a file that has the name.
+  _FS_FILE_V2 taken;
+  const AERROR free =
+      IsFolder(*record) ? AERROR::FILE_NOT_FOUND : GetFileInfo(to.c_str(), &taken, nullptr);
+  if (free != AERROR::FILE_NOT_FOUND)
+    return free == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : free;
   // Not "toname" as well: it is the other way to name a target, and alone means the same folder.
   const AERROR result = Ask(name,
                             Api("GET", IsFolder(*record) ? "/renamefolder" : "/renamefile",
@@ -40,8 +48,10 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
 
 AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
                              _FS_FILE_V2* record) {
-  const RequestBuilder copy = Api("POST", "/copyfile", {{"path", from}, {"topath", target}});
+  const RequestBuilder copy =
+      Api("POST", "/copyfile", {{"path", from}, {"topath", target}, {"noover", "1"}});
   const auto check_name = [&](const JsonObject& answer) {
+    if (answer.NumberAt("result") == kExists) return AERROR::ALREADY_EXISTS;
     const std::string name = answer.GetObject("metadata/name");
     return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
   };

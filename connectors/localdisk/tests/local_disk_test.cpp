@@ -84,6 +84,22 @@ TEST_F(LocalDisk, AFileThatCannotBeReplacedIsWrittenInPlace) {
   EXPECT_EQ(test::ReadFile(dir_ / "shared"), "new");
 }
 
+TEST_F(LocalDisk, AFileThatMustBeNewSparesWhatHasItsName) {
+  test::Transfer transfer;  // Somebody makes the second while it is on its way.
+  transfer.on_piece = [&](long long) {
+    test::WriteFile(dir_ / "late", "theirs");
+    return AERROR::SUCCESS;
+  };
+  test::WriteFile(dir_ / "early", "theirs");
+  for (const char* name : {"early", "late", "free"}) {
+    Item file;
+    file.name = name;
+    const AERROR result = c_.Upload(root_, &file, "mine", transfer, UPLOAD_FLAG::kNewName);
+    EXPECT_EQ(result, *name == 'f' ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS) << name;
+    EXPECT_EQ(test::ReadFile(dir_ / name), *name == 'f' ? "mine" : "theirs");
+  }
+}
+
 TEST_F(LocalDisk, WhatIsRefusedIsNeitherMissingNorEmpty) {
   test::WriteFile(dir_ / "names only/f", "");
   test::WriteFile(dir_ / "read-only", "old");
@@ -117,6 +133,15 @@ TEST_F(LocalDisk, OddEntriesHangNothing) {
   std::string data;
   EXPECT_NE(c_.Read(c_.Child(root_, "pipe"), 0, 1, &data), AERROR::SUCCESS);
   EXPECT_NE(Overwrite("pipe", "x"), AERROR::SUCCESS);
+}
+
+TEST_F(LocalDisk, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
+  const Item folder = c_.MakeFolder(root_, "folder");
+  std::filesystem::create_symlink("..", dir_ / "folder/up");
+  const Item link = c_.Child(folder, "up");
+  EXPECT_EQ(link.attr, kAttrFile);
+  EXPECT_EQ(c_.Delete(folder, link), AERROR::SUCCESS);
+  EXPECT_EQ(c_.Delete(root_, folder), AERROR::SUCCESS);
 }
 
 TEST_F(LocalDisk, ANameCannotLeaveItsFolder) {

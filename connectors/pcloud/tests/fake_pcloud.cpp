@@ -94,9 +94,9 @@ Value PCloud::Describe(const Item& item) const {
   return json;
 }
 
-Item PCloud::Store(const Place& place, std::string content) {
+Item PCloud::Store(const Place& place, std::string content, bool replace) {
   const std::optional<Item> old = tree().Child(place.parent, place.name);
-  if (old && old->folder) throw Refusal(kExists);
+  if (old && (old->folder || !replace)) throw Refusal(kExists);
   return old ? tree().Write(old->id, std::move(content))
              : tree().AddFile(place.parent, place.name, std::move(content));
 }
@@ -156,7 +156,7 @@ Value PCloud::Rename(const Request& request) {
 
 Value PCloud::CopyFile(const Request& request) {
   const Item file = Need(request, /*folder=*/false);
-  return Metadata(Store(Target(request, file), file.content()));
+  return Metadata(Store(Target(request, file), file.content(), !request.Number("noover")));
 }
 
 Value PCloud::Delete(const Request& request) {

@@ -31,7 +31,7 @@ class PCloud : public Service {
   Value Describe(const Item& item) const;
   Value Metadata(const Item& item) const { return Object({{"metadata", Describe(item)}}); }
   Value Contents(const Request& request, const Item& folder) const;
-  Item Store(const Place& place, std::string content);
+  Item Store(const Place& place, std::string content, bool replace = true);
 
   Value UserInfo(const Request& request);
   Value ListFolder(const Request& request);

@@ -112,6 +112,8 @@ TEST_F(PCloudTest, ALinkThatFailsIsReplaced) {
 TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
   const auto folder = [&](const char* name) { return drive().Child(root_, name); };
   const auto bring = [&](const Item& from, const char* name, const Item& to, const char* new_name) {
+    // As a drive does: no move replaces anything.
+    if (const auto old = tree().Find("a/f"); old && *new_name == 'f') tree().Remove(old->id);
     Item item = drive().Child(from, name);
     ASSERT_EQ(drive().Move(&item, from, to, new_name), AERROR::SUCCESS);
   };
@@ -141,7 +143,6 @@ TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
 
 TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   Item file = drive().Put(root_, "f", "old");
-  drive().Put(root_, "g", "another");
   EXPECT_EQ(service().Requests("PUT", "/uploadfile")[0].Query("nopartial"), "1");
   Refuse("/uploadfile", kOverQuota);
   EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
@@ -149,7 +150,7 @@ TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   service().Script({.path = "/uploadfile"}, fake::Fault::Answer(none_stored));
   EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
   Refuse("/renamefile", kInternalError);
-  EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::FAILED);
+  EXPECT_EQ(drive().Move(&file, root_, root_, "h"), AERROR::FAILED);
   Refuse("/stat", kInternalError);
   EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
   Refuse("/deletefile", kInternalError);
