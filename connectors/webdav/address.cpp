@@ -39,8 +39,11 @@ std::optional<std::string> Address::IdOf(std::string_view href) const {
     href.remove_prefix(PathStart(href));
   }
   const std::string path = WithoutSpareSlashes(CURLImpl::Unescape(href));
-  if (path.size() < base_path_.size()) return std::nullopt;
-  return path.substr(base_path_.size());  // Not compared: some servers change its capitals.
+  const std::string id = path.substr(std::min(base_path_.size(), path.size()));
+  // Some servers change its capitals.
+  const bool inside = EqualsIgnoreCase(path.substr(0, path.size() - id.size()), base_path_) &&
+                      (id.empty() || id.starts_with('/'));
+  return inside ? std::optional(id) : std::nullopt;
 }
 
 void Address::DropDefaultPort() {

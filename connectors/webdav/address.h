@@ -20,8 +20,8 @@ class Address {
   std::string UrlOf(std::string_view id) const { return origin_ + PathOf(id); }
   std::string PathOf(std::string_view id) const;
 
-  // The id for an href of the server's, a path or a whole URL. Nothing when it is shorter than the
-  // base path.
+  // The id for an href of the server's, a path or a whole URL. Nothing when it lies outside the
+  // base path, as where a proxy on the way changes paths.
   std::optional<std::string> IdOf(std::string_view href) const;
 
   // Leaves the port out from now on, if it is the scheme's own. Any other port must stay: the

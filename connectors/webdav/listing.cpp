@@ -1,7 +1,9 @@
+#include <algorithm>
 #include <utility>
 
 #include "common/log.h"
 #include "common/path.h"
+#include "common/text.h"
 #include "common/url.h"
 #include "connectors/common/charset.h"
 #include "connectors/webdav/webdav.h"
@@ -26,6 +28,18 @@ void Report(IFileList* sink, const _FS_FILE_V2& record) try {
 } catch (...) {
   TS_LOG(WARNING, kLogProtocol, "GetFileList: the host refused [%s]", record.id.c_str());
 }
+
+// All that a listing says about a file's content.
+std::string ListedAs(const nodeinfo& node) { return std::to_string(node.size) + " " + node.mtime; }
+
+// Counts what a read delivers, where the server can't say it beforehand.
+struct Counter final : IFetchCallback {
+  AERROR FetchWrite(long long, const char*, long length, long*) override {
+    bytes += length;
+    return AERROR::SUCCESS;
+  }
+  long long bytes = 0;
+};
 
 }  // namespace
 
@@ -66,7 +80,7 @@ void WebDAV::FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* recor
   record->id = std::move(id);
   record->attr = node.folder ? kAttrFolder : kAttrFile;
   if (sharepoint_ && !node.folder) record->attr |= kAttrSharePoint;
-  record->size = node.size;
+  record->size = node.folder ? 0 : std::max(node.size, 0LL);
   record->mtime = record->atime = node.mtime;
   record->ctime = node.ctime.empty() ? node.mtime : node.ctime;
 }
@@ -97,15 +111,67 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
   if (*depth > 0 && listing.nodes.size() == 1 && !listing.nodes.front().folder) {
     return AERROR::FILE_NOT_FOUND;
   }
+  struct Unmeasured {
+    const nodeinfo* node;
+    _FS_FILE_V2 record;
+  };
+  std::vector<Unmeasured> unmeasured;
   _FS_FILE_V2 record;
   for (const nodeinfo& node : listing.nodes) {
     // The folder's own entry is known by its depth, in whatever capitals the server spells it.
     std::string child = server.IdOf(node.href).value_or("");
     if (DepthOf(child) != *depth + 1 || node.status == http::kNotFound) continue;
     FillRecord(node, std::move(child), &record);
-    Report(sink, record);
+    const auto known = true_sizes_.Find(record.id, ListedAs(node));
+    if (known) record.size = known->size;
+    if (known || node.folder || node.size >= 0) {
+      Report(sink, record);
+    } else {
+      unmeasured.push_back({&node, record});
+    }
   }
+  const AERROR measured = ForEachAtOnce(
+      unmeasured, [this](Unmeasured& file) { return Measure(*file.node, &file.record); });
+  if (measured != AERROR::SUCCESS) return measured;
+  for (const Unmeasured& file : unmeasured) Report(sink, file.record);
   return AERROR::SUCCESS;
+}
+
+AERROR WebDAV::Measure(const nodeinfo& node, _FS_FILE_V2* record) {
+  const std::string url = address().UrlOf(record->id);
+  record->size = 0;
+  const auto ask = [&](CURLImpl& curl) {
+    curl.SetURL(url);
+    curl.AddHeader("Accept-Encoding", "identity");  // Else it is the packed size.
+    return curl.PerformHead();
+  };
+  const auto read = [&](const _CURLRTN& answer) {
+    record->size = ParseInteger(answer.Header("Content-Length")).value_or(0);
+    return AERROR::SUCCESS;
+  };
+  AERROR result =
+      Query<WebDAVReadBackoff>(__func__, ask, {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}});
+  if (result == AERROR::SUCCESS && record->size <= 0) {
+    Counter counter;
+    RangedRead whole(0, 0, nullptr, &counter);
+    bool readable = true;
+    const auto refused = [&](_CURLRTN&) {
+      readable = false;
+      return AERROR::SUCCESS;
+    };
+    const auto fetch = [&](CURLImpl& curl) {
+      curl.SetURL(url);
+      curl.SetOperationTimeout(0);
+      return Download(curl, whole);
+    };
+    result = Query<WebDAVReadBackoff>(__func__, fetch, {{http::k4xx, refused}});
+    record->size = readable ? counter.bytes : kUnreadableSize;
+  }
+  if (result == AERROR::SUCCESS) {
+    true_sizes_.Learn(record->id, ListedAs(node), {.size = record->size});
+    true_sizes_.NoteRead(record->id, record->size);
+  }
+  return result;
 }
 
 AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
@@ -127,7 +193,11 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   const nodeinfo& node = info.nodes.front();
   if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
   FillRecord(node, address().IdOf(node.href).value_or(id), out);
-  return AERROR::SUCCESS;
+  if (node.folder) return AERROR::SUCCESS;
+  const auto known = true_sizes_.Find(out->id, ListedAs(node));
+  if (known) out->size = known->size;
+  const bool doubtful = node.size < 0 || !true_sizes_.HasRead(out->id, out->size);
+  return doubtful ? Measure(node, out) : AERROR::SUCCESS;
 }
 
 // A login page's server has none of the items.

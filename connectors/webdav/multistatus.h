@@ -14,7 +14,7 @@ struct nodeinfo {
   std::string href;  // As sent: percent-encoded, a path or a whole URL.
   int status = 0;    // Of the item as a whole; 0 where it comes with properties instead.
   bool folder = false;
-  long long size = 0;
+  long long size = -1;       // -1 when not reported, as of content that is made on demand.
   std::string mtime, ctime;  // RFC 3339; empty when not reported.
 };
 

@@ -48,6 +48,7 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
   if (EncodePath(id) == EncodePath(*target)) return _GetFileInfo(*target, record);
 
   if (const AERROR result = SendMove(id, *target, *record)) return result;
+  true_sizes_.NoteRead(*target, record->size);
   // It has been carried out, whatever comes of the look at it.
   return Confirm(*target, record) == AERROR::FILE_NOT_FOUND ? AERROR::TIMEDOUT : AERROR::SUCCESS;
 }

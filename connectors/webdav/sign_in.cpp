@@ -74,6 +74,12 @@ AERROR WebDAV::SignIn() {
       TS_LOG(ERROR, kLogProtocol, "%s xml parse error for PROPFIND", "Connect");
       return AERROR::FAILED;
     }
+    if (!address().IdOf(root.nodes.front().href)) {
+      TS_LOG(ERROR, kLogProtocol,
+             "Connect: the server knows the drive's folder by another path [%s]",
+             root.nodes.front().href.c_str());
+      return AERROR::PATH_NOT_FOUND;
+    }
     const unsigned long schemes = SchemesToUse(answer.handle->GetCURL());
     std::lock_guard lock(mutex_);
     settings_.auth_schemes = schemes;

@@ -25,6 +25,25 @@ bool HasRefused(const _CURLRTN& answer) {
          answer.status == http::kInsufficientStorage;
 }
 
+// Hands a download on, and hears how long the whole file is.
+class Listener final : public IFetchCallback {
+ public:
+  Listener(IFetchCallback& sink, std::function<void(long long size)> hear)
+      : sink_(sink), hear_(std::move(hear)) {}
+
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    return sink_.FetchWrite(offset, data, length, written);
+  }
+  void FetchVersion(long long size, const std::string& tag) override {
+    if (size >= 0) hear_(size);
+    sink_.FetchVersion(size, tag);
+  }
+
+ private:
+  IFetchCallback& sink_;
+  const std::function<void(long long)> hear_;
+};
+
 }  // namespace
 
 AERROR WebDAV::Read(const char* id, long long offset, long long length,
@@ -32,7 +51,8 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "B1-READ-ENTRY id=%s off=%lld len=%lld", id, offset, length);
 
-  RangedRead read(offset, length, std::move(handle), sink);
+  Listener listener(*sink, [&](long long size) { true_sizes_.NoteRead(id, size); });
+  RangedRead read(offset, length, std::move(handle), &listener);
   const auto fetch = [&](CURLImpl& curl) {
     curl.SetURL(address().UrlOf(id));
     SetTransferLimits(curl);
@@ -48,7 +68,7 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
 }
 
 AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char**) {
+                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> id = ChildId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
@@ -79,18 +99,26 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     must_be_new = false;  // Some servers don't know the condition.
     return AERROR::RETRY;
   };
+  const auto full = [&](_CURLRTN& answer) {
+    http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
+    http_error_message::Put(msg, "507 Insufficient Storage");
+    return AERROR::FAILED;
+  };
   TransportErrors errors = UnreachableServer();
   errors.insert({{CURLE_ABORTED_BY_CALLBACK, AERROR::TIMEDOUT},
                  {CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED},
                  {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
 
-  AERROR result = Query<WebDAVUploadBackoff>(
-      __func__, put, {{http::k2xx, stored}},
-      {{http::kBadRequest, refused}, {http::kPreconditionFailed, refused}}, std::move(errors));
+  AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {{http::k2xx, stored}},
+                                             {{http::kBadRequest, refused},
+                                              {http::kPreconditionFailed, refused},
+                                              {http::kInsufficientStorage, full}},
+                                             std::move(errors));
   // The next attempt must find the name free too.
   if (flag == UPLOAD_FLAG::kNewName && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
+    true_sizes_.NoteRead(*id, body.length());
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "connectors/common/http_connector.h"
+#include "connectors/common/true_sizes.h"
 #include "connectors/webdav/address.h"
 #include "connectors/webdav/multistatus.h"
 
@@ -98,6 +99,8 @@ class WebDAV : public HttpConnector {
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
+  // Asks for the file itself how long it is, and remembers that for `node`.
+  AERROR Measure(const nodeinfo& node, _FS_FILE_V2* record);
   static AERROR NotFound(_CURLRTN& answer);  // The meaning of a 404 to these requests.
 
   // Whether the answer to a change may be a login page, a hotel's or a proxy's, that has come in
@@ -120,6 +123,7 @@ class WebDAV : public HttpConnector {
   Settings settings_;
   std::chrono::steady_clock::time_point next_quota_request_;
 
+  TrueSizes true_sizes_;
   std::atomic<bool> sharepoint_ = false;
   std::atomic<bool> convert_names_ = false;
   std::atomic<unsigned long long> used_space_ = 1;

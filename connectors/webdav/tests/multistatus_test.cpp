@@ -45,9 +45,9 @@ TEST(Multistatus, ReadsTheSameHoweverTheBytesAreCut) {
   constexpr char kTime[] = "2006-01-02T15:04:05.000Z";
   for (const size_t piece : {1, 7, 4096}) {
     EXPECT_THAT(Parse(kListing, piece).nodes,
-                ElementsAre(FieldsAre("/dav/a&b/", 0, true, 0, "", kTime),
+                ElementsAre(FieldsAre("/dav/a&b/", 0, true, -1, "", kTime),
                             FieldsAre("/dav/f", 0, false, 5'000'000'000, kTime, ""),
-                            FieldsAre("/dav/gone", 404, false, 0, "", "")));
+                            FieldsAre("/dav/gone", 404, false, -1, "", "")));
   }
 }
 
@@ -71,6 +71,8 @@ TEST(Address, TurnsIdsIntoUrlsAndHrefsIntoIds) {
   EXPECT_EQ(address.IdOf("/my%20dav/x%2520/"), "");
   EXPECT_EQ(address.IdOf("http://other/MY%20DAV/x%2520/a+b%20c/"), "/a+b c");
   EXPECT_EQ(address.IdOf("/a"), std::nullopt);
+  EXPECT_EQ(address.IdOf("/my%20dav/y%2520/a"), std::nullopt);
+  EXPECT_EQ(address.IdOf("/my%20dav/x%2520y/a"), std::nullopt);
   EXPECT_EQ(Address("host/dav").UrlOf("/a"), "host/dav/a");
   EXPECT_EQ(Address("http://host:81").IdOf("http://host:81"), "");
 }

@@ -1,0 +1,97 @@
+// Answers that no server of ours gives.
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+
+#include <atomic>
+
+#include "common/text.h"
+#include "connectors/tests/fake/socket_server.h"
+#include "connectors/webdav/tests/apache_storage.h"
+
+namespace test {
+namespace {
+
+using Item = Connection::Item;
+
+constexpr char kFolder[] = "<D:resourcetype><D:collection/></D:resourcetype>";
+
+std::string Listed(const std::string& href, const std::string& properties) {
+  return "<D:response><D:href>" + href + "</D:href><D:propstat><D:prop>" + properties +
+         "</D:prop></D:propstat></D:response>";
+}
+
+// Serves the files that `content` has by their paths, and lists them as `properties` say.
+class OddServer : public testing::Test {
+ protected:
+  void Serve(int socket) const {
+    std::string request, line;
+    while (fake::ReadLine(socket, request)) {
+      size_t length = 0;
+      while (fake::ReadLine(socket, line) && !line.empty()) {
+        const size_t value = std::string_view("Content-Length: ").size();
+        if (line.starts_with("Content-Length: ")) length = std::stoul(line.substr(value));
+      }
+      std::string body(length, '\0');
+      if (length > 0) recv(socket, body.data(), length, MSG_WAITALL);
+      const std::vector<std::string> words = tokenize(request, ' ');
+      if (!fake::WriteAll(socket, Answer(words.at(0), words.at(1)))) return;
+    }
+  }
+
+  std::string Answer(const std::string& method, const std::string& path) const {
+    if (method == "PROPFIND") return Body("207 Multi-Status", List(path));
+    if (method == "HEAD" && !knows_head_) return Body("405 Method Not Allowed", "");
+    const std::string whole = Body("200 OK", content_.at(path));
+    return method == "HEAD" ? whole.substr(0, whole.find("\r\n\r\n") + 4) : whole;
+  }
+
+  static std::string Body(const std::string& status, const std::string& body) {
+    return "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) +
+           "\r\n\r\n" + body;
+  }
+
+  std::string List(const std::string& path) const {
+    std::string items = content_.contains(path) ? "" : Listed(href_base_ + "/", kFolder);
+    for (const auto& [file, properties] : properties_) {
+      if (file.starts_with(path)) items += Listed(href_base_ + file, properties);
+    }
+    return "<D:multistatus xmlns:D=\"DAV:\">" + items + "</D:multistatus>";
+  }
+
+  std::map<std::string, std::string> content_, properties_;
+  std::string href_base_;
+  std::atomic<bool> knows_head_ = true;
+  const fake::SocketServer server_{[this](int socket) { Serve(socket); }};
+  const std::string url_ = "http://127.0.0.1:" + std::to_string(server_.port());
+};
+
+TEST_F(OddServer, TheFileItselfTellsItsSizeWhereTheListingDoesNot) {
+  content_ = {{"/empty", ""}, {"/made", "made on demand"}, {"/short", "more than was told"}};
+  properties_ = {
+      {"/empty", ""}, {"/made", ""}, {"/short", "<D:getcontentlength>3</D:getcontentlength>"}};
+  for (const bool knows_head : {true, false}) {
+    knows_head_ = knows_head;
+    Connection c(WebDavDrive(url_));
+    ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+    EXPECT_EQ(c.Content(c.Child(c.Root(), "made")), "made on demand");
+    EXPECT_EQ(c.Child(c.Root(), "empty").size, 0);
+
+    Item file = c.Child(c.Root(), "short");
+    EXPECT_EQ(std::exchange(file.size, 0), 3);
+    std::string data;
+    EXPECT_EQ(c.Read(file, 0, 3, &data), AERROR::SUCCESS);
+    ASSERT_EQ(c.Info(&file), AERROR::SUCCESS) << "as a drive asks when a read tells another size";
+    EXPECT_EQ(c.Content(file), "more than was told");
+    EXPECT_EQ(c.Child(c.Root(), "short").size, file.size) << "a listing doesn't set it back";
+  }
+}
+
+TEST_F(OddServer, AProxyThatChangesPathsIsNamedAtTheSignIn) {
+  href_base_ = "/behind";
+  Connection c(WebDavDrive(url_ + "/dav"));
+  EXPECT_EQ(c.Connect(), AERROR::PATH_NOT_FOUND);
+  EXPECT_THAT(c.log(), testing::HasSubstr("by another path [/behind/]"));
+}
+
+}  // namespace
+}  // namespace test
