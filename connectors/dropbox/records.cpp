@@ -52,8 +52,7 @@ void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char*
   out->ctime = out->atime = out->mtime;
   if (!folder) return;
   const std::lock_guard lock(mutex_);
-  folder_names_[platform::ToLower(path)] = path.substr(FolderOf(path).size());
-  if (LiesInRoot(path)) team_root_folders_[TopFolderKey(path)] = shared_folder;
+  folders_[platform::ToLower(path)] = {path.substr(FolderOf(path).size()), shared_folder};
 }
 
 std::string Records::ShownPath(const JsonObject& metadata) const {
@@ -63,9 +62,9 @@ std::string Records::ShownPath(const JsonObject& metadata) const {
   for (size_t start = 0, key_end = 0; start < path.size();) {
     const size_t end = std::min(path.find('/', start + 1), path.size());
     key_end = std::min(key.find('/', key_end + 1), key.size());
-    const auto folder = folder_names_.find(key.substr(0, key_end));
-    const bool known = end < path.size() && folder != folder_names_.end();
-    shown += known ? folder->second : path.substr(start, end - start);
+    const auto folder = folders_.find(key.substr(0, key_end));
+    const bool known = end < path.size() && folder != folders_.end();
+    shown += known ? folder->second.name : path.substr(start, end - start);
     start = end;
   }
   return shown;
@@ -74,18 +73,26 @@ std::string Records::ShownPath(const JsonObject& metadata) const {
 std::string Records::ParentId(const JsonObject& metadata) const {
   const std::string parent = FolderOf(ShownPath(metadata));
   if (parent.empty()) return parent;
+  // The entry names the shared folder that it lies in. Its folder's id has the one that that lies
+  // in, which differs where a folder inside a shared one is shared itself.
   std::string shared_folder = metadata.TextAt("parent_shared_folder_id");
-  if (shared_folder.empty() || LiesInRoot(parent)) {
-    const std::lock_guard lock(mutex_);
-    const auto top = team_root_folders_.find(TopFolderKey(parent));
-    if (top != team_root_folders_.end()) shared_folder = top->second;
+  const std::lock_guard lock(mutex_);
+  const auto known = [&](const std::string& path) {
+    const auto folder = folders_.find(path);
+    return folder == folders_.end() ? std::nullopt : folder->second.shared_folder;
+  };
+  if (const auto own = known(platform::ToLower(parent))) {
+    shared_folder = *own;
+  } else if (shared_folder.empty()) {
+    shared_folder = known(TopFolderKey(parent)).value_or("");
   }
   return IdOf(parent, shared_folder);
 }
 
 void Records::Forget(const std::string& path) {
   const std::lock_guard lock(mutex_);
-  team_root_folders_.erase(platform::ToLower(path));
+  const auto folder = folders_.find(platform::ToLower(path));
+  if (folder != folders_.end()) folder->second.shared_folder.reset();
 }
 
 std::string Records::StoredPath(const std::string& folder_path, std::string name) {

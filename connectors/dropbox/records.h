@@ -2,6 +2,7 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -49,8 +50,12 @@ class Records {
 
   const Edition edition_;
   mutable std::mutex mutex_;
-  std::map<std::string, std::string> folder_names_;       // "/" and the name by lower-case path
-  std::map<std::string, std::string> team_root_folders_;  // shared folder id by lower-case path
+  struct Folder {
+    std::string name;  // with the "/" before it
+    // What its own id holds; nothing once it was deleted.
+    std::optional<std::string> shared_folder;
+  };
+  std::map<std::string, Folder> folders_;  // by lower-case path
   std::set<std::string> temp_paths_;  // in lower case: the temporary files, which lack their "~"
 };
 

@@ -1,5 +1,6 @@
 // Making and renaming albums.
 #include "common/path.h"
+#include "connectors/common/item_path.h"
 #include "connectors/gphotos/gphotos.h"
 
 namespace GOOGLEPHOTO {
@@ -47,7 +48,7 @@ AERROR GooglePhoto::Rename(const char* id, const char* folder, _FS_FILE_V2* reco
     return Perform(curl, "PATCH", UrlOf(kAlbums, album), JsonOf({{"title", title}}));
   };
   StatusHandlers handlers = OnJson([&](const JsonObject& renamed) {
-    record->name = renamed.TextAt("title", title);
+    record->name = WithoutSlashes(renamed.TextAt("title", title));
     record->id = node;
   });
   handlers.emplace(http::k4xx, AERROR::INVALID_PARAMETER);

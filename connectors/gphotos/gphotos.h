@@ -8,7 +8,7 @@
 #include "connectors/common/background_listing.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
-#include "connectors/common/root_record.h"
+#include "connectors/common/true_sizes.h"
 #include "connectors/gphotos/records.h"
 
 namespace GOOGLEPHOTO {
@@ -37,7 +37,8 @@ class GooglePhoto final : public OAuthService {
   AERROR GetQuota(unsigned long long* total, unsigned long long* used) override {
     return Connector::GetQuota(total, used);
   }
-  // The sink gets the records of background listings; the service tells of no changes.
+  // The sink gets the records of background listings. The service tells of no changes, so every
+  // folder is one that hosts list again.
   AERROR SetChangesCallback(IFileChanges* sink) override;
 
   AERROR Move(const char*, const char*, _FS_FILE_V2*, char**) override {
@@ -91,13 +92,14 @@ class GooglePhoto final : public OAuthService {
   AERROR CreateMediaItem(const std::string& album, const std::string& token, _FS_FILE_V2* record);
 
   const std::string api_ = Endpoint("photos") + "/v1/";
-  const _FS_FILE_V2 root_folders_[3] = {VirtualFolder(kAlbums, "Albums"),
-                                        VirtualFolder(kMediaItems, "Photos"),
-                                        VirtualFolder(kSharedAlbums, "Sharing")};
+  const _FS_FILE_V2 root_folders_[3] = {UnreportedFolder(kAlbums, "Albums"),
+                                        UnreportedFolder(kMediaItems, "Photos"),
+                                        UnreportedFolder(kSharedAlbums, "Sharing")};
 
   std::mutex product_album_mutex_;  // held while one is made, and by nothing else
   _FS_FILE_V2 product_album_;       // the last one made
   std::atomic<int> product_albums_made_ = 0;
+  TrueSizes sizes_;  // of media items, which never change
   BackgroundListing background_;
 };
 

@@ -75,8 +75,14 @@ _CURLRTN GooglePhoto::AskForPage(CURLImpl& curl, const std::string& folder,
 void GooglePhoto::Describe(const JsonObject& item, _FS_FILE_V2* out) {
   FillData(item, out);
   if (!item.Find("mediaMetadata") || !item.Find("baseUrl")) return;
+  if (const auto known = sizes_.Find(out->id, "")) {
+    out->size = known->size;
+    return;
+  }
   const std::string url = ContentUrl(item);
-  out->size = url.empty() ? 0 : GetFileSize(url).value_or(out->size);
+  const std::optional<long long> size = url.empty() ? 0 : GetFileSize(url);
+  if (size) sizes_.Learn(out->id, "", {.size = *size});
+  out->size = size.value_or(out->size);
 }
 
 std::optional<long long> GooglePhoto::GetFileSize(const std::string& url) {

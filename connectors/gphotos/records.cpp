@@ -1,6 +1,7 @@
 #include "connectors/gphotos/records.h"
 
 #include "common/path.h"
+#include "connectors/common/item_path.h"
 #include "connectors/common/root_record.h"
 
 namespace GOOGLEPHOTO {
@@ -11,14 +12,21 @@ std::string AlbumIdOf(std::string_view id) {
   return slash != id.npos && (top == kAlbums || top == kSharedAlbums) ? get_file_name(id) : "";
 }
 
+_FS_FILE_V2 UnreportedFolder(std::string id, std::string name) {
+  _FS_FILE_V2 folder = VirtualFolder(std::move(id), std::move(name));
+  folder.attr |= kAttrUnreported;
+  return folder;
+}
+
 _FS_FILE_V2 AlbumRecord(const std::string& collection, const JsonObject& album) {
   const std::string id = album.TextAt("id"), title = album.TextAt("title");
-  return VirtualFolder(id.empty() ? "" : collection + "/" + title + "/" + id, title);
+  return UnreportedFolder(id.empty() ? "" : collection + "/" + title + "/" + id,
+                          WithoutSlashes(title));
 }
 
 void FillData(const JsonObject& item, _FS_FILE_V2* out) {
   if (const std::string id = item.TextAt("id"); !id.empty()) out->id = JoinPath(kMediaItems, id);
-  out->name = item.TextAt("filename", out->name);
+  out->name = WithoutSlashes(item.TextAt("filename", out->name));
   out->attr = kAttrFile;
   if (const std::string time = item.TextAt("mediaMetadata/creationTime"); !time.empty()) {
     out->ctime = out->atime = out->mtime = time;

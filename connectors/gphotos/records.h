@@ -19,6 +19,9 @@ inline constexpr char kSharedAlbums[] = "sharedAlbums";
 // The service's id of an album, shared or not; empty when `id` names anything else.
 std::string AlbumIdOf(std::string_view id);
 
+// A folder of this moment, of whose changes nobody tells.
+_FS_FILE_V2 UnreportedFolder(std::string id, std::string name);
+
 // Albums have no time, so the record has the present one. Its id is empty when the album has none.
 _FS_FILE_V2 AlbumRecord(const std::string& collection, const JsonObject& album);
 

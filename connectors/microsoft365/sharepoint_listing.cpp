@@ -7,8 +7,6 @@
 namespace SHAREPOINT {
 namespace {
 
-using microsoft365::MadeUpFolder;
-
 // The search also finds sites below sites, which show in the folder of their own parent.
 bool IsSubSite(const JsonObject& site, const std::string& root_url) {
   constexpr int kSlashesOfTopSite = 2;  // "/sites/team"
@@ -19,6 +17,13 @@ bool IsSubSite(const JsonObject& site, const std::string& root_url) {
   std::string_view path = std::string_view(url).substr(start + root_url.size());
   if (path.ends_with('/')) path.remove_suffix(1);
   return std::ranges::count(path, '/') > kSlashesOfTopSite;
+}
+
+// No feed tells of new sites and libraries.
+_FS_FILE_V2 UnreportedFolder(const std::string& id, const char* name, const std::string& time) {
+  _FS_FILE_V2 folder = microsoft365::MadeUpFolder(MakeId(id, kVirtualFolder), name, time);
+  folder.attr |= kAttrUnreported;
+  return folder;
 }
 
 void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink,
@@ -34,7 +39,7 @@ void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink,
 }  // namespace
 
 _FS_FILE_V2 SharePoint::SitesFolder() const {
-  return MadeUpFolder(MakeId(kAllSites, kVirtualFolder), "Sites", created_);
+  return UnreportedFolder(kAllSites, "Sites", created_);
 }
 
 std::vector<std::string> SharePoint::custom_paths() const {
@@ -51,8 +56,7 @@ AERROR SharePoint::GetFileList(const char* id, IFileList* sink, char** /*msg*/) 
                            std::bind_front(&SharePoint::ListFolder, this, std::string(id)));
   if (!sink) return AERROR::INVALID_PARAMETER;
   const _FS_FILE_V2 sites = SitesFolder();
-  const _FS_FILE_V2 custom =
-      MadeUpFolder(MakeId(kCustomSites, kVirtualFolder), "Custom Sites", created_);
+  const _FS_FILE_V2 custom = UnreportedFolder(kCustomSites, "Custom Sites", created_);
   sink->AddFile(&sites);
   if (!custom_paths().empty()) sink->AddFile(&custom);
   return AERROR::SUCCESS;
@@ -77,9 +81,8 @@ AERROR SharePoint::ListFolder(const std::string& id, IFileList& sink) {
 void SharePoint::ListSite(const std::string& site, IFileList& sink) {
   FollowSite(site);
   const std::string url = api_ + "/sites/" + site, now = microsoft365::TimeNow();
-  for (const _FS_FILE_V2& record :
-       {MadeUpFolder(MakeId(url + "/drives", kVirtualFolder), "Drives", now),
-        MadeUpFolder(MakeId(url + "/sites", kVirtualFolder), "Sites", now)}) {
+  for (const _FS_FILE_V2& record : {UnreportedFolder(url + "/drives", "Drives", now),
+                                    UnreportedFolder(url + "/sites", "Sites", now)}) {
     sink.AddFile(&record);
   }
 }

@@ -203,10 +203,15 @@ TEST_F(DropboxBizTest, AnItemHasOneIdInListingsLookUpsAndChanges) {
   const Item sub = drive().MakeFolder(team, "sub");
   EXPECT_EQ(sub.id, R"({"parent_shared_folder_id":"84528","path_display":"/Team/sub"})");
   tree().PutFolder("Private");
+  tree().Edit(tree().PutFolder("Team/own").id, [](fake::Item& own) { own.extra["shared"] = "99"; });
+  const Item own = drive().Child(team, "own");
 
   ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
-  const std::pair<std::string, std::string> folders[] = {
-      {"", ""}, {"/Team", team.id}, {"/Team/sub", sub.id}, {"/Private", "/Private"}};
+  const std::pair<std::string, std::string> folders[] = {{"", ""},
+                                                         {"/Team", team.id},
+                                                         {"/Team/sub", sub.id},
+                                                         {"/Team/own", own.id},
+                                                         {"/Private", "/Private"}};
   for (const auto& [path, id] : folders) {
     tree().Put(path + "/f", "");
     tree().RemovePath(path + "/f");

@@ -109,6 +109,13 @@ std::string Dropbox::CheckFree(const Value& path, const char* error) const {
   return text;
 }
 
+std::string Dropbox::SharedFolderAround(const Item& item) const {
+  for (auto folder = tree().Get(item.parent); folder; folder = tree().Get(folder->parent)) {
+    if (folder->extra.contains("shared")) return folder->extra.at("shared");
+  }
+  return kTeamFolderId;
+}
+
 Value Dropbox::Describe(const Item& item, const std::string& path) const {
   Value json = Deleted(path);
   // The spelling of the folders on the way is not promised, and often wrong.
@@ -124,7 +131,8 @@ Value Dropbox::Describe(const Item& item, const std::string& path) const {
   }
   if (space_ == Space::kTeam && path == "/Team") json["shared_folder_id"] = kTeamFolderId;
   if (space_ == Space::kTeam && path.starts_with("/Team/")) {
-    json["parent_shared_folder_id"] = kTeamFolderId;
+    json["parent_shared_folder_id"] = SharedFolderAround(item);
+    if (item.extra.contains("shared")) json["shared_folder_id"] = item.extra.at("shared");
   }
   return json;
 }

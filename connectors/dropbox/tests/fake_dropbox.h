@@ -11,7 +11,8 @@ namespace fake {
 class Dropbox : public Service {
  public:
   // A team's space has the shared folder "/Team", whose id is 84528, and is only seen by requests
-  // that name its namespace.
+  // that name its namespace. A folder in it whose `extra` has "shared" is a shared folder itself,
+  // with that id.
   enum class Space { kPersonal, kTeam };
 
   explicit Dropbox(Space space = Space::kPersonal);
@@ -25,6 +26,7 @@ class Dropbox : public Service {
   void AddCall(const std::string& name, Call call, bool has_paths = true);
   Item Need(const Value& path, const char* error = "path") const;
   std::string CheckFree(const Value& path, const char* error) const;
+  std::string SharedFolderAround(const Item& item) const;
   Value Describe(const Item& item, const std::string& path) const;
   Value Describe(const Item& item) const { return Describe(item, tree().PathOf(item.id)); }
   Value ListPage(const std::string& folder, const std::string& marker) const;

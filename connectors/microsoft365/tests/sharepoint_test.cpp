@@ -43,7 +43,12 @@ TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {
   EXPECT_THAT(drive().Names(drive().Child(Top(), "folder")), ElementsAre("a", "b", "c"));
 
   EXPECT_EQ(Top().attr, kAttrFolder);
-  EXPECT_EQ(Open({"Sites", "team", "Drives", "Archive"}).attr, kAttrFolder | kAttrUnreported);
+  for (const std::vector<std::string>& path : {std::vector<std::string>{"Sites"},
+                                               {"Sites", "team", "Sites"},
+                                               {"Sites", "team", "Drives"},
+                                               {"Sites", "team", "Drives", "Archive"}}) {
+    EXPECT_EQ(Open(path).attr, kAttrFolder | kAttrUnreported) << path.back();
+  }
   EXPECT_EQ(Top().id, R"({"id":"b!main|01ROOT","type":"drive"})");
   EXPECT_EQ(service().Count("GET", "/drives/b!main/root"), 1u);
   EXPECT_EQ(service().Count("GET", "team/drive/root/delta"), 1u);
