@@ -44,11 +44,11 @@ AERROR ShimProtocolManager::ReadConfiguration(const char*, const char* key, char
 
 char* ShimProtocolAuth::ValidateCredential(IProtocol_V2*, const char* sign_in_json) {
   if (!sign_in_json) return nullptr;
-  if (in_connect_) return refresh_granted_.exchange(true) ? nullptr : DupToHeap(sign_in_json);
+  if (in_connect_) return DupToHeap(refresh_granted_.exchange(true) ? "" : sign_in_json);
   if (!refresh_refused_.exchange(true)) {
     ShimLogger::Instance().Note("refresh denied outside Connect - session needs reauth");
   }
-  return nullptr;
+  return DupToHeap("");
 }
 
 void ShimProtocolAuth::FreeBuffer(char* text) { free(text); }

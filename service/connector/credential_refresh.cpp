@@ -3,11 +3,17 @@
 #include <thread>
 
 #include "common/http/curl_logger.h"
+#include "common/http/http_status.h"
 #include "common/path.h"
 
 namespace {
 
 constexpr int kAttempts = 2;
+
+bool IsRefusal(const _CURLRTN& response) {
+  return response.code == CURLE_OK && http::ClassOf(response.status) == http::k4xx &&
+         response.status != http::kRequestTimeout && response.status != http::kTooManyRequests;
+}
 
 }  // namespace
 
@@ -19,8 +25,9 @@ std::optional<std::string> CredentialRefresh::RefreshAccessTokenOAuth2(
   if (!broker.session_key.empty()) record_.headers["X-Orvel-Session-Key"] = broker.session_key;
 
   const auto body = record_.RenewalRequest();
-  if (!body) return std::nullopt;
+  if (!body) return "";
   const auto text = Post(JoinPath(broker.url, "token/"), body->ToText());
+  if (text == "") return text;
   const auto response = JsonObject::Parse(text.value_or(""));
   if (!response || !record_.TakeTokens(*response)) return std::nullopt;
   return record_.ToJson().ToText();
@@ -28,6 +35,7 @@ std::optional<std::string> CredentialRefresh::RefreshAccessTokenOAuth2(
 
 std::optional<std::string> CredentialRefresh::Post(const std::string& url,
                                                    const std::string& body) const {
+  bool refused = false;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     CURLLogger request;
     request.SetSSLDefaults();
@@ -36,7 +44,8 @@ std::optional<std::string> CredentialRefresh::Post(const std::string& url,
     for (const auto& [name, value] : record_.headers) request.AddHeader(name, value);
     const _CURLRTN response = request.PerformPost(body);
     if (response.Succeeded()) return std::string(response.Body());
+    refused = IsRefusal(response);
     std::this_thread::sleep_for(pause_after_failure_);
   }
-  return std::nullopt;
+  return refused ? std::optional("") : std::nullopt;
 }

@@ -21,11 +21,13 @@ class CredentialRefresh {
       std::chrono::milliseconds pause_after_failure = std::chrono::seconds(5))
       : pause_after_failure_(pause_after_failure) {}
 
-  // The connector's sign-in text with fresh tokens; nothing when there are none to be had.
+  // The connector's sign-in text with fresh tokens; empty when they are refused, nothing when the
+  // broker doesn't answer.
   std::optional<std::string> RefreshAccessTokenOAuth2(const Broker& broker,
                                                       const std::string& sign_in_json);
 
  private:
+  // The answer's text, with the same meaning.
   std::optional<std::string> Post(const std::string& url, const std::string& body) const;
 
   const std::chrono::milliseconds pause_after_failure_;

@@ -78,10 +78,11 @@ TEST(CredentialRefresh, TakesOnlyAWholeAnswerAndTriesTwice) {
   } cases[] = {
       {kSignIn, {{.body = kTokens}}, kRenewed},
       {kSignIn, {{503}, {.body = kTokens}}, kRenewed},
-      {kSignIn, {{401}, {401}}, std::nullopt},
+      {kSignIn, {{503}, {400}}, ""},
+      {kSignIn, {{400}, {503}}, std::nullopt},
       {kSignIn, {{.body = "<html>"}}, std::nullopt},
       {kSignIn, {{.body = R"({"token_type":"Bearer"})"}}, std::nullopt},
-      {R"({"results":{"access_token":"old"}})", {}, std::nullopt},
+      {R"({"results":{"access_token":"old"}})", {}, ""},
       {R"({"args":{"client_id":"c","refresh_token":"r1"}})",
        {{.body =
              R"({"access_token":"new","token_type":"t","refresh_token":"r2","expires_in":60})"}},
