@@ -6,6 +6,7 @@
 #include "common/json_of.h"
 #include "common/text.h"
 #include "common/trust.h"
+#include "common/url.h"
 #include "platform/loopback.h"
 #include "standins/server/api/api.h"
 #include "standins/server/api/provider_client.h"
@@ -49,6 +50,7 @@ struct Code {
   StorageClient client;
   Provider provider;
   Fields grant;
+  std::string region;  // As the provider calls it; mostly empty.
 };
 
 struct Broker {
@@ -96,6 +98,17 @@ Response SignInHasRunOut() {
 
 Response SendToProvider(Broker& broker, const Visit& visit) {
   return Response::Redirect(visit.authorization.Url(broker.visits.Issue(visit)));
+}
+
+// pCloud keeps each account in one of its regions, and tells with the code whom to ask for tokens.
+// The client's secret goes there, so only a neighbour of the known host is asked.
+void ChooseRegion(const Fields& query, Provider& provider) {
+  const std::string known = SplitUrl(provider.token_url).host, told = query.Get("hostname");
+  const size_t name = known.find('.');
+  if (name == known.npos || known.find('.', name + 1) == known.npos) return;
+  const std::string_view domain = std::string_view(known).substr(name);
+  if (!told.ends_with(domain) || !IsPlainWord(told.substr(0, told.size() - domain.size()))) return;
+  provider.token_url.replace(provider.token_url.find("://") + 3, known.size(), told);
 }
 
 // Its members are texts, as which the clients compare them.
@@ -183,7 +196,7 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
   if (!visit || !MayBeOneUsers(api, visit->user, request.user)) return SignInHasRunOut();
   const std::string code = request.query.Get("code"), error = request.query.Get("error");
   const bool refused = code.empty() || !error.empty();
-  const Provider& provider = visit->authorization.provider;
+  Provider provider = visit->authorization.provider;
   const Fields grant = visit->authorization.Grant(code);
 
   if (const auto* client = std::get_if<StorageClient>(&visit->client)) {
@@ -191,10 +204,15 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
       return Response::Page("The program that has begun this sign-in is not there any more.\n",
                             403);
     }
-    const std::string query = refused
-                                  ? EncodeForm({{"error", error.empty() ? "access_denied" : error}})
-                                  : "code=" + broker.codes.Issue({*client, provider, grant}) + "&" +
-                                        EncodeForm({{"client_id", provider.client_id}});
+    std::string region;
+    if (client->type == "pcloud") {
+      region = request.query.Get("locationid");
+      ChooseRegion(request.query, provider);
+    }
+    const std::string query =
+        refused ? EncodeForm({{"error", error.empty() ? "access_denied" : error}})
+                : "code=" + broker.codes.Issue({*client, provider, grant, region}) + "&" +
+                      EncodeForm({{"client_id", provider.client_id}});
     return Response::Redirect(client->redirect_uri + "/?" + query);
   }
   const SocialClient client = std::get<SocialClient>(visit->client);
@@ -210,12 +228,14 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
   return SlowAnswer{SlowAnswer::Kind::kProviderCall, ask};
 }
 
-SlowAnswer PassOnTokens(const Provider& provider, const Fields& grant) {
-  const auto ask = [provider, grant]() -> SlowAnswer::Finish {
+SlowAnswer PassOnTokens(const Provider& provider, const Fields& grant,
+                        const std::string& region = {}) {
+  const auto ask = [provider, grant, region]() -> SlowAnswer::Finish {
     const JsonObject given = RequestTokens(provider, grant);
     const std::string type = given.TextAt("token_type");
     JsonObject tokens =
         JsonOf({{"token_type", type.empty() ? "Bearer" : type}, {"client_id", provider.client_id}});
+    if (!region.empty()) tokens.Insert("locationid", region);
     for (const char* name : {"access_token", "refresh_token", "expires_in", "locationid"}) {
       if (const auto value = given.Find(name)) tokens.Insert(name, *value);
     }
@@ -232,7 +252,7 @@ Answer Tokens(Broker& broker, Api& api, const Request& request) {
     const StorageClient client{type, body.TextAt("guid"), body.TextAt("redirect_uri"),
                                body.TextAt("nonce")};
     if (!code || code->client != client) return Response::Error(400, "invalid_grant");
-    return PassOnTokens(code->provider, code->grant);
+    return PassOnTokens(code->provider, code->grant, code->region);
   }
   if (grant_type != "refresh_token") return Response::Error(400, "unsupported_grant_type");
   const auto provider = api.settings.StorageProvider(type);

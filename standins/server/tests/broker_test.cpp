@@ -134,6 +134,27 @@ TEST_F(Broker, NoLinkLeadsACodeFromOneUserToAnother) {
   EXPECT_EQ(provider_.Count("POST"), 0u);
 }
 
+TEST_F(Broker, TheAccountsRegionGivesTheTokensButOnlyANeighbourHearsTheSecret) {
+  provider_.RegisterAt(server_, "pcloud");
+  std::string token_url = provider_.url() + "/token";
+  const std::string known = "api.pcloud.localhost";
+  token_url.replace(token_url.find("127.0.0.1"), std::string_view("127.0.0.1").size(), known);
+  server_.Set("pcloud", "TOKEN_URL", token_url);
+  const std::pair<const char*, std::string> cases[] = {
+      {"eapi.pcloud.localhost", "eapi.pcloud.localhost"},
+      {"evil.localhost", known},
+      {"evil.localhost/x.pcloud.localhost", known},
+      {"", known}};
+  for (const auto& [told, asked] : cases) {
+    provider_.SetRegion("2", told);
+    provider_.ForgetRequests();
+    const std::string back = Follow(Follow(Begin("pcloud", kListener))).Header("Location");
+    const std::string code = fake::ParseQuery(back.substr(back.find('?') + 1))["code"];
+    EXPECT_EQ(Exchange(code, "type", "pcloud").Json().TextAt("locationid"), "2") << told;
+    EXPECT_THAT(provider_.Requests("POST").at(0).Header("Host"), testing::StartsWith(asked + ":"));
+  }
+}
+
 TEST_F(Broker, ARenewalTellsARefusalFromAnOutage) {
   EXPECT_EQ(Renew("refresh-1", "crate;box").Json().TextAt("refresh_token"), "refresh-2");
   EXPECT_EQ(fake::ParseQuery(provider_.Requests("POST").at(0).body)["resource"], "https://site/");

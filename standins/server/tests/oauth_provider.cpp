@@ -41,6 +41,11 @@ void OAuthProvider::SetUser(const std::string& email, bool verified) {
   verified_ = verified;
 }
 
+void OAuthProvider::SetRegion(const std::string& location, const std::string& host) {
+  const auto lock = tree().Lock();
+  region_ = "&locationid=" + Encode(location) + "&hostname=" + Encode(host);
+}
+
 void OAuthProvider::Deny(bool deny) {
   const auto lock = tree().Lock();
   deny_ = deny;
@@ -56,7 +61,7 @@ Response OAuthProvider::Authorize(const Request& request) {
   if (deny_) return Response::Redirect(back + "&error=access_denied");
   const std::string code = "4/code+" + std::to_string(++last_code_);
   consents_[code] = {request.Query("code_challenge"), uri};
-  return Response::Redirect(back + "&code=" + Encode(code));
+  return Response::Redirect(back + "&code=" + Encode(code) + region_);
 }
 
 Response OAuthProvider::Token(const Request& request) {

@@ -27,6 +27,8 @@ class OAuthProvider : public Service {
 
   // The user whom its "id_token" vouches for.
   void SetUser(const std::string& email, bool verified = true);
+  // What it tells with each code: where the account is kept, and the host that gives its tokens.
+  void SetRegion(const std::string& location, const std::string& host);
   // While set, the user says no.
   void Deny(bool deny);
 
@@ -45,7 +47,7 @@ class OAuthProvider : public Service {
   std::map<std::string, Consent> consents_;  // By their codes.
   int last_code_ = 0, number_ = 1;
   std::string good_refresh_token_;
-  std::string email_;
+  std::string email_, region_;
   bool verified_ = true, deny_ = false;
 };
 
