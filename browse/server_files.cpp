@@ -6,6 +6,7 @@
 
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/protocol_table.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
 #include "platform/unicode.h"
@@ -44,8 +45,9 @@ ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
   const std::string_view types = result == AERROR::SUCCESS ? OrEmpty(text) : "";
   tells_kinds_ = types.find("ftp") != types.npos;
   renames_replace_ = tells_kinds_ && types != "sftp";
-  writes_in_place_ = tells_kinds_ || types == "azure_file_storage";
-  keeps_twins_ = types == "gdrive" || types == "google_photo";
+  const ProtocolRow::Trait trait = FindProtocol(types.substr(0, types.find(';'))).trait;
+  writes_in_place_ = trait == ProtocolRow::Trait::kWritesInPlace;
+  keeps_twins_ = trait == ProtocolRow::Trait::kAllowsTwins;
   ids_are_paths_ = protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
 }
 

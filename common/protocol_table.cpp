@@ -1,70 +1,87 @@
 #include "common/protocol_table.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace {
 
-constexpr std::pair<std::string_view, std::string_view> kModules[] = {
-    {"ad_ftps", "store_ftp"},
-    {"alibaba", "store_alibaba"},
-    {"amazon_cloud_drive", "amazon_cloud_drive"},
-    {"azure_blob_storage", "store_azureblob"},
-    {"azure_file_storage", "store_azurefile"},
-    {"backblazeb2", "store_b2"},
-    {"box", "store_box"},
-    {"dav", "store_webdav"},
-    {"dropbox", "store_dropbox"},
-    {"dropboxbiz", "store_dropboxbiz"},
-    {"ftp", "store_ftp"},
-    {"ftps", "store_ftp"},
-    {"gdrive", "store_gdrive"},
-    {"google_cloud_storage", "store_gcs"},
-    {"google_photo", "store_gphotos"},
-    {"hubic", "hubic"},
-    {"localdisk", "store_localdisk"},
-    {"meganz", "store_mega"},
-    {"onedrive", "store_onedrive"},
-    {"onedrive4b", "store_onedrivebiz"},
-    {"onedrive_v2", "store_onedrive2"},
-    {"onedrivebiz_v2", "store_onedrivebiz2"},
-    {"pcloud", "store_pcloud"},
-    {"s3", "store_s3"},
-    {"sftp", "store_sftp"},
-    {"sharepoint", "store_sharepoint"},
-    {"skydrive", "store_onedrive"},
-    {"swift", "store_swift"},
-    {"tencent_cloud", "store_tencent"},
-    {"ucloudbiz", "store_ucloudbiz"},
-    {"videobox", "videobox"},
-    {"yandex", "store_yandex"},
-};
+using enum ProtocolRow::Group;
+using enum ProtocolRow::Trait;
 
-// These are served by a bridge library that is installed separately.
-constexpr std::string_view kBridgeModule = "rclone_bridge";
-constexpr std::string_view kBridgedTypes[] = {
-    "cloudinary", "drime",
-    "fichier",    "filefabric",
-    "filen",      "filescom",
-    "hdfs",       "iclouddrive",
-    "imagekit",   "internetarchive",
-    "jottacloud", "koofr",
-    "linkbox",    "netstorage",
-    "opendrive",  "oracleobjectstorage",
-    "pikpak",     "pixeldrain",
-    "premiumize", "protondrive",
-    "qingstor",   "quatrix",
-    "seafile",    "shade",
-    "sia",        "smb",
-    "storj",      "sugarsync",
-    "ulozto",     "webdav2",
+// A library that is installed separately.
+constexpr const char* kBridge = "rclone_bridge";
+
+constexpr ProtocolRow kTable[] = {
+    {"box", "store_box", "Box", kCommon},
+    {"dropbox", "store_dropbox", "Dropbox", kCommon},
+    {"ftp", "store_ftp", "FTP", kCommon, kWritesInPlace},
+    {"gdrive", "store_gdrive", "Google Drive", kCommon, kAllowsTwins},
+    {"onedrive_v2", "store_onedrive2", "OneDrive", kCommon},
+    {"s3", "store_s3", "S3", kCommon},
+    {"sftp", "store_sftp", "SFTP", kCommon, kWritesInPlace},
+    {"sharepoint", "store_sharepoint", "SharePoint", kCommon},
+    {"dav", "store_webdav", "WebDAV", kCommon},
+    {"alibaba", "store_alibaba", "Alibaba Cloud", kCloud},
+    {"azure_blob_storage", "store_azureblob", "Azure Blob Storage", kCloud},
+    {"azure_file_storage", "store_azurefile", "Azure File Storage", kCloud, kWritesInPlace},
+    {"backblazeb2", "store_b2", "Backblaze B2", kCloud},
+    {"dropboxbiz", "store_dropboxbiz", "Dropbox for Business", kCloud},
+    {"google_cloud_storage", "store_gcs", "Google Cloud Storage", kCloud},
+    {"google_photo", "store_gphotos", "Google Photos", kCloud, kAllowsTwins},
+    {"localdisk", "store_localdisk", "Local Disk", kCloud},
+    {"meganz", "store_mega", "Mega", kCloud},
+    {"onedrivebiz_v2", "store_onedrivebiz2", "OneDrive for Business", kCloud},
+    {"pcloud", "store_pcloud", "pCloud", kCloud},
+    {"swift", "store_swift", "Swift", kCloud},
+    {"tencent_cloud", "store_tencent", "Tencent Cloud", kCloud},
+    {"ucloudbiz", "store_ucloudbiz", "ucloud biz", kCloud},
+    {"yandex", "store_yandex", "Yandex", kCloud},
+    {"drime", kBridge, "Drime", kOther},
+    {"filen", kBridge, "Filen", kOther},
+    {"filescom", kBridge, "Files.com", kOther},
+    {"imagekit", kBridge, "ImageKit", kOther},
+    {"koofr", kBridge, "Koofr", kOther},
+    {"opendrive", kBridge, "OpenDrive", kOther},
+    {"pikpak", kBridge, "PikPak", kOther},
+    {"protondrive", kBridge, "Proton Drive", kOther},
+    {"shade", kBridge, "Shade", kOther},
+    {"storj", kBridge, "Storj", kOther},
+    {"ulozto", kBridge, "Uloz.to", kOther},
+    {"ad_ftps", "store_ftp", "", kNowhere, kWritesInPlace},
+    {"amazon_cloud_drive", "amazon_cloud_drive"},
+    {"ftps", "store_ftp", "", kNowhere, kWritesInPlace},
+    {"hubic", "hubic"},
+    {"onedrive", "store_onedrive", "OneDrive"},
+    {"onedrive4b", "store_onedrivebiz", "OneDrive for Business"},
+    {"skydrive", "store_onedrive"},
+    {"videobox", "videobox"},
+    {"cloudinary", kBridge, "Cloudinary"},
+    {"fichier", kBridge, "1Fichier"},
+    {"filefabric", kBridge, "Enterprise File Fabric"},
+    {"hdfs", kBridge, "Hadoop HDFS"},
+    {"iclouddrive", kBridge, "iCloud Drive"},
+    {"internetarchive", kBridge, "Internet Archive"},
+    {"jottacloud", kBridge},
+    {"linkbox", kBridge, "Linkbox"},
+    {"netstorage", kBridge, "Akamai NetStorage"},
+    {"oracleobjectstorage", kBridge, "Oracle Object Storage"},
+    {"pixeldrain", kBridge, "Pixeldrain"},
+    {"premiumize", kBridge},
+    {"qingstor", kBridge, "QingStor"},
+    {"quatrix", kBridge, "Quatrix"},
+    {"seafile", kBridge, "Seafile"},
+    {"sia", kBridge, "Sia"},
+    {"smb", kBridge, "SMB / CIFS"},
+    {"sugarsync", kBridge, "SugarSync"},
+    {"webdav2", kBridge, "WebDAV2"},
 };
 
 }  // namespace
 
-std::string_view ModuleOfProtocol(std::string_view type) {
-  for (const auto& [known, module] : kModules) {
-    if (type == known) return module;
-  }
-  return std::ranges::count(kBridgedTypes, type) != 0 ? kBridgeModule : "";
+std::span<const ProtocolRow> ProtocolTable() { return kTable; }
+
+const ProtocolRow& FindProtocol(std::string_view type) {
+  static constexpr ProtocolRow kUnknown;
+  const auto* const row =
+      std::ranges::find_if(kTable, [&](const ProtocolRow& known) { return type == known.type; });
+  return row == std::end(kTable) ? kUnknown : *row;
 }

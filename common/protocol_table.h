@@ -1,7 +1,35 @@
+// The storage types that a drive can be of, and what is known of each without its connector.
 #pragma once
 
+#include <span>
 #include <string_view>
 
-// The module whose library, "lib<module>*.dylib", serves a drive type; empty for an unknown type.
-// Not every module is shipped, and the library itself has the last word on what it serves.
-std::string_view ModuleOfProtocol(std::string_view type);
+struct ProtocolRow {
+  // Where the drive wizard offers it.
+  enum class Group { kCommon, kCloud, kOther, kNowhere };
+
+  enum class Trait {
+    kNone,
+    kWritesInPlace,  // An upload empties the old copy first, so a broken one spoils it.
+    kAllowsTwins,    // A folder can hold several items of one name.
+  };
+
+  const char* type = "";
+  // Its library is "lib<module>*.dylib". Not every module is shipped, and the library itself has
+  // the last word on what it serves.
+  const char* module = "";
+  const char* name = "";  // Of the product; empty for a type that nobody can choose.
+  Group group = Group::kNowhere;
+  Trait trait = Trait::kNone;
+};
+
+// The wizard's types come first, each group by name.
+std::span<const ProtocolRow> ProtocolTable();
+
+// A row without texts for an unknown type.
+const ProtocolRow& FindProtocol(std::string_view type);
+
+// Empty for an unknown type.
+inline std::string_view ModuleOfProtocol(std::string_view type) {
+  return FindProtocol(type).module;
+}

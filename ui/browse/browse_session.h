@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "common/json_object.h"
+#include "common/protocol_table.h"
 #include "ui/browse/record_cache.h"
 
 namespace ui {
@@ -25,7 +26,9 @@ struct TsbrSession {
   // The same, as far as reading goes: a WebDAV server follows links too, but deletes them itself.
   bool mayListLinks() const { return followsLinks() || type == "dav"; }
   // Such a storage takes several items of one name in a folder.
-  bool allowsTwins() const { return type == "gdrive" || type == "google_photo"; }
+  bool allowsTwins() const {
+    return FindProtocol(type.toStdString()).trait == ProtocolRow::Trait::kAllowsTwins;
+  }
   bool isAzure() const { return type == "azure_file_storage" || type == "azure_blob_storage"; }
   bool usable() const { return !closed && !lapsed; }
 

@@ -6,8 +6,6 @@
 
 namespace ui {
 
-enum class ProtocolGroupKind { common, cloud, other };
-
 // What stands above a sign-in form.
 enum class ProtocolNotice { pikpakPassword };
 std::optional<ProtocolNotice> protocolNoticeOf(const QString& type);

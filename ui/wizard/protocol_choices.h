@@ -3,14 +3,14 @@
 
 #include <vector>
 
+#include "common/protocol_table.h"
 #include "ui/drives/fskit_status.h"
-#include "ui/protocols/protocol_catalog.h"
 
 namespace ui {
 
 struct ProtocolEntry {
   QString type;
-  ProtocolGroupKind group;
+  ProtocolRow::Group group;
 };
 
 // Group by group, each by name.

@@ -2,6 +2,7 @@
 
 #include "ui/drives/drives.h"
 #include "ui/l10n/localization_scope.h"
+#include "ui/protocols/protocol_catalog.h"
 #include "ui/shell/shell.h"
 #include "ui/wizard/wizard.h"
 

@@ -99,7 +99,7 @@ std::vector<ProtocolChoice> MainFormModel::Choices() const {
   const QString headers[] = {texts.driveAddGroupCommon(), texts.driveAddGroupCloud(),
                              texts.driveAddGroupOther()};
   std::vector<ProtocolChoice> choices;
-  std::optional<ProtocolGroupKind> group;
+  std::optional<ProtocolRow::Group> group;
   for (const ProtocolEntry& entry : offered_) {
     if (std::exchange(group, entry.group) != entry.group) {
       choices.push_back({.label = headers[static_cast<int>(entry.group)]});
