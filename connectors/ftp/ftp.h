@@ -70,7 +70,7 @@ class FTP final : public SessionConnector {
   Reply ListWith(const std::string& command, const std::string& id, std::vector<ListedItem>& items);
   // `record` has the item's id. False when the server did not answer what a link leads to.
   bool Describe(const ListedItem& item, _FS_FILE_V2& record);
-  bool ResolveLink(_FS_FILE_V2& record);
+  bool ResolveLink(const ListedItem& link, _FS_FILE_V2& record);
   bool IsLink(const std::string& id);
   // SUCCESS when the folder can be entered, FILE_NOT_FOUND when the server refuses that.
   AERROR ProbeAsFolder(const std::string& id);

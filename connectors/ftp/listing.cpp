@@ -110,11 +110,11 @@ bool FTP::Describe(const ListedItem& item, _FS_FILE_V2& record) {
   if (item.precision != ListedItem::Precision::kNone) {
     SetTimes(record, TrueTime(item, tz_offset_ - manual_offset_, time(nullptr)));
   }
-  return item.kind != ListedItem::Kind::kLink || ResolveLink(record);
+  return item.kind != ListedItem::Kind::kLink || ResolveLink(item, record);
 }
 
 // Only a file has a size, and only a folder can be entered.
-bool FTP::ResolveLink(_FS_FILE_V2& record) {
+bool FTP::ResolveLink(const ListedItem& link, _FS_FILE_V2& record) {
   const Reply sized = Run({.path = ItemPath(record.id), .want_time = true});
   if (!sized.ok() && sized.code != CURLE_REMOTE_FILE_NOT_FOUND && !Refused(sized)) return false;
   const AERROR entered =
@@ -122,7 +122,7 @@ bool FTP::ResolveLink(_FS_FILE_V2& record) {
   const auto list = [this](const std::string& id, std::vector<ListedItem>& items) {
     return read_dir(id, items).ok();
   };
-  const bool folder = entered == AERROR::SUCCESS && !LeadsBack(record.id, list);
+  const bool folder = entered == AERROR::SUCCESS && !LeadsBack(link, record.id, list);
   record.attr = folder ? kAttrFolder : kAttrFile;
   MarkAsLink(record);
   record.size = sized.size.value_or(0);

@@ -113,7 +113,13 @@ std::optional<ListedItem> ParseUnix(std::string_view line, time_t now) {
   if (line[0] == 'd') item.kind = Kind::kFolder;
   if (line[0] == 'l') {
     item.kind = Kind::kLink;
-    name = name.substr(0, name.find(" -> "));
+    constexpr std::string_view kArrow = " -> ";
+    if (const size_t arrow = name.find(kArrow); arrow != name.npos) {
+      const std::string_view target = name.substr(arrow + kArrow.size());
+      item.leads_up =
+          target.find_first_not_of("./") == target.npos && target.find("...") == target.npos;
+      name = name.substr(0, arrow);
+    }
   }
   const bool netware = line[1] == ' ' || line[1] == '[';
   if (netware && name.size() > 3 && name.starts_with("   ")) name.remove_prefix(3);

@@ -25,6 +25,7 @@ struct ListedItem {
   time_t time = 0;
   Precision precision = Precision::kNone;
   std::optional<int> mode;  // the nine permission bits, where the line shows them
+  bool leads_up = false;    // it is a link to the folder that it stands in, or to one above
 
   bool operator==(const ListedItem&) const = default;
 };

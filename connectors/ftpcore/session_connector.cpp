@@ -26,8 +26,9 @@ bool SaysNoRight(const Reply& reply) {
          (words.ends_with("permission denied") || words.ends_with("operation not permitted"));
 }
 
-bool LeadsBack(const std::string& id,
+bool LeadsBack(const ListedItem& link, const std::string& id,
                const std::function<bool(const std::string& id, std::vector<ListedItem>&)>& list) {
+  if (link.leads_up) return true;
   const std::string name = get_file_name(id);
   for (std::string passed = ParentPath(id); !IsRootId(passed); passed = ParentPath(passed)) {
     if (get_file_name(passed) != name) continue;

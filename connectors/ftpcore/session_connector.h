@@ -82,10 +82,11 @@ inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
   return no_right ? AERROR::ACCESS_DENIED : otherwise;
 }
 
-// Whether the link `id`, which leads to a folder, leads back to one on its own path: whoever copies
-// that would never end. `list` gives a folder's items, or false. It is asked only where the path
-// has passed a link of the same name, so the tree shows once more in such a link, and then ends.
-bool LeadsBack(const std::string& id,
+// Whether the link, which leads to a folder, leads back to one on its own path: whoever copies that
+// would never end. `list` gives a folder's items, or false. Where the link's target doesn't tell,
+// it is asked only when the path has passed a link of the same name: then the tree shows once more
+// in the link before it ends.
+bool LeadsBack(const ListedItem& link, const std::string& id,
                const std::function<bool(const std::string& id, std::vector<ListedItem>&)>& list);
 
 // These connectors have no message for a failure.

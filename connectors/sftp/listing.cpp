@@ -60,7 +60,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
     record.size = item.size;
     SetTimes(record, TrueTime(item, offset, now));
-    if (item.kind == ListedItem::Kind::kLink && !resolve_link(record)) return AERROR::FAILED;
+    if (item.kind == ListedItem::Kind::kLink && !resolve_link(item, record)) return AERROR::FAILED;
     LogListed(record);
     sink->AddFile(&record);
   }
@@ -102,14 +102,14 @@ time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem
   return tz_offset_;
 }
 
-bool SFTP::resolve_link(_FS_FILE_V2& record) const {
+bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) const {
   MarkAsLink(record);
   const Reply listed = ProbeAsFolder(record.id);
   std::optional<Reply> opened;
   const auto list = [this](const std::string& id, std::vector<ListedItem>& items) {
     return read_dir(id, items).ok();
   };
-  if (Exists(listed) && LeadsBack(record.id, list)) {
+  if (Exists(listed) && LeadsBack(link, record.id, list)) {
     record.size = 0;
   } else if (Exists(listed)) {
     record.attr = kAttrFolder;

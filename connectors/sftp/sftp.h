@@ -76,7 +76,7 @@ class SFTP final : public _FTP::SessionConnector {
   // What to subtract from listed times. Measured once, on one of the entries of a listing.
   time_t ClockOffset(const std::string& folder, const std::vector<_FTP::ListedItem>& items);
   // False when the server did not answer: an empty file would be a guess.
-  bool resolve_link(_FS_FILE_V2& record) const;
+  bool resolve_link(const _FTP::ListedItem& link, _FS_FILE_V2& record) const;
   // The item's entry in a new listing of its folder.
   std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
   std::optional<time_t> AskTime(const std::string& path) const;  // as in Request

@@ -224,13 +224,14 @@ TEST_P(Conformance, AMoveSparesWhatHasTheName) {
   const Item beside = c.Put(folder_, "taken", "theirs"),
              elsewhere = c.Put(other, "taken", "theirs");
   for (const Item& target : {folder_, other}) {
-    Item mine = c.Put(folder_, "mine", "mine");
+    const std::string name = "mine for " + target.name;
+    Item mine = c.Put(folder_, name, "mine");
     mine.attr |= kAttrMustBeNew;
     const AERROR result = c.Move(&mine, folder_, target, "taken");
     EXPECT_EQ(c.Content(target.id == other.id ? elsewhere : beside), "theirs");
     // Else both stand there, each with its id.
     if (result != AERROR::SUCCESS) {
-      EXPECT_EQ(c.Content(c.Child(folder_, "mine")), "mine");
+      EXPECT_EQ(c.Content(c.Child(folder_, name)), "mine");
     }
   }
 }

@@ -179,7 +179,7 @@ TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
 TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   OnEveryServer([&] {
     WriteFile(storage_->OnDisk("/a/file"), "x");
-    std::filesystem::create_symlink(".", storage_->OnDisk("/a/loop"));
+    std::filesystem::create_symlink("../a", storage_->OnDisk("/a/loop"));
     const Item folder = drive_->Child(root_, "a");
     if (drive_->Names(folder) == std::vector<std::string>{"file"}) return;  // ProFTPD's LIST
     const Item first = drive_->Child(folder, "loop");

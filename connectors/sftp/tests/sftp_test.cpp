@@ -177,9 +177,11 @@ TEST_F(Sftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
 TEST_F(Sftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   WriteFile(storage_.OnDisk("/a/file"), "x");
   fs::create_symlink("..", storage_.OnDisk("/a/up"));
+  fs::create_symlink("../a", storage_.OnDisk("/a/round"));
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  const Item up = drive_->Child(drive_->Child(root_, "a"), "up");
-  EXPECT_EQ(drive_->Child(drive_->Child(up, "a"), "up").attr, kAttrFile);
+  const Item folder = drive_->Child(root_, "a");
+  EXPECT_EQ(drive_->Child(folder, "up").attr, kAttrFile);
+  EXPECT_EQ(drive_->Child(drive_->Child(folder, "round"), "round").attr, kAttrFile);
 }
 
 TEST_F(Sftp, ALookUpFindsOutTheKind) {
