@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/protocol_call.h"
+#include "common/protocol_table.h"
 #include "common/text.h"
 
 namespace {
@@ -14,15 +15,18 @@ std::vector<std::string> TypesOf(IProtocol_V2& connector) {
   return tokenize(result == AERROR::SUCCESS ? OrEmpty(types) : "", ';');
 }
 
+bool WritesInPlace(const std::string& type) {
+  return FindProtocol(type).trait == ProtocolRow::Trait::kWritesInPlace;
+}
+
 }  // namespace
 
 ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
   const auto has = [word = connector.GetFeature()](unsigned long long bits) -> bool {
     return word & bits;
   };
-  const auto is = [types = TypesOf(connector)](std::string_view type) {
-    return std::ranges::count(types, type) > 0;
-  };
+  const std::vector<std::string> types = TypesOf(connector);
+  const auto is = [&](std::string_view type) { return std::ranges::count(types, type) > 0; };
   const bool ftp = is("ftp") || is("ftps") || is("ad_ftp");
   const bool plain_disk = ftp || is("sftp");
   return {.ids_are_paths = has(kFeaturePathIds | kFeatureStoredPathIds),
@@ -30,7 +34,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .rename_replaces = has(kFeaturePathIds),
           .has_real_folders = has(kFeaturePathIds) || plain_disk,
           .refuses_control_characters = ftp,
-          .writes_in_place = plain_disk || is("azure_file_storage"),
+          .writes_in_place = std::ranges::any_of(types, WritesInPlace),
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),
           .probes_writable = has(kFeatureProbeWritable),
