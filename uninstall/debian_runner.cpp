@@ -1,5 +1,7 @@
 #include "uninstall/debian_runner.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -124,7 +126,12 @@ Outcome DebianRunner::Unload(const Command& as, const std::string& file) {
   }
   if (label != product_.Label("launcher")) return Absent();
   // The stop lasts as long as the drives need. That wait is the caller's, who tells the user.
-  Execute(as, {"systemctl", "--user", "--no-block", "stop", label + ".service"}, /*quiet=*/true);
+  // A shell of `sudo -iu` knows nothing of its user's session; and a launcher that only got the
+  // signal would be started again.
+  const Command in_session =
+      as.empty() ? Command{"env", "XDG_RUNTIME_DIR=" + (kSessions + std::to_string(getuid()))} : as;
+  Execute(in_session, {"systemctl", "--user", "--no-block", "stop", label + ".service"},
+          /*quiet=*/true);
   // Also what a killed launcher has left. Never a drive's process ("ts3svc -c ..."), which would
   // die at once, with its unsent files.
   const std::string helpers = Literal(product_.path() + "/Contents/Helpers/");

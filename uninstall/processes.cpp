@@ -2,6 +2,7 @@
 #include <sstream>
 
 #include "common/text.h"
+#include "uninstall/stop.h"
 #include "uninstall/uninstaller.h"
 
 namespace uninstall {
@@ -73,6 +74,11 @@ void uninstaller::waitExit(const std::string& path, int rounds, bool force,
     sleep(1s);
   }
   if (!runs() || !force) return;
+  // Killed, a drive would leave unsent files without their names. It ends by itself.
+  if (run.Run({"pgrep", "-if", "^" + Literal(path) + " -c "}).ok()) {
+    throw Stop("A " + p.App + " drive is still saving files that are not uploaded yet. " +
+               "Run this tool again in a few minutes.");
+  }
   const Command kill = {"pkill", "-9", "-if", pattern};
   out << "force quit: " << path << "\n";
   run.Run(kill);

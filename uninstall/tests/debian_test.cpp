@@ -29,6 +29,8 @@ TEST(DebianTools, SystemdIsAskedAndToolsOfTheSameNameAreNot) {
   DebianRunner tools(programs, Products()[0], "/nobody");
   tools.RunQuiet({"sudo", "launchctl", "asuser", "502", "sudo", "-u", "#502", "launchctl", "unload",
                   "/Library/LaunchAgents/com.orvel.Tessara3.launcher.plist"});
+  tools.RunQuiet(
+      {"launchctl", "unload", "/Library/LaunchAgents/com.orvel.Tessara3.launcher.plist"});
   tools.RunQuiet({"sudo", "launchctl", "unload",
                   "/Library/LaunchDaemons/com.orvel.Tessara3.mountpoint.plist"});
   EXPECT_FALSE(tools.Run({"sudo", "open", "/a.app"}).ok());
@@ -39,6 +41,8 @@ TEST(DebianTools, SystemdIsAskedAndToolsOfTheSameNameAreNot) {
           "quiet sudo -u #502 env XDG_RUNTIME_DIR=/run/user/502 systemctl --user --no-block "
           "stop com.orvel.Tessara3.launcher.service\n"
           "quiet sudo -u #502 env [^\n]* pkill [^\n]*\n"
+          "quiet env XDG_RUNTIME_DIR=/run/user/[0-9]+ systemctl --user [^\n]*\n"
+          "quiet pkill [^\n]*\n"
           "quiet sudo systemctl stop com.orvel.Tessara3.mountpoint.socket "
           "com.orvel.Tessara3.mountpoint.service\n"
           "quiet sudo pkill [^\n]*\n"));

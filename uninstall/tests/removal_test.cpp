@@ -164,6 +164,12 @@ TEST_F(Removal, AnotherUsersProgramsAreAskedFirstAndADriveGetsItsTime) {
   EXPECT_EQ(slept_, std::chrono::seconds(310 + 1 + 3 + 1));
 }
 
+TEST_F(Removal, ADriveIsNeverKilled) {
+  answers_["Helpers/ts3svc( |$)"] = answers_["Helpers/ts3svc -c "] = {"77\n"};
+  EXPECT_THAT(Run(kTessara), AllOf(HasSubstr("still saving files"), Not(HasSubstr("pkill")),
+                                   Not(HasSubstr("rm -rf"))));
+}
+
 TEST_F(Removal, FilesThatNoServerHasAreKeptAndNamed) {
   for (const char* name : {"/Recovered/Work/a.txt", "/drives.dat"}) files_[kSettings + name];
   files_[kSettings + "/cache_roots"] =
