@@ -13,7 +13,10 @@ namespace cache {
 // What the objects of one cache share. They keep it alive: a holder may outlast the cache.
 struct Resources {
   Resources(const std::string& path, long long limit)
-      : folder(path), space(limit, [this] { watch.Wake(); }), watch(space, path) {}
+      : folder(path),
+        space(
+            limit, [this] { watch.Wake(); }, path),
+        watch(space, path) {}
 
   Folder folder;
   Space space;

@@ -3,23 +3,36 @@
 #include <algorithm>
 
 #include "cache/range_set.h"
+#include "platform/disk.h"
 
 namespace cache {
 namespace {
 
 constexpr long long kSlackShare = 16;
 constexpr long long kLeastForFullDisk = 32 * kMiB;
+// What the cache leaves free: as much as the keep folder insists on, but less of a small disk.
+constexpr unsigned long long kSpareBytes = 256 * kMiB;
+constexpr int kSpareShare = 10;
+
+long long SpareOn(const platform::DiskSpace& disk) {
+  return std::min(kSpareBytes, disk.total / kSpareShare);
+}
 
 }  // namespace
 
 Space::Reservation::Reservation(Space& space, long long bytes) : space_(space), bytes_(bytes) {
-  if ((space.used_ += bytes) <= space.trim_above_) return;
-  std::lock_guard lock(space.evict_mutex_);
-  if (space.used_ > space.trim_above_) space.TrimLocked();
+  if ((space.used_ += bytes) > space.trim_above_) {
+    std::lock_guard lock(space.evict_mutex_);
+    if (space.used_ > space.trim_above_) space.TrimLocked();
+  }
+  space.SpareDisk(bytes);
 }
 
-Space::Space(long long limit, std::function<void()> wake_watch)
-    : limit_(limit), wake_watch_(std::move(wake_watch)), trim_above_(limit) {}
+Space::Space(long long limit, std::function<void()> wake_watch, std::string folder)
+    : limit_(limit),
+      wake_watch_(std::move(wake_watch)),
+      folder_(std::move(folder)),
+      trim_above_(limit) {}
 
 long long Space::slack() const { return limit_ / kSlackShare; }
 
@@ -35,6 +48,7 @@ void Space::Remove(const SpaceUser* user) {
 
 void Space::NoteRelief() {
   if (used_ <= limit_ / 2) at_limit_ = false;
+  spare_disk_above_ = 0;
   if (trim_above_.exchange(limit_) > limit_ || used_ > limit_) wake_watch_();
 }
 
@@ -50,6 +64,18 @@ bool Space::EvictForFullDisk(long long bytes) {
   std::lock_guard lock(evict_mutex_);
   // Another thread may have evicted all there was while this one waited.
   return EvictLocked(std::max(bytes, kLeastForFullDisk)) > 0 || used_ < used_before - bytes;
+}
+
+void Space::SpareDisk(long long bytes) {
+  if (folder_.empty() || used_ <= spare_disk_above_) return;
+  const auto missing = [&]() -> long long {
+    const auto disk = platform::GetDiskSpace(folder_);
+    return disk ? SpareOn(*disk) + bytes - static_cast<long long>(disk->available) : 0;
+  };
+  if (missing() <= 0) return;
+  std::lock_guard lock(evict_mutex_);
+  const long long wanted = missing();
+  if (wanted > 0 && EvictLocked(wanted) == 0) spare_disk_above_ = used_ + kMiB;
 }
 
 void Space::TrimLocked() {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <unordered_map>
 #include <vector>
 
@@ -26,8 +27,9 @@ class SpaceUser {
   ~SpaceUser() = default;
 };
 
-// Keeps a cache within its limit by evicting what was used least recently. What can't be evicted
-// may exceed the limit. Whatever evicts must be called without a lock of a SpaceUser.
+// Keeps a cache within its limit, and leaves other programs some room on its disk, by evicting what
+// was used least recently. What can't be evicted may exceed both. Whatever evicts must be called
+// without a lock of a SpaceUser.
 class Space {
  public:
   // Room for bytes about to be stored; it counts as used until it ends. May evict.
@@ -43,8 +45,9 @@ class Space {
     const long long bytes_;
   };
 
-  // `wake_watch` asks for a call of Trim, and a look at the disk, on another thread.
-  Space(long long limit, std::function<void()> wake_watch);
+  // `wake_watch` asks for a call of Trim, and a look at the disk, on another thread. Without a
+  // `folder` on it, the disk doesn't count.
+  Space(long long limit, std::function<void()> wake_watch, std::string folder = {});
 
   long long limit() const { return limit_; }
 
@@ -68,16 +71,19 @@ class Space {
   bool EvictForFullDisk(long long bytes);
 
  private:
+  void SpareDisk(long long bytes);
   void TrimLocked();
   long long EvictLocked(long long bytes);
   std::vector<std::shared_ptr<SpaceUser>> Users();
 
   const long long limit_;
   const std::function<void()> wake_watch_;
+  const std::string folder_;
 
   std::atomic<long long> used_ = 0;
   // The limit, or more while unsent content fills the cache: each write would search it in vain.
   std::atomic<long long> trim_above_;
+  std::atomic<long long> spare_disk_above_ = 0;  // Likewise, while it fills the disk.
   std::atomic<bool> at_limit_ = false;
   std::atomic<unsigned> crossings_ = 0;
   std::mutex evict_mutex_;

@@ -176,6 +176,20 @@ TEST_F(SpaceTest, ANearlyFullDiskIsReportedOnceUnlessThatIsSwitchedOff) {
   }
 }
 
+TEST_F(SpaceTest, WhatIsOnlyReadLeavesOtherProgramsRoomOnTheDisk) {
+  Restart(1024 * kMiB);
+  const unsigned long long spare =
+      std::min<unsigned long long>(256 * kMiB, platform::GetDiskSpace(folder_.path())->total / 10);
+  platform::SetFreeSpaceForTest(spare + 8 * kMiB);
+  File& file = Open(2 * kLimit);
+  EXPECT_TRUE(file.ReadsInOrder({0, 2 * kLimit}));
+  EXPECT_GE(platform::GetDiskSpace(folder_.path())->available, spare);
+  EXPECT_GT(file.object->GetCachedBytes(), 0);
+  // Unsent content has the room that there is.
+  File& written = Open(0, kCacheWrite);
+  EXPECT_EQ(written.Write(0, std::string(kLimit, 'w')), AERROR::SUCCESS);
+}
+
 TEST_F(SpaceTest, OnAFullDiskCleanContentMakesRoom) {
   File& clean = Open(kSmall.end);
   ASSERT_TRUE(clean.Reads(kSmall));
