@@ -30,6 +30,15 @@ QString AutostartFile() {
          macLaunchAgentLabel({}, kProduct) + ".desktop";
 }
 
+// The desktop's own list of such programs removes the entry, or marks it so.
+bool DesktopStartsIt() {
+  static const QRegularExpression off(
+      R"(^\s*(Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$)",
+      QRegularExpression::MultilineOption);
+  const std::optional<std::string> entry = ReadWholeFile(AutostartFile().toStdString());
+  return entry && !QString::fromStdString(*entry).contains(off);
+}
+
 // A value is unescaped once as a text, and the Exec line then once more as a command.
 QString AutostartEntry(const QString& executable) {
   const auto as_value = [](QString text) {
@@ -88,7 +97,8 @@ bool LaunchAtStartup::PointsHere(const QString& agent) const {
 
 bool LaunchAtStartup::isLaunchAtStartupEnabled() const {
   try {
-    return PointsHere(CurrentAgent()) || PointsHere(OlderAgent()) || legacy_.pointsHere();
+    if (PointsHere(CurrentAgent())) return DesktopStartsIt();
+    return PointsHere(OlderAgent()) || legacy_.pointsHere();
   } catch (const std::exception& error) {
     TsLog::w("app", "시작 프로그램 상태를 읽지 못했다", error);
     return false;

@@ -43,6 +43,16 @@ TEST_F(LaunchAtStartupTest, WritesAndRemovesBothFiles) {
   EXPECT_FALSE(test::Exists(entry_) || test::Exists(Agent("Tessara3")));
 }
 
+TEST_F(LaunchAtStartupTest, IsOffOnceTheDesktopsOwnListHasRemovedIt) {
+  for (const std::string change :
+       {"rm", "tee -a <<< Hidden=true", "tee -a <<< X-GNOME-Autostart-enabled=false"}) {
+    ASSERT_TRUE(installed_.setLaunchAtStartup(true));
+    EXPECT_TRUE(installed_.isLaunchAtStartupEnabled());
+    test::Shell(change + " '" + entry_ + "'");
+    EXPECT_FALSE(installed_.isLaunchAtStartupEnabled()) << change;
+  }
+}
+
 TEST_F(LaunchAtStartupTest, RemovesAnOlderAgentOnlyWhenItIsOurs) {
   test::WriteFile(Agent("Old"), macLaunchAgentPlist("/a/Old.bin").toStdString());
   EXPECT_TRUE(LaunchAtStartup("/b/Old.bin").setLaunchAtStartup(false));
