@@ -17,7 +17,9 @@ need_fuse() {
 # Of those who mount as themselves.
 need_own_fuse() {
   need_fuse
-  [ -w /dev/fuse ] || die "you may not use /dev/fuse: run as root, or 'sudo chmod 666 /dev/fuse'"
+  [ ! -w /dev/fuse ] || return 0
+  echo "You may not use /dev/fuse. Opening it to all users, as on most systems: chmod 666 /dev/fuse"
+  as_root chmod 666 /dev/fuse && [ -w /dev/fuse ] || die "/dev/fuse could not be opened to you; run this as root"
 }
 
 # What mounting as a plain user needs. Without the link, which a minimal Debian lacks, fusermount
