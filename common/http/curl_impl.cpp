@@ -59,6 +59,10 @@ CURLImpl::CURLImpl(int connect_timeout) : curl_(NewEasyHandle()) {
   Set(CURLOPT_ERRORBUFFER, error_);
   Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
   Set(CURLOPT_NOSIGNAL, 1L);
+  // A server may name the address of what comes next. libcurl would also open local files, and send
+  // bytes of the server's choice to any port of this machine.
+  Set(CURLOPT_PROTOCOLS_STR, "http,https");
+  Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
   sockets_.Watch(curl_);
   Set(CURLOPT_PREREQFUNCTION, BeforeSending);
   Set(CURLOPT_PREREQDATA, this);

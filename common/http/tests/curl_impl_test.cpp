@@ -102,6 +102,18 @@ TEST_F(Handles, NoRedirectLeadsFromTlsIntoTheClear) {
   EXPECT_EQ(ReadFile(open.state() / "access.log"), "");
 }
 
+TEST_F(Handles, NoAddressThatAServerNamesOpensAFileOrSpeaksToAnotherService) {
+  const Server server(ServerKind::kApache, OpenApache("Redirect 307 /away ftp://127.0.0.1:1/f\n"));
+  WriteFile(server.folder() / "f", "data");
+  CURLImpl curl;
+  for (const std::string& url : {"file://" + (server.folder() / "f").string(),
+                                 string_format("gopher://127.0.0.1:%d/_%%FF", server.port()),
+                                 server.Url("http") + "/away"}) {
+    curl.SetURL(url);
+    EXPECT_EQ(curl.PerformGet().code, CURLE_UNSUPPORTED_PROTOCOL) << url;
+  }
+}
+
 TEST_F(Handles, AnAnswerThatUnfoldsWithoutEndIsCutOff) {
   const Server server(ServerKind::kApache,
                       OpenApache("<Files bomb>\nHeader set Content-Encoding \"gzip, gzip\"\n"
