@@ -100,6 +100,24 @@ void Drives::Publish(Drive& drive, const Account& maintainer) {
   drive.published = true;
 }
 
+void Drives::RemovePublishedDetours() {
+  for (const SqlRow& drive :
+       database_.Query("SELECT id, snapshot FROM drives WHERE snapshot IS NOT NULL")) {
+    const JsonObject published(drive.Text(1));
+    for (const SqlRow& copy : database_.Query(
+             "SELECT account, info FROM member_copies WHERE drive = ?", {drive.Number(0)})) {
+      JsonObject record(copy.Text(1));
+      RemoveDetours(published, record);
+      database_.Run("UPDATE member_copies SET info = ? WHERE drive = ? AND account = ?",
+                    {record.ToText(), drive.Number(0), copy.Number(0)});
+    }
+    JsonObject snapshot = published.Copy();
+    RemoveDetours(published, snapshot);
+    database_.Run("UPDATE drives SET snapshot = ? WHERE id = ?",
+                  {snapshot.ToText(), drive.Number(0)});
+  }
+}
+
 void Drives::Unpublish(Drive& drive) {
   database_.Run("UPDATE drives SET snapshot = NULL WHERE id = ?", {drive.id});
   database_.Run("DELETE FROM member_copies WHERE drive = ?", {drive.id});

@@ -45,6 +45,9 @@ class Drives {
   void Publish(Drive& drive, const Account& maintainer);
   void Unpublish(Drive& drive);
 
+  // For what was published before snapshots came without them.
+  void RemovePublishedDetours();
+
  private:
   KeyedDatabase& database_;
 };

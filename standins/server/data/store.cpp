@@ -1,6 +1,7 @@
 #include "standins/server/data/store.h"
 
 #include "common/passphrase.h"
+#include "common/text.h"
 
 namespace server {
 namespace {
@@ -58,16 +59,23 @@ CREATE TABLE IF NOT EXISTS subscriptions (
   hook TEXT NOT NULL UNIQUE,
   channel TEXT NOT NULL UNIQUE,
   PRIMARY KEY (device, drive));
-
-PRAGMA user_version = 1;
 )";
+
+constexpr int kVersion = 2;  // Of what the tables hold.
 
 }  // namespace
 
 Store::Store(const std::string& path) : database(path, GetPassphrase("server").value_or("")) {
-  if (database.QueryOne("PRAGMA user_version").value().Number(0) == 0) {
-    database.Transaction([this] { database.RunScript(kSchema); });
-  }
+  const auto version = [this] {
+    return database.QueryOne("PRAGMA user_version").value().Number(0);
+  };
+  if (version() >= kVersion) return;
+  database.Transaction([&] {
+    // Another process may have been quicker.
+    if (version() == 0) database.RunScript(kSchema);
+    if (version() < kVersion) drives.RemovePublishedDetours();
+    database.RunScript(string_format("PRAGMA user_version = %d", kVersion).c_str());
+  });
 }
 
 long long Store::ForeignVersion() {

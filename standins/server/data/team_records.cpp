@@ -39,22 +39,23 @@ void RemoveCredentials(JsonObject& record) {
   record.Insert("user_info", "");
 }
 
-// Through his own proxy, and with any certificate, the maintainer could read what the members send,
-// and with it the passwords that they enter for the drive.
-void RemoveDetours(JsonObject& record) {
+}  // namespace
+
+void RemoveDetours(const JsonObject& maintainers, JsonObject& record) {
   for (const auto& [path, name] :
        {std::pair{"connect_info/values", "ssl_no_verify"}, {"option_info/values", "proxy"}}) {
-    if (auto values = record.Find(path); values && values->IsObject()) values->Remove(name);
+    const JsonObject his = ObjectAt(maintainers, path);
+    auto values = record.Find(path);
+    const auto value = values && values->IsObject() ? values->Find(name) : std::nullopt;
+    if (value && value->ToText() == his[name].ToText()) values->Remove(name);
   }
 }
-
-}  // namespace
 
 JsonObject SnapshotForMembers(const JsonObject& record) {
   JsonObject snapshot = record.Copy();
   const bool shared = record.BoolAt("team_drive_preserve_connection_info");
   if (!shared) RemoveCredentials(snapshot);
-  RemoveDetours(snapshot);
+  RemoveDetours(record, snapshot);
   snapshot.Insert("protocol_info", JsonOf({}));
   snapshot.Insert("team_drive_modified", false);
   snapshot.Insert("team_drive_modified_by_member", shared);

@@ -1,6 +1,8 @@
 // Drives, teams, locks and news of changes.
 #include <thread>
 
+#include "common/keyed_database.h"
+#include "common/passphrase.h"
 #include "standins/server/tests/server_test.h"
 
 namespace test {
@@ -152,6 +154,27 @@ TEST_F(Team, AMemberGetsTheDriveWithoutTheMaintainersSecretsAndKeepsHisOwn) {
   EXPECT_EQ(shared["option_info"].ToText(), R"({"values":{"bandwidth":1}})");
   EXPECT_EQ(shared["protocol_info"].ToText(), "{}");
   EXPECT_TRUE(shared.BoolAt("team_drive_modified_by_member"));
+}
+
+TEST_F(Team, WhatWasPublishedWithTheMaintainersProxyLosesIt) {
+  const std::string carl = server_.NewUser("carl@example.org");
+  server_.JoinTeam("carl@example.org", "Sales");
+  id_ = server_.AddDrive(ann_, record_);
+  server_.Publish(ann_, id_);
+  JsonObject copy = record_.Copy();  // Bob has saved hers, but for a proxy of his own.
+  copy["option_info"]["values"].Insert("proxy", "his-proxy");
+  Store(bob_, copy);
+  server_.Stop();
+  {
+    KeyedDatabase database(server_.folder() + "/server.dat", GetPassphrase("server").value());
+    database.Run("UPDATE drives SET snapshot = ?", {record_.ToText()});
+    database.RunScript("PRAGMA user_version = 1");
+  }
+  server_.Start();
+  const auto has_detour = testing::ContainsRegex("her-proxy|ssl_no_verify");
+  EXPECT_THAT(RecordOf(carl).ToText(), Not(has_detour));
+  EXPECT_THAT(RecordOf(bob_).ToText(), testing::AllOf(Not(has_detour), HasSubstr("his-proxy")));
+  EXPECT_THAT(RecordOf(ann_).ToText(), has_detour);
 }
 
 TEST_F(Team, UnpublishingTakesTheDriveAndTheMembersLocks) {
