@@ -80,19 +80,28 @@ char* Found(const Session& session, AERROR result, const _FS_FILE_V2& file) {
 }
 
 // Most services replace what has a moved item's new name. Those that can check that while they move
-// it are told to; the others are asked before.
-bool TakesName(const Session& session, const _FS_FILE_V2& file, const std::string& folder,
-               _FS_FILE_V2& moved) {
+// it are told to; the others are asked before, and without an answer nothing is moved.
+AERROR CheckNewName(const Session& session, const _FS_FILE_V2& file, const std::string& folder,
+                    _FS_FILE_V2& moved) {
   const std::string target = JoinPath(folder, moved.name);
   const ServerFiles server(*session.protocol);
-  if (!server.ids_are_paths() || NameKey(target) == NameKey(file.id)) return true;
-  moved.attr |= kAttrMustBeNew;
+  if (!server.ids_are_paths() || target == file.id) return AERROR::SUCCESS;
   _FS_FILE_V2 found;
-  return server.Find(folder, moved.name, &found) != AERROR::SUCCESS;
+  AERROR result;
+  if (NameKey(target) == NameKey(file.id)) {
+    // A server may take the two for one name, and then finds the item itself.
+    result = server.FindListed(folder, moved.name, &found);
+    if (result == AERROR::SUCCESS && found.id == file.id) return result;
+  } else {
+    moved.attr |= kAttrMustBeNew;
+    result = server.Find(folder, moved.name, &found);
+  }
+  if (IsNotFound(result)) return AERROR::SUCCESS;
+  return result == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : result;
 }
 
-char* NameIsTaken() {
-  return Fail(TSBR_ALREADY_EXISTS, "the name is taken", AERROR::ALREADY_EXISTS);
+char* NameIsNotFree(const Session& session, AERROR why) {
+  return Fail(MapSessionError(session, why), "the new name is not known to be free", why);
 }
 
 }  // namespace
@@ -169,7 +178,8 @@ char* tsbr_rename(int64_t handle, const char* file_json, const char* new_name) {
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
     _FS_FILE_V2 renamed = file;
     renamed.name = new_name;
-    if (!TakesName(*session, file, file.parent, renamed)) return NameIsTaken();
+    if (const AERROR refusal = CheckNewName(*session, file, file.parent, renamed))
+      return NameIsNotFree(*session, refusal);
     const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
       return protocol.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
     });
@@ -188,7 +198,8 @@ char* tsbr_move(int64_t handle, const char* file_json, const char* dest_id, cons
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
     _FS_FILE_V2 moved = file;
     if (new_name && *new_name) moved.name = new_name;
-    if (!TakesName(*session, file, dest_id, moved)) return NameIsTaken();
+    if (const AERROR refusal = CheckNewName(*session, file, dest_id, moved))
+      return NameIsNotFree(*session, refusal);
     const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
       return IsDirectory(file) ? protocol.MoveDir(file.id.c_str(), dest_id, &moved, msg)
                                : protocol.Move(file.id.c_str(), dest_id, &moved, msg);

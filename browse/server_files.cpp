@@ -60,14 +60,7 @@ AERROR ServerFiles::LookUp(const std::string& id, unsigned kind, _FS_FILE_V2* fo
 
 AERROR ServerFiles::Find(const std::string& folder, const std::string& name,
                          _FS_FILE_V2* found) const {
-  *found = {};
-  if (!ids_are_paths_) {
-    OneName sink(folder, name, found);
-    const AERROR result = CallProtocol(protocol_, nullptr, [&](char** msg) {
-      return protocol_.GetFileList(folder.c_str(), &sink, msg);
-    });
-    return result == AERROR::SUCCESS && !sink.has_found() ? AERROR::FILE_NOT_FOUND : result;
-  }
+  if (!ids_are_paths_) return FindListed(folder, name, found);
   const std::string id = JoinPath(folder, name);
   // OpenSSH opens a folder like a file. Asked for either kind, it says which, and no more.
   AERROR result = tells_kinds_ ? LookUp(id, 0, found) : AERROR::SUCCESS;
@@ -78,6 +71,16 @@ AERROR ServerFiles::Find(const std::string& folder, const std::string& name,
   found->name = name;
   found->parent = folder;
   return result;
+}
+
+AERROR ServerFiles::FindListed(const std::string& folder, const std::string& name,
+                               _FS_FILE_V2* found) const {
+  *found = {};
+  OneName sink(folder, name, found);
+  const AERROR result = CallProtocol(protocol_, nullptr, [&](char** msg) {
+    return protocol_.GetFileList(folder.c_str(), &sink, msg);
+  });
+  return result == AERROR::SUCCESS && !sink.has_found() ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const {

@@ -29,6 +29,8 @@ class ServerFiles {
   AERROR LookUp(const std::string& id, unsigned kind, _FS_FILE_V2* found) const;
   // The file, or else the folder, of that name. Where ids are no paths the folder is listed.
   AERROR Find(const std::string& folder, const std::string& name, _FS_FILE_V2* found) const;
+  // The same from the folder's listing, which tells two names that are alike apart.
+  AERROR FindListed(const std::string& folder, const std::string& name, _FS_FILE_V2* found) const;
 
   // Within its folder. What has the new name by now stays, wherever the server can check that.
   AERROR Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const;

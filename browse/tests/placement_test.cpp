@@ -71,6 +71,29 @@ TEST_P(EveryStorage, WhatAnAttemptHasSentIsNotSentAgain) {
   EXPECT_EQ(browser_->Names(here_).size(), KeepsTwins(row()) ? 2u : 1u);
 }
 
+TEST_P(EveryStorage, ARenameOrMoveReplacesNothing) {
+  if (KeepsTwins(row())) GTEST_SKIP();
+  const int64_t handle = browser_->handle();
+  const std::string target = connection_->MakeFolder(folder_, "target").id;
+  std::vector<std::string> names = {"other"};
+  if (row().name != "Box") names.push_back("FILE");  // There that's the same name.
+  for (const std::string& name : names) {
+    browser_->Put(here_, name, name);
+    browser_->Put(target, name, name);
+  }
+  browser_->Put(here_, "file", "file");
+  const std::string file = browser_->Child(here_, "file").ToText();
+  for (const std::string& name : names) {
+    const char* taken = name.c_str();
+    EXPECT_NE(CodeOf(Take(tsbr_rename(handle, file.c_str(), taken))), 0) << name;
+    EXPECT_NE(CodeOf(Take(tsbr_move(handle, file.c_str(), target.c_str(), taken))), 0) << name;
+    for (const std::string& folder : {here_, target})
+      EXPECT_EQ(browser_->Content(browser_->Child(folder, name)), name);
+  }
+  EXPECT_EQ(CodeOf(Take(tsbr_rename(handle, file.c_str(), "File"))), 0);
+  EXPECT_EQ(browser_->Content(browser_->Child(here_, "File")), "file");
+}
+
 struct WebDavStorage {
   std::string OnDisk(const std::string& path) { return server_.folder() / path; }
   Server& server() { return server_; }
