@@ -48,6 +48,9 @@ Task<> AccountTileModel::Logout() {
   const AppLocalizations& texts = needs_.l10n.texts();
   Alert alert("shell.logout.dialog", texts.logoutConfirmTitle());
   if (const int count = needs_.mounted_drives()) alert.Text(texts.logoutConfirmBody(count));
+  // They end with the sign-in.
+  if (const int count = needs_.shell.active_transfers.state())
+    alert.Text(texts.browseStatusTransfers(count), tone::kWarning);
   alert.Button("shell.logout.cancel", texts.logoutConfirmCancel())
       .Filled("shell.logout.ok", texts.logoutConfirmOk());
   const bool confirmed = co_await needs_.shell.dialogs.Confirm(alert);

@@ -159,8 +159,10 @@ TEST_F(LoginScreenTest, TheTileTellsWhatHasFailed) {
   shell_.notices.Close();
 
   for (mounted_ = 0; mounted_ <= 3; mounted_ += 3) {
+    shell_.active_transfers.Set(mounted_ ? 0 : 2);
     ui.Click("shell.account");
     ui.Click("shell.account.logout");
+    EXPECT_EQ(ui.Text("shell.logout.dialog").contains("2 transferring"), mounted_ == 0);
     EXPECT_EQ(ui.Text("shell.logout.dialog").contains("mounted drives will be"), mounted_ > 0);
     if (mounted_) Pictures("account", "sign-out");
     EXPECT_FALSE(shell_.notices.state());
