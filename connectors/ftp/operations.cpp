@@ -99,7 +99,8 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply =
       Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
-  if (!reply.ok()) http_error_message::Put(msg, reply.words);
+  constexpr int kFirstRefusal = 400;  // Where it just hung up, its last words were friendly.
+  if (!reply.ok() && reply.status >= kFirstRefusal) http_error_message::Put(msg, reply.words);
   const bool is_busy = !reply.ok() && reply.status / 100 == 4;  // Its code for a passing trouble.
   if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);

@@ -2,6 +2,7 @@
 #include "ui/browse/browse_transfer_controller.h"
 
 #include "browse/tsbrowse.h"
+#include "common/aerror.h"
 #include "ui/browse/browse_errors.h"
 #include "ui/browse/drive_lock_controller.h"
 #include "ui/browse/flow.h"
@@ -26,13 +27,16 @@ QString Describe(const BrowseTransfer& row, bool with_size) {
          (with_size ? " bytes=" + QString::number(row.total) : "") + " drive_guid=" + row.driveGuid;
 }
 
-// The storage's own words where it has some and we have none.
+// The storage's own words where it has some, and ours where we have some.
 QString FailureText(const AppLocalizations& texts, Kind kind, const std::exception_ptr& error) {
   const auto refusal = errorAs<TsbrException>(error);
   const bool wordless = refusal && refusal->msg == "transfer failed";
-  // So a full storage shows, where it has no word of its own for that.
-  if (wordless && refusal->code == TSBR_IO_FAILED && kind == Kind::upload)
-    return texts.uploadsReasonWriteRejected();
+  if (refusal && refusal->code == TSBR_IO_FAILED && kind == Kind::upload) {
+    // So a full storage shows.
+    if (wordless) return texts.uploadsReasonWriteRejected();
+    if (refusal->aerror == AERROR::FILE_WRITE_FAILED)
+      return texts.uploadsReasonWriteRejected() + " (" + refusal->msg + ')';
+  }
   if (refusal && !wordless && refusal->code != TSBR_ALREADY_EXISTS) return refusal->msg;
   return browseOpErrorText(texts, asOpError(error, {}));
 }
