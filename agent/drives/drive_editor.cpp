@@ -137,6 +137,13 @@ int DriveEditor::StoreAtServer(Account& account, Drive& drive) {
     const bool is_new = drive.id.empty() || drive.IsLocal();
     if (const AERROR result =
             is_new ? AddAtServer(account.core, sent) : account.core.EditDrive(sent)) {
+      // The server may store it all the same, and then the drive would be there and here.
+      if (drive.IsLocal() && result == AERROR::SERVER_NOT_FOUND) {
+        store_.Note(account.Email(), [&](Drives& drives) {
+          Drive* stored = FindDriveByGuid(drives, drive.guid);
+          if (stored) stored->unsent = Unsent::kRemoval;
+        });
+      }
       return CodeOf(result);
     }
     drive.id = sent.id;

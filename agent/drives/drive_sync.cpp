@@ -100,12 +100,13 @@ AERROR DriveSync::Exchange(Account& account, Differences& differences) {
   store_.Note(account.Email(), [&](Drives& drives) {
     if (is_new) KeepWhatTheServerHasLost(drives, list);
     for (Drive& drive : drives) {
-      const bool has_copy = std::ranges::count(list, drive.guid, &ServerDrive::guid) > 0;
-      if (drive.unsent == Unsent::kRemoval && !has_copy) drive.unsent = Unsent::kNothing;
       if (drive.IsLocal()) continue;
       const bool was_withdrawn = drive.withdrawn;
       drive.withdrawn = std::ranges::count(list, drive.id, &ServerDrive::id) == 0;
       if (drive.withdrawn && !was_withdrawn) differences.gone.push_back(drive);
+    }
+    for (const ServerDrive& served : list) {
+      if (Drive* drive = FindDrive(drives, served.id)) GiveNameUp(*drive, served.info);
     }
     for (const ServerDrive& served : list) {
       const Drive* here = FindDriveByGuid(drives, served.guid);

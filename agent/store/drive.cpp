@@ -5,6 +5,7 @@
 
 #include "common/json_of.h"
 #include "common/text.h"
+#include "platform/unicode.h"
 
 namespace agent {
 namespace {
@@ -57,8 +58,17 @@ Drive* FindDriveByGuid(Drives& drives, const std::string& guid) {
 }
 
 bool IsNameTaken(const Drives& drives, const std::string& name, const std::string& guid) {
-  return std::ranges::any_of(
-      drives, [&](const Drive& other) { return other.guid != guid && other.Name() == name; });
+  // A path means the same volume in any form of its accents.
+  const std::string wanted = unicodeNFC(name);
+  return std::ranges::any_of(drives, [&](const Drive& other) {
+    return other.guid != guid && !other.withdrawn && unicodeNFC(other.Name()) == wanted;
+  });
+}
+
+void GiveNameUp(Drive& drive, const JsonObject& served) {
+  if (NameAtAccount(drive.record) == served.TextAt("mount_info/name")) return;
+  drive.record = drive.record.Copy();
+  ObjectIn(drive.record, "mount_info").Insert("name", "");
 }
 
 void GiveFreeName(const Drives& drives, const Drive& drive, JsonObject& record) {

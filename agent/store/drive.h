@@ -13,8 +13,10 @@ struct Drive {
   // What the server has yet to be told.
   enum class Unsent {
     kNothing,
-    kTokens,   // This "protocol_info".
-    kRemoval,  // That the drive has moved to this computer: its copy there is to be deleted.
+    kTokens,  // This "protocol_info".
+    // That the drive is this computer's: its copy there is to be deleted. That may be missing from
+    // a list and appear later, when a slow server stores what it was sent long before.
+    kRemoval,
   };
 
   // Kept on this computer only.
@@ -46,8 +48,11 @@ Drive* FindDriveByGuid(Drives& drives, const std::string& guid);
 
 // ---- The names of a user's drives differ: each is a mount point, to which programs write. ----
 
-// By another drive than that of the guid.
+// By another drive than that of the guid. One that is being taken off has given its name up.
 bool IsNameTaken(const Drives& drives, const std::string& name, const std::string& guid);
+// When `served`, the account's newest record of it, has another name. All drives do so before any
+// takes its new one: the account may have given one's name to the other.
+void GiveNameUp(Drive& drive, const JsonObject& served);
 // `record` is the account's newest of `drive`. Another computer may have given it a name that is
 // taken here: it then goes by "Work (2)" on this one, and keeps that until somebody renames it.
 void GiveFreeName(const Drives& drives, const Drive& drive, JsonObject& record);

@@ -47,6 +47,9 @@ TEST_F(Drives, ARecordIsKeptWholeButForTheAgentsMembersAndItsNameIsItsOwn) {
   EXPECT_EQ(agent.Ask("add_drive", token_, JsonOf({{"info", Folder("Here")}})),
             agent_code::kNameTaken);
   EXPECT_EQ(agent.EditDrive(token_, local, Folder("Work")), agent_code::kNameTaken);
+  AddFolder("Caf\u00e9", kLocally);
+  EXPECT_EQ(agent.Ask("add_drive", token_, JsonOf({{"info", Folder("Cafe\u0301")}})),
+            agent_code::kNameTaken);
   EXPECT_EQ(server.Drives(token_).size(), 1u);
 }
 
@@ -99,6 +102,31 @@ TEST_F(Drives, ANameThatAnotherComputerTakesTooStaysThatOfTheFirstDriveHere) {
   EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
 }
 
+TEST_F(Drives, NamesThatChangeHandsElsewhereDoSoHereToo) {
+  const std::string old = AddFolder("Work"), a = AddFolder("A"), b = AddFolder("B");
+  const std::string path = agent.Mount(token_, old);
+  AwaitPush(token_);
+  kill(agent.pid(), SIGSTOP);  // It hears of all at once.
+  const auto rename = [&](const std::string& id, const char* name) {
+    server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", Folder(name)}}));
+  };
+  rename(a, "C");
+  rename(b, "A");
+  rename(a, "B");
+  server.Call("DELETE", "/api/v1/drives/" + old + "/", token_);
+  const int number = server.AddDrive(token_, FolderRecord("Work", folders_ / "new"));
+  kill(agent.pid(), SIGCONT);
+
+  EXPECT_TRUE(Eventually([&] {
+    return agent.Names(token_) == std::vector<std::string>{"B", "A", "Work"};
+  }));
+  EXPECT_FALSE(platform::IsMounted(path));
+  EXPECT_EQ(agent.Mount(token_, std::to_string(number)), path);
+  WriteFile(path + "/a.txt", "new");
+  agent.Unmount(token_, std::to_string(number));
+  EXPECT_EQ(ReadFile(folders_ / "new/a.txt"), "new");
+}
+
 TEST_F(Drives, OfManyRequestsAtOnceForOneNameOneGetsIt) {
   std::vector<std::future<int>> requests;
   for (int i = 0; i < 8; ++i) {
@@ -138,6 +166,17 @@ TEST_F(Drives, AMoveThatTheServerDoesNotConfirmLeavesOneDriveAndOneVolume) {
   agent.Unmount(token_, Move(local, false).TextAt("data/new_id"));
   EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
   EXPECT_FALSE(platform::IsMounted(path));
+}
+
+TEST_F(Drives, AMoveToTheServerThatGotNoAnswerLeavesTheDriveHereAlone) {
+  const std::string local = AddFolder("Work", kLocally);
+  AwaitPush(token_);
+  server.Freeze();
+  EXPECT_NE(Move(local, false).NumberAt("code"), 0);
+  server.Thaw();  // It stores what it has been sent.
+  agent.AwaitEvent(JsonOf({{"op", "item_created"}, {"ovuser_token", token_}}));
+  EXPECT_TRUE(Eventually([&] { return server.Drives(token_).empty(); }));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Work"));
 }
 
 TEST_F(Drives, AMoveToTheServerWhoseFirstAnswerWasLostStoresTheLatestRecord) {
