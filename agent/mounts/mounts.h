@@ -95,7 +95,6 @@ class Mounts {
   std::string last_service_;                           // The last run that there was.
   const char* due_reason_ = nullptr;
   Deadline next_poll_ = Deadline::Never();
-  bool has_compared_ = false;
 };
 
 }  // namespace agent

@@ -139,20 +139,21 @@ bool Mounts::Compare(const char* reason) {
     for (const Mount& mount : findings->to_restore) {
       RunDetached(kLogAgent, "restore", [this, mount] { Restore(mount); });
     }
-    if (!std::exchange(has_compared_, true)) TakeOffThoseOfNobody(*live, owners);
+    TakeOffThoseOfNobody(*live, owners);
     return true;
   }
   return false;
 }
 
 // An account that was not remembered is signed out by the agent's death. Nobody's list shows its
-// volumes, and the next user of this computer could read them.
+// volumes, and the next user of this computer could read them. One may have been mounting then.
 void Mounts::TakeOffThoseOfNobody(const std::vector<mount_service::LiveMount>& live,
                                   const std::vector<std::string>& owners) {
   for (const mount_service::LiveMount& mount : live) {
     if (!mount.mounted || mount.owner_tag.empty() || std::ranges::count(owners, mount.owner_tag)) {
       continue;
     }
+    if (table_.Find(mount.owner_tag, mount.guid)) continue;  // It is being taken off.
     TS_LOG(MESSAGE, kLogAgent, "Drive %s belongs to nobody who is signed in", mount.guid.c_str());
     table_.Add({.guid = mount.guid,
                 .owner = mount.owner_tag,

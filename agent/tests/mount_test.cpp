@@ -135,6 +135,9 @@ TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   EXPECT_EQ(agent.State(token_, other), 0);
   EXPECT_TRUE(Eventually([&] { return !foreign.IsMounted(); }));
   EXPECT_TRUE(of_nobody.IsMounted());
+  // One that was still mounting then.
+  const Drive late = service.Mount(MountOf(other, "Late", "another's"));
+  EXPECT_TRUE(Eventually([&] { return !late.IsMounted(); }));
   agent.Unmount(token_, id);
   EXPECT_FALSE(platform::IsMounted(path));
 }
