@@ -62,7 +62,7 @@ Task<> DrivesController::VerifyServerMount(Drive drive) {
   const auto is_in_question = [&] {
     const std::optional<Drive> now = run ? ServerDrive(drive.id) : std::nullopt;
     return now && now->state == DriveState::connected && now->mountPath == drive.mountPath &&
-           !run->pendingStates.contains(drive.id);
+           !run->operations.contains(drive.id);
   };
   if (!HasPath(drive) || !is_in_question()) co_return;
   const MountPointStatus status = co_await needs_.probes.mount_status(*drive.mountPath);
@@ -127,7 +127,7 @@ Task<> DrivesController::SettleUsageAfterMount(QString id) {
     co_await needs_.clock.Delay(kSettleDelays[i]);
     if (!current()) co_return;
     drive = ServerDrive(id);
-    if (!drive || drive->state != DriveState::connected || run->pendingStates.contains(id)) break;
+    if (!drive || drive->state != DriveState::connected || run->operations.contains(id)) break;
     co_await refreshUsage(*drive);
     if (!current()) co_return;
     if (stored() && stored() != baseline) {

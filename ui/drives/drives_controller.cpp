@@ -148,7 +148,6 @@ void DrivesController::Adopt(DriveList drives, bool still_loading) {
   const auto keep = [](auto& by_id, const QSet<QString>& ids) {
     std::erase_if(by_id, [&](const auto& entry) { return !ids.contains(entry.first); });
   };
-  keep(run->pendingStates, listed);
   keep(run->usages, listed);
   keep(run->orphanMounts, disconnected);
   needs_.errors.retainIds(listed);
@@ -167,7 +166,7 @@ DriveList DrivesController::Merged() const {
       drive.state = DriveState::connected;
       drive.mountPath = run_->orphanMounts.at(drive.id);
     }
-    if (run_->pendingStates.contains(drive.id)) drive.state = run_->pendingStates.at(drive.id);
+    if (run_->operations.contains(drive.id)) drive.state = run_->operations.at(drive.id)->state;
     if (run_->usages.contains(drive.id)) drive.usage = run_->usages.at(drive.id);
   }
   return drives;
@@ -260,7 +259,10 @@ void DrivesController::adoptNewDriveId(const QString& oldId, const QString& newI
   const auto rename = [&](auto& by_id) {
     if (auto entry = by_id.extract(oldId)) by_id.insert_or_assign(newId, entry.mapped());
   };
-  rename(run_->pendingStates);
+  rename(run_->operations);
+  if (run_->operations.contains(newId)) run_->operations.at(newId)->drive.id = newId;
+  rename(run_->pushedReasons);
+  rename(run_->reasonWaiters);
   rename(run_->usages);
   rename(run_->orphanMounts);
   Publish();

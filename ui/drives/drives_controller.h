@@ -92,10 +92,17 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
     FskitMountFailureReason reason;
   };
 
+  // A mount or unmount under way. The drive's id may change meanwhile.
+  struct Operation {
+    Drive drive;
+    DriveState state;
+  };
+  using OperationPointer = std::shared_ptr<Operation>;
+
   // All that belongs to one account and one pair of channels. A flow goes on while its run lives.
   struct Run : QObject {
     DriveList serverDrives;
-    std::map<QString, DriveState> pendingStates;
+    std::map<QString, OperationPointer> operations;
     std::map<QString, PushedReason> pushedReasons;
     std::map<QString, Completer<>> reasonWaiters;
     std::map<QString, DriveUsage> usages;
@@ -138,16 +145,17 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
   std::optional<Drive> ServerDrive(const QString& id) const;
   QStringList NamesBeside(const Drive& drive) const;
 
-  Task<Attempt> TryMount(Drive drive, bool underOtherName, MountRequest request);
-  Task<Attempt> ConnectUnderOtherName(Drive drive, MountRequest request);
-  Task<> AfterAttempt(Drive drive, Attempt attempt);
+  OperationPointer Begin(const Drive& drive, DriveState state);
+  void End(const OperationPointer& operation);
+  Task<Attempt> TryMount(OperationPointer mount, bool underOtherName, MountRequest request);
+  Task<Attempt> ConnectUnderOtherName(OperationPointer mount, MountRequest request);
+  Task<> AfterAttempt(OperationPointer mount, Attempt attempt);
   std::optional<FskitMountFailureReason> HeldReason(const QString& id, int code) const;
-  Task<> AwaitPushedReason(QString id);
+  Task<> AwaitPushedReason(OperationPointer mount);
   void RecordConnectedPush(const JsonObject& event);
   void HoldPushedFailureReason(const QString& id, PushedReason pushed);
   Task<> OpenAfterMount(QString id);
   Task<UnmountResult> UnmountOrphan(QString id, QString path, UnmountResult agents_result);
-  void EndPending(const QString& id);
 
   Task<> ScanOrphanMounts();
   void ForgetSettledUnmounts();

@@ -27,9 +27,18 @@ std::optional<QString> DrivesController::otherNameMountTargetOf(const Drive& dri
   return run_ ? ui::otherNameMountTargetOf(drive, NamesBeside(drive)) : std::nullopt;
 }
 
-void DrivesController::EndPending(const QString& id) {
-  run_->pendingStates.erase(id);
-  run_->pushedReasons.erase(id);
+DrivesController::OperationPointer DrivesController::Begin(const Drive& drive, DriveState state) {
+  const auto operation = std::make_shared<Operation>(drive, state);
+  run_->operations[drive.id] = operation;
+  Publish();
+  return operation;
+}
+
+void DrivesController::End(const OperationPointer& operation) {
+  const auto entry = run_->operations.find(operation->drive.id);
+  if (entry == run_->operations.end() || entry->second != operation) return;
+  run_->pushedReasons.erase(entry->first);
+  run_->operations.erase(entry);
   Publish();
 }
 
@@ -40,8 +49,7 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   const MountResult abandoned{MountResult::kInFlight};
   if (!run) co_return abandoned;
   run->pushedReasons.erase(drive.id);
-  run->pendingStates[drive.id] = DriveState::connecting;
-  Publish();
+  const OperationPointer mount = Begin(drive, DriveState::connecting);
   needs_.errors.clear(drive.id);
   co_await needs_.settling.wait();
   if (!run) co_return abandoned;
@@ -50,15 +58,16 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   Attempt attempt;
   std::exception_ptr error;
   try {
-    attempt = co_await TryMount(drive, underOtherName, request);
-    if (run) co_await AfterAttempt(drive, attempt);
+    attempt = co_await TryMount(mount, underOtherName, request);
+    if (run) co_await AfterAttempt(mount, attempt);
   } catch (const std::exception&) {
     error = std::current_exception();
   }
-  if (run) EndPending(drive.id);
+  if (run) End(mount);
   if (error) std::rethrow_exception(error);
   if (!run || attempt.result.kind != MountResult::kNeedsTfa) co_return attempt.result;
 
+  drive.id = mount->drive.id;
   TsLog::m("ipc", "드라이브 2FA 코드를 묻는다 id=" + drive.id);
   const QString code = co_await tfaPrompt(drive.name);
   if (!run || code.isEmpty()) co_return attempt.result;
@@ -66,30 +75,32 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   co_return co_await connectDrive(drive, underOtherName, credentials, code);
 }
 
-Task<DrivesController::Attempt> DrivesController::TryMount(Drive drive, bool underOtherName,
+Task<DrivesController::Attempt> DrivesController::TryMount(OperationPointer mount,
+                                                           bool underOtherName,
                                                            MountRequest request) {
   const RunPointer run = run_.get();
   std::exception_ptr error;
   try {
-    if (underOtherName) co_return co_await ConnectUnderOtherName(drive, request);
+    if (underOtherName) co_return co_await ConnectUnderOtherName(mount, request);
     Attempt attempt;
-    attempt.result = co_await needs_.repository.connect(drive, request);
+    attempt.result = co_await needs_.repository.connect(mount->drive, request);
     co_return attempt;
   } catch (const std::exception&) {
     error = std::current_exception();
   }
   if (run) {
-    needs_.errors.record(drive.id, MountFailure::Of(MountFailureKind::transport));
-    EndPending(drive.id);
+    needs_.errors.record(mount->drive.id, MountFailure::Of(MountFailureKind::transport));
+    End(mount);
     co_await refresh();
   }
   std::rethrow_exception(error);
 }
 
-Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Drive drive,
+Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(OperationPointer mount,
                                                                         MountRequest request) {
   constexpr auto kStale = FskitMountFailureReason::staleMountRecord;
   const RunPointer run = run_.get();
+  const Drive& drive = mount->drive;
   const QStringList names = mountNameOverrideCandidates(drive.name, NamesBeside(drive));
   Attempt attempt{.result = {MountResult::kFailed, kMountErrorCode}, .reason = kStale};
   for (int i = 0; i < names.size(); ++i) {
@@ -100,7 +111,7 @@ Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Drive dr
     attempt.result = co_await needs_.repository.connect(drive, request);
     attempt.reason.reset();
     if (!run || attempt.result.kind != MountResult::kFailed) co_return attempt;
-    co_await AwaitPushedReason(drive.id);
+    co_await AwaitPushedReason(mount);
     if (!run) co_return attempt;
     attempt.reason = HeldReason(drive.id, attempt.result.code);
     if (!attempt.result.overrideEchoed) {
@@ -116,10 +127,10 @@ Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Drive dr
   co_return attempt;
 }
 
-Task<> DrivesController::AfterAttempt(Drive drive, Attempt attempt) {
+Task<> DrivesController::AfterAttempt(OperationPointer mount, Attempt attempt) {
   const RunPointer run = run_.get();
   const MountResult& result = attempt.result;
-  const QString& id = drive.id;
+  const QString& id = mount->drive.id;
   if (result.kind == MountResult::kAuthGone) {
     TsLog::m("ipc", "connect 가 -1002 — 로그인 화면으로");
     co_await clearSession();
@@ -127,7 +138,7 @@ Task<> DrivesController::AfterAttempt(Drive drive, Attempt attempt) {
   }
   if (result.kind == MountResult::kOk) {
     TsLog::m("ipc", "연결 성공 id=" + id);
-    needs_.recent.record(drive);
+    needs_.recent.record(mount->drive);
   } else if (result.kind == MountResult::kInFlight) {
     MountFailure failure = MountFailure::Of(MountFailureKind::busy);
     failure.code = agent_code::kInTransition;
@@ -158,8 +169,9 @@ std::optional<FskitMountFailureReason> DrivesController::HeldReason(const QStrin
 }
 
 // The service's event with the reason and the agent's reply come in either order.
-Task<> DrivesController::AwaitPushedReason(QString id) {
+Task<> DrivesController::AwaitPushedReason(OperationPointer mount) {
   const RunPointer run = run_.get();
+  const QString& id = mount->drive.id;
   if (run->pushedReasons.contains(id)) co_return;
   const Completer<> pushed;
   run->reasonWaiters[id] = pushed;
@@ -176,8 +188,8 @@ void DrivesController::RecordConnectedPush(const JsonObject& event) {
   const Drive drive = *std::ranges::find(*drives, name, &Drive::name);
   const auto reason = fskitMountFailureReasonOf(textOrEmpty(event, "data/failure_reason"));
 
-  const auto pending = run_->pendingStates.find(drive.id);
-  if (pending != run_->pendingStates.end() && pending->second == DriveState::connecting) {
+  const auto running = run_->operations.find(drive.id);
+  if (running != run_->operations.end() && running->second->state == DriveState::connecting) {
     if (*code != 0 && reason) HoldPushedFailureReason(drive.id, {*code, *reason});
   } else if (*code == 0) {
     needs_.errors.clear(drive.id);
@@ -224,12 +236,11 @@ Task<> DrivesController::OpenAfterMount(QString id) {
 
 Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   const RunPointer run = run_.get();
-  const QString id = drive.id;
   UnmountResult result;
   if (!run) co_return result;
+  const OperationPointer unmount = Begin(drive, DriveState::disconnecting);
+  const QString& id = unmount->drive.id;
   const QString orphan = run->orphanMounts.contains(id) ? run->orphanMounts.at(id) : QString();
-  run->pendingStates[id] = DriveState::disconnecting;
-  Publish();
 
   std::exception_ptr error;
   try {
@@ -239,7 +250,7 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   }
   if (error) {
     if (run) {
-      EndPending(id);
+      End(unmount);
       co_await refresh();
     }
     if (run && ServerDrive(id).value_or(drive).state != DriveState::disconnected) {
@@ -257,7 +268,7 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   if (run) co_await refresh();
   if (!run) co_return result;
   if (result.kind == UnmountResult::kOk) run->usages.erase(id);
-  EndPending(id);
+  End(unmount);
   co_return result;
 }
 

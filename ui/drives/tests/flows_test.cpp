@@ -171,6 +171,26 @@ TEST_F(Flows, EachReplyToAMountLeavesItsRecord) {
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
+// An edit that is saved meanwhile may move the drive into the account, or out of it.
+TEST_F(Flows, AMountOrUnmountEndsAlsoUnderTheDrivesNewId) {
+  Show();
+  for (const bool mount : {true, false}) {
+    const QString old_id = mount ? "1" : "2", new_id = mount ? "2" : "3";
+    const auto reply = script_.AnswerLater(mount ? "connect" : "disconnect");
+    const Drive drive = controller_.find(old_id).value();
+    mount ? Spawn(controller_.connectDrive(drive))
+          : Spawn(controller_.disconnectDrive(drive, false));
+    Settle();
+    script_.List(new_id.toStdString(), "Work", mount ? connected : disconnected);
+    controller_.adoptNewDriveId(old_id, new_id);
+    Await(controller_.refresh());
+    EXPECT_EQ(controller_.find(new_id)->state, mount ? connecting : disconnecting);
+    reply.Complete(test::Reply(0));
+    Settle();
+    EXPECT_EQ(controller_.find(new_id)->state, mount ? connected : disconnected);
+  }
+}
+
 TEST_F(Flows, AnEjectIsNoFailureAlsoWhenACheckSeesItFirst) {
   script_.SetState("1", connected);
   script_.mounts_are_real = false;
