@@ -11,6 +11,7 @@
 #include "ui/uploads/recovered_uploads.h"
 #include "ui/uploads/recovered_uploads_host.h"
 #include "ui/uploads/upload_popup_gate.h"
+#include "ui/util/json_fields.h"
 
 namespace ui {
 namespace {
@@ -37,6 +38,11 @@ void AddController(AppRoot& root) {
                     [keys] { return findRecoveredUploads(resolveRecoveredUploadsRoot(), keys); });
               }});
   QObject::connect(root.channels, &Channels::renewed, uploads, &UploadsController::reset);
+  QObject::connect(&drives.repository, &DrivesRepository::agentMountChanged, uploads,
+                   [uploads](const JsonObject& event) {
+                     if (textOrEmpty(event, "data/method") == "disconnected")
+                       uploads->endMount(event);
+                   });
   uploads->Watch(
       uploads, [&root, uploads] { root.shell.active_uploads.Set(uploads->state().activeCount()); });
   drives.links.reset_uploads = [uploads] { uploads->reset(); };

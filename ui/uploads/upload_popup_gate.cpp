@@ -53,12 +53,8 @@ void UploadPopupGate::OnUploads() {
       !std::exchange(reload_asked_, true)) {
     needs_.reload_settings();
   }
-  // No event tells the pop-up of a failed upload that was cancelled here.
-  failed_cleared_ |= popup_ && std::ranges::any_of(failed_, [&](const UploadItemPtr& item) {
-                       return !state->find(item->originPath);
-                     });
-  failed_ = state->failed();
-  if (failed_cleared_ && state->items.empty()) Kill();
+  // No event tells the pop-up of a failed upload that was cancelled here, or of a lost drive.
+  if (state->items.empty()) Kill();
 
   if (state->activeCount() == 0) {
     shown_this_run_ = reload_asked_ = false;
@@ -88,7 +84,6 @@ Task<> UploadPopupGate::SpawnPopup() {
 
 void UploadPopupGate::Kill() {
   ++kills_;
-  failed_cleared_ = false;
   if (const auto popup = std::exchange(popup_, nullptr)) popup->Signal(SIGTERM);
 }
 

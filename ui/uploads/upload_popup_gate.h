@@ -53,8 +53,6 @@ class UploadPopupGate : public QObject {
   int kills_ = 0;  // One that comes while a start is being prepared holds for that too.
   bool shown_this_run_ = false;
   bool reload_asked_ = false;
-  UploadsState::Items failed_;
-  bool failed_cleared_ = false;
 };
 
 }  // namespace ui

@@ -8,6 +8,11 @@ namespace {
 
 constexpr Duration kThrottle{200};
 
+bool IsOn(const UploadItem& item, const QString& mount, const QString& label) {
+  return (!mount.isEmpty() && item.mountPoint == mount) ||
+         (!label.isEmpty() && item.driveLabel == label);
+}
+
 }  // namespace
 
 UploadsController::UploadsController(Needs needs) : needs_(std::move(needs)) {
@@ -24,7 +29,12 @@ void UploadsController::reset() {
 
 void UploadsController::OnEvent(const FsEvent& event) {
   using enum UploadEventKind;
-  if (event.cmd == "fs_event" && event.method == "disconnected") return OnDisconnected(event);
+  if (event.cmd == "fs_event" && event.method == "disconnected") return endMount(event.raw);
+  // A new mount has no uploads yet: those shown are of one whose service has died.
+  if (event.cmd == "fs_event" && event.method == "connected" &&
+      integerOf(event.raw, "data/ret_code") == 0) {
+    return EndUnderWay(textOrEmpty(event.raw, "data/drive"), QString());
+  }
   if (isLateRefusal(event)) {
     emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
     return;
@@ -46,34 +56,39 @@ void UploadsController::OnEvent(const FsEvent& event) {
   kind == progress || kind == finished ? PublishLater() : PublishSoon();
 }
 
-void UploadsController::OnDisconnected(const FsEvent& event) {
-  const QString mount = textOrEmpty(event.raw, "data/drive");
-  const QString label = textOrEmpty(event.raw, "data/drive_label");
-  QStringList ended;
-  std::vector<UploadItem> unsaved;
+void UploadsController::endMount(const JsonObject& event) {
+  const QString mount = textOrEmpty(event, "data/drive");
+  const QString label = textOrEmpty(event, "data/drive_label");
+  EndUnderWay(mount, label);
   std::vector<Job> failed;
   for (const auto& [order, item] : ordered_) {
-    const bool on_drive = (!mount.isEmpty() && item->mountPoint == mount) ||
-                          (!label.isEmpty() && item->driveLabel == label);
-    if (on_drive && !item->isFailed()) ended << item->originPath;
-    if (on_drive && item->isFailed() && item->saving) unsaved.push_back(*item);
-    if (on_drive && item->isFailed() && item->recovery == UploadRecovery::none)
+    if (IsOn(*item, mount, label) && item->isFailed() && item->recovery == UploadRecovery::none)
       failed.push_back({item, places_.value(item->originPath).arrival});
   }
-  if (ended.isEmpty() && unsaved.empty() && failed.empty()) return;
+  // A drive whose process has died keeps its files only at its next mount.
+  const bool keeps_later = textOrEmpty(event, "data/state") == "unexpected";
+  if (needs_.find_recovered && !failed.empty() && !keeps_later)
+    Spawn(MarkRecovered(std::move(failed)));
+}
+
+// No event will end these uploads and saves, and a row that is being saved has no buttons.
+void UploadsController::EndUnderWay(const QString& mount, const QString& label) {
+  QStringList ended;
+  std::vector<UploadItem> unsaved;
+  for (const auto& [order, item] : ordered_) {
+    if (!IsOn(*item, mount, label)) continue;
+    if (!item->isFailed()) ended << item->originPath;
+    if (item->isFailed() && item->saving) unsaved.push_back(*item);
+  }
+  if (ended.isEmpty() && unsaved.empty()) return;
   for (const QString& key : ended) Remove(key);
   if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
-  // No event will end these saves, and a row that is being saved has no buttons.
   for (UploadItem& item : unsaved) {
     item.saving = false;
     item.failedAction = UploadAction::saveAs;
     Store(std::move(item), false);
   }
   PublishSoon();
-  // A drive whose process has died keeps its files only at its next mount.
-  const bool keeps_later = textOrEmpty(event.raw, "data/state") == "unexpected";
-  if (needs_.find_recovered && !failed.empty() && !keeps_later)
-    Spawn(MarkRecovered(std::move(failed)));
 }
 
 void UploadsController::Store(UploadItem item, bool begins) {

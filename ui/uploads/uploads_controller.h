@@ -35,6 +35,9 @@ class UploadsController : public StateHolder<UploadsState> {
 
   // Forgets all uploads; commands that are running stop.
   void reset();
+  // A "disconnected" of the service does this by itself. For a service that has died, and whose
+  // drive could not be mounted again, the agent sends one.
+  void endMount(const JsonObject& event);
 
   void toggleSelected(const QString& key);
   void selectAllFailed();
@@ -76,7 +79,7 @@ class UploadsController : public StateHolder<UploadsState> {
 
   // ---- uploads_controller.cpp
   void OnEvent(const FsEvent& event);
-  void OnDisconnected(const FsEvent& event);
+  void EndUnderWay(const QString& mount, const QString& label);
   void Store(UploadItem item, bool begins);
   void Remove(const QString& key);
   void Publish();

@@ -106,6 +106,27 @@ TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
               testing::UnorderedElementsAre("Work/failed", "Work/elsewhere"));
 }
 
+// The service that knew of them has died and is back, or its drive could not be mounted again.
+TEST_F(Uploads, NoneUnderWayOutlivesItsService) {
+  for (const bool mounted_again : {true, false}) {
+    service_.Fail("failed");
+    service_.Progress("a", 1, 2);
+    const auto news = [&](const char* method, int code) {
+      return JsonOf({{"method", method}, {"drive", UploadEvents::kMount}, {"ret_code", code}});
+    };
+    service_.Send(news("connected", -5));
+    Tick();
+    EXPECT_EQ(uploads_.state().activeCount(), 1);
+    if (mounted_again) {
+      service_.Send(news("connected", 0));
+    } else {
+      uploads_.endMount(JsonOf({{"cmd", "fs_event"}, {"data", news("disconnected", 0)}}));
+    }
+    Tick();
+    EXPECT_THAT(uploads_.state().byKey.keys(), ElementsAre("Work/failed")) << mounted_again;
+  }
+}
+
 TEST_F(Uploads, ASaveEndsWithItsDriveButNotWithAnotherCommandsFailure) {
   service_.Fail("a");
   service_.Save("a", "begin", "/home/a");
