@@ -24,6 +24,7 @@ Task<> DriveAddController::connect(bool silent) {
     const bool signed_in = co_await RunOAuth(turn, *type);
     if (!signed_in) co_return;
   }
+  if (!silent) signed_in_anew_ = isOAuth(state().authType) || !HasStoredSignInValues();
   co_await Test(turn, silent);
 }
 
@@ -171,11 +172,14 @@ Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTe
   co_return co_await needs_.repository.connect(test);
 }
 
+bool DriveAddController::HasStoredSignInValues() const {
+  return unwrapValueNodes(memberOf(OriginInfo(), "connect_info")) == state().values.auth;
+}
+
 std::optional<QString> DriveAddController::SavedRcloneSession() const {
   const auto session = textOf(memberOf(OriginInfo(), "protocol_info"), "rclone_session");
   if (!session) return std::nullopt;
-  if (unwrapValueNodes(memberOf(OriginInfo(), "connect_info")) == state().values.auth)
-    return session;
+  if (HasStoredSignInValues()) return session;
   TsLog::m("ipc", "인증 폼 값이 저장본과 달라 저장된 세션을 싣지 않는다");
   return std::nullopt;
 }

@@ -211,7 +211,7 @@ void DriveAddController::DestroySession() {
   Spawn(needs_.repository.destroy(session_.id));
   session_ = ProtocolSession();
   connect_info_.reset();
-  connect_info_stored_ = false;
+  connect_info_stored_ = signed_in_anew_ = false;
 }
 
 Task<> DriveAddController::cancel() { return Leave(false); }

@@ -67,7 +67,8 @@ class DriveAddController : public StateHolder<DriveAddState> {
   Task<> applyRemoteFolder(QString root, QString path);
 
   Task<> save();
-  // Both store the tokens that an abandoned edit has got, and close the wizard.
+  // Both close the wizard. The record's own sign-in may have been renewed meanwhile, which they
+  // store; one that the user has made takes effect only with save(): it may be another account's.
   Task<> cancel();
   Task<> discard();  // Also back to the first state.
 
@@ -107,6 +108,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   void OnServiceEvent(const FsEvent& event);
   JsonObject UsedSignIn() const;  // Null without one.
   Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
+  bool HasStoredSignInValues() const;
   std::optional<QString> SavedRcloneSession() const;
   QString AutoName(const QString& type) const;
   bool ConnectsByItself() const;
@@ -132,6 +134,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   bool session_is_stored_ = false;          // It was opened with the record's own sign-in.
   std::optional<JsonObject> connect_info_;  // Of this run's sign-in or silent refresh.
   bool connect_info_stored_ = false;        // Then the record's tokens are at least as new.
+  bool signed_in_anew_ = false;             // By the user, and not with what the record holds.
   Completer<> auth_cancel_;
   const Completer<> ended_;
   std::optional<JsonObject> saved_origin_info_;  // The record as it was last read or written.

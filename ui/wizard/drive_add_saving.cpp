@@ -172,8 +172,9 @@ void DriveAddController::FinishEdit(const Drive& drive, const JsonObject& sent,
   Close(true);
 }
 
-// The stored record with the tokens that this run has got; nothing when there are none.
+// The stored record with the tokens that this run has renewed; nothing when there are none.
 std::optional<JsonObject> DriveAddController::RecordForCancel() const {
+  if (signed_in_anew_) return std::nullopt;
   const JsonObject& stored = OriginInfo();
   const std::optional<JsonObject> stored_oauth = originOAuth(stored);
   std::optional<JsonObject> connect_info = NewSignIn();

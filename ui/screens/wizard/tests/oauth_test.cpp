@@ -323,20 +323,25 @@ TEST_F(OAuth, TheBrowserSaysWhatAnExpiredTokenHasCutShort) {
   EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
 }
 
-TEST_F(OAuth, ANewSignInIsKeptByCancelUnlessNothingIsToBeSaved) {
+// The user may have signed in as somebody else by mistake.
+TEST_F(OAuth, ANewSignInCountsOnlyWhenItIsSaved) {
   AddBox();
-  box_.ExpireToken();
-  Edit("Box");
-  AwaitConnected();
-  box_.ExpireToken();
-  Press("driveAdd.disconnect");
-  SignIn();
-  ui().Click("driveAdd.cancel");
-  ui().Wait("drives.page");
-  EXPECT_EQ(StoredRefreshToken(), box_.refresh_token());
+  for (const char* button : {"driveAdd.submit", "driveAdd.cancel"}) {
+    Edit("Box");
+    AwaitConnected();
+    const std::string stored = StoredRefreshToken();
+    Press("driveAdd.disconnect");
+    box_.ExpireToken();
+    SignIn();
+    ui().Click(button);
+    ui().Wait("drives.page");
+    const bool saved = button == std::string("driveAdd.submit");
+    EXPECT_EQ(StoredRefreshToken(), saved ? box_.refresh_token() : stored) << button;
+  }
 
   Edit("Box");
-  AwaitConnected();
+  ui().Wait("driveAdd.error");  // The fake takes only its newest token.
+  SignIn();
   ui().Click("driveAdd.saveAuth");
   Save();
   EXPECT_THAT(Record("Box").ToText(), Not(HasSubstr("_token")));
