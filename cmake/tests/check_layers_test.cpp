@@ -24,7 +24,7 @@ TEST(Layers, IncludesMustPointDown) {
       {"filesystem/engine/a.cpp", "filesystem/mount_manager.h", false},
       {"filesystem/exports.cpp", "filesystem/mount_manager.h", true},
       {"filesystem/unknown/a.cpp", "filesystem/base/a.h", false},
-      {"service/locks/a.cpp", "service/drives/a.h", false},
+      {"service/drives/a.cpp", "service/locks/a.h", false},
       {"cache/a.cpp", "../service/a.h", false},
       {"cache/a.cpp", "cache/tests/fake.h", false},
   };
