@@ -91,11 +91,8 @@ AERROR FileOperation::unlink(const std::string& process) {
     return result;
   }
 
-  // With a running upload there is a row already, which that upload ends.
-  if (dropped_upload || OutstandingUploadKind() == kUploadQueued) {
-    ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
-  }
   MarkUnlinked();
+  if (!IsPutInFlight()) EndUploadRow();  // A running upload ends the row itself.
   RemoveSelf();
   SettleUnlinkMark();
   // A download that goes on needs the id, and takes it away itself.

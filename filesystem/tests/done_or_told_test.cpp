@@ -57,6 +57,15 @@ TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
   EXPECT_THAT(ErrorsOf("1~"), ElementsAre(AERROR::CANCEL));
 }
 
+TEST_P(DoneOrTold, WhatIsDeletedOrReplacedIsNoLongerShownAsAnUpload) {
+  Mount();
+  WriteRefused("deleted", "x");
+  WriteRefused("replaced", "x");
+  Sh("rm deleted; echo new > new; mv new replaced");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(drive.events().UploadRows(), IsEmpty());
+}
+
 TEST_P(DoneOrTold, AnEmptyFileIsAnUploadLikeAnyOther) {
   server->Put("old.xls", "old");
   Mount();

@@ -24,6 +24,16 @@ std::vector<AERROR> EventLog::ResultsOf(Event::Kind kind, const std::string& pat
   return results;
 }
 
+std::set<std::string> EventLog::UploadRows() const {
+  std::lock_guard lock(mutex_);
+  std::set<std::string> rows;
+  for (const Event& event : events_) {
+    if (event.kind == Event::kBeginUpload) rows.insert(event.path);
+    if (event.kind == Event::kEndUpload && event.result == AERROR::SUCCESS) rows.erase(event.path);
+  }
+  return rows;
+}
+
 std::string EventLog::Failures() const {
   std::lock_guard lock(mutex_);
   std::string text;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -39,6 +40,8 @@ class EventLog final : public IFSEvent {
   std::vector<Event> Of(Event::Kind kind, const std::string& path = {}) const;
   // The results of these, oldest first.
   std::vector<AERROR> ResultsOf(Event::Kind kind, const std::string& path = {}) const;
+  // The files that the user is shown as waiting, under way or failed.
+  std::set<std::string> UploadRows() const;
   // Failed uploads and errors, a line each; empty when all went well.
   std::string Failures() const;
 
