@@ -683,6 +683,20 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedRightAfterACutAttempt) {
             Summary({{"edited", "theirs"}, {"longer", Document(9)}, {"saved again", "mine"}}));
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedInAnOutageThatAnotherFileHasMet) {
+  for (const char* name : {"first", "second"}) server->Put(name, "old");
+  Mount(
+      {.ini = "simultaneous_background_upload=1\nupload_retry_count=1\nupload_retry_backoff=300"});
+  Sh("cat *");
+  server->SetReporting(false);
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1);
+  Sh("echo mine > first; echo mine > second");
+  server->Put("second", "theirs");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"first", "mine\n"}, {"second", "theirs"}}));
+  EXPECT_EQ(ReadFile(drive / "second"), "mine\n");
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   for (const char* name : {"edited", "ours"}) server->Put(name, "old");
   Mount({.ini = "simultaneous_background_upload=1"});

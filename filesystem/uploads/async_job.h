@@ -44,6 +44,10 @@ struct _ASYNCJOB {
   struct Moment {
     platform::TimePoint point = platform::Now();
     unsigned uploads_ended = _ASYNCJOB::uploads_ended;
+    unsigned attempts_failed = _ASYNCJOB::attempts_failed;
+    bool last_failed = _ASYNCJOB::last_failed;
   } queued;
-  inline static std::atomic<unsigned> uploads_ended = 0;  // Queued ones, of all drives.
+  inline static std::atomic<unsigned> uploads_ended = 0;    // Queued ones, of all drives.
+  inline static std::atomic<bool> last_failed = false;      // The last attempt.
+  inline static std::atomic<unsigned> attempts_failed = 0;  // Of those.
 };

@@ -158,6 +158,8 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
   unsigned long long rewinds = 0;
   for (int attempt = 1;; ++attempt) {
     const AERROR result = transfer.Send();
+    _ASYNCJOB::last_failed = result != AERROR::SUCCESS && !IsHardUploadFailure(result);
+    if (_ASYNCJOB::last_failed) ++_ASYNCJOB::attempts_failed;
     const bool rewind = result == AERROR::RETRY_UPLOAD;
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =

@@ -28,7 +28,11 @@ std::shared_ptr<_FS_HANDLE> HandleFor(const _FS_FILE_V2& item) {
 void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
   const std::chrono::seconds files_ahead(_ASYNCJOB::uploads_ended - job.queued.uploads_ended);
   const auto limit = IsNewToServer() ? std::clamp(files_ahead, kLongWait, kLongestWait) : kLongWait;
-  if (platform::Now() - job.queued.point > limit) own_writes().NoteDoubt();
+  // Where another upload has failed meanwhile, the server may have been out of reach for this drive
+  // alone, and a colleague have worked.
+  const bool was_outage =
+      job.queued.last_failed || _ASYNCJOB::attempts_failed != job.queued.attempts_failed;
+  if (was_outage || platform::Now() - job.queued.point > limit) own_writes().NoteDoubt();
 }
 
 void FileUpload::NoteConfirmedVersion() {
