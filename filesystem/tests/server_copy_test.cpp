@@ -183,5 +183,23 @@ TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
   ExpectEverywhere({{"edited", Document(1)}, {"new", Document(1)}, {"saved again", Document(2)}});
 }
 
+using RefusedRename = UploadTest;
+INSTANTIATE_FOR_KINDS(RefusedRename, kStoredPaths);
+
+// The answer to its first upload was lost, and the next one takes longer than a rename waits.
+TEST_P(RefusedRename, LeavesTheServersCopyOfTheFileThatItWasToReplace) {
+  server->Put("other", "other");
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "new");
+  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=0"});
+  WriteFile(drive / "new", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  const auto gate = server->Hold(Op::kUpload, "new", 1);
+  ASSERT_EQ(drive->UploadCacheRetry("new"), AERROR::SUCCESS);
+  ASSERT_TRUE(gate->WaitForArrival());
+  EXPECT_NE(Rename("other", "new"), 0);
+  gate->Open();
+  ExpectEverywhere({{"new", Document(1)}, {"other", "other"}});
+}
+
 }  // namespace
 }  // namespace test

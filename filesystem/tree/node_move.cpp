@@ -106,9 +106,6 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
              target->path.c_str());
     }
     replaced_->FetchForOpenHandles();
-    // Or its name would not be free.
-    if (!ReplacesServerItem() && !server_.rename_replaces)
-      replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
   }
   SettleUpload(row);
   was_new_ = !row.running && node_->IsNewToServer();
@@ -126,6 +123,10 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     // First, since the delete of a backup looks at the file that has the document's name, and
     // doesn't wait for one that stays local. Follow() then calls no server, so it can't fail.
     if (to_send) MarkToSend();
+    // Or its name would not be free. Not before it is sure that no upload of that file runs: the
+    // delete would wait for it, and take what has landed.
+    if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
+      replaced_->leftovers().DeleteFailedPut(/*only_part=*/false);
     result = Follow(*route);
   }
   if (result != AERROR::SUCCESS) {
