@@ -2,10 +2,13 @@
 // and in the end the server must have it all.
 //
 // TS_TEST_SEED=n runs other sequences.
+#include <array>
 #include <random>
+#include <thread>
 
 #include "common/text.h"
 #include "filesystem/tests/upload_fixture.h"
+#include "platform/clock.h"
 
 namespace test {
 namespace {
@@ -99,6 +102,36 @@ TEST_P(WorkingAlone, MeetsNobodyElsesWork) {
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     for (const auto& [name, content] : expected) server->Remove(name);
   }
+}
+
+using OwnTime = UploadTest;
+INSTANTIATE_FOR_KINDS(OwnTime, kRealIds, kStoredPaths);
+
+// After a sleep the server's copy is looked at before it is deleted or replaced.
+TEST_P(OwnTime, ThatWasOnItsWayBeforeASleepIsNoOtherVersion) {
+  server->LetTimePass(1h);  // So that its clock gives no file the time that it has here.
+  for (const char* name : {"deleted", "edited", "replaced"}) server->Put(name, "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Sh("cat *; echo mine > new");
+  ASSERT_TRUE(drive.Settle());
+  for (const auto& [name, touch, change] : std::initializer_list<std::array<const char*, 3>>{
+           {"deleted", "touch -d 2020-01-01 deleted", "rm deleted"},
+           {"saved", "echo x > saved", "rm saved"},
+           {"edited", "touch -d 2020-01-01 edited", "echo mine > edited"},
+           {"replaced", "touch -d 2020-01-01 replaced", "mv new replaced"}}) {
+    SCOPED_TRACE(name);
+    const auto gate = server->Hold(Op::kSetTime, name, 1);
+    Sh(touch);
+    ASSERT_TRUE(gate->WaitForArrival());
+    std::thread program([&] { Sh(change); });
+    std::this_thread::sleep_for(200ms);
+    platform::AdvanceClockForTest(5min);
+    gate->Open();
+    program.join();
+    ASSERT_TRUE(drive.Settle());
+  }
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "mine\n"}, {"replaced", "mine\n"}}));
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), testing::IsEmpty());
 }
 
 }  // namespace

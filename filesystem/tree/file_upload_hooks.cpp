@@ -78,7 +78,8 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names,
-      .check = target.check ? target.check : KnowDeletedFile(target.item),
+      .check = target.check ? target.check
+                            : KnowDeletedFile(target.item, target.result == AERROR::SUCCESS),
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
   if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.

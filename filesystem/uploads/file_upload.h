@@ -79,8 +79,9 @@ class FileUpload : public FileCache,
   AERROR CheckOthersWorkThere(std::string* message, bool always = false);
   // What the server may have of the file without it being anybody else's work.
   ServerCopy KnownCopy();
-  // The same for a delete that may come late, of a file that the server last told of as `item`.
-  DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item);
+  // The same for a delete that may come late, of a file that the server last told of as `item`;
+  // `was_sent`: in the answer to an upload that has just ended.
+  DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item, bool was_sent = false);
   // The same for what a failed upload may have left as `item`: anything else is to stay, and with
   // `only_part` also a copy that is whole.
   DeletedFileCheck KnowLeftover(const _FS_FILE_V2& item, bool only_part);
@@ -170,6 +171,7 @@ class FileUpload : public FileCache,
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             std::string* message);
   ServerCopy KnownVersions();  // Without what was sent.
+  ServerCopy KnownCopyForLater(long long size, bool was_sent = false);
   AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                     const std::shared_ptr<_FS_HANDLE>& handle);
 

@@ -44,7 +44,7 @@ void FileUpload::TakeOverLastWord(FileUpload& replaced) {
   observer().OnReplace(replaced);
   AdoptUpdateTime(replaced);
   if (replaced.own_writes().in_doubt()) own_writes().NoteDoubt();
-  own_writes().TakeOver(replaced.KnownCopy());
+  own_writes().TakeOver(replaced.KnownCopyForLater(replaced.ServerVersion().first));
 }
 
 // Only what a program has read or changed can be another version than it expects. Of any other file
@@ -95,6 +95,17 @@ ServerCopy FileUpload::KnownCopy() {
   return copy;
 }
 
+// For a question that is asked long after the node has let go of the file. By then a change of ours
+// to the file's time may have arrived that is only on its way now.
+ServerCopy FileUpload::KnownCopyForLater(long long size, bool was_sent) {
+  ServerCopy copy = KnownCopy();
+  const bool sets_time = was_sent || (IsTimeChanged() && !IsModified());
+  if (!sets_time || server().keeps_own_times) return copy;
+  const std::string own = ReadData([](const _FS_FILE_EXT& data) { return data.mtime; });
+  if (!own.empty()) copy.versions.push_back({size, TimeTextForServer(own), /*is_assumed=*/true});
+  return copy;
+}
+
 // SUCCESS when an upload may go over it, ALREADY_EXISTS when it is somebody else's work,
 // FILE_READ_FAILED when that can't be told.
 AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
@@ -117,8 +128,8 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
   return read == AERROR::SUCCESS ? read : AERROR::FILE_READ_FAILED;
 }
 
-DeletedFileCheck FileUpload::KnowDeletedFile(const _FS_FILE_V2& item) {
-  ServerCopy known = KnownCopy();
+DeletedFileCheck FileUpload::KnowDeletedFile(const _FS_FILE_V2& item, bool was_sent) {
+  ServerCopy known = KnownCopyForLater(item.size, was_sent);
   known.versions.push_back({item.size, item.mtime});
   return [known = std::move(known), connector = GetProtocol(), id = item.id,
           handle = HandleFor(item)](const _FS_FILE_V2& found) {

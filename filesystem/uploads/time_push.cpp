@@ -110,9 +110,9 @@ void FileUpload::RunSetFileTimeJob() {
       PushTimes(*protocol, sent, item, "the server keeps its modification time") == AERROR::SUCCESS;
 
   EditData([&](_FS_FILE_EXT& data) {
-    if (!SameTimes(data, sent)) return;  // Changed again meanwhile; another job is queued.
-    SetTimeUnchanged();
-    if (!pushed) return;
-    TakeTimesLocked(item);
+    const _FS_FILE_V2 current = data;
+    if (pushed) TakeTimesLocked(item);
+    if (SameTimes(current, sent)) return SetTimeUnchanged();
+    CopyTimes(current, data);  // Changed again meanwhile; another job is queued.
   });
 }
