@@ -70,7 +70,8 @@ std::optional<std::vector<LiveMount>> ListMounts() {
     // An ejected drive stays in the service's list as mounted, while its uploads go on.
     const std::string path = mount.TextAt("path");
     mounts.push_back({mount.TextAt("guid"), path, mount.TextAt("owner"),
-                      mount.TextAt("state") == "mounted" && platform::IsMounted(path)});
+                      mount.TextAt("state") == "mounted" && platform::IsMounted(path),
+                      mount.TextAt("guid") != mount.TextAt("drive_id")});
   }
   return mounts;
 }

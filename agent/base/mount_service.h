@@ -24,7 +24,8 @@ struct LiveMount {
   std::string guid;  // The drive's.
   std::string path;
   std::string owner_tag;
-  bool mounted;  // Not on its way up or down.
+  bool mounted;    // Not on its way up or down.
+  bool is_agents;  // Else somebody has asked the service for it directly.
 };
 
 // Waits, without a limit, for the service; false when it is another product's. From then on its

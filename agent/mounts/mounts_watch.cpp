@@ -150,9 +150,7 @@ bool Mounts::Compare(const char* reason) {
 void Mounts::TakeOffThoseOfNobody(const std::vector<mount_service::LiveMount>& live,
                                   const std::vector<std::string>& owners) {
   for (const mount_service::LiveMount& mount : live) {
-    if (!mount.mounted || mount.owner_tag.empty() || std::ranges::count(owners, mount.owner_tag)) {
-      continue;
-    }
+    if (!mount.mounted || !mount.is_agents || std::ranges::count(owners, mount.owner_tag)) continue;
     if (table_.Find(mount.owner_tag, mount.guid)) continue;  // It is being taken off.
     TS_LOG(MESSAGE, kLogAgent, "Drive %s belongs to nobody who is signed in", mount.guid.c_str());
     table_.Add({.guid = mount.guid,
