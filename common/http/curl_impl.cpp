@@ -229,17 +229,22 @@ CURLcode CURLImpl::Exchange() {
   heard_before_sending_.reset();
   sent_again_ = false;
   CURLcode code = CURLE_OK;
-  for (bool again = true; std::exchange(again, false);) {
-    const bool fresh_names = dns_ && dns_->outdated();
+  bool again = false;
+  do {
+    const bool fresh_names = again || (dns_ && dns_->outdated());
     Set(CURLOPT_DNS_CACHE_TIMEOUT, fresh_names ? 0 : DnsCacheTimeout());
     error_[0] = '\0';
     progress_.Begin();
     progress_.connecting = true;
     code = curl_easy_perform(curl_);
-    if (dns_) dns_->set_outdated(progress_.connecting || progress_.line_cut);
-    // The server may have another address by now.
-    again = code == CURLE_COULDNT_CONNECT && dns_ && !fresh_names;
-  }
+    const bool away = code == CURLE_COULDNT_CONNECT;
+    if (dns_) dns_->set_outdated(away || progress_.connecting || progress_.line_cut);
+    // The server may have another address by now. One that has answered is there, and has only
+    // redirected us to one that isn't: it would do so each time.
+    long heard = 0;
+    curl_easy_getinfo(curl_, CURLINFO_HEADER_SIZE, &heard);
+    again = away && heard == 0 && dns_ && !fresh_names;
+  } while (again);
   has_lost_line_ = progress_.connecting || progress_.line_cut || progress_.stalled || sent_again_ ||
                    code == CURLE_SEND_ERROR || code == CURLE_RECV_ERROR;
   return code;

@@ -49,6 +49,18 @@ TEST_F(Queries, TheMostExactHandlerDecides) {
   EXPECT_EQ(proxy_.Requests().size(), std::size(cases));
 }
 
+TEST_F(Queries, ARedirectToAServerThatIsAwayIsFollowedOnce) {
+  const Server server(ServerKind::kApache, OpenApache("Redirect 307 /away http://127.0.0.1:1/f\n"));
+  FaultProxy proxy(server.port());
+  const auto put = [&](CURLImpl& curl) {
+    curl.SetURL(proxy.Url("http") + "/away");
+    curl.SetRequest("PUT");
+    return curl.PerformPost("data");
+  };
+  EXPECT_EQ(QueryWithBackoff(pool_, "Put", put), AERROR::FAILED);
+  EXPECT_EQ(proxy.Requests().size(), 1u);
+}
+
 TEST_F(Queries, PagesThatNeverEndAreAFailure) {
   WriteFile(server_.folder() / "f", std::string(kMostCollectedBytes, 'x'));
   const StatusHandlers next_page = {{http::k2xx, AERROR::RETRY}};
