@@ -83,7 +83,7 @@ class GooglePhoto final : public OAuthService {
 
   AERROR List(const std::string& folder, IFileList& sink);
   _CURLRTN AskForPage(CURLImpl& curl, const std::string& folder, const std::string& token) const;
-  void Describe(const JsonObject& item, _FS_FILE_V2* out);
+  void Describe(const JsonObject& item, bool listed, _FS_FILE_V2* out);
   std::optional<long long> GetFileSize(const std::string& url);
 
   std::optional<_FS_FILE_V2> ProductAlbumSince(int made_before);
@@ -99,7 +99,9 @@ class GooglePhoto final : public OAuthService {
   std::mutex product_album_mutex_;  // held while one is made, and by nothing else
   _FS_FILE_V2 product_album_;       // the last one made
   std::atomic<int> product_albums_made_ = 0;
-  TrueSizes sizes_;  // of media items, which never change
+  // Of media items, for listings: asking for each would take minutes. An edit in the service's own
+  // app changes the size and nothing else that it tells, so a look-up always asks.
+  TrueSizes sizes_;
   BackgroundListing background_;
 };
 

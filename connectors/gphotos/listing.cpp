@@ -39,7 +39,7 @@ AERROR GooglePhoto::List(const std::string& folder, IFileList& sink) {
     for (const JsonObject& entry : page.ItemsAt(collection.c_str())) {
       _FS_FILE_V2 record;
       if (collection == kMediaItems) {
-        Describe(entry, &record);
+        Describe(entry, /*listed=*/true, &record);
       } else {
         record = AlbumRecord(collection, entry);
       }
@@ -72,10 +72,10 @@ _CURLRTN GooglePhoto::AskForPage(CURLImpl& curl, const std::string& folder,
 }
 
 // A size that cannot be had stays as it was.
-void GooglePhoto::Describe(const JsonObject& item, _FS_FILE_V2* out) {
+void GooglePhoto::Describe(const JsonObject& item, bool listed, _FS_FILE_V2* out) {
   FillData(item, out);
   if (!item.Find("mediaMetadata") || !item.Find("baseUrl")) return;
-  if (const auto known = sizes_.Find(out->id, "")) {
+  if (const auto known = listed ? sizes_.Find(out->id, "") : std::nullopt) {
     out->size = known->size;
     return;
   }
@@ -116,7 +116,7 @@ AERROR GooglePhoto::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
     if (album) {
       *out = AlbumRecord(kAlbums, resource);
     } else {
-      Describe(resource, out);
+      Describe(resource, /*listed=*/false, out);
     }
     out->id = wanted;
   };

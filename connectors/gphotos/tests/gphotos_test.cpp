@@ -96,6 +96,15 @@ TEST_F(PhotosTest, ListsTheLibraryInPagesWithSizesFromTheContent) {
   EXPECT_EQ(drive().List(photos_, &items), AERROR::ACCESS_DENIED);
 }
 
+TEST_F(PhotosTest, APhotoThatWasEditedElsewhereIsReadToItsEnd) {
+  const std::string id = tree().Put("a.jpg", "a photo").id, edited = "a photo with more light";
+  Item file = drive().Child(photos_, "a.jpg");
+  tree().Write(id, edited);
+  ASSERT_EQ(drive().Info(&file), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(file), edited);
+  EXPECT_EQ(drive().Child(photos_, "a.jpg").size, file.size) << "a listing doesn't set it back";
+}
+
 TEST_F(PhotosTest, EveryReadGetsAFreshAddressAndItsRange) {
   const std::string content = test::RandomBytes(3 << 20);
   for (const char* name : {"a.jpg", "b.mp4"}) {
