@@ -49,8 +49,16 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
 
   if (const AERROR result = SendMove(id, *target, *record)) return result;
   true_sizes_.NoteRead(*target, record->size);
-  // It has been carried out, whatever comes of the look at it.
-  return Confirm(*target, record) == AERROR::FILE_NOT_FOUND ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+  // It has been carried out, whatever comes of the look at it, unless that finds nothing.
+  _FS_FILE_V2 moved = *record;
+  const AERROR look = _GetFileInfo(*target, &moved);
+  if (look == AERROR::FILE_NOT_FOUND) return AERROR::TIMEDOUT;  // The host will look.
+  if (look == AERROR::SUCCESS) {
+    *record = std::move(moved);
+  } else {
+    record->id = *target;  // The old one may soon be another item's.
+  }
+  return AERROR::SUCCESS;
 }
 
 // Behind a proxy a server may not recognise itself in the destination's URL. Then it gets the path

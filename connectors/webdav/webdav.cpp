@@ -86,8 +86,9 @@ _CURLRTN WebDAV::WithUrlEnding(bool folder,
                        (!slash && redirected && answer.Header("Location").ends_with('/')) ||
                        (slash && answer.status == http::kNotFound);
   if (!refused) return answer;
-  const _CURLRTN second = request(slash ? "" : "/");
+  _CURLRTN second = request(slash ? "" : "/");
   if (second.Succeeded()) wants_folder_slash_ = true;
+  second.repeated |= answer.repeated;
   return second;
 }
 

@@ -338,9 +338,22 @@ TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
   EXPECT_EQ(c.Info(&file), AERROR::TIMEDOUT);
   proxy_->Script({"ok", "*status 503"});
   EXPECT_EQ(c.Move(&file, root_, root_, "c"), AERROR::SUCCESS);
+  EXPECT_EQ(file.id, "/c");
+  proxy_->Script({"ok", "status 404"});
+  EXPECT_EQ(c.Move(&file, root_, root_, "d"), AERROR::TIMEDOUT) << "nothing is there";
 
   proxy_->Script({"ok", "status 404"});
   EXPECT_EQ(c.Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
+}
+
+// libcurl sends the request again, and the folder is no longer where it was.
+TEST_F(WebDav, AFolderWhoseMoveHasLostItsAnswerIsNotCalledMissing) {
+  Connection& c = Start();
+  Item folder = c.MakeFolder(root_, "a");
+  c.Names(folder);  // Shows how the server wants a folder's URL to end.
+  proxy_->Script({"cut 0"});
+  EXPECT_EQ(c.Move(&folder, root_, root_, "b"), AERROR::TIMEDOUT) << "a drive then looks";
+  EXPECT_TRUE(Exists(OnServer("b")));
 }
 
 TEST_F(WebDav, ALoginPageConfirmsNothing) {
