@@ -77,7 +77,8 @@ std::optional<bool> pool::ReadsTelnet() {
   if (const std::optional<bool> known = reads_telnet_) return known;
   // Telnet's data mark, which is left out where it is understood, makes another name of the folder.
   const Reply entered = Run({.commands = {"CWD .\xFF\xF2"}});
-  if (!entered.ok() && entered.code != CURLE_QUOTE_ERROR) return std::nullopt;
+  const bool is_busy = entered.status / 100 == 4;  // That says nothing of the name.
+  if (!entered.ok() && (entered.code != CURLE_QUOTE_ERROR || is_busy)) return std::nullopt;
   reads_telnet_ = entered.ok();
   return entered.ok();
 }

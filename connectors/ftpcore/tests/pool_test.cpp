@@ -4,8 +4,10 @@
 
 #include <ctime>
 #include <thread>
+#include <utility>
 
 #include "common/text.h"
+#include "connectors/tests/fake/socket_server.h"
 #include "tests/servers/server.h"
 
 namespace _FTP {
@@ -87,6 +89,25 @@ TEST_P(Pool, FailedSignInsGiveTheirPlacesBack) {
   for (int i = 0; i < 5; ++i) EXPECT_EQ(pool_.Run(listing_).code, Reply::kNoSession);
   server_.Start();
   EXPECT_TRUE(pool_.Run(listing_).ok());
+}
+
+// A wrong answer would be kept, and lead commands to other files.
+TEST(FtpPool, ABusyServerHasNotToldWhetherItReadsTelnet) {
+  bool busy = true;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      std::string answer = "250 done";
+      if (line.starts_with("USER")) answer = "331 password";
+      if (line.starts_with("PASS")) answer = "230 welcome";
+      if (line == "PWD") answer = "257 \"/\"";
+      if (line.starts_with("CWD .") && std::exchange(busy, false)) answer = "450 busy";
+      fake::WriteAll(socket, answer + "\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  EXPECT_EQ(pool.ReadsTelnet(), std::nullopt);
+  EXPECT_EQ(pool.ReadsTelnet(), true);
 }
 
 // Signing in takes a distant server longer than most requests.
