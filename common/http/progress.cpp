@@ -26,9 +26,8 @@ std::chrono::nanoseconds LimitOf(const TransferProgress& progress, bool all_sent
     const auto back = progress.line->back_since();
     if (back > progress.last_moved) return back - progress.last_moved + limit;
     // One that passes the file on needs as long for it as we did.
-    return silent ? kLateAnswerOfSilent
-                  : std::max<std::chrono::nanoseconds>(kLateAnswer,
-                                                       2 * (progress.last_moved - progress.begun));
+    return std::max<std::chrono::nanoseconds>(silent ? kLateAnswerOfSilent : kLateAnswer,
+                                              2 * (progress.last_moved - progress.begun));
   }
   return silent ? limit / kPartOfLimitWhileSilent : limit;
 }

@@ -200,6 +200,19 @@ TEST_F(Transfers, WhoHasWaitedInVainEndsTheWaitsOfOthers) {
   EXPECT_GE(wait(), 4s) << "the server has been heard since";
 }
 
+// Or it would never be stored, only sent again and again.
+TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse) {
+  const auto now = TransferProgress::Clock::now();
+  for (const auto& [sent_for, ends] : {std::pair{1min, true}, {20min, false}}) {
+    TransferProgress progress{.curl = curl_.GetCURL(), .line = std::make_shared<ServerLine>()};
+    progress.line->NoteSilence(now - 1min);
+    progress.may_answer_late = progress.source_ended = true;
+    progress.last_moved = now - 4min;
+    progress.begun = progress.last_moved - sent_for;
+    EXPECT_EQ(_CURL_PROGRESS(&progress, 0, 0, 0, 0) != 0, ends) << sent_for.count();
+  }
+}
+
 TEST_F(Transfers, NobodyWaitsForAnAbandonedServer) {
   const Server server(ServerKind::kApache, OpenApache());
   WriteFile(server.folder() / "f", RandomBytes(100'000));
