@@ -29,8 +29,13 @@ const char* SharedFolderMember(const std::string& path) {
 
 std::string Records::PathOf(const std::string& id) {
   if (!id.starts_with('{')) return id;
-  const std::optional<JsonObject> json = JsonObject::Parse(id);
-  return json ? json->TextAt("path_display", id) : id;
+  for (size_t end = id.find('}'); end != std::string::npos; end = id.find('}', end + 1)) {
+    const std::optional<JsonObject> json = JsonObject::Parse(id.substr(0, end + 1));
+    if (!json) continue;  // That brace belongs to a name.
+    const std::string path = json->TextAt("path_display");
+    return path.empty() ? id : path + id.substr(end + 1);
+  }
+  return id;
 }
 
 std::string Records::FolderOf(const std::string& path) {

@@ -26,6 +26,7 @@ class Records {
  public:
   explicit Records(Edition edition) : edition_(edition) {}
 
+  // Also of a folder's id with "/" and a name after it: so hosts look for items of unknown ids.
   static std::string PathOf(const std::string& id);
   static std::string FolderOf(const std::string& path);
 

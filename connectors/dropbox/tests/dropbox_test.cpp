@@ -220,6 +220,19 @@ TEST_F(DropboxBizTest, AnItemHasOneIdInListingsLookUpsAndChanges) {
   }
 }
 
+// So a drive looks for what it has sent to a server that then went away. The folder itself would
+// pass for somebody else's work.
+TEST_F(DropboxBizTest, AFoldersIdAndANameLeadToTheItem) {
+  const Item team = drive().Child(root_, "Team"), folder = drive().MakeFolder(team, "a}b{\"");
+  const Item file = drive().Put(folder, "f}", "data");
+  Item found;
+  found.id = folder.id + "/f}";
+  ASSERT_EQ(drive().Info(&found), AERROR::SUCCESS);
+  EXPECT_EQ(found.id, file.id);
+  found.id = folder.id + "/missing";
+  EXPECT_EQ(drive().Info(&found), AERROR::FILE_NOT_FOUND);
+}
+
 TEST_F(DropboxBizTest, NamesThatDropboxRefusesAreStoredUnderOthers) {
   tree().Put("Team/~odd.tmp/WRL1.tmp", "somebody's");
   const Item team = drive().Child(root_, "Team"), odd = drive().Child(team, "~odd.tmp");
