@@ -25,8 +25,7 @@ struct PendingPathOp {
 
   // In an outage, which others have met that were sent first, or while the machine slept.
   bool MayHaveMissedOthersWork() const {
-    return WasOutageSince(outage_deadline - kLongestOutage) ||
-           platform::TotalSleep() - slept_before >= kShortestSleep;
+    return WasOutageSince(waits_since) || platform::TotalSleep() - slept_before >= kShortestSleep;
   }
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
   void Conclude(AERROR result) {
@@ -39,7 +38,9 @@ struct PendingPathOp {
   std::function<void(AERROR)> on_failure;  // May be empty.
   std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
   const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
-  const std::chrono::nanoseconds slept_before = platform::TotalSleep();
+  // Those of the first in its line: what that one has met concerns all behind it.
+  std::chrono::steady_clock::time_point waits_since = std::chrono::steady_clock::now();
+  std::chrono::nanoseconds slept_before = platform::TotalSleep();
   std::vector<std::string> keys;
   std::promise<void> done;
   const std::shared_future<void> gate = done.get_future().share();
@@ -231,6 +232,10 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
   if (entry->kind == Kind::kMove) ++pending_moves_;
   for (const std::string& key : entry->keys) {
     std::deque<Entry>& line = lines_[key];
+    if (!line.empty()) {
+      entry->waits_since = std::min(entry->waits_since, line.front()->waits_since);
+      entry->slept_before = std::min(entry->slept_before, line.front()->slept_before);
+    }
     const auto before = behind ? std::ranges::find(line, behind) : line.end();
     line.insert(before == line.end() ? before : before + 1, entry);
   }
@@ -347,6 +352,10 @@ bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
          "%s: TIMED OUT after %llums waiting for an earlier server op on %s -- not sending (#141)",
          __func__, max_ms, entry->path.c_str());
   return false;
+}
+
+bool PathOpChain::MayHaveMissedOthersWork(const Entry& entry) {
+  return entry && entry->MayHaveMissedOthersWork();
 }
 
 bool PathOpChain::WaitIdle(unsigned long long max_ms) {

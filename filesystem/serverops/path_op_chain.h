@@ -65,6 +65,8 @@ class PathOpChain {
   // interrupted. If not, the caller must leave the server alone.
   bool WaitReady(const Entry& entry, unsigned long long max_ms,
                  const std::function<bool()>& give_up = {});
+  // Whether somebody else may have saved what is there while the entry waited, or those before it.
+  static bool MayHaveMissedOthersWork(const Entry& entry);
   // An entry that still waits keeps its place until its turn comes. A second call does nothing.
   void Complete(const Entry& entry);
 

@@ -349,6 +349,27 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(ErrorsOf("report"), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+TEST_P(Queued, ASaveBehindADeleteOrRenameInAnOutageSparesWhatAColleagueHasSavedMeanwhile) {
+  for (const char* name : {"deleted", "renamed"}) server->Put(name, "old");
+  Mount();
+  EXPECT_THAT(Names(drive.path()), testing::SizeIs(2));
+  server->SetReporting(false);
+  const auto gate = server->Hold(Op::kMove, "renamed", 1);
+  EXPECT_EQ(Rename("renamed", "new name"), 0);
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
+  gate->Fail(AERROR::TIMEDOUT);
+  EXPECT_EQ(Unlink("deleted"), 0);
+  ASSERT_TRUE(
+      Eventually([&] { return IsDeleteRepeated("deleted") && server->Count(Op::kMove) > 1; }));
+  Sh("echo mine > deleted; echo mine > 'new name'");
+  for (const char* name : {"deleted", "renamed"}) server->Put(name, "theirs");
+  server->Heal();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"deleted", "theirs"}, {"new name", "theirs"}}));
+  for (const char* name : {"deleted", "new name"}) EXPECT_EQ(ReadFile(drive / name), "mine\n");
+}
+
 TEST_P(Queued, ADeleteThatOutlastsAnOutageKnowsTheFileWhereTimesAreListedRoughly) {
   server->SetWritesInPlace(true);
   server->ListHoursOff(1);

@@ -158,15 +158,16 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
   unsigned long long rewinds = 0;
   for (int attempt = 1;; ++attempt) {
     const AERROR result = transfer.Send();
-    _ASYNCJOB::last_failed = result != AERROR::SUCCESS && !IsHardUploadFailure(result);
-    if (_ASYNCJOB::last_failed) ++_ASYNCJOB::attempts_failed;
+    const bool failed =
+        result != AERROR::SUCCESS && (transfer.may_pass || !IsHardUploadFailure(result));
+    _ASYNCJOB::last_failed = failed;
+    if (failed) ++_ASYNCJOB::attempts_failed;
     const bool rewind = result == AERROR::RETRY_UPLOAD;
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
-    const bool retry = result != AERROR::SUCCESS &&
-                       (transfer.may_pass || !IsHardUploadFailure(result)) && made < allowed &&
-                       !transfer.hopeless && !jobs().IsCancelled() && !transfer.IsGivenUp();
+    const bool retry = failed && made < allowed && !transfer.hopeless && !jobs().IsCancelled() &&
+                       !transfer.IsGivenUp();
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;

@@ -123,6 +123,7 @@ AERROR Transfer::Prepare() {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
+  if (PathOpChain::MayHaveMissedOthersWork(ticket->entry())) node_.own_writes().NoteDoubt();
   if (const AERROR refusal = CheckOthersWork()) return refusal;
   if (node_.IsUnlinked()) return AERROR::SUCCESS;  // Which Put() refuses.
   if (!item.id.empty() && !node_.IsContentCached()) {
