@@ -233,10 +233,12 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
 AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   const std::optional<long long> size = UploadSourceSize(order_.path);
   if (!size) return AERROR::FILE_OPEN_FAILED;
-  if (order_.replaced || *size > kSmallFile) {  // Rather than after hours.
+  const bool refuses_renames = session_.refuses_renames;
+  // Rather than after hours; and for a file that goes directly nobody asks later.
+  if (order_.replaced || refuses_renames || *size > kSmallFile) {
     if (const AERROR refusal = CheckName(0)) return refusal;
   }
-  if (!order_.replaced && session_.refuses_renames) return Send(order_.name, {}, placed, message);
+  if (!order_.replaced && refuses_renames) return Send(order_.name, {}, placed, message);
   // It would become a file, and its target stay as it is.
   if (order_.replaced && order_.replaced->ctx == kLinkContext) return AERROR::NOT_SUPPORTED;
 

@@ -208,6 +208,23 @@ void SaveAtEveryStep(int most_lost) {
 TEST(Colleague, SavesAtEveryStepOnFtp) { SaveAtEveryStep<FtpStorage>(2); }
 TEST(Colleague, SavesAtEveryStepOnSftp) { SaveAtEveryStep<SftpStorage>(0); }
 
+TEST(NoRenames, ANewFileReplacesNothingEither) {
+  SftpStorage storage(ServerOptions{{"ARGS", "-P rename,posix-rename"}});
+  const Browser browser(SpecOf(storage.Drive()));
+  const TempDir local;
+  WriteFile(local / "source", "mine");
+  const auto send = [&](const std::string& name) {
+    return CodeOf(Browser::Await(browser.StartUpload(browser.root_id(), local / "source", name)));
+  };
+  ASSERT_EQ(send("first"), 0);  // From here on the session knows.
+  WriteFile(storage.OnDisk("/taken"), "theirs");
+  EXPECT_EQ(send("taken"), TSBR_ALREADY_EXISTS);
+  EXPECT_EQ(send("free"), 0);
+  EXPECT_EQ(FilesIn(storage.OnDisk("")),
+            (std::map<std::string, std::string>{
+                {"first", "mine"}, {"free", "mine"}, {"taken", "theirs"}}));
+}
+
 // Where it were, all later files would be sent under their own names.
 TEST(BrokenLine, IsNoRefusalToRename) {
   fake::ShortenPauses();
