@@ -75,13 +75,15 @@ class Swap {
     if (!Look(note_->name, &named) || !Look(note_->draft, &draft) || !Look(note_->aside, &aside))
       return Standing::kUnknown;
 
+    // Where it stood aside for long, somebody may have found and saved it.
+    const bool untouched = aside && IsOld(*aside);
     // The old file gets its name back first, so that a new try begins as the first one did.
     bool is_old = named && note_->old && server_.IsSame(*named, *note_->old);
     if (aside && !named && draft) {
       if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
         return Standing::kUnknown;
       named = std::exchange(aside, std::nullopt);
-      is_old = true;
+      is_old = untouched;
     }
     const bool whole = note_->whole && draft && draft->size == note_->size;
     if (whole && may_try_again && (is_old || !named)) {
@@ -96,7 +98,7 @@ class Swap {
     if (aside && !named) {
       if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
         return Standing::kUnknown;
-    } else if (aside && ours && server_.Delete(*aside) != AERROR::SUCCESS) {
+    } else if (aside && ours && untouched && server_.Delete(*aside) != AERROR::SUCCESS) {
       return Standing::kUnknown;
     }
     if (draft && server_.Delete(*draft) != AERROR::SUCCESS) return Standing::kUnknown;
@@ -106,12 +108,16 @@ class Swap {
   }
 
  private:
+  // Whether a file that stands aside is the version that did so, as far as the server tells.
+  bool IsOld(const _FS_FILE_V2& aside) const {
+    return !server_.renames_keep_times() || !note_->old || server_.IsSame(aside, *note_->old);
+  }
+
   // Somebody may have saved it in the last moment, or still be at it.
   bool HasChanged(const _FS_FILE_V2& old) const {
     _FS_FILE_V2 now;
     return server_.renames_keep_times() &&
-           server_.LookUp(old.id, kAttrFile, &now) == AERROR::SUCCESS &&
-           !server_.IsSame(now, *note_->old);
+           server_.LookUp(old.id, kAttrFile, &now) == AERROR::SUCCESS && !IsOld(now);
   }
 
   // False when the server doesn't tell.

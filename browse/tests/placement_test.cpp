@@ -170,6 +170,36 @@ TEST(BrokenLine, LeavesOneWholeFileOnFtp) { BreakAtEveryStep<FtpStorage>(false);
 TEST(BrokenLine, LeavesOneWholeFileOnSftp) { BreakAtEveryStep<SftpStorage>(true); }
 TEST(BrokenLine, LeavesOneWholeFileOnWebDav) { BreakAtEveryStep<WebDavStorage>(false); }
 
+// After a crash in the middle of a replacement the old file may be found under its other name for
+// days, and the new one beside it.
+TEST(BrokenLine, WhatSomebodyHasSavedMeanwhileIntoTheOldFileStays) {
+  for (const bool placed : {false, true}) {
+    SftpStorage storage;
+    const TempDir local;
+    JsonObject spec = SpecOf(storage.Drive());
+    spec.Insert("notes_path", local.path());
+    WriteFile(storage.OnDisk("/file"), "old");
+    {
+      const Browser browser(spec);
+      const JsonObject note = JsonOf({{"folder", browser.root_id()},
+                                      {"name", "file"},
+                                      {"draft", "draft"},
+                                      {"size", 5},
+                                      {"whole", true},
+                                      {"aside", "aside"},
+                                      {"old", browser.Find(browser.root_id(), "file")}});
+      WriteFile(local / "note", note.ToText());
+    }
+    fs::remove(storage.OnDisk("/file"));
+    WriteFile(storage.OnDisk(placed ? "/file" : "/draft"), "newer");
+    WriteFile(storage.OnDisk("/aside"), "a colleague's");
+    const Browser next(spec);
+    std::map<std::string, std::string> files = FilesIn(storage.OnDisk(""));
+    EXPECT_EQ(files[placed ? "aside" : "file"], "a colleague's");
+    EXPECT_EQ(files.size(), placed ? 2u : 1u);
+  }
+}
+
 // At whichever step of a replacement a colleague saves the file, his text is there at the end. FTP
 // can't look and rename in one step.
 template <class Storage>
