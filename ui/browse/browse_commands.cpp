@@ -110,25 +110,25 @@ Task<> BrowseCommands::runMove() {
 }
 
 Task<> BrowseCommands::runMoveToUnlocked(QString destination) {
-  BrowseController& controller = browser_.controller;
-  const BrowseBatch dragged = controller.selectedBatch();
-  co_await browser_.locks.update(dragged.driveGuid);
-  const BrowseBatch now = controller.selectedBatch();
-  if (now.driveGuid != dragged.driveGuid || now.folder != dragged.folder) co_return;
+  BrowseBatch batch = browser_.controller.selectedBatch();
+  co_await browser_.locks.update(batch.driveGuid);
   const DriveLockState& locks = browser_.locks.state();
+  FileEntries unlocked;
   QSet<QString> locked;
-  for (const FileEntryRef& entry : browseSelectedEntries(controller.value())) {
-    if (locks.driveGuid == controller.value().driveGuid && locks.blocksEdit(*entry)) {
+  for (const FileEntryRef& entry : std::as_const(batch.entries)) {
+    if (locks.driveGuid == batch.driveGuid && locks.blocksEdit(*entry)) {
       locked.insert(entry->path);
+    } else {
+      unlocked.append(entry);
     }
   }
   if (!locked.isEmpty()) {
-    controller.deselect(locked);
+    browser_.controller.deselect(locked);
     notices_.showTsSnackBar(l10n_.texts().browseLockMoveSkipped(locked.size()),
                             TsNoticeKind::warning);
   }
-  const BrowseBatch batch = controller.selectedBatch();
-  co_await Report(batch, controller.moveSelected(batch, destination));
+  batch.entries = unlocked;
+  co_await Report(batch, browser_.controller.moveSelected(batch, destination));
 }
 
 Task<> BrowseCommands::runRename() {

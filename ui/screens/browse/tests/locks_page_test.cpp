@@ -116,7 +116,8 @@ TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
                 [&] { return ui_.Text("browse.name.dialog").contains("cannot be renamed"); });
   ui_.Press(Qt::Key_Escape);
   ui_.WaitGone("browse.name.dialog");
-  ::test::WriteFile(remote_ / "dragged.txt", "");
+  for (const char* name : {"dragged.txt", "free.txt", "other.txt"})
+    ::test::WriteFile(remote_ / name, "");
   ui_.Click("browse.toolbar.refresh");
   ui_.Wait("browse.row.dragged.txt");
   AwaitListing();
@@ -126,6 +127,13 @@ TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
   ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
   shell_.notices.Close();
   EXPECT_TRUE(std::ifstream(remote_ / "dragged.txt"));
+  // What is selected while the server is asked for the locks does not go along.
+  host_.browser.controller.selectOnly("free.txt");
+  Spawn(host_.commands.runMoveToUnlocked("to"));
+  host_.browser.controller.selectOnly("other.txt");
+  ui_.WaitGone("browse.row.free.txt");
+  AwaitListing();
+  EXPECT_TRUE(std::ifstream(remote_ / "other.txt"));
 
   ::test::WriteFile(remote_ / "third.txt", "old");
   ::test::WriteFile(local_ / "third.txt", "new");
