@@ -58,7 +58,9 @@ TEST_P(EveryStorage, WhatSomebodySavesWhileAFileIsSentStays) {
                            : browser_->StartUpload(here_, HugeLocalFile(), name);
     Browser::AwaitProgress(op);
     ASSERT_EQ(connection_->Upload(folder_, &item, "a colleague's"), AERROR::SUCCESS);
-    EXPECT_EQ(CodeOf(Browser::Await(op)), TSBR_ALREADY_EXISTS) << name;
+    // Swift may not get round to him before it has the whole upload. Then his is the later save.
+    const int if_later = row().name == "Swift" ? 0 : TSBR_ALREADY_EXISTS;
+    EXPECT_THAT(CodeOf(Browser::Await(op)), AnyOf(TSBR_ALREADY_EXISTS, if_later)) << name;
     EXPECT_EQ(browser_->Content(browser_->Child(here_, name)), "a colleague's");
   }
   EXPECT_TRUE(Eventually([&] { return browser_->Names(here_).size() <= 2; }));
