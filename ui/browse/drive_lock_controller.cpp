@@ -175,6 +175,7 @@ Task<bool> DriveLockController::IsLockedElsewhere(Drive drive, QString path) {
   co_await calls_.createSession(channel, token);
   std::exception_ptr error;
   try {
+    co_await calls_.waitChannelConnected(&clock_, channel);  // Until then the list is empty.
     const std::vector<LockedFile> files = co_await FetchList(channel, drive_id);
     locks.setFiles(files);
   } catch (...) {
