@@ -379,6 +379,8 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const auto parents = Record().parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
+  // Also a whole minute: what was known is the time of another version, or of this computer.
+  if (!uploaded->mtime.empty()) Record().server_mtime = uploaded->mtime;
   is_upload_unconfirmed_ = true;
   NoteOwnChange();
   if (!renamed && !moved) {

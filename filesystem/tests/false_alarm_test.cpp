@@ -104,6 +104,21 @@ TEST_P(WorkingAlone, MeetsNobodyElsesWork) {
   }
 }
 
+using FullMinute = UploadTest;
+INSTANTIATE_FOR_KINDS(FullMinute, kRealIds, kStoredPaths, kPathIds);
+
+TEST_P(FullMinute, OfTheServersClockMakesNoUploadSomebodyElses) {
+  server->LetTimePass(-std::chrono::seconds(time(nullptr) % 60));
+  Mount({.ini = "upload_retry_count=0"});
+  WriteFile(drive / "file", "first");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, "file");
+  WriteFile(drive / "file", "the second");
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "file", "the third one");
+  ExpectEverywhere({{"file", "the third one"}});
+}
+
 using OwnTime = UploadTest;
 INSTANTIATE_FOR_KINDS(OwnTime, kRealIds, kStoredPaths);
 
