@@ -61,8 +61,8 @@ void HelperChannel::attach(std::function<void()> quit) {
   }
   resync_pending_ = true;
   // Before any helper is started, so that only one that runs already has to be told.
-  const bool written = writeHelperLanguage(needs_.locale.state(), true);
-  Spawn(launcher_.spawn([this, written] { return ProbeAtAttach(written); }));
+  writeHelperLanguage(needs_.locale.state());
+  Spawn(launcher_.spawn([this] { return ProbeAtAttach(); }));
   next_look_ = needs_.clock.Every(kTimeBetweenLooks, [this] { Spawn(LookAfterHelper()); });
   try {
     HandleBootstrap();
@@ -74,12 +74,12 @@ void HelperChannel::attach(std::function<void()> quit) {
 
 void HelperChannel::close() { server_.close(); }
 
-Task<bool> HelperChannel::ProbeAtAttach(bool language_written) {
+Task<bool> HelperChannel::ProbeAtAttach() {
   const QPointer alive(this);
   const bool answers = co_await client_.probe();
   if (alive && answers) {
     resync_pending_ = false;
-    if (language_written) Send("change_language_helper", {});
+    Send("change_language_helper", {});
   }
   co_return answers;
 }
@@ -105,9 +105,9 @@ void HelperChannel::SendTooltip(const QString& text) {
 
 void HelperChannel::SyncLanguage() {
   texts_.reset();
-  if (isActive() && writeHelperLanguage(needs_.locale.state(), false)) {
-    Send("change_language_helper", {});
-  }
+  if (!isActive()) return;
+  writeHelperLanguage(needs_.locale.state());
+  Send("change_language_helper", {});
 }
 
 void HelperChannel::HandleBootstrap() {

@@ -52,7 +52,7 @@ class HelperChannel : public QObject {
   void SyncLanguage();
   void HandleBootstrap();
   void HandleDrives();
-  Task<bool> ProbeAtAttach(bool language_written);
+  Task<bool> ProbeAtAttach();
   HelperStatus AnswerHelper();
   // One that is killed while there is nothing to tell it would else not be missed.
   Task<> LookAfterHelper();

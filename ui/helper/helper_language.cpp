@@ -13,8 +13,9 @@
 namespace ui {
 namespace {
 
-Locale OrSystem(const std::optional<Locale>& locale) {
-  return locale ? *locale : systemLocales().front();
+// As the window does.
+Locale Resolved(const std::optional<Locale>& locale) {
+  return resolveAppLocale(locale ? std::vector{*locale} : systemLocales());
 }
 
 void WriteHelperDefault(const char* key, int value) {
@@ -29,14 +30,7 @@ void WriteHelperDefault(const char* key, int value) {
 }  // namespace
 
 AppLocalizations helperL10n(const std::optional<Locale>& locale) {
-  const Locale english{"en"}, wanted{OrSystem(locale).languageCode()};
-  const Locale chosen = isSupported(wanted) ? wanted : english;
-  try {
-    return lookupAppLocalizations(chosen);
-  } catch (const std::exception& error) {
-    TsLog::w("helper", chosen.toString() + " 문구를 얻지 못했다 — 영어로 보낸다", error);
-    return lookupAppLocalizations(english);
-  }
+  return lookupAppLocalizations(Resolved(locale));
 }
 
 std::optional<int> qtCountryIdOf(const Locale& locale) {
@@ -48,17 +42,11 @@ std::optional<int> qtCountryIdOf(const Locale& locale) {
   return std::nullopt;
 }
 
-bool writeHelperLanguage(const std::optional<Locale>& locale, bool quiet) {
-  const Locale wanted = OrSystem(locale);
-  const std::optional<int> country = qtCountryIdOf(wanted);
-  if (!country) {
-    const QString message = "헬퍼 언어 동기화 생략 — 모르는 로케일 " + wanted.toString();
-    quiet ? TsLog::d("helper", message) : TsLog::w("helper", message);
-    return false;
-  }
-  WriteHelperDefault(kHelperLanguageKey, qtLanguageIdOf(wanted));
-  WriteHelperDefault(kHelperCountryKey, *country);
-  return true;
+void writeHelperLanguage(const std::optional<Locale>& locale) {
+  Locale spoken = Resolved(locale);
+  if (!qtCountryIdOf(spoken)) spoken = {"en"};
+  WriteHelperDefault(kHelperLanguageKey, qtLanguageIdOf(spoken));
+  WriteHelperDefault(kHelperCountryKey, *qtCountryIdOf(spoken));
 }
 
 void installHelperTranslations() {

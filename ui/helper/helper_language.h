@@ -9,14 +9,14 @@
 
 namespace ui {
 
-// The texts for tooltips and notices. Only the language counts; English when there is none for it.
+// The texts for tooltips and notices, in the window's language.
 AppLocalizations helperL10n(const std::optional<Locale>& locale);
 
 // Nothing for a language that the helper doesn't speak.
 std::optional<int> qtCountryIdOf(const Locale& locale);
 
-// Writes the helper's two preferences. False, with nothing written, for a language that it lacks.
-bool writeHelperLanguage(const std::optional<Locale>& locale, bool quiet);
+// Writes the helper's two preferences: English for a language that it lacks.
+void writeHelperLanguage(const std::optional<Locale>& locale);
 
 // Copies the bundle's translations to where the helper reads them.
 void installHelperTranslations();

@@ -88,16 +88,19 @@ TEST_F(HelperChannelTest, TheTooltipFollowsTheGateAndANewHelperGetsItOnce) {
                                    "set_tooltip_tray Tessara"));
 }
 
-TEST_F(HelperChannelTest, AHelperThatRunsIsToldEachLanguageThatItSpeaks) {
+TEST_F(HelperChannelTest, AHelperThatRunsIsToldEachLanguage) {
   StartTray();
   Attach();
   EXPECT_EQ(starts_, 0);
   EXPECT_THAT(Heard(), ElementsAre("change_language_helper "));
-  locale_.Set(Locale{"ko"});
-  locale_.Set(Locale{"de"});
-  EXPECT_THAT(Heard(), ElementsAre("change_language_helper "));
-  EXPECT_EQ(readUiPref("settings.locale"), "66");
-  EXPECT_EQ(readUiPref("settings.country"), "114");
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"ko", "66", "114"}, {"de", "31", "225"}};  // It speaks no German: then English.
+  for (const auto& [language, number, country] : cases) {
+    locale_.Set(Locale{language});
+    EXPECT_THAT(Heard(), ElementsAre("change_language_helper "));
+    EXPECT_EQ(readUiPref("settings.locale"), number);
+    EXPECT_EQ(readUiPref("settings.country"), country);
+  }
   EXPECT_EQ(channel_.texts().localeName(), "de");
 }
 

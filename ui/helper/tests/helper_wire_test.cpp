@@ -81,9 +81,9 @@ TEST_F(HelperTransportTest, NothingIsSentToAnotherUsersSocket) {
   EXPECT_THROW(HelperConnection("/tmp/squatted"), std::system_error);
 }
 
-TEST(HelperLanguage, OnlyTheLanguageChoosesTheTexts) {
+TEST(HelperLanguage, TheTextsAreInTheWindowsLanguage) {
   EXPECT_EQ(helperL10n(Locale{"iw"}).localeName(), "he");
-  EXPECT_EQ(helperL10n(Locale{"zh", "Hant"}).localeName(), "zh");
+  EXPECT_EQ(helperL10n(Locale{"zh", "Hant"}).localeName(), "zh_Hant");
   EXPECT_EQ(helperL10n(Locale{"pt"}).localeName(), "en");
 }
 
