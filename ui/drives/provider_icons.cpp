@@ -3,9 +3,13 @@
 #include <QDir>
 #include <QRegularExpression>
 
+#include "common/protocol_table.h"
+
 namespace ui {
 
 QString providerLabel(const QString& type) {
+  const ProtocolRow& row = FindProtocol(type.toStdString());
+  if (*row.name) return row.name;
   static const QRegularExpression separators(R"([_\-\s]+)");
   QStringList words = type.split(separators, Qt::SkipEmptyParts);
   for (QString& word : words) word = word.left(1).toUpper() + word.mid(1);

@@ -6,7 +6,8 @@
 
 namespace ui {
 
-QString providerLabel(const QString& type);     // "Google Drive" for "google_drive".
+// The product's name; made from the type's words where the table of types has none.
+QString providerLabel(const QString& type);
 QString providerInitials(const QString& text);  // One or two capitals, or "?".
 // The address of our picture for the type; empty when there is none.
 QString providerIconAsset(const QString& type);

@@ -1,5 +1,6 @@
 #include "common/json_of.h"
 #include "ui/drives/drives.h"
+#include "ui/drives/provider_icons.h"
 #include "ui/ffi/fs_channel.h"
 #include "ui/log/ts_log.h"
 #include "ui/protocols/protocol_catalog.h"
@@ -11,7 +12,6 @@
 #include "ui/wizard/drive_settings_builder.h"
 #include "ui/wizard/late_tokens.h"
 #include "ui/wizard/oauth_latest_tokens.h"
-#include "ui/wizard/protocol_choices.h"
 
 namespace ui {
 
@@ -163,7 +163,7 @@ Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTe
   }
   TsLog::m("ipc", "연결 검증이 2FA 코드를 요구한다 type=" + test.type + " — 코드를 묻는다");
   const QString name = state().values.name;
-  const QString shown = name.isEmpty() ? protocolDisplayName(test.type) : name;
+  const QString shown = name.isEmpty() ? providerLabel(test.type) : name;
   test.tfaCode = co_await tfaPrompt(shown);
   if (!turn || test.tfaCode.isEmpty()) {
     TsLog::m("ipc", "2FA 코드 입력을 취소했다 type=" + test.type);
@@ -186,7 +186,7 @@ std::optional<QString> DriveAddController::SavedRcloneSession() const {
 
 QString DriveAddController::AutoName(const QString& type) const {
   constexpr int kLastNumber = 999;
-  const QString base = protocolDisplayName(type);
+  const QString base = providerLabel(type);
   const QStringList names = ExistingNames();
   for (int number = 0; number <= kLastNumber; ++number) {
     const QString name = number ? base + "(" + QString::number(number) + ")" : base;

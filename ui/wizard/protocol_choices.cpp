@@ -1,6 +1,5 @@
 #include "ui/wizard/protocol_choices.h"
 
-#include "ui/drives/provider_icons.h"
 #include "ui/protocols/protocol_catalog.h"
 #include "ui/state/worker.h"
 
@@ -27,11 +26,6 @@ Task<std::vector<ProtocolEntry>> installedProtocols() {
 Task<bool> localDiskSupported(FskitStatusSource status) {
   const FskitStatusResult result = co_await status();
   co_return !result.mountsThroughFskit();
-}
-
-QString protocolDisplayName(const QString& type) {
-  const ProtocolRow& row = FindProtocol(type.toStdString());
-  return *row.name ? row.name : providerLabel(type);
 }
 
 }  // namespace ui

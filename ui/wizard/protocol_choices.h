@@ -1,4 +1,4 @@
-// The storage types that a new drive may have, and their names.
+// The storage types that a new drive may have.
 #pragma once
 
 #include <vector>
@@ -21,7 +21,5 @@ Task<std::vector<ProtocolEntry>> installedProtocols();
 
 // FSKit can't mount a local folder.
 Task<bool> localDiskSupported(FskitStatusSource status);
-
-QString protocolDisplayName(const QString& type);
 
 }  // namespace ui

@@ -1,6 +1,7 @@
 #include "ui/screens/wizard/drive_add_page_model.h"
 
 #include "ui/drives/drives.h"
+#include "ui/drives/provider_icons.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/protocols/protocol_catalog.h"
 #include "ui/shell/shell.h"
@@ -86,7 +87,7 @@ void DriveAddPageModel::UpdateFrame() {
     case DriveAddView::options:
       frame.badge = state.view == DriveAddView::auth ? texts.driveAddAuthentication()
                                                      : texts.driveAddOptions();
-      frame.title = type ? protocolDisplayName(*type) : frame.badge;
+      frame.title = type ? providerLabel(*type) : frame.badge;
       break;
     case DriveAddView::folder:
       frame.title = texts.driveAddSelectFolder();

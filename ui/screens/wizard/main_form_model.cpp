@@ -8,7 +8,7 @@ namespace ui {
 namespace {
 
 ProtocolChoice ChoiceOf(const QString& type) {
-  return {type, protocolDisplayName(type), providerIconAsset(type), providerInitials(type)};
+  return {type, providerLabel(type), providerIconAsset(type), providerInitials(type)};
 }
 
 QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed) {

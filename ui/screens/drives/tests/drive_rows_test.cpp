@@ -62,10 +62,10 @@ TEST(DriveRows, ShowStateFailureAndButtons) {
     std::optional<MountFailure> failure;
     const char* shown;
   } cases[] = {
-      {disconnected, {}, "Not mounted; Dav · ann; browse connect"},
-      {connecting, {}, "Mounting; Dav · ann; browse"},
-      {connected, {}, "Mounted; Dav · ann; browse open disconnect"},
-      {disconnecting, {}, "Unmounting; Dav · ann; browse"},
+      {disconnected, {}, "Not mounted; WebDAV · ann; browse connect"},
+      {connecting, {}, "Mounting; WebDAV · ann; browse"},
+      {connected, {}, "Mounted; WebDAV · ann; browse open disconnect"},
+      {disconnecting, {}, "Unmounting; WebDAV · ann; browse"},
       {disconnected, MountFailure::Backend(-1), "Failed; Access Denied.; browse log retry"},
       {connecting, MountFailure::Backend(-3), "Mounting; Connection error.; browse"},
       {connected, unmount, "Mounted; Could not unmount. Mount Error.; browse open disconnect"},

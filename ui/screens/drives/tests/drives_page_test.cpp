@@ -134,7 +134,7 @@ TEST_F(DrivesPage, ShowsEveryKindOfRow) {
   l10n_.SetTexts(test::BracketedLanguage());
   ui.Type("drives.search", "Clients");
   ui.Flush();
-  EXPECT_EQ(test::UnbracketedTexts(ui.Wait("drives.list")).join('|'), "Clients|Dav");
+  EXPECT_EQ(test::UnbracketedTexts(ui.Wait("drives.list")).join('|'), "Clients|WebDAV");
 }
 
 TEST_F(DrivesPage, AFailedRowOffersWhatMayHelp) {

@@ -3,9 +3,9 @@
 
 #include "connectors/swift/tests/swift_storage.h"
 #include "ui/drives/drives.h"
+#include "ui/drives/provider_icons.h"
 #include "ui/prefs/ui_prefs.h"
 #include "ui/screens/wizard/tests/wizard_test.h"
-#include "ui/wizard/protocol_choices.h"
 
 namespace test {
 namespace {
@@ -200,7 +200,7 @@ TEST_F(Adding, EveryOfferedStorageSurvivesSavingAndEditing) {
     Await(wizard().run()->connect(true));
     Await(wizard().run()->applyRemoteFolder("id", "/folder"));
     Save();
-    const QString name = ui::protocolDisplayName(type);
+    const QString name = ui::providerLabel(type);
     JsonObject before = Record(name);
     Edit(name);
     AwaitConnected();
