@@ -1,5 +1,7 @@
 #include "ui/drives/drives_visit.h"
 
+#include <QFileInfo>
+
 #include "ui/desktop/desktop.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/log_path.h"
@@ -176,21 +178,31 @@ Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
 Task<> DrivesVisit::OpenMountPath(Drive drive) {
   const QPointer alive(this);
   if (drive.mountPath.value_or("").isEmpty()) co_return;
-  const bool opened = co_await drives_.needs.desktop.openPath(*drive.mountPath);
-  if (!alive) co_return;
-  if (!opened) {
-    drives_.errors.record(drive.id, MountFailure::Of(MountFailureKind::openFailed));
-  } else if (drives_.errors.has(drive.id, MountFailureKind::openFailed)) {
-    drives_.errors.clear(drive.id);
+  if (co_await drives_.needs.desktop.openPath(*drive.mountPath)) {
+    if (alive && drives_.errors.has(drive.id, MountFailureKind::openFailed))
+      drives_.errors.clear(drive.id);
+    co_return;
   }
+  if (!alive) co_return;
+  const MountPointStatus status = co_await drives_.probes.mount_status(*drive.mountPath);
+  if (!alive) co_return;
+  if (status != MountPointStatus::mounted)
+    co_return drives_.errors.record(drive.id, MountFailure::Of(MountFailureKind::openFailed));
+  // Nothing is wrong with the drive: no program here shows folders.
+  const Drives::Needs& needs = drives_.needs;
+  co_await tellPlaceUnlessOpened(Ready(false), *drive.mountPath, drive.name, needs.shell.dialogs,
+                                 needs.l10n.texts());
 }
 
 void DrivesVisit::OpenLog(const Drive& drive) {
   const Drives::Needs& needs = drives_.needs;
   const AppLocalizations& texts = needs.l10n.texts();
-  if (const auto file = ts3svcLogFile(drive.name))
-    Spawn(tellPlaceUnlessOpened(needs.desktop.revealFile(*file), *file, texts.driveMenuLog(),
-                                needs.shell.dialogs, texts));
+  const std::optional<QString> file = ts3svcLogFile(drive.name);
+  if (!file) return;
+  // A drive that was never mounted here has none yet.
+  const QString place = QFile::exists(*file) ? *file : QFileInfo(*file).path();
+  Spawn(tellPlaceUnlessOpened(needs.desktop.revealFile(*file), place, texts.driveMenuLog(),
+                              needs.shell.dialogs, texts));
 }
 
 Task<> DrivesVisit::restartServices(QString id) {

@@ -1,5 +1,6 @@
 #include "ui/drives/drives.h"
 
+#include "ui/helper/helper_channel.h"
 #include "ui/ipc/bootstrap.h"
 #include "ui/ipc/channels.h"
 #include "ui/root/app_root.h"
@@ -9,7 +10,12 @@
 namespace ui {
 namespace {
 
-Task<> SignOut(DrivesController& controller) { co_await controller.logout(); }
+// For the tray, whose user may see no window.
+Task<> SignOut(AppRoot& root) {
+  const QPointer tray(root.tray);
+  const bool signed_out = co_await root.drives->controller.logout();
+  if (tray && !signed_out) tray->showCriticalToast(tray->texts().logoutFailed());
+}
 
 std::optional<std::vector<TrayDrive>> ForTray(const AsyncValue<DriveList>& list) {
   if (!list.value || list.error) return std::nullopt;
@@ -43,7 +49,7 @@ void AddDrives(AppRoot& root) {
   };
   drives.links.window_visible = [&root] { return root.tray_start->whenVisible(); };
 
-  app.logout = [&drives] { return SignOut(drives.controller); };
+  app.logout = [&root] { return SignOut(root); };
   drives.controller.Follow(&drives, [&] { app.drives.Set(ForTray(drives.controller.state())); });
 }
 

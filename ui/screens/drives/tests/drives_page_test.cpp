@@ -147,7 +147,8 @@ TEST_F(DrivesPage, AFailedRowOffersWhatMayHelp) {
   drives_.errors.record("6", MountFailure::Backend(-110));
   desktop_.opens = false;
   ui.Click("drives.row.1.action.open");
-  EXPECT_EQ(ui.Text("drives.row.1.error"), l10n_.texts().driveOpenFailed());
+  ui.Click("unopenedPlace.close");  // The drive is mounted: only a file manager is missing.
+  EXPECT_FALSE(ui.Has("drives.row.1.error"));
   ui.Click("drives.row.6.fskitSettings");
   EXPECT_EQ(desktop_.addresses.size(), 3);
   EXPECT_TRUE(ui.Tooltip("drives.row.8.error").endsWith("\n\n<i>mount</i> exited with 69"));
