@@ -27,7 +27,8 @@ namespace {
 class PrimaryInstance {
  public:
   PrimaryInstance(AppHost& host, const TsLaunchIntent& intent, InstanceChannel& instance)
-      : secure_input_([&host](bool wanted) { host.setSecureInputWanted(wanted); }) {
+      : instance_(instance),
+        secure_input_([&host](bool wanted) { host.setSecureInputWanted(wanted); }) {
     root_.emplace(Surroundings{clock_, desktop_, system_is_dark_, loadFlavorWithServerOverride()});
     root_->gate->start();
     if (const auto path = intent.fileLockPath()) root_->links->request_file_lock_list(*path);
@@ -67,7 +68,6 @@ class PrimaryInstance {
 
   void OnInstanceOp(const InstanceOp& op) {
     if (op.kind == InstanceOp::Kind::quit) return Quit("--quit 요청");
-    if (ending_) return;
     const bool lock_list = op.kind == InstanceOp::Kind::fileLockList;
     TsLog::m("app",
              QString(lock_list ? "잠긴 파일 목록" : "show") + " 요청 — 창을 앞으로 가져온다");
@@ -93,11 +93,12 @@ class PrimaryInstance {
   }
 
   Task<> ShutDownAndExit(QString reason) {
-    ending_ = true;
+    instance_.close();  // A start from now on gets a window of its own.
     co_await shutdown_.run(reason);
     exitProcess();
   }
 
+  InstanceChannel& instance_;
   SystemClock clock_;
   const Desktop desktop_ = SystemDesktop();
   const SystemAppearance system_is_dark_;
@@ -107,7 +108,6 @@ class PrimaryInstance {
   AppShutdown shutdown_{clock_, ShutdownSteps()};
   const ExitWatch exit_watch_{[this](const QString& reason) { Quit(reason); }};
   bool exit_requested_ = false;
-  bool ending_ = false;
 };
 
 }  // namespace

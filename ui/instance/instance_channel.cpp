@@ -24,6 +24,9 @@ using namespace std::chrono_literals;
 using platform::Received;
 
 constexpr auto kPeerLimit = 1s;
+// Desktops wait as long before they call a window hung. A healthy one may have to come back from
+// swap first.
+constexpr auto kLoopLimit = 5s;
 constexpr size_t kLongestLine = 1024 * 1024;
 
 bool IsPermissionError(int error) { return error == EPERM || error == EACCES; }
@@ -34,7 +37,7 @@ platform::UniqueFd TakeTurnToAcquire() {
   const std::string path = GetSettingsPath("instance.lock");
   if (!CreateDirectoryRecursively(ParentPath(path))) return {};
   platform::UniqueFd lock(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-  const Deadline deadline(3 * kPeerLimit);
+  const Deadline deadline(kLoopLimit + 3 * kPeerLimit);
   while (lock && flock(lock.get(), LOCK_EX | LOCK_NB) != 0 && !deadline.HasPassed()) {
     std::this_thread::sleep_for(5ms);
   }
@@ -43,7 +46,36 @@ platform::UniqueFd TakeTurnToAcquire() {
 
 }  // namespace
 
-InstanceChannel::InstanceChannel(std::string path) : path_(std::move(path)) {}
+// What later starts want of the event loop.
+struct InstanceChannel::Errands {
+  struct Errand {
+    std::optional<InstanceOp> op;  // Without one, `asker` wants to know whether we are there.
+    Connection asker;
+  };
+
+  void Add(Errand errand) {
+    const std::lock_guard lock(mutex);
+    if (waiting.empty()) patience = Deadline(kLoopLimit);
+    waiting.push_back(std::move(errand));
+  }
+  std::vector<Errand> Take() {
+    const std::lock_guard lock(mutex);
+    return std::exchange(waiting, {});
+  }
+  // For `poll`: how much longer the loop may leave them all waiting.
+  int PatienceMs() {
+    const std::lock_guard lock(mutex);
+    return waiting.empty() ? -1 : patience.LeftMs();
+  }
+
+  std::mutex mutex;  // Guards the next two.
+  std::vector<Errand> waiting;
+  Deadline patience{0s};
+  std::function<void(const InstanceOp&)> handler;  // The loop's own.
+};
+
+InstanceChannel::InstanceChannel(std::string path)
+    : path_(std::move(path)), errands_(std::make_shared<Errands>()) {}
 
 InstanceChannel::~InstanceChannel() { close(); }
 
@@ -83,13 +115,20 @@ bool InstanceChannel::PrimaryAnswers(bool& no_permission, bool& stranger) const 
     no_permission = IsPermissionError(errno);
     return false;
   }
-  const Deadline deadline(kPeerLimit);
+  const Deadline deadline(kLoopLimit);
   std::string answer;
   while (answer.find('\n') == answer.npos) {
     const std::chrono::milliseconds left(deadline.LeftMs());
     if (left == 0ms || platform::Receive(probe.get(), answer, left) != Received::kBytes) break;
   }
-  if (answer.empty()) return false;
+  if (answer.empty()) {
+    // It closes the connection once it has let go of what only one instance can have.
+    TsLog::w("app", "인스턴스가 응답하지 않는다 — 종료를 요청하고 자리를 넘겨받는다");
+    if (platform::SendAll(probe.get(), encodeInstanceOp(InstanceQuit()) + "\n", 0ms)) {
+      std::ignore = platform::Receive(probe.get(), answer, kPeerLimit);
+    }
+    return false;
+  }
   if (Trimmed(answer.substr(0, answer.find('\n'))) == "tsinst " + path_) return true;
   TsLog::w("app", "인스턴스 소켓에 다른 프로그램이 있다 — 단일 인스턴스 미보장");
   return false;
@@ -97,25 +136,31 @@ bool InstanceChannel::PrimaryAnswers(bool& no_permission, bool& stranger) const 
 
 void InstanceChannel::Serve() {
   struct Client {
-    platform::UniqueFd socket;
+    Connection socket;
     std::string unfinished;
   };
   std::vector<Client> clients;
   while (true) {
     std::vector<pollfd> events{{stop_.fd(), POLLIN, 0}, {listener_.get(), POLLIN, 0}};
-    for (const Client& client : clients) events.push_back({client.socket.get(), POLLIN, 0});
-    if (poll(events.data(), events.size(), -1) < 0) continue;
+    for (const Client& client : clients) events.push_back({client.socket->get(), POLLIN, 0});
+    const int patience = must_quit_ ? errands_->PatienceMs() : -1;
+    const int ready = poll(events.data(), events.size(), patience);
+    if (must_quit_ && errands_->PatienceMs() == 0) {
+      TsLog::w("app", "이벤트 루프가 멈춰 있다 — 정리 없이 끝낸다");
+      std::_Exit(EXIT_SUCCESS);
+    }
+    if (ready <= 0) continue;
     if (events[0].revents) return;
     for (size_t i = 0; i < clients.size(); ++i) {
       Client& client = clients[i];
-      if (events[i + 2].revents && !ReadLines(client.socket.get(), client.unfinished)) {
+      if (events[i + 2].revents && !ReadLines(client.socket, client.unfinished)) {
         client.socket.reset();
       }
     }
     std::erase_if(clients, [](const Client& client) { return !client.socket; });
     if (!events[1].revents) continue;
     if (platform::UniqueFd socket = platform::AcceptOwnUser(listener_.get())) {
-      clients.push_back({std::move(socket)});
+      clients.push_back({std::make_shared<platform::UniqueFd>(std::move(socket))});
     } else if (errno != EAGAIN) {
       TsLog::w("app", "인스턴스 소켓 오류", platform::ErrorText(errno));
       std::this_thread::sleep_for(100ms);  // Out of descriptors.
@@ -123,8 +168,8 @@ void InstanceChannel::Serve() {
   }
 }
 
-bool InstanceChannel::ReadLines(int connection, std::string& unfinished) {
-  const Received received = platform::Receive(connection, unfinished);
+bool InstanceChannel::ReadLines(const Connection& connection, std::string& unfinished) {
+  const Received received = platform::Receive(connection->get(), unfinished);
   if (received == Received::kError) return false;
   if (received == Received::kEnd) unfinished += '\n';
   std::vector<std::string> lines = tokenize(unfinished, '\n');
@@ -137,35 +182,43 @@ bool InstanceChannel::ReadLines(int connection, std::string& unfinished) {
   return received != Received::kEnd && unfinished.size() <= kLongestLine;
 }
 
-void InstanceChannel::HandleLine(int connection, const std::string& line) {
+void InstanceChannel::HandleLine(const Connection& connection, const std::string& line) {
   if (line.empty()) return;
   if (line == "ping") {
-    // Who doesn't read the answer has no use for it.
-    std::ignore = platform::SendAll(connection, "tsinst " + path_ + "\n", 0ms);
-    return;
-  }
-  const std::optional<InstanceOp> op = decodeInstanceOp(line);
-  if (!op) {
+    errands_->Add({.asker = connection});
+  } else if (const std::optional<InstanceOp> op = decodeInstanceOp(line)) {
+    TsLog::m("app", QString("인스턴스 op 수신 ") + op->name());
+    if (!op->path.empty())
+      TsLog::v("app", "잠긴 파일 목록 경로: " + QString::fromStdString(op->path));
+    must_quit_ |= op->kind == InstanceOp::Kind::quit;
+    errands_->Add({.op = op});
+  } else {
     const QString echo = line.starts_with('{') ? "" : ": " + QString::fromStdString(line);
     return TsLog::d("app", "모르는 인스턴스 op 무시" + echo);
   }
-  TsLog::m("app", QString("인스턴스 op 수신 ") + op->name());
-  if (!op->path.empty())
-    TsLog::v("app", "잠긴 파일 목록 경로: " + QString::fromStdString(op->path));
-  const std::lock_guard lock(mutex_);
-  handler_ ? Post(*op) : held_.push_back(*op);
+  RunErrands();
 }
 
-void InstanceChannel::Post(const InstanceOp& op) {
-  PostToLoop([wanted = std::weak_ptr(handler_), op] {
-    if (const auto handler = wanted.lock()) (*handler)(op);
+// Before anybody listens, they go on waiting.
+void InstanceChannel::RunErrands() {
+  PostToLoop([errands = errands_, greeting = "tsinst " + path_ + "\n"] {
+    if (!errands->handler) return;
+    for (const Errands::Errand& errand : errands->Take()) {
+      const auto handler = errands->handler;
+      if (!handler) return;  // The one before has closed the channel.
+      if (errand.op) {
+        handler(*errand.op);
+      } else {
+        // Who doesn't read the answer has no use for it.
+        std::ignore = platform::SendAll(errand.asker->get(), greeting, 0ms);
+      }
+    }
   });
 }
 
 void InstanceChannel::listen(std::function<void(const InstanceOp&)> handler) {
-  const std::lock_guard lock(mutex_);
-  handler_ = std::make_shared<Handler>(std::move(handler));
-  for (const InstanceOp& op : std::exchange(held_, {})) Post(op);
+  errands_->handler = std::move(handler);
+  RunErrands();
 }
 
 void InstanceChannel::sendToPrimary(const InstanceOp& op) const {
@@ -180,7 +233,8 @@ void InstanceChannel::close() {
   stop_.Signal();
   if (server_.joinable()) server_.join();
   listener_.reset();
-  handler_.reset();
+  errands_->handler = nullptr;
+  errands_->Take();  // Closes what still waits for an answer.
 }
 
 }  // namespace ui

@@ -1,14 +1,12 @@
 // Keeps the interface to one instance for each user: the first start listens on a socket, and later
-// ones hand it their request. It works before there is an application object, and the primary
-// answers from a thread of its own, so that a busy event loop doesn't pass for a dead instance.
+// ones hand it their request. A thread reads them, and the event loop answers: an instance whose
+// loop stands still is replaced by the next start.
 #pragma once
 
 #include <QString>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <thread>
-#include <vector>
 
 #include "platform/unique_fd.h"
 #include "platform/wakeup.h"
@@ -28,41 +26,43 @@ class InstanceChannel {
   explicit InstanceChannel(std::string path = instanceSocketName());
   ~InstanceChannel();
 
-  // Takes the path over from whatever doesn't answer as an instance within a second. Blocks. Throws
-  // std::system_error when it can't be bound for another reason than permissions.
+  // Takes the path over from whatever doesn't answer as an instance. One that is silent is asked to
+  // quit first. Blocks. Throws std::system_error when the path can't be bound for another reason
+  // than permissions.
   SingleInstanceResult acquire();
   // About the outcome of acquire(); may be empty.
   const QString& status() const { return status_; }
 
-  // Hands the primary's operations to `handler` on the event loop, first those that have waited.
+  // From now on the event loop answers later starts and hands their operations to `handler`, first
+  // those that have waited.
   void listen(std::function<void(const InstanceOp&)> handler);
 
   // Blocks for at most two seconds. A failure is only logged.
   void sendToPrimary(const InstanceOp& op) const;
 
+  // The next start becomes the primary. The handler may call it.
   void close();
 
  private:
-  using Handler = std::function<void(const InstanceOp&)>;
+  struct Errands;
+  using Connection = std::shared_ptr<const platform::UniqueFd>;
 
   bool PrimaryAnswers(bool& no_permission, bool& stranger) const;
   SingleInstanceResult Deny();
   void Serve();
   // False when the connection is over.
-  bool ReadLines(int connection, std::string& unfinished);
-  void HandleLine(int connection, const std::string& line);
-  void Post(const InstanceOp& op);  // Needs `mutex_`.
+  bool ReadLines(const Connection& connection, std::string& unfinished);
+  void HandleLine(const Connection& connection, const std::string& line);
+  void RunErrands();
 
   const std::string path_;
   QString status_;
   bool closed_ = false;
   platform::UniqueFd listener_;
   const platform::Wakeup stop_;
+  const std::shared_ptr<Errands> errands_;
   std::thread server_;
-
-  std::mutex mutex_;
-  std::shared_ptr<Handler> handler_;
-  std::vector<InstanceOp> held_;
+  bool must_quit_ = false;  // The thread's own. With a loop that stands still, it does so itself.
 };
 
 }  // namespace ui

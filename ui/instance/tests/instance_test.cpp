@@ -20,6 +20,10 @@ class InstanceTest : public testing::Test {
   void Listen() {
     first_.listen([this](const InstanceOp& op) { ops_.push_back(encodeInstanceOp(op)); });
   }
+  static SingleInstanceResult Await(std::future<SingleInstanceResult>& result) {
+    EXPECT_TRUE(test::RunUntil([&] { return result.wait_for(0s) == std::future_status::ready; }));
+    return result.get();
+  }
   void Send(const std::string& bytes) {
     EXPECT_TRUE(platform::SendAll(platform::ConnectToOwnUser(path_, 1s).get(), bytes, 1s));
   }
@@ -30,13 +34,14 @@ class InstanceTest : public testing::Test {
   std::vector<std::string> ops_;
 };
 
-TEST_F(InstanceTest, ThePrimaryAnswersAndKeepsRequestsWhileItsLoopStandsStill) {
+TEST_F(InstanceTest, RequestsWaitUntilTheLoopRuns) {
   ASSERT_EQ(first_.acquire(), primary);
   const platform::UniqueFd silent = platform::ConnectToOwnUser(path_, 1s);
-  ASSERT_EQ(second_.acquire(), secondary);
+  auto result = std::async(&InstanceChannel::acquire, &second_);
   second_.sendToPrimary(InstanceFileLockList("/Volumes/a \"b\"\n"));
-  ASSERT_EQ(second_.acquire(), secondary);
+  EXPECT_EQ(result.wait_for(100ms), std::future_status::timeout);
   Listen();
+  EXPECT_EQ(Await(result), secondary);
   second_.sendToPrimary(InstanceQuit());
   ASSERT_TRUE(test::RunUntil([&] { return ops_.size() == 2; }));
   EXPECT_THAT(ops_, ElementsAre(R"({"op":"filelocklist","path":"/Volumes/a \"b\"\n"})", "quit"));
@@ -45,6 +50,7 @@ TEST_F(InstanceTest, ThePrimaryAnswersAndKeepsRequestsWhileItsLoopStandsStill) {
   EXPECT_EQ(platform::Receive(silent.get(), nothing), platform::Received::kNothing);
   first_.close();
   EXPECT_EQ(platform::Receive(silent.get(), nothing, 30s), platform::Received::kEnd);
+  EXPECT_EQ(second_.acquire(), primary);
 }
 
 TEST_F(InstanceTest, GarbageCostsAtMostItsConnection) {
@@ -58,10 +64,23 @@ TEST_F(InstanceTest, GarbageCostsAtMostItsConnection) {
   EXPECT_THAT(ops_, ElementsAre("show"));
 }
 
-TEST_F(InstanceTest, AHungInstanceIsTakenOver) {
+TEST_F(InstanceTest, WhoAnswersNothingIsAskedToQuitAndReplaced) {
   const platform::UniqueFd hung = platform::ListenForOwnUser(path_);
   EXPECT_EQ(first_.acquire(), primary);
-  EXPECT_EQ(second_.acquire(), secondary);
+  std::string requests;
+  platform::Receive(platform::AcceptOwnUser(hung.get()).get(), requests);
+  EXPECT_EQ(requests, "ping\nquit\n");
+}
+
+TEST_F(InstanceTest, OneWhoseLoopStandsStillEndsWithoutIt) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto start_twice = [&] {
+    first_.acquire();
+    Listen();
+    second_.acquire();  // On the loop's own thread.
+    std::_Exit(EXIT_FAILURE);
+  };
+  EXPECT_EXIT(start_twice(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(InstanceTest, OfManyStartsOverALeftOverFileOneWins) {
@@ -70,9 +89,10 @@ TEST_F(InstanceTest, OfManyStartsOverALeftOverFileOneWins) {
     std::vector<std::future<SingleInstanceResult>> results;
     for (int i = 0; i < 4; ++i) {
       starts.push_back(std::make_unique<InstanceChannel>(path_));
+      starts.back()->listen([](const InstanceOp&) {});
       results.push_back(std::async(&InstanceChannel::acquire, starts.back().get()));
     }
-    EXPECT_EQ(std::ranges::count_if(results, [](auto& got) { return got.get() == primary; }), 1);
+    EXPECT_EQ(std::ranges::count_if(results, [](auto& got) { return Await(got) == primary; }), 1);
   }
 }
 
