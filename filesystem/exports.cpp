@@ -70,7 +70,12 @@ AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type, IF
 }
 
 AERROR Unmount(const char* mount_path, bool cancel_uploads) {
-  return MountManager::GetInstance().Unmount(mount_path, cancel_uploads);
+  return MountManager::GetInstance().Unmount(
+      mount_path, cancel_uploads ? UnmountRule::kCancelUploads : UnmountRule::kOnlyWithoutUploads);
+}
+
+AERROR FS_FinishUploadsAndUnmount(const char* mount_path) {
+  return MountManager::GetInstance().Unmount(mount_path, UnmountRule::kFinishUploads);
 }
 
 IFileSystem_V2* FS_GetFileSystemImpl(const char* mount_path) {

@@ -152,6 +152,9 @@ TS_EXPORT AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYP
 // to the keep folder. FS_INVALID_LETTER when the path is not mounted; after an eject by the system
 // that answer comes only when the drive is gone, so the bindings may then be released.
 TS_EXPORT AERROR Unmount(const char* mount_path, bool cancel_uploads);
+// The same for the end of the user's session, which can't be refused: for up to four minutes,
+// uploads go on that the server takes. The rest goes to the keep folder.
+TS_EXPORT AERROR FS_FinishUploadsAndUnmount(const char* mount_path);
 
 TS_EXPORT IFileSystem_V2* FS_GetFileSystemImpl(const char* mount_path);
 // While held, no queued upload is started. Answers the previous value.

@@ -74,7 +74,7 @@ class MountManager::MountData {
   bool IsVolumeGone() const { return volume_gone_; }
 
   AERROR Start(MountParameter mount);
-  AERROR ForceOff(bool cancel_uploads);
+  AERROR ForceOff(UnmountRule rule);
   void WaitUntilGone();
 
  private:
@@ -119,7 +119,8 @@ AERROR MountManager::MountData::MountVolume(MountParameter& mount) {
   return AERROR::SUCCESS;
 }
 
-AERROR MountManager::MountData::ForceOff(bool cancel_uploads) {
+AERROR MountManager::MountData::ForceOff(UnmountRule rule) {
+  const bool cancel_uploads = rule == UnmountRule::kCancelUploads;
   std::lock_guard lock(unmount_mutex_);
   if (volume_gone_ && cancel_uploads) {
     TS_LOG(MESSAGE, kLogFileSystem, "Unmount: %s already unmounted while cancelling uploads",
@@ -129,13 +130,14 @@ AERROR MountManager::MountData::ForceOff(bool cancel_uploads) {
   if (const int uploads = file_system_.CountUploadings()) {
     TS_LOG(MESSAGE, kLogFileSystem, "Unmount: %d uploading(s) in progress (cancel=%d)", uploads,
            cancel_uploads);
-    if (!cancel_uploads) return AERROR::FS_UNMOUNT_EXIST_UPLOADING;
+    if (rule == UnmountRule::kOnlyWithoutUploads) return AERROR::FS_UNMOUNT_EXIST_UPLOADING;
   }
 
   // The volume goes before the files are kept: that frees the programs at once, and none of them
   // changes a file while it is copied.
   const std::string path = file_system_.GetMountPoint();
   if (cancel_uploads) file_system_.StopUploads();
+  if (rule == UnmountRule::kFinishUploads) file_system_.HurryUploads();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s begin", path.c_str());
   service_->Unmount();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s end", path.c_str());
@@ -221,7 +223,7 @@ AERROR MountManager::Mount(const char* mount_path, const char* volume_name, MOUN
   return AERROR::SUCCESS;
 }
 
-AERROR MountManager::Unmount(const char* mount_path, bool cancel_uploads) {
+AERROR MountManager::Unmount(const char* mount_path, UnmountRule rule) {
   std::unique_lock lock(mutex_);
   if (product_name_.empty()) return AERROR::FS_INITIALIZE_FIRST;
   if (!mount_path) return AERROR::INVALID_PARAMETER;
@@ -233,7 +235,7 @@ AERROR MountManager::Unmount(const char* mount_path, bool cancel_uploads) {
   const std::shared_ptr<MountData> mount = known->second;
   lock.unlock();
 
-  const AERROR result = mount->ForceOff(cancel_uploads);
+  const AERROR result = mount->ForceOff(rule);
   if (result == AERROR::FS_UNMOUNT_EXIST_UPLOADING) return result;
   mount->WaitUntilGone();
 

@@ -13,6 +13,9 @@ struct IExportService;
 // How a drive is served to the kernel.
 enum class EXPORT_SERVICE_TYPE : unsigned { kDefault = 0, kFuse = 1 };
 
+// What an unmount means for the uploads that are outstanding.
+enum class UnmountRule { kOnlyWithoutUploads, kCancelUploads, kFinishUploads };
+
 // Thread-safe. The results are those of the exports of the same names.
 class MountManager {
  public:
@@ -26,7 +29,7 @@ class MountManager {
 
   AERROR Mount(const char* mount_path, const char* volume_name, MOUNTTYPE type,
                IFileSystem_V2** out, const char* icon_path, EXPORT_SERVICE_TYPE service_type);
-  AERROR Unmount(const char* mount_path, bool cancel_uploads);
+  AERROR Unmount(const char* mount_path, UnmountRule rule);
   IFileSystem_V2* GetFileSystem(const std::string& mount_path);
 
  private:

@@ -112,7 +112,10 @@ int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t 
            "%s: upload handle closed -- aborting the transfer (tessara3#1059)", __func__);
   }
   if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
-  Report(progress, upload_total, uploaded, CURLINFO_SPEED_UPLOAD_T);
+  // What the system has taken and not sent yet has not got anywhere.
+  const long long under_way = progress.sockets ? progress.sockets->UnderWay() : 0;
+  Report(progress, upload_total, std::max<long long>(0, uploaded - under_way),
+         CURLINFO_SPEED_UPLOAD_T);
   return kContinue;
 }
 

@@ -41,6 +41,8 @@ struct IFileSystemInternal : IFileSystem_V2 {
   // Whether a colleague's lock on it has ended since then.
   virtual bool WasLockedByOtherSince(const std::string& path, platform::TimePoint time) = 0;
 
+  // The server has taken more of an upload.
+  virtual void NoteUploadMoves() = 0;
   // True once the unmount has stopped waiting for uploads: waits without a limit must end.
   virtual bool IsGoingAway() = 0;
 

@@ -136,6 +136,9 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   bool TakeFailedInplacePut(const std::string& path, long long& size) override;
 
   // The end of the mount.
+  // The user's session ends, so Finalize waits for no upload that has stopped moving.
+  void HurryUploads() { hurries_ = true; }
+  void NoteUploadMoves() override { upload_moved_ = std::chrono::steady_clock::now(); }
   // For a forced unmount: no upload starts any more.
   void StopUploads();
   // The same; then all unsent files go to the keep folder, and the running uploads are aborted.
@@ -245,7 +248,12 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
 
   // The nodes that are queued, running or open for writing, once each.
   std::vector<WorkQueue::Node> NodesWithWork() const;
+  std::chrono::steady_clock::time_point UnmountBegin();
   std::chrono::steady_clock::time_point UnmountDeadline();
+  std::chrono::milliseconds CancelTimeout();
+  // Until all jobs are done. False once the deadline has passed or no upload moves any more.
+  bool AwaitMovingUploads(std::chrono::steady_clock::time_point deadline);
+  void FinishRunningUploads();
   void KeepUnsavedFiles();
   void ClearTrees();
 
@@ -272,10 +280,12 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   QuotaMonitor quota_monitor_{*this};
 
   std::atomic<long long> forced_unmount_ms_ = 0;
+  std::atomic<bool> hurries_ = false;
+  std::atomic<std::chrono::steady_clock::time_point> upload_moved_ = {};
   std::atomic<bool> uploads_stopped_ = false;
   std::atomic<bool> going_away_ = false;
   // The steps of the unmount follow one another, so these need no lock.
   UnsentRescue rescue_;
-  std::optional<std::chrono::steady_clock::time_point> unmount_deadline_;
+  std::optional<std::chrono::steady_clock::time_point> unmount_begin_;
   std::optional<std::chrono::steady_clock::time_point> cancel_deadline_;
 };

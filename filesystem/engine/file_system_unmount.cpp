@@ -17,6 +17,12 @@ using std::chrono::milliseconds;
 // A file written this shortly before a forced unmount is taken to be unfinished.
 constexpr long long kCutWriteWindowMs = 2000;
 
+// How long running uploads may go on, from the beginning of the unmount. One that is cut may leave
+// the server without the old version and without the new one, so those that replace a file get
+// more.
+constexpr std::chrono::seconds kTimeForUploads{210};
+constexpr std::chrono::seconds kTimeForOverwrites{240};
+
 // At least 1, as 0 would mean "no limit".
 unsigned long long MillisecondsUntil(Clock::time_point deadline) {
   return std::max<long long>(1, duration_cast<milliseconds>(deadline - Clock::now()).count());
@@ -34,14 +40,21 @@ bool FileSystem::IsWriteCutByForcedUnmount(long long last_write_ms) {
   return forced_ms != 0 && last_write_ms > 0 && last_write_ms >= forced_ms - kCutWriteWindowMs;
 }
 
-// All waits for uploads and server operations share it: the mount's process has only five minutes
-// to end, and keeping files needs its part of them.
+// All waits for uploads and server operations count from it: the mount's process has only five
+// minutes to end, and keeping files needs its part of them.
+Clock::time_point FileSystem::UnmountBegin() {
+  if (!unmount_begin_) unmount_begin_ = Clock::now();
+  return *unmount_begin_;
+}
+
 Clock::time_point FileSystem::UnmountDeadline() {
-  if (!unmount_deadline_) {
-    const unsigned long long limit = GetConfig().upload_drain_timeout;
-    unmount_deadline_ = Clock::now() + milliseconds(limit ? limit : kDefaultUploadDrainTimeoutMs);
-  }
-  return *unmount_deadline_;
+  const unsigned long long limit = GetConfig().upload_drain_timeout;
+  return UnmountBegin() + milliseconds(limit ? limit : kDefaultUploadDrainTimeoutMs);
+}
+
+milliseconds FileSystem::CancelTimeout() {
+  const milliseconds limit(GetConfig().upload_cancel_timeout);
+  return limit.count() > 0 ? limit : kNoTimeLimit;
 }
 
 void FileSystem::EndServiceWaits() {
@@ -71,6 +84,27 @@ void FileSystem::StopUploads() {
   work_queue_.Stop();
 }
 
+bool FileSystem::AwaitMovingUploads(Clock::time_point deadline) {
+  const auto patience_ends = [&, patience = CancelTimeout()] {
+    return std::min(deadline, upload_moved_.load() + patience);
+  };
+  while (!work_queue_.WaitUntilIdle(patience_ends())) {
+    if (Clock::now() >= patience_ends()) return false;
+  }
+  return true;
+}
+
+void FileSystem::FinishRunningUploads() {
+  StopUploads();
+  if (AwaitMovingUploads(UnmountBegin() + kTimeForUploads)) return;
+  for (const WorkQueue::Node& node : NodesWithWork()) {
+    if (node->HasServerId()) continue;
+    rescue_.KeepOutstandingUploads({node});
+    node->AbortUploads();
+  }
+  AwaitMovingUploads(UnmountBegin() + kTimeForOverwrites);
+}
+
 void FileSystem::CancelUploadings() {
   StopUploads();
   const std::vector<WorkQueue::Node> nodes = NodesWithWork();
@@ -79,10 +113,7 @@ void FileSystem::CancelUploadings() {
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();
   KeepUnsavedFiles();  // Before anything that a silent server can hold up.
 
-  if (!cancel_deadline_) {
-    const milliseconds limit(GetConfig().upload_cancel_timeout);
-    cancel_deadline_ = Clock::now() + (limit.count() > 0 ? limit : kNoTimeLimit);
-  }
+  if (!cancel_deadline_) cancel_deadline_ = Clock::now() + CancelTimeout();
   for (const WorkQueue::Node& node : nodes) {
     // An upload that doesn't end is logged there; its file has been kept.
     node->jobs().AwaitCancelled(MillisecondsUntil(*cancel_deadline_), true);
@@ -112,10 +143,15 @@ void FileSystem::Finalize() {
   PathOpChain& server_operations = PathOpChain::Instance();
   const Clock::time_point deadline = UnmountDeadline();
 
+  NoteUploadMoves();  // Each gets that much patience.
+  const auto await_jobs = [&] {
+    return hurries_ ? AwaitMovingUploads(deadline) : work_queue_.WaitUntilIdle(deadline);
+  };
   // The end of an upload may queue a delete, and the end of a move an upload.
-  while (!uploads_stopped_ && work_queue_.WaitUntilIdle(deadline) &&
+  while (!uploads_stopped_ && await_jobs() &&
          server_operations.WaitIdle(MillisecondsUntil(deadline)) && !work_queue_.Nodes().empty()) {
   }
+  if (!uploads_stopped_) FinishRunningUploads();
   CancelUploadings();
   KeepUnsavedFiles();  // The end of an aborted job may have left a file unsent.
   server_operations.AskGuardsAgain();

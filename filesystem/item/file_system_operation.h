@@ -15,6 +15,8 @@
 
 // What the progress callback of an upload needs of the node that uploads.
 struct ITransferCallbackContext {
+  // How far it has come; the same number may come again and again.
+  virtual void NoteTransferred(long long done) = 0;
   // When progress was last reported.
   virtual std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() = 0;
   virtual void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) = 0;

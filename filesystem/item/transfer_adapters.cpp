@@ -12,6 +12,7 @@ using std::chrono::milliseconds;
 void TransferCallback(long long total, long long done, double speed, void* context) {
   auto* const node = static_cast<ITransferCallbackContext*>(context);
   if (!node) return;
+  node->NoteTransferred(done);
   const auto now = Clock::now();
   if (now - node->GetTransferCallbackCheckpoint() <
       milliseconds(node->GetConfig().callback_interval)) {

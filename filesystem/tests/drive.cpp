@@ -111,8 +111,11 @@ void Drive::Unbind() {
   meta_queue_.reset();
 }
 
-AERROR Drive::Unmount(bool force) {
-  const AERROR result = ::Unmount(mount_point_.c_str(), force);
+AERROR Drive::Unmount(bool force) { return Forget(::Unmount(mount_point_.c_str(), force)); }
+
+AERROR Drive::EndSession() { return Forget(FS_FinishUploadsAndUnmount(mount_point_.c_str())); }
+
+AERROR Drive::Forget(AERROR result) {
   if (result == AERROR::FS_UNMOUNT_EXIST_UPLOADING) return result;
   file_system_ = nullptr;
   watchdog_.reset();

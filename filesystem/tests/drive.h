@@ -36,6 +36,8 @@ class Drive {
   bool IsMounted() const { return file_system_ != nullptr; }
   // What the service's "disconnect" does; a refusal leaves it mounted.
   AERROR Unmount(bool force);
+  // What the service's end does.
+  AERROR EndSession();
   // The system takes the volume off, as `umount` does. Unmount then waits for the drive's end.
   void Eject();
 
@@ -60,6 +62,7 @@ class Drive {
  private:
   void BindCacheAndQueues(unsigned long long cache_limit);
   void Unbind();
+  AERROR Forget(AERROR result);  // Of an unmount.
 
   const TempDir folder_;
   const std::string mount_point_ = folder_ / "drive";

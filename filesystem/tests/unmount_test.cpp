@@ -56,6 +56,31 @@ TEST_P(Unmounting, AnEjectKeepsWhatASlowServerDidNotTakeInTime) {
   }
 }
 
+TEST_P(Unmounting, AnUploadThatMovesOutlastsTheSessionAndOneThatDoesNotIsKept) {
+  server->SetWritesInPlace(true);
+  server->Put("doc", "the old version");
+  // The upload runs for longer than an unmount waits otherwise.
+  Mount({.ini = "upload_drain_timeout=300\nupload_cancel_timeout=2000"});
+  auto upload = server->Hold(Op::kUpload, "doc");
+  const std::string content = RandomBytes(300'000, 1);
+  WriteFile(drive / "doc", content);
+  ASSERT_TRUE(upload->WaitForArrival());
+  auto ended = std::async(std::launch::async, [&] { return drive.EndSession(); });
+  EXPECT_TRUE(Eventually([&] { return !platform::IsMounted(drive.path()); }));
+  EXPECT_EQ(ended.wait_for(1s), std::future_status::timeout);
+  upload->Open();
+  EXPECT_EQ(ended.get(), AERROR::SUCCESS);
+  EXPECT_TRUE(server->Content() == (Tree{{"doc", content}}));
+  EXPECT_THAT(drive.Journal(), IsEmpty());
+
+  Mount({.ini = "upload_cancel_timeout=300"});
+  upload = server->Hold(Op::kUpload);
+  WriteFile(drive / "late", "stuck");
+  ASSERT_TRUE(upload->WaitForArrival());
+  EXPECT_EQ(drive.EndSession(), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept()["late"], "stuck");
+}
+
 TEST_P(Unmounting, AFileCutOffInTheMiddleOfItsWritingIsKeptAndNotSent) {
   server->Put("doc", "the old version");
   for (const bool force : {true, false}) {

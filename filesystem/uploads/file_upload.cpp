@@ -204,6 +204,10 @@ void FileUpload::SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_p
   transfer_checkpoint_ = time;
 }
 
+void FileUpload::NoteTransferred(long long done) {
+  if (transferred_.exchange(done) != done) GetFileSystem()->NoteUploadMoves();
+}
+
 AERROR FileUpload::UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   if (!handle) return AERROR::INVALID_HANDLE;
   return UploadOnThisThread(DupHandle(handle), true, nullptr);

@@ -102,6 +102,7 @@ class FileUpload : public FileCache,
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
   AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
   std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() override;
+  void NoteTransferred(long long done) override;
   void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) override;
   std::string TimeTextForServer(const std::string& text) const;
 
@@ -186,6 +187,7 @@ class FileUpload : public FileCache,
   Lazy<UnsentContent> unsent_;
   Lazy<OwnWrites> own_writes_;
   Lazy<Observer> observer_;
+  std::atomic<long long> transferred_ = 0;
   std::atomic<std::chrono::steady_clock::time_point> transfer_checkpoint_ =
       std::chrono::steady_clock::now();
 };

@@ -15,10 +15,12 @@ namespace {
 constexpr int kUnmountLimitSeconds = 300;
 
 // Nothing when it takes too long. It still runs then, so all that the caller may do is to die.
-std::optional<AERROR> UnmountWithinLimit(CMounter& mounter, bool force) {
-  const auto unmount = [&mounter, force] {
+std::optional<AERROR> UnmountWithinLimit(CMounter& mounter, bool force, bool service_ends = false) {
+  const auto unmount = [&mounter, force, service_ends] {
     AERROR result = AERROR::FAILED;
-    RunGuarded(kLogService, "TryUnmount", [&] { result = mounter.TryUnmount(force); });
+    RunGuarded(kLogService, "TryUnmount", [&] {
+      result = service_ends ? mounter.FinishUploadsAndUnmount() : mounter.TryUnmount(force);
+    });
     return result;
   };
   return AwaitResult(RunInBackground(unmount),
@@ -72,16 +74,18 @@ void CChildPipe::ReceiveParentRequests(CMounter& mounter) {
     const JsonObject request = JsonObject::Parse(*text).value_or(JsonObject());
     if (request.TextAt("cmd") != "disconnect") {
       Reply(AnswerRequest(mounter, request));
-    } else if (Unmount(mounter, request.BoolAt("force"))) {
+    } else if (Unmount(mounter, request)) {
       return;
     }
   }
   ForceUnmountOnParentLoss(mounter);
 }
 
-bool CChildPipe::Unmount(CMounter& mounter, bool force) {
+bool CChildPipe::Unmount(CMounter& mounter, const JsonObject& request) {
+  const bool force = request.BoolAt("force");
   TS_LOG(DEBUG, kLogService, "Start unmounting with force : %d", force);
-  const int result = ResultOfUnmount(UnmountWithinLimit(mounter, force));
+  const int result =
+      ResultOfUnmount(UnmountWithinLimit(mounter, force, request.BoolAt("service_ends")));
   if (result == ret_code::kTimedOut) {
     TS_LOG(ERROR, kLogService, "Timeout occurred while unmounting.");
   }
@@ -100,7 +104,7 @@ void CChildPipe::ForceUnmountOnParentLoss(CMounter& mounter) {
          "%s: parent link lost while mounted (parent request pipe returned no data; parent_req "
          "connected=%d, child_req connected=%d) - forcing unmount with a %d s deadline",
          __func__, requests_.IsConnected(), events_.IsConnected(), kUnmountLimitSeconds);
-  if (const auto result = UnmountWithinLimit(mounter, true)) {
+  if (const auto result = UnmountWithinLimit(mounter, /*force=*/true)) {
     TS_LOG(MESSAGE, kLogService, "%s: forced unmount finished (%d)", __func__, *result);
     return;
   }

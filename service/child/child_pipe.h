@@ -31,7 +31,7 @@ class CChildPipe {
   // A failure shows at the next read.
   void Reply(const JsonObject& message) { requests_.WriteToPipe(message.ToText()); }
   // Whether the drive is off now.
-  bool Unmount(CMounter& mounter, bool force);
+  bool Unmount(CMounter& mounter, const JsonObject& request);
   void ForceUnmountOnParentLoss(CMounter& mounter);
 
   const std::string name_;

@@ -119,6 +119,10 @@ int CMounter::AddProtocol(const std::string& remote_root) {
 }
 
 AERROR CMounter::TryUnmount(bool force) {
+  return TakeOff([force](const char* mount_point) { return Unmount(mount_point, force); });
+}
+
+AERROR CMounter::TakeOff(const std::function<AERROR(const char* mount_point)>& unmount) {
   events_->SetUnmounting(true);
   const ScopeExit report_ejects_again([this] { events_->SetUnmounting(false); });
   if (uses_file_provider_) {
@@ -127,7 +131,7 @@ AERROR CMounter::TryUnmount(bool force) {
     const auto error = platform::RemoveDomain(kFileProviderDomain, kDomainNameWhenRemoved);
     TS_LOG(ERROR, kLogService, "%s RemoveDomain returned %d", __func__, error.value());
   } else if (mounted_) {
-    const AERROR result = Unmount(mount_point_.c_str(), force);
+    const AERROR result = unmount(mount_point_.c_str());
     if (result != AERROR::SUCCESS && result != AERROR::FS_INVALID_LETTER) return result;
   }
   file_system_ = nullptr;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -24,6 +25,8 @@ class CMounter {
   // Returns when the drive is gone, also one that was ejected earlier; then SUCCESS. Without
   // `force`, FS_UNMOUNT_EXIST_UPLOADING while uploads run. With it, their files are saved first.
   AERROR TryUnmount(bool force);
+  // For the end of the service: lets uploads go on while they move, and saves the rest.
+  AERROR FinishUploadsAndUnmount() { return TakeOff(FS_FinishUploadsAndUnmount); }
 
   bool IsMounted() const { return mounted_; }
   const std::string& mount_point() const { return mount_point_; }
@@ -54,6 +57,7 @@ class CMounter {
   int AddFileProviderDomain();
   int EmptyMount();
   int AddProtocol(const std::string& remote_root);
+  AERROR TakeOff(const std::function<AERROR(const char* mount_point)>& unmount);
   // Null while nothing is mounted, and after an eject.
   IFileSystem_V2* LiveFileSystem() const;
   template <class Request>

@@ -5,6 +5,7 @@
 
 #include "common/control/result_codes.h"
 #include "common/guarded.h"
+#include "common/process_waiter.h"
 #include "platform/process.h"
 #include "service/drives/child_monitor.h"
 #include "service/drives/drive_list.h"
@@ -132,8 +133,10 @@ void CParentPipe::GoOff(std::unique_lock<std::mutex> lock) {
 
 int CParentPipe::RequestDisconnect(bool force) {
   const Deadline deadline(kDisconnectReplyLimit);
-  const auto text =
-      link_.Exchange(JsonOf({{"cmd", "disconnect"}, {"force", force}}).ToText(), deadline);
+  const bool service_ends = !ProcessWaiter::GetInstance().GetRunning();
+  const auto text = link_.Exchange(
+      JsonOf({{"cmd", "disconnect"}, {"force", force}, {"service_ends", service_ends}}).ToText(),
+      deadline);
   const auto reply = JsonObject::Parse(text.value_or(""));
   if (!reply) {
     TS_LOG(ERROR, kLogService, "%s Exception occurred while unmounting %s", "Unmount",

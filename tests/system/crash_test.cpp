@@ -213,6 +213,18 @@ TEST_F(Crash, AShutdownThatEndsAllProcessesAtOnceSavesWhatIsStillBeingWritten) {
   EXPECT_EQ(KeptCopies("log.txt"), std::vector<std::string>{"hours of work"});
 }
 
+TEST_F(Crash, SigtermLetsAnUploadFinishThatTheServerTakes) {
+  ApacheStorage apache;
+  const Drive work = service_.Mount(Drive("Work", apache.Drive()));
+  const std::string content = RandomBytes(300'000);
+  WriteUnsent(apache, work / "unsent.doc", content);
+  service_.Stop(SIGTERM);
+  apache.Thaw();
+  EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); })) << Service::Leftovers();
+  EXPECT_TRUE(ReadFile(apache.folder() / "unsent.doc") == content);
+  EXPECT_TRUE(KeptCopies("unsent.doc").empty());
+}
+
 TEST_F(Crash, SigtermUnmountsAndWaitsOnlyFiveSecondsForAStuckDriveOrRequest) {
   ApacheStorage apache;
   const Drive stuck = service_.Mount(LocalDrive("Stuck"));
