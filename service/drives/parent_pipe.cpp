@@ -10,6 +10,7 @@
 #include "service/drives/child_monitor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/events.h"
+#include "service/drives/upload_linger.h"
 
 namespace {
 
@@ -199,6 +200,7 @@ void CParentPipe::ProcessChildRequest(const std::string& text) {
   const std::string kind = event->TextAt("cmd");
   if (kind != "fs_event" && kind != "write_protocol_info") return;
   const std::string method = event->TextAt("data/method");
+  if (method == "upload") UploadLinger::Instance().NoteUpload();
   if (method == "fs_file_unlock") {
     companion().OnLockedFileRemoved(event->TextAt("data/path"), event->TextAt("data/file_id"));
   } else if (method == "disconnected") {

@@ -12,6 +12,7 @@
 #include "platform/system.h"
 #include "service/commands/msg_processor.h"
 #include "service/drives/drive_list.h"
+#include "service/drives/upload_linger.h"
 #include "service/fskit/fskit_session.h"
 #include "service/fskit/stale_mounts.h"
 #include "service/pipe/pipe_session.h"
@@ -54,6 +55,7 @@ void UnmountFuseDrives() {
 
 void StopServer() {
   UnmountFuseDrives();
+  UploadLinger::Instance().End();
   // The agent mounts again what a service had that has died. The events may not reach it any more.
   if (!WritePrivateProfileString("NET", "ENDED", std::to_string(getpid()), GetINIFilePath())) {
     TS_LOG(WARNING, kLogService, "ts3svc.ini cannot be written, errno = %d", errno);
@@ -76,6 +78,7 @@ void StartParent() {
   InitLog();
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();
+  UploadLinger::Instance().End();
   CleanupStaleFSKitMounts();
   if (StartControlServer(
           {kFirstControlPort, GetINIFilePath(), kLogService, MsgProcessor::Process})) {
