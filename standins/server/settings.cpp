@@ -6,8 +6,11 @@
 #include <cerrno>
 
 #include "common/files.h"
+#include "common/path.h"
+#include "common/places.h"
 #include "common/servers.h"
 #include "common/text.h"
+#include "platform/process.h"
 #include "platform/profile.h"
 
 namespace server {
@@ -45,6 +48,15 @@ PUBLIC_URL=
 ;FORCE=0
 )";
 
+std::string ShellWord(std::string text) {
+  constexpr char kPlain[] = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789/@._+-";
+  if (text.find_first_not_of(kPlain) == text.npos) return text;
+  for (size_t at = 0; (at = text.find('\'', at)) != text.npos; at += 4) {
+    text.replace(at, 1, R"('\'')");
+  }
+  return "'" + text + "'";
+}
+
 }  // namespace
 
 bool IsPlainWord(const std::string& text) {
@@ -65,6 +77,13 @@ std::string Settings::PublicUrl() const {
   std::string url = Read("SERVER", "PUBLIC_URL");
   while (url.ends_with('/')) url.pop_back();
   return url.empty() ? "http://localhost:" + std::to_string(Port()) : url;
+}
+
+std::string Settings::CommandLine(const std::string& command, const std::string& email) const {
+  std::string line = ShellWord(platform::ExecutablePath());
+  if (folder_ != ParentPath(GetSettingsPath("server.ini")))
+    line += " --folder " + ShellWord(folder_);
+  return line + " " + command + " " + ShellWord(email);
 }
 
 std::optional<Provider> Settings::StorageProvider(const std::string& types) const {

@@ -41,6 +41,9 @@ class Settings {
   std::string KeyPath() const { return Read("SERVER", "KEY"); }
   int Port() const;
   std::string PublicUrl() const;  // Without a last "/".
+  // What the keeper of this very server types, in any folder, for one of its commands. Each user of
+  // an installed copy has a server of his own.
+  std::string CommandLine(const std::string& command, const std::string& email) const;
 
   // `types` may be a list, "skydrive;onedrive": the first that has a section.
   std::optional<Provider> StorageProvider(const std::string& types) const;

@@ -55,7 +55,4 @@ std::vector<FileLock> FreeLocks(Store& store, const Drive& drive,
 void AnnounceLocks(Api& api, const Drive& drive, const char* op, const std::vector<FileLock>& files,
                    const Device& by, const JsonObject& client_data = {});
 
-// What the keeper of the server types for one of its commands.
-inline std::string CommandLine(const std::string& arguments) { return "./run server " + arguments; }
-
 }  // namespace server

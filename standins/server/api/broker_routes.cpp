@@ -185,7 +185,7 @@ Answer FinishSocialSignIn(Broker& broker, Api& api, const Request& request) {
   if (!device.approved) {
     return FailSocialSignIn(api, client,
                             "Have this device approved, then sign in again: " +
-                                CommandLine("approve " + account->email));
+                                api.settings.CommandLine("approve", account->email));
   }
   api.channels.Tell(client.channel, JsonOf({{"code", "0"}, {"token", device.token}}));
   return Response::Redirect("/auth_completed/");

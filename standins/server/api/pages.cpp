@@ -9,9 +9,10 @@ void AddPage(Api& api, const char* pattern, const std::string& text) {
   api.Open("GET", pattern, [text](Api&, const Request&) { return Response::Page(text); });
 }
 
-std::string Advice(const std::string& title, const std::string& command) {
-  return title + "\n\nWhoever keeps this server (you, if you have started Tessara yourself) runs" +
-         "\nthis in Tessara's folder:\n\n    " + CommandLine(command) + "\n";
+std::string Advice(const Api& api, const std::string& title, const std::string& command) {
+  return title +
+         "\n\nWhoever keeps this server (you, when it runs on your computer) types this in a" +
+         "\nterminal:\n\n    " + api.settings.CommandLine(command, "YOUR-ADDRESS") + "\n";
 }
 
 Answer HelpTopics(Api&, const Request&) {
@@ -21,12 +22,11 @@ Answer HelpTopics(Api&, const Request&) {
 }  // namespace
 
 void AddPages(Api& api) {
-  AddPage(api, "/accounts/signup/", Advice("A new account", "add YOUR-ADDRESS"));
+  AddPage(api, "/accounts/signup/", Advice(api, "A new account", "add"));
   AddPage(api, "/accounts/tfa/",
-          Advice("This device must be approved; Tessara then goes on by itself.",
-                 "approve YOUR-ADDRESS"));
+          Advice(api, "This device must be approved; Tessara then goes on by itself.", "approve"));
   AddPage(api, "/plans_products/{}/cannot_login/",
-          Advice("Trouble signing in? Set a new password.", "password YOUR-ADDRESS") +
+          Advice(api, "Trouble signing in? Set a new password.", "password") +
               "\nThe account that Tessara has made at its first start is YOUR-LOGIN@localhost."
               "\nIt has no password until one is set in this way.\n");
   AddPage(api, "/auth_completed/", "Done. You can close this page and go back to Tessara.\n");

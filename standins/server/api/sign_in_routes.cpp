@@ -37,7 +37,7 @@ Answer Login(Api& api, const Request& request) {
   }
   if (account && account->password_hash.empty()) {
     const std::string advice = "This account has no password yet. Set one with: " +
-                               CommandLine("password " + account->email);
+                               api.settings.CommandLine("password", account->email);
     return Response::Json(JsonOf({{"code", 400}, {"msg", advice}}));
   }
   const auto check = [&api, form, account]() -> SlowAnswer::Finish {

@@ -59,7 +59,7 @@ TEST_F(SignIn, ANewDeviceOfATwoFactorAccountWaitsForApproval) {
   const JsonObject answer = server_.Login(kAnn, kAccountPassword, "desk");
   EXPECT_EQ(answer.NumberAt("code"), 403);
   EXPECT_TRUE(answer.BoolAt("wait_for_tfa"));
-  EXPECT_THAT(Get(answer.TextAt("url")).body, HasSubstr("./run server approve"));
+  EXPECT_THAT(Get(answer.TextAt("url")).body, HasSubstr(" approve YOUR-ADDRESS\n"));
   const std::string token = answer.TextAt("token"), state = "/api/devices/?guid=desk";
   EXPECT_EQ(Get(state, token).body, R"({"count":1,"results":[{"is_active":false}]})");
   EXPECT_EQ(Get("/api/devices/?guid=other", token).Json().NumberAt("count", -1), 0);
@@ -95,8 +95,9 @@ TEST_F(SignIn, TheFirstAccountsTokenIsToldUntilItIsUsed) {
   const JsonObject refusal = server_.Login(email, "", "desk");
   EXPECT_EQ(refusal.NumberAt("code"), 400);
   EXPECT_FALSE(refusal.Find("url"));
-  EXPECT_THAT(refusal.TextAt("msg"), HasSubstr("./run server password root@localhost"));
-  EXPECT_EQ(server_.Command({"password", email}, std::string(kAccountPassword) + "\n").status, 0);
+  const std::string advice = refusal.TextAt("msg"), command = advice.substr(advice.find(": ") + 2);
+  const auto done = Shell("cd /; echo '" + std::string(kAccountPassword) + "' | " + command);
+  EXPECT_EQ(done.status, 0) << command << "\n" << done.output;
   EXPECT_EQ(Get(kMe, server_.SignIn(email)).status, 200);
 }
 
