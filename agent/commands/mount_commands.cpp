@@ -56,8 +56,14 @@ JsonObject Disconnect(const Request& request) {
   return Result(request.agent.mounts.Disconnect(*account, drive, path, force));
 }
 
+// At a log-in without an interface nobody has a token: an empty "owner" stands for all who are
+// signed in.
 JsonObject MountAtStart(const Request& request) {
-  request.agent.mounts.MountAtStart(request.Owner());
+  const bool for_all = request.OptionalText("owner") == "";
+  for (const AccountPtr& account :
+       for_all ? request.agent.accounts.All() : std::vector{request.Owner()}) {
+    request.agent.mounts.MountAtStart(account);
+  }
   return Result(agent_code::kSuccess);
 }
 

@@ -247,6 +247,16 @@ TEST_F(Installed, TheUninstallerLeavesACopyAloneThatRunHasStarted) {
               AllOf(testing::StartsWith("/Volumes/Files_alice\n"), testing::EndsWith("sent\n")));
 }
 
+TEST_F(Installed, ALaterLogInWithoutADesktopMountsTheDrives) {
+  LogIn("alice");
+  Say("alice", "pkill -x launcher");
+  ASSERT_TRUE(Eventually([] { return Shell("pgrep -U alice").output.empty(); }));
+  ASSERT_FALSE(platform::IsMounted("/Volumes/Files_alice"));
+  Say("alice", "setsid -f $(" + ValueIn(kLauncherUnit, "ExecStart") + ") &> /dev/null; $(" +
+                   ValueIn(kLauncherUnit, "ExecStartPost") + ")");
+  EXPECT_TRUE(Eventually([] { return platform::IsMounted("/Volumes/Files_alice"); }));
+}
+
 TEST_F(Installed, AnotherUsersProgramsEndTooAndHisFilesStay) {
   LogIn("alice");
   LogIn("bob");
