@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdlib>
 
 #include "common/folder_link.h"
 #include "common/log.h"
@@ -26,19 +25,6 @@ const char* LinkKind(const std::optional<Reply>& opened) {
   return opened->code == CURLE_REMOTE_FILE_NOT_FOUND ? "broken" : "unknown";
 }
 
-// The first entry of that kind whose listed time can be compared with its true one.
-const ListedItem* ClockWitness(const std::vector<ListedItem>& items, ListedItem::Kind kind) {
-  const auto found = std::ranges::find_if(items, [&](const ListedItem& item) {
-    return item.kind == kind && item.precision != ListedItem::Precision::kDay && item.name != "..";
-  });
-  return found == items.end() ? nullptr : &*found;
-}
-
-bool IsTimeZone(time_t offset) {
-  constexpr time_t kQuarterHour = 15 * 60, kFarthest = 14 * 3600;
-  return offset % kQuarterHour == 0 && std::abs(offset) <= kFarthest;
-}
-
 }  // namespace
 
 AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
@@ -51,7 +37,11 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   }
 
   const std::string folder = AbsoluteId(id);
-  const time_t offset = ClockOffset(folder, items), now = time(nullptr);
+  clock_.Study(items, [&](const ListedItem& item) {
+    const std::string path = item.name == "." ? folder : JoinPath(folder, item.name);
+    return AskTime(item.kind == ListedItem::Kind::kFolder ? FolderPath(path) : ItemPath(path));
+  });
+  const time_t now = time(nullptr);
   for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
@@ -59,7 +49,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     record.name = item.name;
     record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
     record.size = item.size;
-    SetTimes(record, TrueTime(item, offset, now));
+    SetTimes(record, TrueTime(item, clock_.OffsetAt(item.time), now));
     if (item.kind == ListedItem::Kind::kLink && !resolve_link(item, record)) return AERROR::FAILED;
     LogListed(record);
     sink->AddFile(&record);
@@ -79,27 +69,6 @@ Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) cons
     return received <= kMostCollectedBytes;
   };
   return Run(__func__, id, {.path = FolderPath(id), .receive = add});
-}
-
-// A folder's time costs one round trip and a file's four. But some servers make up the times of
-// folders, so a file has the last word unless the folder shows a time zone.
-time_t SFTP::ClockOffset(const std::string& folder, const std::vector<ListedItem>& items) {
-  if (tz_offset_measured_) return tz_offset_;
-  const ListedItem* const file = ClockWitness(items, ListedItem::Kind::kFile);
-  for (const ListedItem* witness : {ClockWitness(items, ListedItem::Kind::kFolder), file}) {
-    if (!witness) continue;
-    const std::string id = witness->name == "." ? folder : JoinPath(folder, witness->name);
-    const std::optional<time_t> utc = AskTime(witness == file ? ItemPath(id) : FolderPath(id));
-    if (!utc) continue;
-    const time_t offset = OffsetInWholeMinutes(witness->time, *utc);
-    if (file && witness != file && !IsTimeZone(offset)) continue;
-    tz_offset_ = offset;
-    tz_offset_measured_ = true;
-    TS_LOG(DEBUG, kLogProtocol, "GetFileList tz offset measured: %ld sec (probe=[%s], utc=%ld)",
-           offset, id.c_str(), *utc);
-    break;
-  }
-  return tz_offset_;
 }
 
 bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) const {

@@ -10,6 +10,7 @@
 
 #include "connectors/ftpcore/listing_line.h"
 #include "connectors/ftpcore/session_connector.h"
+#include "connectors/sftp/server_clock.h"
 
 namespace _SFTP {
 
@@ -73,8 +74,6 @@ class SFTP final : public _FTP::SessionConnector {
 
   // All entries, "." and ".." among them.
   _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
-  // What to subtract from listed times. Measured once, on one of the entries of a listing.
-  time_t ClockOffset(const std::string& folder, const std::vector<_FTP::ListedItem>& items);
   // False when the server did not answer: an empty file would be a guess.
   bool resolve_link(const _FTP::ListedItem& link, _FS_FILE_V2& record) const;
   // The item's entry in a new listing of its folder.
@@ -90,8 +89,7 @@ class SFTP final : public _FTP::SessionConnector {
   NewMode folder_mode_;
   std::mutex modes_mutex_;
   std::map<std::string, int> modes_of_replaced_;  // by the id that the file had
-  std::atomic<time_t> tz_offset_ = 0;
-  std::atomic<bool> tz_offset_measured_ = false;
+  ServerClock clock_;
   std::atomic<unsigned> uploads_ = 0;
   std::atomic<bool> clocks_differ_ = false;
   std::atomic<time_t> time_asked_at_ = 0;

@@ -228,13 +228,21 @@ TEST_F(Sftp, HomeAndSystemRootReachTheSameFolder) {
 }
 
 TEST_F(Sftp, ListedTimesAreTrueInAnyZoneOfTheServer) {
-  storage_.server().Restart({{"TZ", "IST-5:30"}});
-  const time_t written = time(nullptr) / 60 * 60 - 3600;
-  const utimbuf times = {written + 45, written + 45};
-  WriteFile(storage_.OnDisk("/file"), "x");
-  ASSERT_EQ(utime(storage_.OnDisk("/file").c_str(), &times), 0);
-  ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  EXPECT_EQ(drive_->Child(root_, "file").mtime, TimeToRFC3339(written));
+  // In the second the clocks change in every half year.
+  for (const std::string zone : {"IST-5:30", "WIN-1SUM,M1.1.0,M7.1.0"}) {
+    storage_.server().Restart({{"TZ", zone}});
+    std::map<std::string, time_t> written;
+    for (const int days : {0, 45, 90, 135, 180}) {
+      const std::string name = "/file" + std::to_string(days);
+      const time_t time = written[name] = ::time(nullptr) / 60 * 60 - 3600 - days * 24 * 3600;
+      const utimbuf times = {time + 45, time + 45};
+      WriteFile(storage_.OnDisk(name), "x");
+      ASSERT_EQ(utime(storage_.OnDisk(name).c_str(), &times), 0);
+    }
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    for (const auto& [name, time] : written)
+      EXPECT_EQ(drive_->Child(root_, name.substr(1)).mtime, TimeToRFC3339(time)) << zone;
+  }
 }
 
 TEST_F(Sftp, ParallelReadsShareTheAllowedSessions) {
