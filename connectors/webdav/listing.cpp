@@ -32,13 +32,16 @@ void Report(IFileList* sink, const _FS_FILE_V2& record) try {
 // All that a listing says about a file's content.
 std::string ListedAs(const nodeinfo& node) { return std::to_string(node.size) + " " + node.mtime; }
 
-// Counts what a read delivers, where the server can't say it beforehand.
-struct Counter final : IFetchCallback {
+// Learns from a read how long the file is: from the first bytes, or else by counting all.
+struct Gauge final : IFetchCallback {
+  void FetchVersion(long long whole, const std::string&) override { told = whole; }
   AERROR FetchWrite(long long, const char*, long length, long*) override {
-    bytes += length;
-    return AERROR::SUCCESS;
+    counted += length;
+    return told < 0 ? AERROR::SUCCESS : AERROR::READ_CANCELED;
   }
-  long long bytes = 0;
+  long long size() const { return told < 0 ? counted : told; }
+
+  long long told = -1, counted = 0;
 };
 
 }  // namespace
@@ -130,8 +133,13 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
       unmeasured.push_back({&node, record});
     }
   }
-  const AERROR measured = ForEachAtOnce(
-      unmeasured, [this](Unmeasured& file) { return Measure(*file.node, &file.record); });
+  const AERROR measured = ForEachAtOnce(unmeasured, [this](Unmeasured& file) {
+    const AERROR result = Measure(*file.node, &file.record);
+    if (result == AERROR::SUCCESS || result == AERROR::TIMEDOUT) return result;
+    // One that the server can't generate now must not close the folder.
+    file.record.size = kUnreadableSize;
+    return AERROR::SUCCESS;
+  });
   if (measured != AERROR::SUCCESS) return measured;
   for (const Unmeasured& file : unmeasured) Report(sink, file.record);
   return AERROR::SUCCESS;
@@ -149,11 +157,13 @@ AERROR WebDAV::Measure(const nodeinfo& node, _FS_FILE_V2* record) {
     record->size = ParseInteger(answer.Header("Content-Length")).value_or(0);
     return AERROR::SUCCESS;
   };
+  // Not every server knows HEAD.
   AERROR result =
-      Query<WebDAVReadBackoff>(__func__, ask, {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}});
+      Query(__func__, ask,
+            {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}, {http::k5xx, AERROR::SUCCESS}});
   if (result == AERROR::SUCCESS && record->size <= 0) {
-    Counter counter;
-    RangedRead whole(0, 0, nullptr, &counter);
+    Gauge gauge;
+    RangedRead whole(0, 0, nullptr, &gauge);
     bool readable = true;
     const auto refused = [&](_CURLRTN&) {
       readable = false;
@@ -161,11 +171,11 @@ AERROR WebDAV::Measure(const nodeinfo& node, _FS_FILE_V2* record) {
     };
     const auto fetch = [&](CURLImpl& curl) {
       curl.SetURL(url);
-      curl.SetOperationTimeout(0);
       return Download(curl, whole);
     };
-    result = Query<WebDAVReadBackoff>(__func__, fetch, {{http::k4xx, refused}});
-    record->size = readable ? counter.bytes : kUnreadableSize;
+    result = Query(__func__, fetch, {{http::k4xx, refused}}, {},
+                   {{CURLE_WRITE_ERROR, AERROR::SUCCESS}});  // The gauge has read enough.
+    record->size = readable ? gauge.size() : kUnreadableSize;
   }
   if (result == AERROR::SUCCESS) {
     true_sizes_.Learn(record->id, ListedAs(node), {.size = record->size});

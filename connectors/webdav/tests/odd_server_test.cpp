@@ -20,10 +20,11 @@ std::string Listed(const std::string& href, const std::string& properties) {
          "</D:prop></D:propstat></D:response>";
 }
 
-// Serves the files that `content` has by their paths, and lists them as `properties` say.
+// Serves the files that `content` has by their paths, and lists them as `properties` say. It fails
+// to make any other file.
 class OddServer : public testing::Test {
  protected:
-  void Serve(int socket) const {
+  void Serve(int socket) {
     std::string request, line;
     while (fake::ReadLine(socket, request)) {
       size_t length = 0;
@@ -34,13 +35,16 @@ class OddServer : public testing::Test {
       std::string body(length, '\0');
       if (length > 0) recv(socket, body.data(), length, MSG_WAITALL);
       const std::vector<std::string> words = tokenize(request, ' ');
-      if (!fake::WriteAll(socket, Answer(words.at(0), words.at(1)))) return;
+      const std::string answer = Answer(words.at(0), words.at(1));
+      if (!fake::WriteAll(socket, answer)) return;
+      sent_ += answer.size();
     }
   }
 
   std::string Answer(const std::string& method, const std::string& path) const {
     if (method == "PROPFIND") return Body("207 Multi-Status", List(path));
     if (method == "HEAD" && !knows_head_) return Body("405 Method Not Allowed", "");
+    if (!content_.contains(path)) return Body("500 Internal Server Error", "");
     const std::string whole = Body("200 OK", content_.at(path));
     return method == "HEAD" ? whole.substr(0, whole.find("\r\n\r\n") + 4) : whole;
   }
@@ -51,7 +55,7 @@ class OddServer : public testing::Test {
   }
 
   std::string List(const std::string& path) const {
-    std::string items = content_.contains(path) ? "" : Listed(href_base_ + "/", kFolder);
+    std::string items = properties_.contains(path) ? "" : Listed(href_base_ + "/", kFolder);
     for (const auto& [file, properties] : properties_) {
       if (file.starts_with(path)) items += Listed(href_base_ + file, properties);
     }
@@ -61,6 +65,7 @@ class OddServer : public testing::Test {
   std::map<std::string, std::string> content_, properties_;
   std::string href_base_;
   std::atomic<bool> knows_head_ = true;
+  std::atomic<size_t> sent_ = 0;
   const fake::SocketServer server_{[this](int socket) { Serve(socket); }};
   const std::string url_ = "http://127.0.0.1:" + std::to_string(server_.port());
 };
@@ -84,6 +89,22 @@ TEST_F(OddServer, TheFileItselfTellsItsSizeWhereTheListingDoesNot) {
     EXPECT_EQ(c.Content(file), "more than was told");
     EXPECT_EQ(c.Child(c.Root(), "short").size, file.size) << "a listing doesn't set it back";
   }
+}
+
+TEST_F(OddServer, AFileThatCannotBeMadeClosesNoFolderAndNoneIsReadForItsLength) {
+  content_ = {{"/large", std::string(64 << 20, 'x')}};
+  properties_ = {{"/large", ""}, {"/broken", ""}};
+  knows_head_ = false;
+  Connection c(WebDavDrive(url_));
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(c.Child(c.Root(), "large").size, 64 << 20);
+  EXPECT_LT(sent_, 1 << 20);
+  Item broken = c.Child(c.Root(), "broken");
+  EXPECT_GT(broken.size, 0) << "or an empty copy would pass for the file";
+  EXPECT_EQ(c.Info(&broken), AERROR::FAILED);
+
+  content_["/broken"] = "mended";
+  EXPECT_EQ(c.Content(c.Child(c.Root(), "broken")), "mended");
 }
 
 TEST_F(OddServer, AProxyThatChangesPathsIsNamedAtTheSignIn) {
