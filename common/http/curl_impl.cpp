@@ -167,6 +167,14 @@ _CURLRTN CURLImpl::PerformPost(_UPLOADCTX& body) {
   return PerformPost(read_callback_cache_func, &body, body.length());
 }
 
+CURLcode CURLImpl::SetPartContent(curl_mimepart* part, _UPLOADCTX& body) {
+  body.Seek(0);
+  ExpectLateAnswer();
+  read_ = read_callback_cache_func;
+  read_context_ = &body;
+  return curl_mime_data_cb(part, body.length(), SendPaced, nullptr, nullptr, this);
+}
+
 _CURLRTN CURLImpl::PostText(const std::string& url, std::string body) {
   ResetBody();
   body_ = std::move(body);

@@ -103,6 +103,10 @@ class CURLImpl {
 
   // The body of the next PerformPost, whatever that is given. The caller frees it afterwards.
   void SetPost(curl_mime* mime) { mime_ = mime; }
+  // Makes `body` the content of one part of that form. The part has no way to go back on purpose:
+  // with one, libcurl would silently send the file again when the connection dies after it, and
+  // nobody would learn that the first one may be stored.
+  CURLcode SetPartContent(curl_mimepart* part, _UPLOADCTX& body);
   // Hands the unpacked body of a 2xx answer to `reader` as it arrives instead of collecting it,
   // whatever the method.
   void StreamAnswer(AnswerReader reader) { reader_ = std::move(reader); }

@@ -10,8 +10,6 @@ using ReadBackoff = BackoffOn<http::kAccepted, http::kTooManyRequests>;
 
 using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
 
-// The content has no seek function on purpose. With one, libcurl would silently send the file again
-// when the connection dies after it, and we would never learn that the first one may be stored.
 Form UploadForm(CURLImpl& curl, const JsonObject& attributes, const std::string& name,
                 _UPLOADCTX& content) {
   Form form(curl_mime_init(curl.GetCURL()), curl_mime_free);
@@ -23,8 +21,7 @@ Form UploadForm(CURLImpl& curl, const JsonObject& attributes, const std::string&
            curl_mime_name(file, "file"),
            curl_mime_filename(file, name.c_str()),
            curl_mime_type(file, "application/octet-stream"),
-           curl_mime_data_cb(file, content.length(), read_callback_cache_func, nullptr, nullptr,
-                             &content),
+           curl.SetPartContent(file, content),
        }) {
     if (result != CURLE_OK) throw AERROR::FAILED;
   }
@@ -93,7 +90,6 @@ AERROR Box::PostContent(const std::string& parent, const std::string& id, _UPLOA
   JsonObject attributes = JsonOf({{"parent", JsonOf({{"id", parent}})}});
   if (id.empty()) attributes.Insert("name", name);
   const auto send = [&](CURLImpl& curl) {
-    content.Seek(0);
     const Form form = UploadForm(curl, attributes, name, content);
     curl.SetURL(upload_api_ + "/files/" + (id.empty() ? "" : CURLImpl::Escape(id) + "/") +
                 "content");

@@ -97,6 +97,13 @@ TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {
   EXPECT_EQ(test::Connection(next).Connect(), AERROR::SUCCESS);
 }
 
+TEST_F(BoxTest, UploadsKeepToTheSpeedLimit) {
+  drive()->SetOpt("speedlimit", "100000");
+  const auto begun = std::chrono::steady_clock::now();
+  drive().Put(root_, "f", test::RandomBytes(200'000));
+  EXPECT_GT(std::chrono::steady_clock::now() - begun, 1500ms);
+}
+
 TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
   Item file = drive().Put(root_, "f", "first");
   tree().RemovePath("f");
