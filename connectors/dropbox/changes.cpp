@@ -6,7 +6,8 @@
 namespace DROPBOX_BIZ {
 namespace {
 constexpr int kLongPollSeconds = 300;
-}
+constexpr int kLongestDelay = 90;  // That the service adds, so that not all ask at once.
+}  // namespace
 
 AERROR DropboxBiz::SetChangesCallback(IFileChanges* sink) {
   if (!sink) return tracker_.Detach();
@@ -92,7 +93,7 @@ AERROR DropboxBiz::AwaitChange() {
   if (cursor().empty()) return AERROR::SUCCESS;  // the pass gets one
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(notify_api_ + "/files/list_folder/longpoll");
-    curl.SetLowSpeedTimeout(kLongPollSeconds);
+    curl.SetLowSpeedTimeout(kLongPollSeconds + kLongestDelay);
     return PerformJson(curl, "POST", JsonOf({{"cursor", cursor()}, {"timeout", kLongPollSeconds}}));
   };
   bool changed = false;

@@ -96,6 +96,7 @@ AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& ta
     curl.SetURL(UrlOf(source) + "/rewriteTo" + PathOf(target));
     if (!token.empty()) curl.AddQuery("rewriteToken", token);
     curl.AddHeader("Content-Type", "");  // libcurl's own would become the copy's
+    curl.ExpectLateAnswer();
     Sign(curl);
     return curl.PerformPost("");
   };

@@ -38,7 +38,7 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
     return free == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : free;
   // Not "toname" as well: it is the other way to name a target, and alone means the same folder.
   const AERROR result = Ask(name,
-                            Api("GET", IsFolder(*record) ? "/renamefolder" : "/renamefile",
+                            Api("POST", IsFolder(*record) ? "/renamefolder" : "/renamefile",
                                 {{"path", from}, {"topath", to}}),
                             OnResult());
   links_.Drop(from);
@@ -48,8 +48,11 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
 
 AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
                              _FS_FILE_V2* record) {
-  const RequestBuilder copy =
-      Api("POST", "/copyfile", {{"path", from}, {"topath", target}, {"noover", "1"}});
+  const auto copy = [&](CURLImpl& curl) {
+    curl.ExpectLateAnswer();
+    return Call(curl, "POST", api_base_ + "/copyfile",
+                {{"path", from}, {"topath", target}, {"noover", "1"}});
+  };
   const auto check_name = [&](const JsonObject& answer) {
     if (answer.NumberAt("result") == kExists) return AERROR::ALREADY_EXISTS;
     const std::string name = answer.GetObject("metadata/name");
@@ -83,7 +86,7 @@ AERROR PCloud::Remove(const std::string& path, bool is_folder) {
     return answer.BoolAt("metadata/isdeleted") ? AERROR::SUCCESS : AERROR::FAILED;
   };
   const AERROR result = Ask(
-      "Delete", Api("GET", is_folder ? "/deletefolderrecursive" : "/deletefile", {{"path", path}}),
+      "Delete", Api("POST", is_folder ? "/deletefolderrecursive" : "/deletefile", {{"path", path}}),
       is_folder ? OnResult() : OnJson(check_file));
   links_.Drop(path);
   return result;

@@ -7,7 +7,7 @@
 namespace WEBDAV {
 namespace {
 
-// A server may have to copy what it moves.
+// A server may have to copy what it moves, and must not be asked again while it does.
 constexpr long long kLargestQuickMove = 16 * 1024 * 1024;
 constexpr long kQuickMoveSeconds = 15;
 
@@ -73,7 +73,11 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     const Address server = address();
     curl.SetRequest("MOVE");
     curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
-    if (item.size <= kLargestQuickMove) curl.SetLowSpeedTimeout(kQuickMoveSeconds);
+    if (item.attr & kAttrFolder || item.size > kLargestQuickMove) {
+      curl.ExpectLateAnswer();
+    } else {
+      curl.SetLowSpeedTimeout(kQuickMoveSeconds);
+    }
     return WithUrlEnding(item.attr & kAttrFolder, [&](const char* ending) {
       curl.SetURL(server.UrlOf(from) + ending);
       curl.AddHeader("Destination", (whole_url ? server.UrlOf(to) : server.PathOf(to)) + ending);
