@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -71,6 +73,8 @@ class FTP final : public SessionConnector {
   // `record` has the item's id. False when the server did not answer what a link leads to.
   bool Describe(const ListedItem& item, _FS_FILE_V2& record);
   bool ResolveLink(const ListedItem& link, _FS_FILE_V2& record);
+  // Whether the item is a folder on its own path. Some servers don't tell a link from its target.
+  bool IsOnItsPath(const ListedItem& item, const std::string& id);
   bool IsLink(const std::string& id);
   // SUCCESS when the folder can be entered, FILE_NOT_FOUND when the server refuses that.
   AERROR ProbeAsFolder(const std::string& id);
@@ -86,8 +90,10 @@ class FTP final : public SessionConnector {
   std::atomic<unsigned long long> quota_used_ = 1;
   std::atomic<ListAll> list_all_ = ListAll::kUntried;  // "LIST -a"
   std::atomic<bool> vxworks_listing_ = false;
-  std::atomic<time_t> tz_offset_ = 0;      // how far LIST is ahead of the true time
-  std::atomic<time_t> manual_offset_ = 0;  // what the user wants added to listed times
+  std::mutex marks_mutex_;
+  std::map<std::string, std::string> marks_;  // of the folders that have been listed, by their ids
+  std::atomic<time_t> tz_offset_ = 0;         // how far LIST is ahead of the true time
+  std::atomic<time_t> manual_offset_ = 0;     // what the user wants added to listed times
 };
 
 }  // namespace _FTP

@@ -98,7 +98,12 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
     std::optional<ListedItem> item = mlsd               ? ParseMlsdLine(line)
                                      : vxworks_listing_ ? ParseVxWorksLine(line)
                                                         : ParseListingLine(line, now);
-    if (item) items.push_back(std::move(*item));
+    if (!item) continue;
+    if (item->name == "." && !item->mark.empty()) {
+      const std::lock_guard lock(marks_mutex_);
+      marks_[AbsoluteId(id)] = item->mark;
+    }
+    items.push_back(std::move(*item));
   }
   return reply;
 }
@@ -110,7 +115,28 @@ bool FTP::Describe(const ListedItem& item, _FS_FILE_V2& record) {
   if (item.precision != ListedItem::Precision::kNone) {
     SetTimes(record, TrueTime(item, tz_offset_ - manual_offset_, time(nullptr)));
   }
+  if (IsOnItsPath(item, record.id)) {
+    MarkAsLink(record);
+    record.attr = kAttrFile;
+    record.size = 0;
+    return true;
+  }
   return item.kind != ListedItem::Kind::kLink || ResolveLink(item, record);
+}
+
+bool FTP::IsOnItsPath(const ListedItem& item, const std::string& id) {
+  if (item.kind == ListedItem::Kind::kFile || item.mark.empty()) return false;
+  std::string passed = id;
+  bool found = false;
+  while (!found && !IsRootId(passed)) {
+    passed = ParentPath(passed);
+    const std::lock_guard lock(marks_mutex_);
+    const auto known = marks_.find(passed);
+    found = known != marks_.end() && known->second == item.mark;
+  }
+  // A server that calls several folders the same must not have them hidden.
+  std::vector<ListedItem> there, here;
+  return found && read_dir(passed, there).ok() && read_dir(id, here).ok() && there == here;
 }
 
 // Only a file has a size, and only a folder can be entered.

@@ -31,9 +31,11 @@ std::optional<ListedItem> ParseMlsdLine(std::string_view line) {
     const std::string_view name = fact.Field('='), value = fact.rest();
     if (name == "modify") ReadModifyFact(value, item);
     if (name == "size" || name == "sizd") item.size = LeadingNumber(value);
+    if (name == "unique") item.mark = value;
     if (name != "type" || value == "file") continue;
     // The listed folder and its parent, which some servers call by their real names.
-    if (value == "cdir" || value == "pdir") return std::nullopt;
+    if (value == "pdir") return std::nullopt;
+    if (value == "cdir") item.name = ".";
     const bool link = value.starts_with("os.unix=slink") || value.starts_with("os.unix=symlink");
     item.kind = link ? ListedItem::Kind::kLink : ListedItem::Kind::kFolder;
     item.size = 0;

@@ -9,7 +9,7 @@
 
 namespace _FTP {
 
-// "type=file;size=12;modify=20260105123000; notes.txt" (RFC 3659)
+// "type=file;size=12;modify=20260105123000; notes.txt" (RFC 3659). The listed folder itself is ".".
 std::optional<ListedItem> ParseMlsdLine(std::string_view line);
 
 // "  size          date       time       name"

@@ -177,14 +177,24 @@ TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
 }
 
 TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
-  OnEveryServer([&] {
-    WriteFile(storage_->OnDisk("/a/file"), "x");
-    std::filesystem::create_symlink("../a", storage_->OnDisk("/a/loop"));
-    const Item folder = drive_->Child(root_, "a");
-    if (drive_->Names(folder) == std::vector<std::string>{"file"}) return;  // ProFTPD's LIST
-    const Item first = drive_->Child(folder, "loop");
-    EXPECT_EQ(drive_->Child(first, "loop").attr, kAttrFile);
-  });
+  const auto check = [&] {
+    WriteFile(storage_->OnDisk("/a/b/file"), "x");
+    std::filesystem::create_symlink("../../a", storage_->OnDisk("/a/b/loop"));
+    Item item = drive_->Child(root_, "a");
+    int passed = 0;
+    while (item.attr == kAttrFolder && ++passed < 9) {
+      const Item folder = drive_->Child(item, "b");
+      if (drive_->Names(folder) == std::vector<std::string>{"file"}) return;  // ProFTPD's LIST
+      item = drive_->Child(folder, "loop");
+    }
+    EXPECT_LE(passed, 2);
+    EXPECT_EQ(drive_->Delete(drive_->Child(drive_->Child(root_, "a"), "b"), item), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(storage_->OnDisk("/a/b/file")), "x");
+  };
+  OnEveryServer(check);
+  Serve({{"CONFIG", "ShowSymlinks off"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  check();
 }
 
 TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {

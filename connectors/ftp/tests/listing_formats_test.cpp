@@ -12,7 +12,8 @@ TEST(ListingFormats, Mlsd) {
       {"type=file;size=12;modify=20400105123059;  a; b", " a; b|file|12|2040-01-05T12:30:59"},
       {"size=4096;Modify=20260105123059.5;Type=DIR; d", "d|folder|0|2026-01-05T12:30:59"},
       {"type=file;modify=2026;odd;sizd=3; short", "short|file|3|1970-01-01T00:00:00"},
-      {"type=cdir;modify=20260105123059; docs", "-"},
+      {"type=cdir;modify=20260105123059; docs", ".|folder|0|2026-01-05T12:30:59"},
+      {"type=pdir;modify=20260105123059; home", "-"},
       {"type=file;size=12;", "-"}};
   for (const auto& [line, expected] : cases) EXPECT_EQ(AsText(ParseMlsdLine(line)), expected);
 }
