@@ -43,11 +43,11 @@ ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
   const AERROR result =
       CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&text); });
   const std::string_view types = result == AERROR::SUCCESS ? OrEmpty(text) : "";
-  tells_kinds_ = types.find("ftp") != types.npos;
-  renames_replace_ = tells_kinds_ && types != "sftp";
-  const ProtocolRow::Trait trait = FindProtocol(types.substr(0, types.find(';'))).trait;
-  writes_in_place_ = trait == ProtocolRow::Trait::kWritesInPlace;
-  keeps_twins_ = trait == ProtocolRow::Trait::kAllowsTwins;
+  const ProtocolRow& type = FindProtocol(types.substr(0, types.find(';')));
+  tells_kinds_ = type.Is(ProtocolRow::kShowsDisk);
+  renames_replace_ = type.Is(ProtocolRow::kSpeaksFtp);
+  writes_in_place_ = type.Is(ProtocolRow::kWritesInPlace);
+  keeps_twins_ = type.Is(ProtocolRow::kAllowsTwins);
   ids_are_paths_ = protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
 }
 

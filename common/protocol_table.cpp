@@ -7,17 +7,20 @@ namespace {
 using enum ProtocolRow::Group;
 using enum ProtocolRow::Trait;
 
+constexpr unsigned kFtp = kWritesInPlace | kShowsDisk | kSpeaksFtp;
+constexpr unsigned kSftp = kWritesInPlace | kShowsDisk;
+
 // A library that is installed separately.
 constexpr const char* kBridge = "rclone_bridge";
 
 constexpr ProtocolRow kTable[] = {
     {"box", "store_box", "Box", kCommon},
     {"dropbox", "store_dropbox", "Dropbox", kCommon},
-    {"ftp", "store_ftp", "FTP", kCommon, kWritesInPlace},
+    {"ftp", "store_ftp", "FTP", kCommon, kFtp},
     {"gdrive", "store_gdrive", "Google Drive", kCommon, kAllowsTwins},
     {"onedrive_v2", "store_onedrive2", "OneDrive", kCommon},
     {"s3", "store_s3", "S3", kCommon},
-    {"sftp", "store_sftp", "SFTP", kCommon, kWritesInPlace},
+    {"sftp", "store_sftp", "SFTP", kCommon, kSftp},
     {"sharepoint", "store_sharepoint", "SharePoint", kCommon},
     {"dav", "store_webdav", "WebDAV", kCommon},
     {"alibaba", "store_alibaba", "Alibaba Cloud", kCloud},
@@ -46,9 +49,9 @@ constexpr ProtocolRow kTable[] = {
     {"shade", kBridge, "Shade", kOther},
     {"storj", kBridge, "Storj", kOther},
     {"ulozto", kBridge, "Uloz.to", kOther},
-    {"ad_ftps", "store_ftp", "", kNowhere, kWritesInPlace},
+    {"ad_ftps", "store_ftp", "", kNowhere, kFtp, "ftp"},
     {"amazon_cloud_drive", "amazon_cloud_drive"},
-    {"ftps", "store_ftp", "", kNowhere, kWritesInPlace},
+    {"ftps", "store_ftp", "", kNowhere, kFtp, "ftp"},
     {"hubic", "hubic"},
     {"onedrive", "store_onedrive", "OneDrive"},
     {"onedrive4b", "store_onedrivebiz", "OneDrive for Business"},

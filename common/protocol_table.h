@@ -8,11 +8,14 @@ struct ProtocolRow {
   // Where the drive wizard offers it.
   enum class Group { kCommon, kCloud, kOther, kNowhere };
 
-  enum class Trait {
-    kNone,
-    kWritesInPlace,  // An upload empties the old copy first, so a broken one spoils it.
-    kAllowsTwins,    // A folder can hold several items of one name.
+  enum Trait : unsigned {
+    kWritesInPlace = 1,  // An upload empties the old copy first, so a broken one spoils it.
+    kAllowsTwins = 2,    // A folder can hold several items of one name.
+    // It shows a server's disk as `ls` does: with rounded times, and links as what they lead to.
+    kShowsDisk = 4,
+    kSpeaksFtp = 8,  // A line break in a name would end the command.
   };
+  bool Is(Trait trait) const { return traits & trait; }
 
   const char* type = "";
   // Its library is "lib<module>*.dylib". Not every module is shipped, and the library itself has
@@ -20,7 +23,8 @@ struct ProtocolRow {
   const char* module = "";
   const char* name = "";  // Of the product; empty for a type that nobody can choose.
   Group group = Group::kNowhere;
-  Trait trait = Trait::kNone;
+  unsigned traits = 0;
+  const char* picture = "";  // The type whose picture it has; empty for its own.
 };
 
 // The wizard's types come first, each group by name.

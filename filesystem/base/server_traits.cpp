@@ -15,10 +15,6 @@ std::vector<std::string> TypesOf(IProtocol_V2& connector) {
   return tokenize(result == AERROR::SUCCESS ? OrEmpty(types) : "", ';');
 }
 
-bool WritesInPlace(const std::string& type) {
-  return FindProtocol(type).trait == ProtocolRow::Trait::kWritesInPlace;
-}
-
 }  // namespace
 
 ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
@@ -26,15 +22,17 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
     return word & bits;
   };
   const std::vector<std::string> types = TypesOf(connector);
-  const auto is = [&](std::string_view type) { return std::ranges::count(types, type) > 0; };
-  const bool ftp = is("ftp") || is("ftps") || is("ad_ftp");
-  const bool plain_disk = ftp || is("sftp");
+  const auto is = [&](ProtocolRow::Trait trait) {
+    return std::ranges::any_of(types,
+                               [=](const auto& type) { return FindProtocol(type).Is(trait); });
+  };
+  const bool shows_disk = is(ProtocolRow::kShowsDisk);
   return {.ids_are_paths = has(kFeaturePathIds | kFeatureStoredPathIds),
           .ids_follow_names = has(kFeaturePathIds),
           .rename_replaces = has(kFeaturePathIds),
-          .has_real_folders = has(kFeaturePathIds) || plain_disk,
-          .refuses_control_characters = ftp,
-          .writes_in_place = std::ranges::any_of(types, WritesInPlace),
+          .has_real_folders = has(kFeaturePathIds) || shows_disk,
+          .refuses_control_characters = is(ProtocolRow::kSpeaksFtp),
+          .writes_in_place = is(ProtocolRow::kWritesInPlace),
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),
           .probes_writable = has(kFeatureProbeWritable),
@@ -42,10 +40,10 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .has_true_times = has(kFeatureTrueTimes),
           .has_wall_clock_times = has(kFeatureLocalTimes),
           .keeps_own_times = has(kFeatureServerTimes),
-          .lists_rounded_times = plain_disk,
+          .lists_rounded_times = shows_disk,
           .reports_changes = has(kFeatureReportsChanges),
           .lists_in_background = has(kFeatureAsyncListing),
           .sends_notices = has(kFeatureReportsChanges | kFeatureAsyncListing),
           .listing_lags = has(kFeatureLaggingListing),
-          .may_hide_dot_names = is("dav")};
+          .may_hide_dot_names = std::ranges::count(types, "dav") > 0};
 }

@@ -19,16 +19,14 @@ struct TsbrSession {
     if (!closed && closer) closer(handle);
   }
 
-  // "ftp", "ftps", "ad_ftps" and "sftp".
-  bool isFtpFamily() const { return type.toLower().contains("ftp"); }
+  const ProtocolRow& protocol() const { return FindProtocol(type.toLower().toStdString()); }
+  bool isFtpFamily() const { return protocol().Is(ProtocolRow::kShowsDisk); }
   // Such a storage lists a link to a folder as that folder.
   bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
   // The same, as far as reading goes: a WebDAV server follows links too, but deletes them itself.
   bool mayListLinks() const { return followsLinks() || type == "dav"; }
   // Such a storage takes several items of one name in a folder.
-  bool allowsTwins() const {
-    return FindProtocol(type.toStdString()).trait == ProtocolRow::Trait::kAllowsTwins;
-  }
+  bool allowsTwins() const { return protocol().Is(ProtocolRow::kAllowsTwins); }
   bool isAzure() const { return type == "azure_file_storage" || type == "azure_blob_storage"; }
   bool usable() const { return !closed && !lapsed; }
 

@@ -25,7 +25,8 @@ QString providerInitials(const QString& text) {
 QString providerIconAsset(const QString& type) {
   static const QDir folder(":/ui/assets/provider_icons");
   static const QStringList files = folder.entryList();
-  for (const QString& name : {type, type.toLower()}) {
+  const QString shared = FindProtocol(type.toLower().toStdString()).picture;
+  for (const QString& name : {type, type.toLower(), shared}) {
     if (files.contains(name + ".png")) return "qrc" + folder.filePath(name + ".png");
   }
   return {};
