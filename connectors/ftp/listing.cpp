@@ -53,7 +53,11 @@ Reply FTP::read_dir(const std::string& id, std::vector<ListedItem>& items) {
 
   // Without the option most servers leave out hidden names. Others refuse it, or take it for the
   // name of a file and list nothing else.
-  const Reply all = ListWith("LIST -a", id, items);
+  Reply all = ListWith("LIST -a", id, items);
+  if (items.size() == 1 && items.front().name == "-a") {
+    items.clear();
+    all = ListWith("LIST -al", id, items);
+  }
   if (std::ranges::any_of(items, [](const ListedItem& item) { return item.name != "-a"; })) {
     list_all_ = ListAll::kWorks;
   }

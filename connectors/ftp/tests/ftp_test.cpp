@@ -156,6 +156,16 @@ TEST_F(Ftp, AListingThatTheServerCutsShortFails) {
   }
 }
 
+TEST_F(Ftp, AFileThatIsCalledLikeAnOptionHidesNoOther) {
+  OnEveryServer([&] {
+    for (const char* name : {"/-a", "/.hidden", "/file", "/folder/-a"})
+      WriteFile(storage_->OnDisk(name), "x");
+    drive_->Names(root_);  // Once the option is known to work, too.
+    EXPECT_THAT(drive_->Names(root_), ElementsAre("-a", ".hidden", "file", "folder"));
+    EXPECT_THAT(drive_->Names(drive_->Child(root_, "folder")), ElementsAre("-a"));
+  });
+}
+
 TEST_F(Ftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
   const auto check = [&] {
     WriteFile(storage_->OnDisk("/folder/file"), "12345");
