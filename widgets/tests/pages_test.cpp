@@ -115,7 +115,7 @@ TEST_F(Pages, SwitchesWaitTheirTurnAndKeepToTheirTab) {
   Click(Find(&window, "back"));
   Click(Find(&window, "back"));
   EXPECT_EQ(HeardUpTo("a.endback"),
-            "b.beginback c.rejected b.endback a.beginback b.rejected a.endback");
+            "b.endmove b.beginback c.rejected b.endback a.beginback b.rejected a.endback");
 }
 
 TEST_F(Pages, AHostCanReturnToThePageThatIsBeingCovered) {
@@ -138,6 +138,48 @@ TEST_F(Pages, AHostCanReturnToThePageThatIsBeingCovered) {
   window.SetPage(0, FLATBASE_BACK_ACCEPT);
   EXPECT_TRUE(RunUntil([&] { return !window.findChild<QAbstractAnimation*>(); }));
   EXPECT_TRUE(next->isVisible() && Find(&window, "back")->isVisible());
+}
+
+TEST_F(Pages, APageCanEndBeforeItHasSlidIn) {
+  const std::function<void(FlatBaseContent&)> ends[] = {
+      [](auto& page) { emit page.back(FLATBASE_BACK_NONE); },
+      [](auto& page) { emit page.accepted(); }, [](auto& page) { delete &page; }};
+  FlatBase window;
+  FlatBaseContent *a = Page("a"), *b = Page("b");
+  window.AddTabContent(a);
+  window.show();
+  auto* tab = Find<QRadioButton>(&window, "a");
+  emit a->move(b);
+  for (const auto& end : ends) {
+    const QPointer c = Page("c");
+    emit b->move(c);  // The first comes while b still slides in.
+    end(*c);
+    ASSERT_TRUE(RunUntil([&] { return !c && tab->text() == "b" && !a->isVisible(); }));
+    EXPECT_TRUE(b->isVisible());
+  }
+}
+
+TEST_F(Pages, APageThatEndsLeavesTheOthersWhereTheyAre) {
+  FlatBase window;
+  FlatBaseContent *a = Page("a"), *other = Page("other"), *top = Page("top");
+  window.AddTabContent(a);
+  window.AddTabContent(other);
+  window.show();
+  const QPointer covered = Page("covered"), elsewhere = Page("elsewhere");
+  emit a->move(covered);
+  emit covered->move(top);
+  emit covered->back(FLATBASE_BACK_NONE);
+  ASSERT_TRUE(RunUntil([&] { return !covered; }));
+  EXPECT_TRUE(top->isVisible());
+
+  Click(Find(&window, "other"));
+  emit other->move(elsewhere);
+  Click(Find(&window, "a"));
+  emit elsewhere->back(FLATBASE_BACK_NONE);  // From a tab that isn't shown.
+  ASSERT_TRUE(RunUntil([&] { return !elsewhere; }));
+  EXPECT_TRUE(top->isVisible());
+  Click(Find(&window, "other"));
+  EXPECT_TRUE(other->isVisible() && !Find(&window, "back")->isVisible());
 }
 
 TEST_F(Pages, BackOnTheFirstPageEndsOnlyAWindowWithABackButton) {
