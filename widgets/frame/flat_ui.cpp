@@ -52,16 +52,23 @@ struct Ui_FlatUIClass {
     QWidget* central = Fill(Make<QWidget>("centralWidget"), column, 0);
     central->setMinimumSize(kMinimumSize);
     window->setCentralWidget(central);
-    retranslateUi(window);
   }
-
-  void retranslateUi(QWidget* window) { window->setWindowTitle({}); }
 };
 
 FlatBaseShadow* WithShadow(QWidget* window) {
   auto* shadow = new FlatBaseShadow;
   shadow->SetWidget(window);
   return shadow;
+}
+
+// What an area shows, without the shadow and the margin of a page window.
+QWidget* ContentOf(const QStackedWidget* area) {
+  QWidget* current = area->currentWidget();
+  if (!current || qobject_cast<FlatBaseContent*>(current)) return current;
+  auto* shadow = qobject_cast<FlatBaseShadow*>(current);
+  if (!shadow && current->layout() && current->layout()->count() > 0)
+    shadow = qobject_cast<FlatBaseShadow*>(current->layout()->itemAt(0)->widget());
+  return shadow ? shadow->GetWidget() : current;
 }
 
 }  // namespace
@@ -101,11 +108,24 @@ struct FlatUIData : OVUIData, Ui_FlatUIClass {
     widget->show();
   }
 
-  void SlideMenubar(int height) {
-    form::Animate(menubar, "geometry", QRect(0, 0, menubar->width(), height), kMenubarSlideMs,
+  // The layout keeps to the greatest height; it would undo any other change of the geometry.
+  void SlideMenubar(int height, bool animated) {
+    form::Animate(menubar, "maximumHeight", height, animated ? kMenubarSlideMs : 0,
                   QEasingCurve::OutQuad);
   }
 
+  // The host may have deleted the dialog, or have locked the menu itself.
+  bool IsLocked() {
+    if (!running) Unlock();
+    return !callmenu->isEnabled();
+  }
+
+  void Unlock() {
+    if (std::exchange(locked, false)) callmenu->setEnabled(true);
+  }
+
+  QPointer<FlatBase> running;  // The dialog.
+  bool locked = false;         // The menu, by the dialog.
   QPointer<QWidget> side_bar;
   QPointer<QWidget> floating;
   QPointer<QLabel> description;
@@ -115,7 +135,8 @@ FlatUI::FlatUI(QWidget* parent, Qt::WindowFlags flags)
     : QMainWindow(parent, flags), data_(new FlatUIData(this)) {
   d().setupUi(this);
   d().dialog->hide();
-  connect(d().menubar, &FlatMenuBar::help, this, &FlatUI::help);
+  d().contents->installEventFilter(this);
+  connect(d().menubar, &FlatMenuBar::help, data_, [this] { OnHelp(); });
   connect(d().frame, &QStackedWidget::currentChanged, data_, [this](int index) {
     if (index != 0 || !d().floating) return;
     d().floating->raise();
@@ -134,25 +155,23 @@ int FlatUI::AddPage(QWidget* page) {
 }
 
 FlatBaseContent* FlatUI::GetFlatBaseContentFromCurrentPage() const {
-  QWidget* current = d().frame->currentWidget();
-  if (!current) return nullptr;
-  if (auto* page = qobject_cast<FlatBaseContent*>(current)) return page;
-  auto* shadow = qobject_cast<FlatBaseShadow*>(current);
-  if (!shadow && current->layout() && current->layout()->count() > 0)
-    shadow = qobject_cast<FlatBaseShadow*>(current->layout()->itemAt(0)->widget());
-  return shadow ? qobject_cast<FlatBaseContent*>(shadow->GetWidget()) : nullptr;
+  return qobject_cast<FlatBaseContent*>(ContentOf(d().frame));
 }
 
 void FlatUI::ActivateCurrentPage() {
-  if (FlatBaseContent* page = GetFlatBaseContentFromCurrentPage()) {
-    emit page->activated();
-  } else if (QWidget* current = d().frame->currentWidget()) {
-    Singleton<DynamicHelp>::Instance().BindHelpButtonUrl(current->objectName().toStdString());
-  }
+  if (FlatBaseContent* page = GetFlatBaseContentFromCurrentPage()) emit page->activated();
+}
+
+void FlatUI::OnHelp() {
+  QWidget* shown = ContentOf(d().dialog->isHidden() ? d().frame : d().dialog);
+  if (auto* window = qobject_cast<FlatBase*>(shown); window && window->GetCurrentPage())
+    shown = window->GetCurrentPage();
+  const QString name = shown ? shown->objectName() : QString();
+  if (!Singleton<DynamicHelp>::Instance().OpenPageHelp(this, name)) emit help();
 }
 
 void FlatUI::ChangePage(int page) {
-  if (!d().callmenu->isEnabled()) return;
+  if (d().IsLocked()) return;
   d().ShowDialogArea(false);
   if (FlatBaseContent* former = GetFlatBaseContentFromCurrentPage()) emit former->deactivated();
   d().frame->setCurrentIndex(page);
@@ -161,9 +180,11 @@ void FlatUI::ChangePage(int page) {
 }
 
 void FlatUI::ExecuteDialog(FlatBase* dialog) {
-  if (!d().callmenu->isEnabled()) return;
-  if (dialog->HasFlags(FLATBASE_BUTTONS)) d().callmenu->setEnabled(false);
+  if (d().IsLocked()) return;
   ClearDialog();
+  d().running = dialog;
+  d().locked = dialog->HasFlags(FLATBASE_BUTTONS);
+  if (d().locked) d().callmenu->setEnabled(false);
 
   const bool compact = dialog->HasFlags(FLATBASE_COMPACT);
   const int margin = compact ? 0 : kWindowMargin;
@@ -173,17 +194,20 @@ void FlatUI::ExecuteDialog(FlatBase* dialog) {
   d().RaiseSideBar();
   d().ShowDialogArea(true);
 
-  for (auto ending : {&FlatBase::closeui, &FlatBase::accepted, &FlatBase::rejected}) {
-    connect(dialog, ending, data_, [this, shown] {
-      // The host may have replaced it already, from its own handler of the same signal.
-      if (d().dialog->indexOf(shown) >= 0) ClearDialog();
-    });
-  }
-  connect(dialog, &FlatBase::closeui, data_, [this] { d().callmenu->setEnabled(true); });
+  for (auto ending : {&FlatBase::closeui, &FlatBase::accepted, &FlatBase::rejected})
+    connect(dialog, ending, data_, [this] { ClearDialog(); });
+  const auto on_destroyed = [this] {
+    if (!d().running) ClearDialog();
+  };
+  connect(dialog, &QObject::destroyed, data_, on_destroyed, Qt::QueuedConnection);
   emit dialog->activated();
 }
 
 void FlatUI::ClearDialog() {
+  // From now on it ends nothing here: the host may run the next one before this one is deleted.
+  if (d().running) disconnect(d().running, nullptr, data_, nullptr);
+  d().running = nullptr;
+  d().Unlock();
   d().ShowDialogArea(false);
   while (QWidget* shown = d().dialog->widget(0)) {
     d().dialog->removeWidget(shown);
@@ -209,13 +233,13 @@ FlatMemberInfo* FlatUI::GetMemberInfo() const {
 }
 
 void FlatUI::HideMenubar(bool animated) {
-  if (animated) return d().SlideMenubar(0);
+  if (animated) return d().SlideMenubar(0, true);
   d().menubar->hide();
 }
 
 void FlatUI::ShowMenubar(bool animated) {
   d().menubar->show();
-  if (animated) d().SlideMenubar(FlatMenuBar::kHeight);
+  d().SlideMenubar(FlatMenuBar::kHeight, animated);
 }
 
 void FlatUI::AttachCustomMenuWidget(QWidget* widget) { d().FillMenuSlot("menu_custom", widget); }
@@ -274,20 +298,12 @@ void FlatUI::ConcurrentStarted() { d().menubar->SetLoading(); }
 
 void FlatUI::ConcurrentFinished() { d().menubar->ReleaseLoading(); }
 
-void FlatUI::resizeEvent(QResizeEvent* event) {
-  QMainWindow::resizeEvent(event);
-  AdjustSizeBarAndFloat();
-}
-
-void FlatUI::showEvent(QShowEvent* event) {
-  QMainWindow::showEvent(event);
-  AdjustSizeBarAndFloat();
+bool FlatUI::eventFilter(QObject* watched, QEvent* event) {
+  if (watched == d().contents && event->type() == QEvent::Resize) AdjustSizeBarAndFloat();
+  return QMainWindow::eventFilter(watched, event);
 }
 
 void FlatUI::changeEvent(QEvent* event) {
-  if (event->type() == QEvent::LanguageChange) {
-    d().retranslateUi(this);
-    TranslateUI();
-  }
+  if (event->type() == QEvent::LanguageChange) TranslateUI();
   QMainWindow::changeEvent(event);
 }

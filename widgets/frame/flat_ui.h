@@ -23,8 +23,8 @@ class TS_VISIBLE FlatUI : public QMainWindow {
   int AddPage(QWidget* page);  // Returns its index. A page window gets a shadow and a margin.
   FlatBaseContent* GetFlatBaseContentFromCurrentPage() const;
 
-  // Shows the dialog in place of the pages until it ends, and then deletes it. One with
-  // FLATBASE_BUTTONS locks the menu, further dialogs and ChangePage until it emits closeui().
+  // Shows the dialog in place of the pages until it ends, and then deletes it. As long as it is
+  // there, one with FLATBASE_BUTTONS locks the menu, further dialogs and ChangePage.
   void ExecuteDialog(FlatBase* dialog);
 
   void AttachSideBar(QWidget* bar);  // It must have a slot TriggerSideBar().
@@ -48,7 +48,7 @@ class TS_VISIBLE FlatUI : public QMainWindow {
   virtual void TranslateUI() {}
 
  signals:
-  void help();
+  void help();  // The help button, unless the dynamic help answers to it.
 
  public slots:
   virtual void ChangePage(int page);
@@ -58,13 +58,13 @@ class TS_VISIBLE FlatUI : public QMainWindow {
   void AdjustSizeBarAndFloat();
 
  protected:
-  void resizeEvent(QResizeEvent* event) override;
-  void showEvent(QShowEvent* event) override;
+  bool eventFilter(QObject* watched, QEvent* event) override;
   void changeEvent(QEvent* event) override;
 
  private:
   FlatUIData& d() const;
   void ActivateCurrentPage();
+  void OnHelp();
 
   OVUIData* const data_;
 };

@@ -26,10 +26,7 @@ QLayout* FindParentLayout(QWidget* widget, QLayout* layout) {
   return nullptr;
 }
 
-void OpenOnClick(QAbstractButton* button, const QString& address) {
-  QObject::connect(button, &QAbstractButton::clicked, button,
-                   [address] { OpenWebAddress(QUrl(address, QUrl::TolerantMode)); });
-}
+void Open(const QString& address) { OpenWebAddress(QUrl(address, QUrl::TolerantMode)); }
 
 void PlaceInTitle(HelpButton* button, QGroupBox* box) {
   box->ensurePolished();
@@ -68,7 +65,7 @@ void AddHelpButton(QWidget* page, const QString& control_name, const QString& ad
   button->setIcon(QIcon(":/ovui/help_2.png"));
   button->setIconSize({16, 16});
   button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
-  OpenOnClick(button, address);
+  QObject::connect(button, &HelpButton::clicked, button, [address] { Open(address); });
   if (box) {
     PlaceInTitle(button, box);
   } else {
@@ -141,18 +138,14 @@ QString DynamicHelp::HelpAddress(const QString& query) const {
          QCoreApplication::applicationName() + "/help/?" + query;
 }
 
-void DynamicHelp::BindHelpButtonUrl(const std::string& page_name) {
-  auto* button = d().frame ? d().frame->findChild<QAbstractButton*>("help") : nullptr;
-  if (!button) return;
-  disconnect(button, &QAbstractButton::clicked, nullptr, nullptr);
-  OpenOnClick(button, HelpAddress("keyword=" + QString::fromStdString(page_name)));
+bool DynamicHelp::OpenPageHelp(const QWidget* frame, const QString& page_name) const {
+  if (!d().frame || d().frame != frame) return false;
+  Open(HelpAddress("keyword=" + page_name));
+  return true;
 }
 
 void DynamicHelp::BindHelpInternal(FlatBaseContent* page) {
   const std::string name = page->objectName().toStdString();
-  if (name == "FlatBaseContent" || name == "FlatBase") return;
-  BindHelpButtonUrl(name);
-
   HelpTopics::mapped_type controls;
   {
     std::lock_guard lock(d().topics_lock);

@@ -17,9 +17,9 @@ class TS_VISIBLE HelpButton : public QPushButton {
   using QPushButton::QPushButton;
 };
 
-// Ties the maker's help pages to pages and controls by their object names. When a page becomes
-// active, the main frame's help button is pointed at it and its controls get their buttons.
-// Init, Load and GetCore may run on any thread; the rest belongs to the GUI thread.
+// Ties the maker's help pages to pages and controls by their object names. The main frame's help
+// button opens that of the page on the screen; when a page becomes active, its controls get
+// buttons. Init, Load and GetCore may run on any thread; the rest belongs to the GUI thread.
 class DynamicHelp : public QObject {
   Q_OBJECT
 
@@ -31,7 +31,8 @@ class DynamicHelp : public QObject {
   void Load();  // Waits for the server. A failure keeps the topics as they were.
   TSCore* GetCore() const;
 
-  void BindHelpButtonUrl(const std::string& page_name);
+  // False when the help has not started for that frame.
+  bool OpenPageHelp(const QWidget* frame, const QString& page_name) const;
   void BindHelpInternal(FlatBaseContent* page);
 
  public slots:

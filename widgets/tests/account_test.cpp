@@ -213,6 +213,48 @@ TEST_F(Help, EachTopicGivesItsControlOneButton) {
   EXPECT_EQ(browser.opened, QList<QUrl>({pages + "?id=2", pages + "?keyword=cache"}));
 }
 
+TEST_F(Help, TheHelpButtonFollowsThePageOnTheScreen) {
+  fake::Running<fake::Service> service;
+  TSCore core({.api_server = service.url()});
+  const auto page = [](const char* name) {
+    auto* made = form::Make<FlatBaseContent>(name);
+    made->setWindowTitle(name);
+    return made;
+  };
+  FlatUI ui;
+  auto* window = new FlatBase;
+  FlatBaseContent *first = page("first"), *second = page("second"), *deeper = page("deeper");
+  window->AddTabContent(first);
+  window->AddTabContent(second);
+  ui.AddPage(window);
+  ui.AddPage(form::Make<QWidget>("plain"));
+  ui.show();
+  InitHelp(&core, &ui);
+  ui.ChangePage(0);
+
+  const test::Browser browser;
+  const auto help = [&] {
+    Click(Find(&ui, "help"));
+    return browser.opened.last().query();
+  };
+  EXPECT_EQ(help(), "keyword=first");
+  Click(Find(window, "second"));
+  EXPECT_EQ(help(), "keyword=second");
+  emit second->move(deeper);
+  EXPECT_EQ(help(), "keyword=deeper");
+  emit deeper->back(FLATBASE_BACK_NONE);
+  EXPECT_EQ(help(), "keyword=second");
+  ui.ChangePage(1);
+  EXPECT_EQ(help(), "keyword=plain");
+
+  auto* dialog = new FlatBase;
+  dialog->AddTabContent(page("dialog"));
+  ui.ExecuteDialog(dialog);
+  EXPECT_EQ(help(), "keyword=dialog");
+  emit dialog->closeui();
+  EXPECT_EQ(help(), "keyword=plain");
+}
+
 class Update : public test::HostTest {
  protected:
   Update() {

@@ -219,6 +219,33 @@ TEST_F(Pages, ADialogWithButtonsLocksTheFrameUntilItClosesTheInterface) {
   EXPECT_EQ(ui.GetFlatBaseContentFromCurrentPage(), framed);
 }
 
+TEST_F(Pages, EveryEndOfADialogUnlocksTheFrame) {
+  const std::function<void(FlatUI&, FlatBase*)> ends[] = {
+      [](FlatUI&, FlatBase* dialog) { Click(Find(dialog, "back")); },
+      [](FlatUI&, FlatBase* dialog) { emit dialog->accepted(); },
+      [](FlatUI& ui, FlatBase*) { ui.ClearDialog(); },
+      [](FlatUI&, FlatBase* dialog) { delete dialog; }};
+  FlatUI ui;
+  ui.AddPage(Page("first"));
+  ui.AddPage(Page("second"));
+  ui.show();
+  for (FLATBASE_FLAG look : {FLATBASE_NONE, FLATBASE_COMPACT}) {
+    for (const auto& end : ends) {
+      auto* dialog = new FlatBase(nullptr, look | FLATBASE_BUTTONS | FLATBASE_BACK_BUTTON);
+      dialog->AddTabContent(Page("dialog"));
+      ui.ExecuteDialog(dialog);
+      EXPECT_FALSE(Find(&ui, "callmenu")->isEnabled());
+      end(ui, dialog);
+      EXPECT_TRUE(RunUntil([&] { return Find(&ui, "callmenu")->isEnabled(); }));
+      EXPECT_TRUE(Find(&ui, "dialog")->isHidden());
+      heard.clear();
+      ui.ChangePage(1);
+      EXPECT_EQ(HeardUpTo("second.activated"), "first.deactivated second.activated");
+      ui.ChangePage(0);
+    }
+  }
+}
+
 TEST_F(Pages, ADialogCanBeFollowedByAnotherWhenItEnds) {
   FlatUI ui;
   ui.show();
@@ -253,6 +280,29 @@ TEST_F(Pages, TheSideBarClosesOnAChoiceAndOnAClickOutside) {
   EXPECT_TRUE(drives->isChecked() && !quit->isChecked());
 }
 
+TEST_F(Pages, TheFrameKeepsItsTitleAndItsMenuBarHidden) {
+  FlatUI ui;
+  auto* page = new FlatBase;
+  page->setWindowTitle("Page");
+  ui.AddPage(page);
+  ui.setWindowTitle("Host");
+  ui.show();
+  QWidget* bar = Find(&ui, "menubar");
+  ui.HideMenubar(true);
+  ASSERT_TRUE(RunUntil([&] { return bar->height() == 0; }));
+  ui.resize(800, 650);
+  for (QWidget* widget : std::initializer_list<QWidget*>{&ui, page}) {
+    QEvent change(QEvent::LanguageChange);
+    QApplication::sendEvent(widget, &change);
+  }
+  QApplication::processEvents();
+  EXPECT_EQ(bar->height(), 0);
+  EXPECT_EQ(Find(&ui, "contents")->height(), 650);
+  EXPECT_EQ(ui.windowTitle() + page->windowTitle(), "HostPage");
+  ui.ShowMenubar(true);
+  EXPECT_TRUE(RunUntil([&] { return bar->height() == 50; }));
+}
+
 TEST_F(Pages, TheFloatingWidgetKeepsToItsCorner) {
   FlatUI ui;
   ui.AddPage(new QWidget);
@@ -264,6 +314,8 @@ TEST_F(Pages, TheFloatingWidgetKeepsToItsCorner) {
   ui.resize(800, 650);
   ASSERT_TRUE(RunUntil([&] { return button->pos() == QPoint(670, 530); }));
   EXPECT_EQ(Find<QLabel>(button->parent())->pos(), QPoint(709, 500));
+  ui.HideMenubar(false);
+  EXPECT_TRUE(RunUntil([&] { return button->pos() == QPoint(670, 580); }));
 }
 
 TEST_F(Pages, TheSpinnerTurnsUntilTheLastTaskHasEnded) {
