@@ -52,6 +52,7 @@ void BrowserWait::OpenOnShell(const std::string& address) {
     if (self->closed_.IsStopped()) return;
     if (MaySendSecretsTo(address)) return OpenWebAddress(QUrl(QString::fromStdString(address)));
     TS_LOG(ERROR, kLogAuth, "The account server is down, or another user's");
+    self->Reject();
   });
 }
 

@@ -172,6 +172,15 @@ TEST_F(Broker, EveryOtherEndIsAFailureThatFreesThePortAndThePage) {
   }
 }
 
+TEST_F(Broker, FailsWhenItsServerIsDownOrAStrangers) {
+  has_parent = true;
+  server.Stop();
+  Start();
+  EXPECT_EQ(Outcome(), AERROR::AUTH_FAILED);
+  EXPECT_TRUE(WaitPageLeaves());
+  EXPECT_TRUE(browser.opened.isEmpty());
+}
+
 TEST(Dark, WaitPage) { test::RepeatInTheDark("Broker.EveryOtherEnd*"); }
 
 TEST_F(OwnServer, ValuesArriveWholeAndTheSecretOnlyInTheTokenRequest) {
