@@ -80,8 +80,9 @@ int Proxy::Set(const JsonObject& changes) {
 TSCore::Host Proxy::AccountService() const {
   const std::string server = ApiServer();
   const QString language = QLocale::system().name().section('_', 0, 0);
+  const std::string locale = language == "C" ? "en" : language.toStdString();
   return {.api_server = server,
-          .locale = language == "C" ? "en" : language.toStdString(),
+          .locale = [locale] { return locale; },
           .proxy = [this, server] {
             ProxySettings route = RouteTo(server);
             route.host = UriOf(route);

@@ -19,7 +19,7 @@ TSCore::Request::Request(const Host& host, const char* name, const std::string& 
   if (!token.empty()) curl_.AddHeader("Authorization", "Token " + token);
   curl_.AddHeader("Orvel-Device-ID", QueryDeviceID());
   curl_.AddHeader("Orvel-Product", kProductWord);
-  curl_.AddHeader("Orvel-Locale", host.locale);
+  curl_.AddHeader("Orvel-Locale", host.locale ? host.locale() : "en");
 }
 
 void TSCore::Request::AddCommonForm() {

@@ -107,15 +107,24 @@ void TSApplication::SwitchTranslators(QLocale::Language language, QLocale::Count
   translator_ = found == translators_.end() ? nullptr : found->second;
   if (translator_) {
     installTranslator(translator_);
+    const std::lock_guard lock(locale_mutex_);
     locale_name_ = locale.name();
   }
   if (LoadFor(qt_translator_, locale, "qt")) installTranslator(&qt_translator_);
 }
 
+QString TSApplication::GetCurrentLocale() const {
+  const std::lock_guard lock(locale_mutex_);
+  return locale_name_;
+}
+
 TSCore::Host TSApplication::AccountHost() {
   TSCore::Host host;
   host.api_server = vivovoz::AccessSetting("APIServer", {}).toStdString();
-  if (!locale_name_.isEmpty()) host.locale = locale_name_.toStdString();
+  host.locale = [this] {
+    const std::string name = GetCurrentLocale().toStdString();
+    return name.empty() ? "en" : name;
+  };
   host.show_error = [this](const std::string& message) {
     const bool own_thread = QThread::currentThread() == thread();
     QMetaObject::invokeMethod(this, "ShowError",

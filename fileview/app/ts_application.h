@@ -6,6 +6,7 @@
 #include <QPointer>
 #include <QTranslator>
 #include <map>
+#include <mutex>
 
 #include "agent/tscore/tscore.h"
 #include "fileview/app/run_guard.h"
@@ -13,7 +14,7 @@
 class QLocalSocket;
 
 // The application object of a widget-based host: one instance for each user, to which a second
-// start hands its request, and the translations. GUI thread only.
+// start hands its request, and the translations. GUI thread only, but for GetCurrentLocale.
 class TS_VISIBLE TSApplication : public QApplication {
   Q_OBJECT
 
@@ -32,14 +33,14 @@ class TS_VISIBLE TSApplication : public QApplication {
   void SwitchTranslators(QLocale::Language language, QLocale::Country country);
   std::map<QString, QTranslator*>& GetTranslators() { return translators_; }
   bool HasTranslator(QString code) const { return translators_.contains(code); }
-  QString GetCurrentLocale() const { return locale_name_; }  // Empty until one is installed.
+  QString GetCurrentLocale() const;  // Empty until one is installed.
 
   // The parent of message boxes that have no other. It stays the host's.
   void SetMainObject(QWidget* main) { main_object_ = main; }
   Q_INVOKABLE QWidget* GetMainObject() const { return main_object_; }
 
-  // For the host's account client: its server, the present locale, and errors shown in a box that
-  // the asking thread waits for.
+  // For the host's account client: its server, the locale of the moment, and errors shown in a box
+  // that the asking thread waits for.
   TSCore::Host AccountHost();
 
  private slots:
@@ -55,6 +56,7 @@ class TS_VISIBLE TSApplication : public QApplication {
   std::map<QString, QTranslator*> translators_;
   QTranslator* translator_ = nullptr;
   QTranslator qt_translator_;
+  mutable std::mutex locale_mutex_;
   QString locale_name_;
   QPointer<QWidget> main_object_;
 };

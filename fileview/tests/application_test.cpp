@@ -66,6 +66,10 @@ TEST_F(Instance, AWorkerWaitsWhileItsErrorIsShown) {
   EXPECT_EQ(Send("complain"), "refused\nwent on\n");
 }
 
+TEST_F(Instance, TheAccountClientFollowsTheLanguage) {
+  EXPECT_EQ(test::Shell(host + " speak 2> /dev/null").output, "en\nde_DE\n");
+}
+
 TEST(RunGuard, TakesOverOnlyWhatNoProcessOfThisMachineCanHold) {
   RunGuard guard("key"), other("key");
   EXPECT_FALSE(guard.IsAnotherRunning());

@@ -1,6 +1,7 @@
 // A host with two windows. It prints "running" and then what each window is told; or, as a second
 // start, hands its argument to the running one as the "op" and prints "sent". With "complain"
-// a worker shows an error as the account client would, and the box is printed and closed.
+// a worker shows an error as the account client would, and the box is printed and closed. With
+// "speak" it prints the client's locale before and after a change of language.
 #include <QLabel>
 #include <QTimer>
 #include <cstdio>
@@ -45,6 +46,15 @@ int Complain(TSApplication& application) {
   return QApplication::exec();
 }
 
+int Speak(TSApplication& application) {
+  const TSCore::Host host = application.AccountHost();
+  Say(host.locale().c_str());
+  application.GetTranslators()["de"] = new QTranslator(&application);
+  application.SwitchTranslators(QLocale::German, QLocale::AnyCountry);
+  Say(host.locale().c_str());
+  return 0;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -52,6 +62,7 @@ int main(int argc, char** argv) {
   TSApplication application(argc, argv);
   application.LoadTranslators();
   if (argc > 1 && std::string_view(argv[1]) == "complain") return Complain(application);
+  if (argc > 1 && std::string_view(argv[1]) == "speak") return Speak(application);
   if (application.HasInstance()) {
     if (argc < 2 || !application.ConnectIPC()) return 1;
     application.SendMessage(JsonOf({{"op", argv[1]}}));
