@@ -4,6 +4,7 @@
 #include <QGroupBox>
 #include <cstdlib>
 
+#include "fileview/forms/connection_helper.h"
 #include "fileview/forms/form_scripts.h"
 #include "fileview/forms/proxy_selector.h"
 #include "fileview/logger.h"
@@ -52,6 +53,7 @@ bool AuthTemplate::FromJson(const char* json) try {
     if (template_.HasObject(section)) index = BuildControls(this, template_[section], index);
   }
   if (template_.HasObject("auths")) outer_layout_->insertWidget(index, BuildNetworkGroup());
+  TakeStoredProxy();
   scripts_->BindHooks();
 
   QWidget* previous = nullptr;
@@ -82,6 +84,18 @@ bool AuthTemplate::DoAuth(IAuthCallback_V2* callback, bool show) {
   return true;
 }
 
+void AuthTemplate::TakeStoredProxy() {
+  const auto stored = template_.Find("opts/values/proxy");
+  if (stored && stored->IsObject()) {
+    proxy_value_ = stored->Copy();
+    JsonObject options = template_["opts"];
+    ConnectionHelper::FillProxy(&proxy_, options);
+    if (stored->TextAt("value/type") == "default") proxy_ = {QNetworkProxy::DefaultProxy};
+  } else if (template_.HasObject("auths")) {
+    proxy_value_ = ConnectionHelper::FillProxy(&proxy_);
+  }
+}
+
 QWidget* AuthTemplate::BuildNetworkGroup() {
   auto* button = form::Make<FlatButton>("proxy_button");
   button->setProperty("type", "link");
@@ -100,6 +114,7 @@ void AuthTemplate::OpenProxyPage() {
   connect(page, &FlatBaseContent::accepted, this, [this, page] {
     proxy_ = page->UseSystemProxy() ? QNetworkProxy(QNetworkProxy::DefaultProxy)
                                     : *page->GetSelectedProxy();
+    proxy_value_ = ConnectionHelper::FillProxy(&proxy_);
   });
   emit move(page);
   if (page->parent() == this) page->hide();

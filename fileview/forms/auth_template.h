@@ -81,6 +81,7 @@ class TS_VISIBLE AuthTemplate : public FlatBaseContent, public IAuth, public IPr
 
   QWidget* BuildControl(QWidget* box, const JsonObject& control, const std::string& name);
   QWidget* BuildRadio(QWidget* box, const JsonObject& control, const QString& name);
+  void TakeStoredProxy();
   QWidget* BuildNetworkGroup();
   void OpenProxyPage();
 
@@ -94,6 +95,7 @@ class TS_VISIBLE AuthTemplate : public FlatBaseContent, public IAuth, public IPr
   const std::shared_ptr<IProtocol_V2> connector_;
   JsonObject template_, result_;
   QNetworkProxy proxy_ = QNetworkProxy::applicationProxy();
+  JsonObject proxy_value_;  // For the connector. What was stored stays until another is chosen.
   const std::unique_ptr<FormScripts> scripts_;
   std::unordered_map<std::string, QButtonGroup*> radio_groups_;  // By "value_id".
   FlatUI* const frame_;

@@ -6,7 +6,6 @@
 #include "common/protocol_call.h"
 #include "fileview/connector/protocol_dll.h"
 #include "fileview/forms/auth_template.h"
-#include "fileview/forms/connection_helper.h"
 #include "fileview/logger.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/dialogs/prompts.h"
@@ -97,8 +96,7 @@ bool AuthTemplate::AskForUnsavedSecrets() {
 void AuthTemplate::ConnectThread() {
   FollowHostLogger();
   if (template_.Find("opts")) result_.Insert("opts", CollectSection("opts"));
-  if (template_.Find("auths"))
-    result_["opts"]["values"].Insert("proxy", ConnectionHelper::FillProxy(&proxy_));
+  if (proxy_value_.IsValid()) result_["opts"]["values"].Insert("proxy", proxy_value_.Copy());
 
   const auto attempt = [form = QPointer(this), connector = connector_, settings = result_] {
     const AERROR result = Attempt(connector.get(), settings);

@@ -272,6 +272,30 @@ TEST_F(Forms, ASecondFactorIsAskedForAndNotKept) {
   EXPECT_EQ(Complaint(), "Connection failed: Please check the connection information");
 }
 
+TEST_F(Forms, AStoredProxyStaysUntilAnotherIsChosen) {
+  ASSERT_TRUE(Load("sftp"));
+  connector = std::make_shared<test::SecondFactorConnector>("");
+  const char* const stored[] = {
+      R"({"id":"proxy","value":{"host":"h","password":"p","port":1080,"type":"SOCKS5","user":"u"}})",
+      R"({"id":"proxy","value":{"host":"h","port":80,"type":"HTTP without TUNNEL"}})",
+      R"({"id":"proxy","value":{"type":"default"}})"};
+  for (const char* proxy : stored) {
+    description["opts"].Insert("values", JsonOf({{"proxy", JsonObject(proxy)}}));
+    Show();
+    ClickButton(form, "OK");
+    EXPECT_EQ(Accepted()["opts"]["values"]["proxy"].ToText(), proxy);
+  }
+  Show();
+  Click(Find(form, "proxy_button"));
+  QWidget* page = Find(window.get(), "ProxySelectorContent");
+  EXPECT_TRUE(Find<QAbstractButton>(page, "system")->isChecked());
+
+  description.Remove("auths");  // As of a storage that signs in by the browser.
+  Show();
+  ClickButton(form, "OK");
+  EXPECT_EQ(Accepted()["opts"]["values"]["proxy"].ToText(), stored[2]);
+}
+
 TEST_F(Forms, PicturesAndTheChosenProxy) {
   for (const auto& [type, title] : {std::pair{"ftp", "FTP"}, {"sftp", "SFTP"}, {"dav", "WebDAV"}}) {
     ASSERT_TRUE(Load(type));
