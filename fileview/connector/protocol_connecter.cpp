@@ -26,6 +26,7 @@ bool LacksUserPassword(const JsonObject& drive, const std::string& account,
     return !control.empty() &&
            !drive.HasObject(("connect_info/values/" + control + "/value").c_str());
   };
+  if (drive.BoolAt("connect_info/values/anonymous/value")) return false;
   if (account.empty() && password.empty()) return !drive.HasObject("connect_info/values");
   return lacks(account) || lacks(password);
 } catch (AERROR) {

@@ -87,6 +87,7 @@ TEST(NeedAuthInfo, AsksForWhatTheRecordLacks) {
       {kAuthForm, values(R"("user": {"value": "u"}, "password": {})"), 1},
       {kAuthForm, values(both + R"(, "saveuserpassword": {"value": false})"), 1},
       {kAuthForm, values(both + R"(, "savepassphrase": {"value": "no"})"), 2},
+      {kAuthForm, values(R"("password": {"value": ""}, "anonymous": {"value": true})"), 0},
       {kAuthForm, "7", 3},
       {kAuthOAuth2, "{}", 0},
       {kAuthOAuth2, "null", 4},
