@@ -1,7 +1,6 @@
 #include "common/path.h"
 
 #include <algorithm>
-#include <climits>
 
 namespace {
 constexpr std::string_view kSlashes = "/\\";
@@ -63,18 +62,18 @@ bool IsPlainName(std::string_view name) {
          name.find('\0') == kNone;
 }
 
-std::string CleanLocalName(std::string_view name) {
+std::string CleanLocalName(std::string_view name, size_t room) {
   std::string clean(name);
   std::ranges::replace_if(
       clean, [](char byte) { return byte == '/' || byte == '\0'; }, '_');
   if (!IsPlainName(clean)) return std::string(std::max<size_t>(clean.size(), 1), '_');
-  if (clean.size() <= NAME_MAX) return clean;
+  if (clean.size() <= room) return clean;
 
   constexpr size_t kLongestExtension = 16;
   const size_t dot = clean.rfind('.');
   const size_t tail =
       dot != kNone && clean.size() - dot <= kLongestExtension ? clean.size() - dot : 0;
-  size_t head = NAME_MAX - tail;
-  while (head > NAME_MAX / 2 && (clean[head] & 0xC0) == 0x80) --head;  // Not inside a character.
+  size_t head = room - tail;
+  while (head > room / 2 && (clean[head] & 0xC0) == 0x80) --head;  // Not inside a character.
   return clean.erase(head, clean.size() - tail - head);
 }

@@ -1,6 +1,7 @@
 // Helpers for paths and path-like ids. None of them touches the disk.
 #pragma once
 
+#include <climits>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,9 +32,9 @@ std::optional<std::string> PathBelow(std::string_view root, std::string_view pat
 bool IsPlainName(std::string_view name);
 
 // A name from a server as one component of a local path. Most come back as they are. Otherwise "_"
-// stands for each "/" and NUL and for the dots of "." and "..", and a name too long for the disk is
-// cut before its extension.
-std::string CleanLocalName(std::string_view name);
+// stands for each "/" and NUL and for the dots of "." and "..", and a name longer than the disk or
+// the caller has room for is cut before its extension.
+std::string CleanLocalName(std::string_view name, size_t room = NAME_MAX);
 
 // By the extension; "application/octet-stream" for an unknown one.
 std::string get_mime_type_from_ext(std::string_view name);

@@ -71,6 +71,16 @@ TEST_F(AnyNames, StayInTheirFolderAndAreShownAsTheyAre) {
             "Rename: Failed to rename file with <i>y</i>");
 }
 
+TEST_F(AnyNames, TheLongestCanBeDownloadedTwice) {
+  const std::string longest(251, 'n');
+  Put(longest + ".txt", "text");
+  User user(record);
+  for (int copy = 0; copy < 2; ++copy)
+    EXPECT_EQ(user.Do(user.Rows(""), "Download to...", {User::Files(local.path())}), "");
+  EXPECT_EQ(ReadFile(local / longest + ".txt"), "text");
+  EXPECT_EQ(ReadFile(local / longest.substr(3) + "(1).txt"), "text");
+}
+
 TEST_F(AnyNames, AnOpenedCopyGoesUnlessItIsEditedOrOpen) {
   Put("a.txt", "text");
   std::string edited, saved_beside, held, untouched;

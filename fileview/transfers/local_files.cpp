@@ -81,10 +81,10 @@ bool RemoveIfUntouched(const std::string& folder) {
 }  // namespace
 
 std::optional<std::string> GetDownloadPath(const std::string& folder, const std::string& name) {
-  const std::string clean = CleanLocalName(name);
-  const size_t dot = std::min(clean.rfind('.'), clean.size());
   for (long long number = 0;; ++number) {
     const std::string mark = number ? "(" + std::to_string(number) + ")" : "";
+    const std::string clean = CleanLocalName(name, NAME_MAX - mark.size());
+    const size_t dot = std::min(clean.rfind('.'), clean.size());
     const std::string path = JoinPath(folder, clean.substr(0, dot) + mark + clean.substr(dot));
     const platform::UniqueFd file(
         open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
