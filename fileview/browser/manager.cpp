@@ -90,12 +90,8 @@ std::string FileBrowserManager::IdOf(const FileTreeItem& folder) const {
   return folder.FileData() ? folder.FileData()->id : root_id();
 }
 
-void FileBrowserManager::Post(FBEvent kind, FBPayload payload) {
-  QFBEvent::Post(this, kind, std::move(payload));
-}
-
 void FileBrowserManager::PostError(const QString& title, const QString& message) {
-  Post(FBEVENT_ERROR, {.text1 = title, .text2 = message});
+  Post<FBEVENT_ERROR>(this, {title, message});
 }
 
 // The pool lets go of a task only after it has finished, so a task must not own the connector.
@@ -107,76 +103,49 @@ void FileBrowserManager::run(std::function<void()> task) {
                     pool_tasks_.end());
   pool_tasks_ << QtConcurrent::run([this, task = std::move(task)] {
     RunGuarded(kLogQt, "Task", task);
-    Post(FBEVENT_STOP_LOADING);
+    Post<FBEVENT_STOP_LOADING>(this);
   });
 }
 
 bool FileBrowserManager::event(QEvent* event) {
-  const QFBEvent* posted = QFBEvent::From(event);
-  if (!posted) return QWidget::event(event);
-  const FBPayload& with = posted->payload;
-  switch (posted->kind) {
-    case FBEVENT_START_LOADING:
-      browser_dlg_->StartLoading();
-      break;
-    case FBEVENT_STOP_LOADING:
-      browser_dlg_->StopLoading();
-      break;
-    case FBEVENT_MESSAGE:
-      OVMessageBox::Message(with.text1, form::Literally(with.text2), QDialogButtonBox::Ok,
-                            browser_dlg_.get());
-      break;
-    case FBEVENT_ERROR:
-      OVMessageBox::Error(with.text1, form::Literally(with.text2), QDialogButtonBox::Ok,
+  FBDispatch posted(event);
+  posted.On<FBEVENT_START_LOADING>([&](auto&) { browser_dlg_->StartLoading(); });
+  posted.On<FBEVENT_STOP_LOADING>([&](auto&) { browser_dlg_->StopLoading(); });
+  posted.On<FBEVENT_INIT_MENU>([&](auto& with) { InitContextMenu(with.has_links); });
+  posted.On<FBEVENT_SIGNED_IN>([&](auto&) { OnSignedIn(); });
+  posted.On<FBEVENT_MULTI_FACTOR>([&](auto& with) { OnMultiFactor(with.sign_in); });
+  posted.On<FBEVENT_LINK>([&](auto& with) { ShowLink(with.link); });
+  posted.On<FBEVENT_MESSAGE>([&](auto& with) {
+    OVMessageBox::Message(with.title, form::Literally(with.text), QDialogButtonBox::Ok,
                           browser_dlg_.get());
-      break;
-    case FBEVENT_SIGNED_IN:
-      OnSignedIn();
-      break;
-    case FBEVENT_MULTI_FACTOR:
-      OnMultiFactor();
-      break;
-    case FBEVENT_INIT_MENU:
-      InitContextMenu(with.number);
-      break;
-    case FBEVENT_INSERT_ROWS:
-    case FBEVENT_LISTING_FAILED:
-      OnListing(with, posted->kind == FBEVENT_LISTING_FAILED);
-      break;
-    case FBEVENT_ITEM_REPORTED:
-      OnItemReported(with.folder_id, with.records.front());
-      break;
-    case FBEVENT_REMOVE_ROWS:
-      OnItemRemoved(with.folder_id, with.item_id);
-      break;
-    case FBEVENT_RELOAD:
-      ReloadFolder(with.item);
-      break;
-    case FBEVENT_LINK:
-      ShowLink(with.text1);
-      break;
-    case FBEVENT_UPLOAD_CHECKED:
-      OnUploadChecked(with);
-      break;
-    case FBEVENT_OPEN_COPY:
-      OnCopyDownloaded(with.text1, with.number);
-      break;
-    case FBEVENT_TIMER:
-      if (with.timer && with.number) with.timer->start(with.number);
-      if (!with.number) delete with.timer;
-      break;
-    case FBEVENT_TRANSFER_STATUS:
-      transfer_dlg_->SetStatus(with.text1, with.percent, with.text2);
-      break;
-    case FBEVENT_TRANSFER_REMOVE:
-      transfer_dlg_->RemoveTransferItem(with.text1);
-      break;
-    case FBEVENT_TRANSFER_DONE:
-      transfer_dlg_->RemoveTransferItem(with.text1);
-      if (transfer_dlg_->GetItemsSize() == 0) ReloadFolder(with.item);
-      break;
-    default:
-      return QWidget::event(event);
-  }
-  return true;
+  });
+  posted.On<FBEVENT_ERROR>([&](auto& with) {
+    OVMessageBox::Error(with.title, form::Literally(with.text), QDialogButtonBox::Ok,
+                        browser_dlg_.get());
+  });
+
+  posted.On<FBEVENT_INSERT_ROWS>([&](auto& listing) { OnListing(listing); });
+  posted.On<FBEVENT_LISTING_FAILED>([&](auto& listing) { OnListingFailed(listing); });
+  posted.On<FBEVENT_ITEM_REPORTED>([&](auto& with) { OnItemReported(with.folder_id, with.item); });
+  posted.On<FBEVENT_REMOVE_ROWS>([&](auto& with) { OnItemRemoved(with.folder_id, with.item_id); });
+  posted.On<FBEVENT_RELOAD>([&](auto& with) { ReloadFolder(with.folder); });
+
+  posted.On<FBEVENT_TIMER>([&](auto& with) {
+    if (with.interval.count() == 0) {
+      delete with.timer;
+    } else if (with.timer) {
+      with.timer->start(with.interval);
+    }
+  });
+  posted.On<FBEVENT_TRANSFER_STATUS>(
+      [&](auto& with) { transfer_dlg_->SetStatus(with.key, with.percent, with.text); });
+  posted.On<FBEVENT_TRANSFER_REMOVE>(
+      [&](auto& with) { transfer_dlg_->RemoveTransferItem(with.key); });
+  posted.On<FBEVENT_TRANSFER_DONE>([&](auto& with) {
+    transfer_dlg_->RemoveTransferItem(with.key);
+    if (transfer_dlg_->GetItemsSize() == 0) ReloadFolder(with.folder);
+  });
+  posted.On<FBEVENT_UPLOAD_CHECKED>([&](auto& checked) { OnUploadChecked(checked); });
+  posted.On<FBEVENT_OPEN_COPY>([&](auto& copy) { OnCopyDownloaded(copy.key, copy.whole); });
+  return posted.taken() || QWidget::event(event);
 }

@@ -54,13 +54,12 @@ class FileBrowserManager : public QWidget,
 
  private:
   using Item = FileTreeItem::Ptr;
-  using WeakItem = std::weak_ptr<FileTreeItem>;
   using Transfer = std::shared_ptr<FSFileOperation>;
+  using CheckedUpload = FBPayload<FBEVENT_UPLOAD_CHECKED>;
 
   // manager.cpp
   void SetUpTree();
-  void Post(FBEvent kind, FBPayload payload = {});  // Any thread, as is PostError.
-  void PostError(const QString& title, const QString& message);
+  void PostError(const QString& title, const QString& message);  // Any thread.
   void run(std::function<void()> task);            // On the global pool, while the spinner turns.
   std::shared_ptr<IProtocol_V2> protocol() const;  // Any thread, as is root_id.
   std::string root_id() const;
@@ -68,18 +67,21 @@ class FileBrowserManager : public QWidget,
 
   // manager_connect.cpp
   void DoProtocolConnect();
+  bool LoadConnector();
   bool AskForCredentials(JsonObject& connect_info);
   void CreateConnectThead(const JsonObject& connect_info);
   void ConnectAndList(const JsonObject& connect_info, const std::string& remote_root);
   void FailToConnect(const QString& message);
   void OnSignedIn();
-  void OnMultiFactor();
+  void OnMultiFactor(const JsonObject& sign_in);
 
   // manager_listing.cpp
   void OnExpand(const QModelIndex& index);
-  void ReloadFolder(const WeakItem& folder);
+  void ReloadFolder(const WeakFolder& folder);
   void List(const Item& folder, const QString& title, const QString& failure);
-  void OnListing(const FBPayload& listing, bool failed);
+  Item EndOfListing(const WeakFolder& folder, int number);
+  void OnListing(const FBPayload<FBEVENT_INSERT_ROWS>& listing);
+  void OnListingFailed(const FBPayload<FBEVENT_LISTING_FAILED>& listing);
   Item FindFolder(const std::string& id) const;
   Item FolderToChange(const std::string& id);
   void OnItemReported(const std::string& folder_id, const FileRecord& file);
@@ -122,10 +124,10 @@ class FileBrowserManager : public QWidget,
   void OnCopyDownloaded(const QString& key, bool whole);
   void TellPath(const QString& title, const std::string& path);
   void Upload(const Item& chosen);
-  void OnUploadChecked(const FBPayload& checked);
-  bool MayReplace(const FBPayload& folder, const _FS_FILE_V2& existing);
+  void OnUploadChecked(const CheckedUpload& checked);
+  bool MayReplace(const CheckedUpload& folder, const _FS_FILE_V2& existing);
   // A new file with a free name takes turns with the `others`; any other goes at once.
-  void UploadOne(const FBPayload& folder, const QString& path, const FileRecord& replaced,
+  void UploadOne(const CheckedUpload& folder, const QString& path, const FileRecord& replaced,
                  const std::shared_ptr<NewFiles>& others = nullptr);
 
   QWidget* const parent_widget_;

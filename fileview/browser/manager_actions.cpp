@@ -68,11 +68,11 @@ void FileBrowserManager::GiveName(const Item& folder, const std::string& name,
                                   const QString& failure, std::function<AERROR()> give) {
   if (!IsPlainName(name)) return PostError(title, failure);
   if (CheckDuplicateFileName(*folder, name)) return;
-  run([=, this, id = IdOf(*folder), folder = WeakItem(folder)] {
+  run([=, this, id = IdOf(*folder), folder = WeakFolder(folder)] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), id);
     if (neighbours && IsNameTaken(*protocol(), *neighbours, name, self)) return RefuseName(name);
     if (!neighbours || give() != AERROR::SUCCESS) return PostError(title, failure);
-    Post(FBEVENT_RELOAD, {.item = folder});
+    Post<FBEVENT_RELOAD>(this, {folder});
   });
 }
 
@@ -113,14 +113,14 @@ void FileBrowserManager::Move(const Item& chosen) {
   if (FailedActionLockedFile(*item, tr("Move"))) return;
 
   run([=, this, file = item->FileData(), from = IdOf(*item->Parent()),
-       folder = WeakItem(item->Parent())] {
+       folder = WeakFolder(item->Parent())] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), target->id);
     if (!neighbours) return fail(tr("Failed to move file to destination folder."));
     if (IsNameTaken(*protocol(), *neighbours, file->name))
       return fail(tr("Destination folder has a file with the same name."));
     if (FileOperation(protocol(), file).MoveFile(target->id, from) != AERROR::SUCCESS)
       return fail(tr("Failed to move file."));
-    Post(FBEVENT_RELOAD, {.item = folder});
+    Post<FBEVENT_RELOAD>(this, {folder});
   });
 }
 
@@ -132,9 +132,9 @@ void FileBrowserManager::Delete(const Item& chosen) {
   if (FailedActionLockedFile(*item, tr("Delete"))) return;
 
   run([=, this, file = item->FileData(), from = IdOf(*item->Parent()),
-       folder = WeakItem(item->Parent())] {
+       folder = WeakFolder(item->Parent())] {
     if (FileOperation(protocol(), file).DeleteFile(from) != AERROR::SUCCESS) return fail();
-    Post(FBEVENT_RELOAD, {.item = folder});
+    Post<FBEVENT_RELOAD>(this, {folder});
   });
 }
 
@@ -147,7 +147,7 @@ void FileBrowserManager::GetShareableLink(const Item& item) {
         *connector, nullptr, [&](char**) { return connector->GetShareableLink(&file, link); });
     if (result != AERROR::SUCCESS)
       return PostError(tr("Get Shareable Link"), tr("Failed to get shareable link."));
-    Post(FBEVENT_LINK, {.text1 = QString::fromStdString(link)});
+    Post<FBEVENT_LINK>(this, {QString::fromStdString(link)});
   });
 }
 
@@ -155,5 +155,5 @@ void FileBrowserManager::ShowLink(const QString& link) {
   QApplication::clipboard()->setText(link);
   const QString message =
       tr("Successful to get shareable link.\n%1\nClick the OK button to copy the shareable link.");
-  Post(FBEVENT_MESSAGE, {.text1 = tr("Get Shareable Link"), .text2 = message.arg(link)});
+  Post<FBEVENT_MESSAGE>(this, {tr("Get Shareable Link"), message.arg(link)});
 }

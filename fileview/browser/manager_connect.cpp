@@ -18,13 +18,16 @@ void SetValue(JsonObject& connect_info, const std::string& name, const std::stri
 
 }  // namespace
 
-void FileBrowserManager::DoProtocolConnect() {
+bool FileBrowserManager::LoadConnector() {
   connect_thread_.Join();
   const auto info = drive_.Find("data/info");
-  if (!info) return;
+  if (!info) return false;
   connecter_ = std::make_unique<ProtocolConnecter>(core_, info->ToText(), this);
-  if (!connecter_->Load()) return;
+  return connecter_->Load();
+}
 
+void FileBrowserManager::DoProtocolConnect() {
+  if (!LoadConnector()) return;
   JsonObject connect_info = connecter_->GetProtocolInfo()["connect_info"].Copy();
   if (AskForCredentials(connect_info)) CreateConnectThead(connect_info);
 }
@@ -51,15 +54,18 @@ bool FileBrowserManager::AskForCredentials(JsonObject& connect_info) {
   }
   if (needs & NEED_OAUTH) {
     oauth_ = dll->MakeOAuth();
-    if (!dll->DoOAuth(core_, oauth_, this, false))
+    if (!dll->DoOAuth(core_, oauth_, this, false)) {
       TS_LOG(ERROR, kLogQt, "The sign-in for %s did not start", drive_type_.c_str());
+      FailToConnect(tr("Failed to connect protocol."));
+    }
     return false;
   }
   return true;
 }
 
 void FileBrowserManager::AuthComplete(AERROR result) {
-  if (result == AERROR::SUCCESS) Post(FBEVENT_SIGNED_IN);
+  if (result != AERROR::SUCCESS) return FailToConnect(tr("Failed to connect protocol."));
+  Post<FBEVENT_SIGNED_IN>(this);
 }
 
 void FileBrowserManager::OnSignedIn() {
@@ -68,11 +74,11 @@ void FileBrowserManager::OnSignedIn() {
 
 void FileBrowserManager::CreateConnectThead(const JsonObject& connect_info) {
   tree_model_->GetRootItem()->listing = {.asked = true, .running = true};
-  Post(FBEVENT_START_LOADING);
+  Post<FBEVENT_START_LOADING>(this);
   connect_thread_.Start([this, connect_info = connect_info.Copy(),
                          root = drive_.TextAt("data/info/mount_info/remote_root")] {
     ConnectAndList(connect_info, root);
-    Post(FBEVENT_STOP_LOADING);
+    Post<FBEVENT_STOP_LOADING>(this);
   });
 }
 
@@ -84,7 +90,8 @@ void FileBrowserManager::ConnectAndList(const JsonObject& connect_info,
                                         const std::string& remote_root) {
   IProtocol_V2* made = nullptr;
   const int result = connecter_->ConnectProtocol(&made, connect_info);
-  if (result == ProtocolConnecter::kCodeRequired) return Post(FBEVENT_MULTI_FACTOR);
+  if (result == ProtocolConnecter::kCodeRequired)
+    return Post<FBEVENT_MULTI_FACTOR>(this, {connect_info});
   if (result != ProtocolConnecter::kConnected)
     return FailToConnect(tr("Failed to connect protocol."));
 
@@ -98,7 +105,7 @@ void FileBrowserManager::ConnectAndList(const JsonObject& connect_info,
   std::string link;
   const AERROR links = CallProtocol(
       *connector, nullptr, [&](char**) { return connector->GetShareableLink(nullptr, link); });
-  Post(FBEVENT_INIT_MENU, {.number = links != AERROR::NOT_SUPPORTED});
+  Post<FBEVENT_INIT_MENU>(this, {links != AERROR::NOT_SUPPORTED});
   if (!root) return FailToConnect(tr("Failed to get root ID."));
 
   const AERROR following = CallProtocol(*connector, nullptr, [&](char**) {
@@ -111,16 +118,17 @@ void FileBrowserManager::ConnectAndList(const JsonObject& connect_info,
   std::optional<FileRecords> files = ListFolder(*connector, *root);
   if (!files) return FailToConnect(tr("Failed to get file list."));
   SortFileList(*files);
-  Post(FBEVENT_INSERT_ROWS, {.item = tree_model_->GetRootItem(), .records = std::move(*files)});
+  Post<FBEVENT_INSERT_ROWS>(this, {tree_model_->GetRootItem(), 0, std::move(*files)});
 }
 
-void FileBrowserManager::OnMultiFactor() {
+// The code is good only once, so it goes no further than into this sign-in.
+void FileBrowserManager::OnMultiFactor(const JsonObject& sign_in) {
   const QPointer self(this);
   std::string code;
   if (OVPassphrase::Retrieve(browser_dlg_.get(), tr("Authentication"), tr("2FA Code"), code)) {
-    JsonObject connect_info = drive_["data"]["info"]["connect_info"];
-    SetValue(connect_info, "passphrase", code);
-    DoProtocolConnect();
+    JsonObject with_code = sign_in.Copy();
+    SetValue(with_code, "passphrase", code);
+    if (LoadConnector()) CreateConnectThead(with_code);
   } else if (self) {
     FailToConnect(tr("Failed to connect protocol."));
   }

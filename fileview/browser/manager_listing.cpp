@@ -9,7 +9,7 @@ void FileBrowserManager::OnExpand(const QModelIndex& index) {
     List(folder, tr("Get File List"), tr("Failed to get file list."));
 }
 
-void FileBrowserManager::ReloadFolder(const WeakItem& folder) {
+void FileBrowserManager::ReloadFolder(const WeakFolder& folder) {
   if (const Item present = tree_model_->IfPresent(folder))
     List(present, tr("Reload Folder"), tr("Failed to reload folder."));
 }
@@ -17,26 +17,33 @@ void FileBrowserManager::ReloadFolder(const WeakItem& folder) {
 void FileBrowserManager::List(const Item& folder, const QString& title, const QString& failure) {
   const int number = folder->listing.number + 1;
   folder->listing = {.asked = true, .running = true, .number = number};
-  const FBPayload request{.item = folder, .text1 = title, .text2 = failure, .number = number};
-  run([this, request, id = IdOf(*folder)] {
+  run([=, this, id = IdOf(*folder), folder = WeakFolder(folder)] {
     std::optional<FileRecords> files =
         closing_.IsStopped() ? std::nullopt : ListFolder(*protocol(), id);
-    if (!files) return Post(FBEVENT_LISTING_FAILED, request);
+    if (!files) return Post<FBEVENT_LISTING_FAILED>(this, {folder, number, title, failure});
     SortFileList(*files);
-    Post(FBEVENT_INSERT_ROWS,
-         {.item = request.item, .records = std::move(*files), .number = request.number});
+    Post<FBEVENT_INSERT_ROWS>(this, {folder, number, std::move(*files)});
   });
 }
 
-// The rows stay until the newest listing is there, and also when that fails.
-void FileBrowserManager::OnListing(const FBPayload& listing, bool failed) {
-  const Item folder = tree_model_->IfPresent(listing.item);
-  if (!folder || folder->listing.number != listing.number) return;
+// Null unless it was the newest: the rows stay until that is there, and also when it fails.
+FileBrowserManager::Item FileBrowserManager::EndOfListing(const WeakFolder& listed, int number) {
+  const Item folder = tree_model_->IfPresent(listed);
+  if (!folder || folder->listing.number != number) return nullptr;
   folder->listing.running = false;
-  if (failed) {
-    tree_model_->Redraw(*folder);
-    return PostError(listing.text1, listing.text2);
-  }
+  return folder;
+}
+
+void FileBrowserManager::OnListingFailed(const FBPayload<FBEVENT_LISTING_FAILED>& listing) {
+  const Item folder = EndOfListing(listing.folder, listing.listing);
+  if (!folder) return;
+  tree_model_->Redraw(*folder);
+  PostError(listing.title, listing.text);
+}
+
+void FileBrowserManager::OnListing(const FBPayload<FBEVENT_INSERT_ROWS>& listing) {
+  const Item folder = EndOfListing(listing.folder, listing.listing);
+  if (!folder) return;
   tree_model_->ReplaceRows(*folder, listing.records);
   if (file_lock_) {
     file_lock_->ApplyLockedFileList(*folder);
@@ -58,8 +65,7 @@ AERROR FileBrowserManager::Added(const char* parent_id, const _FS_FILE_V2* file)
   const Item folder = FindFolder(parent_id);
   const Item shown = folder && IsFolder(*file) ? folder->FindItemFromID(file->id) : nullptr;
   const bool news = folder && !(shown && shown->FileData()->name == file->name);
-  Post(FBEVENT_ITEM_REPORTED,
-       {.records = {std::make_shared<_FS_FILE_V2>(*file)}, .folder_id = parent_id});
+  Post<FBEVENT_ITEM_REPORTED>(this, {parent_id, std::make_shared<_FS_FILE_V2>(*file)});
   return news ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
@@ -68,7 +74,7 @@ AERROR FileBrowserManager::Removed(const char* parent_id, const char*, char, con
   if (!parent_id || !id) return AERROR::INVALID_PARAMETER;
   const Item folder = FindFolder(parent_id);
   const bool shown = folder && folder->FindItemFromID(id);
-  Post(FBEVENT_REMOVE_ROWS, {.folder_id = parent_id, .item_id = id});
+  Post<FBEVENT_REMOVE_ROWS>(this, {parent_id, id});
   return shown ? AERROR::SUCCESS : AERROR::FAILED;
 }
 

@@ -49,15 +49,13 @@ void FileBrowserManager::BeginTransfer(const Transfer& transfer, const std::stri
 
   transfer_threads_.Start([=, this, key = transfer->key()] {
     const auto interval = upload ? times_.upload_progress : times_.download_progress;
-    Post(FBEVENT_TIMER, {.timer = timer, .number = static_cast<int>(interval.count())});
+    Post<FBEVENT_TIMER>(this, {timer, interval});
     const bool whole = work() == AERROR::SUCCESS;
-    Post(FBEVENT_TIMER, {.timer = timer});
+    Post<FBEVENT_TIMER>(this, {timer});
     if (whole) {
       if (!upload) closing_.WaitFor(times_.completion);
-      Post(FBEVENT_TRANSFER_STATUS,
-           {.text1 = key,
-            .text2 = upload ? tr("Upload Complete.") : tr("Download Complete."),
-            .percent = 100});
+      Post<FBEVENT_TRANSFER_STATUS>(
+          this, {key, 100, upload ? tr("Upload Complete.") : tr("Download Complete.")});
       closing_.WaitFor(times_.completion);
     } else {
       FailTransfer(mode);
@@ -73,9 +71,8 @@ void FileBrowserManager::FailTransfer(TRANSFER_MODE mode) {
 
 void FileBrowserManager::TellPath(const QString& title, const std::string& path) {
   if (!fb_file_open_msg_) return;
-  Post(FBEVENT_MESSAGE,
-       {.text1 = title,
-        .text2 = Shown(path) + tr("\nFile path notifications can be turned off in SETTINGS.")});
+  Post<FBEVENT_MESSAGE>(
+      this, {title, Shown(path) + tr("\nFile path notifications can be turned off in SETTINGS.")});
 }
 
 void FileBrowserManager::SaveToDownloads(const Item& item) {
@@ -100,7 +97,7 @@ void FileBrowserManager::Download(const FileRecord& file, const QString& folder,
       transfer, *path, TRANSFER_DOWNLOAD, [=] { return transfer->DownloadFile(*path); },
       [=, this](bool whole) {
         if (!whole) RemoveIfEmpty(*path);
-        Post(FBEVENT_TRANSFER_REMOVE, {.text1 = transfer->key()});
+        Post<FBEVENT_TRANSFER_REMOVE>(this, {transfer->key()});
         if (whole && tell_path) TellPath(tr("Download file path"), *path);
       });
 }
@@ -117,7 +114,7 @@ void FileBrowserManager::DoOpenFile(const Item& item) {
         return copy->NoteDownloaded() ? AERROR::SUCCESS : AERROR::FILE_WRITE_FAILED;
       },
       [=, this](bool whole) {
-        Post(FBEVENT_OPEN_COPY, {.text1 = transfer->key(), .number = whole});
+        Post<FBEVENT_OPEN_COPY>(this, {transfer->key(), whole});
       });
 }
 
@@ -148,24 +145,20 @@ void FileBrowserManager::Upload(const Item& chosen) {
   if (!folder) return FailTransfer(TRANSFER_UPLOAD);
 
   run([this, paths, file = folder->FileData(), place = folder->GetFilePath(),
-       folder = WeakItem(folder)] {
+       folder = WeakFolder(folder)] {
     std::optional<FileRecords> records = ListFolder(*protocol(), file->id);
     if (!records) return FailTransfer(TRANSFER_UPLOAD);
-    Post(FBEVENT_UPLOAD_CHECKED, {.item = folder,
-                                  .file = file,
-                                  .records = std::move(*records),
-                                  .folder_path = place,
-                                  .paths = paths});
+    Post<FBEVENT_UPLOAD_CHECKED>(this, {folder, file, place, std::move(*records), paths});
   });
 }
 
 // The free names go first: they may not stay free while the user thinks about the others.
-void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
+void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
   QStringList contested;
   const auto new_files =
-      std::make_shared<NewFiles>(checked.file->id, checked.records, times_.listing_age);
-  FileRecords taken = checked.records;  // Also by the chosen files, which may look alike.
-  for (const QString& path : checked.paths) {
+      std::make_shared<NewFiles>(checked.record->id, checked.present, times_.listing_age);
+  FileRecords taken = checked.present;  // Also by the chosen files, which may look alike.
+  for (const QString& path : checked.chosen) {
     if (FindLookAlike(taken, NameOf(path))) {
       contested << path;
     } else {
@@ -178,7 +171,7 @@ void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
   for (const QString& path : contested) {
     // One that only looks alike is asked about too, since many storages would replace it. It is not
     // named as the one to replace: the others keep both.
-    const FileRecord same = FindByName(checked.records, NameOf(path));
+    const FileRecord same = FindByName(checked.present, NameOf(path));
     if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(path))))
       UploadOne(checked, path, same);
     if (!self) return;
@@ -186,10 +179,10 @@ void FileBrowserManager::OnUploadChecked(const FBPayload& checked) {
 }
 
 // Asks, or says why not. One's own lock is no obstacle: it was taken in order to change the file.
-bool FileBrowserManager::MayReplace(const FBPayload& folder, const _FS_FILE_V2& existing) {
+bool FileBrowserManager::MayReplace(const CheckedUpload& folder, const _FS_FILE_V2& existing) {
   const auto refused = [&] {
     const bool locked =
-        file_lock_ && file_lock_->IsLockedByOther(folder.folder_path + "/" + existing.name);
+        file_lock_ && file_lock_->IsLockedByOther(folder.path + "/" + existing.name);
     if (locked) RefuseLocked(existing, tr("Upload"));
     return locked;
   };
@@ -204,7 +197,7 @@ bool FileBrowserManager::MayReplace(const FBPayload& folder, const _FS_FILE_V2& 
          !refused();
 }
 
-void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
+void FileBrowserManager::UploadOne(const CheckedUpload& folder, const QString& path,
                                    const FileRecord& replaced,
                                    const std::shared_ptr<NewFiles>& others) {
   _FS_FILE_V2 record;
@@ -216,12 +209,12 @@ void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
   } else {
     record.name = NameOf(path);
     record.attr = kAttrFile;
-    record.ctime = folder.file->ctime;
-    record.atime = folder.file->atime;
-    record.mtime = folder.file->mtime;
+    record.ctime = folder.record->ctime;
+    record.atime = folder.record->atime;
+    record.mtime = folder.record->mtime;
   }
   const std::string local_path = Bytes(path);
-  const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.file, this);
+  const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.record, this);
   const auto send = [=] { return transfer->UploadFile(local_path, record); };
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,
@@ -231,7 +224,7 @@ void FileBrowserManager::UploadOne(const FBPayload& folder, const QString& path,
         if (result == AERROR::ALREADY_EXISTS) RefuseName(record.name);
         return result;
       },
-      [this, item = folder.item, key = transfer->key()](bool) {
-        Post(FBEVENT_TRANSFER_DONE, {.item = item, .text1 = key});
+      [this, folder = folder.folder, key = transfer->key()](bool) {
+        Post<FBEVENT_TRANSFER_DONE>(this, {key, folder});
       });
 }

@@ -60,17 +60,18 @@ void SelectFolder::FindRoot() {
   const AERROR named = CallProtocol(*protocol_, nullptr, [&](char**) {
     return ReceiveText(std::bind_front(&IProtocol_V2::GetUserInfo, protocol_), &user);
   });
-  FBPayload root{.text1 = named == AERROR::SUCCESS && !user.empty() ? user.c_str() : "/"};
+  if (named != AERROR::SUCCESS || user.empty()) user = "/";
+  FileRecord root;
   if (const auto id = AskRootID(*protocol_)) {
-    root.records = {std::make_shared<_FS_FILE_V2>()};
-    root.records[0]->id = root.records[0]->name = *id;
+    root = std::make_shared<_FS_FILE_V2>();
+    root->id = root->name = *id;
   }
-  QFBEvent::Post(this, FBEVENT_FOLDER_ROOT, root);
+  Post<FBEVENT_FOLDER_ROOT>(this, {user.c_str(), root});
 }
 
-void SelectFolder::OnRoot(const FBPayload& root) {
-  if (!root.records.empty()) {
-    AddFolder(tree_->invisibleRootItem(), root.records[0], root.text1);
+void SelectFolder::OnRoot(const QString& user, const FileRecord& root) {
+  if (root) {
+    AddFolder(tree_->invisibleRootItem(), root, user);
     return rows_[0].item->setExpanded(true);
   }
   const QPointer self(this);
@@ -105,28 +106,27 @@ void SelectFolder::OnFolderExpand(QTreeWidgetItem* item) {
   tree_->setItemWidget(item, kSpinnerColumn, spinner);
   spinner->Ref();
   workers_.Start([this, row = NumberOf(item), id = rows_[NumberOf(item)].folder->id] {
-    FBPayload end{.number = row};
-    if (auto entries = ListFolder(*protocol_, id)) {
-      QFBEvent::Post(this, FBEVENT_FOLDER_ADD, {.records = std::move(*entries), .number = row});
-    } else {
-      end.text1 = tr("Folder listing failed");
-      end.text2 = tr("Can not retrieve folder list from server.");
-    }
-    QFBEvent::Post(this, FBEVENT_FOLDER_LIST, end);
+    auto entries = ListFolder(*protocol_, id);
+    const bool failed = !entries;
+    if (entries) Post<FBEVENT_FOLDER_ADD>(this, {row, std::move(*entries)});
+    Post<FBEVENT_FOLDER_LIST>(this, {row, failed});
   });
 }
 
-void SelectFolder::OnListingEnded(const FBPayload& end) {
-  tree_->removeItemWidget(rows_[end.number].item, kSpinnerColumn);
-  if (!end.text1.isEmpty()) OVMessageBox::Error(end.text1, end.text2, QDialogButtonBox::Ok, this);
+void SelectFolder::OnListingEnded(int row, bool failed) {
+  tree_->removeItemWidget(rows_[row].item, kSpinnerColumn);
+  if (failed) {
+    OVMessageBox::Error(tr("Folder listing failed"),
+                        tr("Can not retrieve folder list from server."), QDialogButtonBox::Ok,
+                        this);
+  }
 }
 
 bool SelectFolder::event(QEvent* event) {
-  const QFBEvent* posted = QFBEvent::From(event);
-  if (!posted) return QDialog::event(event);
-  const FBPayload& with = posted->payload;
-  if (posted->kind == FBEVENT_FOLDER_ROOT) OnRoot(with);
-  if (posted->kind == FBEVENT_FOLDER_ADD) AddNewFolders(rows_[with.number].item, with.records);
-  if (posted->kind == FBEVENT_FOLDER_LIST) OnListingEnded(with);
-  return true;
+  FBDispatch posted(event);
+  posted.On<FBEVENT_FOLDER_ROOT>([&](auto& with) { OnRoot(with.user, with.root); });
+  posted.On<FBEVENT_FOLDER_ADD>(
+      [&](auto& with) { AddNewFolders(rows_[with.row].item, with.records); });
+  posted.On<FBEVENT_FOLDER_LIST>([&](auto& with) { OnListingEnded(with.row, with.failed); });
+  return posted.taken() || QDialog::event(event);
 }

@@ -7,7 +7,6 @@
 
 class QTreeWidget;
 class QTreeWidgetItem;
-struct FBPayload;
 
 // Picks a folder of the drive. A folder is listed each time it is expanded; the dialog's end waits
 // for the listings that are running.
@@ -30,11 +29,11 @@ class SelectFolder : public QDialog {
   };
 
   void FindRoot();
-  void OnRoot(const FBPayload& root);
+  void OnRoot(const QString& user, const FileRecord& root);
   void AddFolder(QTreeWidgetItem* parent, FileRecord folder, const QString& name);
   void AddNewFolders(QTreeWidgetItem* parent, const FileRecords& folders);
   void OnFolderExpand(QTreeWidgetItem* item);
-  void OnListingEnded(const FBPayload& end);
+  void OnListingEnded(int row, bool failed);
 
   const std::shared_ptr<IProtocol_V2> protocol_;
   QTreeWidget* tree_;

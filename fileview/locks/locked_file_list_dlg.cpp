@@ -101,10 +101,10 @@ LockedFileListDlg::LockedFileListDlg(ILockedContext* context, QWidget* parent)
   d_->setupUi(this);
   d_->ShowTitle("");
   InitTable();
-  QFBEvent::Post(this, FBEVENT_LOCKED_START_LOADING);
+  Post<FBEVENT_LOCKED_START_LOADING>(this);
   d_->workers.Start([this] {
     GetLockedFilesList();
-    QFBEvent::Post(this, FBEVENT_LOCKED_STOP_LOADING);
+    Post<FBEVENT_LOCKED_STOP_LOADING>(this);
   });
 }
 
@@ -131,20 +131,18 @@ void LockedFileListDlg::GetLockedFilesList() {
   ILockedContext& context = *d_->context;
   std::string list;
   if (!d_->service.AwaitOpen() || context.GetLockedFilesList(list) != 0) return;
-  const auto tell = [this](FBEvent kind, const std::string& text) {
-    if (!text.empty()) QFBEvent::Post(this, kind, {.text1 = QString::fromStdString(text)});
-  };
-  tell(FBEVENT_LOCKED_TITLE, context.GetTitle());
-  tell(FBEVENT_LOCKED_PROTOCOL_ICON, context.GetProtocolType());
+  if (const std::string title = context.GetTitle(); !title.empty())
+    Post<FBEVENT_LOCKED_TITLE>(this, {title.c_str()});
+  if (const std::string type = context.GetProtocolType(); !type.empty())
+    Post<FBEVENT_LOCKED_PROTOCOL_ICON>(this, {type.c_str()});
 
   const int count = context.GetLockedCount();
-  if (count == 0) tell(FBEVENT_LOCKED_ERROR, tr("There is no locked file.").toStdString());
+  if (count == 0) Post<FBEVENT_LOCKED_ERROR>(this, {tr("There is no locked file.")});
   for (int index = 0; index < count && !d_->closing; ++index) {
     std::string path, holder, device;
     bool exists = true;
     if (context.GetLockedFile(index, path, holder, device, exists) != 0) continue;
-    QFBEvent::Post(this, FBEVENT_LOCKED_ADD_ROW,
-                   {.paths = {path.c_str(), holder.c_str(), device.c_str()}, .number = exists});
+    Post<FBEVENT_LOCKED_ADD_ROW>(this, {path.c_str(), holder.c_str(), device.c_str(), exists});
   }
 }
 
@@ -174,46 +172,36 @@ void LockedFileListDlg::Unlock(const QStringList& paths, bool force) {
     for (const QString& path : paths) {
       if (d_->closing) return;
       const int code = d_->context->UnlockFile(path.toStdString(), force);
-      QFBEvent::Post(this, code == 0 ? FBEVENT_LOCKED_UNLOCKED : FBEVENT_LOCKED_REFUSED,
-                     {.text1 = path, .number = code, .force = force});
+      if (code == 0) {
+        Post<FBEVENT_LOCKED_UNLOCKED>(this, {path});
+      } else {
+        Post<FBEVENT_LOCKED_REFUSED>(this, {path, code, force});
+      }
     }
-    QFBEvent::Post(this, FBEVENT_LOCKED_STOP_LOADING);
+    Post<FBEVENT_LOCKED_STOP_LOADING>(this);
   });
 }
 
 bool LockedFileListDlg::event(QEvent* event) {
-  const QFBEvent* posted = QFBEvent::From(event);
-  if (!posted) return QDialog::event(event);
-  const FBPayload& with = posted->payload;
-  switch (posted->kind) {
-    case FBEVENT_LOCKED_START_LOADING:
-      d_->spinner->Ref();
-      return true;
-    case FBEVENT_LOCKED_STOP_LOADING:
-      d_->spinner->Rel();
-      return true;
-    case FBEVENT_LOCKED_ADD_ROW:
-      d_->model->AddData({with.paths[0], with.paths[1], with.paths[2], with.number != 0});
-      d_->FitColumns();
-      return true;
-    case FBEVENT_LOCKED_TITLE:
-      d_->ShowTitle(with.text1);
-      return true;
-    case FBEVENT_LOCKED_ERROR:
-      OVMessageBox::Error(tr("Locked Files List"), with.text1, QDialogButtonBox::Ok,
-                          parentWidget());
-      return true;
-    case FBEVENT_LOCKED_PROTOCOL_ICON:
-      ShowPicture(d_->protocol_icon, QString(":/Tessara3/Resources/%1_icon.png").arg(with.text1));
-      return true;
-    case FBEVENT_LOCKED_UNLOCKED:
-      d_->model->RemoveData(with.text1);
-      return true;
-    case FBEVENT_LOCKED_REFUSED:
-      MessageFromCommand(with.force ? kForceUnlock : kUnlock, with.text1.toStdString(), with.number,
-                         parentWidget());
-      return true;
-    default:
-      return QDialog::event(event);
-  }
+  FBDispatch posted(event);
+  posted.On<FBEVENT_LOCKED_START_LOADING>([&](auto&) { d_->spinner->Ref(); });
+  posted.On<FBEVENT_LOCKED_STOP_LOADING>([&](auto&) { d_->spinner->Rel(); });
+  posted.On<FBEVENT_LOCKED_TITLE>([&](auto& with) { d_->ShowTitle(with.title); });
+  posted.On<FBEVENT_LOCKED_PROTOCOL_ICON>([&](auto& with) {
+    ShowPicture(d_->protocol_icon,
+                QString(":/Tessara3/Resources/%1_icon.png").arg(with.storage_type));
+  });
+  posted.On<FBEVENT_LOCKED_ADD_ROW>([&](auto& row) {
+    d_->model->AddData({row.path, row.holder, row.device, row.exists});
+    d_->FitColumns();
+  });
+  posted.On<FBEVENT_LOCKED_UNLOCKED>([&](auto& with) { d_->model->RemoveData(with.path); });
+  posted.On<FBEVENT_LOCKED_REFUSED>([&](auto& with) {
+    MessageFromCommand(with.force ? kForceUnlock : kUnlock, with.path.toStdString(), with.code,
+                       parentWidget());
+  });
+  posted.On<FBEVENT_LOCKED_ERROR>([&](auto& with) {
+    OVMessageBox::Error(tr("Locked Files List"), with.text, QDialogButtonBox::Ok, parentWidget());
+  });
+  return posted.taken() || QDialog::event(event);
 }

@@ -1,78 +1,222 @@
 // How background work reaches a file window: it never touches a widget or the tree, but posts
-// these.
+// these. Each kind has a payload of its own.
 #pragma once
 
+#include <QCoreApplication>
 #include <QEvent>
 #include <QPointer>
 #include <QStringList>
 #include <QTimer>
+#include <chrono>
 
+#include "common/json_object.h"
 #include "fileview/parts/remote.h"
 
 class FileTreeItem;
 
-// With the members of FBPayload that each kind uses.
 enum FBEvent : int {
   // To the browser's controller.
-  FBEVENT_INIT_MENU = 0,  // number: whether the connector has links
+  FBEVENT_INIT_MENU = 0,
   FBEVENT_START_LOADING = 4,
   FBEVENT_STOP_LOADING = 5,
-  FBEVENT_MESSAGE = 6,           // text1: title, text2
-  FBEVENT_ERROR = 7,             // the same
-  FBEVENT_TRANSFER_STATUS = 8,   // text1: key, percent, text2
-  FBEVENT_TIMER = 9,             // timer, number: milliseconds, or 0 to delete it
-  FBEVENT_TRANSFER_REMOVE = 10,  // text1: key
-  FBEVENT_TRANSFER_DONE = 12,    // text1: key, item: the folder that got the file
-  FBEVENT_INSERT_ROWS = 13,      // item: the folder, number: of its listing, records
-  FBEVENT_REMOVE_ROWS = 14,      // folder_id, item_id
+  FBEVENT_MESSAGE = 6,
+  FBEVENT_ERROR = 7,
+  FBEVENT_TRANSFER_STATUS = 8,
+  FBEVENT_TIMER = 9,
+  FBEVENT_TRANSFER_REMOVE = 10,
+  FBEVENT_TRANSFER_DONE = 12,
+  FBEVENT_INSERT_ROWS = 13,
+  FBEVENT_REMOVE_ROWS = 14,
   FBEVENT_MULTI_FACTOR = 22,
   FBEVENT_SIGNED_IN = 23,
-  FBEVENT_LISTING_FAILED = 24,  // item: the folder, number: of its listing, text1, text2
-  FBEVENT_ITEM_REPORTED = 25,   // folder_id, records: the new or changed item
-  FBEVENT_RELOAD = 26,          // item: the folder
-  FBEVENT_UPLOAD_CHECKED = 27,  // item, file, folder_path; records: what it holds, paths
-  FBEVENT_LINK = 28,            // text1
-  FBEVENT_OPEN_COPY = 29,       // text1: the transfer's key, number: whether all of it has arrived
+  FBEVENT_LISTING_FAILED = 24,
+  FBEVENT_ITEM_REPORTED = 25,
+  FBEVENT_RELOAD = 26,
+  FBEVENT_UPLOAD_CHECKED = 27,
+  FBEVENT_LINK = 28,
+  FBEVENT_OPEN_COPY = 29,
 
-  // To the folder picker. `number` names the row.
-  FBEVENT_FOLDER_ROOT = 1,  // text1: the user's information, records: the root, if it was found
-  FBEVENT_FOLDER_LIST = 2,  // the listing has ended; number; text1 and text2 when it failed
-  FBEVENT_FOLDER_ADD = 3,   // number, records
+  // To the folder picker.
+  FBEVENT_FOLDER_ROOT = 1,
+  FBEVENT_FOLDER_LIST = 2,
+  FBEVENT_FOLDER_ADD = 3,
 
   // To the locked-files window.
   FBEVENT_LOCKED_START_LOADING = 15,
   FBEVENT_LOCKED_STOP_LOADING = 16,
-  FBEVENT_LOCKED_ADD_ROW = 17,        // paths: the three texts of the row, number: it exists
-  FBEVENT_LOCKED_TITLE = 18,          // text1
-  FBEVENT_LOCKED_ERROR = 19,          // text1
-  FBEVENT_LOCKED_PROTOCOL_ICON = 20,  // text1: the storage type
-  FBEVENT_LOCKED_UNLOCKED = 30,       // text1: path
-  FBEVENT_LOCKED_REFUSED = 31,        // text1: path, number: the code, force
+  FBEVENT_LOCKED_ADD_ROW = 17,
+  FBEVENT_LOCKED_TITLE = 18,
+  FBEVENT_LOCKED_ERROR = 19,
+  FBEVENT_LOCKED_PROTOCOL_ICON = 20,
+  FBEVENT_LOCKED_UNLOCKED = 30,
+  FBEVENT_LOCKED_REFUSED = 31,
 };
 
-struct FBPayload {
-  // By the time it is handled the item may have left the tree: the handler looks.
-  std::weak_ptr<FileTreeItem> item;
-  FileRecord file;
-  FileRecords records;
-  std::string folder_id, folder_path, item_id;
-  QString text1, text2;
-  QStringList paths;
+// By the time that an event is handled its folder may have left the tree: the handler looks.
+using WeakFolder = std::weak_ptr<FileTreeItem>;
+
+template <FBEvent>
+struct FBPayload {};  // Of the kinds that say all by themselves.
+
+template <>
+struct FBPayload<FBEVENT_INIT_MENU> {
+  bool has_links;  // Whether the connector can make them.
+};
+template <>
+struct FBPayload<FBEVENT_MESSAGE> {
+  QString title, text;
+};
+template <>
+struct FBPayload<FBEVENT_ERROR> {
+  QString title, text;
+};
+template <>
+struct FBPayload<FBEVENT_TRANSFER_STATUS> {
+  QString key;
+  double percent;
+  QString text;
+};
+template <>
+struct FBPayload<FBEVENT_TIMER> {
   QPointer<QTimer> timer;
-  int number = 0;
-  double percent = 0;
-  bool force = false;
+  std::chrono::milliseconds interval;  // 0 deletes it.
+};
+template <>
+struct FBPayload<FBEVENT_TRANSFER_REMOVE> {
+  QString key;
+};
+template <>
+struct FBPayload<FBEVENT_TRANSFER_DONE> {
+  QString key;
+  WeakFolder folder;  // That got the file.
+};
+template <>
+struct FBPayload<FBEVENT_INSERT_ROWS> {
+  WeakFolder folder;
+  int listing;  // Its number.
+  FileRecords records;
+};
+template <>
+struct FBPayload<FBEVENT_LISTING_FAILED> {
+  WeakFolder folder;
+  int listing;
+  QString title, text;
+};
+template <>
+struct FBPayload<FBEVENT_REMOVE_ROWS> {
+  std::string folder_id, item_id;
+};
+template <>
+struct FBPayload<FBEVENT_ITEM_REPORTED> {
+  std::string folder_id;
+  FileRecord item;  // New or changed.
+};
+template <>
+struct FBPayload<FBEVENT_MULTI_FACTOR> {
+  JsonObject sign_in;  // That lacks the code.
+};
+template <>
+struct FBPayload<FBEVENT_RELOAD> {
+  WeakFolder folder;
+};
+template <>
+struct FBPayload<FBEVENT_UPLOAD_CHECKED> {
+  WeakFolder folder;
+  FileRecord record;  // Of the folder.
+  std::string path;
+  FileRecords present;  // What the folder holds.
+  QStringList chosen;   // The local files.
+};
+template <>
+struct FBPayload<FBEVENT_LINK> {
+  QString link;
+};
+template <>
+struct FBPayload<FBEVENT_OPEN_COPY> {
+  QString key;
+  bool whole;  // Whether all of it has arrived.
 };
 
+template <>
+struct FBPayload<FBEVENT_FOLDER_ROOT> {
+  QString user;
+  FileRecord root;  // Null when it was not found.
+};
+template <>
+struct FBPayload<FBEVENT_FOLDER_ADD> {
+  int row;
+  FileRecords records;
+};
+template <>
+struct FBPayload<FBEVENT_FOLDER_LIST> {  // The listing has ended.
+  int row;
+  bool failed;
+};
+
+template <>
+struct FBPayload<FBEVENT_LOCKED_ADD_ROW> {
+  QString path, holder, device;
+  bool exists;
+};
+template <>
+struct FBPayload<FBEVENT_LOCKED_TITLE> {
+  QString title;
+};
+template <>
+struct FBPayload<FBEVENT_LOCKED_ERROR> {
+  QString text;
+};
+template <>
+struct FBPayload<FBEVENT_LOCKED_PROTOCOL_ICON> {
+  QString storage_type;
+};
+template <>
+struct FBPayload<FBEVENT_LOCKED_UNLOCKED> {
+  QString path;
+};
+template <>
+struct FBPayload<FBEVENT_LOCKED_REFUSED> {
+  QString path;
+  int code;
+  bool force;
+};
+
+template <FBEvent kind>
 class QFBEvent : public QEvent {
  public:
-  // From any thread. A receiver waits for its workers before it goes, so they need no guard.
-  static void Post(QObject* receiver, FBEvent kind, FBPayload payload = {});
-  static QFBEvent* From(QEvent* event);  // Null for any other event.
+  explicit QFBEvent(FBPayload<kind> payload)
+      : QEvent(RegisteredType()), payload(std::move(payload)) {}
 
-  const FBEvent kind;
-  const FBPayload payload;
+  static Type RegisteredType() {
+    static const int type = registerEventType();
+    return static_cast<Type>(type);
+  }
+
+  const FBPayload<kind> payload;
+};
+
+// From any thread. A receiver waits for its workers before it goes, so they need no guard.
+template <FBEvent kind>
+void Post(QObject* receiver, FBPayload<kind> payload = {}) {
+  QCoreApplication::postEvent(receiver, new QFBEvent<kind>(std::move(payload)));
+}
+
+// Gives an event to the one handler that is there for its kind. That may run a dialog under which
+// the receiver is deleted.
+class FBDispatch {
+ public:
+  explicit FBDispatch(QEvent* event) : event_(event) {}
+
+  template <FBEvent kind, class Handler>
+  void On(Handler handle) {
+    if (taken_ || event_->type() != QFBEvent<kind>::RegisteredType()) return;
+    taken_ = true;
+    handle(static_cast<QFBEvent<kind>*>(event_)->payload);
+  }
+
+  bool taken() const { return taken_; }
 
  private:
-  QFBEvent(FBEvent kind, FBPayload payload);
+  QEvent* const event_;
+  bool taken_ = false;
 };

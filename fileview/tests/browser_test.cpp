@@ -11,6 +11,7 @@
 #include "common/json_of.h"
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/gdrive/tests/drive_storage.h"
+#include "connectors/mega/tests/fake_mega.h"
 #include "fileview/parts/file_looks.h"
 #include "fileview/tests/browser_user.h"
 #include "platform/unique_fd.h"
@@ -250,6 +251,29 @@ TEST_F(Dropbox, ASignInAndARenewedTokenReachTheHost) {
   user.browser().UpdateInfo(JsonOf({{"info", JsonOf({{"protocol_info", renewed}})}}));
   user.Expand("shut");
   EXPECT_EQ(user.Rows("shut"), "one.txt");
+
+  EXPECT_EQ(User(record).Settle(), "Connection Fail: Failed to connect protocol.");
+}
+
+TEST_F(HostTest, ASecondFactorServesForOneSignIn) {
+  fake::FakeStorage<fake::Mega> storage("mega", "meganz");
+  fake::UseMegaInMemory();
+  storage.service().RequireSecondFactor("123456");
+  storage.service().tree().Put("/a.txt", "a");
+  DriveSpec drive = storage.Drive();
+  drive.sign_in =
+      FormValues(JsonOf({{"user", fake::Mega::kUser}, {"saveuserpassword", false}}).ToText());
+  const JsonObject record = BrowserRecord(drive);
+  const auto account = [](QWidget* prompt) {
+    Type(Find(prompt, "lineEdit_user"), fake::Mega::kUser);
+    Type(Find(prompt, "lineEdit_password"), fake::Mega::kPassword);
+    ClickButton(prompt, "OK");
+  };
+  for (int start = 0; start < 2; ++start) {
+    User user(record, {account, User::Name("123456")});
+    EXPECT_EQ(user.Rows(""), "a.txt");
+    EXPECT_FALSE(user.record().Find("data/info/connect_info/values/passphrase"));
+  }
 }
 
 // Meant for the address sanitizer too.

@@ -30,6 +30,7 @@ class BrowserUser : public QWidget {
   QWidget* transfers() const { return transfers_; }
   bool IsClosed() const { return !browser_; }
   FileBrowser& browser() { return *browser_; }
+  const JsonObject& record() const { return record_; }  // The host's.
 
   QModelIndex IndexOf(const QString& path) const;  // Throws when there is no such row.
   QString Rows(const QString& folder) const;       // Their names, joined by blanks.

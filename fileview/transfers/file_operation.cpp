@@ -118,6 +118,5 @@ void FSFileOperation::Report(const QString& format) const {
   const double percent = position * 100 / total;
   const QString text = format.arg(QString::number(percent, 'f', 1), FormatSizeForFB(position),
                                   FormatSizeForFB(total));
-  QFBEvent::Post(receiver_, FBEVENT_TRANSFER_STATUS,
-                 {.text1 = key_, .text2 = text, .percent = percent});
+  Post<FBEVENT_TRANSFER_STATUS>(receiver_, {key_, percent, text});
 }

@@ -1,5 +1,9 @@
 #include "connectors/mega/tests/fake_mega.h"
 
+#include <gtest/gtest.h>
+
+#include "tests/support/support.h"
+
 namespace fake {
 namespace {
 
@@ -95,6 +99,17 @@ Value Mega::Upload(const Request& request) {
     tree().Write(file->id, request.body);
   }
   return Describe(tree().Edit(file->id, [&](Item& item) { item.modified = time; }));
+}
+
+void UseMegaInMemory() {
+  static const int status = [] {
+    test::RequireSandbox();
+    return test::Shell("for end in 4.dylib 4.dylib.sig; do mount --bind '" +
+                       test::BuildPath("tests/libstore_mega_in_memory.") + "'$end '" +
+                       test::BundlePath("Frameworks/libstore_mega.") + "'$end; done")
+        .status;
+  }();
+  ASSERT_EQ(status, 0);
 }
 
 }  // namespace fake

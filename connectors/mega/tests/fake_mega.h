@@ -29,4 +29,8 @@ class Mega : public Service {
   std::string second_factor_;
 };
 
+// Hosts load plug-ins from the bundle only. Inside the sandbox, and nowhere else, the one with the
+// stand-in for the SDK is laid over the shipped one. Its test NEEDS store_mega_in_memory.
+void UseMegaInMemory();
+
 }  // namespace fake

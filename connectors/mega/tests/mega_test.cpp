@@ -12,26 +12,13 @@ using fake::Named;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Hosts load plug-ins from the bundle only. Inside the sandbox, and nowhere else, the one with the
-// stand-in for the SDK is laid over the shipped one.
-void UseInMemoryPlugin() {
-  static const int status = [] {
-    test::RequireSandbox();
-    return test::Shell("for end in 4.dylib 4.dylib.sig; do mount --bind '" +
-                       test::BuildPath("tests/libstore_mega_in_memory.") + "'$end '" +
-                       test::BundlePath("Frameworks/libstore_mega.") + "'$end; done")
-        .status;
-  }();
-  ASSERT_EQ(status, 0);
-}
-
 std::string SignIn(const char* password, const char* code = "") {
   return test::FormValues(
       JsonOf({{"user", Mega::kUser}, {"password", password}, {"passphrase", code}}).ToText());
 }
 
 struct MegaStorage : fake::FakeStorage<Mega> {
-  MegaStorage() : FakeStorage("mega", "meganz") { UseInMemoryPlugin(); }
+  MegaStorage() : FakeStorage("mega", "meganz") { fake::UseMegaInMemory(); }
 
   test::DriveSpec Drive() override {
     test::DriveSpec spec = FakeStorage::Drive();
