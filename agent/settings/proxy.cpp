@@ -83,11 +83,12 @@ TSCore::Host Proxy::AccountService() const {
   const std::string locale = language == "C" ? "en" : language.toStdString();
   return {.api_server = server,
           .locale = [locale] { return locale; },
-          .proxy = [this, server] {
-            ProxySettings route = RouteTo(server);
-            route.host = UriOf(route);
-            return route;
-          }};
+          .proxy =
+              [this, server] {
+                ProxySettings route = RouteTo(server);
+                route.host = UriOf(route);
+                return route;
+              }};
 }
 
 void Proxy::SendToService() const {
