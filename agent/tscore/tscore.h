@@ -53,7 +53,7 @@ class TSCore {
  public:
   // What the program around it provides. The functions are called on the asking thread.
   struct Host {
-    std::string api_server;  // Empty: the default of common/servers.h.
+    std::string api_server;               // Empty: the default of common/servers.h.
     std::function<std::string()> locale;  // For the next request. Without it "en".
     // Tells the user, in plain text, why a sign-in has failed. May be empty.
     std::function<void(const std::string& message)> show_error;
