@@ -97,6 +97,11 @@ bool Eventually(const std::function<bool()>& condition, std::chrono::millisecond
   return true;
 }
 
+pid_t StartApart(const std::string& program, std::vector<std::string> arguments) {
+  arguments.insert(arguments.begin(), program);
+  return platform::Spawn("setsid", arguments);  // It becomes the program, under the same id.
+}
+
 platform::ToolResult Shell(const std::string& command, std::chrono::seconds timeout) {
   return platform::RunTool("bash", {"-e", "-o", "pipefail", "-c", command}, timeout);
 }

@@ -6,6 +6,7 @@
 #include <ostream>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/aerror.h"
 #include "platform/process.h"
@@ -48,6 +49,10 @@ std::string RandomBytes(size_t size, unsigned seed = 1);
 // Whether `condition` came true in time.
 [[nodiscard]] bool Eventually(const std::function<bool()>& condition,
                               std::chrono::milliseconds timeout = std::chrono::seconds(30));
+
+// Starts a program that may be stopped for a while, in a session of its own: when the first process
+// of a test's group ends, the system hangs up on the stopped ones. The caller collects it.
+pid_t StartApart(const std::string& program, std::vector<std::string> arguments);
 
 // Runs a bash command line that stops at the first failure.
 platform::ToolResult Shell(const std::string& command,

@@ -28,7 +28,7 @@ ControlledProgram::ControlledProgram(std::string program, const char* ini_name, 
     : program_(std::move(program)), ini_name_(ini_name), exit_status_(exit_status) {}
 
 void ControlledProgram::Start() {
-  pid_ = platform::Spawn(program_, {"-d"});
+  pid_ = StartApart(program_, {"-d"});
   client_ = std::make_unique<CZClientSession>(GetSettingsPath(ini_name_));
   const auto keep = [this](const std::string& text) {
     const auto message = JsonObject::Parse(text);

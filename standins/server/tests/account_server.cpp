@@ -99,7 +99,7 @@ void AccountServer::Stop(int signal) {
 void AccountServer::Start() {
   if (pid_ > 0) return;
   if (platform::ListenerUid(port_)) throw std::runtime_error("the server's port is taken");
-  pid_ = platform::Spawn(BundlePath(kProgram), {"--folder", folder()});
+  pid_ = StartApart(BundlePath(kProgram), {"--folder", folder()});
   const auto answers = [this] { return Call("GET", "/license/").status == 200; };
   if (pid_ < 0 || !Eventually(answers, kPatience)) {
     Stop();
