@@ -8,6 +8,7 @@
 #include "common/places.h"
 #include "platform/mounts.h"
 #include "platform/profile.h"
+#include "platform/system.h"
 
 namespace agent::mount_service {
 namespace {
@@ -82,8 +83,10 @@ std::string Identity() {
 }
 
 std::string LastEnded() {
-  const auto process_id = ReadProfileValue("NET", "ENDED", GetSettingsPath("ts3svc.ini"));
-  return process_id ? " pid=" + *process_id : "";
+  const auto run = ReadProfileValue("NET", "ENDED", GetSettingsPath("ts3svc.ini"));
+  // After a restart of the machine another run may have its process id.
+  const std::string boot = platform::BootId() + " ";
+  return run && run->starts_with(boot) ? " pid=" + run->substr(boot.size()) : "";
 }
 
 }  // namespace agent::mount_service

@@ -8,6 +8,7 @@
 #include "common/keyed_database.h"
 #include "common/passphrase.h"
 #include "connectors/webdav/tests/apache_storage.h"
+#include "platform/profile.h"
 #include "platform/unique_fd.h"
 
 namespace test {
@@ -149,6 +150,9 @@ TEST_F(Mounts, AfterAKilledServiceThoseThatCanComeBackDo) {
   agent.Mount(token_, dropped);
   ASSERT_EQ(agent.Connect(token_, typed, typed_password_), 0);
 
+  // Before the machine was restarted, a service with this process id has ended in good order.
+  ASSERT_TRUE(WritePrivateProfileString("NET", "ENDED", "boot " + std::to_string(service.pid()),
+                                        GetSettingsPath("ts3svc.ini")));
   service.Stop(SIGKILL);
   agent.AwaitState(token_, id, 1);
   EXPECT_EQ(agent.Connect(token_, id), agent_code::kInTransition);

@@ -57,7 +57,8 @@ void StopServer() {
   UnmountFuseDrives();
   UploadLinger::Instance().End();
   // The agent mounts again what a service had that has died. The events may not reach it any more.
-  if (!WritePrivateProfileString("NET", "ENDED", std::to_string(getpid()), GetINIFilePath())) {
+  const std::string run = platform::BootId() + " " + std::to_string(getpid());
+  if (!WritePrivateProfileString("NET", "ENDED", run, GetINIFilePath())) {
     TS_LOG(WARNING, kLogService, "ts3svc.ini cannot be written, errno = %d", errno);
   }
   CZServerSession::GetInstance().Stop();
