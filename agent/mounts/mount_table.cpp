@@ -45,6 +45,11 @@ void MountTable::WantStart(const std::string& owner, bool wanted) {
   if (owners_.contains(owner)) owners_.at(owner).wants_start = wanted;
 }
 
+bool MountTable::WantsStart(const std::string& owner) const {
+  const std::lock_guard lock(mutex_);
+  return owners_.contains(owner) && owners_.at(owner).wants_start;
+}
+
 std::optional<Mount> MountTable::Find(const std::string& owner, const std::string& guid) const {
   const std::lock_guard lock(mutex_);
   const auto found = mounts_.find(guid);

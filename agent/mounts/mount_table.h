@@ -68,6 +68,7 @@ class MountTable {
   void AwaitAdoption(const std::string& owner) const;  // Or the owner's removal.
   // Whether he wants the drives that he has chosen to be mounted at his start.
   void WantStart(const std::string& owner, bool wanted);
+  bool WantsStart(const std::string& owner) const;
 
   std::optional<Mount> Find(const std::string& owner, const std::string& guid) const;
   std::vector<Mount> All() const;

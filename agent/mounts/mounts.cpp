@@ -128,9 +128,11 @@ void Mounts::MountAtStart(const AccountPtr& account) {
   RunDetached(kLogAgent, __func__, [this, account] {
     table_.AwaitAdoption(account->owner_tag);
     for (const Drive& drive : store_.DrivesOf(account->Email())) {
-      if (!MountsAtStart(drive, account->core.GetUserInfo()) || Find(*account, drive)) continue;
+      if (!MountsAtStart(drive, account->core.GetUserInfo())) continue;
       // Each by itself: a stuck server holds up nobody else's drive.
       RunDetached(kLogAgent, "mount at start", [this, account, drive] {
+        // It may be going off since the last interface has quit.
+        if (table_.AwaitSettled(account->owner_tag, drive.guid)) return;
         const int code =
             Connect(*account, drive, UsualMountPath(drive), JsonOf({}), /*for_start=*/true).code;
         if (code == agent_code::kSuccess) return;
@@ -160,10 +162,11 @@ void Mounts::Restore(const Mount& mount) {
   PublishVanished(mount.path, "restore");
 }
 
-void Mounts::TakeOff(const std::string& owner, const std::string& guid) {
+void Mounts::TakeOff(const std::string& owner, const std::string& guid,
+                     const std::function<bool()>& may_stay) {
   const Deadline patience(kTimeForUploads);
   auto pause = kFirstPauseForUploads;
-  for (bool force = false; table_.AwaitSettled(owner, guid);) {
+  for (bool force = false; table_.AwaitSettled(owner, guid) && !may_stay();) {
     const auto code = Unmount(owner, guid, force);
     if (!code) continue;  // Somebody was quicker.
     if (force) return;
@@ -176,11 +179,12 @@ void Mounts::TakeOff(const std::string& owner, const std::string& guid) {
 
 void Mounts::TakeAllOff(const std::string& owner) {
   table_.WantStart(owner, false);
+  const auto is_back = [&] { return table_.WantsStart(owner); };
   std::vector<std::jthread> unmounts;
   for (const Mount& mount : table_.All()) {
     if (mount.owner != owner) continue;
-    unmounts.emplace_back([this, &owner, guid = mount.guid] {
-      RunGuarded(kLogAgent, "unmount", [&] { TakeOff(owner, guid); });
+    unmounts.emplace_back([&, guid = mount.guid] {
+      RunGuarded(kLogAgent, "unmount", [&] { TakeOff(owner, guid, is_back); });
     });
   }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -44,8 +45,11 @@ class Mounts {
 
   // `owner` is the account's tag. For when there is nobody to ask: running uploads get two minutes,
   // then the service saves what is still unsent. They return when the volumes are off. The second
-  // also holds for mounts that have yet to begin.
-  void TakeOff(const std::string& owner, const std::string& guid);
+  // also holds for mounts that have yet to begin; a later MountAtStart ends it, as the user is
+  // back.
+  void TakeOff(
+      const std::string& owner, const std::string& guid,
+      const std::function<bool()>& may_stay = [] { return false; });
   void TakeAllOff(const std::string& owner);
 
   // Hands the drive's tokens to its mount, if it has one and they differ from those of `before`.

@@ -268,6 +268,26 @@ TEST_F(Mounts, TheLastInterfaceToQuitUnmountsAfterTheUploads) {
   EXPECT_TRUE(IsSignedIn(token_));
 }
 
+TEST_F(Mounts, AnInterfaceThatComesBackDuringAQuitHasItsDrives) {
+  ApacheStorage storage;
+  const std::string busy = agent.AddDrive(token_, AtStart(StorageRecord("Dav", storage.Drive()))),
+                    idle = agent.AddDrive(token_, AtStart(Folder("Idle")));
+  const std::string path = agent.Mount(token_, busy);
+  agent.Mount(token_, idle);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  ASSERT_EQ(agent.Ask("mount_at_start", token_, JsonOf({})), 0);
+  EXPECT_EQ(quit.get(), 0);
+  storage.Thaw();
+  agent.AwaitState(token_, idle, 2);
+  EXPECT_EQ(agent.State(token_, busy), 2);
+}
+
 TEST_F(Mounts, AtStartOnlyTheChosenOnesAreMountedAndHangingOnesBlockNobody) {
   ApacheStorage storage;
   JsonObject climber = AtStart(Folder("x"));
