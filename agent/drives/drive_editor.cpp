@@ -84,6 +84,9 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
   drive.record = StorableRecord(info, drive.guid);
   before->KeepNewerTokens(drive.record);
   KeepAccountName(*before, drive.record);
+  if (NamesOtherStorage(before->record, drive.record) && mounts_.MayBeMounted(account, *before)) {
+    return {agent_code::kInTransition};
+  }
   const int code = !to_local         ? StoreAtServer(account, drive)
                    : drive.IsLocal() ? StoreHere(account, drive)
                                      : MoveHere(account, drive);
@@ -94,7 +97,7 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
 int DriveEditor::Delete(Account& account, const std::string& id) {
   const auto drive = store_.Find(account.Email(), id);
   if (!drive) return agent_code::kFailed;
-  if (mounts_.Find(account, *drive)) return agent_code::kInTransition;
+  if (mounts_.MayBeMounted(account, *drive)) return agent_code::kInTransition;
   int code = agent_code::kSuccess;
   if (!drive->IsLocal() || drive->unsent == Unsent::kRemoval) {
     code = account.server_turns.Run([&] { return DeleteAtServer(account, *drive); });

@@ -26,6 +26,7 @@ class DriveEditor {
   // `info` is an object with a name.
   Outcome Add(Account& account, const JsonObject& info, bool local);
   // With `local`, the drive may move from the server to this computer or back; its id changes then.
+  // A mounted one gets no other storage.
   Outcome Edit(Account& account, const std::string& id, const JsonObject& info,
                std::optional<bool> local);
   int Delete(Account& account, const std::string& id);

@@ -38,8 +38,12 @@ Drive& TakeServersRecord(Drives& drives, const ServerDrive& served) {
   if (!drive) drive = &drives.emplace_back(Drive{.guid = served.guid, .id = served.id});
   JsonObject record = StorableRecord(served.info, served.guid), own = drive->record;
   TakeOneTimeValues(record);
-  PutOneTimeValues(record, TakeOneTimeValues(own));
-  if (drive->unsent == Unsent::kTokens) record.Insert("protocol_info", own["protocol_info"]);
+  if (NamesOtherStorage(own, record)) {
+    drive->unsent = Unsent::kNothing;  // Those tokens are the old one's.
+  } else {
+    PutOneTimeValues(record, TakeOneTimeValues(own));
+    if (drive->unsent == Unsent::kTokens) record.Insert("protocol_info", own["protocol_info"]);
+  }
   GiveFreeName(drives, *drive, record);
   drive->SetRecord(record);
   return *drive;
@@ -67,19 +71,48 @@ AERROR DriveSync::Sync(const AccountPtr& account, Told told, const Holder& holde
     RunDetached(kLogAgent, "withdraw",
                 [this, account, drive, told, holder] { Withdraw(*account, drive, told); });
   }
+  for (const Drive& drive : differences.moved) {
+    RunDetached(kLogAgent, "mount anew",
+                [this, account, drive, told, holder] { MountAnew(*account, drive, told); });
+  }
   return result;
+}
+
+std::optional<Mount> DriveSync::TakeOff(const Account& account, const Drive& drive) {
+  // A mount that the agent has yet to hear of would be one that no list shows.
+  mounts_.Adopt(account.owner_tag);
+  mounts_.table().AwaitAdoption(account.owner_tag);
+  const auto mount = mounts_.Find(account, drive);
+  mounts_.TakeOff(account.owner_tag, drive.guid);
+  return mount;
 }
 
 void DriveSync::Withdraw(const Account& account, const Drive& drive, Told told) {
   TS_LOG(MESSAGE, kLogAgent, "Drive %s has left the list", drive.id.c_str());
-  mounts_.Adopt(account.owner_tag);
-  mounts_.TakeOff(account.owner_tag, drive.guid);
+  TakeOff(account, drive);
   store_.Note(account.Email(), [&](Drives& drives) {
     std::erase_if(drives, [&](const Drive& other) {
       return other.guid == drive.guid && other.withdrawn;  // It may have come back meanwhile.
     });
   });
   if (told == Told::kNot) Publish(account, drive);
+}
+
+void DriveSync::MountAnew(const Account& account, const Drive& drive, Told told) {
+  TS_LOG(MESSAGE, kLogAgent, "Drive %s has got another storage", drive.id.c_str());
+  const auto mount = TakeOff(account, drive);
+  store_.Note(account.Email(), [&](Drives& drives) {
+    Drive* stored = FindDriveByGuid(drives, drive.guid);
+    if (!stored || !stored->next) return;
+    const ServerDrive served{stored->id, stored->guid, *stored->next};
+    stored->next.reset();
+    TakeServersRecord(drives, served);
+  });
+  const auto now = store_.FindByGuid(account.Email(), drive.guid);
+  if (!now) return;
+  if (told == Told::kNot) Publish(account, *now);
+  if (!mount || mount->needed_one_time_values || NeedsTypedPassword(now->record)) return;
+  mounts_.Connect(account, *now, mount->path, {});
 }
 
 void DriveSync::SendUnsent(Account& account) {
@@ -103,15 +136,24 @@ AERROR DriveSync::Exchange(Account& account, Differences& differences) {
       if (drive.IsLocal()) continue;
       const bool was_withdrawn = drive.withdrawn;
       drive.withdrawn = std::ranges::count(list, drive.id, &ServerDrive::id) == 0;
+      const auto same = std::ranges::find(list, drive.guid, &ServerDrive::guid);
+      // Another computer had it for itself meanwhile.
+      if (drive.withdrawn && same != list.end() && !FindDrive(drives, same->id)) {
+        drive.id = same->id;
+        drive.withdrawn = false;
+        differences.changed.push_back({drive.record, drive});
+      }
       if (drive.withdrawn && !was_withdrawn) differences.gone.push_back(drive);
     }
     for (const ServerDrive& served : list) {
-      if (Drive* drive = FindDrive(drives, served.id)) GiveNameUp(*drive, served.info);
+      Drive* drive = FindDrive(drives, served.id);
+      if (drive && !MustWait(account, *drive, served, differences)) GiveNameUp(*drive, served.info);
     }
     for (const ServerDrive& served : list) {
       const Drive* here = FindDriveByGuid(drives, served.guid);
       if (here && here->IsLocal()) continue;  // It is one drive, and not listed twice.
       const Drive* known = FindDrive(drives, served.id);
+      if (known && known->next) continue;
       const JsonObject before = known ? known->record : JsonObject();
       const Drive& drive = TakeServersRecord(drives, served);
       if (drive.record.ToText() != before.ToText()) differences.changed.push_back({before, drive});
@@ -124,11 +166,26 @@ AERROR DriveSync::Exchange(Account& account, Differences& differences) {
   return result;
 }
 
-// Into the record that the server has just given, so that another device's edit is not undone.
+bool DriveSync::MustWait(const Account& account, Drive& drive, const ServerDrive& served,
+                         Differences& differences) const {
+  const bool waits_already = drive.next.has_value();
+  drive.next.reset();
+  // No mount can begin with the older record meanwhile: it reads the list, which is locked.
+  if (!NamesOtherStorage(drive.record, served.info) || !mounts_.MayBeMounted(account, drive)) {
+    return false;
+  }
+  drive.next = served.info;
+  if (!waits_already) differences.moved.push_back(drive);
+  return true;
+}
+
+// Into the record that the server has just given, so that another device's edit is not undone; and
+// never the tokens of one storage into the record of another.
 AERROR DriveSync::Send(Account& account, const ServerDrive& served) {
   const auto drive = store_.FindByGuid(account.Email(), served.guid);
   if (!drive || drive->unsent == Unsent::kNothing) return AERROR::SUCCESS;
   const bool is_removal = drive->unsent == Unsent::kRemoval;
+  if (!is_removal && NamesOtherStorage(drive->record, served.info)) return AERROR::SUCCESS;
   ServerDrive sent = served;
   sent.info.Insert("protocol_info", drive->record["protocol_info"]);
   const AERROR result =

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,7 @@ namespace agent {
 
 class DriveStore;
 class Mounts;
+struct Mount;
 
 // Puts the server's newest word of a drive into the list, but for what only this computer knows:
 // one-time values, a "protocol_info" that has not been sent, and a name that was free here. Gives
@@ -33,7 +35,8 @@ class DriveSync {
 
   // Takes the server's list and sends it what is unsent. After a failure, which is that of TSCore,
   // something has yet to be taken or sent. A drive that has left the list is unmounted in the
-  // background, and only then removed.
+  // background, and only then removed. So is one that another computer has given another storage,
+  // as a mount keeps the one that it began with; then it is mounted anew.
   AERROR Sync(const AccountPtr& account, Told told, const Holder& holder = {});
   // Only the sending.
   void SendUnsent(Account& account);
@@ -49,12 +52,18 @@ class DriveSync {
   };
   struct Differences {
     std::vector<Change> changed;
-    std::vector<Drive> gone;
+    std::vector<Drive> gone, moved;  // `moved`: to another storage, while they may be mounted.
   };
 
   AERROR Exchange(Account& account, Differences& differences);
   AERROR Send(Account& account, const ServerDrive& served);
+  // Whether the record has to wait until the drive is off.
+  bool MustWait(const Account& account, Drive& drive, const ServerDrive& served,
+                Differences& differences) const;
+  // Gives the mount that it had, if any.
+  std::optional<Mount> TakeOff(const Account& account, const Drive& drive);
   void Withdraw(const Account& account, const Drive& drive, Told told);
+  void MountAnew(const Account& account, const Drive& drive, Told told);
 
   DriveStore& store_;
   Mounts& mounts_;

@@ -67,7 +67,7 @@ mount_service::Reply Mounts::Connect(const Account& account, const Drive& drive,
   // Whoever removes a drive takes its volume off after that, and so sees this mount; or it is gone
   // here by now.
   const auto current = store_.FindByGuid(account.Email(), drive.guid);
-  if (!current || current->withdrawn) return {agent_code::kFailed};
+  if (!current || current->IsGoingOff()) return {agent_code::kFailed};
   const mount_service::Reply reply = Send(account, *current, mount, typed);
   mounted = reply.code == ret_code::kSuccess;
   return reply;
@@ -151,7 +151,7 @@ void Mounts::Restore(const Mount& mount) {
         accounts, mount.owner, [](const AccountPtr& other) { return other->owner_tag; });
     if (account == accounts.end() || (*account)->leaving) return;
     const auto drive = store_.FindByGuid((*account)->Email(), mount.guid);
-    is_known = drive && !drive->withdrawn;
+    is_known = drive && !drive->IsGoingOff();
     if (is_known) code = Send(**account, *drive, mount, {}).code;
   });
   if (code == ret_code::kSuccess) return table_.End(mount.guid, true);

@@ -33,6 +33,11 @@ class Mounts {
     return table_.Find(account.owner_tag, drive.guid);
   }
 
+  // Also while it isn't known yet what the service has mounted.
+  bool MayBeMounted(const Account& account, const Drive& drive) const {
+    return !table_.IsAdopted(account.owner_tag) || Find(account, drive);
+  }
+
   // ---- mounts.cpp: what the user and the agent want ----
 
   // `typed` holds the sign-in values that the user has entered for this mount only.

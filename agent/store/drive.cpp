@@ -1,9 +1,11 @@
 #include "agent/store/drive.h"
 
 #include <algorithm>
+#include <map>
 #include <random>
 
 #include "common/json_of.h"
+#include "common/path.h"
 #include "common/text.h"
 #include "platform/unicode.h"
 
@@ -16,11 +18,36 @@ constexpr const char* kAgentsMembers[] = {"drive_guid",   "drive_id",     "user_
                                           "drive_unlock", "tfls_support", "api_server_url"};
 // The account's name of a drive that goes by another one here.
 constexpr char kAccountName[] = "account_name";
+// The sign-in values that prove who the user is, in all connectors' forms. One that is missing here
+// costs a mount anew when it changes.
+constexpr std::string_view kSecretValues[] = {"password", "passphrase",      "key_file",
+                                              "api_key",  "application_key", "access_key"};
 // Days of hourly renewals.
 constexpr size_t kMostReplacedTokens = 256;
 
 std::string NameAtAccount(const JsonObject& record) {
   return record.TextAt("mount_info/account_name", record.TextAt("mount_info/name"));
+}
+
+// What decides where files land, each under a name of its own.
+std::map<std::string, std::string> StorageOf(const JsonObject& record) {
+  std::map<std::string, std::string> storage{{"type", record.TextAt("type")}};
+  // Where the folders are counted from, for a connector that lets the user choose.
+  storage["start"] = record.TextAt("option_info/values/mount_point/value");
+  for (const char* folder : {"mount_info/remote_root", "mount_info/remote_path"}) {
+    storage[folder] = "/" + remove_head_slashes(record.TextAt(folder));
+  }
+  // After a sign-in in the browser only this tells whose storage it is.
+  if (record.Find("connect_info/results")) storage["account"] = record.TextAt("user_info");
+  const JsonObject values = record.Find("connect_info/values").value_or(JsonObject());
+  if (!values.IsObject()) return storage;
+  for (const std::string& name : values.GetKeys()) {
+    const auto value = values[name].Find("value");
+    if (value && value->IsText() && std::ranges::count(kSecretValues, name) == 0) {
+      storage["sign-in " + name] = std::string(*value);
+    }
+  }
+  return storage;
 }
 
 }  // namespace
@@ -143,6 +170,15 @@ void PutOneTimeValues(JsonObject& record, const JsonObject& values) {
     JsonObject connect_info = ObjectIn(record, "connect_info");
     ObjectIn(connect_info, "values").Insert(name.c_str(), values[name]);
   }
+}
+
+bool NamesOtherStorage(const JsonObject& record, const JsonObject& newer) {
+  const auto before = StorageOf(record), after = StorageOf(newer);
+  return std::ranges::any_of(before, [&](const auto& known) {
+    const auto named = after.find(known.first);
+    return named != after.end() && !known.second.empty() && !named->second.empty() &&
+           named->second != known.second;
+  });
 }
 
 bool IsTeamDrive(const JsonObject& record) { return record.TextAt("item_type") == "team"; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -22,6 +23,8 @@ struct Drive {
   // Kept on this computer only.
   bool IsLocal() const { return id.ends_with("_local"); }
   std::string Name() const { return record.TextAt("mount_info/name"); }
+  // Its mount is being taken off, and none begins.
+  bool IsGoingOff() const { return withdrawn || next; }
 
   // Replaces the record, and remembers the storage's tokens that go with the old one.
   void SetRecord(const JsonObject& newer);
@@ -35,8 +38,11 @@ struct Drive {
   std::string id;  // What it is called meanwhile: a number at the account, "d..._local" here.
   JsonObject record;
   Unsent unsent = Unsent::kNothing;
-  // These two are not stored.
+  // These three are not stored.
   bool withdrawn = false;  // The server no longer lists it, and it is being taken off.
+  // The account's record of it, which names another storage than the one that it is mounted from.
+  // It waits until that is off.
+  std::optional<JsonObject> next;
   std::deque<std::string> replaced_tokens;
 };
 
@@ -74,6 +80,11 @@ JsonObject TokensOf(const JsonObject& record);
 // computer. Take removes them from the record; Put lays them over the record's own.
 JsonObject TakeOneTimeValues(JsonObject& record);
 void PutOneTimeValues(JsonObject& record, const JsonObject& values);
+
+// Whether files would land elsewhere with `newer` than with `record`: on a storage of another type
+// or address, as another user, or in another folder. What one of them leaves out makes no
+// difference, nor do options and secrets.
+bool NamesOtherStorage(const JsonObject& record, const JsonObject& newer);
 
 bool IsTeamDrive(const JsonObject& record);
 bool NeedsTypedPassword(const JsonObject& record);

@@ -242,6 +242,47 @@ TEST_F(Drives, AWithdrawnOneWhoseServerHangsHoldsUpNoOtherNews) {
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
 }
 
+TEST_F(Drives, OneThatGetsAnotherStorageElsewhereIsMountedAnewAfterItsUploads) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Work", storage.Drive()));
+  const std::string path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+
+  const JsonObject moved = Folder("Work");
+  server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", moved}}));
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  EXPECT_EQ(agent.Record(token_, id).TextAt("type"), "dav");
+  EXPECT_EQ(agent.EditDrive(token_, id, moved), agent_code::kInTransition);
+  storage.Thaw();
+  agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"item_pk", std::stoi(id)}}));
+  EXPECT_EQ(agent.Record(token_, id).TextAt("type"), "localdisk");
+  ASSERT_EQ(agent.State(token_, id), 2);
+  WriteFile(path + "/b.txt", "new");
+  agent.Unmount(token_, id);
+  EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
+  EXPECT_EQ(Shell("ls " + folders_ / "Work").output, "b.txt\n");
+}
+
+TEST_F(Drives, OneThatAnotherComputerHadForAWhileStaysMounted) {
+  const std::string id = AddFolder("Work"), path = agent.Mount(token_, id);
+  const std::string guid = agent.Entry(token_, id).TextAt("guid");
+  AwaitPush(token_);
+  kill(agent.pid(), SIGSTOP);
+  server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
+  server.Call("POST", "/api/v1/drives/", token_,
+              JsonOf({{"guid", guid}, {"info", Folder("Work")}}));
+  const std::string now = std::to_string(server.Drives(token_).at(0).NumberAt("id"));
+  kill(agent.pid(), SIGCONT);
+  agent.AwaitState(token_, now, 2);
+  EXPECT_EQ(agent.Entries(token_).size(), 1u);
+  EXPECT_TRUE(platform::IsMounted(path));
+}
+
 TEST_F(Drives, NoRefreshUndoesAChangeThatWasAnswered) {
   AwaitPush(token_);
   const auto work = [&](const std::string& name) {
