@@ -108,7 +108,7 @@ Item {
             size: 22
             iconSize: 16
             iconName: "more_vert"
-            tooltip: toolkit.texts.menu
+            tooltip: l10n.commonMenu
             focusPolicy: Qt.NoFocus
             onClicked: line.menuWanted(this)
         }

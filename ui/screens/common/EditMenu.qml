@@ -9,19 +9,19 @@ TsMenu {
 
     TsMenuItem {
         objectName: "field.cut"
-        text: toolkit.texts.cut
+        text: l10n.fieldCut
         enabled: menu.copyable && !menu.editor.readOnly
         onTriggered: menu.editor.cut()
     }
     TsMenuItem {
         objectName: "field.copy"
-        text: toolkit.texts.copy
+        text: l10n.fieldCopy
         enabled: menu.copyable
         onTriggered: menu.editor.copy()
     }
     TsMenuItem {
         objectName: "field.paste"
-        text: toolkit.texts.paste
+        text: l10n.fieldPaste
         enabled: menu.editor.canPaste
         onTriggered: menu.editor.paste()
     }

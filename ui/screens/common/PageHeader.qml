@@ -28,7 +28,7 @@ Item {
             Layout.rightMargin: 6
             visible: objectName !== ""
             iconName: "arrow_back"
-            tooltip: toolkit.texts.back
+            tooltip: l10n.commonBack
             onClicked: header.back()
         }
         Item {

@@ -34,7 +34,7 @@ ScreenWindow::ScreenWindow(const QString& qml, QObject* vm, Theme& theme,
   [[maybe_unused]] static const bool prepared = PrepareQtQuick();
   engine_ = std::make_unique<QQmlEngine>();
   engine_->rootContext()->setContextProperty("theme", &theme);
-  engine_->rootContext()->setContextProperty("toolkit", new Toolkit(l10n, engine_.get()));
+  engine_->rootContext()->setContextProperty("toolkit", new Toolkit(engine_.get()));
   l10n.ExposeTo(*engine_);
   window_.reset(
       qobject_cast<QQuickWindow*>(CreateFromQml(qml, vm, engine_->rootContext(), nullptr)));

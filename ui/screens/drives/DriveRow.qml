@@ -134,7 +134,7 @@ TsCard {
                 iconSize: 16
                 iconName: "more_vert"
                 enabled: !card.row.busy
-                Accessible.name: toolkit.texts.menu
+                Accessible.name: l10n.commonMenu
                 onClicked: menu.toggle()
             }
         }
