@@ -77,6 +77,9 @@ Task<bool> DrivesVisit::PassDriveGates(Drive drive) {
     co_return false;
   }
   if (drive.mountType != "local drive") co_return true;
+  const FskitStatusResult system = co_await drives_.probes.fskit_status();
+  if (!alive || !Listed(drive)) co_return false;
+  if (!system.mountsThroughFskit()) co_return true;  // It mounts, for its owner at least.
   TsLog::m("ipc", "로컬 드라이브 관문 id=" + drive.id + " (전환을 묻는다)");
   const bool convert = co_await drives_.dialogs.confirmLocalDriveConvert(drive.name);
   if (!convert || !alive || !Listed(drive)) co_return false;

@@ -284,7 +284,8 @@ TEST_F(Flows, EachGateStopsTheMountWithItsDialog) {
     const char* dialog;
   } cases[] = {
       {R"({"item_type":"team"})", {}, "drives.teamSetup.dialog"},
-      {R"({"mount_info":{"mount_type":"local drive"}})", {}, "drives.localConvert.dialog"},
+      {R"({"mount_info":{"mount_type":"local drive"}})", status(R"({"effective":"fskit"})"),
+       "drives.localConvert.dialog"},
       {R"({"type":"localdisk"})", status(R"({"effective":"fskit"})"),
        "drives.localDiskUnsupported.dialog"},
       {"{}", status(R"({"effective":"unavailable"})"), "drives.fskitEnable.dialog"},
@@ -306,15 +307,23 @@ TEST_F(Flows, EachGateStopsTheMountWithItsDialog) {
   EXPECT_EQ(Count("connect"), 0u);
 }
 
-TEST_F(Flows, ALocalDriveIsMountedOnlyOnceItsConversionIsSaved) {
+TEST_F(Flows, ALocalDriveIsConvertedOnlyWhereItCannotMountAndMountedOnceThatIsSaved) {
   script_.List("1", "Work", disconnected,
                JsonObject(R"({"mount_info":{"mount_type":"local drive"}})"));
   Show();
+  Press(DriveAction::connect);
+  EXPECT_EQ(Count("edit_drive"), 0u);
+  EXPECT_EQ(Work().state, connected);
+
+  script_.List("1", "Work", disconnected,
+               JsonObject(R"({"mount_info":{"mount_type":"local drive"}})"));
+  script_.status = parseFskitStatus(R"({"effective":"fskit"})");
+  Await(controller_.refresh());
   script_.Answer("edit_drive", -1);
   Press(DriveAction::connect);
   Reply("drives.localConvert.ok");
   EXPECT_EQ(Failure().message, l10n_.texts().localConvertFailed());
-  EXPECT_EQ(Count("connect"), 0u);
+  EXPECT_EQ(Count("connect"), 1u);
   Press(DriveAction::retry);
   Reply("drives.localConvert.ok");
   EXPECT_EQ(script_.Sent("edit_drive").back().TextAt("data/info/mount_info/mount_type"),
