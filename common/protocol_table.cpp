@@ -14,7 +14,7 @@ constexpr unsigned kSftp = kWritesInPlace | kShowsDisk;
 constexpr const char* kBridge = "rclone_bridge";
 
 constexpr ProtocolRow kTable[] = {
-    {"box", "store_box", "Box", kCommon},
+    {"box", "store_box", "Box", kCommon, kOneUseTokens},
     {"dropbox", "store_dropbox", "Dropbox", kCommon},
     {"ftp", "store_ftp", "FTP", kCommon, kFtp},
     {"gdrive", "store_gdrive", "Google Drive", kCommon, kAllowsTwins},

@@ -13,7 +13,8 @@ struct ProtocolRow {
     kAllowsTwins = 2,    // A folder can hold several items of one name.
     // It shows a server's disk as `ls` does: with rounded times, and links as what they lead to.
     kShowsDisk = 4,
-    kSpeaksFtp = 8,  // A line break in a name would end the command.
+    kSpeaksFtp = 8,      // A line break in a name would end the command.
+    kOneUseTokens = 16,  // Renewing a sign-in voids it for every other drive that shares it.
   };
   bool Is(Trait trait) const { return traits & trait; }
 

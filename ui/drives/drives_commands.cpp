@@ -1,4 +1,5 @@
 #include "common/control/agent_codes.h"
+#include "common/protocol_table.h"
 #include "ui/drives/drive_prefs.h"
 #include "ui/drives/drives_controller.h"
 #include "ui/drives/drives_links.h"
@@ -14,9 +15,13 @@ JsonObject DuplicatedInfo(const JsonObject& info, const QString& new_name) {
   }
   JsonObject copy = info.Copy();
   copy["mount_info"].Insert("name", new_name.toStdString());
+  std::vector<const char*> own = {"drive_id", "pid"};
+  if (copySignsInAnew(textOf(info, "type").value_or(""))) {
+    copy.Insert("connect_info", JsonObject::GetEmptyObject());
+    own.insert(own.end(), {"access_token", "refresh_token"});
+  }
   if (hasObject(copy, "protocol_info")) {
-    copy["protocol_info"].Remove("drive_id");
-    copy["protocol_info"].Remove("pid");
+    for (const char* key : own) copy["protocol_info"].Remove(key);
   }
   return copy;
 }
@@ -29,6 +34,10 @@ QString copiedDriveName(const QString& name, const QStringList& existingNames) {
     copy = name + '(' + QString::number(number) + ')';
   }
   return copy;
+}
+
+bool copySignsInAnew(const QString& type) {
+  return FindProtocol(type.toStdString()).Is(ProtocolRow::kOneUseTokens);
 }
 
 bool DrivesController::isBusy(const QString& id) const {

@@ -30,6 +30,9 @@ using DriveList = std::vector<Drive>;
 // The first of "Work", "Work(1)", "Work(2)" ... that is free.
 QString copiedDriveName(const QString& name, const QStringList& existingNames);
 
+// Whether a duplicate of such a drive comes without the sign-in, which two can't share.
+bool copySignsInAnew(const QString& type);
+
 class DrivesController : public StateHolder<AsyncValue<DriveList>> {
  public:
   struct Needs {

@@ -161,17 +161,28 @@ Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
     const bool yes = co_await dialogs.confirmDeleteDrive(drive.name);
     if (alive && yes) co_await controller.deleteDrive(drive);
   } else if (action == duplicate) {
-    QStringList names;
-    for (const Drive& listed : *controller.state().value) names << listed.name;
-    const QString name = copiedDriveName(drive.name, names);
-    const bool yes = co_await dialogs.confirmDuplicateDrive(name, drive.name);
-    if (alive && yes) co_await controller.duplicateDrive(drive, name);
+    co_await Duplicate(drive);
   } else {
     Task<bool> asked = action == unpublish
                            ? dialogs.confirmUnpublishDrive(drive.name)
                            : dialogs.confirmPublishDrive(drive.name, action == republish);
     const bool yes = co_await asked;
     if (alive && yes) co_await controller.setPublished(drive, action != unpublish);
+  }
+}
+
+Task<> DrivesVisit::Duplicate(Drive drive) {
+  const QPointer alive(this);
+  DrivesController& controller = drives_.controller;
+  QStringList names;
+  for (const Drive& listed : *controller.state().value) names << listed.name;
+  const QString name = copiedDriveName(drive.name, names);
+  const bool yes = co_await drives_.dialogs.confirmDuplicateDrive(name, drive.name);
+  if (!alive || !yes) co_return;
+  co_await controller.duplicateDrive(drive, name);
+  if (!alive || !copySignsInAnew(drive.type)) co_return;
+  for (const Drive& listed : controller.state().value.value_or(DriveList())) {
+    if (listed.name == name) co_return drives_.links.start_edit_drive(listed);
   }
 }
 

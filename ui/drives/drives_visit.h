@@ -46,6 +46,7 @@ class DrivesVisit : public QObject {
   Task<bool> PassMountPointGate(Drive drive);
   Task<bool> ConvertToNetworkDrive(Drive drive);
   Task<> SendConnect(Drive drive, bool underOtherName, std::optional<JsonObject> credentials);
+  Task<> Duplicate(Drive drive);
   Task<> OpenMountPath(Drive drive);
   void OpenLog(const Drive& drive);
   bool Listed(const Drive& drive) const { return drives_.controller.find(drive.id).has_value(); }

@@ -458,6 +458,23 @@ TEST_F(Flows, ACommandRunsOnceAndTellsItsFailure) {
   EXPECT_EQ(ends_.join(' '), "forced");
 }
 
+// Each renewal of its sign-in would end the other's.
+TEST_F(Flows, TheCopyOfABoxDriveComesWithoutTheSignInAndIsOpenedForOne) {
+  script_.List("1", "Work", disconnected,
+               JsonObject(R"({"type":"box","connect_info":{"results":{"refresh_token":"first"}},
+                              "protocol_info":{"access_token":"a","refresh_token":"b","k":2}})"));
+  QString edited;
+  drives_.links.start_edit_drive = [&](const Drive& drive) { edited = drive.name; };
+  Show();
+  Spawn(visit_->run("1", DriveMenuAction::duplicate));
+  script_.List("2", "Work(1)", disconnected);
+  Reply("drives.duplicate.ok");
+  const JsonObject sent = script_.Sent("add_drive").at(0);
+  EXPECT_EQ(sent["data"]["info"]["connect_info"].ToText(), "{}");
+  EXPECT_EQ(sent["data"]["info"]["protocol_info"].ToText(), R"({"k":2})");
+  EXPECT_EQ(edited, "Work(1)");
+}
+
 TEST_F(Flows, TheFiveLastMountedDrivesAreRemembered) {
   for (const char* id : {"1", "2", "3", "4", "5", "6", "3"}) drives_.recent.record({.id = id});
   drives_.recent.forget("#5");
