@@ -16,9 +16,12 @@ const std::vector<ProtocolEntry>& protocolCatalogue() {
   return catalogue;
 }
 
-Task<std::vector<ProtocolEntry>> installedProtocols() {
+Task<std::vector<ProtocolEntry>> usableProtocols() {
   return RunOnWorker([entries = protocolCatalogue()]() mutable {
-    std::erase_if(entries, [](const auto& entry) { return !isProtocolInstalled(entry.type); });
+    const QStringList unusable = QString(TESSARA_UNUSABLE_STORAGES).split(',');
+    std::erase_if(entries, [&](const ProtocolEntry& entry) {
+      return unusable.contains(entry.type) || !isProtocolInstalled(entry.type);
+    });
     return entries;
   });
 }

@@ -16,8 +16,8 @@ struct ProtocolEntry {
 // Group by group, each by name.
 const std::vector<ProtocolEntry>& protocolCatalogue();
 
-// Those of them whose connector is installed. The disk is read on a worker.
-Task<std::vector<ProtocolEntry>> installedProtocols();
+// Those of them whose connector is installed and can sign in. The disk is read on a worker.
+Task<std::vector<ProtocolEntry>> usableProtocols();
 
 // FSKit can't mount a local folder.
 Task<bool> localDiskSupported(FskitStatusSource status);

@@ -37,7 +37,7 @@ MainFormModel::MainFormModel(DriveAddController& run, Drives& drives) : run_(run
 
 Task<> MainFormModel::FindOffers() {
   const QPointer alive(this);
-  const std::vector<ProtocolEntry> installed = co_await installedProtocols();
+  const std::vector<ProtocolEntry> installed = co_await usableProtocols();
   if (!alive) co_return;
   offered_ = installed;
   Refresh();

@@ -179,8 +179,8 @@ TEST_F(Adding, EveryOfferedStorageSurvivesSavingAndEditing) {
   ui().Wait("driveAdd.protocol.dav");
   QStringList types = ui().Keys("driveAdd.protocol.").replaceInStrings("driveAdd.protocol.", "");
   types.removeOne("menu");
-  EXPECT_EQ(types.size(), 21);
-  EXPECT_FALSE(types.contains("s3"));
+  EXPECT_EQ(types.size(), 19);
+  EXPECT_FALSE(types.contains("s3") || types.contains("meganz"));
   EXPECT_THAT(ui().Text("driveAdd.protocol.menu").toStdString(), Not(HasSubstr("Other")));
   ui().Press(Qt::Key_Escape);
   ui().Click("driveAdd.cancel");
