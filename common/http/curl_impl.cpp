@@ -292,8 +292,9 @@ CURLcode CURLImpl::CodeForCancel() const {
 void CURLImpl::SetPostFileSize(long long size) { Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{size}); }
 
 void CURLImpl::SetProxy(const ProxySettings& proxy) {
-  const bool used = proxy.kind != ProxyKind::kNone && !proxy.host.empty();
-  Set(CURLOPT_PROXY, used ? proxy.host.c_str() : nullptr);
+  const bool used = proxy.NamesProxy();
+  const char* const without = proxy.kind == ProxyKind::kDirect ? "" : nullptr;
+  Set(CURLOPT_PROXY, used ? proxy.host.c_str() : without);
   Set(CURLOPT_PROXYTYPE, long{ProxyType(proxy.kind)});
   Set(CURLOPT_PROXYPORT, long{used ? std::max(proxy.port, 0) : 0});
   Set(CURLOPT_PROXYUSERNAME, used ? OrNull(proxy.user) : nullptr);

@@ -3,9 +3,20 @@
 #include <string>
 #include <string_view>
 
-enum class ProxyKind { kNone = 0, kSocks4 = 1, kSocks5 = 2, kHttpTunnel = 3, kHttp = 4 };
+enum class ProxyKind {
+  kNone = 0,  // not set: that of the environment, if there is one
+  kSocks4 = 1,
+  kSocks5 = 2,
+  kHttpTunnel = 3,
+  kHttp = 4,
+  kDirect = 5,  // never one
+};
 
 struct ProxySettings {
+  bool NamesProxy() const {
+    return kind != ProxyKind::kNone && kind != ProxyKind::kDirect && !host.empty();
+  }
+
   ProxyKind kind = ProxyKind::kNone;
   std::string host;  // may begin with a scheme; empty = no proxy
   int port = 0;      // 0 = the kind's default

@@ -37,7 +37,8 @@ long long NumberValue(JsonObject& entry) {
 
 ProxySettings ProxyValue(JsonObject& entry) {
   const JsonObject value = entry["value"];
-  return {.kind = ProtocolUtil::curlProxyType(value.TextAt("type")),
+  return {.kind = value.BoolAt("direct") ? ProxyKind::kDirect
+                                         : ProtocolUtil::curlProxyType(value.TextAt("type")),
           .host = value.TextAt("host"),
           .port = static_cast<int>(value.NumberAt("port")),
           .user = value.TextAt("user"),

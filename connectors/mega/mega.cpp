@@ -84,7 +84,7 @@ void MEGA::SetUpClient() {
   }
   client_->addLoggerObject(&log_bridge_);
 
-  const bool direct = proxy_.kind == ProxyKind::kNone || proxy_.host.empty();
+  const bool direct = !proxy_.NamesProxy();
   client_proxy_.setProxyType(direct ? kSdkNoProxy : kSdkCustomProxy);
   if (!direct) {
     client_proxy_.setCredentials(proxy_.user.c_str(), proxy_.password.c_str());

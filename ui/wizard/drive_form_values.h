@@ -59,6 +59,8 @@ struct ProxySettings {
   qint64 port = 0;
   QString user;
   QString password;
+  // "None" was chosen. Else the environment's proxy counts, which may be the only way out.
+  bool direct = false;
 };
 
 struct DriveFormValues {

@@ -59,12 +59,13 @@ JsonObject BuildConnectInfo(const DriveRecordInputs& inputs) {
 }
 
 JsonObject ProxyNode(const ProxySettings& proxy) {
-  return JsonOf({{"id", "proxy"},
-                 {"value", JsonOf({{"type", proxy.storedType().toStdString()},
-                                   {"host", proxy.host.toStdString()},
-                                   {"port", proxy.port},
-                                   {"user", proxy.user.toStdString()},
-                                   {"password", proxy.password.toStdString()}})}});
+  JsonObject value = JsonOf({{"type", proxy.storedType().toStdString()},
+                             {"host", proxy.host.toStdString()},
+                             {"port", proxy.port},
+                             {"user", proxy.user.toStdString()},
+                             {"password", proxy.password.toStdString()}});
+  if (proxy.direct) value.Insert("direct", true);
+  return JsonOf({{"id", "proxy"}, {"value", value}});
 }
 
 QString Text(const JsonObject& object, const char* name, const QString& fallback = QString()) {
@@ -133,7 +134,7 @@ DriveFormValues parseDriveInfo(const JsonObject& record) {
       .useTeamAdminCredentials = Flag(record, "team_drive_preserve_connection_info"),
       .mount = ParseMountOptions(mount),
       .proxy = {Text(proxy, "type"), Text(proxy, "host"), Integer(proxy, "port"),
-                Text(proxy, "user"), Text(proxy, "password")},
+                Text(proxy, "user"), Text(proxy, "password"), Flag(proxy, "direct")},
       .auth = unwrapValueNodes(connection),
       .options = unwrapValueNodes(memberOf(record, "option_info"))};
   values.options.erase("proxy");

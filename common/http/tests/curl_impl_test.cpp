@@ -1,6 +1,7 @@
 #include "common/http/curl_impl.h"
 
 #include "common/http/tests/http_fixture.h"
+#include "common/scope_exit.h"
 #include "common/text.h"
 
 namespace test {
@@ -174,6 +175,12 @@ TEST_F(Handles, ThePoolsProxyCarriesEveryRequest) {
   pool_.SetProxy({ProxyKind::kSocks5, "127.0.0.1", 1});
   EXPECT_EQ(QueryWithBackoff(pool_, "Get", get), AERROR::FAILED) << "never around a dead proxy";
   pool_.SetProxy({});
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", get), AERROR::SUCCESS);
+
+  setenv("http_proxy", "http://127.0.0.1:1", /*replace=*/1);
+  const ScopeExit restore([] { unsetenv("http_proxy"); });
+  EXPECT_EQ(QueryWithBackoff(pool_, "Get", get), AERROR::FAILED);
+  pool_.SetProxy({ProxyKind::kDirect});
   EXPECT_EQ(QueryWithBackoff(pool_, "Get", get), AERROR::SUCCESS);
 }
 

@@ -142,6 +142,7 @@ void DriveAddPageModel::submit() {
   if (!frame_.canSubmit) return;
   if (shown_->view == DriveAddView::main) return Spawn(run_->save());
   CompleteForm();
+  if (shown_->view == DriveAddView::proxy) proxy_.accept();
   if (shown_->view != DriveAddView::folder) return Spawn(run_->closeSubView());
   const RemoteFolderNode& folder = *folders_->selection();
   Spawn(run_->applyRemoteFolder(folder.id, folder.path()));

@@ -34,7 +34,12 @@ void ProxyFormModel::choose(const QString& choice) {
   for (const auto& [name, type] : kChoices) {
     if (choice == name) values.proxy.type = type;
   }
+  values.proxy.direct = choice == "none";
   run_.setValues(values);
+}
+
+void ProxyFormModel::accept() {
+  if (run_.state().values.proxy.storedType() == ProxySettings::kNone) choose("none");
 }
 
 void ProxyFormModel::setText(const QString& field, const QString& text) {

@@ -28,6 +28,7 @@ class ProxyFormModel : public QObject {
   DriveProxyView view() const;
 
   Q_INVOKABLE void choose(const QString& choice);  // Also "system".
+  void accept();  // "None" is chosen now, if the form shows it, though nobody clicked it.
   Q_INVOKABLE void setText(const QString& field, const QString& text);
 
  signals:

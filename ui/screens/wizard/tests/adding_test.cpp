@@ -322,6 +322,31 @@ TEST_F(Adding, AnEmptiedTimeOutDoesNotCostTheProxy) {
   EXPECT_THAT(log_.Text(), Not(HasSubstr(kServerPassword)));
 }
 
+TEST_F(Adding, TheEnvironmentsProxyCountsUntilNoneIsChosen) {
+  const Server server(ServerKind::kApache);
+  Begin("dav");
+  FillSignIn(Address(server));
+  const auto saved = [&] { return Record("WebDAV").BoolAt("option_info/values/proxy/value/direct"); };
+  Submit();
+  AwaitConnected();
+  Save();
+  EXPECT_FALSE(saved());
+  const auto look_at_proxy = [&](const char* leave) {
+    Edit("WebDAV");
+    AwaitConnected();
+    Press("driveAdd.proxyLink");
+    Press(leave);
+    AwaitConnected();
+    Save();
+  };
+  look_at_proxy("driveAdd.back");
+  EXPECT_FALSE(saved());
+  look_at_proxy("driveAdd.submit");
+  EXPECT_TRUE(saved());
+  look_at_proxy("driveAdd.back");
+  EXPECT_TRUE(saved());
+}
+
 TEST_F(Adding, IsRefusedWithoutATestOrAFreeName) {
   const TempDir folder;
   system_.agent.AddDrive(Token(), FolderRecord("Local Disk", folder.path()));
