@@ -44,19 +44,39 @@ void FileSystemOperation::BeginUpload(UPLOAD_TYPE type, const char* path, const 
                                       const char* message, const char* mount_point,
                                       const char* id) {
   ForgetFailedRow(id);
-  BegunRow last = {.path = OrEmpty(path), .origin_path = OrEmpty(origin_path), .id = OrEmpty(id)};
-  {
-    Failure& failure = failure_.Get();
-    std::lock_guard lock(failure.lock);
-    std::swap(last, failure.begun);
-  }
-  const bool renamed = row_begun_.exchange(true) && last.id != OrEmpty(id);
+  EndBegunRow(type, mount_point, id, BegunRow{OrEmpty(path), OrEmpty(origin_path), OrEmpty(id)});
   const auto sink = GetFSEvent();
-  if (sink && renamed) {
-    sink->EndUpload(type, AERROR::SUCCESS, last.path.c_str(), last.origin_path.c_str(), nullptr,
-                    mount_point, last.id.c_str());
-  }
-  if (sink) sink->BeginUpload(type, path, origin_path, message, mount_point, id);
+  if (!sink) return;
+  sink->BeginUpload(type, path, origin_path, message, mount_point, id);
+
+  // A close can be delivered so late that the file has another name by now, or has been sent.
+  Failure& failure = failure_.Get();
+  std::unique_lock lock(failure.lock);
+  if (failure.begun && failure.begun->id == OrEmpty(id)) return;
+  const bool failed = failure.row && failure.row->id == OrEmpty(id);
+  const UploadEnd end = failed ? failure.row->end : AERROR::SUCCESS;
+  const std::string why = failed ? failure.row->message : "";
+  lock.unlock();
+  sink->EndUpload(type, end, path, origin_path, OrNull(why), mount_point, id);
+}
+
+void FileSystemOperation::EndBegunRow(UPLOAD_TYPE type, const char* mount_point, const char* id,
+                                      std::optional<BegunRow> next) {
+  Failure& failure = failure_.Get();
+  std::unique_lock lock(failure.lock);
+  const std::optional<BegunRow> last = std::exchange(failure.begun, std::move(next));
+  lock.unlock();
+  const auto sink = GetFSEvent();
+  if (!sink || !last || last->id == OrEmpty(id)) return;
+  sink->EndUpload(type, AERROR::SUCCESS, last->path.c_str(), last->origin_path.c_str(), nullptr,
+                  mount_point, last->id.c_str());
+}
+
+std::string FileSystemOperation::BegunRowId() const {
+  Failure* const failure = failure_.Find();
+  if (!failure) return {};
+  std::lock_guard lock(failure->lock);
+  return failure->begun ? failure->begun->id : std::string();
 }
 
 void FileSystemOperation::Uploading(const char* path, const char* origin_path, long long total,
@@ -69,7 +89,7 @@ void FileSystemOperation::Uploading(const char* path, const char* origin_path, l
 void FileSystemOperation::EndUpload(UPLOAD_TYPE type, UploadEnd end, const char* path,
                                     const char* origin_path, const char* message,
                                     const char* mount_point, const char* id) {
-  row_begun_ = false;
+  EndBegunRow(type, mount_point, id);
   if (end.result == AERROR::SUCCESS) {
     ForgetFailedRow(id);
   } else {
@@ -147,24 +167,21 @@ bool FileSystemOperation::TakeShownFailedRow(ShownFailedRow& out) {
 }
 
 bool FileSystemOperation::HasUploadRow() {
-  Failure& failure = failure_.Get();
-  std::lock_guard lock(failure.lock);
-  return row_begun_ || failure.row;
+  Failure* const failure = failure_.Find();
+  if (!failure) return false;
+  std::lock_guard lock(failure->lock);
+  return failure->begun || failure->row;
 }
 
 void FileSystemOperation::ShowRowUnderPresentName() {
-  if (!row_begun_) return;
-  const std::string id = BuildPath('/');
-  Failure& failure = failure_.Get();
-  std::unique_lock lock(failure.lock);
-  const bool renamed = failure.begun.id != id;
-  lock.unlock();
-  if (renamed) ReportUploadBegin(UPLOAD_TYPE::kAsync);
+  const std::string shown = BegunRowId();
+  if (!shown.empty() && shown != BuildPath('/')) ReportUploadBegin(UPLOAD_TYPE::kAsync);
 }
 
 void FileSystemOperation::EndUploadRow() {
   if (!HasUploadRow()) return;
-  if (!row_begun_) ReportUploadBegin(UPLOAD_TYPE::kAsync);  // Only that takes a failure back.
+  if (BegunRowId().empty())
+    ReportUploadBegin(UPLOAD_TYPE::kAsync);  // Only that takes a failure back.
   ReportUploadEnd(UPLOAD_TYPE::kAsync, AERROR::SUCCESS);
 }
 

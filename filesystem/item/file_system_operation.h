@@ -107,13 +107,16 @@ class FileSystemOperation : public ITransferCallbackContext, public IFSEvent {
   struct Failure {
     std::mutex lock;  // A leaf.
     std::unique_ptr<ShownFailedRow> row;
-    BegunRow begun;  // The last one.
+    std::optional<BegunRow> begun;  // Waiting or under way. Its end is told under the same id.
   };
 
   void ForgetFailedRow(const char* id);
+  // Replaces what is shown by `next`, and ends it if that is another row.
+  void EndBegunRow(UPLOAD_TYPE type, const char* mount_point, const char* id,
+                   std::optional<BegunRow> next = {});
+  std::string BegunRowId() const;  // Empty without one.
 
   IFileSystemInternal* const file_system_;
   IFSConfig* const config_;
-  std::atomic<bool> row_begun_ = false;
   Lazy<Failure> failure_;
 };

@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <filesystem>
+#include <future>
 
 #include "common/scope_exit.h"
 #include "filesystem/tests/upload_fixture.h"
@@ -62,6 +63,22 @@ TEST_P(DoneOrTold, WhatIsDeletedOrReplacedIsNoLongerShownAsAnUpload) {
   WriteRefused("deleted", "x");
   WriteRefused("replaced", "x");
   Sh("rm deleted; echo new > new; mv new replaced");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(drive.events().UploadRows(), IsEmpty());
+}
+
+// The kernel delivers a close after it has returned: here so late that all is done by then.
+TEST_P(DoneOrTold, AFileThatIsRenamedBeforeItsCloseIsToldLeavesNoRow) {
+  server->Put("u", "old");
+  Mount();
+  std::promise<void> told;
+  drive.events().before_begin = [&, late = told.get_future().share()](const std::string& path) {
+    if (path.ends_with("/t")) late.wait_for(10s);
+  };
+  Sh("echo x > t; mv t u");
+  EXPECT_TRUE(Eventually([&] { return server->ContentOf("u") == "x\n"; }));
+  std::this_thread::sleep_for(100ms);  // The upload's end is told after that.
+  told.set_value();
   ASSERT_TRUE(drive.Settle());
   EXPECT_THAT(drive.events().UploadRows(), IsEmpty());
 }

@@ -1,6 +1,7 @@
 // An event sink that writes down what a drive reports.
 #pragma once
 
+#include <functional>
 #include <mutex>
 #include <set>
 #include <string>
@@ -48,6 +49,7 @@ class EventLog final : public IFSEvent {
   void Release() override {}  // It is held by std::shared_ptr.
   void BeginUpload(UPLOAD_TYPE type, const char* path, const char*, const char*, const char*,
                    const char*) override {
+    if (before_begin) before_begin(path);
     Add(Event::kBeginUpload, path, AERROR::SUCCESS, static_cast<int>(type));
   }
   void Uploading(const char* path, const char*, long long, long long sent, double, const char*,
@@ -79,6 +81,8 @@ class EventLog final : public IFSEvent {
   int UserAction(AERROR, const char*, const char*, char*, int) override { return 1; }
   void InsufficientCacheDrive(const char*, int) override {}
   void ExceededCacheTotalSize(const char*) override {}
+
+  std::function<void(const std::string& path)> before_begin;  // Set before anything is written.
 
  private:
   void Add(Event::Kind kind, std::string path, AERROR result = AERROR::SUCCESS, long long value = 0,
