@@ -14,6 +14,7 @@ pkg_check_modules(Zmq REQUIRED IMPORTED_TARGET libzmq)
 # command line from its second run on, so all would be compiled again.
 set_target_properties(PkgConfig::Zmq PROPERTIES INTERFACE_COMPILE_OPTIONS ""
                       INTERFACE_INCLUDE_DIRECTORIES "${Zmq_INCLUDEDIR}")
+pkg_check_modules(Xcb REQUIRED IMPORTED_TARGET xcb)
 pkg_check_modules(SqlCipher REQUIRED IMPORTED_TARGET sqlcipher)
 find_package(Qt5 5.15 REQUIRED COMPONENTS       # Qt5::Core ...
              Core Concurrent DBus Gui Network Qml Quick QuickControls2 Script Svg Test WebSockets Widgets)

@@ -7,7 +7,7 @@ TsWindow {
     required property QtObject vm
 
     title: "Tessara"
-    flags: Qt.Window | Qt.WindowStaysOnTopHint | Qt.WindowDoesNotAcceptFocus
+    flags: Qt.Tool | Qt.WindowStaysOnTopHint | Qt.WindowDoesNotAcceptFocus
     onClosing: {
         close.accepted = false
         vm.ended()

@@ -1,14 +1,40 @@
 #include "ui/screens/uploads/upload_popup.h"
 
+#include <xcb/xcb.h>
+
 #include <QGuiApplication>
+#include <QIcon>
 #include <QQuickWindow>
 #include <QScreen>
 
+#include "ui/flavor/flavor.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/ts_log.h"
 #include "ui/uploads/upload_popup_gate.h"
 
 namespace ui {
+namespace {
+
+// Qt has no word for it. On a hidden window it keeps what stands there already.
+void KeepOutOfTaskbar(const QWindow& window) {
+  if (QGuiApplication::platformName() != "xcb") return;
+  const auto id = static_cast<xcb_window_t>(window.winId());
+  QGuiApplication::sync();  // The display must know the window.
+  xcb_connection_t* const display = xcb_connect(nullptr, nullptr);
+  const auto atom = [display](const std::string& name) {
+    const auto asked = xcb_intern_atom(display, false, name.size(), name.c_str());
+    const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&free)> reply(
+        xcb_intern_atom_reply(display, asked, nullptr), &free);
+    return reply ? reply->atom : XCB_ATOM_NONE;
+  };
+  const xcb_atom_t skip = atom("_NET_WM_STATE_SKIP_TASKBAR");
+  const auto set = xcb_change_property_checked(display, XCB_PROP_MODE_REPLACE, id,
+                                               atom("_NET_WM_STATE"), XCB_ATOM_ATOM, 32, 1, &skip);
+  free(xcb_request_check(display, set));  // Before the window is shown.
+  xcb_disconnect(display);
+}
+
+}  // namespace
 
 QSize uploadPopupWindowSize(bool more, int rowCount) {
   return {320, std::clamp(rowCount, 0, 5) * 62 + 108 + (more ? 22 : 0)};
@@ -18,6 +44,7 @@ UploadPopup::UploadPopup(const StateHolder<UploadsState>& uploads, Theme& theme,
                          const LocalizationScope& l10n)
     : uploads_(uploads), l10n_(l10n), window_("uploads/UploadPopup.qml", this, theme, l10n) {
   qRegisterMetaType<UploadLine>();
+  window().setIcon(QIcon(":/ui/" + Flavor().logoAsset));
   uploads_.Follow(this, &UploadPopup::Update);
 }
 
@@ -49,6 +76,7 @@ void UploadPopup::Update() {
     window().resize(size);
   }
   if (!first) return;
+  KeepOutOfTaskbar(window());
   window().setVisible(true);
   TsLog::m("app", "업로드 진행 팝업 창 표시(비활성)");
 }
