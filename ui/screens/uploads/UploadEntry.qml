@@ -109,6 +109,7 @@ TsCard {
                 UploadText {
                     width: texts.width - (drive.visible ? drive.width + 8 : 0)
                     line: card.entry.subtitle
+                    lines: card.entry.selectable ? 2 : 1  // The reason of a failure.
                 }
             }
 

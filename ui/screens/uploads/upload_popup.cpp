@@ -25,7 +25,7 @@ void KeepOutOfTaskbar(const QWindow& window) {
     const auto asked = xcb_intern_atom(display, false, name.size(), name.c_str());
     const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&free)> reply(
         xcb_intern_atom_reply(display, asked, nullptr), &free);
-    return reply ? reply->atom : XCB_ATOM_NONE;
+    return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
   };
   const xcb_atom_t skip = atom("_NET_WM_STATE_SKIP_TASKBAR");
   const auto set = xcb_change_property_checked(display, XCB_PROP_MODE_REPLACE, id,
