@@ -326,7 +326,9 @@ TEST_F(Adding, TheEnvironmentsProxyCountsUntilNoneIsChosen) {
   const Server server(ServerKind::kApache);
   Begin("dav");
   FillSignIn(Address(server));
-  const auto saved = [&] { return Record("WebDAV").BoolAt("option_info/values/proxy/value/direct"); };
+  const auto saved = [&] {
+    return Record("WebDAV").BoolAt("option_info/values/proxy/value/direct");
+  };
   Submit();
   AwaitConnected();
   Save();
