@@ -3,10 +3,16 @@
 
 die() { echo "tessara: $*" >&2; exit 1; }
 
+# Ctrl+C ends the whole script, also when the program that it reaches ends in good order.
+trap 'exit 130' INT
+
 as_root() {
+  local status=0
   if [ "$(id -u)" = 0 ]; then "$@"; return; fi
   command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed: install it, or run this as root"
-  sudo "$@"
+  sudo "$@" || status=$?
+  [ $status != 130 ] || kill -INT $$  # It has the terminal for itself, so this shell knows nothing yet.
+  return $status
 }
 
 need_fuse() {
@@ -56,11 +62,15 @@ provide_libssh2() {
 
 # build PRESET TARGET [CMAKE-OPTION...]
 build() {
-  local preset=$1 target=$2 folder=build-$1
+  local preset=$1 target=$2 folder=build-$1 place
+  local -x LC_ALL=C.UTF-8  # Qt's tools read the paths of the files by it.
   shift 2
   [ "$preset" != default ] || folder=build
-  [ ! -e "$folder" ] || [ -w "$folder" ] ||
-    die "$folder/ is another user's, as after 'sudo ./run'. To start afresh: sudo rm -r $folder"
+  for place in . .cache "$folder"; do
+    [ ! -e $place ] || [ -w $place ] ||
+      die "you may not write into $(realpath $place), as after 'sudo ./run' or 'sudo git clone'." \
+          "To make all of it yours: sudo chown -R $(id -un) '$PWD'"
+  done
   provide_libssh2
   if [ -e "$folder/.ninja_log" ]; then
     echo "Building what has changed ..."

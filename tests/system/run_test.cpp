@@ -257,6 +257,15 @@ TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
   Say("./run stop; rm -r ~" + other + "/Library", other);
 }
 
+// sudo keeps the terminal's signals from the script; as root, the program may catch its own.
+TEST_P(Run, CtrlCEndsTheScriptWhateverRuns) {
+  const std::string interrupted = GetParam() == "root" ? "kill -INT $PPID" : "kill -INT $$";
+  const auto result =
+      Try(". tools/setup.sh; as_root sh -c '" + interrupted + "' || true; echo went on");
+  EXPECT_EQ(result.status, 130);
+  EXPECT_EQ(result.output, "");
+}
+
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
                          [](const auto& info) { return info.param; });
 
