@@ -13,7 +13,8 @@ TimePoint Now();
 // How long the machine has slept since it was started.
 std::chrono::nanoseconds TotalSleep();
 
-// Makes everything in this module that much older.
+// Makes everything in this module that much older; the second as if the machine had slept.
 void AdvanceClockForTest(std::chrono::nanoseconds time);
+void SleepForTest(std::chrono::nanoseconds time);
 
 }  // namespace platform

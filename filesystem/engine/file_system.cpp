@@ -152,6 +152,7 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
     return AERROR::FS_ALREADY_AUTHORIZED;
   }
 
+  ForgetOutages(*connector);
   const ServerTraits server = ServerTraits::Of(*connector);
   _FS_FILE_V2 root = NewItem(kAttrFolder | kAttrRoot, server.has_wall_clock_times);
   if (root_id) {

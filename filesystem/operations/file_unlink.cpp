@@ -26,8 +26,10 @@ constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 // The FUSE layer frees a program that is ended meanwhile.
 AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
                   _FS_FILE_V2 item, std::string* message) {
-  return CallProtocol(*protocol, message,
-                      [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
+  const AERROR result = CallProtocol(
+      *protocol, message, [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
+  NoteOutcome(*protocol, result);
+  return result;
 }
 
 // After a failed delete, of which only the answer may have been lost.

@@ -16,17 +16,12 @@
 struct PendingPathOp {
   // Its program has been told that it is done, so it outlasts a restart of the server.
   static constexpr std::chrono::seconds kLongestOutage{30};
-  static constexpr std::chrono::seconds kShortestSleep{1};
 
   enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
   enum class Stage { kWaiting, kReady, kCompleted };
 
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
-  // In an outage, which others have met that were sent first, or while the machine slept.
-  bool MayHaveMissedOthersWork() const {
-    return WasOutageSince(waits_since) || platform::TotalSleep() - slept_before >= kShortestSleep;
-  }
   bool IsCallerRun() const { return kind == Kind::kCallerMove || kind == Kind::kUpload; }
   void Conclude(AERROR result) {
     if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
@@ -38,9 +33,7 @@ struct PendingPathOp {
   std::function<void(AERROR)> on_failure;  // May be empty.
   std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
   const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
-  // Those of the first in its line: what that one has met concerns all behind it.
-  std::chrono::steady_clock::time_point waits_since = std::chrono::steady_clock::now();
-  std::chrono::nanoseconds slept_before = platform::TotalSleep();
+  Moment asked;  // That of the first in its line: what that one has met concerns all behind it.
   std::vector<std::string> keys;
   std::promise<void> done;
   const std::shared_future<void> gate = done.get_future().share();
@@ -116,7 +109,8 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                 guard = std::move(guard), check = std::move(check)] {
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return false;
-    const bool in_doubt = answer == GuardAnswer::kDeleteIfKnown || self.MayHaveMissedOthersWork();
+    const bool in_doubt =
+        answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
     self.Conclude(answer == GuardAnswer::kKeep
                       ? AERROR::CANCEL
                       : RunServerDelete(*protocol, item, check, self.outage_deadline, in_doubt));
@@ -176,7 +170,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
   entry->run = [protocol = std::move(protocol), item, checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
     self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline,
-                                    self.MayHaveMissedOthersWork()));
+                                    MayHaveMissedOthersWork(*protocol, self.asked)));
     return true;
   };
   Enqueue(entry, scope, item.id, name_path, upload);
@@ -201,11 +195,13 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
 }
 
 PathOpChain::Entry PathOpChain::QueueUpload(const std::string& scope, const std::string& path,
-                                            const std::string& name_path) {
+                                            const std::string& name_path, const Moment& asked) {
   const std::string& shown = path.empty() ? name_path : path;
   if (shown.empty()) return nullptr;
   TS_LOG(DEBUG, kLogFileSystem, "%s: reserve upload slot on %s", __func__, shown.c_str());
-  return Enqueue(std::make_shared<PendingPathOp>(Kind::kUpload, shown), scope, path, name_path);
+  const auto entry = std::make_shared<PendingPathOp>(Kind::kUpload, shown);
+  entry->asked = asked;
+  return Enqueue(entry, scope, path, name_path);
 }
 
 PathOpChain::Entry PathOpChain::QueueCallerMove(const std::string& scope,
@@ -232,10 +228,7 @@ PathOpChain::Entry PathOpChain::Enqueue(Entry entry, const std::string& scope,
   if (entry->kind == Kind::kMove) ++pending_moves_;
   for (const std::string& key : entry->keys) {
     std::deque<Entry>& line = lines_[key];
-    if (!line.empty()) {
-      entry->waits_since = std::min(entry->waits_since, line.front()->waits_since);
-      entry->slept_before = std::min(entry->slept_before, line.front()->slept_before);
-    }
+    if (!line.empty()) entry->asked = std::min(entry->asked, line.front()->asked);
     const auto before = behind ? std::ranges::find(line, behind) : line.end();
     line.insert(before == line.end() ? before : before + 1, entry);
   }
@@ -354,9 +347,7 @@ bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
   return false;
 }
 
-bool PathOpChain::MayHaveMissedOthersWork(const Entry& entry) {
-  return entry && entry->MayHaveMissedOthersWork();
-}
+Moment PathOpChain::AskedAt(const Entry& entry) { return entry ? entry->asked : Moment(); }
 
 bool PathOpChain::WaitIdle(unsigned long long max_ms) {
   std::unique_lock lock(mutex_);

@@ -21,6 +21,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/server_op.h"
 
 struct PendingPathOp;
@@ -58,15 +59,15 @@ class PathOpChain {
   // Places for work that the caller does itself. Empty paths are left out; without any the result
   // is null. Every entry must be given to Complete.
   Entry QueueUpload(const std::string& scope, const std::string& path,
-                    const std::string& name_path = {});
+                    const std::string& name_path = {}, const Moment& asked = {});
   Entry QueueCallerMove(const std::string& scope, const std::string& from_path,
                         const std::string& to_path);
   // Whether the entry's turn came in time and before `give_up` answered true or the request was
   // interrupted. If not, the caller must leave the server alone.
   bool WaitReady(const Entry& entry, unsigned long long max_ms,
                  const std::function<bool()>& give_up = {});
-  // Whether somebody else may have saved what is there while the entry waited, or those before it.
-  static bool MayHaveMissedOthersWork(const Entry& entry);
+  // When the entry was asked for, or the first that it waited behind.
+  static Moment AskedAt(const Entry& entry);
   // An entry that still waits keeps its place until its turn comes. A second call does nothing.
   void Complete(const Entry& entry);
 

@@ -1,7 +1,6 @@
 #include "filesystem/serverops/server_op.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -10,6 +9,7 @@
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/server_traits.h"
+#include "filesystem/serverops/outages.h"
 #include "platform/unicode.h"
 
 namespace {
@@ -23,8 +23,6 @@ constexpr auto kMovePause = 500ms;          // Times the number of attempts made
 constexpr auto kFirstDeletePause = 1000ms;  // Doubles.
 constexpr auto kOutagePause = 1000ms;
 
-std::atomic<Clock::time_point> g_last_outage{};
-
 long long MsSince(Clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
 }
@@ -33,15 +31,9 @@ bool MayPassNextTime(AERROR result) {
   return result == AERROR::RETRY || result == AERROR::TIMEDOUT;
 }
 
-// Many connectors have no other words for a line that breaks.
-bool MayBeOutage(AERROR result) {
-  return MayPassNextTime(result) || result == AERROR::FAILED || result == AERROR::FILE_WRITE_FAILED;
-}
-
 // True, after a pause, while an outage is to be waited out.
 bool WaitsOutOutage(AERROR lookup, OutageDeadline deadline) {
   if (lookup == AERROR::SUCCESS || IsNotFound(lookup) || Clock::now() >= deadline) return false;
-  g_last_outage = Clock::now();
   std::this_thread::sleep_for(kOutagePause);
   return true;
 }
@@ -66,8 +58,8 @@ class DeleteRun {
     TS_LOG(DEBUG, kLogFileSystem,
            "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id(),
            item_.name.c_str(), result_, MsSince(start), attempt_, attempts_);
+    NoteOutcome(protocol_, result_);
     if (result_ == AERROR::SUCCESS) return true;
-    if (MayBeOutage(result_)) g_last_outage = Clock::now();
 
     lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
     if (IsNotFound(lookup_)) {
@@ -168,8 +160,6 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
 }
 
 }  // namespace
-
-bool WasOutageSince(Clock::time_point since) { return g_last_outage.load() >= since; }
 
 AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& like,
                   _FS_FILE_V2* found, std::string* message) {
@@ -274,6 +264,7 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
            outcome.result, MsSince(start), attempt, kAttempts);
     outcome.item.attr &= ~kAttrMustBeNew;
+    NoteOutcome(protocol, outcome.result);
     if (outcome.result == AERROR::SUCCESS) return outcome;
 
     may_be_done |= MayBeOutage(outcome.result);

@@ -41,10 +41,6 @@ struct LeftoverChecks {
   bool in_doubt = false;                  // Also before the first attempt.
 };
 
-// Whether a delete or move has found its server out of reach since then. Somebody else may have
-// worked there meanwhile.
-bool WasOutageSince(std::chrono::steady_clock::time_point since);
-
 struct ServerMove {
   std::string source_id;
   std::string target_dir;

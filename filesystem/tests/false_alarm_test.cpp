@@ -140,7 +140,7 @@ TEST_P(OwnTime, ThatWasOnItsWayBeforeASleepIsNoOtherVersion) {
     ASSERT_TRUE(gate->WaitForArrival());
     std::thread program([&] { Sh(change); });
     std::this_thread::sleep_for(200ms);
-    platform::AdvanceClockForTest(5min);
+    platform::SleepForTest(5min);
     gate->Open();
     program.join();
     ASSERT_TRUE(drive.Settle());

@@ -697,6 +697,23 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedInAnOutageThatAnotherFileHasMet) 
   EXPECT_EQ(ReadFile(drive / "second"), "mine\n");
 }
 
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedInAnOutageThatADeleteHasMet) {
+  for (const char* name : {"deleted", "plan"}) server->Put(name, "old");
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("cat plan");
+  const auto gate = WriteAndHold("large", "x");
+  Sh("echo mine > plan");
+  server->SetReporting(false);
+  server->Fail(Op::kDelete, AERROR::TIMEDOUT, 1);
+  Sh("rm deleted || true");
+  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 0; }));
+  server->Put("plan", "theirs");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("plan"), "theirs");
+  EXPECT_EQ(ReadFile(drive / "plan"), "mine\n");
+}
+
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   for (const char* name : {"edited", "ours"}) server->Put(name, "old");
   Mount({.ini = "simultaneous_background_upload=1"});
@@ -745,7 +762,7 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileTheMachineSlept) {
   Sh("cat plan");
   const auto gate = WriteAndHold("plan", "mine");
   server->SetReporting(false);
-  platform::AdvanceClockForTest(1h);
+  platform::SleepForTest(1h);
   server->Put("plan", "theirs");
   gate->Fail(AERROR::TIMEDOUT);
   ASSERT_TRUE(drive.Settle());

@@ -8,7 +8,6 @@
 
 #include "common/records.h"
 #include "filesystem/serverops/path_op_ticket.h"
-#include "platform/clock.h"
 
 struct _FS_HANDLE_EXT;
 
@@ -41,13 +40,9 @@ struct _ASYNCJOB {
   bool picked = false;
   const unsigned long long seq = NextSeq();
   // Upload: when the wait began, which goes on when a later save takes the job's place.
-  struct Moment {
-    platform::TimePoint point = platform::Now();
+  struct Wait {
+    Moment since;
     unsigned uploads_ended = _ASYNCJOB::uploads_ended;
-    unsigned attempts_failed = _ASYNCJOB::attempts_failed;
-    bool last_failed = _ASYNCJOB::last_failed;
-  } queued;
-  inline static std::atomic<unsigned> uploads_ended = 0;    // Queued ones, of all drives.
-  inline static std::atomic<bool> last_failed = false;      // The last attempt.
-  inline static std::atomic<unsigned> attempts_failed = 0;  // Of those.
+  } wait;
+  inline static std::atomic<unsigned> uploads_ended = 0;  // Queued ones, of all drives.
 };

@@ -139,8 +139,7 @@ void FileUpload::RunJob(const Job& job) {
 void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
   ShowRowUnderPresentName();
-  NoteLongWait(job);
-  Transfer transfer(*this, job.handle);
+  Transfer transfer(*this, job.handle, job.wait);
   AERROR result = AERROR::UPLOAD_CANCELED;
   if (observer().OnPick(job.seq) && WaitForRecreateGate(transfer)) {
     result = SendWithRetries(transfer);
@@ -160,8 +159,6 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
     const AERROR result = transfer.Send();
     const bool failed =
         result != AERROR::SUCCESS && (transfer.may_pass || !IsHardUploadFailure(result));
-    _ASYNCJOB::last_failed = failed;
-    if (failed) ++_ASYNCJOB::attempts_failed;
     const bool rewind = result == AERROR::RETRY_UPLOAD;
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =

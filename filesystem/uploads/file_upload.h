@@ -168,7 +168,7 @@ class FileUpload : public FileCache,
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // others_work.cpp
-  void NoteLongWait(const _ASYNCJOB& job);
+  bool HasWaitedLong(const _ASYNCJOB::Wait& wait);
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             std::string* message);
   ServerCopy KnownVersions();  // Without what was sent.

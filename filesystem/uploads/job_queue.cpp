@@ -33,7 +33,7 @@ bool JobQueue::AddUpload(UPLOAD_STATE state) {
   node_.SetUploadState(state);
   if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return false;
   job->handle = node_.OpenJobHandle();
-  job->queued = std::exchange(waits_since_, {}).value_or(job->queued);
+  job->wait = std::exchange(dropped_wait_, {}).value_or(job->wait);
   jobs_.push_back(job);
   return true;
 }
@@ -70,7 +70,7 @@ JobQueue::Job JobQueue::Pick() {
   Lock lock(lock_);
   if (is_passing && !jobs_.empty() && jobs_.front()->type == _ASYNCJOB::kUpload) {
     // Copied ones wait together, or each would hold up a worker.
-    const auto left = jobs_.front()->queued.point + kJournalLife - platform::Now();
+    const auto left = jobs_.front()->wait.since.time + kJournalLife - platform::Now();
     changed_.wait_for(lock, left, [this] { return jobs_.empty(); });
   }
   while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
@@ -93,7 +93,7 @@ void JobQueue::RemoveFinished(const _ASYNCJOB& job) {
 void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
   upload_has_place_ = false;
-  waits_since_.reset();
+  dropped_wait_.reset();
   if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
 
@@ -233,12 +233,12 @@ bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned) {
   const bool drained = WaitUploadDrain(lock, ms, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
-  const _ASYNCJOB::Moment queued = jobs_.front()->queued;
+  const _ASYNCJOB::Wait wait = jobs_.front()->wait;
   lock.unlock();
 
   if (!DropQueuedJobs({_ASYNCJOB::kUpload})) return false;
   lock.lock();
-  waits_since_ = queued;
+  dropped_wait_ = wait;
   lock.unlock();
   TS_LOG(DEBUG, kLogFileSystem, "%s: %s is in upload queue. We'll cancel and reupload later.",
          __func__, node_.SnapshotFilename().c_str());
@@ -267,7 +267,7 @@ bool JobQueue::DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types) {
       if (job->type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
     }
     if (upload) node_.SetUploadState(UPLOAD_STATE::WAITING);
-    if (std::ranges::count(types, _ASYNCJOB::kUpload) > 0) waits_since_.reset();
+    if (std::ranges::count(types, _ASYNCJOB::kUpload) > 0) dropped_wait_.reset();
     changed_.notify_all();
   }
   for (const Job& job : dropped) DisposeJob(*job);

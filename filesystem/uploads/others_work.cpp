@@ -12,9 +12,6 @@
 
 namespace {
 
-// Within this time most uploads come to their turn.
-constexpr std::chrono::seconds kLongWait{10}, kLongestWait{120};
-
 std::shared_ptr<_FS_HANDLE> HandleFor(const _FS_FILE_V2& item) {
   const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;
@@ -23,16 +20,17 @@ std::shared_ptr<_FS_HANDLE> HandleFor(const _FS_FILE_V2& item) {
 
 }  // namespace
 
-// Of new files there can be many, and to look one up takes as long as to send a small one. So that
-// is done after a shorter wait only where the queue moves by less than a file a second.
-void FileUpload::NoteLongWait(const _ASYNCJOB& job) {
-  const std::chrono::seconds files_ahead(_ASYNCJOB::uploads_ended - job.queued.uploads_ended);
-  const auto limit = IsNewToServer() ? std::clamp(files_ahead, kLongWait, kLongestWait) : kLongWait;
-  // Where another upload has failed meanwhile, the server may have been out of reach for this drive
-  // alone, and a colleague have worked.
-  const bool was_outage =
-      job.queued.last_failed || _ASYNCJOB::attempts_failed != job.queued.attempts_failed;
-  if (was_outage || platform::Now() - job.queued.point > limit) own_writes().NoteDoubt();
+// What was known of the file when it was saved grows old as any record does, and a name that was
+// free as any listing. To look a new file up takes as long as to send a small one: that is worth it
+// sooner only where each file in the queue takes longer than a record is trusted.
+bool FileUpload::HasWaitedLong(const _ASYNCJOB::Wait& wait) {
+  const _FS_SETTINGS settings = GetConfig();
+  unsigned long long trusted_ms = settings.fileinfo_interval;
+  if (IsNewToServer()) {
+    const unsigned files_ahead = std::max(1u, _ASYNCJOB::uploads_ended - wait.uploads_ended);
+    trusted_ms = std::min(files_ahead * trusted_ms, std::max(trusted_ms, settings.fetchasync));
+  }
+  return platform::Now() - wait.since.time > std::chrono::milliseconds(trusted_ms);
 }
 
 void FileUpload::NoteConfirmedVersion() {

@@ -33,7 +33,8 @@ class NotedSource final : public ICacheIO {
 
 }  // namespace
 
-Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
+Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
+                   const _ASYNCJOB::Wait& wait)
     : handle(std::move(own_handle)),
       snapshot(node.SnapshotData()),
       path(node.BuildPath('/')),
@@ -41,7 +42,8 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
       parent_id(node.BuildParentServerId()),
       folder(node.GetParentNode()),
       item(snapshot),
-      node_(node) {
+      node_(node),
+      wait_(wait) {
   if (!item.id.empty()) item.id = server_id;
   if (node.server().ids_are_paths) {
     item.name = ServerName(snapshot);
@@ -56,7 +58,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle)
   // The name is held as well as the id: a new file has no id, and must still come after the delete
   // of its predecessor and before that of its folder.
   ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
-                                                     parent_id + "/" + item.name));
+                                                     parent_id + "/" + item.name, wait.since));
   node.jobs().NoteUploadHasPlace();
 }
 
@@ -77,7 +79,7 @@ AERROR Transfer::Send() {
   may_pass = false;
   hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
-  AERROR result = Prepare();
+  AERROR result = Prepare(protocol.get());
   const bool sending = result == AERROR::SUCCESS;
   if (sending) parent->BeginChildUpload();
   const ScopeExit end([&] {
@@ -112,7 +114,7 @@ AERROR Transfer::Send() {
 
 // Nothing may be sent before it is our turn and all of the content is here: an earlier delete would
 // remove the new file, and some servers empty their copy as soon as the transfer begins.
-AERROR Transfer::Prepare() {
+AERROR Transfer::Prepare(const IProtocol_V2* protocol) {
   if (hopeless) {
     TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: %s not found. Upload %s has failed.",
            node_.IsCacheOpened() ? "Folder or connector" : "Cache", path.c_str());
@@ -123,8 +125,7 @@ AERROR Transfer::Prepare() {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
-  if (PathOpChain::MayHaveMissedOthersWork(ticket->entry())) node_.own_writes().NoteDoubt();
-  if (const AERROR refusal = CheckOthersWork()) return refusal;
+  if (const AERROR refusal = CheckOthersWork(*protocol)) return refusal;
   if (node_.IsUnlinked()) return AERROR::SUCCESS;  // Which Put() refuses.
   if (!item.id.empty() && !node_.IsContentCached()) {
     TS_LOG(DEBUG, kLogFileSystem,
@@ -138,13 +139,16 @@ AERROR Transfer::Prepare() {
 
 // A file that a colleague has locked since it was opened here is not overwritten, nor is what
 // somebody may have saved unseen.
-AERROR Transfer::CheckOthersWork() {
+AERROR Transfer::CheckOthersWork(const IProtocol_V2& server) {
   if (node_.IsUnlinked()) return AERROR::SUCCESS;
   IFileSystemInternal& file_system = *node_.GetFileSystem();
   const auto holder = file_system.FindOtherLockHolder(path);
   // Whoever has locked the file since may have saved it too.
-  if (holder || file_system.WasLockedByOtherSince(path, node_.LastUpdateTime()))
+  if (holder || file_system.WasLockedByOtherSince(path, node_.LastUpdateTime()) ||
+      MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
+      node_.HasWaitedLong(wait_)) {
     node_.own_writes().NoteDoubt();
+  }
   if (holder) {
     message = "Locked by " + *holder;
     cause = UPLOAD_CAUSE::kLockedByOthers;
@@ -209,6 +213,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
       return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
     });
+    NoteOutcome(protocol, result);
     if (handle->position != _FS_HANDLE::kNothingStored)
       node_.own_writes().NoteSent(HasSentNothing() ? SentContent(sent.size()) : sent);
     return result;

@@ -6,6 +6,7 @@
 
 #include "common/fs_event.h"
 #include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/uploads/async_job.h"
 
 class FileUpload;
 class SentContent;
@@ -15,7 +16,9 @@ struct _FS_HANDLE_EXT;
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
 class Transfer {
  public:
-  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle);
+  // `wait`: that of a queued one, until now.
+  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle,
+           const _ASYNCJOB::Wait& wait = {});
 
   // One attempt. After a success the node has the server's answer.
   AERROR Send();
@@ -55,8 +58,8 @@ class Transfer {
     may_pass = true;
     return result;
   }
-  AERROR Prepare();
-  AERROR CheckOthersWork();
+  AERROR Prepare(const IProtocol_V2* protocol);
+  AERROR CheckOthersWork(const IProtocol_V2& server);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
@@ -65,5 +68,6 @@ class Transfer {
   void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
 
   FileUpload& node_;
+  const _ASYNCJOB::Wait wait_;
   std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
 };

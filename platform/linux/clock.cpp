@@ -6,7 +6,7 @@
 
 namespace platform {
 namespace {
-std::atomic<long long> g_advance_ns = 0;
+std::atomic<long long> g_advance_ns = 0, g_awake_ns = 0;
 }
 
 TimePoint Now() {
@@ -17,8 +17,15 @@ TimePoint Now() {
                    std::chrono::nanoseconds(g_advance_ns.load(std::memory_order_relaxed)));
 }
 
-std::chrono::nanoseconds TotalSleep() { return Now() - std::chrono::steady_clock::now(); }
+std::chrono::nanoseconds TotalSleep() {
+  return Now() - std::chrono::steady_clock::now() - std::chrono::nanoseconds(g_awake_ns);
+}
 
-void AdvanceClockForTest(std::chrono::nanoseconds time) { g_advance_ns += time.count(); }
+void AdvanceClockForTest(std::chrono::nanoseconds time) {
+  g_awake_ns += time.count();
+  g_advance_ns += time.count();
+}
+
+void SleepForTest(std::chrono::nanoseconds time) { g_advance_ns += time.count(); }
 
 }  // namespace platform

@@ -410,7 +410,7 @@ TEST_P(FollowedListing, IsRenewedOnceTheMachineHasSlept) {
   EXPECT_EQ(ReadFile(drive / "document"), "old");
   server->SetReporting(false);
   server->Put("document", "a colleague's");
-  platform::AdvanceClockForTest(1h);
+  platform::SleepForTest(1h);
   EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
 }
 

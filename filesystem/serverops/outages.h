@@ -1,0 +1,29 @@
+// Whether somebody else may have worked on a server while it was out of reach from here, or while
+// this machine slept. What was asked for before that looks at the server's copy first.
+//
+// The one memory of it, fed by all deletes, moves and uploads. Thread-safe.
+#pragma once
+
+#include <chrono>
+
+#include "common/aerror.h"
+#include "platform/clock.h"
+
+struct IProtocol_V2;
+
+// When something was asked for.
+struct Moment {
+  platform::TimePoint time = platform::Now();
+  std::chrono::nanoseconds slept_before = platform::TotalSleep();
+
+  auto operator<=>(const Moment&) const = default;
+};
+
+// Many connectors have no other words for a line that breaks.
+bool MayBeOutage(AERROR result);
+// How one of those has ended.
+void NoteOutcome(const IProtocol_V2& server, AERROR result);
+// An outage lasts from the first failure until the server has answered again.
+bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
+// A new connector may have the address of one that is gone.
+void ForgetOutages(const IProtocol_V2& server);
