@@ -47,6 +47,16 @@ long long SizeOf(const std::string& path) {
   return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
 }
 
+// Whether a folder above `relative` is a link, and what is written there would land elsewhere.
+bool IsBehindLink(const std::string& folder, const std::string& relative) {
+  for (std::string above = ParentPath(relative); !above.empty(); above = ParentPath(above)) {
+    struct stat status;
+    if (lstat(JoinPath(folder, above).c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+      return true;
+  }
+  return false;
+}
+
 // Cuts a longer file to `size`; removes one that is shorter or can't be cut.
 bool FitOrRemove(const std::string& path, long long size) {
   const long long found = SizeOf(path);
@@ -140,6 +150,10 @@ const char* Store::Copy(const Request& request, const std::string& destination) 
 Outcome Store::Place(const Request& request, const char** how) {
   const std::string relative = LocalNameOf(request.path);
   if (relative.empty()) return {.reason = "bad_path"};
+  if (IsBehindLink(batch, relative)) {  // One that was kept.
+    batch.clear();
+    ChooseBatch();
+  }
   const std::string wanted = JoinPath(batch, relative);
   if (!CreateDirectoryRecursively(ParentPath(wanted), 0700)) return {.reason = "mkdir_failed"};
 

@@ -104,6 +104,17 @@ TEST_F(KeepFolder, NoCopyTakesAnothersName) {
   }
 }
 
+TEST_F(KeepFolder, AKeptLinkLeadsNoOtherFileOutOfIt) {
+  const test::TempDir elsewhere;
+  Request link{.path = "/projects", .new_file = true};
+  link.link_target = elsewhere.path();
+  EXPECT_EQ(tskeep::Keep(link).reason, "");
+  const std::string copy = Keep("/projects/2026/report", 4, true, "", Writing("mine"));
+  EXPECT_EQ(copy, Batch() + "/projects/2026/report");
+  EXPECT_EQ(ReadFile(copy), "mine");
+  EXPECT_THAT(Names(elsewhere.path()), IsEmpty());
+}
+
 TEST_F(KeepFolder, ANameTooLongForTheDiskIsCutAtAWholeLetter) {
   std::string name;
   for (int i = 0; i < 120; ++i) name += "한";
