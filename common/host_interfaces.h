@@ -45,7 +45,6 @@ struct IFetchCallback {
 struct ICacheIO {
   virtual AERROR Read(_READDATA* request) = 0;
   virtual AERROR Write(_WRITEDATA* request) = 0;
-  virtual void ResetTimeout() = 0;
 
  protected:
   ~ICacheIO() = default;

@@ -38,7 +38,6 @@ class LocalFileIo final : public IFetchCallback, public ICacheIO {
   // Hands out no bytes of a file that has changed, so no server completes a torn copy.
   AERROR Read(_READDATA* request) override;
   AERROR Write(_WRITEDATA* request) override;
-  void ResetTimeout() override {}
 
  private:
   bool Open(const std::string& path, int flags);

@@ -73,7 +73,6 @@ class ConfirmedSource final : public ICacheIO {
     return refusal_ == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
   }
   AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-  void ResetTimeout() override {}
 
   AERROR refusal() const { return refusal_; }
 

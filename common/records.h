@@ -59,7 +59,7 @@ struct _FS_HANDLE {
 
 // One read from a cache object or an upload source.
 struct _READDATA {
-  enum Flags : unsigned { kWholeFile = 1, kLeaveTimeout = 2 };
+  enum Flags : unsigned { kWholeFile = 1 };
 
   char* buffer = nullptr;
   long long offset = 0;

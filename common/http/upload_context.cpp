@@ -19,7 +19,6 @@ long long _UPLOADCTX::Read(char* buffer, size_t capacity) {
   request.offset = start_ + position_;
   request.length = std::min<long long>(capacity, left());
   request.handle = handle_;
-  request.flags = flags_;
   try {
     if (source_->Read(&request) != AERROR::SUCCESS) return -1;
   } catch (...) {  // nothing may unwind through libcurl

@@ -23,9 +23,6 @@ class _UPLOADCTX {
   // Goes to `position`, counted from the body's first byte. False outside the body.
   bool Seek(long long position);
 
-  // For a caller that keeps the source's time-out alive by itself.
-  void LeaveTimeout() { flags_ = _READDATA::kLeaveTimeout; }
-
   const std::shared_ptr<_FS_HANDLE>& handle() const { return handle_; }
   long long start() const { return start_; }
   long long length() const { return length_; }
@@ -39,7 +36,6 @@ class _UPLOADCTX {
   long long start_;
   long long length_;
   long long position_ = 0;
-  unsigned flags_ = 0;
   bool begun_ = false;
 };
 

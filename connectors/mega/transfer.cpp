@@ -121,12 +121,10 @@ int MEGA::TryUpload(const std::string& parent, const std::shared_ptr<_FS_HANDLE>
   if (old && !old->isFile()) return kSdkExists;
 
   _UPLOADCTX file(handle, &source, 0, record.size);
-  file.LeaveTimeout();
   Listener listener;
   client_->startUploadTS(record.name.c_str(), record.size, TimeForUpload(record, old.get()),
                          read_callback, &file, folder.get(), &listener);
   for (Listener::Progress reported; !listener.FinishesWithin(kTick);) {
-    source.ResetTimeout();
     if (const Listener::Progress now = listener.progress(); now != reported) {
       ReportProgress(handle.get(), record.size, reported = now);
     }

@@ -79,7 +79,6 @@ class Source final : public ICacheIO {
     return AERROR::SUCCESS;
   }
   AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-  void ResetTimeout() override {}
 
  private:
   const std::string& data_;

@@ -19,7 +19,6 @@ class PreventTimeoutCacheIO final : public ICacheIO {
 
   AERROR Read(_READDATA* request) override;
   AERROR Write(_WRITEDATA* request) override;
-  void ResetTimeout() override {}  // No request of the kernel runs out of time.
 
  private:
   const std::shared_ptr<ICacheObj> object_;

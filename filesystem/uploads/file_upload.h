@@ -79,6 +79,7 @@ class FileUpload : public FileCache,
   AERROR CheckOthersWorkThere(std::string* message, bool always = false);
   // What the server may have of the file without it being anybody else's work.
   ServerCopy KnownCopy();
+  ServerCopy KnownVersions();  // Without what was sent.
   // The same for a delete that may come late, of a file that the server last told of as `item`;
   // `was_sent`: in the answer to an upload that has just ended.
   DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item, bool was_sent = false);
@@ -171,7 +172,6 @@ class FileUpload : public FileCache,
   bool HasWaitedLong(const _ASYNCJOB::Wait& wait);
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             std::string* message);
-  ServerCopy KnownVersions();  // Without what was sent.
   ServerCopy KnownCopyForLater(long long size, bool was_sent = false);
   AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                     const std::shared_ptr<_FS_HANDLE>& handle);

@@ -58,7 +58,7 @@ class OwnWrites {
 
   std::atomic<bool> sent_is_present_ = false;  // The last of `sent_`.
 
-  mutable std::mutex lock_;  // A leaf; guards what follows.
+  mutable std::mutex lock_;  // Guards what follows. The cached content may be read under it.
   std::vector<SentContent> sent_;
   std::vector<FileVersion> former_versions_;
   std::string renamed_away_leaf_;

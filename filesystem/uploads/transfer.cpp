@@ -24,7 +24,6 @@ class NotedSource final : public ICacheIO {
     return result;
   }
   AERROR Write(_WRITEDATA* request) override { return source_.Write(request); }
-  void ResetTimeout() override { source_.ResetTimeout(); }
 
  private:
   ICacheIO& source_;

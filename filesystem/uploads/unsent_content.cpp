@@ -75,7 +75,7 @@ bool UnsentContent::IsServerCopyWhole() {
   return protocol &&
          LookUpItem(*protocol, node_.BuildServerId(), node_.SnapshotData(), &found) ==
              AERROR::SUCCESS &&
-         node_.KnownCopy().IsKnown(found, /*only_whole=*/true);
+         node_.KnownVersions().IsKnown(found, /*only_whole=*/true);
 }
 
 // Whether nothing is left to keep.

@@ -51,7 +51,6 @@ struct TextSource : ICacheIO {
     return AERROR::SUCCESS;
   }
   AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-  void ResetTimeout() override {}
 
   std::string data;
 };

@@ -56,7 +56,6 @@ TEST_P(Pool, AnUploadThatHasArrivedMayBeAnsweredLate) {
       return AERROR::SUCCESS;
     }
     AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-    void ResetTimeout() override {}
     test::Server& server;
     std::jthread thaw;
   };

@@ -173,18 +173,15 @@ TEST_F(MegaTest, NewContentOfTheSameSizeAndTimeIsSent) {
   }
 }
 
-TEST_F(MegaTest, ASlowUploadKeepsItsSourceAliveAndReportsProgress) {
+TEST_F(MegaTest, ASlowUploadReportsProgress) {
   // It answers in single bytes, as a cache may answer with less than it was asked for.
   struct Source final : ICacheIO {
     AERROR Read(_READDATA* request) override {
-      EXPECT_EQ(request->flags, _READDATA::kLeaveTimeout);
       *request->buffer = "data"[request->offset];
       request->done = 1;
       return AERROR::SUCCESS;
     }
     AERROR Write(_WRITEDATA*) override { return AERROR::NOT_SUPPORTED; }
-    void ResetTimeout() override { ++resets; }
-    std::atomic<int> resets = 0;
     std::atomic<long long> reported = 0;
   } source;
   const auto handle = std::make_shared<_FS_HANDLE>();
@@ -199,7 +196,6 @@ TEST_F(MegaTest, ASlowUploadKeepsItsSourceAliveAndReportsProgress) {
   file.size = 4;
   EXPECT_EQ(drive()->Upload("/", handle, &source, &file, UPLOAD_FLAG::kFileSystem, nullptr),
             AERROR::SUCCESS);
-  EXPECT_GT(source.resets, 0);
   EXPECT_EQ(tree().ContentOf("f"), "data");
 }
 

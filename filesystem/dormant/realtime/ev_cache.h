@@ -22,7 +22,6 @@ class EvCache : public IRealtimeBuffer {
   AERROR Read(_READDATA* request) override;
   // FILE_WRITE_FAILED out of order or beyond the end.
   AERROR Write(_WRITEDATA* request) override;
-  void ResetTimeout() override {}
   bool AbortUpload() override;
   long long Unconsumed() override;
   bool IsAllWritten() override;

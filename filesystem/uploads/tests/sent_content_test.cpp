@@ -16,7 +16,6 @@ class Text final : public ICacheIO {
     return AERROR::SUCCESS;
   }
   AERROR Write(_WRITEDATA*) override { return AERROR::FAILED; }
-  void ResetTimeout() override {}
 
  private:
   const std::string text_;
