@@ -6,6 +6,7 @@
 #include "ui/drives/mount_targets.h"
 #include "ui/drives/tests/scripted_drives.h"
 #include "ui/l10n/localization_scope.h"
+#include "ui/log/log_path.h"
 #include "ui/prefs/tests/fresh_prefs.h"
 #include "ui/shell/shell.h"
 #include "ui/state/tests/loop.h"
@@ -473,6 +474,15 @@ TEST_F(Flows, TheCopyOfABoxDriveComesWithoutTheSignInAndIsOpenedForOne) {
   EXPECT_EQ(sent["data"]["info"]["connect_info"].ToText(), "{}");
   EXPECT_EQ(sent["data"]["info"]["protocol_info"].ToText(), R"({"k":2})");
   EXPECT_EQ(edited, "Work(1)");
+}
+
+TEST_F(Flows, WithoutAFileManagerOnlyALogThatIsThereIsNamed) {
+  Show();
+  desktop_.opens = false;
+  Press(DriveAction::log);
+  ASSERT_EQ(OpenDialog(), "unopenedPlace");
+  EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.front().text + "/ts3svc_Work.log",
+            ts3svcLogFile("Work"));
 }
 
 TEST_F(Flows, TheFiveLastMountedDrivesAreRemembered) {
