@@ -15,6 +15,13 @@ as_root() {
   return $status
 }
 
+# take_turn FOLDER WHAT: has it for this script alone until its end, and tells when it must wait for
+# another one's WHAT. Programs that outlive the script must be started with 9<&-
+take_turn() {
+  exec 9< "$1"
+  flock --nonblock 9 || { echo "Waiting for another $2 to end ..."; flock 9 || true; }
+}
+
 need_fuse() {
   [ -c /dev/fuse ] || die "/dev/fuse is missing: load the kernel's fuse module (modprobe fuse)," \
                           "or start the container with --device /dev/fuse --cap-add SYS_ADMIN"
@@ -71,6 +78,7 @@ build() {
       die "you may not write into $(realpath $place), as after 'sudo ./run' or 'sudo git clone'." \
           "To make all of it yours: sudo chown -R $(id -un) '$PWD'"
   done
+  take_turn . "build in this folder"
   provide_libssh2
   if [ -e "$folder/.ninja_log" ]; then
     echo "Building what has changed ..."
@@ -82,4 +90,5 @@ build() {
   cmake --build "$folder" --target "$target" ||
     die "the build failed, with the errors above. If the compiler was killed, memory is short:" \
         "try again with CMAKE_BUILD_PARALLEL_LEVEL=2 in front"
+  exec 9<&-
 }

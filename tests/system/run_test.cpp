@@ -257,6 +257,11 @@ TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
   Say("./run stop; rm -r ~" + other + "/Library", other);
 }
 
+TEST_P(Run, OfTwoStartsAtOnceNeitherEndsTheOther) {
+  Say("(" + start_ + ") & (" + start_ + ") & wait -n && wait -n");
+  EXPECT_EQ(Say("./run list"), Volume("Files") + "\n");
+}
+
 // sudo keeps the terminal's signals from the script; as root, the program may catch its own.
 TEST_P(Run, CtrlCEndsTheScriptWhateverRuns) {
   const std::string interrupted = GetParam() == "root" ? "kill -INT $PPID" : "kill -INT $$";

@@ -25,10 +25,11 @@ void AddPages(Api& api) {
   AddPage(api, "/accounts/signup/", Advice(api, "A new account", "add"));
   AddPage(api, "/accounts/tfa/",
           Advice(api, "This device must be approved; Tessara then goes on by itself.", "approve"));
-  AddPage(api, "/plans_products/{}/cannot_login/",
-          Advice(api, "Trouble signing in? Set a new password.", "password") +
-              "\nThe account that Tessara has made at its first start is YOUR-LOGIN@localhost."
-              "\nIt has no password until one is set in this way.\n");
+  AddPage(
+      api, "/plans_products/{}/cannot_login/",
+      Advice(api, "Trouble signing in? Set a new password.", "password") +
+          "\nAn account that Tessara itself has made at its first start is YOUR-LOGIN@localhost."
+          "\nIt has no password until one is set in this way.\n");
   AddPage(api, "/auth_completed/", "Done. You can close this page and go back to Tessara.\n");
   AddPage(api, "/plans_products/{}/help/",
           "Tessara mounts remote storage as drives.\n\n"
