@@ -87,10 +87,8 @@ void PageStack::Add(FlatBaseContent* page) {
 }
 
 void PageStack::Push(FlatBaseContent* next) {
-  const QPointer self(this);
   const QPointer arriving(next);
-  Settle();
-  if (!self || !arriving || Has(arriving)) return;
+  if (!Settle() || !arriving || Has(arriving)) return;
   const QPointer covered = page();
   if (dims_covered_) HolderAt(top_)->Dim();
   Add(arriving);
@@ -101,9 +99,7 @@ void PageStack::Push(FlatBaseContent* next) {
 }
 
 void PageStack::Back(FLATBASE_BACK_ACTION action) {
-  const QPointer self(this);
-  Settle();
-  if (!self) return;
+  if (!Settle()) return;
   if (IsOnFirst()) {
     emit backFromFirst(action);
     return;
@@ -115,18 +111,14 @@ void PageStack::Back(FLATBASE_BACK_ACTION action) {
 }
 
 void PageStack::ReturnTo(int index, FLATBASE_BACK_ACTION action) {
-  const QPointer self(this);
-  Settle();
-  if (!self || index < 0 || index > top_) return;
+  if (!Settle() || index < 0 || index > top_) return;
   top_ = index;
   ShowTop(action);
 }
 
 void PageStack::Leave(PageHolder* holder, FLATBASE_BACK_ACTION action) {
-  const QPointer self(this);
   const QPointer leaving(holder);
-  Settle();
-  const int index = self && leaving ? indexOf(leaving) : -1;
+  const int index = Settle() && leaving ? indexOf(leaving) : -1;
   if (index == 0 || (index > 0 && index == top_)) return Back(action);
   if (index < 0) return;
   --top_;
@@ -155,7 +147,7 @@ void PageStack::SlideTo(int index, FLATBASE_BACK_ACTION action) {
   slide_->setEndValue(kLeavingMs);
   slide_->setDuration(kLeavingMs);
   connect(slide_, &QVariantAnimation::valueChanged, context_, [this] { Place(); });
-  connect(slide_, &QVariantAnimation::finished, context_, [this] { Settle(); });
+  connect(slide_, &QVariantAnimation::finished, context_, [this] { EndSlide(); });
   slide_->start(QAbstractAnimation::DeleteWhenStopped);
   Place();
 }
@@ -171,9 +163,15 @@ void PageStack::Place() {
   place(widget(top_), back ? kCoveredX : width(), 0, kArrivingMs);
 }
 
-// Ends a slide that runs. Handlers of the host may do anything, also delete the stack.
-void PageStack::Settle() {
-  if (!slide_) return;
+// Before the next switch. A handler of the host may start one of its own, or delete the stack: then
+// this is false.
+bool PageStack::Settle() {
+  const QPointer self(this);
+  while (self && slide_) EndSlide();
+  return self;
+}
+
+void PageStack::EndSlide() {
   disconnect(slide_, nullptr, context_, nullptr);
   std::exchange(slide_, nullptr)->stop();
   const bool back = top_ < currentIndex();

@@ -44,7 +44,8 @@ class PageStack : public QStackedWidget {
   QPointer<FlatBaseContent> Remove(PageHolder* holder);
   void SlideTo(int index, FLATBASE_BACK_ACTION action);
   void Place();
-  void Settle();
+  [[nodiscard]] bool Settle();
+  void EndSlide();
   void ShowTop(FLATBASE_BACK_ACTION action);
 
   // Gone before the pages are, so that a dying one sets nothing off.

@@ -159,6 +159,24 @@ TEST_F(Pages, APageCanEndBeforeItHasSlidIn) {
   }
 }
 
+TEST_F(Pages, AHostCanPushAPageWhileTheUserGoesBack) {
+  FlatBase window;
+  FlatBaseContent *a = Page("a"), *b = Page("b");
+  window.AddTabContent(a);
+  window.show();
+  emit a->move(b);
+  emit b->move(Page("c"));
+  const QPointer next = Page("next");
+  QObject::connect(b, &FlatBaseContent::endback, [&, pushed = false]() mutable {
+    if (!std::exchange(pushed, true)) emit b->move(next);
+  });
+  Click(Find(&window, "back"));
+  Click(Find(&window, "back"));  // Ends the slide, which brings the next page.
+  window.SetPage(1, FLATBASE_BACK_NONE);
+  ASSERT_TRUE(RunUntil([&] { return !next && !window.findChild<QAbstractAnimation*>(); }));
+  EXPECT_TRUE(b->isVisible() && !a->isVisible());
+}
+
 TEST_F(Pages, APageThatEndsLeavesTheOthersWhereTheyAre) {
   FlatBase window;
   FlatBaseContent *a = Page("a"), *other = Page("other"), *top = Page("top");
