@@ -23,7 +23,7 @@ struct FileBrowserTimes {
 //
 // `parent` must have the slots OnCloseFileBrowser(), on which it deletes the browser, and
 // OnItemSettingsChanged(QString), which gets the drive's new "protocol_info" as JSON text.
-// `core` and `drive` must outlive the browser; a second factor's code is written into `drive`.
+// `core` and `drive` must outlive the browser.
 class TS_VISIBLE FileBrowser : public QWidget {
   Q_OBJECT
 

@@ -76,9 +76,12 @@ bool AuthTemplate::DoAuth(IAuthCallback_V2* callback, bool show) {
   if (callback) {
     const WId window = callback->GetParent();
     if (QWidget* owner = window ? QWidget::find(window) : nullptr) setParent(owner);
-    connect(this, &AuthTemplate::accepted, [callback] { callback->AuthComplete(AERROR::SUCCESS); });
-    connect(this, &AuthTemplate::rejected,
-            [callback] { callback->AuthComplete(AERROR::AUTH_CANCEL); });
+    // Once: an attempt may succeed while the page that the user has left still slides away.
+    const auto tell = [callback, told = std::make_shared<bool>()](AERROR outcome) {
+      if (!std::exchange(*told, true)) callback->AuthComplete(outcome);
+    };
+    connect(this, &AuthTemplate::accepted, [tell] { tell(AERROR::SUCCESS); });
+    connect(this, &AuthTemplate::rejected, [tell] { tell(AERROR::AUTH_CANCEL); });
   }
   if (auto* page = qobject_cast<FlatBaseContent*>(parent()); page && show) emit page->move(this);
   return true;

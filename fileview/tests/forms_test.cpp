@@ -272,6 +272,14 @@ TEST_F(Forms, ASecondFactorIsAskedForAndNotKept) {
   EXPECT_EQ(Complaint(), "Connection failed: Please check the connection information");
 }
 
+TEST_F(Forms, AnAttemptThatEndsAfterTheUserHasLeftIsNotReported) {
+  ASSERT_TRUE(Load("sftp"));
+  Show();
+  emit form->rejected();
+  emit form->accepted();
+  EXPECT_THAT(outcomes, testing::ElementsAre(AERROR::AUTH_CANCEL));
+}
+
 TEST_F(Forms, AStoredProxyStaysUntilAnotherIsChosen) {
   ASSERT_TRUE(Load("sftp"));
   connector = std::make_shared<test::SecondFactorConnector>("");

@@ -72,7 +72,9 @@ FlatBase::FlatBase(QWidget* parent, FLATBASE_FLAG flags)
   ApplyFlags();
   connect(d().tab, &FlatTab::activate, data_, [this](auto* stack) { OnTabActivated(stack); });
   connect(d().back, &FlatButton::clicked, data_, [this] {
-    if (FlatBaseContent* page = GetCurrentPage()) emit back(page->GetBackAction());
+    // The host may have deleted the page; the user must still get out.
+    const FlatBaseContent* page = GetCurrentPage();
+    emit back(page ? page->GetBackAction() : FLATBASE_BACK_REJECT);
   });
   connect(this, &FlatBase::back, data_, [this](FLATBASE_BACK_ACTION action) {
     if (d().stack) d().stack->Back(action);

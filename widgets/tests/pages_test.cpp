@@ -240,6 +240,10 @@ TEST_F(Pages, ADialogWithButtonsLocksTheFrameUntilItClosesTheInterface) {
 TEST_F(Pages, EveryEndOfADialogUnlocksTheFrame) {
   const std::function<void(FlatUI&, FlatBase*)> ends[] = {
       [](FlatUI&, FlatBase* dialog) { Click(Find(dialog, "back")); },
+      [](FlatUI&, FlatBase* dialog) {
+        delete dialog->GetCurrentPage();
+        Click(Find(dialog, "back"));
+      },
       [](FlatUI&, FlatBase* dialog) { emit dialog->accepted(); },
       [](FlatUI& ui, FlatBase*) { ui.ClearDialog(); },
       [](FlatUI&, FlatBase* dialog) { delete dialog; }};
