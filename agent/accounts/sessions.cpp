@@ -206,9 +206,10 @@ void Sessions::HandleMessage(const AccountPtr& account, JsonObject message) {
   if (std::ranges::count(kDriveOps, op) > 0) Refresh(account, Told::kByMessage, publish);
 }
 
+// An upload that is cut may leave the server without either version. Each ends by itself.
 void Sessions::UnmountAll(const Account& account) {
   mounts_.Adopt(account.owner_tag);
-  mounts_.TakeAllOff(account.owner_tag);
+  mounts_.TakeAllOff(account.owner_tag, Deadline::Never());
 }
 
 // It may run twice at once for one account.

@@ -22,7 +22,6 @@ using namespace std::chrono_literals;
 constexpr int kAutoConnectAtSignIn = 2;
 constexpr int kRestoreTries = 3;
 constexpr auto kPauseBetweenRestores = 5s;
-constexpr auto kTimeForUploads = 120s;
 constexpr std::chrono::seconds kFirstPauseForUploads = 1s, kLongestPauseForUploads = 16s;
 constexpr auto kPauseBetweenQuestions = 1s;
 
@@ -162,9 +161,8 @@ void Mounts::Restore(const Mount& mount) {
   PublishVanished(mount.path, "restore");
 }
 
-void Mounts::TakeOff(const std::string& owner, const std::string& guid,
+void Mounts::TakeOff(const std::string& owner, const std::string& guid, Deadline patience,
                      const std::function<bool()>& may_stay) {
-  const Deadline patience(kTimeForUploads);
   auto pause = kFirstPauseForUploads;
   for (bool force = false; table_.AwaitSettled(owner, guid) && !may_stay();) {
     const auto code = Unmount(owner, guid, force);
@@ -177,14 +175,14 @@ void Mounts::TakeOff(const std::string& owner, const std::string& guid,
   }
 }
 
-void Mounts::TakeAllOff(const std::string& owner) {
+void Mounts::TakeAllOff(const std::string& owner, Deadline patience) {
   table_.WantStart(owner, false);
   const auto is_back = [&] { return table_.WantsStart(owner); };
   std::vector<std::jthread> unmounts;
   for (const Mount& mount : table_.All()) {
     if (mount.owner != owner) continue;
     unmounts.emplace_back([&, guid = mount.guid] {
-      RunGuarded(kLogAgent, "unmount", [&] { TakeOff(owner, guid, is_back); });
+      RunGuarded(kLogAgent, "unmount", [&] { TakeOff(owner, guid, patience, is_back); });
     });
   }
 }
