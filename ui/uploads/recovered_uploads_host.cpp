@@ -30,11 +30,27 @@ RecoveredUploadsHost::RecoveredUploadsHost(Needs needs) : needs_(std::move(needs
   });
   // A drive keeps files at any kind of unmount and, after a crash, at its next mount.
   connect(&needs_.service, &FsChannel::received, this, [this](const FsEvent& event) {
-    if (event.method != "connected" && event.method != "disconnected") return;
-    Check();
-    second_look_ = needs_.clock.After(kSecondLook, [this] { Check(); });
+    if (event.method == "connected" || event.method == "disconnected") CheckTwice();
   });
+  connect(&watcher_, &QFileSystemWatcher::directoryChanged, this,
+          &RecoveredUploadsHost::CheckTwice);
   needs_.recheck.Follow(this, &RecoveredUploadsHost::Check);
+}
+
+void RecoveredUploadsHost::CheckTwice() {
+  Check();
+  second_look_ = needs_.clock.After(kSecondLook, [this] { Check(); });
+}
+
+// What has come into a folder before it was watched is found by another look.
+void RecoveredUploadsHost::Watch(const QStringList& folders) {
+  const QStringList before = watcher_.directories();
+  for (const QString& folder : before) {
+    if (!folders.contains(folder)) watcher_.removePath(folder);
+  }
+  for (const QString& folder : folders) {
+    if (!before.contains(folder)) again_ |= watcher_.addPath(folder);
+  }
 }
 
 void RecoveredUploadsHost::Check() {
@@ -58,6 +74,10 @@ Task<> RecoveredUploadsHost::CheckUntilSettled() {
 
 Task<> RecoveredUploadsHost::CheckOnce() {
   const QPointer alive(this);
+  auto list = [root = needs_.root] { return recoveredUploadsFolders(root); };
+  const QStringList folders = co_await RunOnWorker(std::move(list));
+  if (!alive) co_return;
+  Watch(folders);
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
   if (!alive || !found || !needs_.signed_in.state()) co_return;

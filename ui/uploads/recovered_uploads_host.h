@@ -1,6 +1,9 @@
 // Tells the user, once for each batch, that files were kept in the recovery folder or were lost. It
-// looks when it is made, when the window comes to the front, and whenever a drive comes or goes.
+// looks when it is made, when the window comes to the front, whenever a drive comes or goes, and
+// when the folder changes: a drive may outlast the service that would tell of it.
 #pragma once
+
+#include <QFileSystemWatcher>
 
 #include "ui/desktop/desktop.h"
 #include "ui/ffi/fs_channel.h"
@@ -28,6 +31,8 @@ class RecoveredUploadsHost : public QObject {
 
  private:
   void Check();
+  void CheckTwice();
+  void Watch(const QStringList& folders);
   Task<> CheckUntilSettled();
   Task<> CheckOnce();
 
@@ -35,6 +40,7 @@ class RecoveredUploadsHost : public QObject {
   bool running_ = false;
   bool again_ = false;
   Timer second_look_;
+  QFileSystemWatcher watcher_;
 };
 
 }  // namespace ui

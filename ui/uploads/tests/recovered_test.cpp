@@ -97,6 +97,13 @@ TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrAfterTheEventIsToldToo) {
   EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
 }
 
+TEST_F(Recovered, WhatADriveKeepsAfterItsServiceHasEndedIsToldToo) {
+  Show();
+  Settle();
+  Keep("1", "a");
+  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+}
+
 TEST_F(Recovered, TheNewestCopyThatIsStillThereIsFound) {
   for (const char* batch : {"1", "2", "3"}) Keep(batch, "docs/a");
   Journal("4", R"({"event":"kept","path":"/docs/a","file":"kept.jsonl","drive":"Other"})");
