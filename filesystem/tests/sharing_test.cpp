@@ -734,6 +734,26 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {
   EXPECT_EQ(ReadFile(drive / "edited"), "mine\n");
 }
 
+// As by an editor that keeps the document open while the user types.
+TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileAProgramHadTheFileOpen) {
+  for (const char* name : {"edited", "ours"}) server->Put(name, "old text");
+  Mount();
+  std::map<std::string, OpenFile> files;
+  for (const char* name : {"edited", "ours"})
+    files.try_emplace(name, drive / name, O_RDWR).first->second.Write("mine");
+  server->SetReporting(false);
+  server->LetTimePass(1min);
+  platform::AdvanceClockForTest(1min);
+  server->Put("edited", "theirs");
+  for (auto& [name, file] : files) {
+    file.Write("!");
+    file.Close();
+  }
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"edited", "theirs"}, {"ours", "!inetext"}}));
+  EXPECT_EQ(ReadFile(drive / "edited"), "!inetext");
+}
+
 // Half a minute behind copied photos. The server's clock is ahead.
 TEST_P(LateUpload, SparesItAlsoAfterAShortWaitAndALaterSave) {
   for (const char* name : {"edited", "saved twice", "ours"}) server->Put(name, "old");

@@ -67,6 +67,7 @@ const char* InplaceWatch::Look(File& node) const {
       "on this file; uploading it again (#1188)",
       subject_.path.c_str(), subject_.failed_size);
   node.own_writes().ArmOwnWriteSettling();
+  node.own_writes().NoteFormerVersion({.size = subject_.failed_size, .is_leftover = true});
   return node.ReuploadFromCache() ? "re-upload queued" : "re-upload NOT queued";
 }
 

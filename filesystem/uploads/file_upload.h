@@ -169,7 +169,7 @@ class FileUpload : public FileCache,
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // others_work.cpp
-  bool HasWaitedLong(const _ASYNCJOB::Wait& wait);
+  bool IsLastWordOld(const _ASYNCJOB::Wait& wait);
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
                             std::string* message);
   ServerCopy KnownCopyForLater(long long size, bool was_sent = false);

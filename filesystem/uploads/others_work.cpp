@@ -20,17 +20,18 @@ std::shared_ptr<_FS_HANDLE> HandleFor(const _FS_FILE_V2& item) {
 
 }  // namespace
 
-// What was known of the file when it was saved grows old as any record does, and a name that was
-// free as any listing. To look a new file up takes as long as to send a small one: that is worth it
-// sooner only where each file in the queue takes longer than a record is trusted.
-bool FileUpload::HasWaitedLong(const _ASYNCJOB::Wait& wait) {
+// What was known of the file when a program opened it grows old as any record does, whether the
+// program takes its time or the queue; and a name that was free as any listing. To look a new file
+// up takes as long as to send a small one: that is worth it sooner only where each file in the
+// queue takes longer than a record is trusted.
+bool FileUpload::IsLastWordOld(const _ASYNCJOB::Wait& wait) {
+  if (!IsNewToServer()) return IsRecordOld();
   const _FS_SETTINGS settings = GetConfig();
-  unsigned long long trusted_ms = settings.fileinfo_interval;
-  if (IsNewToServer()) {
-    const unsigned files_ahead = std::max(1u, _ASYNCJOB::uploads_ended - wait.uploads_ended);
-    trusted_ms = std::min(files_ahead * trusted_ms, std::max(trusted_ms, settings.fetchasync));
-  }
-  return platform::Now() - wait.since.time > std::chrono::milliseconds(trusted_ms);
+  const unsigned long long trusted_ms = settings.fileinfo_interval;
+  const unsigned files_ahead = std::max(1u, _ASYNCJOB::uploads_ended - wait.uploads_ended);
+  return platform::Now() - wait.since.time >
+         std::chrono::milliseconds(
+             std::min(files_ahead * trusted_ms, std::max(trusted_ms, settings.fetchasync)));
 }
 
 void FileUpload::NoteConfirmedVersion() {

@@ -145,7 +145,7 @@ AERROR Transfer::CheckOthersWork(const IProtocol_V2& server) {
   // Whoever has locked the file since may have saved it too.
   if (holder || file_system.WasLockedByOtherSince(path, node_.LastUpdateTime()) ||
       MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
-      node_.HasWaitedLong(wait_)) {
+      node_.IsLastWordOld(wait_)) {
     node_.own_writes().NoteDoubt();
   }
   if (holder) {
