@@ -8,9 +8,11 @@
 #include "common/control/serving.h"
 #include "common/log.h"
 #include "common/process_waiter.h"
+#include "platform/mounts.h"
 #include "platform/profile.h"
 #include "platform/system.h"
 #include "service/commands/msg_processor.h"
+#include "service/drives/child_monitor.h"
 #include "service/drives/drive_list.h"
 #include "service/drives/upload_linger.h"
 #include "service/fskit/fskit_session.h"
@@ -31,6 +33,16 @@ void CleanPipe() {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(kPipeFolder, ignored)) {
     if (entry.path().filename().native().starts_with(kPipePrefix)) unlink(entry.path().c_str());
+  }
+}
+
+// Of drives whose processes died together with their service. The system's own clean-up leaves a
+// volume that only its user may look at. Before there is a session: later one could be mounted
+// there between the look and the unmount.
+void ClearDeadVolumes() {
+  for (const platform::MountEntry& volume : platform::MountTable()) {
+    if (volume.type != "tessara" || volume.fuse_owner != getuid()) continue;
+    ChildMonitor::ClearDeadVolume(volume.path);
   }
 }
 
@@ -79,6 +91,7 @@ void StartParent() {
   InitLog();
   ProcessWaiter::NotifyOnSigterm();
   CleanPipe();
+  ClearDeadVolumes();
   UploadLinger::Instance().End();
   CleanupStaleFSKitMounts();
   if (StartControlServer(

@@ -78,9 +78,20 @@ TEST_F(Crash, AnyLaterMountSavesTheUnsentFileUnderItsOwnDrivesName) {
 
 TEST_F(Crash, TheServiceClearsADeadVolumeThatNobodyElseRemoves) {
   const Drive drive = service_.Mount(LocalDrive("Files"));
-  Shell("pkill -KILL -P " + std::to_string(drive.Child()) + "; pkill -KILL fusermount");
-  kill(drive.Child(), SIGKILL);
+  const auto kill_child = [&] {
+    Shell("pkill -KILL -P " + std::to_string(drive.Child()) + "; pkill -KILL fusermount");
+    kill(drive.Child(), SIGKILL);
+  };
+  kill_child();
   AwaitStep("disconnected", drive);
+  EXPECT_FALSE(drive.IsMounted());
+
+  service_.Mount(drive);
+  kill(service_.pid(), SIGSTOP);
+  kill_child();
+  service_.Stop(SIGKILL);
+  EXPECT_TRUE(drive.IsMounted());
+  service_.Start();
   EXPECT_FALSE(drive.IsMounted());
 }
 

@@ -48,7 +48,7 @@ void RemoveMountPoint(const std::string& path) {
 
 std::string OptionList(const std::string& path, const MountOptions& options) {
   // The kernel hands out releases as background requests, and those that wait are lost at an
-  // unmount. auto_unmount takes the volume off when this process dies.
+  // unmount. auto_unmount takes the volume off when this process dies, if root may look at it.
   std::string list = "fsname=" + options.source_name + ",subtype=" + options.subtype +
                      ",big_writes,max_background=10000,auto_unmount";
   // Without default_permissions any local user would act with this process's rights.
