@@ -40,6 +40,9 @@ void Put(Drives& drives, Drive& drive) {
   const bool newer_here = stored->KeepNewerTokens(drive.record);
   stored->unsent = drive.IsLocal() ? drive.unsent : newer_here ? Unsent::kTokens : Unsent::kNothing;
   stored->SetRecord(drive.record);
+  // Whatever the server's last list has said of it: this is what the user wants.
+  stored->withdrawn = false;
+  stored->next.reset();
   drive = *stored;
 }
 

@@ -242,6 +242,26 @@ TEST_F(Drives, AWithdrawnOneWhoseServerHangsHoldsUpNoOtherNews) {
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
 }
 
+TEST_F(Drives, OneThatIsDeletedElsewhereWhileItMovesHereStays) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
+  const std::string path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  const std::string local = Move(id, true).TextAt("data/new_id");
+  storage.Thaw();
+  agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"item_pk", std::stoi(id)}}));
+  EXPECT_THAT(agent.Names(token_), ElementsAre("Dav"));
+  agent.AwaitState(token_, local, 0);
+  agent.Mount(token_, local);
+}
+
 TEST_F(Drives, OneThatGetsAnotherStorageElsewhereIsMountedAnewAfterItsUploads) {
   ApacheStorage storage;
   const std::string id = agent.AddDrive(token_, StorageRecord("Work", storage.Drive()));
