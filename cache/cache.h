@@ -69,6 +69,10 @@ struct ICacheObj {
   // `fetch` it only tells whether they are there.
   virtual AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) = 0;
 
+  // For who is about to read from the beginning: has as much fetched as a first read asks for, and
+  // returns at once. A failure shows in that read, which tries again.
+  virtual void FetchHead(IFetch* fetch) = 0;
+
   virtual std::string GetHashIndex() = 0;  // The key.
 
   // Cancels the object's fetches and waits until they have ended. With `remove` the content is

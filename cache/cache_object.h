@@ -24,6 +24,7 @@ class CacheObject final : public ICacheObj {
   AERROR FillEmptySectors(IFetch* fetch, std::shared_ptr<_FS_HANDLE> handle,
                           long long wait_budget_ms) override;
   AERROR FillUpTo(long long end, IFetch* fetch, const std::function<bool()>& give_up) override;
+  void FetchHead(IFetch* fetch) override { fetcher_->FetchHead(*fetch); }
   std::string GetHashIndex() override;
   void Close(bool remove) override;
   long long GetFileSize() override { return content_->size(); }

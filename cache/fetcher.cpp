@@ -17,6 +17,9 @@ using std::chrono::milliseconds;
 constexpr int kMostReadAheadJobs = 2;
 constexpr size_t kMostLongDownloads = 4;  // Each takes a connection, and servers limit those.
 
+// Of the kernel, for a program that reads on. With less the rest would cost it a second wait.
+constexpr long long kFirstRead = 128 * kKiB;
+
 // Closing a handle wakes nobody, so a waiter has to look.
 constexpr milliseconds kHandleCheckPeriod{10};
 
@@ -75,6 +78,13 @@ AERROR Fetcher::ObtainAll(Range range, const Client& client) {
       if (next.empty() || !Start(next, *client.source)) return;
     }
   });
+}
+
+void Fetcher::FetchHead(IFetch& source) {
+  Lock lock(mutex_);
+  if (!content_->is_open() || FirstUnclaimed({0, kFirstRead}) != 0) return;
+  const Range head = RangeFrom(0, kFirstRead);
+  if (!head.empty()) Start(head, source);
 }
 
 void Fetcher::Cancel() {

@@ -37,6 +37,8 @@ class Fetcher : public std::enable_shared_from_this<Fetcher> {
   AERROR Obtain(Range range, const Client& client);
   AERROR ObtainAll(Range range, const Client& client);  // In long ranges, and no more.
 
+  void FetchHead(IFetch& source);  // As ICacheObj does.
+
   // Forgets the source and cancels the downloads. Who still waits starts new ones.
   void Cancel();
   void CancelAndWait();

@@ -26,6 +26,7 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     std::unique_lock lock(use().open_lock);
     use().open_lookup = lookup;
     lock.unlock();
+    FetchHeadMeanwhile();
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
     confirmed = AwaitOpenLookup();
@@ -60,6 +61,17 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     TS_LOG(MESSAGE, kLogFileSystem, "OpenCache failed for %s:%c", SnapshotFilename().c_str(), mode);
   }
   return AERROR::SUCCESS;
+}
+
+// Who opens a file mostly reads its first bytes. They come beside the look-up, and no program gets
+// them before its answer, which discards those of another version.
+void FileOperation::FetchHeadMeanwhile() {
+  // Where listings round the times, the answer doesn't tell which of two versions has come; and a
+  // second connection takes a sign-in there.
+  if (server().lists_rounded_times || server().reads_whole_files || server().reports_changes)
+    return;
+  if (HoldsContent() || (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS)) return;
+  if (const std::shared_ptr<ICacheObj> object = GetCacheObject()) object->FetchHead(this);
 }
 
 bool FileOperation::IsLookupDue(bool for_writing) {

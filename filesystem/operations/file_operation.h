@@ -193,6 +193,7 @@ class FileOperation : public FileUpload {
   void Describe(struct stat* attributes);
 
   // file_open.cpp
+  void FetchHeadMeanwhile();
   bool IsLookupDue(bool for_writing);
   bool CanLookUp();
   AERROR RefreshForWriting(bool* confirmed);

@@ -314,6 +314,29 @@ TEST_P(Unreported, ASaveThatCrossesTheDownloadsIsNeitherMixedNorOverwritten) {
   ExpectEverywhere(theirs);
 }
 
+// Of equal size, so that the download itself tells no difference.
+TEST_P(Unreported, TheFirstBytesComeBesideTheLookUpButNeverThoseOfAnotherVersion) {
+  const std::string first = first_.substr(0, 100'000), second = second_.substr(0, 100'000);
+  server->LetTimePass(-1min);
+  for (const char* name : {"same", "saved"}) server->Put(name, first);
+  server->LetTimePass(1min);
+  Mount();
+  Sh("ls -l");
+  LetTimePass();
+  for (const std::string name : {"same", "saved"}) {
+    server->ForgetCalls();
+    const auto look_up = server->Hold(Op::kInfo, name, 1);
+    auto content = std::async([&] { return ReadFile(drive / name); });
+    ASSERT_TRUE(look_up->WaitForArrival());
+    EXPECT_TRUE(Eventually([&] { return server->Count(Op::kRead) == 1; })) << name;
+    if (name == "saved") server->Put(name, second);
+    EXPECT_EQ(content.wait_for(100ms), std::future_status::timeout);
+    look_up->Open();
+    EXPECT_TRUE(content.get() == (name == "saved" ? second : first)) << name;
+    EXPECT_EQ(server->Count(Op::kRead), name == "saved" ? 2 : 1);
+  }
+}
+
 TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {
   server->Put("a", first_ + first_);
   Mount({.ini = "fetch_list_async=300"});
