@@ -39,16 +39,20 @@ class TrueSizes {
 
   // A read has told the size of the whole file. False from HasRead means that the last one told
   // another.
-  void NoteRead(const std::string& id, long long size) {
-    constexpr size_t kMost = 1000;  // Who is surprised by a size asks at once.
-    const std::lock_guard lock(mutex_);
-    if (read_.size() >= kMost) read_.clear();
-    read_[id] = size;
-  }
+  void NoteRead(const std::string& id, long long size) { Note(id, {size, false}); }
   bool HasRead(const std::string& id, long long size) const {
     const std::lock_guard lock(mutex_);
     const auto read = read_.find(id);
-    return read == read_.end() || read->second == size;
+    return read == read_.end() || read->second.size == size;
+  }
+
+  // The same of a file of which reads don't tell it, so that it had to be asked for.
+  void NoteMeasured(const std::string& id, long long size) { Note(id, {size, true}); }
+  std::optional<long long> Measured(const std::string& id) const {
+    const std::lock_guard lock(mutex_);
+    const auto read = read_.find(id);
+    if (read == read_.end() || !read->second.measured) return std::nullopt;
+    return read->second.size;
   }
 
   // For a look-up that doesn't know what the listing said: changes only what was learned before.
@@ -65,9 +69,21 @@ class TrueSizes {
     Content content;
   };
 
+  struct ReadSize {
+    long long size = 0;
+    bool measured = false;
+  };
+
+  void Note(const std::string& id, ReadSize read) {
+    constexpr size_t kMost = 1000;  // Who is surprised by a size asks at once.
+    const std::lock_guard lock(mutex_);
+    if (read_.size() >= kMost) read_.clear();
+    read_[id] = read;
+  }
+
   mutable std::mutex mutex_;
   std::unordered_map<std::string, File> files_;
-  std::unordered_map<std::string, long long> read_;
+  std::unordered_map<std::string, ReadSize> read_;
 };
 
 // Runs `act`, which must not throw, for each item, several at a time: one request a file would take

@@ -146,22 +146,35 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
 }
 
 AERROR WebDAV::Measure(const nodeinfo& node, _FS_FILE_V2* record) {
-  const std::string url = address().UrlOf(record->id);
-  record->size = 0;
+  bool packed = false;
+  if (const AERROR result = MeasureContent(record->id, &record->size, &packed)) return result;
+  if (packed && node.size >= 0 && record->size != node.size) {
+    TS_LOG(ERROR, kLogProtocol, "%s: the server packs [%s] unasked", __func__, record->id.c_str());
+    return AERROR::FAILED;
+  }
+  true_sizes_.Learn(record->id, ListedAs(node), {.size = record->size});
+  return AERROR::SUCCESS;
+}
+
+AERROR WebDAV::MeasureContent(const std::string& id, long long* size, bool* packed) {
+  const std::string url = address().UrlOf(id);
+  *size = 0;
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(url);
     curl.AddHeader("Accept-Encoding", "identity");  // Else it is the packed size.
     return curl.PerformHead();
   };
   const auto read = [&](const _CURLRTN& answer) {
-    record->size = ParseInteger(answer.Header("Content-Length")).value_or(0);
+    *size = ParseInteger(answer.Header("Content-Length")).value_or(0);
     return AERROR::SUCCESS;
   };
   // Not every server knows HEAD.
+  _CURLRTN answer;
   AERROR result =
       Query(__func__, ask,
-            {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}, {http::k5xx, AERROR::SUCCESS}});
-  if (result == AERROR::SUCCESS && record->size <= 0) {
+            {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}, {http::k5xx, AERROR::SUCCESS}}, {},
+            {}, &answer);
+  if (result == AERROR::SUCCESS && *size <= 0) {
     Gauge gauge;
     RangedRead whole(0, 0, nullptr, &gauge);
     bool readable = true;
@@ -174,13 +187,12 @@ AERROR WebDAV::Measure(const nodeinfo& node, _FS_FILE_V2* record) {
       return Download(curl, whole);
     };
     result = Query(__func__, fetch, {{http::k4xx, refused}}, {},
-                   {{CURLE_WRITE_ERROR, AERROR::SUCCESS}});  // The gauge has read enough.
-    record->size = readable ? gauge.size() : kUnreadableSize;
+                   {{CURLE_WRITE_ERROR, AERROR::SUCCESS}},  // The gauge has read enough.
+                   &answer);
+    *size = readable ? gauge.size() : kUnreadableSize;
   }
-  if (result == AERROR::SUCCESS) {
-    true_sizes_.Learn(record->id, ListedAs(node), {.size = record->size});
-    true_sizes_.NoteRead(record->id, record->size);
-  }
+  *packed = !answer.Header("Content-Encoding").empty();
+  if (result == AERROR::SUCCESS) true_sizes_.NoteMeasured(id, *size);
   return result;
 }
 

@@ -25,23 +25,32 @@ bool HasRefused(const _CURLRTN& answer) {
          answer.status == http::kInsufficientStorage;
 }
 
-// Hands a download on, and hears how long the whole file is.
+// Hands a download on, and hears how long the whole file is. Where the server doesn't tell, as of a
+// page that it makes on demand, that must have been measured: or the file would pass for complete
+// where its listing ends.
 class Listener final : public IFetchCallback {
  public:
-  Listener(IFetchCallback& sink, std::function<void(long long size)> hear)
-      : sink_(sink), hear_(std::move(hear)) {}
+  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id)
+      : sink_(sink), sizes_(sizes), id_(id), measured_(sizes.Measured(id)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    return sink_.FetchWrite(offset, data, length, written);
+    return untold_ ? AERROR::READ_CANCELED : sink_.FetchWrite(offset, data, length, written);
   }
   void FetchVersion(long long size, const std::string& tag) override {
-    if (size >= 0) hear_(size);
-    sink_.FetchVersion(size, tag);
+    if (size >= 0) sizes_.NoteRead(id_, size);
+    untold_ = size < 0 && !measured_;
+    if (!untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
   }
+
+  bool untold() const { return untold_; }
+  void set_measured(long long size) { measured_ = size; }
 
  private:
   IFetchCallback& sink_;
-  const std::function<void(long long)> hear_;
+  TrueSizes& sizes_;
+  const std::string id_;
+  std::optional<long long> measured_;
+  bool untold_ = false;
 };
 
 }  // namespace
@@ -51,8 +60,19 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "B1-READ-ENTRY id=%s off=%lld len=%lld", id, offset, length);
 
-  Listener listener(*sink, [&](long long size) { true_sizes_.NoteRead(id, size); });
-  RangedRead read(offset, length, std::move(handle), &listener);
+  Listener listener(*sink, true_sizes_, id);
+  const AERROR result = Fetch(id, offset, length, handle, &listener, msg);
+  if (!listener.untold()) return result;
+  long long size = 0;
+  bool packed = false;
+  if (MeasureContent(id, &size, &packed) != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
+  listener.set_measured(size);
+  return Fetch(id, offset, length, handle, &listener, msg);
+}
+
+AERROR WebDAV::Fetch(const char* id, long long offset, long long length,
+                     const std::shared_ptr<_FS_HANDLE>& handle, IFetchCallback* sink, char** msg) {
+  RangedRead read(offset, length, handle, sink);
   const auto fetch = [&](CURLImpl& curl) {
     curl.SetURL(address().UrlOf(id));
     SetTransferLimits(curl);
@@ -62,7 +82,7 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
     http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
     return AERROR::FAILED;
   };
-  const AERROR result = Query<WebDAVReadBackoff>(__func__, fetch, {{http::k4xx, refused}}, {},
+  const AERROR result = Query<WebDAVReadBackoff>("Read", fetch, {{http::k4xx, refused}}, {},
                                                  {{CURLE_WRITE_ERROR, AERROR::READ_CANCELED}});
   return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
 }
@@ -101,7 +121,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   const auto full = [&](_CURLRTN& answer) {
     http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
-    http_error_message::Put(msg, "507 Insufficient Storage");
+    const bool too_large = answer.status == http::kContentTooLarge;
+    http_error_message::Put(msg, too_large ? "413 Content Too Large" : "507 Insufficient Storage");
     return AERROR::FAILED;
   };
   TransportErrors errors = UnreachableServer();
@@ -112,6 +133,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {{http::k2xx, stored}},
                                              {{http::kBadRequest, refused},
                                               {http::kPreconditionFailed, refused},
+                                              {http::kContentTooLarge, full},
                                               {http::kInsufficientStorage, full}},
                                              std::move(errors));
   // The next attempt must find the name free too.

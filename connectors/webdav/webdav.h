@@ -101,7 +101,14 @@ class WebDAV : public HttpConnector {
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   // Asks for the file itself how long it is, and remembers that for `node`.
   AERROR Measure(const nodeinfo& node, _FS_FILE_V2* record);
+  // The same without a listing. `packed`: that is not the length of the file as it is stored,
+  // unless it is stored so.
+  AERROR MeasureContent(const std::string& id, long long* size, bool* packed);
   static AERROR NotFound(_CURLRTN& answer);  // The meaning of a 404 to these requests.
+
+  // One download for Read.
+  AERROR Fetch(const char* id, long long offset, long long length,
+               const std::shared_ptr<_FS_HANDLE>& handle, IFetchCallback* sink, char** msg);
 
   // Whether the answer to a change may be a login page, a hotel's or a proxy's, that has come in
   // the place of the server's own. It says "200" to everything.

@@ -45,13 +45,20 @@ class OddServer : public testing::Test {
     if (method == "PROPFIND") return Body("207 Multi-Status", List(path));
     if (method == "HEAD" && !knows_head_) return Body("405 Method Not Allowed", "");
     if (!content_.contains(path)) return Body("500 Internal Server Error", "");
-    const std::string whole = Body("200 OK", content_.at(path));
+    const std::string& content = content_.at(path);
+    const std::string whole = tells_lengths_ ? Body("200 OK", content) : Chunked(content);
     return method == "HEAD" ? whole.substr(0, whole.find("\r\n\r\n") + 4) : whole;
   }
 
   static std::string Body(const std::string& status, const std::string& body) {
     return "HTTP/1.1 " + status + "\r\nContent-Length: " + std::to_string(body.size()) +
            "\r\n\r\n" + body;
+  }
+
+  static std::string Chunked(const std::string& body) {
+    const std::string chunk =
+        body.empty() ? "" : string_format("%zx\r\n", body.size()) + body + "\r\n";
+    return "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" + chunk + "0\r\n\r\n";
   }
 
   std::string List(const std::string& path) const {
@@ -64,7 +71,7 @@ class OddServer : public testing::Test {
 
   std::map<std::string, std::string> content_, properties_;
   std::string href_base_;
-  std::atomic<bool> knows_head_ = true;
+  std::atomic<bool> knows_head_ = true, tells_lengths_ = true;
   std::atomic<size_t> sent_ = 0;
   const fake::SocketServer server_{[this](int socket) { Serve(socket); }};
   const std::string url_ = "http://127.0.0.1:" + std::to_string(server_.port());
@@ -74,8 +81,10 @@ TEST_F(OddServer, TheFileItselfTellsItsSizeWhereTheListingDoesNot) {
   content_ = {{"/empty", ""}, {"/made", "made on demand"}, {"/short", "more than was told"}};
   properties_ = {
       {"/empty", ""}, {"/made", ""}, {"/short", "<D:getcontentlength>3</D:getcontentlength>"}};
-  for (const bool knows_head : {true, false}) {
+  for (const auto& [knows_head, tells_lengths] :
+       {std::pair{true, true}, {false, true}, {true, false}}) {
     knows_head_ = knows_head;
+    tells_lengths_ = tells_lengths;
     Connection c(WebDavDrive(url_));
     ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
     EXPECT_EQ(c.Content(c.Child(c.Root(), "made")), "made on demand");
