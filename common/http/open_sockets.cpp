@@ -1,5 +1,6 @@
 #include "common/http/open_sockets.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -27,10 +28,17 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
 }
 
 int OpenSockets::Close(void* self, curl_socket_t socket) {
+  constexpr int kLastWordsMilliseconds = 300;
   auto& sockets = *static_cast<OpenSockets*>(self);
+  const bool is_first = !sockets.sockets_.empty() && sockets.sockets_.front() == socket;
+  const bool listens = sockets.keeps_last_words_ && is_first;
   std::erase(sockets.sockets_, socket);
-  char next;
-  sockets.server_hung_up_ = recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) == 0;
+  pollfd news = {.fd = socket, .events = POLLIN};
+  if (listens) poll(&news, 1, kLastWordsMilliseconds);
+  char unread[kMostWords];
+  const ssize_t length = recv(socket, unread, sizeof unread, MSG_PEEK | MSG_DONTWAIT);
+  sockets.server_hung_up_ = length == 0;
+  if (listens && length > 0) sockets.last_words_.assign(unread, length);
   return close(socket);
 }
 

@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <chrono>
+#include <string>
 #include <vector>
 
 // The sockets of one libcurl handle. They tell a line that is cut from a server that is slow.
@@ -21,6 +22,15 @@ class OpenSockets {
   // Whether the server had ended the connection that was closed last.
   bool ServerHungUp() const { return server_hung_up_; }
 
+  // For FTP, whose server ends a transfer first and says on the first connection why, when libcurl
+  // has already left: keeps what is unread there when that closes, and waits for it for a moment.
+  void KeepLastWords(bool on) {
+    keeps_last_words_ = on;
+    last_words_.clear();
+    last_words_.reserve(kMostWords);  // Nothing may unwind through libcurl.
+  }
+  const std::string& last_words() const { return last_words_; }
+
   // Bytes that the handle has sent and that haven't arrived yet.
   long long UnderWay() const;
 
@@ -29,9 +39,13 @@ class OpenSockets {
   bool EndCut(std::chrono::milliseconds unanswered) const;
 
  private:
+  static constexpr size_t kMostWords = 512;
+
   static curl_socket_t Open(void* self, curlsocktype, curl_sockaddr* address);
   static int Close(void* self, curl_socket_t socket);
 
   std::vector<curl_socket_t> sockets_;
   bool server_hung_up_ = false;
+  bool keeps_last_words_ = false;
+  std::string last_words_;
 };

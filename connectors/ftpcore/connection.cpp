@@ -38,6 +38,18 @@ AERROR SignInResult(CURLcode code, Settings::Type type) {
   }
 }
 
+// A server that has no room for the rest of an upload, or for none at all.
+void TakeLastWords(const std::string& unread, Reply& reply) {
+  constexpr long kFirstRefusal = 400, kFirstFinalRefusal = 500, kLastStatus = 599;
+  const std::string text = Trimmed(unread);
+  const std::string line = text.substr(text.rfind('\n') + 1);
+  const long status = ParseInteger(line.substr(0, 3)).value_or(0);  // Under TLS it is no text.
+  if (status < kFirstRefusal || status > kLastStatus) return;
+  reply.status = status;
+  reply.words = line;
+  if (status >= kFirstFinalRefusal) reply.code = CURLE_UPLOAD_FAILED;
+}
+
 }  // namespace
 
 connection::connection(Settings settings, std::shared_ptr<ServerLine> line)
@@ -187,8 +199,11 @@ Reply connection::exec(const Request& request) {
   const bool pipelined = settings_.type == Settings::Type::kSftp && request.speed_limit == 0;
   if (pipelined) SetSftpBuffers(request);
 
+  const bool is_ftp_upload = settings_.type == Settings::Type::kFtp && request.upload;
+  handle_.sockets().KeepLastWords(is_ftp_upload);
   Exchange exchange(handle_, settings_, request);
   Reply reply = exchange.Finish(loop_.Perform());
+  if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;

@@ -454,11 +454,13 @@ TEST_F(Ftp, WorksOnAfterTheServerDroppedIdleSessions) {
 TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   Serve({{"QUOTA", "1000"}});
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  Item file;
-  file.name = "f";
-  EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(1001)), AERROR::CAN_NOT_MAKE);
-  EXPECT_THAT(drive_->message(), testing::StartsWith("552 "));
-  EXPECT_EQ(file.id, "/f");
+  for (const size_t size : {1001, 20 << 20}) {  // Of the second it breaks off the connection.
+    Item file;
+    file.name = "f";
+    EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(size)), AERROR::CAN_NOT_MAKE);
+    EXPECT_THAT(drive_->message(), testing::StartsWith("552 "));
+    EXPECT_EQ(file.id, "/f");
+  }
 }
 
 TEST_F(Ftp, EndsWithoutWaitingForASilentServer) {
