@@ -252,7 +252,9 @@ TEST_F(Dropbox, ASignInAndARenewedTokenReachTheHost) {
   user.Expand("shut");
   EXPECT_EQ(user.Rows("shut"), "one.txt");
 
-  EXPECT_EQ(User(record).Settle(), "Connection Fail: Failed to connect protocol.");
+  User refused(record);
+  EXPECT_TRUE(RunUntil(
+      [&] { return refused.boxes.contains("Connection Fail: Failed to connect protocol."); }));
 }
 
 TEST_F(HostTest, ASecondFactorServesForOneSignIn) {
