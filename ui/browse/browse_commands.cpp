@@ -1,5 +1,6 @@
 #include "ui/browse/browse_commands.h"
 
+#include "common/scope_exit.h"
 #include "ui/browse/browse_dialogs.h"
 #include "ui/browse/browse_errors.h"
 #include "ui/browse/browser.h"
@@ -215,13 +216,21 @@ Task<> BrowseCommands::runUploadPaths(QString driveLabel, QStringList paths) {
 
 Task<BrowseFailures> BrowseCommands::Upload(BrowseBatch place, QString driveLabel,
                                             QStringList paths) {
-  QStringList files, folders;
-  for (const QString& path : std::as_const(paths)) {
-    const bool is_folder = co_await browser_.local.isDirectory(path);
-    (is_folder ? folders : files).append(path);
+  BrowseUploadPlan plan;
+  {
+    const auto show_planning = [place, browser = QPointer(&browser_.controller)](bool planning) {
+      if (browser) browser->showPlanning(place.driveGuid, place.folder, planning);
+    };
+    show_planning(true);
+    const ScopeExit planned([show_planning] { show_planning(false); });
+    QStringList files, folders;
+    for (const QString& path : std::as_const(paths)) {
+      const bool is_folder = co_await browser_.local.isDirectory(path);
+      (is_folder ? folders : files).append(path);
+    }
+    plan = co_await browser_.transfers.planUploads(place.driveGuid, driveLabel, place.folder, files,
+                                                   folders);
   }
-  const BrowseUploadPlan plan = co_await browser_.transfers.planUploads(
-      place.driveGuid, driveLabel, place.folder, files, folders);
   auto choice = BrowseConflictChoice::skip;
   if (plan.hasConflicts()) {
     Spawn(browser_.locks.refresh());

@@ -91,6 +91,7 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   // What transfers have done, for the listing if it shows that folder.
   void noteUploaded(const QString& driveGuid, const QString& name, const QString& parentPath,
                     const QString& remoteId, qint64 sizeBytes);
+  void showPlanning(const QString& driveGuid, const QString& folder, bool planning);
   void noteFolderCreated(const QString& driveGuid, const QString& name, const QString& parentPath);
 
   // Shows the failure of a command. A lapsed sign-in also leaves its InterruptedWork.

@@ -27,6 +27,12 @@ class BrowseController::Busy {
   int serial_ = -1;
 };
 
+void BrowseController::showPlanning(const QString& driveGuid, const QString& folder,
+                                    bool planning) {
+  if (!Shows(driveGuid, folder) || value().isPlanning == planning) return;
+  Edit([planning](BrowserState& state) { state.isPlanning = planning; });
+}
+
 Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString destination) {
   if (!browseCanDropInto(destination, batch.entries, batch.folder)) co_return BrowseFailures();
   const Busy busy(*this, batch.driveGuid, batch.folder);

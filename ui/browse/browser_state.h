@@ -44,7 +44,8 @@ struct BrowserState {
   QString path;
   int loaded = 0;
   bool truncated = false;
-  bool busy = false;  // A change that the user asked for in this folder is running.
+  bool busy = false;        // A change that the user asked for in this folder is running.
+  bool isPlanning = false;  // It is being looked up what an upload will meet.
   QString filter;
 };
 

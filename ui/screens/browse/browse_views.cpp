@@ -64,8 +64,9 @@ void FillTable(BrowsePageView& view, const AppLocalizations& texts, const Browse
   view.empty = visible.isEmpty();
   if (state.truncated) view.truncated = texts.browseTruncated(kTsbrMaxListed);
   const int folders = std::ranges::partition_point(visible, &FileEntry::isDir) - visible.begin();
-  view.status = state.isLoading ? texts.browseLoadingCount(state.loaded)
-                                : texts.browseStatusCounts(folders, visible.size() - folders);
+  view.status = state.isLoading    ? texts.browseLoadingCount(state.loaded)
+                : state.isPlanning ? texts.browseLoadingCount(0)
+                                   : texts.browseStatusCounts(folders, visible.size() - folders);
   if (state.selectedPaths.isEmpty()) return;
   const auto is_selected = [&](const FileEntryRef& entry) {
     return state.selectedPaths.contains(entry->path);

@@ -224,8 +224,12 @@ TEST_F(WebDavPage, DropsAreCopiedAndConflictsAskedAbout) {
   ui_.Click("browse.conflict.cancel");
   EXPECT_EQ(TreeOf(remote_.root).size(), 2u);
 
+  remote_.storage->Freeze();
   DropFiles({"a.txt", "tree"});
+  ui_.WaitText("browse.table.status", "Reading — 0 items…");
+  remote_.storage->Thaw();
   ui_.Click("browse.conflict.keepBoth");
+  EXPECT_EQ(ui_.Text("browse.table.status"), "0 folders · 2 files");
   Picture("conflict-dialog");
   ui_.Click("browse.conflict.apply");
   ui_.Wait("browse.row.a (4).txt");
