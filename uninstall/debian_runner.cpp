@@ -38,8 +38,13 @@ std::string LabelOf(const std::string& file) {
   return name.substr(0, name.rfind(".plist"));
 }
 
+// That user controls the process: he could type into our terminal, where root's commands run, or
+// stop the process for good.
+constexpr char kApart[] = R"(exec < /dev/null > /dev/null 2>&1
+exec timeout --kill-after=5 30 sudo -u "#$0" env XDG_RUNTIME_DIR="/run/user/$0" "$@")";
+
 Command InSessionOf(const std::string& uid) {
-  return {"sudo", "-u", "#" + uid, "env", "XDG_RUNTIME_DIR=" + (kSessions + uid)};
+  return AsRoot({"setsid", "--wait", "sh", "-c", kApart, uid});
 }
 
 Outcome ListUsers() {

@@ -35,17 +35,17 @@ TEST(DebianTools, SystemdIsAskedAndToolsOfTheSameNameAreNot) {
                   "/Library/LaunchDaemons/com.orvel.Tessara3.mountpoint.plist"});
   EXPECT_FALSE(tools.Run({"sudo", "open", "/a.app"}).ok());
   EXPECT_FALSE(tools.RunQuiet({"killall", "cfprefsd"}).ok());
-  EXPECT_THAT(
-      programs.calls,
-      testing::MatchesRegex(
-          "quiet sudo -u #502 env XDG_RUNTIME_DIR=/run/user/502 systemctl --user --no-block "
-          "stop com.orvel.Tessara3.launcher.service\n"
-          "quiet sudo -u #502 env [^\n]* pkill [^\n]*\n"
-          "quiet env XDG_RUNTIME_DIR=/run/user/[0-9]+ systemctl --user [^\n]*\n"
-          "quiet pkill [^\n]*\n"
-          "quiet sudo systemctl stop com.orvel.Tessara3.mountpoint.socket "
-          "com.orvel.Tessara3.mountpoint.service\n"
-          "quiet sudo pkill [^\n]*\n"));
+  EXPECT_THAT(programs.calls,
+              testing::MatchesRegex(
+                  "quiet sudo setsid --wait sh -c exec < /dev/null [^\n]*\nexec timeout [^\n]* 502 "
+                  "systemctl --user --no-block "
+                  "stop com.orvel.Tessara3.launcher.service\n"
+                  "quiet sudo setsid --wait sh -c [^\n]*\n[^\n]* 502 pkill [^\n]*\n"
+                  "quiet env XDG_RUNTIME_DIR=/run/user/[0-9]+ systemctl --user [^\n]*\n"
+                  "quiet pkill [^\n]*\n"
+                  "quiet sudo systemctl stop com.orvel.Tessara3.mountpoint.socket "
+                  "com.orvel.Tessara3.mountpoint.service\n"
+                  "quiet sudo pkill [^\n]*\n"));
 }
 
 TEST(DebianTools, RemovalFollowsNoLinkAndEntersNoVolume) {
