@@ -1,6 +1,7 @@
 #include "common/http/answer_receiver.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <optional>
 #include <utility>
@@ -38,6 +39,16 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
     return std::strtoll(range.c_str() + digits, nullptr, 10);
   }
   return status == http::kPartialContent ? asked : 0;
+}
+
+// Something on the way may have packed what the server sent: then the body isn't the range that the
+// headers speak of.
+bool IsWholeRange(const std::string& headers) {
+  const std::string range = FindHeader(headers, "Content-Range");
+  const auto length = ParseInteger(FindHeader(headers, "Content-Length"));
+  long long first = 0, last = 0;
+  if (!length || std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) != 2) return true;
+  return *length == last - first + 1;
 }
 
 }  // namespace
@@ -146,6 +157,7 @@ bool AnswerReceiver::BeginBody() {
   const int status = Status();
   successful_ = range_ ? http::HasContent(status) : http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
+  if (!IsWholeRange(headers_)) return Stop(CURLE_RANGE_ERROR);
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }
 

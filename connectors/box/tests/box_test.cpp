@@ -153,6 +153,17 @@ TEST_F(BoxTest, AFileThatIsNotReadyIsWaitedFor) {
   EXPECT_EQ(data, "");
 }
 
+TEST_F(BoxTest, WhatAProxyHasPackedIsNotTakenForTheFile) {
+  const Item file = drive().Put(root_, "f", "data");
+  service().Script({"GET", "/d/", 0, fake::kAlways}, Fault::Rewrite([](fake::Response& response) {
+                     response.headers["Content-Encoding"] = "gzip";
+                     response.body = "packed data";
+                   }));
+  std::string data;
+  EXPECT_NE(drive().Read(file, 0, 4, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, "");
+}
+
 TEST_F(BoxTest, WhatIsRestoredOrSharedWithTheUserAppears) {
   for (const char* type : {"ITEM_UNDELETE_VIA_TRASH", "COLLAB_ADD_COLLABORATOR"}) {
     Changes();
