@@ -1,5 +1,6 @@
 #include "common/places.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -50,6 +51,13 @@ std::string GetTsfsIniPath() {
 }
 
 std::string GetLogPath() { return GetHomePath() + "/Library/Logs/" + GetSDKName() + "/ts3log"; }
+
+std::string GetSocketPath(const std::string& name) {
+  const std::string usual = "/tmp/" + name;
+  struct stat status;
+  const bool taken = lstat(usual.c_str(), &status) == 0 && status.st_uid != geteuid();
+  return taken ? GetSettingsPath(name) : usual;
+}
 
 std::string GetDefaultCachePath() { return GetHomePath() + "/." + GetSDKName() + "/_cache_"; }
 

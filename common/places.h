@@ -25,6 +25,10 @@ std::string GetTsfsIniPath();
 
 std::string GetLogPath();
 
+// Where one of the user's programs listens for the others: "/tmp/<name>", or the settings folder
+// where another user has taken that name, as anybody can.
+std::string GetSocketPath(const std::string& name);
+
 // Where the drives keep their caches unless the user has chosen another folder.
 std::string GetDefaultCachePath();
 

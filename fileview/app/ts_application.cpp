@@ -6,6 +6,7 @@
 #include <QSettings>
 #include <QThread>
 
+#include "common/places.h"
 #include "fileview/app/ts_event.h"
 #include "push/socket_setup.h"
 #include "widgets/dialogs/message_box.h"
@@ -30,7 +31,7 @@ bool LoadFor(QTranslator& translator, const QLocale& locale, const char* stem) {
 TSApplication::TSApplication(int& argc, char** argv, int flags)
     : QApplication(argc, argv, flags),
       guard_(InstanceKey()),
-      server_name_("/tmp/" + InstanceKey()) {
+      server_name_(QString::fromStdString(GetSocketPath(InstanceKey().toStdString()))) {
   server_.setSocketOptions(QLocalServer::UserAccessOption);
   connect(&server_, &QLocalServer::newConnection, this, &TSApplication::ClientConnected);
 }

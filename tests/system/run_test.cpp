@@ -150,6 +150,17 @@ TEST_P(Run, AnApplicationThatRanWithoutTheServicesIsReplaced) {
   EXPECT_TRUE(Eventually([&] { return platform::IsMounted(Volume("Files")); }));
 }
 
+TEST_P(Run, AnotherUserCanNeitherHoldItUpNorKeepItsWindowShut) {
+  const std::string names = "/tmp/Tessara3_" + GetParam();
+  Shell("setsid -f setpriv --reuid=65534 --regid=65534 --clear-groups bash -c 'touch " + names +
+        "{,_INST,_TRAY}; exec flock ~" + GetParam() + " sleep 300' &> /dev/null");
+  ASSERT_TRUE(Eventually([&] { return Exists(names + "_TRAY"); }));
+  Say("DISPLAY=:9 QT_QPA_PLATFORM=offscreen timeout 60 tools/session start; pgrep -x Tessara3");
+  EXPECT_TRUE(Eventually([&] { return Try("pgrep -x Tessara_helper").status == 0; }));
+  Say("timeout 60 ./run stop; ! pgrep -x Tessara3");
+  Shell("pkill -U 65534; rm " + names + "*");
+}
+
 TEST_P(Run, SaysSoAndStopsWhenTheWindowCannotOpen) {
   const auto result = Try("DISPLAY=:9 QT_QPA_PLATFORM=xcb tools/session start");
   EXPECT_NE(result.status, 0);

@@ -14,7 +14,7 @@ constexpr size_t kLargestBody = 1024 * 1024;
 }  // namespace
 
 std::string buildHelperSocketName(const std::string& user, bool tray) {
-  return "/tmp/Tessara3_" + user + (tray ? "_TRAY" : "");
+  return GetSocketPath("Tessara3_" + user + (tray ? "_TRAY" : ""));
 }
 
 std::string helperUiSocketName() { return buildHelperSocketName(OrEmpty(getenv("USER"))); }

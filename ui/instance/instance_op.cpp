@@ -1,6 +1,7 @@
 #include "ui/instance/instance_op.h"
 
 #include "common/json_of.h"
+#include "common/places.h"
 #include "common/text.h"
 
 namespace ui {
@@ -29,7 +30,7 @@ std::optional<InstanceOp> decodeInstanceOp(std::string_view line) {
 }
 
 std::string instanceSocketName(const std::string& product) {
-  return "/tmp/" + product + "_" + OrEmpty(getenv("USER")) + "_INST";
+  return GetSocketPath(product + "_" + OrEmpty(getenv("USER")) + "_INST");
 }
 
 }  // namespace ui

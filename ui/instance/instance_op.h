@@ -27,7 +27,7 @@ inline InstanceOp InstanceFileLockList(std::string path) {
 std::string encodeInstanceOp(const InstanceOp& op);
 std::optional<InstanceOp> decodeInstanceOp(std::string_view line);
 
-// "/tmp/<product>_<USER>_INST"
+// "/tmp/<product>_<USER>_INST", while no other user has taken it.
 std::string instanceSocketName(const std::string& product = "Tessara3");
 
 }  // namespace ui

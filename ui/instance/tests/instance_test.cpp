@@ -114,6 +114,17 @@ TEST_F(InstanceTest, AnotherUsersSocketIsDenied) {
   EXPECT_TRUE(first_.status().contains("권한으로 막혔다"));
 }
 
+TEST_F(InstanceTest, AnotherUserWhoTakesTheUsualNameKeepsNoWindowShut) {
+  const std::string usual = instanceSocketName();
+  ASSERT_TRUE(test::ListenAsStranger(usual));
+  InstanceChannel window, later;
+  EXPECT_EQ(window.acquire(), primary);
+  window.listen([](const InstanceOp&) {});
+  auto result = std::async(&InstanceChannel::acquire, &later);
+  EXPECT_EQ(Await(result), secondary);
+  EXPECT_EQ(unlink(usual.c_str()), 0);
+}
+
 TEST(InstanceChannel, APathThatIsTooLongIsNotCut) {
   EXPECT_THROW(InstanceChannel("/tmp/" + std::string(99, 'a')).acquire(), std::system_error);
 }
