@@ -287,10 +287,10 @@ std::function<void()> FileCache::ReplaceObject(bool is_same_version, bool under_
     // Without an object reads go straight to the server, and the next open tries again.
     static_cast<void>(OpenObjectLocked(kCacheRead));
   }
-  return [this, old] {
-    DeleteObject(old);
-    DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
-  };
+  lock.unlock();
+  // Before the next open, which would go on with the pages of the old version until they are gone.
+  DO_NOTIFY(NE_UPDATECONTENT, BuildPath('/'));
+  return [old] { DeleteObject(old); };
 }
 
 AERROR FileCache::TruncateCache(const _FS_HANDLE_EXT* handle, long long size) {

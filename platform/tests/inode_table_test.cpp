@@ -79,5 +79,25 @@ TEST(InodeTable, PagesOutlastACloseOnlyWhileNothingCanHaveChanged) {
   EXPECT_FALSE(open(Item(2)).pages_valid);
 }
 
+// Or its program would read the beginning of one version and the end of another.
+TEST(InodeTable, NoOpenKeepsThePagesThatAnotherIsAboutToDrop) {
+  InodeTable table;
+  const InodeId id = table.Remember(kRootInode, "doc", Item(1));
+  const auto keeps_pages = [&](Handle handle) {
+    return table.Opened(id, {handle, Item(1), true}).value().pages_valid;
+  };
+  EXPECT_FALSE(keeps_pages(1));
+  EXPECT_FALSE(keeps_pages(2));
+  table.Used(id, 1);
+  EXPECT_FALSE(keeps_pages(3));
+  table.Used(id, 3);
+  EXPECT_TRUE(keeps_pages(4));
+  table.Invalidate("/doc", Stale::kContent);
+  EXPECT_FALSE(keeps_pages(5));
+  table.Invalidate("/doc", Stale::kContent);
+  table.Used(id, 5);
+  EXPECT_FALSE(keeps_pages(6));
+}
+
 }  // namespace
 }  // namespace platform::tsfuse

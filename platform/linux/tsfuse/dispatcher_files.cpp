@@ -67,6 +67,7 @@ void Dispatcher::Read(Request& request, fuse_ino_t inode, size_t size, off_t off
                       fuse_file_info* info) {
   thread_local const auto buffer = std::make_unique_for_overwrite<char[]>(Channel::kMaxTransfer);
   if (size > Channel::kMaxTransfer) return request.Finish(-EINVAL);
+  inodes_.Used(inode, info->fh);
   const int length = operations_.Read(info->fh, buffer.get(), size, offset);
   if (length < 0) return request.Finish(length);
 

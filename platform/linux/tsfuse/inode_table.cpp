@@ -123,19 +123,36 @@ std::optional<InodeTable::KernelCopy> InodeTable::Opened(InodeId id, const Opene
   inode->handles.push_back(file.handle);
 
   const std::vector<Inode*> aliases = AliasesOf(*inode);
-  for (Inode* alias : aliases) alias->pages_valid = false;
+  for (Inode* alias : aliases) DistrustPages(*alias);
   const KernelCopy copy = {
       .pages_valid = file.confirmed && inode->pages_valid && aliases.empty(),
       .attributes_valid = file.confirmed && inode->told_size == file.attributes.st_size &&
                           inode->told_time == file.attributes.st_mtime,
   };
-  inode->pages_valid = aliases.empty();  // Pages that weren't are dropped by this open.
+  if (!copy.pages_valid) {
+    inode->pages_valid = false;
+    inode->dropping = file.handle;
+  }
   return copy;
+}
+
+void InodeTable::Used(InodeId id, Handle handle) {
+  std::lock_guard lock(mutex_);
+  if (Inode* inode = Find(id)) NoteDropped(*inode, handle);
+}
+
+void InodeTable::NoteDropped(Inode& inode, Handle handle) {
+  if (inode.dropping != handle) return;
+  inode.dropping.reset();
+  inode.pages_valid = AliasesOf(inode).empty();
 }
 
 void InodeTable::Closed(InodeId id, Handle handle) {
   std::lock_guard lock(mutex_);
-  if (Inode* inode = Find(id)) std::erase(inode->handles, handle);
+  Inode* inode = Find(id);
+  if (!inode) return;
+  std::erase(inode->handles, handle);
+  NoteDropped(*inode, handle);
 }
 
 std::vector<Notice> InodeTable::Written(InodeId id) {
@@ -278,7 +295,7 @@ std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {
 
   std::vector<Notice> notices;
   for (Inode* inode : found) {
-    if (what == Stale::kContent) inode->pages_valid = false;
+    if (what == Stale::kContent) DistrustPages(*inode);
     // The next open then drops the pages. A notice about them comes late, and would make the kernel
     // refuse the attributes that it is just being told.
     const bool only_attributes = what == Stale::kContent && inode->handles.empty();
@@ -320,7 +337,12 @@ void InodeTable::SetFile(Inode& inode, ino_t file) {
   EraseEntry(by_file_, inode.file, &inode);
   by_file_.emplace(file, &inode);
   inode.file = file;
+  DistrustPages(inode);
+}
+
+void InodeTable::DistrustPages(Inode& inode) {
   inode.pages_valid = false;
+  inode.dropping.reset();
 }
 
 void InodeTable::Tell(Inode& inode, const struct stat& attributes) {

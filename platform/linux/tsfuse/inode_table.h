@@ -59,6 +59,8 @@ class InodeTable {
   // up again first: the file has lost its name or become shorter, or the name means another one
   // while the old one is still open, and the two must not share their pages.
   std::optional<KernelCopy> Opened(InodeId id, const OpenedFile& file);
+  // The kernel reads by the handle, so it has had the reply to its open.
+  void Used(InodeId id, Handle handle);
   void Closed(InodeId id, Handle handle);
 
   // These three answer the notices for the aliases, which the kernel can't know to be affected.
@@ -103,6 +105,9 @@ class InodeTable {
     time_t told_time = 0;
     bool is_folder = false;
     bool pages_valid = false;
+    // With the reply to this one's open the kernel drops the pages. Another open that kept them
+    // until then would begin to read the old version, and go on with the new one.
+    std::optional<Handle> dropping;
     std::vector<Handle> handles;
   };
 
@@ -128,6 +133,8 @@ class InodeTable {
   void Attach(Inode& inode, NameKey key, std::string_view name);
   void Detach(Inode& inode);
   void SetFile(Inode& inode, ino_t file);
+  static void DistrustPages(Inode& inode);
+  void NoteDropped(Inode& inode, Handle handle);
   void Tell(Inode& inode, const struct stat& attributes);
   std::vector<Inode*> AliasesOf(const Inode& inode);
   void AddAliasNotices(const Inode& inode, Stale what, std::vector<Notice>& notices);
