@@ -87,6 +87,7 @@ class Swift : public HttpConnector {
     std::shared_ptr<_FS_HANDLE> handle;
     ICacheIO* source;
     long long size;
+    bool must_be_new;  // What has the name by now is to stay.
   };
 
   // What a look-up is after: a file and a folder may have one name.
@@ -95,6 +96,8 @@ class Swift : public HttpConnector {
   AERROR TakeConnectInfo(const char* text);
   // For builders: sets up all of the request but its body.
   void Prepare(CURLImpl& curl, const Request& request) const;
+  // For the request that gives an upload its name. A refusal is ALREADY_EXISTS.
+  void PreparePut(CURLImpl& curl, Request put, const Content& content) const;
   // The handler for a change that was answered with a success.
   static AERROR CheckChanged(const _CURLRTN& answer);
   // See Asker.

@@ -17,6 +17,8 @@ constexpr char kLargeUpload[] = "UploadLargeObject";
 
 TransportErrors UploadErrors() { return {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}; }
 
+StatusHandlers NameIsTaken() { return {{http::kPreconditionFailed, AERROR::ALREADY_EXISTS}}; }
+
 std::string SegmentContainerOf(const std::string& path) { return ContainerOf(path) + "_segments"; }
 
 // The random part keeps apart files of one name and size that go up in the same second.
@@ -51,7 +53,7 @@ AERROR Swift::Read(const char* id, long long offset, long long length,
 }
 
 AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                     _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                     _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!parent || !handle || !source || !record) return AERROR::INVALID_PARAMETER;
   if (const AERROR result = session_.RenewIfDue(); result != AERROR::SUCCESS) return result;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, parent, record->name.c_str());
@@ -59,7 +61,7 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
   if (!path) return AERROR::INVALID_NAME;
   if (!IsObject(*path)) return AERROR::ACCESS_DENIED;  // the root holds no files
 
-  const Content content = {std::move(handle), source, record->size};
+  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
   _CURLRTN answer;
   const AERROR result = content.size < segment_size_ ? UploadSmallObject(*path, content, answer)
                                                      : UploadLargeObject(*path, content, answer);
@@ -70,10 +72,16 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
 AERROR Swift::UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer) {
   _UPLOADCTX body(content.handle, content.source, 0, content.size);
   const auto put = [&](CURLImpl& curl) {
-    Prepare(curl, {"PUT", path});
+    PreparePut(curl, {"PUT", path}, content);
     return Send(curl, body);
   };
-  return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, {}, UploadErrors(), &answer);
+  return Query<Backoff>(__func__, put, {{http::k2xx, CheckChanged}}, NameIsTaken(), UploadErrors(),
+                        &answer);
+}
+
+void Swift::PreparePut(CURLImpl& curl, Request put, const Content& content) const {
+  if (content.must_be_new) put.headers.emplace("If-None-Match", "*");
+  Prepare(curl, put);
 }
 
 // The object keeps its old content until the manifest is stored.
@@ -88,16 +96,18 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
   Segments previous;
   segments_.Find(path, previous);  // what is not found is left behind
   const auto put = [&](CURLImpl& curl) {
-    Prepare(curl, {"PUT",
-                   path,
-                   {{"multipart-manifest", "put"}},
-                   {{"Content-Type", "application/json; charset=UTF-8"}}});
+    PreparePut(curl,
+               {"PUT",
+                path,
+                {{"multipart-manifest", "put"}},
+                {{"Content-Type", "application/json; charset=UTF-8"}}},
+               content);
     curl.SetAbort([&] { return !content.handle->IsOpened(); });
     return curl.PerformPost(manifest.ToText());
   };
   const AERROR result =
-      Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}}, {},
-                     UploadErrors(), &answer);
+      Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}},
+                     NameIsTaken(), UploadErrors(), &answer);
   if (result == AERROR::SUCCESS) segments_.Release(previous);
   return result;
 }

@@ -55,6 +55,19 @@ TEST_F(SwiftLargeObject, OverwritingRemovesTheOldSegmentsAndNoOthers) {
   EXPECT_THAT(Segments(), SizeIs(6));
 }
 
+TEST_F(SwiftLargeObject, AFileThatMustBeNewSparesWhatHasItsName) {
+  for (const std::string& data : {std::string("ours"), content_}) {
+    Item file = {{.name = "f"}};
+    ASSERT_EQ(c_.Upload(top_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+    ASSERT_EQ(c_.Delete(top_, file), AERROR::SUCCESS);
+    Store("f", "a colleague's");
+    EXPECT_EQ(c_.Upload(top_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(Stored("f"), "a colleague's");
+    EXPECT_EQ(c_.Upload(top_, &file, data), AERROR::SUCCESS);
+    ASSERT_EQ(c_.Delete(top_, file), AERROR::SUCCESS);
+  }
+}
+
 TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
   Item file = c_.Put(top_, "f", content_);
   // Before the segments the container is asked for twice; the old manifest is read after them.
