@@ -9,6 +9,10 @@
 namespace ui {
 namespace {
 
+// A change doesn't wait longer for the locks.
+constexpr Duration kLimit = std::chrono::seconds(5);
+constexpr Duration kPause = std::chrono::milliseconds(50);
+
 bool SameIdentity(const std::optional<Drive>& a, const std::optional<Drive>& b) {
   if (!a || !b) return !a && !b;
   return a->guid == b->guid && a->id == b->id && a->isLocal == b->isLocal &&
@@ -145,9 +149,25 @@ Task<> DriveLockController::refresh() {
 }
 
 Task<> DriveLockController::update(QString driveGuid) {
-  constexpr Duration kLimit = std::chrono::seconds(5);
-  if (state().driveGuid != driveGuid || !state().sessionReady) co_return;
-  co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kLimit, refresh())));
+  if (state().driveGuid != driveGuid || !state().lockable) co_return;
+  co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kLimit, RefreshToTheEnd())));
+}
+
+// A refresh ends early when another begins. That one has what this was to find out.
+Task<> DriveLockController::RefreshToTheEnd() {
+  co_await AwaitService();
+  co_await refresh();
+  while (state().isLoading) co_await WhileAlive(this, clock_.Delay(kPause));
+}
+
+// One that is starting again knows of no lock yet.
+Task<> DriveLockController::AwaitService() {
+  const Duration end = clock_.Elapsed() + kLimit;
+  while (clock_.Elapsed() < end) {
+    const QString service = co_await calls_.service();
+    if (!service.isEmpty()) break;
+    co_await WhileAlive(this, clock_.Delay(kPause));
+  }
 }
 
 Task<bool> DriveLockController::isLocked(QString driveGuid, QString path) {
@@ -171,6 +191,7 @@ Task<bool> DriveLockController::IsLockedElsewhere(Drive drive, QString path) {
   const QString channel = tflsChannelOf(drive.id, drive.itemType == DriveItemType::team, token);
   DriveLockState locks;
   locks.remotePath = co_await RemotePathOf(drive.id);
+  co_await AwaitService();
   const QString service = co_await calls_.service();
   co_await calls_.createSession(channel, token);
   std::exception_ptr error;

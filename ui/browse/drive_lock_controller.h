@@ -19,8 +19,8 @@ class DriveLockController : public StateHolder<DriveLockState> {
   // Loads only for another drive than before. Without one, the lock session is closed.
   Task<> syncTo(std::optional<Drive> drive);
   Task<> refresh();
-  // The same for who is about to change something: not for long, and only if that drive is shown
-  // with its locks. A colleague may have locked a file since the page was opened.
+  // The same for who is about to change something: not for long, and only if that drive is shown.
+  // A colleague may have locked a file since the page was opened.
   Task<> update(QString driveGuid);
   // Of any drive, as of now. False when that can't be had.
   Task<bool> isLocked(QString driveGuid, QString path);
@@ -35,6 +35,8 @@ class DriveLockController : public StateHolder<DriveLockState> {
   Task<> CloseSession();
   // After a restart of the service, which has forgotten the session.
   Task<> Rejoin();
+  Task<> RefreshToTheEnd();
+  Task<> AwaitService();
   Task<bool> IsLockedElsewhere(Drive drive, QString path);
   Task<QString> MyDeviceGuid();
   Task<QString> UserToken();

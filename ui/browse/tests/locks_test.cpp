@@ -128,6 +128,22 @@ TEST_F(TeamDrive, AReplaceLeavesAFileAloneThatWasLockedMeanwhile) {
   }
 }
 
+TEST_F(TeamDrive, ALockCountsForAllWhoAskAtOnceAlsoWhenTheServiceIsJustBack) {
+  DriveLockController& locks = browser_->locks;
+  const auto expect_locked = [&](const QString& path) {
+    server_.Lock(bob_, id_, "/" + path.toStdString(), "bobs-device");
+    Task<bool> first = locks.isLocked(drive_.guid, path),
+               second = locks.isLocked(drive_.guid, path);
+    EXPECT_TRUE(Await(std::move(first)) && Await(std::move(second))) << path.toStdString();
+  };
+  service_.Stop(SIGTERM);
+  Await(locks.syncTo(drive_));
+  EXPECT_FALSE(locks.state().sessionReady);
+  service_.Start();
+  expect_locked("mine");
+  expect_locked("docs/theirs");
+}
+
 TEST_F(TeamDrive, WithoutALockServerAllElseWorksAtOnce) {
   server_.Stop();
   Task<> sync = browser_->locks.syncTo(drive_);
