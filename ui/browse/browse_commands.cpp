@@ -69,14 +69,15 @@ Task<> BrowseCommands::Report(BrowseBatch batch, Task<BrowseFailures> work) {
   co_await WhileAlive(this, dialogs_.Show("browse/FailuresDialog.qml", list));
 }
 
-bool BrowseCommands::MayChange(const BrowseBatch& batch) {
+Task<bool> BrowseCommands::MayChange(BrowseBatch batch) {
+  co_await browser_.locks.update(batch.driveGuid);
   const DriveLockState& locks = browser_.locks.state();
   const auto is_locked = [&](const FileEntryRef& entry) { return locks.blocksEdit(*entry); };
   if (locks.driveGuid != batch.driveGuid || std::ranges::none_of(batch.entries, is_locked)) {
-    return true;
+    co_return true;
   }
   notices_.showTsSnackBar(l10n_.texts().browseLockBlocksEdit(), TsNoticeKind::warning);
-  return false;
+  co_return false;
 }
 
 Task<> BrowseCommands::runDelete() {
@@ -95,18 +96,20 @@ Task<> BrowseCommands::runDelete() {
   }
   question.Button("browse.delete.cancel", texts.commonCancel())
       .Danger("browse.delete.ok", texts.browseDeleteConfirm());
-  Spawn(browser_.locks.refresh());
   const bool yes = co_await WhileAlive(this, dialogs_.Confirm(question));
-  if (yes && MayChange(batch)) co_await Report(batch, browser_.controller.deleteSelected(batch));
+  if (!yes) co_return;
+  const bool may_change = co_await MayChange(batch);
+  if (may_change) co_await Report(batch, browser_.controller.deleteSelected(batch));
 }
 
 Task<> BrowseCommands::runMove() {
   const BrowseBatch batch = browser_.controller.selectedBatch();
   if (batch.entries.isEmpty()) co_return;
   const auto model = std::make_shared<MoveDialogModel>(l10n_.texts(), browser_.repository, batch);
-  Spawn(browser_.locks.refresh());
   const QVariant chosen = co_await WhileAlive(this, dialogs_.Show("browse/MoveDialog.qml", model));
-  if (chosen.isValid() && MayChange(batch))
+  if (!chosen.isValid()) co_return;
+  const bool may_change = co_await MayChange(batch);
+  if (may_change)
     co_await Report(batch, browser_.controller.moveSelected(batch, chosen.toString()));
 }
 

@@ -54,9 +54,8 @@ class BrowseCommands : public QObject {
 
   // Shows the failures of `work`, or what it throws.
   Task<> Report(BrowseBatch batch, Task<BrowseFailures> work);
-  // Or tells that some are locked. What a colleague has locked since the page was opened is known
-  // only after a refresh, which runs while the user is being asked.
-  bool MayChange(const BrowseBatch& batch);
+  // Or tells that some are locked. For after the question: a colleague may lock a file meanwhile.
+  Task<bool> MayChange(BrowseBatch batch);
   Task<> PromptName(QString title, QString confirmLabel, std::optional<FileEntry> renamed);
   Task<> RenameUnlocked(BrowseBatch place, FileEntry entry, QString name);
   Task<Thrown> Capture(Task<> operation);

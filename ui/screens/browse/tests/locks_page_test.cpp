@@ -91,9 +91,9 @@ TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
   ui_.Wait("browse.row.docs.lock");
   for (const auto& [command, file] : {std::pair("delete", "mine.txt"), {"move", "second.txt"}}) {
     Select(file);
-    system_.server.Lock(bob_, id_, remote_ / file, "bobs");
     ui_.Click(QString("browse.toolbar.") + command);
-    ui_.Wait(QString("browse.row.%1.lock").arg(file));
+    ui_.Wait(QString("browse.%1.dialog").arg(command));
+    system_.server.Lock(bob_, id_, remote_ / file, "bobs");
     if (ui_.Has("browse.move.dialog")) ui_.Click("browse.move.folder.to");
     ui_.Click(QString("browse.%1.ok").arg(command));
     ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
