@@ -47,8 +47,8 @@ bool IsWholeRange(const std::string& headers) {
   const std::string range = FindHeader(headers, "Content-Range");
   const auto length = ParseInteger(FindHeader(headers, "Content-Length"));
   long long first = 0, last = 0;
-  if (!length || std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) != 2) return true;
-  return *length == last - first + 1;
+  if (std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) != 2) return true;
+  return length ? *length == last - first + 1 : FindHeader(headers, "Content-Encoding").empty();
 }
 
 }  // namespace

@@ -155,13 +155,20 @@ TEST_F(BoxTest, AFileThatIsNotReadyIsWaitedFor) {
 
 TEST_F(BoxTest, WhatAProxyHasPackedIsNotTakenForTheFile) {
   const Item file = drive().Put(root_, "f", "data");
-  service().Script({"GET", "/d/", 0, fake::kAlways}, Fault::Rewrite([](fake::Response& response) {
+  bool tells_length = true;
+  service().Script({"GET", "/d/", 0, fake::kAlways}, Fault::Rewrite([&](fake::Response& response) {
                      response.headers["Content-Encoding"] = "gzip";
                      response.body = "packed data";
+                     if (tells_length) return;
+                     response.headers["Transfer-Encoding"] = "chunked";
+                     response.body = "b\r\npacked data\r\n0\r\n\r\n";
                    }));
-  std::string data;
-  EXPECT_NE(drive().Read(file, 0, 4, &data), AERROR::SUCCESS);
-  EXPECT_EQ(data, "");
+  for (const bool tells : {true, false}) {
+    tells_length = tells;
+    std::string data;
+    EXPECT_NE(drive().Read(file, 0, 4, &data), AERROR::SUCCESS);
+    EXPECT_EQ(data, "");
+  }
 }
 
 TEST_F(BoxTest, WhatIsRestoredOrSharedWithTheUserAppears) {
