@@ -73,9 +73,13 @@ void ServerClock::StudyFiles(Files by_time, const Ask& ask, int& questions) {
   const time_t first = by_time.front()->time, last = by_time.back()->time;
   for (const ListedItem* file : {by_time.back(), by_time.front()}) {
     if (Knows(file->time) || questions-- <= 0) continue;
-    const time_t nearest = OffsetAt(file->time);
     const std::optional<time_t> utc = ask(*file);
-    const time_t offset = utc ? OffsetInWholeMinutes(file->time, *utc) : nearest;
+    if (!utc) {
+      questions = 0;  // The server may be gone, and each of them would wait for it as long.
+      return;
+    }
+    const time_t nearest = OffsetAt(file->time);
+    const time_t offset = OffsetInWholeMinutes(file->time, *utc);
     Learn(file->time, MayBeSummerTime(offset - nearest) ? offset : nearest);
   }
   const bool one_season = OffsetAt(first) == OffsetAt(last) && last - first < kShortestSeason;

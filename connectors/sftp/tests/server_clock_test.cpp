@@ -65,5 +65,23 @@ TEST(ServerClock, AFileThatHasChangedSinceItWasListedTellsNoZone) {
   EXPECT_EQ(clock.OffsetAt(9 * kDay), kHour);
 }
 
+TEST(ServerClock, AServerThatNoLongerAnswersIsAskedOnceAndAgainForTheNextListing) {
+  std::vector<ListedItem> items;
+  for (int month = 0; month < 6; ++month)
+    items.push_back({.name = "f", .time = month * 30 * kDay, .precision = kMinute});
+  ServerClock clock;
+  clock.Study({items.back()}, [](const ListedItem& item) { return std::optional(item.time); });
+  int questions = 0;
+  clock.Study(items, [&](const ListedItem&) {
+    ++questions;
+    return std::optional<time_t>();
+  });
+  EXPECT_EQ(questions, 1);
+  clock.Study(items, [](const ListedItem& item) {
+    return std::optional(item.time - (item.time < 60 * kDay ? kHour : 0));
+  });
+  EXPECT_EQ(clock.OffsetAt(0), kHour);
+}
+
 }  // namespace
 }  // namespace test
