@@ -275,10 +275,11 @@ TEST_P(Run, OfTwoStartsAtOnceNeitherEndsTheOther) {
 
 TEST_P(Run, AServiceThatHasEndedAndIsStillListedStopsNoStart) {
   const std::string leave_ended =
-      "cp /bin/true /tmp/ts3svc; setsid -f sh -c '/tmp/ts3svc & exec sleep 60' &> /dev/null; "
+      "cp /bin/true /tmp/ts3svc; "
+      "setsid -f sh -c 'echo $$ > /tmp/parent; /tmp/ts3svc & exec sleep 60' &> /dev/null; "
       "until ps -o stat= -C ts3svc | grep -q Z; do sleep 0.1; done; ";
   Say(leave_ended + start_);
-  Say("rm /tmp/ts3svc; pkill -x sleep");
+  Say("kill $(cat /tmp/parent); rm /tmp/parent /tmp/ts3svc");
 }
 
 // sudo keeps the terminal's signals from the script; as root, the program may catch its own.
