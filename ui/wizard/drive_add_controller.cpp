@@ -151,7 +151,8 @@ Task<> DriveAddController::closeSubView(bool resume) {
     below = view_stack_.back().view;
     view_stack_.pop_back();
   }
-  if (!resume) EndConnectSequence();
+  // The proxy's form opens above another, whose OK still has to connect.
+  if (!resume && below == DriveAddView::main) EndConnectSequence();
   Update([&](DriveAddState& next) { next.view = below; });
   if (resuming_ && below == DriveAddView::main) co_await connect();
 }

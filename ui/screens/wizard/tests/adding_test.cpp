@@ -349,6 +349,16 @@ TEST_F(Adding, TheEnvironmentsProxyCountsUntilNoneIsChosen) {
   EXPECT_TRUE(saved());
 }
 
+TEST_F(Adding, ALookAtTheProxyDoesNotKeepTheSignInFromConnecting) {
+  const Server server(ServerKind::kApache);
+  Begin("dav");
+  FillSignIn(Address(server));
+  Press("driveAdd.proxyLink");
+  Press("driveAdd.back");
+  Submit();
+  AwaitConnected();
+}
+
 TEST_F(Adding, IsRefusedWithoutATestOrAFreeName) {
   const TempDir folder;
   system_.agent.AddDrive(Token(), FolderRecord("Local Disk", folder.path()));
