@@ -46,6 +46,12 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
   active.Watch(this, [this, &active] { shell_.active_transfers.Set(active.state()); });
   connect(&browser.transfers, &BrowseTransferController::downloadCompleted, this,
           [this](const QString& path) { Spawn(ErrorOf(AnnounceDownload(path))); });
+  connect(&browser.transfers, &BrowseTransferController::downloadFailed, this, [this] {
+    if (!pageShown.state()) return;
+    shell_.notices.showTsSnackBar({.text = l10n_.texts().uploadsReasonUnknownDownload(),
+                                   .kind = TsNoticeKind::error,
+                                   .key = "browse.downloadFailed"});
+  });
 }
 
 DriveDirectory BrowseHost::WithDrivesList(DriveDirectory directory) {

@@ -106,7 +106,9 @@ void BrowseTransferController::Fail(const Job& job, const std::exception_ptr& er
   const bool lapsed = isReauthRequired(asOpError(error, job->row.driveGuid));
   if (lapsed) OnLapsedSignIn(job, error);
   End(job, {Status::failed, lapsed});
-  if (job->row.kind == Kind::upload && !lapsed) emit uploadFailed(job->row.name);
+  if (lapsed) return;
+  if (job->row.kind == Kind::upload) return emit uploadFailed(job->row.name);
+  emit downloadFailed();
 }
 
 // The rest of the queue would fail one by one, seconds apart.

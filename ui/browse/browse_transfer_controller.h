@@ -65,7 +65,8 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
 
  signals:
   void downloadCompleted(const QString& localPath);
-  // Not for one that a new sign-in begins anew.
+  // These two not for one that a new sign-in begins anew.
+  void downloadFailed();
   void uploadFailed(const QString& name);
 
  private:

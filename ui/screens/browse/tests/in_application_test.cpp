@@ -68,6 +68,7 @@ TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
   ui.Click("browse.row.a.txt");
   std::filesystem::rename(folder / "a.txt", folder / "away");
   ui.Click("browse.toolbar.download");
+  ui.Wait("browse.downloadFailed");
   ui.Click("shell.nav.uploading");
   const QString retry = "uploads.row." + guid + ":a.txt.retry";
   ui.Wait(retry);
