@@ -99,6 +99,10 @@ Task<> DrivesController::refreshUsage(Drive drive) {
   for (int attempt = 0; measurable && attempt < 3; ++attempt) {
     if (attempt > 0) co_await needs_.clock.Delay(1s);
     if (!run) co_return;
+    // While the service mounts it again, the folder is one of this computer's disk.
+    const MountPointStatus status = co_await needs_.probes.mount_status(*drive.mountPath);
+    if (!run) co_return;
+    if (status == MountPointStatus::notMounted) continue;
     const std::optional<DriveUsage> usage = co_await needs_.probes.disk_space(*drive.mountPath);
     if (!run) co_return;
     if (!usage) continue;

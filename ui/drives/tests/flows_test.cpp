@@ -379,6 +379,19 @@ TEST_F(Flows, TheSpaceIsReadAgainUntilItChangesAndThenNoTimerRuns) {
   EXPECT_EQ(clock_.pending(), 0);
 }
 
+TEST_F(Flows, TheSpaceOfTheFolderBelowADriveIsNotTheDrives) {
+  script_.SetState("1", connected);
+  script_.space = {100, 100};
+  Show();
+  script_.mounts_are_real = false;
+  Spawn(drives_.controller.refreshUsage(Work()));
+  clock_.Advance(2s);
+  EXPECT_FALSE(Work().usage);
+  script_.mounts_are_real = true;
+  Spawn(drives_.controller.refreshUsage(Work()));
+  EXPECT_EQ(Work().usage->freeBytes, 100);
+}
+
 TEST_F(Flows, FailedUploadsAskAlsoWhenTheUserWantsNoQuestions) {
   script_.SetState("1", connected);
   drives_.skipUnmountConfirm.set();
