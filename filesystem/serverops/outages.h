@@ -1,7 +1,8 @@
 // Whether somebody else may have worked on a server while it was out of reach from here, or while
 // this machine slept. What was asked for before that looks at the server's copy first.
 //
-// The one memory of it, fed by all deletes, moves and uploads. Thread-safe.
+// The one memory of it, fed by all deletes, moves and uploads, and by the look-ups before them.
+// Thread-safe.
 #pragma once
 
 #include <chrono>

@@ -121,6 +121,7 @@ AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item,
   if (!check) return AERROR::SUCCESS;
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
+  NoteOutcome(protocol, result);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   return result == AERROR::SUCCESS ? check(now) : result;
 }

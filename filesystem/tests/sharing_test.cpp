@@ -698,20 +698,26 @@ TEST_P(LateUpload, SparesWhatAColleagueHasSavedInAnOutageThatAnotherFileHasMet) 
 }
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedInAnOutageThatADeleteHasMet) {
-  for (const char* name : {"deleted", "plan"}) server->Put(name, "old");
+  for (const char* name : {"deleted", "read", "plan", "report"}) server->Put(name, "old");
   Mount({.ini = "simultaneous_background_upload=1"});
-  Sh("cat plan");
-  const auto gate = WriteAndHold("large", "x");
-  Sh("echo mine > plan");
-  server->SetReporting(false);
-  server->Fail(Op::kDelete, AERROR::TIMEDOUT, 1);
-  Sh("rm deleted || true");
-  ASSERT_TRUE(Eventually([&] { return server->Count(Op::kDelete) > 0; }));
-  server->Put("plan", "theirs");
-  gate->Open();
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("plan"), "theirs");
-  EXPECT_EQ(ReadFile(drive / "plan"), "mine\n");
+  Sh("cat plan report");
+  // What a program has read is looked up before its delete.
+  for (const auto& [name, request, command] :
+       {std::tuple{"plan", Op::kInfo, "mv read $(mktemp -d)"},
+        {"report", Op::kDelete, "rm deleted || true"}}) {
+    const auto gate = WriteAndHold("large", "x");
+    Sh("echo mine > " + std::string(name));
+    server->SetReporting(false);
+    server->ForgetCalls();
+    server->Fail(request, AERROR::TIMEDOUT, 1);
+    Sh(command);
+    ASSERT_TRUE(Eventually([&] { return server->Count(request) > 0; }));
+    server->Put(name, "theirs");
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "theirs");
+    EXPECT_EQ(ReadFile(drive / name), "mine\n");
+  }
 }
 
 TEST_P(LateUpload, SparesWhatAColleagueHasSavedWhileItWaitedBehindOthers) {

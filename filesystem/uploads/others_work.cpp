@@ -63,6 +63,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
 
   _FS_FILE_V2 found = ReadData(AsLastReported);  // Some services tell no more than "it is there".
   const AERROR result = RefreshItem(*protocol, id, &found, message);
+  NoteOutcome(*protocol, result);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
   const AERROR whose = CheckWhose(*protocol, id, found, handle);
