@@ -127,6 +127,10 @@ Task<> DrivesController::Read(bool first) {
     if (run && !std::exchange(mount_at_start_sent_, true)) Spawn(MountAtStart());
     co_return;
   }
+  if (run->signingOut && state().value && IsAuthFailure(error)) {
+    run->foundSignedOut = true;
+    co_return SetState({.loading = false, .value = state().value});
+  }
   SetState(AsyncValue<DriveList>::Failure(error, state().value));
   if (!IsAuthFailure(error)) {
     if (!first) TsLog::w("ipc", "드라이브 재조회 실패 — 이전 목록을 유지한다", error);
@@ -167,6 +171,9 @@ DriveList DrivesController::Merged() const {
       drive.mountPath = run_->orphanMounts.at(drive.id);
     }
     if (run_->operations.contains(drive.id)) drive.state = run_->operations.at(drive.id)->state;
+    // A sign-out waits until their uploads have ended.
+    if (run_->signingOut && drive.state == DriveState::connected)
+      drive.state = DriveState::disconnecting;
     if (run_->usages.contains(drive.id)) drive.usage = run_->usages.at(drive.id);
   }
   return drives;
@@ -233,10 +240,15 @@ Task<bool> DrivesController::logout() {
   const RunPointer run = run_.get();
   if (!run) co_return false;
   run->signingOut = true;
+  Publish();
   const bool signed_out = co_await needs_.repository.logout();
   if (!run) co_return signed_out;
   run->signingOut = false;
-  if (signed_out || run->foundSignedOut) co_await clearSession(true);
+  if (signed_out || run->foundSignedOut) {
+    co_await clearSession(true);
+  } else {
+    Publish();
+  }
   co_return signed_out;
 }
 

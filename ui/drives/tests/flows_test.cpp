@@ -142,12 +142,16 @@ TEST_F(Flows, OnlyTheOwnLogoutEndsTheSessionAndOnce) {
 }
 
 TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindEndsWithTheAgentsAnswer) {
+  script_.SetState("1", connected);
   Show();
   const auto reply = script_.AnswerLater("logout_tscore");
   Spawn(controller_.logout());
   script_.Answer("get_drives_list", -1002);
   Await(controller_.refresh());
   EXPECT_EQ(ends_.join(' '), "");
+  // It may wait for uploads for long.
+  EXPECT_EQ(Work().state, disconnecting);
+  EXPECT_FALSE(controller_.state().error);
   reply.Complete(test::Reply(0));
   Settle();
   EXPECT_EQ(ends_.join(' '), "user");
