@@ -112,7 +112,8 @@ void DriveSync::MountAnew(const Account& account, const Drive& drive, Told told)
   if (!now) return;
   if (told == Told::kNot) Publish(account, *now);
   if (!mount || mount->needed_one_time_values || NeedsTypedPassword(now->record)) return;
-  mounts_.Connect(account, *now, mount->path, {});
+  // Unless the last interface has quit meanwhile.
+  mounts_.Connect(account, *now, mount->path, {}, /*for_start=*/true);
 }
 
 void DriveSync::SendUnsent(Account& account) {

@@ -108,7 +108,7 @@ class MountTable {
  private:
   struct Owner {
     bool adopted = false;
-    bool wants_start = false;
+    bool wants_start = true;
   };
 
   // False when the mount is over.

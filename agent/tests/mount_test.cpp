@@ -288,6 +288,26 @@ TEST_F(Mounts, AnInterfaceThatComesBackDuringAQuitHasItsDrives) {
   EXPECT_EQ(agent.State(token_, busy), 2);
 }
 
+TEST_F(Mounts, OneThatGetsAnotherStorageElsewhereStaysOffAfterAQuit) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
+  const std::string path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), "hello", 5), 5);
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", Folder("Dav")}}));
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  storage.Thaw();
+  EXPECT_EQ(quit.get(), 0);
+  agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"item_pk", std::stoi(id)}}));
+  EXPECT_EQ(agent.State(token_, id), 0);
+}
+
 TEST_F(Mounts, AtStartOnlyTheChosenOnesAreMountedAndHangingOnesBlockNobody) {
   ApacheStorage storage;
   JsonObject climber = AtStart(Folder("x"));
