@@ -221,14 +221,14 @@ void SaveAtEveryStep(int most_lost) {
     const JsonObject file = browser.Find(browser.root_id(), "file");
     const size_t before = proxy.Requests().size();
     std::vector<std::string> faults(step, "ok");
-    faults.push_back("late 0.2");
+    faults.push_back("held");
     proxy.Script(faults);
     const int64_t op = browser.StartReplace(file, local / "source");
     const bool reached = Eventually([&] { return proxy.Requests().size() > before + step; },
                                     std::chrono::seconds(2));
     if (reached) WriteFile(root + "/file", "a colleague's");
-    Browser::Await(op);
     proxy.Script({});
+    Browser::Await(op);
     if (!reached) break;
     bool is_there = false;
     for (const auto& [name, text] : FilesIn(root)) is_there |= text == "a colleague's";

@@ -24,6 +24,7 @@ class FaultProxy : public Server {
   //   "cut-request N"  resets it after N bytes of the request
   //   "hang"           passes the request on and never answers
   //   "late 1.5"       answers that many seconds late
+  //   "held"           answers after the next call of Script()
   //   "rate N"         answers at N KiB/s
   //   "ok"             does nothing
   // A fault that begins with "*" stays for all further requests.

@@ -33,6 +33,10 @@ class Script:
             return ["ok"]
         return (self.faults[0][1:] if self.faults[0][0] == "*" else self.faults.pop(0)).split()
 
+    async def wait_for_next(self):
+        while (FOLDER / "faults").read_text().split("\n", 1)[0] == self.version:
+            await asyncio.sleep(0.005)
+
 
 class Reset(Exception):
     pass
@@ -109,6 +113,9 @@ class Connection:
                 continue
             if self.kind == "late":
                 await asyncio.sleep(self.amount)
+                self.kind = "ok"
+            elif self.kind == "held":
+                await SCRIPT.wait_for_next()
                 self.kind = "ok"
             elif self.kind == "rate":
                 await asyncio.sleep(len(data) / 1024 / self.amount)
