@@ -87,7 +87,9 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
   drive.record = StorableRecord(info, drive.guid);
   before->KeepNewerTokens(drive.record);
   KeepAccountName(*before, drive.record);
-  if (NamesOtherStorage(before->record, drive.record) && mounts_.MayBeMounted(account, *before)) {
+  // Whoever sees the record that another computer has just replaced would undo that.
+  if (before->next ||
+      (NamesOtherStorage(before->record, drive.record) && mounts_.MayBeMounted(account, *before))) {
     return {agent_code::kInTransition};
   }
   const int code = !to_local         ? StoreAtServer(account, drive)

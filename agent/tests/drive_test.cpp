@@ -278,6 +278,8 @@ TEST_F(Drives, OneThatGetsAnotherStorageElsewhereIsMountedAnewAfterItsUploads) {
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
   EXPECT_EQ(agent.Record(token_, id).TextAt("type"), "dav");
   EXPECT_EQ(agent.EditDrive(token_, id, moved), agent_code::kInTransition);
+  EXPECT_EQ(agent.EditDrive(token_, id, StorageRecord("Renamed", storage.Drive())),
+            agent_code::kInTransition);
   storage.Thaw();
   agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"item_pk", std::stoi(id)}}));
   EXPECT_EQ(agent.Record(token_, id).TextAt("type"), "localdisk");
