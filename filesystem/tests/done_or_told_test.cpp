@@ -70,11 +70,11 @@ TEST_P(DoneOrTold, WhatIsDeletedOrReplacedIsNoLongerShownAsAnUpload) {
 // The kernel delivers a close after it has returned: here so late that all is done by then.
 TEST_P(DoneOrTold, AFileThatIsRenamedBeforeItsCloseIsToldLeavesNoRow) {
   server->Put("u", "old");
-  Mount();
   std::promise<void> told;
   drive.events().before_begin = [&, late = told.get_future().share()](const std::string& path) {
     if (path.ends_with("/t")) late.wait_for(10s);
   };
+  Mount();
   Sh("echo x > t; mv t u");
   EXPECT_TRUE(Eventually([&] { return server->ContentOf("u") == "x\n"; }));
   std::this_thread::sleep_for(100ms);  // The upload's end is told after that.
