@@ -69,10 +69,11 @@ bool ServerClock::HasBegun(const std::vector<ListedItem>& items, const Ask& ask)
 }
 
 void ServerClock::StudyFiles(Files by_time, const Ask& ask, int& questions) {
-  if (by_time.empty()) return;
-  const time_t first = by_time.front()->time, last = by_time.back()->time;
+  const auto is_placed = [this](const ListedItem* file) { return Find(file->time).certain; };
+  if (std::ranges::all_of(by_time, is_placed)) return;
   for (const ListedItem* file : {by_time.back(), by_time.front()}) {
-    if (Knows(file->time) || questions-- <= 0) continue;
+    if (is_placed(file)) continue;
+    if (questions-- <= 0) return;
     const std::optional<time_t> utc = ask(*file);
     if (!utc) {
       questions = 0;  // The server may be gone, and each of them would wait for it as long.
@@ -82,32 +83,22 @@ void ServerClock::StudyFiles(Files by_time, const Ask& ask, int& questions) {
     const time_t offset = OffsetInWholeMinutes(file->time, *utc);
     Learn(file->time, MayBeSummerTime(offset - nearest) ? offset : nearest);
   }
-  const bool one_season = OffsetAt(first) == OffsetAt(last) && last - first < kShortestSeason;
-  if (one_season || by_time.size() < 3 || questions <= 0) return;
   const size_t middle = by_time.size() / 2;
   StudyFiles(by_time.subspan(middle), ask, questions);
   StudyFiles(by_time.first(middle + 1), ask, questions);
 }
 
-bool ServerClock::Knows(time_t listed) const {
+ServerClock::Offset ServerClock::Find(time_t listed) const {
   const std::lock_guard lock(mutex_);
-  const auto after = offsets_.lower_bound(listed);
-  const auto before = after == offsets_.begin() ? offsets_.end() : std::prev(after);
-  const bool has_after = after != offsets_.end(), has_before = before != offsets_.end();
-  if (has_after && after->first - listed < kDay) return true;
-  if (has_before && listed - before->first < kDay) return true;
-  return has_after && has_before && after->second == before->second &&
-         after->first - before->first < kShortestSeason;
-}
-
-time_t ServerClock::OffsetAt(time_t listed) const {
-  const std::lock_guard lock(mutex_);
-  if (offsets_.empty()) return 0;
-  const auto after = offsets_.lower_bound(listed);
-  if (after == offsets_.begin()) return after->second;
-  const auto before = std::prev(after);
-  const bool is_nearer = after == offsets_.end() || listed - before->first < after->first - listed;
-  return is_nearer ? before->second : after->second;
+  if (offsets_.empty()) return {};
+  auto after = offsets_.lower_bound(listed);
+  const auto before = after == offsets_.begin() ? after : std::prev(after);
+  if (after == offsets_.end()) after = before;
+  const time_t since = std::abs(listed - before->first), until = std::abs(after->first - listed);
+  const bool one_season = before != after && before->second == after->second &&
+                          after->first - before->first < kShortestSeason;
+  return {.seconds = since < until ? before->second : after->second,
+          .certain = one_season || std::min(since, until) < kDay};
 }
 
 void ServerClock::Learn(time_t listed, time_t offset) {

@@ -23,14 +23,18 @@ class ServerClock {
   void Study(const std::vector<_FTP::ListedItem>& items, const Ask& ask);
 
   // 0 as long as nothing is known.
-  time_t OffsetAt(time_t listed) const;
+  time_t OffsetAt(time_t listed) const { return Find(listed).seconds; }
 
  private:
   using Files = std::span<const _FTP::ListedItem* const>;
+  struct Offset {
+    time_t seconds = 0;
+    bool certain = false;  // It was measured about then, or the same before and after.
+  };
 
   bool HasBegun(const std::vector<_FTP::ListedItem>& items, const Ask& ask);
   void StudyFiles(Files by_time, const Ask& ask, int& questions);
-  bool Knows(time_t listed) const;
+  Offset Find(time_t listed) const;
   void Learn(time_t listed, time_t offset);
 
   mutable std::mutex mutex_;
