@@ -204,6 +204,7 @@ Reply connection::exec(const Request& request) {
   Exchange exchange(handle_, settings_, request);
   Reply reply = exchange.Finish(loop_.Perform());
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
+  handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
