@@ -67,7 +67,6 @@ class FileBrowserManager : public QWidget,
 
   // manager_connect.cpp
   void DoProtocolConnect();
-  bool LoadConnector();
   bool AskForCredentials(JsonObject& connect_info);
   void CreateConnectThead(const JsonObject& connect_info);
   void ConnectAndList(const JsonObject& connect_info, const std::string& remote_root);

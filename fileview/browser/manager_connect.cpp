@@ -18,16 +18,9 @@ void SetValue(JsonObject& connect_info, const std::string& name, const std::stri
 
 }  // namespace
 
-bool FileBrowserManager::LoadConnector() {
-  connect_thread_.Join();
-  const auto info = drive_.Find("data/info");
-  if (!info) return false;
-  connecter_ = std::make_unique<ProtocolConnecter>(core_, info->ToText(), this);
-  return connecter_->Load();
-}
-
 void FileBrowserManager::DoProtocolConnect() {
-  if (!LoadConnector()) return;
+  connecter_ = std::make_unique<ProtocolConnecter>(core_, drive_["data"]["info"].ToText(), this);
+  if (!connecter_->Load()) return FailToConnect(tr("Failed to connect protocol."));
   JsonObject connect_info = connecter_->GetProtocolInfo()["connect_info"].Copy();
   if (AskForCredentials(connect_info)) CreateConnectThead(connect_info);
 }
@@ -128,7 +121,8 @@ void FileBrowserManager::OnMultiFactor(const JsonObject& sign_in) {
   if (OVPassphrase::Retrieve(browser_dlg_.get(), tr("Authentication"), tr("2FA Code"), code)) {
     JsonObject with_code = sign_in.Copy();
     SetValue(with_code, "passphrase", code);
-    if (LoadConnector()) CreateConnectThead(with_code);
+    if (!connecter_->Load()) return FailToConnect(tr("Failed to connect protocol."));
+    CreateConnectThead(with_code);
   } else if (self) {
     FailToConnect(tr("Failed to connect protocol."));
   }

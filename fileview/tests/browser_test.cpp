@@ -278,6 +278,11 @@ TEST_F(HostTest, ASecondFactorServesForOneSignIn) {
   }
 }
 
+TEST_F(HostTest, AStorageWithoutAConnectorIsNotShownAsEmpty) {
+  const JsonObject record = BrowserRecord({"", "unknown"});
+  EXPECT_EQ(User(record).boxes.join("\n"), "Connection Fail: Failed to connect protocol.");
+}
+
 // Meant for the address sanitizer too.
 TEST_F(Dropbox, SurvivesReloadsChangesAndClosingsInAnyOrder) {
   std::mt19937 random(7);
