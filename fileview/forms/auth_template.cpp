@@ -4,6 +4,7 @@
 #include <QGroupBox>
 #include <cstdlib>
 
+#include "common/json_of.h"
 #include "fileview/forms/connection_helper.h"
 #include "fileview/forms/form_scripts.h"
 #include "fileview/forms/proxy_selector.h"
@@ -90,12 +91,10 @@ bool AuthTemplate::DoAuth(IAuthCallback_V2* callback, bool show) {
 void AuthTemplate::TakeStoredProxy() {
   const auto stored = template_.Find("opts/values/proxy");
   if (stored && stored->IsObject()) {
-    proxy_value_ = stored->Copy();
-    JsonObject options = template_["opts"];
-    ConnectionHelper::FillProxy(&proxy_, options);
-    if (stored->TextAt("value/type") == "default") proxy_ = {QNetworkProxy::DefaultProxy};
+    proxy_ = *stored;
   } else if (template_.HasObject("auths")) {
-    proxy_value_ = ConnectionHelper::FillProxy(&proxy_);
+    QNetworkProxy proxy = QNetworkProxy::applicationProxy();
+    proxy_ = ConnectionHelper::FillProxy(&proxy);
   }
 }
 
@@ -110,14 +109,16 @@ QWidget* AuthTemplate::BuildNetworkGroup() {
 }
 
 void AuthTemplate::OpenProxyPage() {
-  const bool use_system = proxy_.type() == QNetworkProxy::DefaultProxy;
+  QNetworkProxy proxy;
+  JsonObject options = JsonOf({{"values", JsonOf({{"proxy", proxy_}})}});
+  ConnectionHelper::FillProxy(&proxy, options);
+  const bool use_system = proxy_.TextAt("value/type") == "default";
   // A child until a page window takes it; without one it would be nobody's.
   auto* page = new ProxySelectorContent(
-      ShareRefObject<IProxySetting>(new ProxySettingProxy(use_system, proxy_)), this);
+      ShareRefObject<IProxySetting>(new ProxySettingProxy(use_system, proxy)), this);
   connect(page, &FlatBaseContent::accepted, this, [this, page] {
-    proxy_ = page->UseSystemProxy() ? QNetworkProxy(QNetworkProxy::DefaultProxy)
-                                    : *page->GetSelectedProxy();
-    proxy_value_ = ConnectionHelper::FillProxy(&proxy_);
+    QNetworkProxy chosen = *page->GetSelectedProxy();
+    proxy_ = ConnectionHelper::FillProxy(&chosen);
   });
   emit move(page);
   if (page->parent() == this) page->hide();

@@ -94,8 +94,7 @@ class TS_VISIBLE AuthTemplate : public FlatBaseContent, public IAuth, public IPr
   QWidget* first_tab_stop_ = nullptr;
   const std::shared_ptr<IProtocol_V2> connector_;
   JsonObject template_, result_;
-  QNetworkProxy proxy_ = QNetworkProxy::applicationProxy();
-  JsonObject proxy_value_;  // For the connector. What was stored stays until another is chosen.
+  JsonObject proxy_;  // The option's value. What was stored stays until another is chosen.
   const std::unique_ptr<FormScripts> scripts_;
   std::unordered_map<std::string, QButtonGroup*> radio_groups_;  // By "value_id".
   FlatUI* const frame_;

@@ -96,7 +96,7 @@ bool AuthTemplate::AskForUnsavedSecrets() {
 void AuthTemplate::ConnectThread() {
   FollowHostLogger();
   if (template_.Find("opts")) result_.Insert("opts", CollectSection("opts"));
-  if (proxy_value_.IsValid()) result_["opts"]["values"].Insert("proxy", proxy_value_.Copy());
+  if (proxy_.IsValid()) result_["opts"]["values"].Insert("proxy", proxy_);
 
   const auto attempt = [form = QPointer(this), connector = connector_, settings = result_] {
     const AERROR result = Attempt(connector.get(), settings);

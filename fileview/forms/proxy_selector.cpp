@@ -94,10 +94,6 @@ ProxySelectorContent::ProxySelectorContent(std::shared_ptr<IProxySetting> settin
   connect(d.buttons, &QDialogButtonBox::rejected, this, &FlatBaseContent::rejected);
 }
 
-bool ProxySelectorContent::UseSystemProxy() const {
-  return GetSelectedProxy()->type() == QNetworkProxy::DefaultProxy;
-}
-
 const QNetworkProxy* ProxySelectorContent::GetSelectedProxy() const {
   return &RecordOf<ProxySelectorContentData>(data_).chosen;
 }

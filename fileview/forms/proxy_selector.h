@@ -13,7 +13,6 @@ class ProxySelectorContent : public FlatBaseContent {
  public:
   ProxySelectorContent(std::shared_ptr<IProxySetting> setting, QWidget* parent);
 
-  bool UseSystemProxy() const;
   const QNetworkProxy* GetSelectedProxy() const;
 
  private:
