@@ -98,7 +98,7 @@ TEST_F(Pages, EveryWayBackIsOneStepWithEachSignalOnce) {
   EXPECT_TRUE(a->isVisible() && !back->isVisible());
 }
 
-TEST_F(Pages, SwitchesWaitTheirTurnAndKeepToTheirTab) {
+TEST_F(Pages, ASwitchEndsTheOneBeforeAndKeepsToItsTab) {
   FlatBase window;
   FlatBaseContent *a = Page("a"), *b = Page("b"), *c = Page("c"), *other = Page("other");
   window.AddTabContent(a);
