@@ -8,7 +8,8 @@ trap 'exit 130' INT
 
 as_root() {
   local status=0
-  if [ "$(id -u)" = 0 ]; then "$@"; return; fi
+  # With its status: a bare `return` within a trap gives the one that sprang it.
+  if [ "$(id -u)" = 0 ]; then "$@"; return $?; fi
   command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed: install it, or run this as root"
   sudo "$@" || status=$?
   [ $status != 130 ] || kill -INT $$  # It has the terminal for itself, so this shell knows nothing yet.

@@ -291,6 +291,14 @@ TEST_P(Run, CtrlCEndsTheScriptWhateverRuns) {
   EXPECT_EQ(result.output, "");
 }
 
+// As when an installation that gives up starts the old copy again.
+TEST_P(Run, WhatAScriptDoesAsRootWhileItFailsSucceeds) {
+  const auto result =
+      Try(". tools/setup.sh; trap 'as_root true && echo \"put back\"' EXIT; exit 3");
+  EXPECT_EQ(result.status, 3);
+  EXPECT_EQ(result.output, "put back\n");
+}
+
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
                          [](const auto& info) { return info.param; });
 
