@@ -299,6 +299,14 @@ TEST_P(Run, WhatAScriptDoesAsRootWhileItFailsSucceeds) {
   EXPECT_EQ(result.output, "put back\n");
 }
 
+TEST_P(Run, WorksInAFolderThatItsUserMayNotEnter) {
+  Say(start_);
+  const std::string closed = "/tmp/closed-" + GetParam();
+  EXPECT_THAT(Say("mkdir " + closed + "; cd " + closed + "; chmod 0 .; /run/tessara/run '" +
+                  folder_ + "'; /run/tessara/run stop; rmdir " + closed),
+              HasSubstr("Tessara has stopped."));
+}
+
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
                          [](const auto& info) { return info.param; });
 
