@@ -307,6 +307,15 @@ TEST_P(Run, WorksInAFolderThatItsUserMayNotEnter) {
               HasSubstr("Tessara has stopped."));
 }
 
+TEST_P(Run, StopsTheDrivesOnADiskThatHasTurnedReadOnly) {
+  Say(start_);
+  const std::string home = "~" + GetParam();
+  Shell("mount --bind " + home + " " + home + "; mount -o remount,bind,ro " + home);
+  const std::string output = Try("./run stop").output;
+  EXPECT_FALSE(platform::IsMounted(Volume("Files"))) << output;
+  EXPECT_EQ(Shell("umount " + home).status, 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(, Run, testing::Values("root", "alice"),
                          [](const auto& info) { return info.param; });
 
