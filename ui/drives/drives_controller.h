@@ -61,6 +61,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
 
   Task<> refresh();  // Never throws.
   Task<bool> logout();
+  bool isSigningOut() const { return run_ && run_->signingOut; }
   // The agent no longer knows the account: back to the sign-in.
   Task<> clearSession(bool userInitiated = false);
   void adoptNewDriveId(const QString& oldId, const QString& newId);

@@ -152,6 +152,9 @@ TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindEndsWithTheAgentsAnswer) {
   // It may wait for uploads for long.
   EXPECT_EQ(Work().state, disconnecting);
   EXPECT_FALSE(controller_.state().error);
+  // A restart of the services, which is offered for a slow unmount, would cut them.
+  clock_.Advance(1min);
+  EXPECT_TRUE(drives_.slowUnmounts.state().empty());
   reply.Complete(test::Reply(0));
   Settle();
   EXPECT_EQ(ends_.join(' '), "user");
