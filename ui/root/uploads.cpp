@@ -126,11 +126,9 @@ void AddScreens(AppRoot& root) {
       "uploads/UploadsPage.qml", [page] { return std::make_shared<UploadsPageModel>(page); }};
 
   const RecoveredUploadsHost::Needs host{.root = resolveRecoveredUploadsRoot(),
-                                         .clock = root.outside.clock,
                                          .l10n = *root.l10n,
                                          .dialogs = shell.dialogs,
                                          .desktop = root.outside.desktop,
-                                         .service = root.channels->fs(),
                                          .window_active = shell.window_active,
                                          .recheck = root.drives->links.recovered_uploads_recheck,
                                          .signed_in = shell.signed_in};

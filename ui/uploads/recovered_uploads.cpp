@@ -68,18 +68,20 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
   return found.kept + found.notKept + found.damaged > 0 ? std::optional(found) : std::nullopt;
 }
 
-QStringList recoveredUploadsFolders(const QString& root) {
+QStringList recoveredUploadsPlaces(const QString& root) {
   const fs::path path = root.toStdString();
   std::error_code unknown;
   if (!fs::is_directory(path, unknown)) return {QString::fromStdString(path.parent_path())};
-  QStringList folders{root};
+  QStringList places{root};
   for (const fs::path& drive : Subfolders(path)) {
-    folders << QString::fromStdString(drive);
+    places << QString::fromStdString(drive);
     for (const fs::path& batch : Subfolders(drive)) {
-      if (!fs::exists(batch / kSeen, unknown)) folders << QString::fromStdString(batch);
+      places << QString::fromStdString(batch);
+      const fs::path journal = batch / kJournal;
+      if (fs::exists(journal, unknown)) places << QString::fromStdString(journal);
     }
   }
-  return folders;
+  return places;
 }
 
 bool markRecoveredUploadsSeen(const RecoveredUploads& scanned) {

@@ -29,8 +29,8 @@ struct RecoveredUploads {
 // The batches of which the user has not been told. Nothing unless they have a file, kept or not.
 std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root);
 
-// The folders in which something new appears when a drive keeps a file.
-QStringList recoveredUploadsFolders(const QString& root);
+// The folders and journals of which one changes when a drive keeps a file.
+QStringList recoveredUploadsPlaces(const QString& root);
 
 // False when a batch has grown since the scan: that one stays to be told of.
 [[nodiscard]] bool markRecoveredUploadsSeen(const RecoveredUploads& scanned);

@@ -9,9 +9,6 @@
 namespace ui {
 namespace {
 
-// A drive may still be copying when its event comes.
-constexpr std::chrono::seconds kSecondLook{5};
-
 Alert AlertFor(const AppLocalizations& texts, const RecoveredUploads& found) {
   Alert alert("recoveredUploads.dialog", texts.recoveredUploadsTitle());
   if (found.kept) alert.Text(texts.recoveredUploadsBody(found.kept));
@@ -28,28 +25,19 @@ RecoveredUploadsHost::RecoveredUploadsHost(Needs needs) : needs_(std::move(needs
   needs_.window_active.Watch(this, [this] {
     if (needs_.window_active.state()) Check();
   });
-  // A drive keeps files at any kind of unmount and, after a crash, at its next mount.
-  connect(&needs_.service, &FsChannel::received, this, [this](const FsEvent& event) {
-    if (event.method == "connected" || event.method == "disconnected") CheckTwice();
-  });
-  connect(&watcher_, &QFileSystemWatcher::directoryChanged, this,
-          &RecoveredUploadsHost::CheckTwice);
+  connect(&watcher_, &QFileSystemWatcher::directoryChanged, this, &RecoveredUploadsHost::Check);
+  connect(&watcher_, &QFileSystemWatcher::fileChanged, this, &RecoveredUploadsHost::Check);
   needs_.recheck.Follow(this, &RecoveredUploadsHost::Check);
 }
 
-void RecoveredUploadsHost::CheckTwice() {
-  Check();
-  second_look_ = needs_.clock.After(kSecondLook, [this] { Check(); });
-}
-
-// What has come into a folder before it was watched is found by another look.
-void RecoveredUploadsHost::Watch(const QStringList& folders) {
-  const QStringList before = watcher_.directories();
-  for (const QString& folder : before) {
-    if (!folders.contains(folder)) watcher_.removePath(folder);
+// What has changed in a place before it was watched is found by another look.
+void RecoveredUploadsHost::Watch(const QStringList& places) {
+  const QStringList before = watcher_.directories() + watcher_.files();
+  for (const QString& place : before) {
+    if (!places.contains(place)) watcher_.removePath(place);
   }
-  for (const QString& folder : folders) {
-    if (!before.contains(folder)) again_ |= watcher_.addPath(folder);
+  for (const QString& place : places) {
+    if (!before.contains(place)) again_ |= watcher_.addPath(place);
   }
 }
 
@@ -74,10 +62,10 @@ Task<> RecoveredUploadsHost::CheckUntilSettled() {
 
 Task<> RecoveredUploadsHost::CheckOnce() {
   const QPointer alive(this);
-  auto list = [root = needs_.root] { return recoveredUploadsFolders(root); };
-  const QStringList folders = co_await RunOnWorker(std::move(list));
+  auto list = [root = needs_.root] { return recoveredUploadsPlaces(root); };
+  const QStringList places = co_await RunOnWorker(std::move(list));
   if (!alive) co_return;
-  Watch(folders);
+  Watch(places);
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
   if (!alive || !found || !needs_.signed_in.state()) co_return;

@@ -2,14 +2,13 @@
 
 #include <fstream>
 
+#include "common/json_of.h"
 #include "tests/support/support.h"
 #include "ui/desktop/tests/fake_desktop.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/state/tests/loop.h"
-#include "ui/state/tests/manual_clock.h"
 #include "ui/uploads/recovered_uploads.h"
 #include "ui/uploads/recovered_uploads_host.h"
-#include "ui/uploads/tests/upload_events.h"
 
 namespace test {
 namespace {
@@ -32,8 +31,8 @@ class Recovered : public testing::Test {
                 .ToText());
   }
   void Show() {
-    host_.emplace(RecoveredUploadsHost::Needs{root(), clock_, l10n_, dialogs_, desktop_, service_,
-                                              active_, recheck_, signed_in_});
+    host_.emplace(RecoveredUploadsHost::Needs{root(), l10n_, dialogs_, desktop_, active_, recheck_,
+                                              signed_in_});
   }
   std::vector<std::string> AwaitDialog() {
     if (!RunUntil([&] { return dialogs_.top_alert(); })) return {};
@@ -48,11 +47,9 @@ class Recovered : public testing::Test {
   QString root() const { return QString::fromStdString(root_.path()); }
 
   const TempDir root_;
-  ManualClock clock_;
   const LocalizationScope l10n_{std::vector{Locale{"en"}}};
   Dialogs dialogs_;
   FakeDesktop desktop_;
-  UploadEvents service_;
   Value<bool> active_;
   Observable recheck_;
   const Value<bool> signed_in_{true};
@@ -81,27 +78,31 @@ TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
   EXPECT_THAT(AwaitDialog(), ElementsAre(root_.path()));
 }
 
-TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrAfterTheEventIsToldToo) {
+TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrLaterIsToldToo) {
   Keep("1", "a");
   Show();
   ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   Keep("1", "b");
-  service_.Send(JsonOf({{"method", "disconnected"}}));
   dialogs_.top()->dismiss();
   ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 2 file")));
   dialogs_.top()->dismiss();
   ASSERT_TRUE(AwaitSeen("1"));
 
   Journal("2", R"({"event":"not_kept","path":"/c"})");
-  clock_.Advance(5s);
   EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
 }
 
-TEST_F(Recovered, WhatADriveKeepsAfterItsServiceHasEndedIsToldToo) {
+TEST_F(Recovered, AFileWhoseCopyEndsAfterItsBatchWasToldIsToldToo) {
   Show();
   Settle();
   Keep("1", "a");
-  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  dialogs_.top()->dismiss();
+  ASSERT_TRUE(AwaitSeen("1"));
+  EXPECT_FALSE(RunUntil([&] { return dialogs_.top_alert(); }, 300ms));
+  Journal("1", R"({"event":"kept","path":"/long copy","file":"long copy","drive":"Work"})");
+  std::filesystem::remove(root_ / "Work/1/.seen");
+  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 2 file")));
 }
 
 TEST_F(Recovered, TheNewestCopyThatIsStillThereIsFound) {

@@ -243,11 +243,9 @@ TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsA
 {"event":"not_kept","reason":"damaged"}
 {"event":"server","server":"may_be_cut"})");
   const RecoveredUploadsHost::Needs needs{QString::fromStdString(disk_.path()),
-                                          clock_,
                                           l10n_,
                                           shell_.dialogs,
                                           desktop_,
-                                          service_,
                                           shell_.window_active,
                                           recheck_,
                                           shell_.signed_in};
