@@ -11,7 +11,6 @@ namespace {
 
 // A change doesn't wait longer for the locks.
 constexpr Duration kLimit = std::chrono::seconds(5);
-constexpr Duration kPause = std::chrono::milliseconds(50);
 
 bool SameIdentity(const std::optional<Drive>& a, const std::optional<Drive>& b) {
   if (!a || !b) return !a && !b;
@@ -157,11 +156,17 @@ Task<> DriveLockController::update(QString driveGuid) {
 Task<> DriveLockController::RefreshToTheEnd() {
   co_await AwaitService();
   co_await refresh();
-  while (state().isLoading) co_await WhileAlive(this, clock_.Delay(kPause));
+  const Completer<> loaded;
+  const QObject listener;
+  Follow(&listener, [this, loaded] {
+    if (!state().isLoading) loaded.Complete();
+  });
+  co_await loaded.Wait();
 }
 
 // One that is starting again knows of no lock yet.
 Task<> DriveLockController::AwaitService() {
+  constexpr Duration kPause = std::chrono::milliseconds(50);
   const Duration end = clock_.Elapsed() + kLimit;
   while (clock_.Elapsed() < end) {
     const QString service = co_await calls_.service();
