@@ -41,14 +41,15 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
   return status == http::kPartialContent ? asked : 0;
 }
 
-// Something on the way may have packed what the server sent: then the body isn't the range that the
-// headers speak of.
-bool IsWholeRange(const std::string& headers) {
-  const std::string range = FindHeader(headers, "Content-Range");
+// Something on the way may have packed what the server sent: then the body isn't what the headers
+// speak of. It mostly tells no length, with which files come that are stored packed.
+bool IsPackedOnTheWay(const std::string& headers) {
   const auto length = ParseInteger(FindHeader(headers, "Content-Length"));
+  if (!length) return !FindHeader(headers, "Content-Encoding").empty();
+  const std::string range = FindHeader(headers, "Content-Range");
   long long first = 0, last = 0;
-  if (std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) != 2) return true;
-  return length ? *length == last - first + 1 : FindHeader(headers, "Content-Encoding").empty();
+  const bool is_range = std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) == 2;
+  return is_range && *length != last - first + 1;
 }
 
 }  // namespace
@@ -157,7 +158,7 @@ bool AnswerReceiver::BeginBody() {
   const int status = Status();
   successful_ = range_ ? http::HasContent(status) : http::ClassOf(status) == http::k2xx;
   if (!successful_ || !range_) return true;
-  if (!IsWholeRange(headers_)) return Stop(CURLE_RANGE_ERROR);
+  if (IsPackedOnTheWay(headers_)) return Stop(CURLE_RANGE_ERROR);
   return range_->BeginAt(FirstByte(status, headers_, range_->start())) || Stop(CURLE_RANGE_ERROR);
 }
 

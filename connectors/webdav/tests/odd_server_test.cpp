@@ -46,6 +46,8 @@ class OddServer : public testing::Test {
     if (method == "HEAD" && !knows_head_) return Body("405 Method Not Allowed", "");
     if (!content_.contains(path)) return Body("500 Internal Server Error", "");
     const std::string& content = content_.at(path);
+    if (packs_ && method == "GET")
+      return Chunked(std::string(5000, 'p'), "Content-Encoding: gzip\r\n");
     const std::string whole = tells_lengths_ ? Body("200 OK", content) : Chunked(content);
     return method == "HEAD" ? whole.substr(0, whole.find("\r\n\r\n") + 4) : whole;
   }
@@ -55,10 +57,11 @@ class OddServer : public testing::Test {
            "\r\n\r\n" + body;
   }
 
-  static std::string Chunked(const std::string& body) {
+  static std::string Chunked(const std::string& body, const std::string& header = "") {
     const std::string chunk =
         body.empty() ? "" : string_format("%zx\r\n", body.size()) + body + "\r\n";
-    return "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n" + chunk + "0\r\n\r\n";
+    return "HTTP/1.1 200 OK\r\n" + header + "Transfer-Encoding: chunked\r\n\r\n" + chunk +
+           "0\r\n\r\n";
   }
 
   std::string List(const std::string& path) const {
@@ -71,7 +74,7 @@ class OddServer : public testing::Test {
 
   std::map<std::string, std::string> content_, properties_;
   std::string href_base_;
-  std::atomic<bool> knows_head_ = true, tells_lengths_ = true;
+  std::atomic<bool> knows_head_ = true, tells_lengths_ = true, packs_ = false;
   std::atomic<size_t> sent_ = 0;
   const fake::SocketServer server_{[this](int socket) { Serve(socket); }};
   const std::string url_ = "http://127.0.0.1:" + std::to_string(server_.port());
@@ -114,6 +117,21 @@ TEST_F(OddServer, AFileThatCannotBeMadeClosesNoFolderAndNoneIsReadForItsLength) 
 
   content_["/broken"] = "mended";
   EXPECT_EQ(c.Content(c.Child(c.Root(), "broken")), "mended");
+}
+
+TEST_F(OddServer, WhatIsPackedOnTheWayIsNotTakenForTheFileThoughHeadTellsItsLength) {
+  content_ = {{"/f", std::string(100'000, 'x')}};
+  properties_ = {{"/f", "<D:getcontentlength>100000</D:getcontentlength>"}};
+  packs_ = true;
+  Connection c(WebDavDrive(url_));
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  Item file = c.Child(c.Root(), "f");
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    std::string data;
+    EXPECT_NE(c.Read(file, 0, 1000, &data), AERROR::SUCCESS);
+    EXPECT_EQ(data, "");
+    c.Info(&file);  // As a drive asks after a failure.
+  }
 }
 
 TEST_F(OddServer, AProxyThatChangesPathsIsNamedAtTheSignIn) {
