@@ -1,6 +1,4 @@
 // Changes to drives: the user's, another device's, a team's, and renewed tokens.
-#include <fcntl.h>
-
 #include <algorithm>
 #include <future>
 
@@ -10,7 +8,6 @@
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/webdav/tests/apache_storage.h"
-#include "platform/unique_fd.h"
 #include "standins/server/tests/oauth_provider.h"
 
 namespace test {
@@ -224,11 +221,7 @@ TEST_F(Drives, AWithdrawnOneWhoseServerHangsHoldsUpNoOtherNews) {
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
   const std::string path = agent.Mount(token_, id);
   AwaitPush(token_);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
 
   server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
@@ -247,11 +240,7 @@ TEST_F(Drives, OneThatIsDeletedElsewhereWhileItMovesHereStays) {
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
   const std::string path = agent.Mount(token_, id);
   AwaitPush(token_);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
   server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
   const std::string local = Move(id, true).TextAt("data/new_id");
@@ -267,11 +256,7 @@ TEST_F(Drives, OneThatGetsAnotherStorageElsewhereIsMountedAnewAfterItsUploads) {
   const std::string id = agent.AddDrive(token_, StorageRecord("Work", storage.Drive()));
   const std::string path = agent.Mount(token_, id);
   AwaitPush(token_);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
 
   const JsonObject moved = Folder("Work");
   server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", moved}}));

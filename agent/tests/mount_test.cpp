@@ -1,6 +1,4 @@
 // Mounting, and mounts that outlive the agent or the service.
-#include <fcntl.h>
-
 #include <filesystem>
 #include <future>
 
@@ -9,7 +7,6 @@
 #include "common/passphrase.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "platform/profile.h"
-#include "platform/unique_fd.h"
 
 namespace test {
 namespace {
@@ -234,10 +231,7 @@ TEST_F(Mounts, AnEjectedOneIsUnmountingWhileItsUploadsGoOn) {
   ApacheStorage storage;
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
   const std::string path = agent.Mount(token_, id);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
   ASSERT_EQ(Shell("umount '" + path + "'").status, 0);
   agent.AwaitState(token_, id, 3);
   storage.Thaw();
@@ -253,11 +247,7 @@ TEST_F(Mounts, TheLastInterfaceToQuitUnmountsAfterTheUploads) {
   EXPECT_EQ(AskAs("quit_ui", service.pid()), 0);
   EXPECT_EQ(agent.State(token_, id), 2);
 
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
   auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
   storage.Thaw();
@@ -274,11 +264,7 @@ TEST_F(Mounts, AnInterfaceThatComesBackDuringAQuitHasItsDrives) {
                     idle = agent.AddDrive(token_, AtStart(Folder("Idle")));
   const std::string path = agent.Mount(token_, busy);
   agent.Mount(token_, idle);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
   auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
   ASSERT_EQ(agent.Ask("mount_at_start", token_, JsonOf({})), 0);
@@ -293,11 +279,7 @@ TEST_F(Mounts, OneThatGetsAnotherStorageElsewhereStaysOffAfterAQuit) {
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
   const std::string path = agent.Mount(token_, id);
   AwaitPush(token_);
-  platform::UniqueFd file(open((path + "/a.txt").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  ASSERT_EQ(write(file.get(), "hello", 5), 5);
-  storage.Freeze();
-  ASSERT_EQ(close(file.release()), 0);
-  service.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}}));
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
   server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", Folder("Dav")}}));
   service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
   auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });

@@ -93,7 +93,7 @@ TEST_F(Commands, AFailedUploadCanBeSavedElsewhereAndRetried) {
   ApacheStorage apache;
   const Drive drive = service_.Mount(Drive("Work", apache.Drive()));
   const auto fail_upload = [&](const char* name) {
-    WriteUnsent(apache, drive / name, "content");
+    service_.WriteUnsent(apache, drive / name, "content");
     apache.Stop();
     return service_.AwaitFsEvent(JsonOf({{"method", "error"}, {"op", "upload"}}));
   };

@@ -15,7 +15,7 @@ TEST_F(Crash, AKilledChildsVolumeGoesAndItsUnsentFileIsSavedByTheNextMount) {
   ApacheStorage apache;
   const Drive drive = service_.Mount(Drive("Work", apache.Drive()));
   const std::string content = RandomBytes(300'000);
-  WriteUnsent(apache, drive / "unsent.doc", content);
+  service_.WriteUnsent(apache, drive / "unsent.doc", content);
 
   kill(drive.Child(), SIGKILL);
   EXPECT_EQ(AwaitStep("disconnected", drive).TextAt("state"), "unexpected");
@@ -68,7 +68,7 @@ TEST_F(Crash, AnyLaterMountSavesTheUnsentFileUnderItsOwnDrivesName) {
   const TempDir other_root;
   const Drive drive =
       service_.Mount(Drive("Work", apache.Drive()).With("cache_info", "path", other_root.path()));
-  WriteUnsent(apache, drive / "unsent.doc", "content");
+  service_.WriteUnsent(apache, drive / "unsent.doc", "content");
   kill(drive.Child(), SIGKILL);
   AwaitStep("disconnected", drive);
   service_.Mount(LocalDrive("Files"));
@@ -98,7 +98,7 @@ TEST_F(Crash, TheServiceClearsADeadVolumeThatNobodyElseRemoves) {
 TEST_F(Crash, ADeadChildsCleanUpSparesTheDriveThatIsMountedThereByNow) {
   ApacheStorage apache;
   const Drive old = service_.Mount(Drive("Old", apache.Drive()));
-  WriteUnsent(apache, old / "unsent", "content");
+  service_.WriteUnsent(apache, old / "unsent", "content");
   ASSERT_EQ(Shell("umount '" + old.path() + "'").status, 0);
   ASSERT_TRUE(Eventually([&] { return !Exists(old.path()); }));
   const Drive next =
@@ -181,7 +181,7 @@ TEST_F(Crash, WithoutTheirParentDrivesSaveUnsentFilesAndGoOff) {
   const Drive work = service_.Mount(Drive("Work", apache.Drive()));
   service_.Mount(LocalDrive("Files"));
   const std::string content = RandomBytes(300'000);
-  WriteUnsent(apache, work / "unsent.doc", content);
+  service_.WriteUnsent(apache, work / "unsent.doc", content);
 
   service_.Stop(SIGKILL);
   ThawOnceKept(apache, "unsent.doc");
@@ -194,7 +194,7 @@ TEST_F(Crash, ANewParentsMountWaitsForTheOldChildThatIsStillSaving) {
   const Drive work = service_.Mount(Drive("Work", apache.Drive()));
   const Drive files = service_.Mount(LocalDrive("Files"));
   const std::string content = RandomBytes(300'000);
-  WriteUnsent(apache, work / "unsent.doc", content);
+  service_.WriteUnsent(apache, work / "unsent.doc", content);
   const pid_t slow_child = work.Child();
   kill(slow_child, SIGSTOP);
 
@@ -228,7 +228,7 @@ TEST_F(Crash, SigtermLetsAnUploadFinishThatTheServerTakes) {
   ApacheStorage apache;
   const Drive work = service_.Mount(Drive("Work", apache.Drive()));
   const std::string content = RandomBytes(300'000);
-  WriteUnsent(apache, work / "unsent.doc", content);
+  service_.WriteUnsent(apache, work / "unsent.doc", content);
   service_.Stop(SIGTERM);
   apache.Thaw();
   EXPECT_TRUE(Eventually([] { return Service::Leftovers().empty(); })) << Service::Leftovers();

@@ -204,7 +204,7 @@ TEST_F(Mounting, TwoDrivesOfOneNameKeepTheirCachesApart) {
   ApacheStorage apache;
   const Drive first = service_.Mount(Drive("Twin", apache.Drive()));
   const std::string content = RandomBytes(200'000);
-  WriteUnsent(apache, first / "unsent", content);
+  service_.WriteUnsent(apache, first / "unsent", content);
   ExpectServes(
       service_.Mount(LocalDrive("Twin").With("mount_info", "osx_mount_path", "/Volumes/2")));
   EXPECT_THAT(KeptCopies("unsent"), testing::IsEmpty());
@@ -242,7 +242,7 @@ TEST_F(Unmounting, ARunningUploadRefusesItAndForceKeepsTheFile) {
   ApacheStorage apache;
   const Drive drive = service_.Mount(Drive("Work", apache.Drive()));
   const std::string content = RandomBytes(300'000);
-  WriteUnsent(apache, drive / "report.doc", content);
+  service_.WriteUnsent(apache, drive / "report.doc", content);
 
   EXPECT_EQ(service_.Disconnect(drive), ret_code::kUploadsRunning);
   AwaitStep("failed_to_disconnect", drive);
@@ -294,7 +294,7 @@ TEST_F(Unmounting, AllDrivesGoSideBySideAndOneThatRefusesOrHangsHoldsUpNoOther) 
   const Drive stuck = service_.Mount(LocalDrive("Stuck"));
   std::vector<Drive> others;
   for (const char* name : {"A", "B", "C"}) others.push_back(service_.Mount(LocalDrive(name)));
-  WriteUnsent(apache, busy / "file", "content");
+  service_.WriteUnsent(apache, busy / "file", "content");
   const pid_t stuck_child = stuck.Child();
   kill(stuck_child, SIGSTOP);
 
@@ -313,7 +313,7 @@ TEST_F(Unmounting, AllDrivesGoSideBySideAndOneThatRefusesOrHangsHoldsUpNoOther) 
 TEST_F(Unmounting, AnEjectedDriveEndsOnceItsUploadsHaveAndSparesTheNextVolumeThere) {
   ApacheStorage apache;
   const Drive ejected = service_.Mount(Drive("Files", apache.Drive()));
-  WriteUnsent(apache, ejected / "a", "content");
+  service_.WriteUnsent(apache, ejected / "a", "content");
   ASSERT_EQ(Shell("umount '" + ejected.path() + "'").status, 0);
   ASSERT_TRUE(Eventually([&] { return !Exists(ejected.path()); }));
   const Drive next =

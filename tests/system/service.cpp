@@ -1,6 +1,8 @@
 #include "tests/system/service.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -14,8 +16,10 @@
 #include "common/path.h"
 #include "common/places.h"
 #include "common/text.h"
+#include "connectors/tests/conformance.h"
 #include "platform/mounts.h"
 #include "platform/profile.h"
+#include "platform/unique_fd.h"
 
 namespace test {
 namespace {
@@ -149,6 +153,14 @@ void Service::Unmount(const Drive& drive) {
   EXPECT_TRUE(Eventually([&] { return (result = Disconnect(drive)) != ret_code::kUploadsRunning; },
                          kTimeForUploads));
   EXPECT_EQ(result, ret_code::kSuccess) << drive.name();
+}
+
+void Service::WriteUnsent(Storage& storage, const std::string& path, const std::string& content) {
+  platform::UniqueFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  ASSERT_EQ(write(file.get(), content.data(), content.size()), std::ssize(content));
+  storage.Freeze();
+  ASSERT_EQ(close(file.release()), 0);
+  AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}, {"path", path}}));
 }
 
 void Service::AwaitUpload(const std::string& path) {

@@ -20,6 +20,8 @@
 
 namespace test {
 
+class Storage;
+
 // A "connect" request, as the agent would build it. Each new one has a drive id of its own.
 class Drive {
  public:
@@ -68,6 +70,8 @@ class Service : public ControlledProgram {
   Drive Mount(const Drive& drive);
   void Unmount(const Drive& drive);
 
+  // Leaves the server frozen, and the upload of a closed file waiting for it.
+  void WriteUnsent(Storage& storage, const std::string& path, const std::string& content);
   // The end of the upload of that file, well or not.
   void AwaitUpload(const std::string& path);
 

@@ -47,15 +47,6 @@ class ServiceTest : public testing::Test {
   }
   void ExpectServes(const Drive& drive) { ExpectServes(drive, source_ / drive.name()); }
 
-  // Leaves the server frozen, and the upload of a closed file waiting for it.
-  void WriteUnsent(Storage& storage, const std::string& path, const std::string& content) {
-    platform::UniqueFd file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-    ASSERT_EQ(write(file.get(), content.data(), content.size()), std::ssize(content));
-    storage.Freeze();
-    ASSERT_EQ(close(file.release()), 0);
-    service_.AwaitFsEvent(JsonOf({{"method", "upload"}, {"status", "begin"}, {"path", path}}));
-  }
-
   // The file is saved without the server's help; only the clean-up after it would wait for that.
   void ThawOnceKept(Storage& storage, const std::string& name) {
     EXPECT_TRUE(Eventually([&] { return !KeptCopies(name).empty(); }));
