@@ -206,10 +206,9 @@ void Sessions::HandleMessage(const AccountPtr& account, JsonObject message) {
   if (std::ranges::count(kDriveOps, op) > 0) Refresh(account, Told::kByMessage, publish);
 }
 
-// An upload that is cut may leave the server without either version. Each ends by itself.
 void Sessions::UnmountAll(const Account& account) {
   mounts_.Adopt(account.owner_tag);
-  mounts_.TakeAllOff(account.owner_tag, Deadline::Never());
+  mounts_.TakeAllOff(account.owner_tag);
 }
 
 // It may run twice at once for one account.
@@ -218,7 +217,7 @@ void Sessions::SignOut(const AccountPtr& account, CachedDrives cached) {
   StopPush(*account);
   mounts_.Adopt(account->owner_tag);
   mounts_.table().RemoveOwner(account->owner_tag);
-  mounts_.TakeAllOff(account->owner_tag);
+  mounts_.TakeAllOff(account->owner_tag, Deadline(Mounts::kTimeAtSignOut));
   // A drive's last renewed token arrives with its unmount, and only the server will keep it.
   service_events_.Run([] {});
   sync_.SendUnsent(*account);

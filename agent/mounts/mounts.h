@@ -48,15 +48,18 @@ class Mounts {
   // Mounts the drives that the user has chosen for it, all at once. Returns before.
   void MountAtStart(const AccountPtr& account);
 
+  // An upload that is cut may leave the server without either version, and each ends by itself. So
+  // only a sign-out has a limit: somebody else may use the computer next.
+  static constexpr std::chrono::minutes kTimeAtSignOut{2};
+
   // `owner` is the account's tag. For when there is nobody to ask: running uploads get that time,
   // then the service saves what is still unsent. They return when the volumes are off. The second
   // also holds for mounts that have yet to begin; a later MountAtStart ends it, as the user is
   // back.
   void TakeOff(
-      const std::string& owner, const std::string& guid,
-      Deadline patience = Deadline(kTimeForUploads),
+      const std::string& owner, const std::string& guid, Deadline patience = Deadline::Never(),
       const std::function<bool()>& may_stay = [] { return false; });
-  void TakeAllOff(const std::string& owner, Deadline patience = Deadline(kTimeForUploads));
+  void TakeAllOff(const std::string& owner, Deadline patience = Deadline::Never());
 
   // Hands the drive's tokens to its mount, if it has one and they differ from those of `before`.
   void PassNewTokens(const Account& account, const JsonObject& before, const Drive& drive);
@@ -74,8 +77,6 @@ class Mounts {
   void Forget();
 
  private:
-  static constexpr std::chrono::minutes kTimeForUploads{2};
-
   mount_service::Reply Send(const Account& account, const Drive& drive, const Mount& mount,
                             const JsonObject& typed);
   // Nothing when the table holds no such mount, or another request for it is under way.

@@ -157,7 +157,8 @@ void Mounts::TakeOffThoseOfNobody(const std::vector<mount_service::LiveMount>& l
                 .owner = mount.owner_tag,
                 .path = mount.path,
                 .phase = Mount::Phase::kMounted});
-    RunDetached(kLogAgent, "take off", [this, mount] { TakeOff(mount.owner_tag, mount.guid); });
+    RunDetached(kLogAgent, "take off",
+                [this, mount] { TakeOff(mount.owner_tag, mount.guid, Deadline(kTimeAtSignOut)); });
   }
 }
 
