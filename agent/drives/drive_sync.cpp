@@ -83,8 +83,7 @@ std::optional<Mount> DriveSync::TakeOff(const Account& account, const Drive& dri
   mounts_.Adopt(account.owner_tag);
   mounts_.table().AwaitAdoption(account.owner_tag);
   const auto mount = mounts_.Find(account, drive);
-  mounts_.TakeOff(account.owner_tag, drive.guid);
-  return mount;
+  return mounts_.TakeOff(account.owner_tag, drive.guid) ? mount : std::nullopt;
 }
 
 void DriveSync::Withdraw(const Account& account, const Drive& drive, Told told) {

@@ -161,18 +161,20 @@ void Mounts::Restore(const Mount& mount) {
   PublishVanished(mount.path, "restore");
 }
 
-void Mounts::TakeOff(const std::string& owner, const std::string& guid, Deadline patience,
+bool Mounts::TakeOff(const std::string& owner, const std::string& guid, Deadline patience,
                      const std::function<bool()>& may_stay) {
   auto pause = kFirstPauseForUploads;
   for (bool force = false; table_.AwaitSettled(owner, guid) && !may_stay();) {
     const auto code = Unmount(owner, guid, force);
     if (!code) continue;  // Somebody was quicker.
-    if (force) return;
+    const bool is_off = mount_service::IsOff(*code);
+    if (is_off || force) return is_off;
     force = code != ret_code::kUploadsRunning || patience.HasPassed();
     if (force) continue;
     std::this_thread::sleep_for(std::min<Deadline::Clock::duration>(pause, patience.Left()));
     pause = std::min(pause * 2, kLongestPauseForUploads);
   }
+  return false;
 }
 
 void Mounts::TakeAllOff(const std::string& owner, Deadline patience) {

@@ -55,8 +55,8 @@ class Mounts {
   // `owner` is the account's tag. For when there is nobody to ask: running uploads get that time,
   // then the service saves what is still unsent. They return when the volumes are off. The second
   // also holds for mounts that have yet to begin; a later MountAtStart ends it, as the user is
-  // back.
-  void TakeOff(
+  // back. The first tells whether it has ended the mount, and not somebody else.
+  bool TakeOff(
       const std::string& owner, const std::string& guid, Deadline patience = Deadline::Never(),
       const std::function<bool()>& may_stay = [] { return false; });
   void TakeAllOff(const std::string& owner, Deadline patience = Deadline::Never());

@@ -274,20 +274,26 @@ TEST_F(Mounts, AnInterfaceThatComesBackDuringAQuitHasItsDrives) {
   EXPECT_EQ(agent.State(token_, busy), 2);
 }
 
-TEST_F(Mounts, OneThatGetsAnotherStorageElsewhereStaysOffAfterAQuit) {
-  ApacheStorage storage;
-  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
-  const std::string path = agent.Mount(token_, id);
-  AwaitPush(token_);
-  service.WriteUnsent(storage, path + "/a.txt", "hello");
-  server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", Folder("Dav")}}));
-  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
-  auto quit = std::async(std::launch::async, [&] { return AskAs("quit_ui", getpid()); });
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
-  storage.Thaw();
-  EXPECT_EQ(quit.get(), 0);
-  agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"item_pk", std::stoi(id)}}));
-  EXPECT_EQ(agent.State(token_, id), 0);
+TEST_F(Mounts, OneThatGetsAnotherStorageElsewhereStaysOffWhenTheUserTakesItOffOrQuits) {
+  for (const bool by_hand : {true, false}) {
+    ApacheStorage storage;
+    const std::string name = by_hand ? "Hand" : "Quit";
+    const std::string id = agent.AddDrive(token_, StorageRecord(name, storage.Drive()));
+    const std::string path = agent.Mount(token_, id);
+    AwaitPush(token_);
+    service.WriteUnsent(storage, path + "/a.txt", "hello");
+    server.Call("PUT", "/api/v1/drives/" + id + "/", token_, JsonOf({{"info", Folder(name)}}));
+    service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+    agent.AwaitState(token_, id, 2);
+    auto off = std::async(std::launch::async, [&] {
+      return by_hand ? agent.Disconnect(token_, id, /*force=*/true) : AskAs("quit_ui", getpid());
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    storage.Thaw();
+    EXPECT_EQ(off.get(), 0);
+    agent.AwaitEvent(JsonOf({{"op", "item_updated"}, {"item_pk", std::stoi(id)}}));
+    EXPECT_EQ(agent.State(token_, id), 0) << name;
+  }
 }
 
 TEST_F(Mounts, AtStartOnlyTheChosenOnesAreMountedAndHangingOnesBlockNobody) {
