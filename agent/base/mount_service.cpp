@@ -72,6 +72,7 @@ std::optional<std::vector<LiveMount>> ListMounts() {
     const std::string path = mount.TextAt("path");
     mounts.push_back({mount.TextAt("guid"), path, mount.TextAt("owner"),
                       mount.TextAt("state") == "mounted" && platform::IsMounted(path),
+                      // Only the agent's requests have a guid; the others are listed by their id.
                       mount.TextAt("guid") != mount.TextAt("drive_id")});
   }
   return mounts;
