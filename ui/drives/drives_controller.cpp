@@ -52,6 +52,10 @@ void DrivesController::FollowSession() {
 
 void DrivesController::BeginRun() {
   run_ = std::make_unique<Run>();
+  // After a restart of the services, the space stays as the list does.
+  for (const Drive& drive : state().value.value_or(DriveList())) {
+    if (drive.usage) run_->usages[drive.id] = *drive.usage;
+  }
   const DrivesRepository* repository = &needs_.repository;
   connect(repository, &DrivesRepository::invalidated, run_.get(), [this] { ScheduleRefetch(); });
   connect(repository, &DrivesRepository::forcedLogout, run_.get(),

@@ -15,6 +15,7 @@ namespace ui {
 DrivesVisit::DrivesVisit(Drives& drives) : drives_(drives) {
   drives.page = this;
   drives.controller.Follow(this, &DrivesVisit::MeasureNewlyMounted);
+  drives.errors.Watch(this, &DrivesVisit::MeasureNewlyMounted);
   drives.needs.shell.window_active.Watch(this, [this] {
     if (drives_.needs.shell.window_active.state()) Spawn(OnResume());
   });
@@ -109,10 +110,13 @@ void DrivesVisit::MeasureNewlyMounted() {
   if (!list->value) return;
   const QSet<QString> before = std::exchange(measured_, {});
   for (const Drive& drive : *list->value) {
-    if (drive.state == DriveState::connected) measured_.insert(drive.id);
+    if (drive.state == DriveState::connected &&
+        !drives_.errors.has(drive.id, MountFailureKind::mountMissing)) {
+      measured_.insert(drive.id);
+    }
   }
   for (const Drive& drive : *list->value) {
-    if (drive.state == DriveState::connected && !before.contains(drive.id) &&
+    if (measured_.contains(drive.id) && !before.contains(drive.id) &&
         !connecting_.contains(drive.id)) {
       Spawn(drives_.controller.refreshUsage(drive));
     }

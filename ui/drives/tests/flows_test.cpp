@@ -399,6 +399,26 @@ TEST_F(Flows, TheSpaceOfTheFolderBelowADriveIsNotTheDrives) {
   EXPECT_EQ(Work().usage->freeBytes, 100);
 }
 
+TEST_F(Flows, TheSpaceIsThereAfterARestartOfTheServicesAndWhenALostMountIsBack) {
+  script_.SetState("1", connected);
+  script_.space = {100, 100};
+  Show();
+  const auto restart = [&] {
+    script_.gate.Set({BootstrapStage::connectingAgent});
+    script_.gate.Set({BootstrapStage::ready});
+    Settle();
+  };
+  restart();
+  EXPECT_TRUE(Work().usage);
+  script_.mounts_are_real = false;
+  restart();
+  EXPECT_FALSE(Work().usage);
+  script_.mounts_are_real = true;
+  script_.PushMountResult("Work", 0);
+  Settle();
+  EXPECT_TRUE(Work().usage);
+}
+
 TEST_F(Flows, FailedUploadsAskAlsoWhenTheUserWantsNoQuestions) {
   script_.SetState("1", connected);
   drives_.skipUnmountConfirm.set();
