@@ -42,7 +42,7 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
 }
 
 // Something on the way may have packed what the server sent: then the body isn't what the headers
-// speak of. It mostly tells no length, with which files come that are stored packed.
+// speak of. Mostly its length is missing, which files that are stored packed do have.
 bool IsPackedOnTheWay(const std::string& headers) {
   const auto length = ParseInteger(FindHeader(headers, "Content-Length"));
   if (!length) return !FindHeader(headers, "Content-Encoding").empty();
