@@ -68,7 +68,8 @@ Task<> RecoveredUploadsHost::CheckOnce() {
   Watch(places);
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
-  if (!alive || !found || !needs_.signed_in.state()) co_return;
+  if (!alive || again_) co_return;  // A drive keeps more at this moment: one dialog for all.
+  if (!found || !needs_.signed_in.state()) co_return;
   TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")
                       .arg(found->kept)
                       .arg(found->notKept)
