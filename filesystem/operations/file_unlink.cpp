@@ -224,7 +224,9 @@ void FileOperation::ReleaseFetched() {
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                                          const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                                          std::string* message) {
-  if (leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
+  DeleteGuard guard = GuardForBackup();
+  // A backup outlasts its own upload, too, until the document has been sent.
+  if (!(guard && HasServerId()) && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
   const bool path_ids = server().ids_follow_names;
   // Where ids are paths even a file without an id may stand for something on the server: a failed
@@ -233,7 +235,6 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && is_new))) {
     return AERROR::SUCCESS;
   }
-  DeleteGuard guard = GuardForBackup();
   if (in_doubt) {
     guard = [next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;

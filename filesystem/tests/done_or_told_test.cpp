@@ -58,6 +58,20 @@ TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
   EXPECT_THAT(ErrorsOf("1~"), ElementsAre(AERROR::CANCEL));
 }
 
+TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
+  Mount({.ini = "upload_drain_timeout=150"});
+  for (const bool refused : {false, true}) {
+    const auto gate = WriteAndHold("doc", "second");
+    if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+    ASSERT_EQ(Rename("doc", "doc~"), 0);
+    WriteFile(drive / "doc", "third");
+    ASSERT_EQ(Unlink("doc~"), 0);
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->Content(), refused ? (Tree{{"doc~", "second"}}) : (Tree{{"doc", "third"}}));
+  }
+}
+
 TEST_P(DoneOrTold, WhatIsDeletedOrReplacedIsNoLongerShownAsAnUpload) {
   Mount();
   WriteRefused("deleted", "x");
