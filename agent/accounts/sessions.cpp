@@ -194,15 +194,17 @@ void Sessions::HandleMessage(const AccountPtr& account, JsonObject message) {
   if (account->leaving) return;
   const std::string op = message.TextAt("op");
   TS_LOG(DEBUG, kLogAgent, "Push message [%.40s]", op.c_str());
-  if (op == "logout") {
-    // An interface heeds only a logout that names a process, or 0 for all.
-    const long long process_id = message.NumberAt("to_process");
-    message.Insert("to_process", process_id);
-    Logout(account, process_id);
-  }
-  // Once all that it tells of is done, which for a withdrawn drive can take minutes.
+  const long long process_id = message.NumberAt("to_process");
+  // An interface heeds only a logout that names a process, or 0 for all.
+  if (op == "logout") message.Insert("to_process", process_id);
+  // Once all that it tells of is done. Where drives go off that takes as long as their uploads, and
+  // other news doesn't wait for it.
   const DriveSync::Holder publish(
       nullptr, [account, message](void*) { PublishPushMessage(account->token, message); });
+  if (op == "logout") {
+    RunDetached(kLogAgent, "logout",
+                [this, account, process_id, publish] { Logout(account, process_id); });
+  }
   if (std::ranges::count(kDriveOps, op) > 0) Refresh(account, Told::kByMessage, publish);
 }
 
