@@ -157,14 +157,13 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
   unsigned long long rewinds = 0;
   for (int attempt = 1;; ++attempt) {
     const AERROR result = transfer.Send();
-    const bool failed =
-        result != AERROR::SUCCESS && (transfer.may_pass || !IsHardUploadFailure(result));
     const bool rewind = result == AERROR::RETRY_UPLOAD;
     unsigned long long& made = rewind ? rewinds : transient;
     const unsigned long long allowed =
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
-    const bool retry = failed && made < allowed && !transfer.hopeless && !jobs().IsCancelled() &&
-                       !transfer.IsGivenUp();
+    const bool retry = result != AERROR::SUCCESS &&
+                       (transfer.may_pass || !IsHardUploadFailure(result)) && made < allowed &&
+                       !transfer.hopeless && !jobs().IsCancelled() && !transfer.IsGivenUp();
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;

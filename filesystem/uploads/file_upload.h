@@ -102,8 +102,8 @@ class FileUpload : public FileCache,
   // Sends a modified file now; FAILED when there is nothing to send. When other jobs of the node
   // are in the way for longer than the budget, the upload is queued behind them: PENDING.
   AERROR UploadNow(const std::shared_ptr<_FS_HANDLE_EXT>& handle);
-  std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() override;
   void NoteTransferred(long long done) override;
+  std::chrono::steady_clock::time_point GetTransferCallbackCheckpoint() override;
   void SetTransferCallbackCheckpoint(std::chrono::steady_clock::time_point time) override;
   std::string TimeTextForServer(const std::string& text) const;
 
