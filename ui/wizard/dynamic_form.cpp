@@ -39,7 +39,7 @@ void FormField::Refresh() {
       view.text = Text();
       view.error = Error();
       view.secret = field_.type == ControlType::password;
-      view.revealable = view.secret && !(form_.needs_.isTeamMember && holds_saved_text_);
+      view.revealable = view.secret && !(holds_saved_text_ && form_.HidesSavedSecrets());
       break;
     case ControlType::checkbox:
       as_choice("checkbox", checkboxValue(valueAt(form_.values_, field_.key), field_.defaultValue));
@@ -192,6 +192,8 @@ void DynamicForm::complete() {
     if (const std::optional<QString> text = field->unfinished_host_) field->completeHost(*text);
   }
 }
+
+bool DynamicForm::HidesSavedSecrets() const { return needs_.isTeamMember || needs_.editableKeys; }
 
 void DynamicForm::show(FormValues values) {
   values_ = std::move(values);

@@ -108,7 +108,8 @@ class DynamicForm : public QObject {
     // Changes only the account, the key and whether any certificate will do, and does not see a
     // stored password.
     bool isTeamMember = false;
-    // When given, exactly these fields are enabled.
+    // When given, exactly these fields are enabled, and no saved secret can be read: it may be that
+    // of a team's maintainer.
     std::optional<QStringList> editableKeys;
   };
 
@@ -120,6 +121,8 @@ class DynamicForm : public QObject {
 
  private:
   friend class FormField;
+
+  bool HidesSavedSecrets() const;
 
   const Needs needs_;
   const std::map<QString, QString> enabled_sources_;

@@ -99,6 +99,19 @@ TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {
   EXPECT_EQ(Shell(std::string("grep -rlsa ") + kServerPassword + " ~/Library || true").output, "");
 }
 
+// The drive may be a team's, and the passphrase its maintainer's.
+TEST_F(Editing, WhoIsAskedForAPasswordCannotReadASavedPassphrase) {
+  JsonObject record = StorageRecord("Work", storage_.Drive());
+  record.Insert("type", "sftp");
+  record.Insert("connect_info", JsonObject(R"({"values": {
+    "saveuserpassword": {"value": false}, "passphrase": {"value": "her-word"}}})"));
+  system_.agent.AddDrive(Token(), record);
+  ui().Click(Row("Work") + ".action.connect");
+  EXPECT_EQ(ui().Property(Field("passphrase"), "text"), "her-word");
+  EXPECT_FALSE(ui().Has(Field("passphrase.reveal")));
+  EXPECT_TRUE(ui().Has(Field("password.reveal")));
+}
+
 TEST_F(Editing, TheBrowserAsksAfterARejectionAndFollowsANewRoot) {
   WriteFile(storage_.folder() / "docs/a.txt", "text");
   DriveSpec wrong = storage_.Drive();
