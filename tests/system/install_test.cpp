@@ -230,7 +230,8 @@ TEST_F(Installed, NobodyElseHoldsASecondInstallationUpOrReachesItsTerminal) {
                   "; python3 -c \"import socket; socket.socket(1).bind('" + session +
                   "/private')\"");
   WriteFile(systemctl,
-            "#!/bin/sh\n[ $1 != --user ] || { id -un; ps -o tty= -p $$; } >> /tmp/calls\n");
+            "#!/bin/sh\n[ $1 != --user ] || { id -un; ps -o tty= -p $$; "
+            "find /proc/$$/fd -lname '/dev/pts/*'; } >> /tmp/calls\n");
   Say("root", "chmod 755 " + systemctl + "; install -m 666 /dev/null /tmp/calls");
   Say("alice", "script -qec \"standins/installer/install '" + BuildPath("") + "'\" /dev/null");
   EXPECT_THAT(ReadFile("/tmp/calls"), testing::MatchesRegex("(bob\n\\?\n)+"));
