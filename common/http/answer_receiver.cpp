@@ -42,10 +42,14 @@ long long FirstByte(int status, const std::string& headers, long long asked) {
 }
 
 // Something on the way may have packed what the server sent: then the body isn't what the headers
-// speak of. Mostly its length is missing, which files that are stored packed do have.
+// speak of. Mostly its length is missing, which files that are stored packed do have. Only Google
+// leaves it out for large ones, and tells how it stores them.
 bool IsPackedOnTheWay(const std::string& headers) {
   const auto length = ParseInteger(FindHeader(headers, "Content-Length"));
-  if (!length) return !FindHeader(headers, "Content-Encoding").empty();
+  const std::string encoding = FindHeader(headers, "Content-Encoding");
+  if (!length) {
+    return !encoding.empty() && encoding != FindHeader(headers, "X-Goog-Stored-Content-Encoding");
+  }
   const std::string range = FindHeader(headers, "Content-Range");
   long long first = 0, last = 0;
   const bool is_range = std::sscanf(range.c_str(), "bytes %lld-%lld", &first, &last) == 2;

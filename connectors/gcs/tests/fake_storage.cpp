@@ -1,5 +1,7 @@
 #include "connectors/gcs/tests/fake_storage.h"
 
+#include "common/text.h"
+
 namespace fake {
 namespace {
 
@@ -174,7 +176,12 @@ Response CloudStorage::Get(const Request& request) {
   if (request.Header("Accept-Encoding").find("gzip") == std::string::npos) {
     return {200, {}, object.extra.at("unpacked")};
   }
-  return Response::Content(request, object.content()).With("Content-Encoding", "gzip");
+  Response packed = Response::Content(request, object.content())
+                        .With("Content-Encoding", "gzip")
+                        .With("X-Goog-Stored-Content-Encoding", "gzip");
+  // As the service sends large ones: without a length.
+  packed.body = string_format("%zx\r\n", packed.body.size()) + packed.body + "\r\n0\r\n\r\n";
+  return std::move(packed).With("Transfer-Encoding", "chunked");
 }
 
 Response CloudStorage::Upload(const Request& request) {
