@@ -19,6 +19,12 @@ void WarnIfBeyondCacheLimit(FileOperation& node) {
   }
 }
 
+// Users can do something about a missing right or a full disk. All else is a failure of the drive.
+int ErrorOf(AERROR result) {
+  const bool is_named = result == AERROR::ACCESS_DENIED || result == AERROR::CACHE_WRITE_FAILED;
+  return is_named ? ConvertAERROR(result) : -EIO;
+}
+
 }  // namespace
 
 int FileSystem::Read(Handle id, char* buffer, unsigned long size, long long offset,
@@ -32,7 +38,7 @@ int FileSystem::Read(Handle id, char* buffer, unsigned long size, long long offs
   TS_LOG_AT(failed ? LOGLEVEL::ERROR : LOGLEVEL::DEBUG, kLogFileSystem,
             "%s => %s : [%s] %s, offset %lld, size %zu", __func__, GetAERRORA(result),
             process.c_str(), handle->node->BuildPath('/').c_str(), offset, size);
-  return failed ? -EIO : static_cast<int>(done);
+  return failed ? ErrorOf(result) : static_cast<int>(done);
 }
 
 int FileSystem::Write(Handle id, const char* data, unsigned long size, long long offset,
@@ -48,8 +54,7 @@ int FileSystem::Write(Handle id, const char* data, unsigned long size, long long
       node.WriteFile(handle.get(), data, size, &done, appends ? FileOperation::kAppend : offset);
   TS_LOG_AT(LevelOfResult(result), kLogFileSystem, "%s => %s : %s, offset %lld, size %zu", __func__,
             GetAERRORA(result), node.BuildPath('/').c_str(), offset, size);
-  if (result == AERROR::CACHE_WRITE_FAILED) return -ENOSPC;
-  if (result != AERROR::SUCCESS) return -EIO;
+  if (result != AERROR::SUCCESS) return ErrorOf(result);
 
   UploadIfOfficeLockFile(handle);
   WarnIfBeyondCacheLimit(node);

@@ -34,6 +34,16 @@ class DoneOrTold : public UploadTest {
 };
 INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
 
+TEST_P(DoneOrTold, AMissingRightToAFilesContentIsNamed) {
+  server->Put("a", "content");
+  server->Fail(Op::kRead, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  Mount();
+  const OpenFile reader(drive / "a", O_RDONLY), writer(drive / "a", O_WRONLY);
+  char byte;
+  EXPECT_EQ(ErrnoOf(pread(reader.fd(), &byte, 1, 0)), EACCES);
+  EXPECT_EQ(ErrnoOf(pwrite(writer.fd(), "x", 1, 3)), EACCES);
+}
+
 TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
   Tree backups;
   for (const std::string name : {"1", "2", "3", "4", "5"}) {
