@@ -8,6 +8,7 @@
 #include "common/local_transfer.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/rfc3339.h"
 
 namespace tsbr {
 namespace {
@@ -141,9 +142,9 @@ class Swap {
 
 }  // namespace
 
-Placement::Placement(Session& session, std::shared_ptr<_FS_HANDLE> handle, PlacementOrder order)
-    : session_(session),
-      server_(*session.protocol),
+Placement::Placement(Storage& storage, std::shared_ptr<_FS_HANDLE> handle, PlacementOrder order)
+    : storage_(storage),
+      server_(*storage.protocol),
       handle_(std::move(handle)),
       order_(std::move(order)) {}
 
@@ -159,7 +160,7 @@ AERROR Placement::Run(_FS_FILE_V2* placed, std::string* message) {
 // What it has left may get its name only now. Then that file is ours to replace, should the local
 // one have changed since.
 void Placement::AdoptEarlierAttempt() {
-  for (const auto& [source, placed] : PutLeftoversRight(session_, order_.folder)) {
+  for (const auto& [source, placed] : PutLeftoversRight(storage_, order_.folder)) {
     _FS_FILE_V2 found;
     if (placed.name != order_.name || source != order_.path) continue;
     if (server_.LookUp(placed.id, kAttrFile, &found) != AERROR::SUCCESS) continue;
@@ -211,6 +212,8 @@ AERROR Placement::Send(const std::string& name, UploadRules rules, _FS_FILE_V2* 
   file.attr = kAttrFile;
   file.name = name;
   file.parent = order_.folder;
+  // Some services store it, and with the old one the new content would pass for the old.
+  file.mtime = TimeToRFC3339(time(nullptr));
   const AERROR result =
       UploadFromFile(server_.protocol(), handle_, order_.folder, file, order_.path, message, rules);
   *sent = file;
@@ -219,7 +222,7 @@ AERROR Placement::Send(const std::string& name, UploadRules rules, _FS_FILE_V2* 
 
 AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
   if (const AERROR refusal = CheckName(0)) return refusal;
-  if (order_.replaced && session_.type == "google_photo") return AERROR::NOT_SUPPORTED;
+  if (order_.replaced && storage_.type == "google_photo") return AERROR::NOT_SUPPORTED;
   UploadRules rules;
   if (!order_.replaced) rules.flag = UPLOAD_FLAG::kNewName;
   rules.confirm = [this](ICacheIO&, long long sent) {
@@ -239,7 +242,7 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
 AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   const std::optional<long long> size = UploadSourceSize(order_.path);
   if (!size) return AERROR::FILE_OPEN_FAILED;
-  const bool refuses_renames = session_.refuses_renames;
+  const bool refuses_renames = storage_.refuses_renames;
   // Rather than after hours; and for a file that goes directly nobody asks later.
   if (order_.replaced || refuses_renames || *size > kSmallFile) {
     if (const AERROR refusal = CheckName(0)) return refusal;
@@ -248,7 +251,7 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   // It would become a file, and its target stay as it is.
   if (order_.replaced && order_.replaced->ctx == kLinkContext) return AERROR::NOT_SUPPORTED;
 
-  HeldNote note(session_.notes, {.source = order_.path,
+  HeldNote note(storage_.notes, {.source = order_.path,
                                  .folder = order_.folder,
                                  .name = order_.name,
                                  .draft = MakeDraftName(order_.name),
@@ -286,16 +289,16 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   if (order_.replaced) return result;
   // A drop box takes files and nothing else. If this is refused too, it was for the name.
   const AERROR direct = Send(order_.name, {}, placed, message);
-  if (direct == AERROR::SUCCESS) session_.refuses_renames = true;
+  if (direct == AERROR::SUCCESS) storage_.refuses_renames = true;
   return direct;
 }
 
-std::vector<LatePlacement> PutLeftoversRight(Session& session,
+std::vector<LatePlacement> PutLeftoversRight(Storage& storage,
                                              const std::optional<std::string>& folder) {
   std::vector<LatePlacement> all_placed;
-  if (session.notes.empty()) return all_placed;
-  const ServerFiles server(*session.protocol);
-  for (HeldNote& note : TakeAbandonedNotes(session.notes, folder)) {
+  if (storage.notes.empty()) return all_placed;
+  const ServerFiles server(*storage.protocol);
+  for (HeldNote& note : TakeAbandonedNotes(storage.notes, folder)) {
     _FS_FILE_V2 placed;
     const Standing standing = Swap(server, note).PutRight(&placed);
     if (standing == Standing::kPlaced) all_placed.push_back({note->source, placed});

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "browse/server_files.h"
+#include "browse/storage.h"
 #include "browse/upload_notes.h"
 #include "common/local_transfer.h"
 
@@ -26,7 +27,7 @@ struct PlacementOrder {
 
 class Placement {
  public:
-  Placement(Session& session, std::shared_ptr<_FS_HANDLE> handle, PlacementOrder order);
+  Placement(Storage& storage, std::shared_ptr<_FS_HANDLE> handle, PlacementOrder order);
 
   // On success `placed` is the server's file. ALREADY_EXISTS when something else has the name,
   // unless that is the very content: what an earlier attempt has sent is not sent again. Closing
@@ -43,7 +44,7 @@ class Placement {
   AERROR SendOver(_FS_FILE_V2* placed, std::string* message);
   AERROR SendBeside(_FS_FILE_V2* placed, std::string* message);
 
-  Session& session_;
+  Storage& storage_;
   const ServerFiles server_;
   const std::shared_ptr<_FS_HANDLE> handle_;
   PlacementOrder order_;
@@ -58,7 +59,7 @@ struct LatePlacement {
 
 // Puts right what uploads have left that ended without a server or with their process: in one
 // folder, or in all. Blocks.
-std::vector<LatePlacement> PutLeftoversRight(Session& session,
+std::vector<LatePlacement> PutLeftoversRight(Storage& storage,
                                              const std::optional<std::string>& folder);
 
 }  // namespace tsbr

@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "browse/session.h"
+#include "common/protocol.h"
 
 namespace tsbr {
 

@@ -7,26 +7,24 @@
 
 #include "browse/modules.h"
 #include "browse/shim_hosts.h"
+#include "browse/storage.h"
 #include "browse/tsbrowse.h"
 
 namespace tsbr {
 
 // Held by the table of sessions and by whatever runs on it. The last holder ends the connector,
 // which may be long after tsbr_close has stopped waiting.
-struct Session {
+struct Session : Storage {
+  ~Session() { protocol.reset(); }  // It uses the last three.
+
   int64_t handle = 0;
-  std::string type;
   std::string root_id;
-  std::string notes;                          // The folder for upload_notes.h, or empty.
-  std::atomic<bool> refuses_renames = false;  // An upload has found that out.
-  int busy_count = 0;                         // Under the table's lock.
+  int busy_count = 0;    // Under the table's lock.
   bool awaited = false;  // Under the table's lock: tsbr_close holds it and waits.
   std::atomic<bool> closing = false;
-  // The connector uses these three, so it comes last and ends first.
   std::shared_ptr<const ModuleEntry> module;
   ShimProtocolManager manager;
   ShimProtocolAuth auth;
-  std::shared_ptr<IProtocol_V2> protocol;
 };
 
 // Keeps a session busy for one operation. Empty when the handle names no open session.

@@ -44,6 +44,11 @@ std::string GetSettingsPath(const std::string& file) {
   return product.empty() || folder.empty() ? "" : folder + "/" + product + "/" + file;
 }
 
+std::string GetUploadNotesPath(const std::string& drive_id) {
+  const std::string folder = GetSettingsPath("unfinished uploads");
+  return folder.empty() ? folder : JoinPath(folder, CleanLocalName(drive_id));
+}
+
 std::string GetTsfsIniPath() {
   if (const char* chosen = getenv("TS_TSFS_INI"); chosen && *chosen) return chosen;
   const std::string own = GetSettingsPath("tsfs.ini");

@@ -20,6 +20,9 @@ std::string GetSDKName();
 // "<application data>/<product name>/<file>"; empty when either is unknown.
 std::string GetSettingsPath(const std::string& file);
 
+// The folder of a drive's own in which a file browser notes its unfinished uploads; empty likewise.
+std::string GetUploadNotesPath(const std::string& drive_id);
+
 // TS_TSFS_INI when set, else the user's tsfs.ini when readable, else the shipped one.
 std::string GetTsfsIniPath();
 

@@ -4,6 +4,7 @@
 #include <QtConcurrent/QtConcurrentRun>
 
 #include "agent/tscore/tscore.h"
+#include "common/places.h"
 #include "fileview/browser/file_browser_dlg.h"
 #include "fileview/locks/file_lock.h"
 #include "fileview/transfers/local_files.h"
@@ -19,6 +20,7 @@ FileBrowserManager::FileBrowserManager(TSCore* core, JsonObject& drive, QWidget*
   JsonObject info = drive["data"]["info"];
   drive_name_ = std::string(info["mount_info"]["name"]);
   drive_type_ = std::string(info["type"]);
+  upload_notes_ = GetUploadNotesPath(drive.TextAt("id"));
   fb_file_open_msg_ = drive["fb_file_open_msg"];
   tree_model_ = new FileTreeModel(info["mount_info"]["remote_path"], this);
   browser_dlg_ = std::make_unique<FileBrowserDlg>(drive_name_, std::string(info["user_info"]),
@@ -48,10 +50,10 @@ FileBrowserManager::~FileBrowserManager() {
   file_lock_.reset();
   browser_dlg_.reset();
   transfer_dlg_.reset();
-  std::shared_ptr<IProtocol_V2> last;
+  std::shared_ptr<tsbr::Storage> last;
   {
     const std::lock_guard lock(connection_mutex_);
-    last.swap(protocol_);
+    last.swap(storage_);
   }
 }
 
@@ -76,9 +78,14 @@ void FileBrowserManager::ActivateFBWindow() {
   browser_dlg_->activateWindow();
 }
 
-std::shared_ptr<IProtocol_V2> FileBrowserManager::protocol() const {
+std::shared_ptr<tsbr::Storage> FileBrowserManager::storage() const {
   const std::lock_guard lock(connection_mutex_);
-  return protocol_;
+  return storage_;
+}
+
+std::shared_ptr<IProtocol_V2> FileBrowserManager::protocol() const {
+  const std::shared_ptr<tsbr::Storage> connected = storage();
+  return connected ? connected->protocol : nullptr;
 }
 
 std::string FileBrowserManager::root_id() const {

@@ -5,6 +5,7 @@
 #include <QMouseEvent>
 #include <map>
 
+#include "browse/storage.h"
 #include "common/stop_signal.h"
 #include "fileview/browser/file_browser.h"
 #include "fileview/connector/protocol_connecter.h"
@@ -61,7 +62,8 @@ class FileBrowserManager : public QWidget,
   void SetUpTree();
   void PostError(const QString& title, const QString& message);  // Any thread.
   void run(std::function<void()> task);            // On the global pool, while the spinner turns.
-  std::shared_ptr<IProtocol_V2> protocol() const;  // Any thread, as is root_id.
+  std::shared_ptr<tsbr::Storage> storage() const;  // Any thread, as are the next two.
+  std::shared_ptr<IProtocol_V2> protocol() const;
   std::string root_id() const;
   std::string IdOf(const FileTreeItem& folder) const;
 
@@ -126,14 +128,14 @@ class FileBrowserManager : public QWidget,
   void OnUploadChecked(const CheckedUpload& checked);
   bool MayReplace(const CheckedUpload& folder, const _FS_FILE_V2& existing);
   // A new file with a free name takes turns with the `others`; any other goes at once.
-  void UploadOne(const CheckedUpload& folder, const QString& path, const FileRecord& replaced,
+  void UploadOne(const CheckedUpload& folder, const CheckedUpload::Chosen& file,
                  const std::shared_ptr<NewFiles>& others = nullptr);
 
   QWidget* const parent_widget_;
   TSCore* const core_;
   JsonObject& drive_;
   const FileBrowserTimes times_;
-  std::string drive_name_, drive_type_;
+  std::string drive_name_, drive_type_, upload_notes_;
   bool fb_file_open_msg_ = false;
 
   FileTreeModel* tree_model_ = nullptr;
@@ -150,7 +152,7 @@ class FileBrowserManager : public QWidget,
   std::unique_ptr<ProtocolConnecter> connecter_;
   std::shared_ptr<IOAuth2_V3> oauth_;
   mutable std::mutex connection_mutex_;  // The connect thread sets the next two.
-  std::shared_ptr<IProtocol_V2> protocol_;
+  std::shared_ptr<tsbr::Storage> storage_;
   std::string root_id_;
 
   StopSignal closing_;

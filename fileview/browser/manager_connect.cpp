@@ -1,4 +1,5 @@
 // From the drive's record to the first listing, and the tokens that change afterwards.
+#include "browse/placement.h"
 #include "common/protocol_call.h"
 #include "fileview/browser/file_browser_dlg.h"
 #include "fileview/browser/manager.h"
@@ -90,9 +91,15 @@ void FileBrowserManager::ConnectAndList(const JsonObject& connect_info,
 
   const std::shared_ptr<IProtocol_V2> connector = ShareRefObject(made);
   const auto root = remote_root.empty() ? AskRootID(*connector) : remote_root;
+  const auto storage = std::make_shared<tsbr::Storage>();
+  storage->type = drive_type_;
+  storage->notes = upload_notes_;
+  storage->protocol = connector;
+  // First, since a file whose replacement has been cut off may lack its name.
+  tsbr::PutLeftoversRight(*storage, std::nullopt);
   {
     const std::lock_guard lock(connection_mutex_);
-    protocol_ = connector;
+    storage_ = storage;
     root_id_ = root.value_or("");
   }
   std::string link;

@@ -1,4 +1,5 @@
 // How rows come and go: by listing a folder, and by the changes that a connector reports.
+#include "browse/placement.h"
 #include "fileview/browser/manager.h"
 #include "fileview/locks/file_lock.h"
 #include "fileview/tree/file_tree_model.h"
@@ -18,8 +19,11 @@ void FileBrowserManager::List(const Item& folder, const QString& title, const QS
   const int number = folder->listing.number + 1;
   folder->listing = {.asked = true, .running = true, .number = number};
   run([=, this, id = IdOf(*folder), folder = WeakFolder(folder)] {
-    std::optional<FileRecords> files =
-        closing_.IsStopped() ? std::nullopt : ListFolder(*protocol(), id);
+    std::optional<FileRecords> files;
+    if (!closing_.IsStopped()) {
+      tsbr::PutLeftoversRight(*storage(), id);
+      files = ListFolder(*protocol(), id);
+    }
     if (!files) return Post<FBEVENT_LISTING_FAILED>(this, {folder, number, title, failure});
     SortFileList(*files);
     Post<FBEVENT_INSERT_ROWS>(this, {folder, number, std::move(*files)});

@@ -6,7 +6,6 @@
 #include <filesystem>
 
 #include "common/path.h"
-#include "common/rfc3339.h"
 #include "fileview/browser/file_browser_dlg.h"
 #include "fileview/browser/manager.h"
 #include "fileview/locks/file_lock.h"
@@ -147,33 +146,39 @@ void FileBrowserManager::Upload(const Item& chosen) {
   run([this, paths, file = folder->FileData(), place = folder->GetFilePath(),
        folder = WeakFolder(folder)] {
     std::optional<FileRecords> records = ListFolder(*protocol(), file->id);
-    if (!records) return FailTransfer(TRANSFER_UPLOAD);
-    Post<FBEVENT_UPLOAD_CHECKED>(this, {folder, file, place, std::move(*records), paths});
+    CheckedUpload checked{folder, file, place};
+    for (const QString& path : paths) {
+      FileRecord replaced;
+      if (!records || !FindReplaced(*protocol(), file->id, *records, NameOf(path), &replaced))
+        return FailTransfer(TRANSFER_UPLOAD);
+      checked.chosen.push_back({path, replaced});
+    }
+    checked.present = std::move(*records);
+    Post<FBEVENT_UPLOAD_CHECKED>(this, std::move(checked));
   });
 }
 
 // The free names go first: they may not stay free while the user thinks about the others.
 void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
-  QStringList contested;
+  std::vector<CheckedUpload::Chosen> contested;
   const auto new_files =
       std::make_shared<NewFiles>(checked.record->id, checked.present, times_.listing_age);
   FileRecords taken = checked.present;  // Also by the chosen files, which may look alike.
-  for (const QString& path : checked.chosen) {
-    if (FindLookAlike(taken, NameOf(path))) {
-      contested << path;
+  for (const CheckedUpload::Chosen& file : checked.chosen) {
+    if (FindLookAlike(taken, NameOf(file.path))) {
+      contested.push_back(file);
     } else {
       taken.push_back(std::make_shared<_FS_FILE_V2>());
-      taken.back()->name = NameOf(path);
-      UploadOne(checked, path, nullptr, new_files);
+      taken.back()->name = NameOf(file.path);
+      UploadOne(checked, file, new_files);
     }
   }
   const QPointer self(this);
-  for (const QString& path : contested) {
-    // One that only looks alike is asked about too, since many storages would replace it. It is not
-    // named as the one to replace: the others keep both.
-    const FileRecord same = FindByName(checked.present, NameOf(path));
-    if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(path))))
-      UploadOne(checked, path, same);
+  for (const CheckedUpload::Chosen& file : contested) {
+    // One that only looks alike is asked about too: another of the chosen may be on its way.
+    const FileRecord same = FindByName(checked.present, NameOf(file.path));
+    if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(file.path))))
+      UploadOne(checked, file);
     if (!self) return;
   }
 }
@@ -197,31 +202,18 @@ bool FileBrowserManager::MayReplace(const CheckedUpload& folder, const _FS_FILE_
          !refused();
 }
 
-void FileBrowserManager::UploadOne(const CheckedUpload& folder, const QString& path,
-                                   const FileRecord& replaced,
+void FileBrowserManager::UploadOne(const CheckedUpload& folder, const CheckedUpload::Chosen& file,
                                    const std::shared_ptr<NewFiles>& others) {
-  _FS_FILE_V2 record;
-  if (replaced) {
-    // With its id the connectors overwrite it. Some store the time that they are given, and with
-    // the old one the new content would pass for the old.
-    record = *replaced;
-    record.mtime = TimeToRFC3339(time(nullptr));
-  } else {
-    record.name = NameOf(path);
-    record.attr = kAttrFile;
-    record.ctime = folder.record->ctime;
-    record.atime = folder.record->atime;
-    record.mtime = folder.record->mtime;
-  }
-  const std::string local_path = Bytes(path);
+  const std::string local_path = Bytes(file.path);
   const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.record, this);
-  const auto send = [=] { return transfer->UploadFile(local_path, record); };
+  const auto send = [=, storage = storage(), replaced = file.replaced] {
+    return transfer->UploadFile(*storage, local_path, replaced);
+  };
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,
-      [=, this] {
-        if (!others) return send();
-        const AERROR result = others->Send(*protocol(), *transfer, record.name, send);
-        if (result == AERROR::ALREADY_EXISTS) RefuseName(record.name);
+      [=, this, name = NameOf(file.path)] {
+        const AERROR result = others ? others->Send(*protocol(), *transfer, name, send) : send();
+        if (result == AERROR::ALREADY_EXISTS) RefuseName(name);
         return result;
       },
       [this, folder = folder.folder, key = transfer->key()](bool) {

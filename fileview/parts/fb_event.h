@@ -125,7 +125,12 @@ struct FBPayload<FBEVENT_UPLOAD_CHECKED> {
   FileRecord record;  // Of the folder.
   std::string path;
   FileRecords present;  // What the folder holds.
-  QStringList chosen;   // The local files.
+
+  struct Chosen {
+    QString path;
+    FileRecord replaced;  // What has its name on the server; null when that is free.
+  };
+  std::vector<Chosen> chosen;
 };
 template <>
 struct FBPayload<FBEVENT_LINK> {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "browse/hidden_names.h"
+#include "browse/server_files.h"
 #include "common/file_list.h"
 #include "common/protocol_call.h"
 #include "common/text_result.h"
@@ -16,11 +18,14 @@ bool LookAlike(const std::string& a, const std::string& b) {
 }  // namespace
 
 std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id) {
+  const tsbr::ListingScope uploads(id);
   FileList list;
   const AERROR result = CallProtocol(
       protocol, nullptr, [&](char** msg) { return protocol.GetFileList(id.c_str(), &list, msg); });
   if (result != AERROR::SUCCESS) return std::nullopt;
-  return list.GetFileList();
+  FileRecords records = list.GetFileList();
+  std::erase_if(records, [&](const FileRecord& file) { return uploads.IsHidden(file->name); });
+  return records;
 }
 
 std::optional<std::string> AskRootID(IProtocol_V2& protocol) {
@@ -47,6 +52,18 @@ bool IsNameTaken(IProtocol_V2& protocol, const FileRecords& neighbours, const st
     return result != AERROR::FILE_NOT_FOUND && result != AERROR::PATH_NOT_FOUND;
   };
   return FindByName(neighbours, name) || std::ranges::any_of(neighbours, answers_to_name);
+}
+
+// Where ids are paths, a storage that takes no notice of capitals has the name when it has another.
+bool FindReplaced(IProtocol_V2& protocol, const std::string& folder_id, const FileRecords& present,
+                  const std::string& name, FileRecord* replaced) {
+  *replaced = FindByName(present, name);
+  const tsbr::ServerFiles server(protocol);
+  if (!server.ids_are_paths() || !FindLookAlike(present, name)) return true;
+  const auto found = std::make_shared<_FS_FILE_V2>();
+  const AERROR result = server.Find(folder_id, name, found.get());
+  *replaced = result == AERROR::SUCCESS ? found : nullptr;
+  return result == AERROR::SUCCESS || IsNotFound(result);
 }
 
 FileRecord FindLookAlike(const FileRecords& records, const std::string& name) {

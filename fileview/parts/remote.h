@@ -14,6 +14,7 @@ using FileRecords = std::vector<FileRecord>;
 
 inline bool IsFolder(const _FS_FILE_V2& item) { return item.attr & kAttrFolder; }
 
+// Without what running uploads use on the way.
 std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id);
 std::optional<std::string> AskRootID(IProtocol_V2& protocol);
 
@@ -23,6 +24,11 @@ std::optional<std::string> AskRootID(IProtocol_V2& protocol);
 // `self`, the id of an item that is to be renamed, may take its own name in other capitals.
 bool IsNameTaken(IProtocol_V2& protocol, const FileRecords& neighbours, const std::string& name,
                  const std::string& self = {});
+
+// What an upload of that name would replace in the folder, which holds `present`: the server's file
+// as a look-up gives it, or null. False when the server doesn't say.
+bool FindReplaced(IProtocol_V2& protocol, const std::string& folder_id, const FileRecords& present,
+                  const std::string& name, FileRecord* replaced);
 
 // The first whose name differs at most in capitals or in how its accents are composed.
 FileRecord FindLookAlike(const FileRecords& records, const std::string& name);

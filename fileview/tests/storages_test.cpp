@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "browse/tests/folder_storage.h"
+#include "common/json_of.h"
 #include "common/scope_exit.h"
 #include "connectors/azure/tests/files_storage.h"
 #include "connectors/ftp/tests/ftp_storage.h"
@@ -11,6 +12,7 @@
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "fileview/tests/browser_user.h"
+#include "tests/servers/fault_proxy.h"
 
 namespace test {
 namespace {
@@ -72,6 +74,20 @@ TEST_P(EveryStorage, TransfersArriveWholeAndReplaceOnlyWhenAsked) {
   EXPECT_EQ(user.Do("docs/old.txt", "Download to...", {User::Files(local_ / "to")}), "");
   EXPECT_EQ(ReadFile(local_ / "to/old.txt"), "mine");
   EXPECT_TRUE(ReadFile(local_ / "to/old(1).txt") == first);
+}
+
+TEST_P(EveryStorage, WhatSomebodySavesWhileTheQuestionIsOpenStays) {
+  User user(BrowserRecord(storage_->Drive()));
+  WriteFile(local_ / "old.txt", "mine");
+  const auto save_and_agree = [&](QWidget* question) {
+    Connection::Item old = server_.Child(docs_, "old.txt");
+    ASSERT_EQ(server_.Upload(docs_, &old, "a colleague's"), AERROR::SUCCESS);
+    ClickButton(question, "Yes");
+  };
+  EXPECT_THAT(user.Do("docs", "Upload file", {User::Files(local_ / "old.txt"), save_and_agree})
+                  .toStdString(),
+              testing::HasSubstr("Upload: Failed to upload the file."));
+  EXPECT_EQ(Stored("old.txt"), "a colleague's");
 }
 
 TEST_P(EveryStorage, NamesThatItTellsApartStandSideBySide) {
@@ -220,6 +236,45 @@ TEST_F(OnServers, AFileThatWaitsForItsTurnReplacesNothing) {
     spared += item.content() == "a colleague's";
   EXPECT_GE(spared, 3);
   EXPECT_GE(said.count("A file with the same name as "), 3);
+}
+
+// A drive over a line that the test can break.
+DriveSpec Over(const FaultProxy& proxy, const FtpStorage& storage) {
+  const std::string address = JsonOf({{"url", proxy.Url("ftp")}}).ToText();
+  return {"ftp", "ftp", storage.SignIn(address), FormValues(R"({"charset":"Autodetect"})")};
+}
+DriveSpec Over(const FaultProxy& proxy, const SftpStorage& storage) {
+  return {"sftp", "sftp", storage.SignIn({{"url", proxy.Url("sftp")}})};
+}
+
+// These servers empty a file that is written anew.
+template <class Storage>
+void BreakReplacements() {
+  fake::ShortenPauses();
+  Storage storage;
+  FaultProxy proxy(storage.server().port());
+  const TempDir local;
+  WriteFile(local / "file", RandomBytes(700'000));
+  WriteFile(storage.OnDisk("/docs/file"), "old");
+  for (size_t step = 0; step < 3; ++step) {
+    User user(BrowserRecord(Over(proxy, storage)));
+    const auto break_and_agree = [&](QWidget* question) {
+      std::vector<std::string> faults(step, "ok");
+      faults.push_back("*cut 0");
+      proxy.Script(faults);
+      ClickButton(question, "Yes");
+    };
+    EXPECT_THAT(user.Do("docs", "Upload file", {User::Files(local / "file"), break_and_agree})
+                    .toStdString(),
+                testing::HasSubstr("Upload: Failed to upload the file."));
+    proxy.Script({});
+    EXPECT_EQ(ReadFile(storage.OnDisk("/docs/file")), "old") << step;
+  }
+}
+
+TEST_F(OnServers, AReplacementThatFailsLeavesTheOldFile) {
+  BreakReplacements<SftpStorage>();
+  BreakReplacements<FtpStorage>();
 }
 
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {

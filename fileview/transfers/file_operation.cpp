@@ -1,7 +1,9 @@
 #include "fileview/transfers/file_operation.h"
 
+#include "browse/placement.h"
 #include "common/folder_link.h"
 #include "common/local_transfer.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "fileview/parts/fb_event.h"
@@ -43,11 +45,15 @@ AERROR FileOperation::DownloadFile(const std::string& local_path) {
   return DownloadToFile(*protocol_, handle_, item, local_path, nullptr);
 }
 
-AERROR FileOperation::UploadFile(const std::string& local_path, _FS_FILE_V2 record) {
+AERROR FileOperation::UploadFile(tsbr::Storage& storage, const std::string& local_path,
+                                 const FileRecord& replaced) {
   handle_->kind = _FS_HANDLE::kWrite;
   total_ = UploadSourceSize(local_path).value_or(0);
-  record.parent = file_->id;
-  return UploadFromFile(*protocol_, handle_, file_->id, record, local_path, nullptr);
+  tsbr::PlacementOrder order{
+      .path = local_path, .folder = file_->id, .name = get_file_name(local_path)};
+  if (replaced) order.replaced = *replaced;
+  _FS_FILE_V2 placed;
+  return tsbr::Placement(storage, handle_, order).Run(&placed, nullptr);
 }
 
 AERROR FileOperation::RenameFile(const std::string& name, const std::string& folder_id) {

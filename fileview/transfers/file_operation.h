@@ -3,6 +3,7 @@
 #include <QString>
 #include <atomic>
 
+#include "browse/storage.h"
 #include "fileview/parts/remote.h"
 
 class QObject;
@@ -19,7 +20,10 @@ class FileOperation {
 
   // Both give INVALID_HANDLE when they were cancelled; a download then leaves its part.
   AERROR DownloadFile(const std::string& local_path);
-  AERROR UploadFile(const std::string& local_path, _FS_FILE_V2 record);
+  // `replaced`, unless null, is the file that is to go, as a look-up gave it. ALREADY_EXISTS when
+  // something else has the name by now.
+  AERROR UploadFile(tsbr::Storage& storage, const std::string& local_path,
+                    const FileRecord& replaced);
   void CloseHandle();  // Cancels the transfer, from any thread.
   bool IsCancelled() const { return !handle_->IsOpened(); }
 

@@ -4,8 +4,6 @@
 #include <climits>
 
 #include "common/json_of.h"
-#include "common/path.h"
-#include "common/places.h"
 #include "ui/protocols/protocol_info.h"
 #include "ui/util/json_fields.h"
 
@@ -28,11 +26,6 @@ JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QS
   if (NamesAFolder(root_path)) spec.Insert("root_path", root_path);
   if (logPath && !logPath->isEmpty()) spec.Insert("log_path", logPath->toStdString());
   return spec;
-}
-
-std::string browseNotesPathOf(const QString& driveGuid) {
-  const std::string folder = GetSettingsPath("unfinished uploads");
-  return folder.empty() ? folder : JoinPath(folder, CleanLocalName(driveGuid.toStdString()));
 }
 
 std::string browseRootIdOf(const JsonObject& info, const std::string& rootId) {

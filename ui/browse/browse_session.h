@@ -54,8 +54,6 @@ struct DriveAccess {
 
 JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QString>& logPath,
                                   bool verbose);
-// Where the drive's unfinished uploads are noted, on this device.
-std::string browseNotesPathOf(const QString& driveGuid);
 std::string browseRootIdOf(const JsonObject& info, const std::string& rootId);
 int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info);
 // Lays typed sign-in values, by field, over the stored ones, marked as not to be saved.

@@ -1,6 +1,7 @@
 #include "ui/browse/tsbr_session_manager.h"
 
 #include "browse/tsbrowse.h"
+#include "common/places.h"
 #include "common/scope_exit.h"
 #include "ui/browse/browse_errors.h"
 #include "ui/browse/flow.h"
@@ -112,7 +113,7 @@ Task<JsonObject> TsbrSessionManager::CallOpen(QString driveGuid, JsonObject info
   std::optional<QString> log_path = tsLogFolder();
   if (log_path) *log_path += "/tsbrowse.log";
   JsonObject spec = buildBrowseSessionSpec(info, log_path, TsLog::isOn(TsLogLevel::verbose));
-  spec.Insert("notes_path", browseNotesPathOf(driveGuid));
+  spec.Insert("notes_path", GetUploadNotesPath(driveGuid.toStdString()));
   const Completer<JsonObject> result;
   Spawn(CompleteWith(result, calls_.open(spec.ToText())));
   try {

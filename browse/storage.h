@@ -1,0 +1,19 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "common/protocol.h"
+
+namespace tsbr {
+
+// A drive that is signed in, as its uploads need it.
+struct Storage {
+  std::string type;
+  std::string notes;                          // The folder for upload_notes.h, or empty.
+  std::atomic<bool> refuses_renames = false;  // An upload has found that out.
+  std::shared_ptr<IProtocol_V2> protocol;
+};
+
+}  // namespace tsbr
