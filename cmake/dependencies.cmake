@@ -16,6 +16,7 @@ set_target_properties(PkgConfig::Zmq PROPERTIES INTERFACE_COMPILE_OPTIONS ""
                       INTERFACE_INCLUDE_DIRECTORIES "${Zmq_INCLUDEDIR}")
 pkg_check_modules(Xcb REQUIRED IMPORTED_TARGET xcb)
 pkg_check_modules(SqlCipher REQUIRED IMPORTED_TARGET sqlcipher)
+pkg_check_modules(IsaL REQUIRED IMPORTED_TARGET libisal)
 find_package(Qt5 5.15 REQUIRED COMPONENTS       # Qt5::Core ...
              Core Concurrent DBus Gui Network Qml Quick QuickControls2 Script Svg Test WebSockets Widgets)
 find_package(QCoro5 REQUIRED COMPONENTS Coro Core)  # QCoro5::Core

@@ -1,6 +1,6 @@
 #include "filesystem/uploads/sent_content.h"
 
-#include <zlib.h>
+#include <isa-l/crc64.h>
 
 #include <algorithm>
 #include <atomic>
@@ -27,8 +27,8 @@ std::shared_ptr<const std::string> Hold(std::string text) {
   return (g_ends_held += size) <= kAllEnds ? held : nullptr;
 }
 
-uint32_t AddTo(uint32_t sum, std::string_view data) {
-  return crc32_z(sum, reinterpret_cast<const Bytef*>(data.data()), data.size());
+uint64_t AddTo(uint64_t sum, std::string_view data) {
+  return crc64_ecma_refl(sum, reinterpret_cast<const unsigned char*>(data.data()), data.size());
 }
 
 }  // namespace

@@ -39,6 +39,6 @@ class SentContent {
 
   long long size_;
   long long length_ = 0;
-  std::vector<uint32_t> sums_;  // Of each block; the last one's is of what was sent of it.
+  std::vector<uint64_t> sums_;  // Of each block; the last one's is of what was sent of it.
   std::shared_ptr<const std::string> end_;
 };
