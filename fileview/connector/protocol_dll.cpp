@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "agent/tscore/tscore.h"
+#include "common/crypto.h"
 #include "common/json_of.h"
 #include "common/servers.h"
 #include "common/text_result.h"
@@ -140,6 +141,8 @@ bool ProtocolDll::DoOAuth(TSCore* core, std::shared_ptr<IAuth> auth, IAuthCallba
                             {"sso", core->GetSSOToken("")},
                             {"email", email}});
   if (email.empty()) args.Insert("session", core->GetSession());
+  // It comes with the code's exchange again, so that no code counts that somebody has got himself.
+  args.Insert("nonce", NewUUID());
   const JsonObject params =
       JsonOf({{"width", 400},
               {"height", 400},

@@ -2,6 +2,7 @@
 #include <dlfcn.h>
 
 #include <mutex>
+#include <regex>
 
 #include "agent/tscore/tscore.h"
 #include "common/file_list.h"
@@ -62,8 +63,19 @@ TEST_F(Connecter, SignsInThroughTheBrowserAndRenewsAnExpiredToken) {
   ProtocolConnecter connecter(&core, R"({"type": "box", "protocol_info": {"pid": "p", "n": 1}})",
                               this);
   ASSERT_TRUE(connecter.Load());
-  const test::Browser browser([](const QUrl& url) { test::Browse(url.toEncoded().toStdString()); });
-  const auto auth = connecter.GetProtocol()->MakeOAuth();
+  // Others can find out the device and the port, and send the user a link of their own.
+  std::string nonce = "nonce=of-another";
+  const test::Browser browser([&](const QUrl& url) {
+    test::Browse(
+        std::regex_replace(url.toEncoded().toStdString(), std::regex("nonce=[^&]+"), nonce));
+  });
+  auto auth = connecter.GetProtocol()->MakeOAuth();
+  ASSERT_TRUE(connecter.GetProtocol()->DoOAuth(&core, auth, this, false));
+  ASSERT_TRUE(test::RunUntil([&] { return outcome != AERROR::PENDING; }));
+  EXPECT_EQ(outcome, AERROR::AUTH_FAILED);
+
+  nonce = "$&";
+  auth = connecter.GetProtocol()->MakeOAuth();
   ASSERT_TRUE(connecter.GetProtocol()->DoOAuth(&core, auth, this, false));
   ASSERT_TRUE(test::RunUntil([&] { return outcome == AERROR::SUCCESS; }));
 
