@@ -18,6 +18,10 @@ constexpr int kPauseWhenOutOfDescriptorsMs = 100;
 constexpr int kSignatureSize = 10;
 constexpr char kSignatureStart = '\xFF', kSignatureEnd = '\x7F';
 
+// No client says more before it has an answer. But a file can hold all that one would say, and an
+// FTP server tells its clients to which port they shall send a file.
+constexpr int kLongestOpening = 64;
+
 // From now on the socket counts as readable when so many bytes are there, or its end.
 bool WaitForBytes(int socket, int count) {
   return setsockopt(socket, SOL_SOCKET, SO_RCVLOWAT, &count, sizeof count) == 0;
@@ -82,8 +86,9 @@ bool PeerGate::Serve(Connection& connection) {
 
 bool PeerGate::Admit(Connection& connection) {
   const int outer = connection.outer.socket.get();
-  char first[kSignatureSize];
-  if (recv(outer, first, sizeof first, MSG_PEEK) != sizeof first || first[0] != kSignatureStart ||
+  char first[kLongestOpening + 1];
+  const ssize_t length = recv(outer, first, sizeof first, MSG_PEEK);
+  if (length < kSignatureSize || length > kLongestOpening || first[0] != kSignatureStart ||
       first[kSignatureSize - 1] != kSignatureEnd || !WaitForBytes(outer, 1)) {
     return false;
   }

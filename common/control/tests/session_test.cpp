@@ -127,6 +127,23 @@ std::string InFirstVersion(const std::string& head, const std::string& request) 
   return head + rest_of_frame + "\x01\x01" + char(request.size() + 1) + " " + request;
 }
 
+std::string BigEndian(uint64_t number, int bytes) {
+  std::string text;
+  while (bytes-- > 0) text += static_cast<char>(number >> 8 * bytes);
+  return text;
+}
+
+// All that a present client says, without a look at the answers: a file can hold it. The server has
+// sent its own part of the handshake by the end of a client's that is long.
+std::string InPresentVersion(const std::string& request) {
+  const auto zeros = [](size_t count) { return std::string(count, '\0'); };
+  const std::string filler(100'000, 'x'), ready = "\x05READY\x0BSocket-Type" + BigEndian(3, 4) +
+                                                  "REQ\x01X" + BigEndian(filler.size(), 4) + filler;
+  return "\xFF" + zeros(8) + "\x7F\x03" + zeros(1) + "NULL" + zeros(48) + "\x06" +
+         BigEndian(ready.size(), 8) + ready + "\x01" + zeros(1) + "\x02" +
+         BigEndian(request.size(), 8) + request;
+}
+
 TEST_F(ControlSession, OnlyPresentClientsOfZeroMQGetAWord) {
   std::atomic<int> requests = 0;
   StartServer([&](const std::string&) { return ++requests, ""; });
@@ -138,11 +155,13 @@ TEST_F(ControlSession, OnlyPresentClientsOfZeroMQGetAWord) {
       R"({"cmd":"connect"})");
   const std::string raw = InFirstVersion("\x01 ", "unmount");
   const std::string half_signature = "\xFF" + std::string(8, '\0') + raw;
+  // An FTP server tells its clients to which port they shall send a file.
+  const std::string file = InPresentVersion(R"({"cmd":"connect"})");
   for (const int port : {port_, publish_port}) {
-    for (const std::string& bytes : {form, raw, half_signature}) {
+    for (const std::string& bytes : {form, raw, half_signature, file}) {
       test::RawClient client(port);
       client.Send(bytes);
-      EXPECT_EQ(client.ReadToEnd(), "") << port << ": " << bytes;
+      EXPECT_EQ(client.ReadToEnd(), "") << port << ": " << bytes.substr(0, 200);
     }
   }
   EXPECT_EQ(requests, 0);
