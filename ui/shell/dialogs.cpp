@@ -8,6 +8,11 @@ void DialogModel::dismiss() {
   if (dismissible_) close();
 }
 
+void AlertModel::SetAlert(Alert alert) {
+  alert_ = std::move(alert);
+  emit alertChanged();
+}
+
 Dialogs::~Dialogs() {
   blockSignals(true);
   const auto open = snapshot();
@@ -32,9 +37,12 @@ Task<QVariant> Dialogs::Show(QString qml, std::shared_ptr<DialogModel> model) {
 }
 
 Task<AlertAnswer> Dialogs::Ask(Alert alert) {
-  const auto model = std::make_shared<AlertModel>(std::move(alert));
-  const QVariant button = co_await Show("common/AlertDialog.qml", model);
-  const AlertAnswer answer{button.toString(), model->checked};
+  return Ask(std::make_shared<AlertModel>(std::move(alert)));
+}
+
+Task<AlertAnswer> Dialogs::Ask(std::shared_ptr<AlertModel> dialog) {
+  const QVariant button = co_await Show("common/AlertDialog.qml", dialog);
+  const AlertAnswer answer{button.toString(), dialog->checked};
   co_return answer;
 }
 

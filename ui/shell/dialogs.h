@@ -35,20 +35,22 @@ class DialogModel : public QObject {
 // The model behind Dialogs::Ask. It closes with the key of a button.
 class AlertModel : public DialogModel {
   Q_OBJECT
-  Q_PROPERTY(ui::Alert alert READ alert CONSTANT)
+  Q_PROPERTY(ui::Alert alert READ alert NOTIFY alertChanged)
   Q_PROPERTY(bool checked MEMBER checked NOTIFY checkedChanged)
 
  public:
   explicit AlertModel(Alert alert) : alert_(std::move(alert)) {}
   const Alert& alert() const { return alert_; }
+  void SetAlert(Alert alert);  // Also while it is open.
 
   bool checked = false;
 
  signals:
+  void alertChanged();
   void checkedChanged();
 
  private:
-  const Alert alert_;
+  Alert alert_;
 };
 
 struct OpenDialog {
@@ -66,6 +68,7 @@ class Dialogs : public StateHolder<std::vector<OpenDialog>> {
   Task<QVariant> Show(QString qml, std::shared_ptr<DialogModel> model);
 
   Task<AlertAnswer> Ask(Alert alert);
+  Task<AlertAnswer> Ask(std::shared_ptr<AlertModel> dialog);
   // Whether the last button was pressed.
   Task<bool> Confirm(Alert alert);
 

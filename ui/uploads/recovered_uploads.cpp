@@ -84,17 +84,14 @@ QStringList recoveredUploadsPlaces(const QString& root) {
   return places;
 }
 
-bool markRecoveredUploadsSeen(const RecoveredUploads& scanned) {
-  bool all = true;
+void markRecoveredUploadsSeen(const RecoveredUploads& scanned) {
   for (const auto& [folder, size] : scanned.batches) {
     // The mark comes first: a drive adds to a batch until it sees that.
     std::ofstream(folder / kSeen).close();
     std::error_code error;
-    if (fs::file_size(folder / kJournal, error) == size || error) continue;
-    fs::remove(folder / kSeen, error);
-    all = false;
+    if (fs::file_size(folder / kJournal, error) != size && !error)
+      fs::remove(folder / kSeen, error);
   }
-  return all;
 }
 
 QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys) {

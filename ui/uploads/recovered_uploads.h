@@ -17,7 +17,9 @@ struct RecoveredUploads {
   struct Batch {
     std::filesystem::path folder;
     std::uintmax_t journal_size;  // So much of it has been counted.
+    bool operator==(const Batch&) const = default;
   };
+  bool operator==(const RecoveredUploads&) const = default;
 
   std::vector<Batch> batches;
   int kept = 0;
@@ -32,8 +34,8 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root);
 // The folders and journals of which one changes when a drive keeps a file.
 QStringList recoveredUploadsPlaces(const QString& root);
 
-// False when a batch has grown since the scan: that one stays to be told of.
-[[nodiscard]] bool markRecoveredUploadsSeen(const RecoveredUploads& scanned);
+// But for a batch that has grown since the scan: that one stays to be told of.
+void markRecoveredUploadsSeen(const RecoveredUploads& scanned);
 
 // The newest kept copies of the uploads with these keys, by key.
 QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringList& keys);

@@ -3,7 +3,6 @@
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/ts_log.h"
 #include "ui/state/worker.h"
-#include "ui/uploads/recovered_uploads.h"
 #include "ui/uploads/upload_dialogs.h"
 
 namespace ui {
@@ -62,6 +61,11 @@ Task<> RecoveredUploadsHost::CheckUntilSettled() {
 
 Task<> RecoveredUploadsHost::CheckOnce() {
   const QPointer alive(this);
+  if (std::exchange(told_was_read_, false)) {
+    auto mark = [told = told_] { markRecoveredUploadsSeen(told); };
+    co_await RunOnWorker(std::move(mark));
+    if (!alive) co_return;
+  }
   auto list = [root = needs_.root] { return recoveredUploadsPlaces(root); };
   const QStringList places = co_await RunOnWorker(std::move(list));
   if (!alive) co_return;
@@ -69,24 +73,35 @@ Task<> RecoveredUploadsHost::CheckOnce() {
   auto scan = [root = needs_.root] { return scanRecoveredUploads(root); };
   const std::optional<RecoveredUploads> found = co_await RunOnWorker(std::move(scan));
   if (!alive || again_) co_return;  // A drive keeps more at this moment: one dialog for all.
-  if (!found || !needs_.signed_in.state()) co_return;
-  TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")
-                      .arg(found->kept)
-                      .arg(found->notKept)
-                      .arg(found->damaged)
-                      .arg(found->serverCut)
-                      .arg(found->batches.size()));
+  if (found && needs_.signed_in.state()) Tell(*found);
+}
 
-  const Alert alert = AlertFor(needs_.l10n.texts(), *found);
-  const bool open = co_await needs_.dialogs.Confirm(alert);
+void RecoveredUploadsHost::Tell(const RecoveredUploads& found) {
+  if (dialog_ && found == told_) return;
+  told_ = found;
+  TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")
+                      .arg(found.kept)
+                      .arg(found.notKept)
+                      .arg(found.damaged)
+                      .arg(found.serverCut)
+                      .arg(found.batches.size()));
+  const Alert alert = AlertFor(needs_.l10n.texts(), found);
+  if (dialog_) return dialog_->SetAlert(alert);
+  dialog_ = std::make_shared<AlertModel>(alert);
+  Spawn(AwaitAnswer());
+}
+
+Task<> RecoveredUploadsHost::AwaitAnswer() {
+  const QPointer alive(this);
+  const AlertAnswer answer = co_await needs_.dialogs.Ask(dialog_);
+  if (!alive) co_return;
+  dialog_.reset();
   // At a sign-out the dialog goes unread, so the next sign-in tells again. This object
   // goes too, but only after the dialog has answered.
-  if (!alive || !needs_.signed_in.state()) co_return;
-  auto mark = [scanned = *found] { return markRecoveredUploadsSeen(scanned); };
-  const bool all_told = co_await RunOnWorker(std::move(mark));
-  if (!alive) co_return;
-  again_ |= !all_told;
-  if (open)
+  if (!needs_.signed_in.state()) co_return;
+  told_was_read_ = true;
+  Check();
+  if (answer.button == "recoveredUploads.open")
     co_await openRecoveredFolder(needs_.desktop, needs_.dialogs, needs_.l10n.texts(), needs_.root);
 }
 

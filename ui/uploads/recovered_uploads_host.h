@@ -7,6 +7,7 @@
 
 #include "ui/desktop/desktop.h"
 #include "ui/shell/dialogs.h"
+#include "ui/uploads/recovered_uploads.h"
 
 namespace ui {
 
@@ -30,11 +31,16 @@ class RecoveredUploadsHost : public QObject {
   void Watch(const QStringList& places);
   Task<> CheckUntilSettled();
   Task<> CheckOnce();
+  void Tell(const RecoveredUploads& found);
+  Task<> AwaitAnswer();
 
   const Needs needs_;
   bool running_ = false;
   bool again_ = false;
   QFileSystemWatcher watcher_;
+  std::shared_ptr<AlertModel> dialog_;  // While it is open, it counts also what is kept then.
+  RecoveredUploads told_;               // By the last dialog.
+  bool told_was_read_ = false;          // But the folder doesn't say so yet.
 };
 
 }  // namespace ui

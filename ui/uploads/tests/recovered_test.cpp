@@ -65,8 +65,8 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
   EXPECT_THAT(AwaitDialog(),
               ElementsAre(HasSubstr("before 1 file"), HasSubstr("For 1, a cut-off")));
   dialogs_.top()->close("recoveredUploads.open");
-  ASSERT_TRUE(RunUntil([&] { return desktop_.opened == QStringList(root()); }));
-  EXPECT_FALSE(scanRecoveredUploads(root()));
+  EXPECT_TRUE(RunUntil([&] { return desktop_.opened == QStringList(root()); }));
+  EXPECT_TRUE(RunUntil([&] { return !scanRecoveredUploads(root()); }));
 }
 
 TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
@@ -83,8 +83,12 @@ TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrLaterIsToldToo) {
   Show();
   ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   Keep("1", "b");
+  EXPECT_TRUE(RunUntil(
+      [&] { return dialogs_.top_alert()->alert().texts.at(0).text.contains("before 2 file"); }));
+  EXPECT_EQ(dialogs_.state().size(), 1);
+  Keep("1", "c");
   dialogs_.top()->dismiss();
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 2 file")));
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 3 file")));
   dialogs_.top()->dismiss();
   ASSERT_TRUE(AwaitSeen("1"));
 
