@@ -6,10 +6,16 @@
 
 namespace ui {
 
+class AppLocalizations;
+class LocalizationScope;
 struct Desktop;
 
-// There is no installer: the browser fetches the new build.
-Task<bool> startUpdateDownload(const Desktop& desktop, const QString& url);
+// There is no installer: the browser fetches the new build. Without one, the user is told where it
+// is, as with the notes.
+Task<> startUpdateDownload(const Desktop& desktop, const UpdateOffer& offer, Dialogs& dialogs,
+                           const AppLocalizations& texts);
+Task<> openReleaseNotes(const Desktop& desktop, const QString& url, Dialogs& dialogs,
+                        const AppLocalizations& texts);
 
 enum class UpdateDialogChoice { update, later };
 
@@ -23,7 +29,8 @@ class UpdateDialogModel : public DialogModel {
   Q_PROPERTY(bool hasNotes READ hasNotes CONSTANT)
 
  public:
-  UpdateDialogModel(UpdateOffer offer, QString product, const Desktop& desktop);
+  UpdateDialogModel(UpdateOffer offer, QString product, const Desktop& desktop, Dialogs& dialogs,
+                    const LocalizationScope& l10n);
 
   QString latest() const { return offer_.latest; }
   QString current() const { return offer_.current; }
@@ -38,10 +45,13 @@ class UpdateDialogModel : public DialogModel {
   const UpdateOffer offer_;
   QString product_;
   const Desktop& desktop_;
+  Dialogs& dialogs_;
+  const LocalizationScope& l10n_;
 };
 
 Task<UpdateDialogChoice> showUpdateOfferDialog(Dialogs& dialogs, const Desktop& desktop,
-                                               UpdateOffer offer, QString product);
+                                               UpdateOffer offer, QString product,
+                                               const LocalizationScope& l10n);
 bool isUpdateDialogOpen(const Dialogs& dialogs);
 
 }  // namespace ui

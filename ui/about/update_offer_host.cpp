@@ -77,7 +77,7 @@ Task<> UpdateOfferHost::OpenPopover() {
   if (!alive) co_return;
   TsLog::m("ui", QString("업데이트 팝오버 선택: ") + NameOf(choice));
   if (choice == UpdatePopoverChoice::primary) {
-    co_await startUpdateDownload(needs_.desktop, offer.downloadUrl);
+    Spawn(startUpdateDownload(needs_.desktop, offer, needs_.shell.dialogs, needs_.l10n.texts()));
   } else if (choice == UpdatePopoverChoice::skip) {
     co_await SaveSkip(offer.latest);
   }
@@ -96,7 +96,9 @@ void UpdateOfferHost::choose(UpdatePopoverChoice choice) {
 }
 
 void UpdateOfferHost::openReleaseNotes() const {
-  if (state()) Spawn(needs_.desktop.openExternalUrl(state()->offer.releaseNoteUrl));
+  if (!state()) return;
+  Spawn(ui::openReleaseNotes(needs_.desktop, state()->offer.releaseNoteUrl, needs_.shell.dialogs,
+                             needs_.l10n.texts()));
 }
 
 Task<bool> UpdateOfferHost::CanSkip() {
@@ -126,8 +128,8 @@ Task<> UpdateOfferHost::PresentForced(UpdateOffer offer) {
   co_await needs_.guidance_closed();
   if (!alive) co_return;
   TsLog::m("ui", "업데이트 대화상자 표시: " + Describe(offer));
-  const UpdateDialogChoice choice =
-      co_await showUpdateOfferDialog(needs_.shell.dialogs, needs_.desktop, offer, needs_.product);
+  const UpdateDialogChoice choice = co_await showUpdateOfferDialog(
+      needs_.shell.dialogs, needs_.desktop, offer, needs_.product, needs_.l10n);
   TsLog::m("ui", QString("업데이트 대화상자 선택: ") +
                      (choice == UpdateDialogChoice::update ? "update" : "later"));
   if (alive) forced_dialog_open_ = false;

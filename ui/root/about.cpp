@@ -45,6 +45,7 @@ void AddAbout(AppRoot& root) {
   const ReleaseNotesApi notes(flavor.ssoServer, client);
   const AboutPageModel::Needs page{.l10n = *root.l10n,
                                    .desktop = root.outside.desktop,
+                                   .dialogs = root.shell.dialogs,
                                    .flavor = flavor,
                                    .check = manual_check,
                                    .history = *root.Make<OnDemand<ReleaseHistory>>(

@@ -5,6 +5,7 @@
 #include "ui/desktop/desktop.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/shell/tone.h"
+#include "ui/shell/unopened_place.h"
 
 namespace ui {
 namespace {
@@ -89,17 +90,21 @@ bool AboutPageModel::moreNotes() const {
 void AboutPageModel::download() const {
   const UpdateCheckResult result = Result();
   if (const auto* offer = std::get_if<UpdateOffer>(&result)) {
-    Spawn(startUpdateDownload(needs_.desktop, offer->downloadUrl));
+    Spawn(startUpdateDownload(needs_.desktop, *offer, needs_.dialogs, needs_.l10n.texts()));
   }
 }
 
 void AboutPageModel::openLicenses() const {
-  Spawn(needs_.desktop.openExternalUrl(needs_.flavor.ssoServer + "/license/"));
+  const AppLocalizations& texts = needs_.l10n.texts();
+  const QString url = needs_.flavor.ssoServer + "/license/";
+  Spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.aboutOpenSource(),
+                              needs_.dialogs, texts));
 }
 
 void AboutPageModel::openAllNotes() const {
   const std::optional<ReleaseHistory>& history = needs_.history.state().value;
-  if (history) Spawn(needs_.desktop.openExternalUrl(history->url));
+  if (history)
+    Spawn(openReleaseNotes(needs_.desktop, history->url, needs_.dialogs, needs_.l10n.texts()));
 }
 
 }  // namespace ui

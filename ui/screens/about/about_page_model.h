@@ -8,6 +8,7 @@
 
 namespace ui {
 
+class Dialogs;
 class LocalizationScope;
 struct Desktop;
 
@@ -62,6 +63,7 @@ class AboutPageModel : public QObject {
   struct Needs {
     const LocalizationScope& l10n;
     const Desktop& desktop;
+    Dialogs& dialogs;
     const Flavor& flavor;
     ManualVersionCheck& check;
     OnDemand<ReleaseHistory>& history;

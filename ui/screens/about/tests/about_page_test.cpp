@@ -33,7 +33,7 @@ class AboutPageTest : public test::WindowTest {
     shell_.navigation.Set(NavDestination::about);
     shell_.pages[NavDestination::about] = Screen("about/AboutPage.qml", [this] {
       return std::make_shared<AboutPageModel>(
-          AboutPageModel::Needs{l10n_, desktop_, flavor_, check_, history_});
+          AboutPageModel::Needs{l10n_, desktop_, shell_.dialogs, flavor_, check_, history_});
     });
     shell_.hosts.emplace_back("about/UpdatePopover.qml", [this] {
       return std::make_shared<UpdateOfferModel>(
@@ -72,6 +72,14 @@ TEST_F(AboutPageTest, ShowsTheCheckAndThreeOfFourReleases) {
   for (const char* key : {"about.download", "about.openSource", "about.releaseNotes.all"})
     ui.Click(key);
   EXPECT_EQ(desktop_.addresses.join(' '), "https://d.test/ /license/ https://all.test/");
+
+  desktop_.opens = false;  // No browser: the address is told.
+  for (const char* key : {"about.download", "about.openSource", "about.releaseNotes.all"}) {
+    ui.Click(key);
+    EXPECT_TRUE(ui.Text("unopenedPlace").contains(desktop_.addresses.last())) << key;
+    ui.Click("unopenedPlace.close");
+    ui.WaitGone("unopenedPlace");
+  }
 }
 
 TEST_F(AboutPageTest, WithoutNotesThereIsNoSection) {
