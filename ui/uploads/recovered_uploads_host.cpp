@@ -79,14 +79,14 @@ Task<> RecoveredUploadsHost::CheckOnce() {
 void RecoveredUploadsHost::Tell(const RecoveredUploads& found) {
   if (dialog_ && found == told_) return;
   told_ = found;
+  const Alert alert = AlertFor(needs_.l10n.texts(), found);
+  if (dialog_) return dialog_->SetAlert(alert);
   TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")
                       .arg(found.kept)
                       .arg(found.notKept)
                       .arg(found.damaged)
                       .arg(found.serverCut)
                       .arg(found.batches.size()));
-  const Alert alert = AlertFor(needs_.l10n.texts(), found);
-  if (dialog_) return dialog_->SetAlert(alert);
   dialog_ = std::make_shared<AlertModel>(alert);
   Spawn(AwaitAnswer());
 }
