@@ -203,7 +203,7 @@ TEST(BrokenLine, WhatSomebodyHasSavedMeanwhileIntoTheOldFileStays) {
 }
 
 // At whichever step of a replacement a colleague saves the file, his text is there at the end. FTP
-// can't look and rename in one step.
+// can't look and rename in one step, so there it may go from the look's last answer to the rename.
 template <class Storage>
 void SaveAtEveryStep(int most_lost) {
   fake::ShortenPauses();
@@ -237,7 +237,7 @@ void SaveAtEveryStep(int most_lost) {
   EXPECT_LE(lost, most_lost);
 }
 
-TEST(Colleague, SavesAtEveryStepOnFtp) { SaveAtEveryStep<FtpStorage>(2); }
+TEST(Colleague, SavesAtEveryStepOnFtp) { SaveAtEveryStep<FtpStorage>(3); }
 TEST(Colleague, SavesAtEveryStepOnSftp) { SaveAtEveryStep<SftpStorage>(0); }
 
 TEST(NoRenames, ANewFileReplacesNothingEither) {

@@ -135,10 +135,11 @@ TEST_F(VolumeTest, AFileThatBecameShorterBeforeItsOpenEndsWithoutZeros) {
   ExpectWholeFile(UniqueFd(open(kPath, O_RDONLY)));
 }
 
+// Of 13 pages the kernel would ask for the last one alone.
 TEST_F(VolumeTest, AnOpenFileThatLosesItsLastBytesEndsWithoutZeros) {
-  TellSize(13 * kPage - 328);
+  TellSize(15 * kPage - 328);
   const UniqueFd file(open(kPath, O_RDONLY));
-  ChangeSizeUnheeded(13 * kPage - 337);
+  ChangeSizeUnheeded(15 * kPage - 337);
   ExpectWholeFile(file);
 }
 
