@@ -25,7 +25,7 @@ std::string ServiceClient::LogTag() const {
 int ServiceClient::Open(const std::string& client_name) {
   TS_LOG(DEBUG, LogTag().c_str(), "TS3_INIT %s", client_name.c_str());
   std::unique_lock lock(mutex_);
-  if (openings_ == 0) {
+  for (const unsigned cancellations = cancellations_; openings_ == 0;) {
     if (!connection_) {
       receivers_ = std::make_shared<Receivers>();
       connection_ = std::make_shared<ServerConnection>(
@@ -35,13 +35,14 @@ int ServiceClient::Open(const std::string& client_name) {
     lock.unlock();
     const bool connected = Connect(*connection);
     lock.lock();
-    if (connection_ != connection) return ret_code::kException;  // Closed meanwhile.
-    if (!connected && openings_ == 0) {
-      connection_.reset();
-      lock.unlock();
-      connection->Close();
-      return ret_code::kException;
-    }
+    if (cancellations_ != cancellations) return ret_code::kException;
+    // Another client, whose connection it was too, has ended meanwhile.
+    if (connection_ != connection) continue;
+    if (connected || openings_ > 0) break;
+    connection_.reset();
+    lock.unlock();
+    connection->Close();
+    return ret_code::kException;
   }
   ++openings_;
   return ret_code::kSuccess;
@@ -62,6 +63,7 @@ bool ServiceClient::Connect(ServerConnection& connection) const {
 int ServiceClient::Close() {
   std::unique_lock lock(mutex_);
   const int result = openings_ > 0 ? ret_code::kSuccess : ret_code::kNotOpen;
+  if (openings_ == 0) ++cancellations_;
   if (openings_ > 0 && --openings_ > 0) return result;
   const auto connection = std::move(connection_);
   const auto receivers = receivers_;

@@ -21,7 +21,7 @@ class ServiceClient {
 
   void SetLogTag(const char* tag);
 
-  // Waits for the service until it answers, or until a Close.
+  // Waits for the service until it answers, or until a Close while nobody has it open.
   int Open(const std::string& client_name);
   int Close();
 
@@ -47,9 +47,10 @@ class ServiceClient {
     ReceiverList locks, others;
   };
 
-  mutable std::mutex mutex_;                      // Guards the next four; never held during a wait.
+  mutable std::mutex mutex_;                      // Guards the next five; never held during a wait.
   std::shared_ptr<ServerConnection> connection_;  // Also while it is being opened.
   std::shared_ptr<Receivers> receivers_ = std::make_shared<Receivers>();  // The latest one's.
   int openings_ = 0;
+  unsigned cancellations_ = 0;  // The times at which whoever waited for the service was to give up.
   std::string log_tag_ = "[          ]";
 };

@@ -170,6 +170,20 @@ TEST_F(Ts3Api, RemovingAReceiverWaitsForItsCall) {
   call.may_leave.Stop();
 }
 
+TEST_F(Ts3Api, ClientsThatComeAndGoSideBySideAllGetTheService) {
+  StartServer();
+  std::vector<std::future<void>> clients;
+  for (int i = 0; i < 4; ++i) {
+    clients.push_back(std::async(std::launch::async, [] {
+      for (int round = 0; round < 100; ++round) {
+        ASSERT_EQ(TS3_INIT(""), 0);
+        EXPECT_EQ(TS3_PROTOCOL_DESTROY(1), 0);
+        EXPECT_EQ(TS3_SHUTDOWN(), 0);
+      }
+    }));
+  }
+}
+
 TEST_F(Ts3Api, AClientThatBeginsDuringAShutdownKeepsItsReceiver) {
   Open();
   SlowCall call;
