@@ -37,7 +37,10 @@ int Run(const server::Settings& settings, const std::vector<std::string>& comman
   }
   return kDone;
 } catch (const DatabaseError& error) {
-  return Fail(settings.DatabasePath() + ": " + error.what());
+  const char* way_out = error.lasting ? ". Put a backup in its place, or move it away to begin "
+                                        "without accounts; each computer keeps its own drives"
+                                      : "";
+  return Fail(settings.DatabasePath() + ": " + error.what() + way_out);
 } catch (const std::exception& error) {
   return Fail(error.what());
 }

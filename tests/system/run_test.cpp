@@ -136,6 +136,11 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   EXPECT_EQ(AskAgent("set_tscore", SignInWithPassword()).status, 0);
   const JsonObject list(AskAgent("get_drives_list", SignInWithPassword()).output);
   EXPECT_EQ(list.ItemsAt("data/body/list").size(), 1u) << list.ToText();
+
+  // A server without its data begins anew, and the drive is there still.
+  Say("./run stop; rm ~" + GetParam() + "/Library/*/Tessara3/server.dat");
+  EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
+  EXPECT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
 }
 
 // As when the desktop has started it at log-in: it waits for services that nobody has started, and

@@ -152,7 +152,7 @@ TEST_F(Wire, DataThatCannotBeReadIsLeftAsItIs) {
   WriteFile(path, foreign);
   const platform::ToolResult result = server_.Command({});
   EXPECT_EQ(result.status, 1);
-  EXPECT_THAT(result.output, HasSubstr(path));
+  EXPECT_THAT(result.output, testing::AllOf(HasSubstr(path), HasSubstr("move it away")));
   EXPECT_EQ(ReadFile(path), foreign);
 }
 
