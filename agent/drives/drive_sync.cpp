@@ -83,7 +83,13 @@ std::optional<Mount> DriveSync::TakeOff(const Account& account, const Drive& dri
   mounts_.Adopt(account.owner_tag);
   mounts_.table().AwaitAdoption(account.owner_tag);
   const auto mount = mounts_.Find(account, drive);
-  return mounts_.TakeOff(account.owner_tag, drive.guid) ? mount : std::nullopt;
+  // The server may take it back while uploads run.
+  const auto may_stay = [&] {
+    const auto now = store_.FindByGuid(account.Email(), drive.guid);
+    return now && !now->IsGoingOff();
+  };
+  return mounts_.TakeOff(account.owner_tag, drive.guid, Deadline::Never(), may_stay) ? mount
+                                                                                     : std::nullopt;
 }
 
 void DriveSync::Withdraw(const Account& account, const Drive& drive, Told told) {

@@ -60,7 +60,7 @@ class DriveSync {
   // Whether the record has to wait until the drive is off.
   bool MustWait(const Account& account, Drive& drive, const ServerDrive& served,
                 Differences& differences) const;
-  // Gives the mount that it has ended; nothing when the user was quicker.
+  // Gives the mount that it has ended; nothing when the user was quicker, or it may stay after all.
   std::optional<Mount> TakeOff(const Account& account, const Drive& drive);
   void Withdraw(const Account& account, const Drive& drive, Told told);
   void MountAnew(const Account& account, const Drive& drive, Told told);

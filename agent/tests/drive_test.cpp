@@ -235,6 +235,24 @@ TEST_F(Drives, AWithdrawnOneWhoseServerHangsHoldsUpNoOtherNews) {
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
 }
 
+TEST_F(Drives, OneThatIsWithdrawnAndGivenBackDuringAnUploadStaysMounted) {
+  ApacheStorage storage;
+  const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
+  const std::string guid = agent.Entry(token_, id).TextAt("guid");
+  const std::string path = agent.Mount(token_, id);
+  AwaitPush(token_);
+  service.WriteUnsent(storage, path + "/a.txt", "hello");
+  server.Call("DELETE", "/api/v1/drives/" + id + "/", token_);
+  service.AwaitFsEvent(JsonOf({{"method", "failed_to_disconnect"}}));
+  server.Call("POST", "/api/v1/drives/", token_,
+              JsonOf({{"guid", guid}, {"info", StorageRecord("Dav", storage.Drive())}}));
+  const std::string now = std::to_string(server.Drives(token_).at(0).NumberAt("id"));
+  agent.AwaitState(token_, now, 2);
+  storage.Thaw();
+  agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"item_pk", std::stoi(id)}}));
+  EXPECT_EQ(agent.State(token_, now), 2);
+}
+
 TEST_F(Drives, OneThatIsDeletedElsewhereWhileItMovesHereStays) {
   ApacheStorage storage;
   const std::string id = agent.AddDrive(token_, StorageRecord("Dav", storage.Drive()));
@@ -247,8 +265,7 @@ TEST_F(Drives, OneThatIsDeletedElsewhereWhileItMovesHereStays) {
   storage.Thaw();
   agent.AwaitEvent(JsonOf({{"op", "item_removed"}, {"item_pk", std::stoi(id)}}));
   EXPECT_THAT(agent.Names(token_), ElementsAre("Dav"));
-  agent.AwaitState(token_, local, 0);
-  agent.Mount(token_, local);
+  EXPECT_EQ(agent.State(token_, local), 2);
 }
 
 TEST_F(Drives, OneThatGetsAnotherStorageElsewhereIsMountedAnewAfterItsUploads) {
