@@ -1,6 +1,5 @@
 // The commands that list and change an account's drives.
 #include "agent/commands/commands.h"
-#include "platform/mounts.h"
 
 namespace agent {
 namespace {
@@ -11,12 +10,7 @@ JsonObject EntryOf(const Agent& agent, const Account& account, const Drive& driv
                              {"guid", drive.guid},
                              {"data", JsonOf({{"info", drive.record}})}});
   if (const auto mount = agent.mounts.Find(account, drive)) {
-    Mount shown = *mount;
-    // One that was ejected is off when its uploads have ended.
-    if (shown.phase == Mount::Phase::kMounted && !platform::IsMounted(shown.path)) {
-      shown.phase = Mount::Phase::kUnmounting;
-    }
-    entry.Insert("state", shown.State());
+    entry.Insert("state", mount->State());
     entry.Insert("mounted", mount->path);
   }
   return entry;

@@ -5,11 +5,17 @@
 
 #include "common/control/agent_codes.h"
 #include "common/control/result_codes.h"
+#include "platform/mounts.h"
 
 namespace agent {
 
 using enum Mount::Phase;
 using mount_service::LiveMount;
+
+int Mount::State() const {
+  if (phase == kMounting || phase == kLost) return 1;
+  return phase == kMounted && platform::IsMounted(path) ? 2 : 3;
+}
 
 const LiveMount* FindLive(const std::vector<LiveMount>& live, const Mount& mount) {
   const auto found = std::ranges::find_if(live, [&](const LiveMount& other) {

@@ -21,8 +21,9 @@ struct Mount {
     kLost,  // It was mounted when the service went away or fell silent.
   };
 
-  // As the interfaces count: 1 mounting, 2 mounted, 3 unmounting.
-  int State() const { return phase == Phase::kMounted ? 2 : phase == Phase::kUnmounting ? 3 : 1; }
+  // As the interfaces count: 1 mounting, 2 mounted, 3 unmounting, as one that was ejected is until
+  // its uploads have ended.
+  int State() const;
   bool IsUnderWay() const { return phase == Phase::kMounting || phase == Phase::kUnmounting; }
 
   std::string guid;   // The drive's.

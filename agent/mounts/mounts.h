@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "agent/base/log.h"
@@ -85,6 +86,7 @@ class Mounts {
   void Restore(const Mount& mount);
 
   void Look(const char* reason);
+  void TellOfLosses();
   bool Compare(const char* reason);
   void TakeOffThoseOfNobody(const std::vector<mount_service::LiveMount>& live,
                             const std::vector<std::string>& owners);
@@ -106,6 +108,7 @@ class Mounts {
   WorkQueue looks_{kLogAgent, "look at the service"};  // The members below are its jobs'.
   std::string service_;                                // Its present run; empty while it is gone.
   std::string last_service_;                           // The last run that there was.
+  std::set<std::string> told_losses_;                  // Drives, by guid.
   const char* due_reason_ = nullptr;
   Deadline next_poll_ = Deadline::Never();
 };

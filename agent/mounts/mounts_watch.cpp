@@ -9,6 +9,7 @@
 #include "agent/store/drive_store.h"
 #include "common/guarded.h"
 #include "common/process_waiter.h"
+#include "platform/mounts.h"
 #include "platform/system.h"
 
 namespace agent {
@@ -96,6 +97,7 @@ void Mounts::Look(const char* reason) {
   }
   if (changed || service.empty()) table_.ServiceLost(last_service_);
   ReportVanished(table_.RemoveEnded(mount_service::LastEnded()), "restore");
+  TellOfLosses();
   if (changed && service.empty()) TS_LOG(ERROR, kLogAgent, "The mount service is gone");
   if (service.empty()) return;
   if (changed && !std::exchange(last_service_, service).empty()) {
@@ -109,6 +111,23 @@ void Mounts::Look(const char* reason) {
     next_poll_ = Deadline(kTimeBetweenPolls);
   }
   WriteDown();
+}
+
+// Of a volume that is gone while its drive isn't off: the service has died, or still uploads what
+// was written before an eject. Its own events come later.
+void Mounts::TellOfLosses() {
+  std::set<std::string> losses;
+  for (const AccountPtr& account : accounts_.All()) {
+    for (const Mount& mount : table_.All()) {
+      if (mount.owner != account->owner_tag || mount.IsUnderWay()) continue;
+      if (platform::IsMounted(mount.path)) continue;
+      losses.insert(mount.guid);
+      const auto drive = store_.FindByGuid(account->Email(), mount.guid);
+      if (!drive || told_losses_.contains(mount.guid)) continue;
+      PublishDriveChanged(account->token, drive->id, drive->guid, drive->record);
+    }
+  }
+  told_losses_ = std::move(losses);
 }
 
 bool Mounts::Compare(const char* reason) {

@@ -233,7 +233,9 @@ TEST_F(Mounts, AnEjectedOneIsUnmountingWhileItsUploadsGoOn) {
   const std::string path = agent.Mount(token_, id);
   service.WriteUnsent(storage, path + "/a.txt", "hello");
   ASSERT_EQ(Shell("umount '" + path + "'").status, 0);
-  agent.AwaitState(token_, id, 3);
+  // The interfaces hear of it, though the service is silent until the uploads have ended.
+  agent.AwaitEvent(JsonOf({{"cmd", "protocol_msg"}, {"item_pk", id}, {"ovuser_token", token_}}));
+  EXPECT_EQ(agent.State(token_, id), 3);
   storage.Thaw();
   agent.AwaitState(token_, id, 0);
   EXPECT_EQ(ReadFile(storage.folder() / "a.txt"), "hello");
