@@ -65,8 +65,9 @@ void DrivesController::BeginRun() {
             OnMountEvent(event, "tsagent 가 마운트 상태 변화를 알렸다 — 다시 조회한다");
           });
   connect(&needs_.service, &FsChannel::received, run_.get(), [this](const FsEvent& event) {
-    if (event.cmd == "fs_event" &&
-        (event.method == "connected" || event.method == "disconnected")) {
+    // The last one ends an unmount that a list may have shown.
+    if (event.cmd == "fs_event" && (event.method == "connected" || event.method == "disconnected" ||
+                                    event.method == "failed_to_disconnect")) {
       OnMountEvent(event.raw, "마운트 상태가 밖에서 바뀌었다 — 다시 조회한다");
     }
   });

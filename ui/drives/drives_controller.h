@@ -61,7 +61,6 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
 
   Task<> refresh();  // Never throws.
   Task<bool> logout();
-  bool isSigningOut() const { return run_ && run_->signingOut; }
   // The agent no longer knows the account: back to the sign-in.
   Task<> clearSession(bool userInitiated = false);
   void adoptNewDriveId(const QString& oldId, const QString& newId);
@@ -72,6 +71,8 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
                                  std::optional<JsonObject> credentials = std::nullopt,
                                  std::optional<QString> passphrase = std::nullopt);
   Task<UnmountResult> disconnectDrive(Drive drive, bool force);
+  // By the latter; the agent unmounts drives of its own accord, too.
+  bool isUnmounting(const QString& id) const;
   std::optional<QString> otherNameMountTargetOf(const Drive& drive) const;
   // Whether the agent lists a drive at `path`. Two drives can have one name, and so one target:
   // the server doesn't know this device's own, and a team's are named by somebody else.

@@ -234,6 +234,11 @@ Task<> DrivesController::OpenAfterMount(QString id) {
   co_await needs_.desktop.openPath(path());
 }
 
+bool DrivesController::isUnmounting(const QString& id) const {
+  return run_ && run_->operations.contains(id) &&
+         run_->operations.at(id)->state == DriveState::disconnecting;
+}
+
 Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   const RunPointer run = run_.get();
   UnmountResult result;

@@ -14,7 +14,7 @@ void SlowUnmounts::SetRestartResult(const QString& id, KillServicesResult result
 void SlowUnmounts::FollowDrives() {
   std::map<QString, Timer> timers;
   for (const Drive& drive : drives_.state().value.value_or(DriveList())) {
-    if (drive.state != DriveState::disconnecting || drives_.isSigningOut()) continue;
+    if (!drives_.isUnmounting(drive.id)) continue;
     if (auto running = timers_.extract(drive.id)) {
       timers.insert(std::move(running));
     } else {

@@ -1,6 +1,6 @@
-// The drives that have been unmounting for 40 s, by id, each with the failure of the last restart
-// of the services that was asked for on its row. None at a sign-out: that waits for uploads, which
-// a restart would cut.
+// The drives that the user has been unmounting for 40 s, by id, each with the failure of the last
+// restart of the services that was asked for on its row. Every other unmount, as at a sign-out or
+// after an eject, waits for uploads, which a restart would cut.
 #pragma once
 
 #include <map>

@@ -160,6 +160,18 @@ TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindEndsWithTheAgentsAnswer) {
   EXPECT_EQ(ends_.join(' '), "user");
 }
 
+TEST_F(Flows, AnUnmountOfTheAgentsOwnAccordOffersNoRestartAndItsFailureShows) {
+  script_.SetState("1", disconnecting);
+  Show();
+  clock_.Advance(1min);
+  EXPECT_TRUE(drives_.slowUnmounts.state().empty());
+  script_.SetState("1", connected);
+  script_.service.Publish(
+      JsonOf({{"cmd", "fs_event"}, {"data", JsonOf({{"method", "failed_to_disconnect"}})}}));
+  clock_.Advance(200ms);
+  EXPECT_EQ(Work().state, connected);
+}
+
 TEST_F(Flows, EachReplyToAMountLeavesItsRecord) {
   using enum MountFailureKind;
   Show();

@@ -160,9 +160,11 @@ TEST_F(DrivesPage, AFailedRowOffersWhatMayHelp) {
 
 TEST_F(DrivesPage, TheSlowHintComesAfter40SecondsWhereverTheListIs) {
   ListMany();
-  script_.SetState("100", disconnecting);
+  script_.SetState("100", connected);
+  const auto reply = script_.AnswerLater("disconnect");
   drives_.links.restart_services = [] { return Ready(std::optional(KillServicesResult::failed)); };
   test::Driver& ui = Show();
+  Spawn(drives_.controller.disconnectDrive(*drives_.controller.find("100"), false));
   clock_.Advance(39s);
   ui.Wheel("drives.list", 100);
   ASSERT_FALSE(ui.Has("drives.row.100"));
@@ -172,9 +174,8 @@ TEST_F(DrivesPage, TheSlowHintComesAfter40SecondsWhereverTheListIs) {
   Pictures("slow-hint");
   ui.Click("drives.row.100.slowUnmount.restart");
   EXPECT_TRUE(ui.Text("drives.row.100.slowUnmount").contains("Could not restart"));
-  script_.SetState("100", disconnected);
-  ui.Click("drives.refresh");
-  EXPECT_FALSE(ui.Has("drives.row.100.slowUnmount"));
+  reply.Complete(test::Reply(0));
+  ui.WaitUntil("the end of the hint", [&] { return !ui.Has("drives.row.100.slowUnmount"); });
 }
 
 TEST_F(DrivesPage, AMountScrollsToItsRowAndAFailureBack) {
