@@ -137,7 +137,8 @@ TS_EXPORT void FS_SetUploadKeepPath(const char* keep_root, const char* drive_nam
 // Brings what an earlier process of this drive left unsent in `<cache_folder>/unsent` to the keep
 // folder, and makes that the place where this mount records its own unsent files. Call it after
 // FS_SetUploadKeepPath and before the cache folder is emptied (of all but "unsent"). Answers the
-// number of files kept at once; those that need a real copy follow behind Mount.
+// number of files kept at once; those that need a real copy follow behind Mount. After the unmount,
+// once the cache is released, it keeps what a full disk had no room for a copy of.
 TS_EXPORT int FS_KeepLeftovers(const char* cache_folder);
 
 // Mounts an empty drive; AddProtocol fills it. The meta queue must be bound. `luid`, `user_name`

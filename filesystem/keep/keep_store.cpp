@@ -47,6 +47,12 @@ long long SizeOf(const std::string& path) {
   return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
 }
 
+bool LieOnOneDisk(const std::string& one, const std::string& other) {
+  struct stat first, second;
+  return stat(one.c_str(), &first) == 0 && stat(other.c_str(), &second) == 0 &&
+         first.st_dev == second.st_dev;
+}
+
 // Whether a folder above `relative` is a link, and what is written there would land elsewhere.
 bool IsBehindLink(const std::string& folder, const std::string& relative) {
   for (std::string above = ParentPath(relative); !above.empty(); above = ParentPath(above)) {
@@ -132,7 +138,10 @@ bool Store::Append(JsonObject record) {
 // Null, or why there is no copy.
 const char* Store::Copy(const Request& request, const std::string& destination) const {
   const std::optional<platform::DiskSpace> space = platform::GetDiskSpace(batch);
-  if (space && space->available < request.size + kSpareBytes) return "no_space";
+  if (space && space->available < request.size + kSpareBytes) {
+    // A link takes no room. It can be made once nobody changes the source any more.
+    return LieOnOneDisk(request.source, batch) ? kNeedsCopy : "no_space";
+  }
 
   const std::string partial = JoinPath(batch, kPartialName);
   unlink(partial.c_str());

@@ -45,6 +45,7 @@ struct Outcome {
   std::string reason;
   bool in_journal = false;  // Only so does the user hear of it.
 };
+// Nothing has been decided, nor told: KeepLeftovers sees to the file.
 inline constexpr char kNeedsCopy[] = "needs_copy";
 Outcome Keep(const Request& request);
 

@@ -256,6 +256,20 @@ TEST_F(KeepFolder, ContentThatHasFilledTheCacheDiskIsKeptWithoutItsName) {
   EXPECT_TRUE(ReadFile(Batch() + Journal({"path"}).back()) == content);
 }
 
+TEST_F(KeepFolder, AFullDiskGetsALinkOnceNobodyChangesTheFile) {
+  const std::string content = "the only copy", source = cache + "/source";
+  LeaveUnsent("/a", content);
+  WriteFile(source, content);
+  if (CloneCompleteFile(source, folder / "clone", 1)) GTEST_SKIP() << "a clone takes no room";
+  platform::SetFreeSpaceForTest(1000);
+  std::string reason;
+  EXPECT_EQ(Keep("/a", content.size(), true, source, Writing(content), &reason), "");
+  EXPECT_EQ(reason, kNeedsCopy);
+  EXPECT_EQ(KeepLeftovers(cache), 1);
+  EXPECT_THAT(Journal({"event", "path"}), ElementsAre("kept /a"));
+  EXPECT_EQ(ReadFile(Batch() + "/a"), content);
+}
+
 TEST_F(KeepFolder, EveryCacheFolderOfADriveGetsItsCopies) {
   PutRootOnAnotherDisk();
   LeaveUnsent("/a", "from the second folder");

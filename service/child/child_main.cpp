@@ -98,6 +98,7 @@ class DriveResources {
     FS_UnbindDataAsyncQ();
     FS_UnbindMetaAsyncQ();
     ReleaseCache(folder_ ? folder_->path().c_str() : "");
+    if (folder_) FS_KeepLeftovers(folder_->path().c_str());  // Now that nobody changes them.
     Cache_UnbindDataAsyncQ();
     Cache_UnbindMetaAsyncQ();
   }
