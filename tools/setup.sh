@@ -23,6 +23,22 @@ take_turn() {
   flock --nonblock 9 || { echo "Waiting for another $2 to end ..."; flock 9 || true; }
 }
 
+# await_drives COMMAND...: until the command tells that no drive is at work, for as long as one may be.
+await_drives() {
+  local start=$SECONDS told=
+  until "$@"; do
+    if [ $((SECONDS - start)) -ge 320 ]; then echo; return 1; fi
+    if [ -n "$told" ]; then
+      [ $((SECONDS - told)) -lt 3 ] || { printf .; told=$SECONDS; }
+    elif [ $((SECONDS - start)) -ge 2 ]; then
+      printf 'Uploads are running; they get up to 4 minutes, and what is not sent by then is saved ...'
+      told=$SECONDS
+    fi
+    sleep 0.1
+  done
+  [ -z "$told" ] || echo
+}
+
 need_fuse() {
   [ -c /dev/fuse ] || die "/dev/fuse is missing: load the kernel's fuse module (modprobe fuse)," \
                           "or start the container with --device /dev/fuse --cap-add SYS_ADMIN"

@@ -198,6 +198,18 @@ TEST_P(Run, TheExamplesMountRealServers) {
   EXPECT_EQ(ReadFile(apache.folder() / "a") + ReadFile(openssh.folder() / "a"), "dav\nsftp\n");
 }
 
+TEST_P(Run, AnotherCheckoutSpeaksToTheCopyThatRuns) {
+  Say(start_);
+  const std::string other = "/tmp/other-" + GetParam();
+  Say("mkdir " + other + "; cp -r run tools " + other);
+  EXPECT_THAT(Say(other + "/run"),
+              testing::AllOf(testing::StartsWith("/run/tessara/build/Tessara3.app is running"),
+                             HasSubstr(folder_)));
+  EXPECT_EQ(Say(other + "/run list"), Volume("Files") + "\n");
+  EXPECT_THAT(Say(other + "/run stop; rm -r " + other), HasSubstr("Unmounting"));
+  EXPECT_EQ(Service::Leftovers(), "");
+}
+
 TEST_P(Run, AKilledServiceComesBack) {
   Say("tools/session start; pkill -KILL -f 'Helpers/ts3svc$'");
   EXPECT_TRUE(Eventually([&] { return Try("./run list").status == 0; }));
