@@ -221,6 +221,23 @@ TEST_F(Installed, SoDoesASecondInstallation) {
   Say("root", "diff -r '" + BundlePath("") + "' " + kContents);
 }
 
+TEST_F(Installed, OneThatFindsNoRoomLeavesTheOldCopyRunning) {
+  Say("root",
+      "mv /Applications /old; mkdir /Applications; mount -t tmpfs -o mode=755,size=$(($(du -sk "
+      "/old "
+      "| cut -f1) * 3 / 2))k none /Applications; cp -a /old/. /Applications; rm -r /old");
+  LogIn("alice");
+  const platform::ToolResult update =
+      Try("alice", "standins/installer/install '" + BuildPath("") + "'");
+  EXPECT_EQ(update.status, 1);
+  EXPECT_THAT(update.output, HasSubstr("nothing has changed"));
+  EXPECT_EQ(
+      Say("alice", "ls -A /Applications; pgrep -xc launcher; echo a > /Volumes/Files_alice/a"),
+      "Tessara.app\n1\n");
+  Say("root", "diff -r '" + BundlePath("") + "' " + kContents);
+  Say("root", "umount -l /Applications");
+}
+
 // Another user's process may call itself as it likes, and control whatever else runs as him.
 TEST_F(Installed, NobodyElseHoldsASecondInstallationUpOrReachesItsTerminal) {
   Say("bob", "(exec -a " + kContents + "/Helpers/ts3svc sleep 1000) &> /dev/null &");
