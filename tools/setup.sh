@@ -25,16 +25,16 @@ take_turn() {
 
 # await_drives COMMAND...: until the command tells that no drive is at work, for as long as one may be.
 await_drives() {
-  local start=$SECONDS told=
+  local start=$SECONDS waited told=
   until "$@"; do
-    if [ $((SECONDS - start)) -ge 320 ]; then echo; return 1; fi
-    if [ -n "$told" ]; then
-      [ $((SECONDS - told)) -lt 3 ] || { printf .; told=$SECONDS; }
-    elif [ $((SECONDS - start)) -ge 2 ]; then
-      printf 'Uploads are running; they get up to 4 minutes, and what is not sent by then is saved ...'
-      told=$SECONDS
-    fi
-    sleep 0.1
+    waited=$((SECONDS - start))
+    if [ $waited -lt 2 ]; then sleep 0.2; continue; fi
+    [ -n "$told" ] ||
+      printf 'Uploads are running; they get up to 4 minutes, and what is not sent by then is saved ..'
+    told=1
+    printf .
+    if [ $waited -ge 320 ]; then echo; return 1; fi
+    sleep 2
   done
   [ -z "$told" ] || echo
 }
