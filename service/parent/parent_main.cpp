@@ -46,6 +46,11 @@ void ClearDeadVolumes() {
   }
 }
 
+// They have nothing to save yet, but their storage may be silent for a minute.
+void EndMountsUnderWay() {
+  for (const SessionPtr& drive : DriveList::Instance().All()) drive->TerminateChild();
+}
+
 void UnmountFuseDrives() {
   const Sessions drives = DriveList::Instance().Select(
       [](DriveSession& session) { return session.IsFuseDrive() && session.IsMounted(); });
@@ -66,6 +71,7 @@ void UnmountFuseDrives() {
 }
 
 void StopServer() {
+  EndMountsUnderWay();
   UnmountFuseDrives();
   UploadLinger::Instance().End();
   // The agent mounts again what a service had that has died. The events may not reach it any more.

@@ -152,6 +152,17 @@ TEST_F(Mounting, TheSameDriveAgainEndsAMountThatIsUnderWay) {
   ExpectNothingLeft();
 }
 
+TEST_F(Mounting, TheServicesEndDoesNotWaitForAMountThatIsUnderWay) {
+  ApacheStorage apache;
+  const Drive stuck("Files", apache.Drive());
+  apache.Freeze();
+  auto connect = std::async([&] { return service_.Connect(stuck); });
+  stuck.Child();
+  service_.Stop(SIGTERM);
+  EXPECT_TRUE(Eventually([&] { return stuck.Children().empty(); }, 10s));
+  EXPECT_NE(connect.get(), ret_code::kSuccess);
+}
+
 TEST_F(Mounting, OfFourRequestsAtOnceForOneDriveOneMountRemains) {
   const Drive drive = service_.Mount(LocalDrive("Files"));
   for (int round = 0; round < 3; ++round) {
