@@ -28,6 +28,12 @@ std::string NewSegmentPrefix(const std::string& path, long long size, long long 
                        size, NewUUID().c_str(), segment_size);
 }
 
+Segments ListedIn(const JsonObject& manifest) {
+  Segments segments;
+  for (const JsonObject& member : manifest.ItemsAt("")) segments.push_back(member.TextAt("path"));
+  return segments;
+}
+
 // The server's text tells which of its limits was hit.
 AERROR LogRefusal(_CURLRTN& answer) {
   TS_LOG(ERROR, kLogProtocol, "%s failed(%d) : %s : %s", kLargeUpload, answer.status,
@@ -88,7 +94,10 @@ void Swift::PreparePut(CURLImpl& curl, Request put, const Content& content) cons
 AERROR Swift::UploadLargeObject(const std::string& path, const Content& content, _CURLRTN& answer) {
   CreateSegmentContainer(SegmentContainerOf(path));
   JsonObject manifest;
-  if (const AERROR sent = UploadSegments(path, content, manifest); sent != AERROR::SUCCESS) {
+  const AERROR sent = UploadSegments(path, content, manifest);
+  const Segments segments = ListedIn(manifest);
+  if (sent != AERROR::SUCCESS) {
+    segments_.Release(segments);
     return sent;
   }
 
@@ -109,6 +118,12 @@ AERROR Swift::UploadLargeObject(const std::string& path, const Content& content,
       Query<Backoff>(kLargeUpload, put, {{http::k2xx, CheckChanged}, {http::k4xx, LogRefusal}},
                      NameIsTaken(), UploadErrors(), &answer);
   if (result == AERROR::SUCCESS) segments_.Release(previous);
+  if (result == AERROR::ALREADY_EXISTS) {
+    // The name may be our own file's, if the answer to an earlier attempt was lost.
+    Segments found;
+    const AERROR known = segments_.Find(path, found);
+    if (known == AERROR::SUCCESS && found != segments) segments_.Release(segments);
+  }
   return result;
 }
 

@@ -63,6 +63,7 @@ TEST_F(SwiftLargeObject, AFileThatMustBeNewSparesWhatHasItsName) {
     Store("f", "a colleague's");
     EXPECT_EQ(c_.Upload(top_, &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::ALREADY_EXISTS);
     EXPECT_EQ(Stored("f"), "a colleague's");
+    EXPECT_THAT(Segments(), IsEmpty());
     EXPECT_EQ(c_.Upload(top_, &file, data), AERROR::SUCCESS);
     ASSERT_EQ(c_.Delete(top_, file), AERROR::SUCCESS);
   }
@@ -76,6 +77,8 @@ TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
     FailAfter(request, "status 507");
     EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(content_.size(), 2)), AERROR::FAILED) << request;
     EXPECT_TRUE(c_.Content(file) == content_);
+    // What the manifest's failure leaves may be in use.
+    EXPECT_THAT(Segments(), SizeIs(request == kManifest ? 6 : 3));
   }
 }
 
