@@ -185,6 +185,15 @@ TEST_P(Run, AnEmptyMountFolderOfRootsIsTakenOver) {
   EXPECT_TRUE(platform::IsMounted(Volume("Files")));
 }
 
+TEST_P(Run, ALocalDriveMountsAlsoWhereItsUserMayNotLetOthersIn) {
+  Say(start_);
+  Say(SendCommand(Drive("Local", folder_)
+                      .With("mount_info", "osx_mount_path", Volume("Local"))
+                      .With("mount_info", "mount_type", "local drive")
+                      .request()));
+  EXPECT_THAT(Say("df --output=ipcent " + Volume("Local")), HasSubstr(" 0%")) << "room for files";
+}
+
 TEST_P(Run, TheExamplesMountRealServers) {
   const Server apache(ServerKind::kApache), openssh(ServerKind::kOpenSsh);
   Say(start_);
