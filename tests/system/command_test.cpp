@@ -183,15 +183,15 @@ TEST(ControlPort, TheNextFreeOneIsTakenAndAnnounced) {
 }
 
 // A ZeroMQ client of that user, until its first message.
-RawClient GreetAs(uid_t user, int port, const char* type) {
+RawClient GreetAs(uid_t user, int port, const char* type, bool waits_for_answer = true) {
   const auto zeros = [](size_t count) { return std::string(count, '\0'); };
-  const std::string greeting =
-      "\xFF" + zeros(8) + "\x7F\x03" + zeros(1) + "NULL" + zeros(16 + 1 + 31);
   const std::string ready = "\x05READY\x0BSocket-Type" + zeros(3) + "\x03" + type;
   EXPECT_EQ(seteuid(user), 0);
   RawClient client(port);
   EXPECT_EQ(seteuid(0), 0);
-  client.Send(greeting + '\x04' + char(ready.size()) + ready);
+  client.Send("\xFF" + zeros(8) + "\x7F\x03" + zeros(1) + "NULL" + zeros(16 + 1 + 31));
+  if (waits_for_answer) client.ReadUntil("NULL");
+  client.Send('\x04' + (char(ready.size()) + ready));
   return client;
 }
 
@@ -204,7 +204,7 @@ TEST_F(Commands, AnotherUserGetsNeitherReplyNorEventAndChangesNothing) {
   EXPECT_EQ(GreetAs(kNobody, kFirstPort + 1, "SUB").ReadToEnd(), "");
   // One who is gone before the service looks; the system then reports the socket as root's.
   kill(service_.pid(), SIGSTOP);
-  GreetAs(kNobody, kFirstPort, "REQ").Send(message("DEBUG"));
+  GreetAs(kNobody, kFirstPort, "REQ", /*waits_for_answer=*/false).Send(message("DEBUG"));
   kill(service_.pid(), SIGCONT);
   for (int i = 0; i < 10; ++i) CountDrives();
   EXPECT_EQ(GetLogLevel(), LOGLEVEL::ERROR);
