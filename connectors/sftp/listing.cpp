@@ -71,7 +71,7 @@ Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) cons
   return Run(__func__, id, {.path = FolderPath(id), .receive = add});
 }
 
-bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) const {
+bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {
   MarkAsLink(record);
   const Reply listed = ProbeAsFolder(record.id);
   std::optional<Reply> opened;
@@ -80,6 +80,8 @@ bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) const {
   };
   if (Exists(listed) && LeadsBack(link, record.id, list)) {
     record.size = 0;
+    const std::lock_guard lock(links_back_mutex_);
+    links_back_.insert(record.id);
   } else if (Exists(listed)) {
     record.attr = kAttrFolder;
   } else {
@@ -89,6 +91,14 @@ bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) const {
   TS_LOG(DEBUG, kLogProtocol, "SFTP-LINK id=[%s] list=%d open=%d kind=%s size=%lld (tessara3#1353)",
          record.id.c_str(), listed.code, opened ? opened->code : -1, LinkKind(opened), record.size);
   return !opened || !(Unanswered(listed) || Unanswered(*opened));
+}
+
+bool SFTP::IsLinkBack(const std::string& id) {
+  {
+    const std::lock_guard lock(links_back_mutex_);
+    if (!links_back_.contains(id)) return false;
+  }
+  return ProbeAsFolder(id).ok();  // A file may have taken its place.
 }
 
 std::optional<ListedItem> SFTP::FindListed(const std::string& id) const {
@@ -131,6 +141,8 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
       probe = std::move(again);
     }
   }
+  // OpenSSH opens it like a file, and tells the folder's size.
+  if (probe.ok() && record->attr & kAttrFile && IsLinkBack(item)) probe.size = 0;
   // Without it an append would start from the size in an old listing, and cut the file there.
   if (probe.ok() && probe.size && record->attr & kAttrFile) record->size = *probe.size;
   if (Exists(probe) && probe.time) SetTimes(*record, *probe.time);

@@ -5,6 +5,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -75,7 +76,9 @@ class SFTP final : public _FTP::SessionConnector {
   // All entries, "." and ".." among them.
   _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
   // False when the server did not answer: an empty file would be a guess.
-  bool resolve_link(const _FTP::ListedItem& link, _FS_FILE_V2& record) const;
+  bool resolve_link(const _FTP::ListedItem& link, _FS_FILE_V2& record);
+  // Whether a listing has shown this folder as an empty file, since it is a link back.
+  bool IsLinkBack(const std::string& id);
   // The item's entry in a new listing of its folder.
   std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
   std::optional<time_t> AskTime(const std::string& path) const;  // as in Request
@@ -89,6 +92,8 @@ class SFTP final : public _FTP::SessionConnector {
   NewMode folder_mode_;
   std::mutex modes_mutex_;
   std::map<std::string, int> modes_of_replaced_;  // by the id that the file had
+  std::mutex links_back_mutex_;
+  std::set<std::string> links_back_;
   ServerClock clock_;
   std::atomic<unsigned> uploads_ = 0;
   std::atomic<bool> clocks_differ_ = false;

@@ -180,7 +180,14 @@ TEST_F(Sftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   fs::create_symlink("../a", storage_.OnDisk("/a/round"));
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
   const Item folder = drive_->Child(root_, "a");
-  EXPECT_EQ(drive_->Child(folder, "up").attr, kAttrFile);
+  Item up = drive_->Child(folder, "up");
+  EXPECT_EQ(up.attr, kAttrFile);
+  ASSERT_EQ(drive_->Info(&up), AERROR::SUCCESS);
+  EXPECT_EQ(up.size, 0) << "or a copy of the tree fails where it reads the link";
+  fs::remove(storage_.OnDisk("/a/up"));
+  WriteFile(storage_.OnDisk("/a/up"), "a file by now");
+  ASSERT_EQ(drive_->Info(&up), AERROR::SUCCESS);
+  EXPECT_EQ(up.size, 13);
   EXPECT_EQ(drive_->Child(drive_->Child(folder, "round"), "round").attr, kAttrFile);
 }
 
