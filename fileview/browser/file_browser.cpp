@@ -7,12 +7,8 @@ FileBrowser::FileBrowser(TSCore* core, JsonObject& drive, QWidget* parent, FileB
   hide();  // It has nothing to show, and would lie over its parent's corner.
 }
 
-FileBrowser::~FileBrowser() { delete manager_; }
+FileBrowser::~FileBrowser() { manager_->End(); }
 
-void FileBrowser::ActivateFBWindow() {
-  if (manager_) manager_->ActivateFBWindow();
-}
+void FileBrowser::ActivateFBWindow() { manager_->ActivateFBWindow(); }
 
-void FileBrowser::UpdateInfo(JsonObject info) {
-  if (manager_) manager_->UpdateInfo(info);
-}
+void FileBrowser::UpdateInfo(JsonObject info) { manager_->UpdateInfo(info); }

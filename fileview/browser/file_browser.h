@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QPointer>
 #include <QWidget>
 #include <chrono>
 
@@ -18,8 +17,8 @@ struct FileBrowserTimes {
   std::chrono::milliseconds listing_age{2000};   // Up to which an upload relies on a listing.
 };
 
-// The file browser of one drive, for the host. It opens a window of its own at once, asks for the
-// credentials that the drive doesn't keep, and connects. GUI thread only.
+// The file browser of one drive, for the host. It opens a window of its own at once. From the event
+// loop it then asks for the credentials that the drive doesn't keep, and connects. GUI thread only.
 //
 // `parent` must have the slots OnCloseFileBrowser(), on which it deletes the browser, and
 // OnItemSettingsChanged(QString), which gets the drive's new "protocol_info" as JSON text.
@@ -30,7 +29,8 @@ class TS_VISIBLE FileBrowser : public QWidget {
  public:
   // Throws an AERROR for a record that is malformed, or lacks the name or the user's information.
   FileBrowser(TSCore* core, JsonObject& drive, QWidget* parent, FileBrowserTimes times = {});
-  // Waits for the requests and transfers that are running. Closing the window cancels the latter.
+  // The window goes at once. Requests and transfers that still run end without it, and before the
+  // application does. Closing the window cancels the transfers.
   ~FileBrowser() override;
 
   void ActivateFBWindow();
@@ -38,5 +38,5 @@ class TS_VISIBLE FileBrowser : public QWidget {
   void UpdateInfo(JsonObject info);
 
  private:
-  QPointer<FileBrowserManager> manager_;  // A sibling, which the parent may delete first.
+  FileBrowserManager* const manager_;  // It may outlive this, and then deletes itself.
 };

@@ -11,11 +11,25 @@
 #include "fileview/tree/file_tree_model.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
+
+namespace {
+
+// Holds the controllers that still wait for their servers, and waits for them at the end.
+QWidget* EndedBrowsers() {
+  static QWidget* holder = nullptr;
+  if (!holder) {
+    holder = new QWidget;
+    qAddPostRoutine([] { delete std::exchange(holder, nullptr); });
+  }
+  return holder;
+}
+
+}  // namespace
 
 FileBrowserManager::FileBrowserManager(TSCore* core, JsonObject& drive, QWidget* parent,
                                        FileBrowserTimes times)
-    : QWidget(parent), parent_widget_(parent), core_(core), drive_(drive), times_(times) {
-  hide();
+    : parent_widget_(parent), core_(core), drive_(drive), times_(times) {
   FollowHostLogger();
   JsonObject info = drive["data"]["info"];
   drive_name_ = std::string(info["mount_info"]["name"]);
@@ -36,25 +50,38 @@ FileBrowserManager::FileBrowserManager(TSCore* core, JsonObject& drive, QWidget*
 
   OpenedCopy::DeleteTempFiles();
   browser_dlg_->show();
-  DoProtocolConnect();
+  // It may ask the user something, and until that is answered the host needs its browser.
+  QMetaObject::invokeMethod(
+      this, [this] { DoProtocolConnect(); }, Qt::QueuedConnection);
 }
 
 FileBrowserManager::~FileBrowserManager() {
+  if (ending_.valid()) ending_.wait();
+}
+
+void FileBrowserManager::End() {
   closing_.Stop();
   oauth_.reset();
-  transfer_threads_.Join();
-  connect_thread_.Join();
-  for (QFuture<void>& task : pool_tasks_) task.waitForFinished();
-
-  // Each of these may hold the connector, whose own threads call back until it is released.
+  folder_menu_.close();
+  file_menu_.close();
   file_lock_.reset();
   browser_dlg_.reset();
   transfer_dlg_.reset();
-  std::shared_ptr<tsbr::Storage> last;
-  {
-    const std::lock_guard lock(connection_mutex_);
-    last.swap(storage_);
-  }
+
+  setParent(EndedBrowsers());
+  ending_ = std::async(std::launch::async, [this, self = QPointer(this)] {
+    transfer_threads_.Join();
+    request_threads_.Join();
+    for (QFuture<void>& task : pool_tasks_) task.waitForFinished();
+    // The connector's own threads call back until it is released.
+    std::shared_ptr<tsbr::Storage> last;
+    {
+      const std::lock_guard lock(connection_mutex_);
+      last.swap(storage_);
+    }
+    last.reset();
+    PostTo(self, [](FileBrowserManager& ended) { delete &ended; });
+  });
 }
 
 void FileBrowserManager::SetUpTree() {
@@ -115,6 +142,7 @@ void FileBrowserManager::run(std::function<void()> task) {
 }
 
 bool FileBrowserManager::event(QEvent* event) {
+  if (closing_.IsStopped()) return QWidget::event(event);
   FBDispatch posted(event);
   posted.On<FBEVENT_START_LOADING>([&](auto&) { browser_dlg_->StartLoading(); });
   posted.On<FBEVENT_STOP_LOADING>([&](auto&) { browser_dlg_->StopLoading(); });

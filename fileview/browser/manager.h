@@ -25,8 +25,8 @@ class OpenedCopy;
 // owes it.
 //
 // The tree and the widgets belong to the GUI thread. Workers get values and weak items, and answer
-// with QFBEvents; the end of the controller waits for them all. While a dialog or a menu is open,
-// rows may go and the host may delete the controller: what follows one looks at both first.
+// with QFBEvents; the controller lives until they all have ended. While a dialog or a menu is open,
+// rows may go and the host may end the browser: what follows one looks at both first.
 class FileBrowserManager : public QWidget,
                            public IAuthCallback_V2,
                            public IFileChanges,
@@ -36,6 +36,10 @@ class FileBrowserManager : public QWidget,
  public:
   FileBrowserManager(TSCore* core, JsonObject& drive, QWidget* parent, FileBrowserTimes times);
   ~FileBrowserManager() override;
+
+  // The host wants no more of it: the windows go at once, and the controller itself once nothing
+  // waits for the server any more.
+  void End();
 
   void ActivateFBWindow();
   void UpdateInfo(const JsonObject& info);
@@ -131,7 +135,7 @@ class FileBrowserManager : public QWidget,
   void UploadOne(const CheckedUpload& folder, const CheckedUpload::Chosen& file,
                  const std::shared_ptr<NewFiles>& others = nullptr);
 
-  QWidget* const parent_widget_;
+  const QPointer<QWidget> parent_widget_;
   TSCore* const core_;
   JsonObject& drive_;
   const FileBrowserTimes times_;
@@ -156,6 +160,7 @@ class FileBrowserManager : public QWidget,
   std::string root_id_;
 
   StopSignal closing_;
-  Workers connect_thread_, transfer_threads_;
+  Workers request_threads_, transfer_threads_;
   QList<QFuture<void>> pool_tasks_;
+  std::future<void> ending_;
 };

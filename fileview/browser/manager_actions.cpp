@@ -104,7 +104,7 @@ void FileBrowserManager::NewFolder(const Item& chosen) {
 void FileBrowserManager::Move(const Item& chosen) {
   if (FailedActionLockedFile(*chosen, tr("Move"))) return;
   FileRecord target;
-  if (!RunDialog(new SelectFolder(protocol(), browser_dlg_.get()),
+  if (!RunDialog(new SelectFolder(protocol(), request_threads_, browser_dlg_.get()),
                  [&](SelectFolder& picker) { target = picker.GetSelectedFile(); }))
     return;
   const auto fail = [this](const QString& message) { PostError(tr("Move File"), message); };

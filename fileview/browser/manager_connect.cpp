@@ -5,6 +5,7 @@
 #include "fileview/browser/manager.h"
 #include "fileview/tree/file_tree_model.h"
 #include "widgets/dialogs/prompts.h"
+#include "widgets/kit/gui_thread.h"
 
 namespace {
 
@@ -20,6 +21,7 @@ void SetValue(JsonObject& connect_info, const std::string& name, const std::stri
 }  // namespace
 
 void FileBrowserManager::DoProtocolConnect() {
+  if (closing_.IsStopped()) return;
   connecter_ = std::make_unique<ProtocolConnecter>(core_, drive_["data"]["info"].ToText(), this);
   if (!connecter_->Load()) return FailToConnect(tr("Failed to connect protocol."));
   JsonObject connect_info = connecter_->GetProtocolInfo()["connect_info"].Copy();
@@ -69,8 +71,8 @@ void FileBrowserManager::OnSignedIn() {
 void FileBrowserManager::CreateConnectThead(const JsonObject& connect_info) {
   tree_model_->GetRootItem()->listing = {.asked = true, .running = true};
   Post<FBEVENT_START_LOADING>(this);
-  connect_thread_.Start([this, connect_info = connect_info.Copy(),
-                         root = drive_.TextAt("data/info/mount_info/remote_root")] {
+  request_threads_.Start([this, connect_info = connect_info.Copy(),
+                          root = drive_.TextAt("data/info/mount_info/remote_root")] {
     ConnectAndList(connect_info, root);
     Post<FBEVENT_STOP_LOADING>(this);
   });
@@ -151,7 +153,8 @@ void FileBrowserManager::UpdateInfo(const JsonObject& info) {
 }
 
 void FileBrowserManager::WriteProtocolInfo(const char* json) {
-  if (!json || !parent_widget_) return;
-  QMetaObject::invokeMethod(parent_widget_, "OnItemSettingsChanged", Qt::QueuedConnection,
-                            Q_ARG(QString, QString::fromUtf8(json)));
+  if (!json) return;
+  PostTo(parent_widget_, [text = QString::fromUtf8(json)](QWidget& host) {
+    QMetaObject::invokeMethod(&host, "OnItemSettingsChanged", Q_ARG(QString, text));
+  });
 }

@@ -179,7 +179,7 @@ void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
     const FileRecord same = FindByName(checked.present, NameOf(file.path));
     if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(file.path))))
       UploadOne(checked, file);
-    if (!self) return;
+    if (!self || closing_.IsStopped()) return;
   }
 }
 

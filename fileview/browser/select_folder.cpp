@@ -9,11 +9,11 @@
 
 #include "common/protocol_call.h"
 #include "common/text_result.h"
-#include "fileview/parts/fb_event.h"
 #include "fileview/parts/file_looks.h"
 #include "widgets/controls/flat_loading.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/kit/form.h"
+#include "widgets/kit/gui_thread.h"
 
 namespace {
 
@@ -23,8 +23,9 @@ int NumberOf(const QTreeWidgetItem* item) { return item->data(0, Qt::UserRole).t
 
 }  // namespace
 
-SelectFolder::SelectFolder(std::shared_ptr<IProtocol_V2> protocol, QWidget* parent)
-    : QDialog(parent), protocol_(std::move(protocol)) {
+SelectFolder::SelectFolder(std::shared_ptr<IProtocol_V2> protocol, Workers& workers,
+                           QWidget* parent)
+    : QDialog(parent), protocol_(std::move(protocol)), workers_(workers) {
   using namespace form;
   Begin(this, "SelectFolder", {419, 567});
   setWindowTitle(tr("Select Folder"));
@@ -46,7 +47,7 @@ SelectFolder::SelectFolder(std::shared_ptr<IProtocol_V2> protocol, QWidget* pare
   connect(tree_, &QTreeWidget::itemSelectionChanged, ok, [ok] { ok->setEnabled(true); });
   connect(ok, &QPushButton::clicked, this, &QDialog::accept);
   connect(cancel, &QPushButton::clicked, this, &QDialog::reject);
-  workers_.Start([this] { FindRoot(); });
+  FindRoot();
 }
 
 FileRecord SelectFolder::GetSelectedFile() const {
@@ -55,18 +56,20 @@ FileRecord SelectFolder::GetSelectedFile() const {
 }
 
 void SelectFolder::FindRoot() {
-  // Not every connector knows its user; the folders are there all the same.
-  std::string user;
-  const AERROR named = CallProtocol(*protocol_, nullptr, [&](char**) {
-    return ReceiveText(std::bind_front(&IProtocol_V2::GetUserInfo, protocol_), &user);
+  workers_.Start([self = QPointer(this), protocol = protocol_] {
+    // Not every connector knows its user; the folders are there all the same.
+    std::string user;
+    const AERROR named = CallProtocol(*protocol, nullptr, [&](char**) {
+      return ReceiveText(std::bind_front(&IProtocol_V2::GetUserInfo, protocol), &user);
+    });
+    if (named != AERROR::SUCCESS || user.empty()) user = "/";
+    FileRecord root;
+    if (const auto id = AskRootID(*protocol)) {
+      root = std::make_shared<_FS_FILE_V2>();
+      root->id = root->name = *id;
+    }
+    PostTo(self, [=](SelectFolder& picker) { picker.OnRoot(user.c_str(), root); });
   });
-  if (named != AERROR::SUCCESS || user.empty()) user = "/";
-  FileRecord root;
-  if (const auto id = AskRootID(*protocol_)) {
-    root = std::make_shared<_FS_FILE_V2>();
-    root->id = root->name = *id;
-  }
-  Post<FBEVENT_FOLDER_ROOT>(this, {user.c_str(), root});
 }
 
 void SelectFolder::OnRoot(const QString& user, const FileRecord& root) {
@@ -90,7 +93,8 @@ void SelectFolder::AddFolder(QTreeWidgetItem* parent, FileRecord folder, const Q
   rows_.push_back({item, std::move(folder)});
 }
 
-void SelectFolder::AddNewFolders(QTreeWidgetItem* parent, const FileRecords& folders) {
+void SelectFolder::AddNewFolders(int row, const FileRecords& folders) {
+  QTreeWidgetItem* parent = rows_[row].item;
   std::set<std::string> shown;
   for (int child = 0; child < parent->childCount(); ++child)
     shown.insert(rows_[NumberOf(parent->child(child))].folder->id);
@@ -105,28 +109,16 @@ void SelectFolder::OnFolderExpand(QTreeWidgetItem* item) {
   FlatLoading* spinner = MakeSpinner();
   tree_->setItemWidget(item, kSpinnerColumn, spinner);
   spinner->Ref();
-  workers_.Start([this, row = NumberOf(item), id = rows_[NumberOf(item)].folder->id] {
-    auto entries = ListFolder(*protocol_, id);
-    const bool failed = !entries;
-    if (entries) Post<FBEVENT_FOLDER_ADD>(this, {row, std::move(*entries)});
-    Post<FBEVENT_FOLDER_LIST>(this, {row, failed});
+  workers_.Start([self = QPointer(this), protocol = protocol_, row = NumberOf(item),
+                  id = rows_[NumberOf(item)].folder->id] {
+    const auto entries = ListFolder(*protocol, id);
+    PostTo(self, [=](SelectFolder& picker) { picker.OnListing(row, entries); });
   });
 }
 
-void SelectFolder::OnListingEnded(int row, bool failed) {
+void SelectFolder::OnListing(int row, const std::optional<FileRecords>& entries) {
   tree_->removeItemWidget(rows_[row].item, kSpinnerColumn);
-  if (failed) {
-    OVMessageBox::Error(tr("Folder listing failed"),
-                        tr("Can not retrieve folder list from server."), QDialogButtonBox::Ok,
-                        this);
-  }
-}
-
-bool SelectFolder::event(QEvent* event) {
-  FBDispatch posted(event);
-  posted.On<FBEVENT_FOLDER_ROOT>([&](auto& with) { OnRoot(with.user, with.root); });
-  posted.On<FBEVENT_FOLDER_ADD>(
-      [&](auto& with) { AddNewFolders(rows_[with.row].item, with.records); });
-  posted.On<FBEVENT_FOLDER_LIST>([&](auto& with) { OnListingEnded(with.row, with.failed); });
-  return posted.taken() || QDialog::event(event);
+  if (entries) return AddNewFolders(row, *entries);
+  OVMessageBox::Error(tr("Folder listing failed"), tr("Can not retrieve folder list from server."),
+                      QDialogButtonBox::Ok, this);
 }

@@ -36,11 +36,6 @@ enum FBEvent : int {
   FBEVENT_LINK = 28,
   FBEVENT_OPEN_COPY = 29,
 
-  // To the folder picker.
-  FBEVENT_FOLDER_ROOT = 1,
-  FBEVENT_FOLDER_LIST = 2,
-  FBEVENT_FOLDER_ADD = 3,
-
   // To the locked-files window.
   FBEVENT_LOCKED_START_LOADING = 15,
   FBEVENT_LOCKED_STOP_LOADING = 16,
@@ -140,22 +135,6 @@ template <>
 struct FBPayload<FBEVENT_OPEN_COPY> {
   QString key;
   bool whole;  // Whether all of it has arrived.
-};
-
-template <>
-struct FBPayload<FBEVENT_FOLDER_ROOT> {
-  QString user;
-  FileRecord root;  // Null when it was not found.
-};
-template <>
-struct FBPayload<FBEVENT_FOLDER_ADD> {
-  int row;
-  FileRecords records;
-};
-template <>
-struct FBPayload<FBEVENT_FOLDER_LIST> {  // The listing has ended.
-  int row;
-  bool failed;
 };
 
 template <>

@@ -1,6 +1,7 @@
 // A host with one file browser, and a user who works its windows.
 #pragma once
 
+#include <QPointer>
 #include <QTimer>
 #include <QTreeView>
 #include <deque>

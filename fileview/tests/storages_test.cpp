@@ -277,6 +277,22 @@ TEST_F(OnServers, AReplacementThatFailsLeavesTheOldFile) {
   BreakReplacements<FtpStorage>();
 }
 
+// The host's only thread would stand still with the window.
+TEST_F(OnServers, AWindowOnASilentServerClosesAtOnce) {
+  Server apache(ServerKind::kApache);
+  std::filesystem::create_directory(apache.folder() / "docs");
+  FaultProxy proxy(apache.port());
+  User user(BrowserRecord(WebDavDrive(proxy.Url("http"))));
+  proxy.Script({"*hang"});
+  const size_t before = proxy.Requests().size();
+  user.Start("docs", "Reload");
+  ASSERT_TRUE(RunUntil([&] { return proxy.Requests().size() > before; }));
+  const auto start = std::chrono::steady_clock::now();
+  user.window()->close();
+  EXPECT_TRUE(user.IsClosed());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
   ApacheStorage apache;
   JsonObject record = BrowserRecord(apache.Drive());
@@ -293,6 +309,8 @@ TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
   };
   EXPECT_EQ(User(record, {type("wrong")}).Settle(), "Connection Fail: Failed to connect protocol.");
   EXPECT_EQ(User(record, {type(kServerPassword)}).Rows(""), "a");
+  const auto close_window = [](QWidget* prompt) { prompt->parentWidget()->close(); };
+  EXPECT_TRUE(User(record, {close_window}).IsClosed());
 
   record["data"]["info"].Remove("user_info");
   EXPECT_THROW(User{record}, AERROR);
