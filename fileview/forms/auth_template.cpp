@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "common/json_of.h"
+#include "common/text.h"
 #include "fileview/forms/connection_helper.h"
 #include "fileview/forms/form_scripts.h"
 #include "fileview/forms/proxy_selector.h"
@@ -48,7 +49,7 @@ void AuthTemplate::FreeBuffer(char* text) { free(text); }
 
 bool AuthTemplate::FromJson(const char* json) try {
   FollowHostLogger();
-  template_ = JsonObject(json);
+  template_ = JsonObject(std::string(OrEmpty(json)));
   int index = 0;
   for (const char* section : kSections) {
     if (template_.HasObject(section)) index = BuildControls(this, template_[section], index);
@@ -112,10 +113,15 @@ void AuthTemplate::OpenProxyPage() {
   QNetworkProxy proxy;
   JsonObject options = JsonOf({{"values", JsonOf({{"proxy", proxy_}})}});
   ConnectionHelper::FillProxy(&proxy, options);
-  const bool use_system = proxy_.TextAt("value/type") == "default";
+  const std::string kind = proxy_.TextAt("value/type");
+  const bool use_system = kind == "default";
+  const bool is_known =
+      use_system || ConnectionHelper::FillProxy(&proxy).TextAt("value/type") == kind;
+  if (!is_known) proxy = QNetworkProxy();
   // A child until a page window takes it; without one it would be nobody's.
   auto* page = new ProxySelectorContent(
-      ShareRefObject<IProxySetting>(new ProxySettingProxy(use_system, proxy)), this);
+      ShareRefObject<IProxySetting>(new ProxySettingProxy(use_system, proxy)),
+      is_known ? "" : kind.c_str(), this);
   connect(page, &FlatBaseContent::accepted, this, [this, page] {
     QNetworkProxy chosen = *page->GetSelectedProxy();
     proxy_ = ConnectionHelper::FillProxy(&chosen);

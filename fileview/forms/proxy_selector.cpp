@@ -2,6 +2,7 @@
 
 #include <QButtonGroup>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -31,6 +32,8 @@ struct ProxySelectorContentData : OVUIData {
     };
 
     Begin(page, "ProxySelectorContent", {472, 349});
+    other = PlainLabel("other");
+    other->setWordWrap(true);
     address = field("address", "Address");
     port = field("port", "Port");
     port->setValidator(new QRegExpValidator(QRegExp("[0-9]{0,5}"), port));
@@ -42,7 +45,7 @@ struct ProxySelectorContentData : OVUIData {
     buttons->setStandardButtons(QDialogButtonBox::Ok | QDialogButtonBox::Cancel);
     Fill(page,
          Column("verticalLayout",
-                {kind("system", "Use system proxy settings", QNetworkProxy::DefaultProxy),
+                {other, kind("system", "Use system proxy settings", QNetworkProxy::DefaultProxy),
                  kind("none", "No proxy", QNetworkProxy::NoProxy),
                  kind("http", "HTTP proxy", QNetworkProxy::HttpProxy),
                  kind("socks", "SOCKS 5 proxy", QNetworkProxy::Socks5Proxy), server, GrowingDown(),
@@ -52,16 +55,20 @@ struct ProxySelectorContentData : OVUIData {
   }
 
   void FollowFields() {
-    const auto type = static_cast<QNetworkProxy::ProxyType>(kinds.checkedId());
+    const bool has_kind = kinds.checkedButton();
+    const auto type = has_kind ? static_cast<QNetworkProxy::ProxyType>(kinds.checkedId())
+                               : QNetworkProxy::NoProxy;
     const bool has_server = type == QNetworkProxy::HttpProxy || type == QNetworkProxy::Socks5Proxy;
     chosen = has_server ? QNetworkProxy(type, address->text().trimmed(), port->text().toUShort(),
                                         user->text(), password->text())
                         : QNetworkProxy(type);
     server->setEnabled(has_server);
     buttons->button(QDialogButtonBox::Ok)
-        ->setEnabled(!has_server || (!chosen.hostName().isEmpty() && chosen.port() != 0));
+        ->setEnabled(has_kind &&
+                     (!has_server || (!chosen.hostName().isEmpty() && chosen.port() != 0)));
   }
 
+  QLabel* other;
   QButtonGroup kinds;  // By proxy type.
   QWidget* server;
   QLineEdit *address, *port, *user, *password;
@@ -71,7 +78,8 @@ struct ProxySelectorContentData : OVUIData {
 
 }  // namespace
 
-ProxySelectorContent::ProxySelectorContent(std::shared_ptr<IProxySetting> setting, QWidget* parent)
+ProxySelectorContent::ProxySelectorContent(std::shared_ptr<IProxySetting> setting,
+                                           const QString& other_kind, QWidget* parent)
     : FlatBaseContent(FLATBASE_NONE, parent), data_(new ProxySelectorContentData(this)) {
   auto& d = RecordOf<ProxySelectorContentData>(data_);
   d.setupUi(this);
@@ -79,7 +87,10 @@ ProxySelectorContent::ProxySelectorContent(std::shared_ptr<IProxySetting> settin
 
   setting->Load();
   QAbstractButton* kind = setting->GetUseSystem() ? nullptr : d.kinds.button(setting->GetType());
-  (kind ? kind : d.kinds.button(QNetworkProxy::DefaultProxy))->setChecked(true);
+  d.other->setText(tr("This connection uses another kind of proxy: %1").arg(other_kind));
+  d.other->setVisible(!other_kind.isEmpty());
+  if (other_kind.isEmpty())
+    (kind ? kind : d.kinds.button(QNetworkProxy::DefaultProxy))->setChecked(true);
   d.address->setText(setting->GetAddress().c_str());
   if (setting->GetPort() != 0) d.port->setText(QString::number(setting->GetPort()));
   d.user->setText(setting->GetUser().c_str());

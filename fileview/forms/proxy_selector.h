@@ -6,12 +6,14 @@
 #include "widgets/pages/flat_base_content.h"
 
 // The page on which a proxy is chosen. It starts with what `setting` holds, and emits accepted() or
-// rejected(); the choice is read from the page.
+// rejected(); the choice is read from the page. `other_kind` names a proxy of a kind that it can't
+// offer: then nothing is chosen at first.
 class ProxySelectorContent : public FlatBaseContent {
   Q_OBJECT
 
  public:
-  ProxySelectorContent(std::shared_ptr<IProxySetting> setting, QWidget* parent);
+  ProxySelectorContent(std::shared_ptr<IProxySetting> setting, const QString& other_kind,
+                       QWidget* parent);
 
   const QNetworkProxy* GetSelectedProxy() const;
 

@@ -1,8 +1,10 @@
 // The connection forms of the real connectors, and of templates that show one rule each.
 #include <QApplication>
 #include <QCheckBox>
+#include <QDialogButtonBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QThreadPool>
 
 #include "agent/tscore/tscore.h"
@@ -206,6 +208,7 @@ TEST_F(Forms, FaultyTemplatesAndScriptsAreReported) {
   const std::string group =
       R"("g": {"type": "group", "controls": {"t": {"type": "server_time_offset"}}})";
   EXPECT_FALSE(builds("{"));
+  EXPECT_FALSE(AuthTemplate(nullptr, "", "", nullptr, nullptr).FromJson(nullptr));
   EXPECT_FALSE(builds(R"({"g": {"type": "group", "controls": {"c": 1}}})"));
   EXPECT_FALSE(builds("{" + group + R"(, "values": {"t": {"value_hours": "abc"}}})"));
   EXPECT_TRUE(builds(R"({"a": {"type": "javascript", "script": "throw 1"},
@@ -297,6 +300,18 @@ TEST_F(Forms, AStoredProxyStaysUntilAnotherIsChosen) {
   Click(Find(form, "proxy_button"));
   QWidget* page = Find(window.get(), "ProxySelectorContent");
   EXPECT_TRUE(Find<QAbstractButton>(page, "system")->isChecked());
+
+  // One that the page can't offer is named there, and stays until something else is chosen.
+  description["opts"].Insert("values", JsonOf({{"proxy", JsonObject(stored[1])}}));
+  Show();
+  Click(Find(form, "proxy_button"));
+  page = Find(window.get(), "ProxySelectorContent");
+  EXPECT_TRUE(Find<QLabel>(page, "other")->text().endsWith("HTTP without TUNNEL"));
+  QDialogButtonBox* buttons = Find<QDialogButtonBox>(page);
+  EXPECT_FALSE(buttons->button(QDialogButtonBox::Ok)->isEnabled());
+  Click(Find(page, "system"));
+  EXPECT_TRUE(buttons->button(QDialogButtonBox::Ok)->isEnabled());
+  description["opts"].Insert("values", JsonOf({{"proxy", JsonObject(stored[2])}}));
 
   description.Remove("auths");  // As of a storage that signs in by the browser.
   Show();
