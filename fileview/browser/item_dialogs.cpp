@@ -46,8 +46,8 @@ DeleteDlg::DeleteDlg(const std::string& name, QWidget* parent) : QDialog(parent)
   ShowPicture(image, BrowserImage("file_delete_128.png"));
   QLabel* question = PlainLabel("labelDelete");
   question->setWordWrap(true);
-  question->setText(QObject::tr("Are you sure you want to delete \"") +
-                    QString::fromStdString(name) + "\"?");
+  question->setText(Wrappable(QObject::tr("Are you sure you want to delete \"") +
+                              QString::fromStdString(name) + "\"?"));
   Fill(this, Column("verticalLayout", {Row("horizontalLayout", {image, question}, 12),
                                        Buttons(this, "DeleteFile", "Yes", "No")}));
 }

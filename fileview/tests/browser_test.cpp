@@ -80,6 +80,11 @@ TEST_F(AnyNames, TheLongestCanBeDownloadedTwice) {
     EXPECT_EQ(user.Do(user.Rows(""), "Download to...", {User::Files(local.path())}), "");
   EXPECT_EQ(ReadFile(local / longest + ".txt"), "text");
   EXPECT_EQ(ReadFile(local / longest.substr(3) + "(1).txt"), "text");
+  const auto look = [](QWidget* question) {
+    EXPECT_LT(question->width(), 800);
+    ClickButton(question, "No");
+  };
+  user.Do(user.Rows(""), "Delete", {look});
 }
 
 TEST_F(AnyNames, AnOpenedCopyGoesUnlessItIsEditedOrOpen) {

@@ -72,8 +72,23 @@ QLabel* IconLabel(const char* name, int side) {
   return label;
 }
 
+QString Wrappable(QString text) {
+  constexpr int kLongestWord = 40;
+  constexpr QChar kZeroWidthSpace(0x200b);
+  int length = 0;
+  for (int place = 0; place < text.size(); ++place) {
+    const QChar next = text[place];
+    if (next.isSpace() || next == '/') length = -1;  // It wraps there by itself.
+    if (++length <= kLongestWord || next.isLowSurrogate() || next.isMark()) continue;
+    text.insert(place++, kZeroWidthSpace);
+    length = 1;
+  }
+  return text;
+}
+
 QString Literally(const QString& text) {
-  return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal) : text;
+  const QString shown = Wrappable(text);
+  return Qt::mightBeRichText(text) ? Qt::convertFromPlainText(shown, Qt::WhiteSpaceNormal) : shown;
 }
 
 void Begin(QWidget* widget, const char* name, QSize size) {

@@ -47,7 +47,9 @@ QFrame* Divider(const char* name);     // A sunken horizontal line.
 QLabel* PlainLabel(const char* name);  // Never takes its text for markup.
 QLabel* IconLabel(const char* name, int side);
 
-// For a label that guesses whether its text is markup: `text` so that it shows as it stands.
+// `text` with places at which a label can wrap a word that is too long for it, such as a file name.
+QString Wrappable(QString text);
+// The same for a label that guesses whether its text is markup: it shows as it stands.
 QString Literally(const QString& text);
 
 // The first step of every form: its name, unless the widget has one, and its designed size.
