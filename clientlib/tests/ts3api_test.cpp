@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
 
 #include "clientlib/tests/control_server.h"
@@ -170,18 +171,17 @@ TEST_F(Ts3Api, RemovingAReceiverWaitsForItsCall) {
   call.may_leave.Stop();
 }
 
-TEST_F(Ts3Api, ClientsThatComeAndGoSideBySideAllGetTheService) {
-  StartServer();
-  std::vector<std::future<void>> clients;
-  for (int i = 0; i < 4; ++i) {
-    clients.push_back(std::async(std::launch::async, [] {
-      for (int round = 0; round < 100; ++round) {
-        ASSERT_EQ(TS3_INIT(""), 0);
-        EXPECT_EQ(TS3_PROTOCOL_DESTROY(1), 0);
-        EXPECT_EQ(TS3_SHUTDOWN(), 0);
-      }
-    }));
-  }
+TEST_F(Ts3Api, AClientThatIsStillBeginningOutlastsTheEndOfAnother) {
+  std::atomic<int> asked = 0;
+  server_.emplace("ts3svc.ini", [&](const std::string&) {
+    if (++asked == 1) released_.WaitFor(1min);
+    return std::string(R"({"data":{"ret_code":true}})");
+  });
+  auto slow = std::async(TS3_INIT, "slow");
+  ASSERT_TRUE(test::Eventually([&] { return asked == 1; }));
+  ASSERT_EQ(TS3_INIT("quick"), 0);
+  EXPECT_EQ(TS3_SHUTDOWN(), 0);
+  EXPECT_EQ(slow.get(), 0);
 }
 
 TEST_F(Ts3Api, AClientThatBeginsDuringAShutdownKeepsItsReceiver) {
