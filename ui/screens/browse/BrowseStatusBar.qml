@@ -18,6 +18,13 @@ RowLayout {
 
     spacing: 16
 
+    ProgressRing {
+        objectName: "browse.table.busy"
+        Layout.leftMargin: 4
+        Layout.rightMargin: -8
+        visible: bar.vm.view.busy
+        size: 14
+    }
     Note { objectName: "browse.table.status"; Layout.leftMargin: 4; text: bar.vm.view.status }
     Note { id: transfers; objectName: "browse.table.transfers"; text: bar.vm.view.transfers }
     TsButton {

@@ -62,6 +62,7 @@ void FillTable(BrowsePageView& view, const AppLocalizations& texts, const Browse
   view.sortField = kSortFields[static_cast<int>(state.sortField)];
   view.ascending = state.sortDirection == SortDirection::ascending;
   view.empty = visible.isEmpty();
+  view.busy = state.busy;
   if (state.truncated) view.truncated = texts.browseTruncated(kTsbrMaxListed);
   const int folders = std::ranges::partition_point(visible, &FileEntry::isDir) - visible.begin();
   view.status = state.isLoading    ? texts.browseLoadingCount(state.loaded)

@@ -76,6 +76,7 @@ struct BrowsePageView {
   TS_FIELD(QString, sortField)
   TS_FIELD(bool, ascending)
   TS_FIELD(bool, empty)
+  TS_FIELD(bool, busy)
   TS_FIELD(bool, allSelected)
   TS_FIELD(bool, someSelected)
   // Each is empty when it is not to be shown.

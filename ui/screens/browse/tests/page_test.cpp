@@ -206,7 +206,10 @@ TEST_F(WebDavPage, ADeleteAsksFirstAndListsWhatFailed) {
 
   fs::remove(remote_ / "gone");
   ui_.Click("browse.toolbar.delete");
+  remote_.storage->Freeze();
   ui_.Click("browse.delete.ok");
+  ui_.Wait("browse.table.busy");
+  remote_.storage->Thaw();
   ui_.WaitText("browse.failures.row.gone", "gone\nIt is not there any more.");
   Picture("failure-dialog");
   ui_.Click("browse.failures.close");
