@@ -28,7 +28,9 @@ Task<> DriveAddController::save() {
   if (!values.type || state().in<DriveAddSaving>() || leaving_) return Ready();
   DriveAddState next = state();
   next.saveErrorCode.reset();
-  if (ExistingNames().contains((next.isTeam() ? kTeamPrefix : "") + values.name)) {
+  // With a slash, the drive could never be mounted.
+  const bool unusable = values.name.contains('/') && !next.fieldLocked(DriveField::name);
+  if (unusable || ExistingNames().contains((next.isTeam() ? kTeamPrefix : "") + values.name)) {
     next.nameError = true;
   } else if (!next.isEdit() && !next.in<DriveAddConnected>()) {
     next.connectRequired = true;

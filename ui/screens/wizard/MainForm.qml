@@ -44,17 +44,17 @@ TsScrollView {
                     enabled: !form.view.nameLocked
                     value: form.view.name
                     hint: l10n.driveAddNamePlaceholder
-                    invalid: form.view.nameError
+                    invalid: form.view.nameError !== ""
                     onEdited: form.vm.setName(text)
                     onInvalidChanged: if (invalid) form.contentY = 0
                 }
             }
 
             TsText {
-                objectName: form.view.nameError ? "driveAdd.name.error" : ""
+                objectName: form.view.nameError !== "" ? "driveAdd.name.error" : ""
                 Layout.fillWidth: true
                 Layout.topMargin: 4
-                text: form.view.nameError ? l10n.driveAddNameExists : l10n.driveAddNameHint
+                text: form.view.nameError || l10n.driveAddNameHint
                 textStyle: theme.bodySmall
                 color: form.view.nameError ? theme.danger : theme[textStyle.tone]
                 lines: 0

@@ -71,7 +71,9 @@ void MainFormModel::Refresh() {
   MainFormView view{.namePrefix = state.isTeam() ? kTeamPrefix : "",
                     .name = values.name,
                     .nameLocked = state.fieldLocked(DriveField::name),
-                    .nameError = state.nameError,
+                    .nameError = !state.nameError            ? QString()
+                                 : values.name.contains('/') ? texts.browseNameErrorSlash()
+                                                             : texts.driveAddNameExists(),
                     .color = values.colorName,
                     .colorLocked = state.fieldLocked(DriveField::color),
                     .storage = Storage(),

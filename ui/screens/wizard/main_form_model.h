@@ -48,7 +48,7 @@ struct MainFormView {
   TS_FIELD(QString, namePrefix)
   TS_FIELD(QString, name)
   TS_FIELD(bool, nameLocked)
-  TS_FIELD(bool, nameError)
+  TS_FIELD(QString, nameError)
   TS_FIELD(QString, color)
   TS_FIELD(bool, colorLocked)
   TS_FIELD(ui::StorageView, storage)

@@ -385,6 +385,11 @@ TEST_F(Adding, IsRefusedWithoutATestOrAFreeName) {
   ui().Wait("driveAdd.name.error");
   Picture("name-error");
 
+  ui().Type("driveAdd.name", "2026/Photos");  // No volume can be called so.
+  EXPECT_FALSE(ui().Has("driveAdd.name.error"));
+  Submit();
+  EXPECT_EQ(ui().Text("driveAdd.name.error"), "A name cannot contain “/”.");
+
   // One that only the agent knows to be taken.
   ui().Type("driveAdd.name", "Late");
   EXPECT_FALSE(ui().Has("driveAdd.name.error"));
