@@ -8,6 +8,16 @@
 
 #include "platform/tcp_state.h"
 
+namespace {
+
+// Else the system goes on sending after the close, for minutes.
+void DropUnsentOf(curl_socket_t socket) {
+  const linger at_once = {.l_onoff = 1, .l_linger = 0};
+  setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+}
+
+}  // namespace
+
 void OpenSockets::Watch(CURL* curl) {
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, Open);
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETDATA, this);
@@ -55,10 +65,15 @@ long long OpenSockets::UnderWay() const {
   return bytes;
 }
 
+void OpenSockets::DropUnsent() const {
+  for (const curl_socket_t socket : sockets_) DropUnsentOf(socket);
+}
+
 bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) const {
   bool found = false;
   for (const curl_socket_t socket : sockets_) {
     if (!platform::IsLineCut(socket, unanswered)) continue;
+    DropUnsentOf(socket);
     shutdown(socket, SHUT_RDWR);
     found = true;
   }

@@ -34,8 +34,13 @@ class OpenSockets {
   // Bytes that the handle has sent and that haven't arrived yet.
   long long UnderWay() const;
 
-  // Ends the connections that lead nowhere (platform::IsLineCut), if there are any. libcurl then
-  // sends a request that has had no answer yet over a new one.
+  // For a transfer that is given up: what hasn't arrived when its connections close never does. A
+  // server that got the rest of an upload later would store it over the next one.
+  void DropUnsent() const;
+
+  // Ends the connections that lead nowhere (platform::IsLineCut), if there are any, and
+  // drops what they haven't sent. libcurl then sends a request that has had no answer yet over a
+  // new one.
   bool EndCut(std::chrono::milliseconds unanswered) const;
 
  private:

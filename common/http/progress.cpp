@@ -66,9 +66,10 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
 
 int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
           long long to_upload) {
-  if (progress.Cancelled()) return kAbort;
-  progress.stalled |= Stalled(progress, downloaded, uploaded, to_upload);
-  return progress.stalled ? kAbort : kContinue;
+  progress.stalled |= !progress.Cancelled() && Stalled(progress, downloaded, uploaded, to_upload);
+  if (!progress.stalled && !progress.Cancelled()) return kContinue;
+  if (progress.sockets) progress.sockets->DropUnsent();
+  return kAbort;
 }
 
 void Report(const TransferProgress& progress, long long total, long long done,

@@ -1,7 +1,12 @@
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <cerrno>
 #include <future>
 #include <set>
 
 #include "common/http/tests/http_fixture.h"
+#include "platform/unique_fd.h"
 
 namespace test {
 namespace {
@@ -165,6 +170,32 @@ TEST_F(Transfers, ASilentServerIsLeftOnCancel) {
   EXPECT_EQ(Put(proxy.Url("http") + "/f", {handle_, &source, 0, 4}).code,
             CURLE_ABORTED_BY_CALLBACK);
   EXPECT_EQ(proxy.Requests().size(), 1u) << "a closed handle sends nothing";
+}
+
+// Or the server could store it over a later one: the system sends the rest for minutes.
+TEST_F(Transfers, WhatAnUploadThatIsGivenUpHasNotSentNeverArrives) {
+  const platform::UniqueFd listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address = {.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(listener.get(), any, size), 0);
+  ASSERT_EQ(listen(listener.get(), 1), 0);
+  ASSERT_EQ(getsockname(listener.get(), any, &size), 0);
+  TextSource source(RandomBytes(32 << 20));
+  auto upload = std::async(std::launch::async, [&] {
+    return Put("http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/f",
+               {handle_, &source, 0, std::ssize(source.data)});
+  });
+  const platform::UniqueFd server(accept(listener.get(), nullptr, nullptr));
+  std::string received(1 << 20, '\0');
+  ASSERT_GT(recv(server.get(), received.data(), 1, 0), 0);
+  handle_->SetClose();
+  EXPECT_EQ(upload.get().code, CURLE_ABORTED_BY_CALLBACK);
+  ssize_t last = 0;
+  while ((last = recv(server.get(), received.data(), received.size(), 0)) > 0) {
+  }
+  EXPECT_EQ(last, -1) << "the end of what was sent looks like that of the request";
+  EXPECT_EQ(errno, ECONNRESET);
 }
 
 TEST_F(Transfers, AWaitEndsForLackOfProgressNotForItsLength) {
