@@ -45,7 +45,6 @@ struct FileBase::Merge {
   bool changed = false;
   bool other_version = false;  // Else only a time has changed that says nothing of the content.
   bool renamed = false;
-  bool own_write = false;
   bool remote_content = false;
   std::string diff;
 };
@@ -318,8 +317,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   if (merge.changed) ++merges_;
   merge.other_version = IsOtherVersionLocked(listed) || Record().size != listed.size;
   if (merge.changed && !is_folder_) {
-    merge.own_write = IsOwnWriteSettling(listed.size);
-    merge.remote_content = !merge.own_write && !IsModified();
+    merge.remote_content = !IsModified();
     if (merge.remote_content)
       merge.diff = DescribeListingDiff(Record(), listed, server().keeps_own_times);
   }
@@ -331,16 +329,15 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   TakeTimesLocked(listed);
   if (!listed.id.empty()) SetServerId(listed.id);
   if (IsModified()) Record().size = local_size;
-  if (merge.changed && !merge.own_write) Record().attr &= ~kAttrClearedByWrite;
+  if (merge.changed) Record().attr &= ~kAttrClearedByWrite;
   return merge;
 }
 
 void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
-  const bool replaces = merge.changed && !merge.own_write;
   std::function<void()> delete_old = [] {};
-  if (replaces && !IsOfflineOnly()) {
+  if (merge.changed && !IsOfflineOnly()) {
     delete_old = ReplaceContent(!merge.other_version);
-  } else if (replaces || reinitialize || merge.renamed) {
+  } else if (merge.changed || reinitialize || merge.renamed) {
     ReinitializeCache(true);
   }
   if (!merge.changed) return;
@@ -349,12 +346,6 @@ void FileBase::FinishMerge(const Merge& merge, bool reinitialize) {
   delete_old();  // Only now: it waits for downloads, and their readers may wait in AwaitMerges.
 
   const std::string path = BuildPath('/');
-  if (merge.own_write) {
-    TS_LOG(MESSAGE, kLogFileSystem,
-           "OWN-WRITE-SETTLED path=%s size=%lld -- the listing differs only because the server "
-           "applied our upload late; keeping the cache (#1188)",
-           path.c_str(), Size());
-  }
   DO_NOTIFY(NE_UPDATEITEM, path);
   if (merge.remote_content) {
     TS_LOG(MESSAGE, kLogFileSystem, "REMOTE-CHANGE path=%s known->listed:%s (#1239)", path.c_str(),

@@ -110,12 +110,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual std::string BuildServerId() { return SnapshotId(); }
   virtual std::string BuildParentServerId() { return SnapshotParentId(); }
 
-  // These four are asked under the update lock: they read atomics only.
+  // These three are asked under the update lock: they read atomics only.
   virtual bool CanUpdateData() = 0;
   virtual bool IsAtRest() = 0;  // The same, but for write handles that have changed nothing.
   virtual bool IsModified() = 0;
-  // Whether a listed change to this size is only our own upload arriving late.
-  virtual bool IsOwnWriteSettling(long long /*size*/) { return false; }
 
   // Re-keys the cached content (`keep`) or discards it.
   virtual void ReinitializeCache(bool keep) = 0;

@@ -129,9 +129,10 @@ class FileOperation : public FileUpload {
   AERROR UploadCacheRetry();
   AERROR UploadCacheCancel();
   // An upload of a file that had this name before has ended after ours.
-  void ReuploadIfOverwritten(const std::string& key);
-  // Sends the cached content again, fetching nothing. False, and reported, when parts are missing.
-  bool ReuploadFromCache();
+  void ReuploadIfOverwritten(const std::string& key, std::vector<SentContent> sent);
+  // Sends the cached content again, fetching nothing, over nothing but what was `sent` earlier.
+  // False, and reported, when parts are missing.
+  bool ReuploadFromCache(std::vector<SentContent> sent);
 
   // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
 

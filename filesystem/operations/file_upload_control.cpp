@@ -93,9 +93,11 @@ void FileOperation::DiscardLocalContent() {
   ReinitializeCache(false);
 }
 
-bool FileOperation::ReuploadFromCache() {
+bool FileOperation::ReuploadFromCache(std::vector<SentContent> sent) {
   const UploadHold hold(*this);
   if (IsModified() || OutstandingUploadKind() != kNoUpload) return true;  // One follows anyway.
+  own_writes().TakeOver({.sent = std::move(sent)});
+  own_writes().NoteDoubt();
   HoldContentForUpload();
   if (IsContentCached()) {
     RequeuePendingUpload();
@@ -109,7 +111,7 @@ bool FileOperation::ReuploadFromCache() {
   return false;
 }
 
-void FileOperation::ReuploadIfOverwritten(const std::string& key) {
+void FileOperation::ReuploadIfOverwritten(const std::string& key, std::vector<SentContent> sent) {
   if (IsFolder()) return;
   const std::string path = BuildPath('/');
   if (!HasServerId() || IsModified() || HasProgramWriter() ||
@@ -120,7 +122,7 @@ void FileOperation::ReuploadIfOverwritten(const std::string& key) {
            key.c_str(), path.c_str());
     return;
   }
-  const bool queued = ReuploadFromCache();
+  const bool queued = ReuploadFromCache(std::move(sent));
   TS_LOG_AT(queued ? LOGLEVEL::MESSAGE : LOGLEVEL::WARNING, kLogFileSystem,
             "RECREATED-REUPLOAD key=%s -- an earlier PUT to this name ended after %s was uploaded; "
             "uploading it again: %s (#1244)",

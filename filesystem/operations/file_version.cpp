@@ -98,8 +98,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
   if (same_size && QueuedTimeJobs() > 0) return AERROR::SUCCESS;  // The new time is our own.
 
   std::lock_guard lock(use().change_lock);
-  if (!IsAtRest())
-    return IsOwnWriteSettling(found.size) ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
+  if (!IsAtRest()) return AERROR::SHARING_VIOLATION;
   if (ChangedSince(asked)) return AERROR::RETRY;
   Update(&found, true, false);
   // Writers that have changed nothing have nothing to lose.

@@ -180,7 +180,7 @@ TEST_P(UploadRetry, CancelKeepsItAlsoWhereNothingTellsOfUploadsInPlace) {
 TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   server->Put("a", "old");
   server->SetWritesInPlace(true);
-  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
   Mount();
   WriteFile(drive / "a", Document(1));
   ASSERT_TRUE(drive.Settle());
@@ -194,6 +194,28 @@ TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   }));
 }
 
+TEST_P(UploadRetry, AColleaguesFileIsNoLateWriteOfAFailedInPlaceUploadWhateverItsSize) {
+  for (const char* name : {"as the first", "as the second"}) server->Put(name, "old");
+  server->SetWritesInPlace(true);
+  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED, 2);
+  Mount();
+  for (const char* name : {"as the first", "as the second"}) WriteFile(drive / name, Document(1));
+  ASSERT_TRUE(drive.Settle());
+  for (const char* name : {"as the first", "as the second"}) WriteFile(drive / name, "second");
+  ASSERT_TRUE(drive.Settle());
+
+  const Tree theirs = {{"as the first", RandomBytes(Document(1).size(), 7)},
+                       {"as the second", "theirs"}};
+  server->LetTimePass(1min);
+  for (const auto& [name, content] : theirs) server->Put(name, content);
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return EndsOf("as the first").back() == AERROR::ALREADY_EXISTS &&
+           ReadFile(drive / "as the second") == "theirs";
+  }));
+  EXPECT_EQ(Summary(server->Content()), Summary(theirs));
+}
+
 // Which needs the content that is cached, also where an open would rather fetch the server's.
 TEST_P(UploadRetry, LateWritesAreUndoneAlsoInAFileThatWasReadWhenItWasSaved) {
   const std::string film = RandomBytes(30'500'000, 1);  // More than an open fetches.
@@ -202,7 +224,7 @@ TEST_P(UploadRetry, LateWritesAreUndoneAlsoInAFileThatWasReadWhenItWasSaved) {
   server->SetWritesInPlace(true);
   Mount();
   Sh("cat film > /dev/null");
-  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
   OpenFile(drive / "film", O_WRONLY).Write(first, film.size());
   ASSERT_TRUE(drive.Settle());
   platform::AdvanceClockForTest(4s);

@@ -64,7 +64,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
            key, target.result);
     // A renamed file's old copy was written long ago, and a queued move has yet to replace ours.
     if (target.result == AERROR::SUCCESS && !target.from_rename && !claimant->IsMovePending()) {
-      claimant->ReuploadIfOverwritten(target.item.id);
+      claimant->ReuploadIfOverwritten(target.item.id, KnownCopy().sent);
     }
     return;
   }
@@ -108,6 +108,5 @@ void File::WatchAfterInplaceFailure(const std::string& parent_id, const std::str
          "failed PUT (#1188)",
          path.c_str(), uploaded_size, failed_size);
   inplace_watch_ = true;
-  own_writes().ArmOwnWriteSettling();
-  InplaceWatch::Start({Self(), parent_id, name, path, failed_size});
+  InplaceWatch::Start({Self(), parent_id, name, path, failed_size, KnownCopy().sent});
 }

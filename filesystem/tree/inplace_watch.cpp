@@ -54,10 +54,13 @@ const char* InplaceWatch::Look(File& node) const {
   const AERROR result = CallProtocol(*protocol, nullptr, [&](char** msg) {
     return protocol->GetFileList(subject_.parent_id.c_str(), &listing, msg);
   });
-  const auto overwritten = [this](const auto& item) {
-    return item->name == subject_.name && item->size == subject_.failed_size;
-  };
-  if (result != AERROR::SUCCESS || std::ranges::none_of(listing.GetFileList(), overwritten)) {
+  const auto& items = listing.GetFileList();
+  const auto found =
+      std::ranges::find(items, subject_.name, [](const auto& item) { return item->name; });
+  const bool is_there = result == AERROR::SUCCESS && found != items.end();
+  if (!is_there || (*found)->size != subject_.failed_size) {
+    // Which no open sees while the watch goes on.
+    if (is_there && node.IsListedAsOther(**found)) return "saved by somebody else";
     return platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
   }
 
@@ -66,9 +69,7 @@ const char* InplaceWatch::Look(File& node) const {
       "INPLACE-WATCH-OVERWRITTEN path=%s server_size=%lld -- the failed PUT's late writes landed "
       "on this file; uploading it again (#1188)",
       subject_.path.c_str(), subject_.failed_size);
-  node.own_writes().ArmOwnWriteSettling();
-  node.own_writes().NoteFormerVersion({.size = subject_.failed_size, .is_leftover = true});
-  return node.ReuploadFromCache() ? "re-upload queued" : "re-upload NOT queued";
+  return node.ReuploadFromCache(subject_.sent) ? "re-upload queued" : "re-upload NOT queued";
 }
 
 void InplaceWatch::End(const char* why) {

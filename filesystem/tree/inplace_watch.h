@@ -2,15 +2,18 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "common/async_obj.h"
+#include "filesystem/uploads/sent_content.h"
 #include "platform/clock.h"
 
 class File;
 
 // A server that writes uploads into the file itself may apply the buffered writes of a failed one
 // late, over the next one. This watches such a file for five minutes, by its size in the folder's
-// listing, and uploads it again if that happens. It keeps neither the node nor the drive alive.
+// listing, and uploads it again if that happens; unless the content is somebody else's. It keeps
+// neither the node nor the drive alive.
 class InplaceWatch final : private IAsyncObj {
  public:
   struct Subject {
@@ -19,6 +22,7 @@ class InplaceWatch final : private IAsyncObj {
     std::string name;
     std::string path;
     long long failed_size = 0;
+    std::vector<SentContent> sent;  // Before the upload that has gone well.
   };
 
   static void Start(Subject subject);

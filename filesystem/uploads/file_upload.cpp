@@ -39,11 +39,6 @@ bool FileUpload::HasEverBegunPut() const {
   return puts && puts->HasEverBegunPut();
 }
 
-bool FileUpload::IsOwnWriteSettling(long long size) {
-  const OwnWrites* const writes = own_writes_.Find();
-  return writes && writes->IsSettling(size);
-}
-
 UploadObserver& FileUpload::observer() {
   static UploadObserver nobody;
   UploadObserver::Maker make = UploadObserver::maker;

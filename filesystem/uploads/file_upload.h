@@ -49,7 +49,6 @@ class FileUpload : public FileCache,
   // Whether the next upload is the first of a file whose name nothing should have.
   bool IsNewToServer();
   bool IsModified() override { return FileState::IsModified(); }
-  bool IsOwnWriteSettling(long long size) override;
   // What is left of the thread's UploadWaitBudget, else upload_drain_timeout.
   unsigned long long UploadDrainBudgetMs();
 

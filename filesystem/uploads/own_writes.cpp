@@ -4,24 +4,10 @@
 
 namespace {
 
-constexpr std::chrono::minutes kOwnWriteSettling{5};
 constexpr std::chrono::minutes kRenamedAwayLife{3};
 constexpr size_t kSentContents = 4, kFormerVersions = 4;
 
 }  // namespace
-
-void OwnWrites::NoteOwnUpload(long long size) {
-  own_upload_size_ = size;
-  own_upload_time_ = platform::Now();
-}
-
-void OwnWrites::ArmOwnWriteSettling() { settle_until_ = platform::Now() + kOwnWriteSettling; }
-
-bool OwnWrites::IsSettling(long long size) const {
-  const platform::TimePoint now = platform::Now();
-  return size >= 0 && size == own_upload_size_ && now <= settle_until_.load() &&
-         now - own_upload_time_.load() <= kOwnWriteSettling;
-}
 
 void OwnWrites::NoteSent(SentContent content) {
   std::lock_guard lock(lock_);

@@ -11,12 +11,6 @@
 
 class OwnWrites {
  public:
-  void NoteOwnUpload(long long size);
-  // By the watch after a failed in-place upload; so the server is known to write in place.
-  void ArmOwnWriteSettling();
-  // Whether a reported size is the late echo of our upload. Takes no lock.
-  bool IsSettling(long long size) const;
-
   // ---- What the server may have of the file ----
 
   // Somebody else may have saved it unseen: an upload has failed or waited for long, a colleague
@@ -39,8 +33,8 @@ class OwnWrites {
   // The server has what is here.
   void Settle();
 
-  // The file was made here, or renamed, under a name that the drive had not just given up: what the
-  // server has there before the first upload to it is somebody else's.
+  // The file was made here, or renamed, under a name that was free: what the server has there
+  // before the first upload to it is somebody else's.
   void NoteNewName(bool is_new = true) { has_new_name_ = is_new; }
   bool has_new_name() const { return has_new_name_; }
 
@@ -49,10 +43,6 @@ class OwnWrites {
   std::string TakeRenamedAwayFromLeaf();
 
  private:
-  std::atomic<long long> own_upload_size_ = -1;
-  std::atomic<platform::TimePoint> own_upload_time_{};
-  std::atomic<platform::TimePoint> settle_until_{};
-
   std::atomic<bool> has_new_name_ = false;
   std::atomic<bool> in_doubt_ = false;
 

@@ -186,7 +186,6 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
          stored.id.c_str(), stored.size);
   const AERROR result = PutContent(protocol, stored);
   if (result == AERROR::SUCCESS && !node_.IsUnlinked()) {
-    node_.own_writes().NoteOwnUpload(item.size);
     node_.unsent().NoteServerCopyCut(false);
     if (follows_failure)
       node_.WatchAfterInplaceFailure(parent_id, item.name, item.size, failed_size);
