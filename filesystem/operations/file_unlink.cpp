@@ -268,6 +268,9 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
     const std::shared_ptr<FileOperation> folder = Of(weak.lock());
     if (!folder) return;
     folder->OweRelist();
+    // What has been saved under that name since must spare the same.
+    const auto next = result == AERROR::ALREADY_EXISTS ? folder->FindChild(name) : nullptr;
+    if (next) next->own_writes().NoteDoubt();
     // The backup of a document that couldn't be sent is kept on purpose.
     const FS_EVENT event = result == AERROR::CANCEL ? FS_EVENT::kDelete : FS_EVENT::kLateDelete;
     folder->Error(event, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),

@@ -91,6 +91,50 @@ TEST_P(ColleaguesSave, IsSparedByADeleteOfTheProgramThatHasReadTheFormerVersion)
   EXPECT_EQ(server->Content(), (Tree{{"listed", "theirs"}, {"unlisted", "theirs"}}));
 }
 
+using GivenUpName = UploadTest;
+INSTANTIATE_FOR_KINDS(GivenUpName, kPathIds);
+
+TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
+  for (const char* name : {"deleted", "renamed", "spared"}) server->Put(name, "old");
+  Mount();
+  ReadFile(drive / "spared");
+  EXPECT_EQ(Unlink("deleted"), 0);
+  EXPECT_EQ(Rename("renamed", "elsewhere"), 0);
+  ASSERT_TRUE(drive.Settle());
+  for (const char* name : {"deleted", "renamed", "spared"}) server->Put(name, "theirs");
+  const auto gate = server->Hold(Op::kInfo, "spared", 1);
+  EXPECT_EQ(Unlink("spared"), 0);  // Which finds out too late that this is another version.
+  for (const char* name : {"deleted", "renamed", "spared"}) WriteFile(drive / name, "mine");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  for (const char* name : {"deleted", "renamed", "spared"}) {
+    EXPECT_EQ(server->ContentOf(name), "theirs") << name;
+    EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine") << name;
+  }
+}
+
+using SparedFile = UploadTest;
+INSTANTIATE_FOR_KINDS(SparedFile, kStoredPaths, kPathIds);
+
+// Also where the server replaces whatever has the name.
+TEST_P(SparedFile, IsSparedByWhatIsSavedBehindTheDelete) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "upload_retry_count=0"});
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "a");
+  WriteFile(drive / "a", "mine");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("a", "theirs");
+  const auto gate = server->Hold(Op::kInfo, "a", 1);
+  EXPECT_EQ(Unlink("a"), 0);
+  WriteFile(drive / "a", "mine again");
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "theirs");
+  EXPECT_EQ(EndsOf("a").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "a"), "mine again");
+}
+
 using SwallowedUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(SwallowedUpload);
 

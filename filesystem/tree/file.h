@@ -105,7 +105,7 @@ class File final : public FileOperation {
   void SetItemElsewhere(bool elsewhere);
   bool IsItemElsewhere() override;  // Or that of a folder above.
 
-  // While an InplaceWatch runs, listings leave the record alone.
+  // While an InplaceWatch runs, listings and look-ups leave the record alone.
   bool IsWatchedInPlace() const { return inplace_watch_; }
   void EndInplaceWatch() { inplace_watch_ = false; }
 
@@ -173,6 +173,9 @@ class File final : public FileOperation {
 
   // file_folder.cpp
   AERROR ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<File>& above);
+  std::shared_ptr<FileOperation> FindChild(const std::string& name) override {
+    return GetFileWithNoFetch(name);
+  }
   void OweRelist() override { listing().Owe(); }
   void BeginChildUpload() override { listing().BeginUpload(); }
   void EndChildUpload() override;

@@ -216,12 +216,12 @@ std::shared_ptr<File> File::AddChild(const _FS_FILE_V2* item) {
 }
 
 std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
-  const bool given_up =
-      listing().WasVacated(item->name) ||
-      PathOpChain::Instance().IsPending(GetMountPoint(), JoinPath(BuildServerId(), item->name));
+  // A move that the server refuses leaves our own file there.
+  const bool may_be_ours =
+      PathOpChain::Instance().IsPendingMove(GetMountPoint(), JoinPath(BuildServerId(), item->name));
   const auto child = AddChild(item);
   if (!child) return nullptr;
-  if (!given_up) child->own_writes().NoteNewName();
+  if (!may_be_ours) child->own_writes().NoteNewName();
   child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
   return child;
 }
