@@ -224,15 +224,17 @@ void FileOperation::ReleaseFetched() {
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                                          const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                                          std::string* message) {
-  DeleteGuard guard = GuardForBackup();
-  // A backup outlasts its own upload, too, until the document has been sent.
-  if (!(guard && HasServerId()) && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
-  _FS_FILE_V2 item = ReadData(AsLastReported);
   const bool path_ids = server().ids_follow_names;
+  DeleteGuard guard = GuardForBackup();
+  // A backup outlasts its own upload, too, until the document has been sent; unless it is a new
+  // file that has its id only then.
+  const bool is_sent_first = guard && IsPutInFlight() && (HasServerId() || path_ids);
+  if (!is_sent_first && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
+  _FS_FILE_V2 item = ReadData(AsLastReported);
   // Where ids are paths even a file without an id may stand for something on the server: a failed
   // upload's rest, or the file that it was renamed over.
   const bool is_new = GetState() == FILE_STATE::NEW || own_writes().has_new_name();
-  if (item.id.empty() && (!path_ids || (!HasEverBegunPut() && is_new))) {
+  if (item.id.empty() && !is_sent_first && (!path_ids || (!HasEverBegunPut() && is_new))) {
     return AERROR::SUCCESS;
   }
   if (in_doubt) {
@@ -255,10 +257,11 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
     return IsNotFound(LookUpAfterwards(protocol, item)) ? AERROR::SUCCESS : result;
   }
-  item.id = BuildServerId();
+  const std::string place = JoinPath(folder->BuildServerId(), ReadData(ServerName));
+  // The server's item may still have to follow a rename: its old place is another file's by then.
+  item.id = server().ids_are_paths && HasDeferredMove() ? place : BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
-                                      folder->ReportOfLateRefusal(item.name),
-                                      JoinPath(folder->BuildServerId(), ReadData(ServerName)),
+                                      folder->ReportOfLateRefusal(item.name), place,
                                       KnowDeletedFile(item));
   return AERROR::SUCCESS;
 }

@@ -69,16 +69,29 @@ TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
 }
 
 TEST_P(DoneOrTold, ABackupThatIsStillBeingSentOutlastsARefusedDocumentToo) {
-  Mount({.ini = "upload_drain_timeout=150"});
-  for (const bool refused : {false, true}) {
-    const auto gate = WriteAndHold("doc", "second");
-    if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
-    ASSERT_EQ(Rename("doc", "doc~"), 0);
-    WriteFile(drive / "doc", "third");
-    ASSERT_EQ(Unlink("doc~"), 0);
-    gate->Open();
-    ASSERT_TRUE(drive.Settle());
-    EXPECT_EQ(server->Content(), refused ? (Tree{{"doc~", "second"}}) : (Tree{{"doc", "third"}}));
+  size_t told = 0;
+  for (const bool is_new : {false, true}) {
+    for (const bool refused : {false, true}) {
+      if (is_new && refused && !Has(kFeaturePathIds)) continue;  // It has no id yet.
+      SCOPED_TRACE(is_new + 2 * refused);
+      if (!is_new) server->Put("doc", "first");
+      Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=5\nupload_retry_backoff=200"});
+      const auto gate = WriteAndHold("doc", "second");
+      EXPECT_EQ(ReadFile(drive / "doc"), "second");
+      if (refused) server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
+      ASSERT_EQ(Rename("doc", "doc~"), 0);
+      WriteFile(drive / "doc", "third");
+      const int new_name = is_new && !Has(kFeaturePathIds);  // Under which it goes up again.
+      AwaitUploadings(2 + new_name);
+      ASSERT_EQ(Unlink("doc~"), 0);
+      gate->Open();
+      ASSERT_TRUE(drive.Settle());
+      EXPECT_EQ(server->Content(), refused ? (Tree{{"doc~", "second"}}) : (Tree{{"doc", "third"}}));
+      EXPECT_EQ(ErrorsOf("doc~").size(), told += refused);
+      server->Heal();
+      ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+      for (const auto& [name, content] : server->Content()) server->Remove(name);
+    }
   }
 }
 

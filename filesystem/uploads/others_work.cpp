@@ -132,8 +132,11 @@ DeletedFileCheck FileUpload::KnowDeletedFile(const _FS_FILE_V2& item, bool was_s
   ServerCopy known = KnownCopyForLater(item.size, was_sent);
   known.versions.push_back({item.size, item.mtime});
   return [known = std::move(known), connector = GetProtocol(), id = item.id,
-          handle = HandleFor(item)](const _FS_FILE_V2& found) {
+          handle = HandleFor(item), sending = IsPutInFlight() ? shared_from_this() : nullptr](
+             const _FS_FILE_V2& found) mutable {
     if (known.IsKnown(found)) return AERROR::SUCCESS;
+    // Its upload has ended since.
+    if (const auto sent = std::exchange(sending, nullptr)) known.sent = sent->KnownCopy().sent;
     const AERROR result =
         connector ? known.CheckContent(*connector, id, found, handle) : AERROR::CANCEL;
     return result == AERROR::FILE_READ_FAILED ? AERROR::TIMEDOUT : result;  // To be asked again.

@@ -96,7 +96,6 @@ AERROR Transfer::Send() {
     node_.own_writes().NoteNewName();
 
   if (result == AERROR::SUCCESS) {
-    node_.own_writes().Settle();
     ApplySuccess(*protocol, std::move(stored));
     return result;
   }
@@ -265,6 +264,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   const FileVersion former = node_.KnownVersions().versions.back();
   const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
   if (node_.IsUnlinked()) return;
+  node_.own_writes().Settle();  // Not earlier: a delete must know what has landed at any moment.
 
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
