@@ -47,6 +47,9 @@ pool::pool(Settings settings)
     : max_sessions_(settings.max_sessions > 0 ? settings.max_sessions : kFallbackSessions),
       settings_(std::move(settings)) {}
 
+// Whoever has begun a sign-in may have gone on without it.
+pool::~pool() { line_->Abandon(true); }
+
 AERROR pool::TestConnect() {
   std::unique_ptr<connection> session;
   AERROR result = AERROR::FAILED;
@@ -108,34 +111,71 @@ void pool::SetInfo(Settings settings) {
 }
 
 AERROR pool::get_con(std::unique_ptr<connection>& session) {
-  std::vector<std::unique_ptr<connection>> spent;  // closed outside the lock
+  Sessions spent;
   std::unique_lock lock(mutex_);
   freed_.wait(lock,
               [&] { return in_use_ < (Clock::now() < probe_again_ ? admitted_ : max_sessions_); });
   ++in_use_;
-  while (!idle_.empty()) {
-    session = TakeIdle();
-    if (!session->IsSpent()) return AERROR::SUCCESS;
-    hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
-    spent.push_back(std::move(session));
+  session = TakeIdle(false, spent);
+  if (session) return AERROR::SUCCESS;
+  const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
+  freed_.wait(lock, [&] {
+    if (!newcomer->result) session = TakeIdle(true, spent);
+    return newcomer->result || session;
+  });
+  if (session) {
+    newcomer->awaited = false;
+    ++in_use_;
+    return AERROR::SUCCESS;
   }
-  const Settings settings = settings_;
-  lock.unlock();
-  spent.clear();
+  session = std::move(newcomer->session);
+  return *newcomer->result;
+}
 
-  session = std::make_unique<connection>(settings, line_);
-  const AERROR result = session->connect();
-  if (result == AERROR::SUCCESS) init_con(*session, settings);
-  return result;
+std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
+  std::erase_if(sign_ins_, [](const std::future<void>& sign_in) {
+    return sign_in.wait_for(0s) == std::future_status::ready;
+  });
+  const auto newcomer = std::make_shared<Newcomer>();
+  newcomer->session = std::make_unique<connection>(settings_, line_);
+  const auto sign_in = [this, newcomer, settings = settings_](Sessions closing) {
+    closing.clear();  // Or the server would see one session too many.
+    SignIn(*newcomer, settings);
+  };
+  sign_ins_.push_back(std::async(std::launch::async, sign_in, std::move(spent)));
+  return newcomer;
+}
+
+void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
+  AERROR result = AERROR::FAILED;
+  const ScopeExit deliver([&] { Deliver(newcomer, result); });
+  result = newcomer.session->connect();
+  if (result == AERROR::SUCCESS) init_con(*newcomer.session, settings);
+}
+
+void pool::Deliver(Newcomer& newcomer, AERROR result) {
+  std::unique_lock lock(mutex_);
+  newcomer.result = result;
+  freed_.notify_all();
+  if (newcomer.awaited) return;
+  lock.unlock();
+  if (newcomer.session->WasTurnedAway()) ExpectRoom();  // Only to note how many the server takes.
+  push_con(std::move(newcomer.session), result == AERROR::SUCCESS);
 }
 
 // One whose last transfer was broken off would have to sign in again, so it comes last.
-std::unique_ptr<connection> pool::TakeIdle() {
-  auto chosen = std::ranges::find_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
-  if (chosen == idle_.end()) chosen = idle_.begin();
-  std::unique_ptr<connection> session = std::move(*chosen);
-  idle_.erase(chosen);
-  return session;
+std::unique_ptr<connection> pool::TakeIdle(bool only_signed_in, Sessions& spent) {
+  while (!idle_.empty()) {
+    auto chosen = std::ranges::find_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
+    if (chosen == idle_.end() && only_signed_in) return nullptr;
+    if (chosen == idle_.end()) chosen = idle_.begin();
+    std::unique_ptr<connection> session = std::move(*chosen);
+    idle_.erase(chosen);
+    if (!session->IsSpent()) return session;
+    hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
+    spent.push_back(std::move(session));
+  }
+  return nullptr;
 }
 
 void pool::push_con(std::unique_ptr<connection> session, bool keep) {

@@ -4,20 +4,25 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "connectors/ftpcore/connection.h"
 
 namespace _FTP {
 
 // The sessions of one connector with its server: made when needed, up to the limit in the
-// settings, and kept for the next request. Every call may come from any thread; nothing that waits
-// for the server happens under the lock. Whoever is inside a call keeps the pool alive.
+// settings, and kept for the next request. A request goes out on whichever is ready first, a new
+// one or one that another request gives back: signing in takes a distant server longer than most
+// requests. Every call may come from any thread; nothing that waits for the server happens under
+// the lock. Whoever is inside a call keeps the pool alive.
 class pool {
  public:
   explicit pool(Settings settings);
+  ~pool();
 
   // Signs in the first session; the result is that of connection::connect.
   AERROR TestConnect();
@@ -41,9 +46,22 @@ class pool {
  private:
   using Clock = std::chrono::steady_clock;
 
+  using Sessions = std::vector<std::unique_ptr<connection>>;
+
+  // A session that signs in on a thread of its own, with a place of its own if nobody awaits it.
+  struct Newcomer {
+    std::unique_ptr<connection> session;
+    std::optional<AERROR> result;  // with the lock, as the next
+    bool awaited = true;
+  };
+
   // Takes a place among the sessions, which push_con gives back, also after a failure.
   AERROR get_con(std::unique_ptr<connection>& session);
-  std::unique_ptr<connection> TakeIdle();  // with the lock
+  // With the lock. Those that are `spent` are to be closed without it.
+  std::unique_ptr<connection> TakeIdle(bool only_signed_in, Sessions& spent);
+  std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock
+  void SignIn(Newcomer& newcomer, const Settings& settings);
+  void Deliver(Newcomer& newcomer, AERROR result);
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
   // For the holder of a place whose sign-in was turned away: whether another try is worth it.
@@ -65,6 +83,7 @@ class pool {
   Clock::time_point probe_again_;
   // Until then the server may count a session that we closed.
   Clock::time_point hang_up_noticed_by_;
+  std::vector<std::future<void>> sign_ins_;  // The last member: they use the others to their end.
 };
 
 }  // namespace _FTP

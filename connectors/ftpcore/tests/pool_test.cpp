@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <ctime>
 #include <thread>
 #include <utility>
@@ -9,6 +10,7 @@
 #include "common/text.h"
 #include "connectors/tests/fake/socket_server.h"
 #include "tests/servers/server.h"
+#include "tests/support/support.h"
 
 namespace _FTP {
 namespace {
@@ -110,6 +112,39 @@ TEST(FtpPool, ABusyServerHasNotToldWhetherItReadsTelnet) {
 }
 
 // Signing in takes a distant server longer than most requests.
+TEST(FtpPool, ARequestWaitsForNoSignInWhenAnotherSessionIsFree) {
+  std::atomic<int> connections = 0, waiting = 0;
+  std::atomic<bool> signs_in = false;
+  const auto await = [](auto condition) { EXPECT_TRUE(test::Eventually(condition)); };
+  const fake::SocketServer server([&](int socket) {
+    if (connections++ > 0) await([&] { return signs_in.load(); });
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      // The first until another request has begun to sign in, the next two for each other.
+      if (line == "SITE WAIT" && ++waiting == 1) {
+        await([&] { return connections == 2; });
+      } else if (line == "SITE WAIT") {
+        await([&] { return waiting == 3; });
+      }
+      fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port()), .max_sessions = 2});
+  const Request wait{.commands = {"SITE WAIT"}}, other{.commands = {"NOOP"}};
+  ASSERT_TRUE(pool.Run(other).ok());
+  std::jthread first([&] { EXPECT_TRUE(pool.Run(wait).ok()); });
+  await([&] { return waiting == 1; });
+  EXPECT_TRUE(pool.Run(other).ok());
+  first.join();
+  EXPECT_FALSE(signs_in.exchange(true));
+
+  // The session that nobody has waited for serves the next who need it.
+  first = std::jthread([&] { EXPECT_TRUE(pool.Run(wait).ok()); });
+  EXPECT_TRUE(pool.Run(wait).ok());
+  first.join();
+  EXPECT_EQ(connections, 2);
+}
+
 TEST(SftpPool, ASessionThatIsSignedInIsTakenBeforeOneThatWasBrokenOff) {
   const test::Server server(test::ServerKind::kOpenSsh);
   pool pool({.type = Settings::Type::kSftp,
