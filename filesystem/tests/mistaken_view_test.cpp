@@ -312,6 +312,18 @@ TEST_P(PathsForIds, AFileWhoseLateMoveIsRefusedIsSentUnderItsNewName) {
   ExpectEverywhere({{"log", Document(2)}, {"log.1", Document(1)}});
 }
 
+// Some servers have no word of their own for a missing file.
+TEST_P(PathsForIds, ASaveByRenameTakesTheNameOfADocumentThatSomebodyHasRemoved) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc; echo new > draft");
+  ASSERT_TRUE(drive.Settle());
+  server->Remove("doc");
+  server->Fail(Op::kMove, AERROR::FAILED, Has(kFeatureStoredPathIds));
+  EXPECT_EQ(Rename("draft", "doc"), 0);
+  ExpectEverywhere({{"doc", "new\n"}});
+}
+
 TEST_P(PathsForIds, AFolderWhoseAnswerIsLostIsMade) {
   Mount();
   server->FailAfterDoing(Op::kMakeDir, AERROR::TIMEDOUT);

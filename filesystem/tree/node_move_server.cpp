@@ -127,6 +127,7 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                         .outage_deadline = std::max(outage_deadline, answer_due)};
   MoveOutcome outcome = RunServerMove(*connector_, move, Operation());
   if (outcome.result == AERROR::SUCCESS) item = std::move(outcome.item);
+  if (outcome.source_lost) outcome.result = AERROR::FILE_NOT_FOUND;  // Whatever the server's word.
   if (message) *message = std::move(outcome.message);
   return outcome.result;
 }
