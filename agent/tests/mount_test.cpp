@@ -128,7 +128,9 @@ TEST_F(Mounts, AKilledAgentKnowsItsAccountAtOnceAndAdoptsOnlyItsMounts) {
   kill(service.pid(), SIGCONT);
 
   const JsonObject event = AwaitAgentsEvent("connected", path);
-  EXPECT_EQ(event.TextAt("name") + " " + event.TextAt("reason"), "Work startup");
+  EXPECT_EQ(event.TextAt("name"), "Work");
+  // An event of the foreign mounts may come before the first look.
+  EXPECT_THAT(event.TextAt("reason"), testing::AnyOf("startup", "service_event"));
   EXPECT_EQ(agent.State(token_, id), 2);
   EXPECT_EQ(agent.State(token_, other), 0);
   EXPECT_TRUE(Eventually([&] { return !foreign.IsMounted(); }));
