@@ -231,11 +231,22 @@ TEST_P(Run, StopsAlsoWhenTheLauncherWasKilled) {
 }
 
 TEST_P(Run, DeadVolumesGoAtTheNextStartAndAtTheStop) {
-  const std::string killed = start_ + "; pkill -KILL -f 'Contents/Helpers/(launcher|ts)'; ";
+  std::string killed = start_;
+  std::vector<std::string> volumes{Volume("Files")};
+  for (const std::string name : {"Second", "Third", "Fourth"}) {
+    volumes.push_back(Volume(name));
+    killed +=
+        "; " +
+        SendCommand(
+            Drive(name, "/tmp").With("mount_info", "osx_mount_path", volumes.back()).request());
+  }
+  killed += "; pkill -KILL -f 'Contents/Helpers/(launcher|ts)'; ";
   Say(killed + start_ + "; echo hello > " + Volume("Files") + "/a");
   EXPECT_THAT(Say(killed + "./run stop"), HasSubstr("has stopped"));
-  EXPECT_FALSE(platform::IsMounted(Volume("Files")));
-  Say("rmdir " + Volume("Files"), "root");
+  for (const std::string& volume : volumes) {
+    EXPECT_FALSE(platform::IsMounted(volume)) << volume;
+    Say("rmdir " + volume, "root");
+  }
 }
 
 TEST_P(Run, OneSettingMountsTheFolderThroughFSKit) {
