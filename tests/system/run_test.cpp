@@ -207,6 +207,22 @@ TEST_P(Run, TheExamplesMountRealServers) {
   EXPECT_EQ(ReadFile(apache.folder() / "a") + ReadFile(openssh.folder() / "a"), "dav\nsftp\n");
 }
 
+TEST_P(Run, TellsWhereFilesAreThatNeverReachedTheirServer) {
+  Server apache(ServerKind::kApache);
+  Say(start_);
+  EXPECT_EQ(SendExample("webdav", apache.Url("http"), kServerPassword).status, 0);
+  const std::string home = "~" + GetParam();
+  Say("ls " + Volume("WebDAV"));
+  apache.Freeze();
+  Say("echo mine > " + Volume("WebDAV") + "/a; until ls " + home +
+      "/.Tessara3/_cache_/WebDAV/unsent/*.json; do sleep 0.1; done");
+  Say("pkill -KILL -f 'Contents/Helpers/(launcher|ts)'");
+  EXPECT_THAT(Say("./run stop"), HasSubstr("/.Tessara3/_cache_/WebDAV/unsent\n"));
+  EXPECT_THAT(Say(start_), testing::EndsWith("/Library/Application Support/Tessara3/Recovered\n"));
+  EXPECT_EQ(Say("cat " + home + "/Library/*/Tessara3/Recovered/WebDAV/*/a"), "mine\n");
+  Say("rmdir " + Volume("WebDAV"), "root");
+}
+
 TEST_P(Run, AnotherCheckoutSpeaksToTheCopyThatRuns) {
   Say(start_);
   const std::string other = "/tmp/other-" + GetParam();
