@@ -112,7 +112,7 @@ char* StartUpload(int64_t handle, PlacementOrder order, int64_t op_id) {
   SessionGuard session(handle);
   if (!session) return NoSuchSession();
   const std::optional<long long> size = UploadSourceSize(order.path);
-  if (!size) return Fail(TSBR_IO_FAILED, "cannot open local file");
+  if (!size) return Fail(TSBR_IO_FAILED, "cannot open local file", AERROR::FILE_OPEN_FAILED);
   const auto upload_worker = [order](Session& used, const auto& fs_handle, Outcome& outcome) {
     _FS_FILE_V2 placed;
     outcome.result = Placement(used, fs_handle, order).Run(&placed, &outcome.message);

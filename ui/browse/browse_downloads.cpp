@@ -85,7 +85,9 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess d
   };
   const int generation = cancel_generation_;
   const QString label = top->row.driveLabel;
-  dismiss(top->row.key());
+  // An upload that the folder has kept from its name is still to be told of.
+  const Job earlier = by_key_.value(top->row.key());
+  if (earlier && earlier->row.kind == top->row.kind) dismiss(top->row.key());
   BrowseFailures busy;
   std::exception_ptr lapsed;
   std::vector<Branch> stack;
@@ -137,7 +139,7 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess d
       const Job job =
           NewDownload(drive, label, {.path = joinBrowsePath(folder.remotePath, name)}, {});
       job->row.name = name;
-      Place(job, drive, fileOpError(FileOpErrorKind::unsupportedType), busy);
+      Place(job, drive, UnusableName(), busy);
     }
     Dispatch();
   }

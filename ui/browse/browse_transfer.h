@@ -33,6 +33,7 @@ struct BrowseTransfer {
   QString errorMessage;  // Empty unless it has failed.
   qint64 opId = 0;       // The library's; 0 until it starts.
   bool overwrite = false;
+  bool cancelling = false;  // It ends when the server has answered.
 };
 
 struct BrowseTransferState {

@@ -28,17 +28,25 @@ QString Describe(const BrowseTransfer& row, bool with_size) {
 }
 
 // The storage's own words where it has some, and ours where we have some.
-QString FailureText(const AppLocalizations& texts, Kind kind, const std::exception_ptr& error) {
+QString FailureText(const AppLocalizations& texts, const BrowseTransfer& row,
+                    const std::exception_ptr& error) {
   const auto refusal = errorAs<TsbrException>(error);
   const bool wordless = refusal && refusal->msg == "transfer failed";
-  if (refusal && refusal->code == TSBR_IO_FAILED && kind == Kind::upload) {
+  const bool upload = row.kind == Kind::upload;
+  if (refusal && refusal->code == TSBR_ALREADY_EXISTS && row.overwrite)
+    return texts.uploadsReasonSavedByOthers();
+  if (refusal && refusal->code == TSBR_IO_FAILED && upload) {
+    if (refusal->aerror == AERROR::FILE_OPEN_FAILED) return texts.uploadsReasonLocalUnreadable();
     // So a full storage shows.
     if (wordless) return texts.uploadsReasonWriteRejected();
     if (refusal->aerror == AERROR::FILE_WRITE_FAILED)
       return texts.uploadsReasonWriteRejected() + " (" + refusal->msg + ')';
   }
   if (refusal && !wordless && refusal->code != TSBR_ALREADY_EXISTS) return refusal->msg;
-  return browseOpErrorText(texts, asOpError(error, {}));
+  const std::exception_ptr failure = asOpError(error, {});
+  if (wordless && isFileOpError(failure, FileOpErrorKind::unknown))
+    return upload ? texts.uploadsReasonUnknown() : texts.uploadsReasonUnknownDownload();
+  return browseOpErrorText(texts, failure);
 }
 
 }  // namespace
@@ -64,6 +72,7 @@ void BrowseTransferController::Enter(const Job& job, std::variant<Waiting, Runni
   job->row.status = ended                                    ? ended->how
                     : std::holds_alternative<Running>(stage) ? Status::active
                                                              : Status::queued;
+  job->row.cancelling = false;
   job->stage = std::move(stage);
   job->shown = nullptr;
 }
@@ -102,13 +111,18 @@ void BrowseTransferController::End(const Job& job, Ended end) {
 }
 
 void BrowseTransferController::Fail(const Job& job, const std::exception_ptr& error) {
-  job->row.errorMessage = FailureText(needs_.l10n.texts(), job->row.kind, error);
+  job->row.errorMessage = FailureText(needs_.l10n.texts(), job->row, error);
   const bool lapsed = isReauthRequired(asOpError(error, job->row.driveGuid));
   if (lapsed) OnLapsedSignIn(job, error);
   End(job, {Status::failed, lapsed});
   if (lapsed) return;
   if (job->row.kind == Kind::upload) return emit uploadFailed(job->row.name);
   emit downloadFailed();
+}
+
+std::exception_ptr BrowseTransferController::UnusableName() const {
+  return std::make_exception_ptr(
+      FileOpException(FileOpErrorKind::unknown, needs_.l10n.texts().uploadsReasonInvalidName()));
 }
 
 // The rest of the queue would fail one by one, seconds apart.
@@ -248,11 +262,17 @@ Task<> BrowseTransferController::PollOnce() {
 Task<> BrowseTransferController::cancel(QString key) {
   const Job job = by_key_.value(key);
   if (!job || job->row.isTerminal()) return Ready();
-  if (const auto* running = std::get_if<Running>(&job->stage))
-    return needs_.backend.cancel(running->attempt);
-  End(job, {Status::cancelled});
+  const bool runs = std::holds_alternative<Running>(job->stage);
+  Task<> issued = runs ? Cancel(job) : Ready();
+  if (!runs) End(job, {Status::cancelled});
   Publish();
-  return Ready();
+  return issued;
+}
+
+Task<> BrowseTransferController::Cancel(const Job& running) {
+  running->row.cancelling = true;
+  running->shown = nullptr;
+  return needs_.backend.cancel(std::get<Running>(running->stage).attempt);
 }
 
 Task<> BrowseTransferController::cancelAll() {
@@ -263,8 +283,7 @@ Task<> BrowseTransferController::cancelAll() {
     if (std::holds_alternative<Waiting>(job->stage)) End(job, {Status::cancelled});
   }
   std::vector<Task<>> cancels;
-  for (const Job& job : running_)
-    cancels.push_back(needs_.backend.cancel(std::get<Running>(job->stage).attempt));
+  for (const Job& job : running_) cancels.push_back(Cancel(job));
   Publish();
   for (Task<>& cancel : cancels) co_await cancel;
 }
@@ -292,13 +311,15 @@ Task<> BrowseTransferController::retry(QString key) {
   if (job->row.isTerminal()) co_return;  // It was cancelled.
   if (error) {
     Fail(job, error);
-  } else if (std::holds_alternative<FolderDownload>(job->order)) {
+  } else if (const bool upload = std::holds_alternative<FolderUpload>(job->order);
+             upload || std::holds_alternative<FolderDownload>(job->order)) {
     const auto folder = std::make_shared<Row>(*job);
     End(job, {Status::cancelled});
     Drop(key);
-    const BrowseFailures busy = co_await WalkFolder(folder, drive);
+    Task<BrowseFailures> queued = upload ? UploadFolder(folder, drive) : WalkFolder(folder, drive);
+    const BrowseFailures failures = co_await std::move(queued);
     BrowseFailures unheard;
-    if (!busy.empty()) Place(folder, drive, busy.front().error, unheard);
+    if (!failures.empty()) Place(folder, drive, failures.front().error, unheard);
   } else {
     Enqueue(job, drive);
   }

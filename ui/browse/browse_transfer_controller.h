@@ -78,6 +78,10 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   struct Upload {
     std::string replaced;  // The record of the file that it may replace; empty for a new name.
   };
+  struct FolderUpload {  // The local folder could not be read, and a retry begins with that.
+    QString into;        // The folder on the drive that the user has uploaded into.
+  };
+  using Order = std::variant<FileDownload, FolderDownload, Upload, FolderUpload>;
 
   // Where a row stands. Only these four follow each other: waiting, running, ended, and after a
   // retry a new row that waits.
@@ -94,7 +98,7 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
 
   struct Row {
     BrowseTransfer row;  // As the screens see it; Enter keeps its status in step.
-    std::variant<FileDownload, FolderDownload, Upload> order;
+    Order order;
     std::variant<Waiting, Running, Ended> stage;
     std::shared_ptr<const BrowseTransfer> shown;  // Null when `row` has changed since.
   };
@@ -117,8 +121,10 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   // Ended rows that no list shows.
   void DropUnseen();
   bool IsListed(const Job& job) const;
+  Task<> Cancel(const Job& running);
   void End(const Job& job, Ended end);
   void Fail(const Job& job, const std::exception_ptr& error);
+  std::exception_ptr UnusableName() const;
   void Dispatch();
   Job TakeNext(BrowseTransferKind kind);
   Task<> Run(Job job);
@@ -139,6 +145,7 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
 
   // ---- browse_uploads.cpp
   Task<> CreateFolder(DriveAccess drive, QString path);
+  Task<BrowseFailures> UploadFolder(Job folder, DriveAccess drive);
 
   const Needs needs_;
   std::map<qint64, Job> rows_;  // By order.

@@ -51,8 +51,10 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
   }
 
   const std::exception_ptr taken = fileOpError(FileOpErrorKind::alreadyExists);
-  const auto place = [&](const BrowseUploadCandidate& file, const QString& name,
-                         const std::string& replaced, std::exception_ptr error) {
+  const auto place = [&](const BrowseUploadCandidate& file, const QString& name, const Order& order,
+                         std::exception_ptr error) {
+    const auto* upload = std::get_if<Upload>(&order);
+    const bool replaces = upload && !upload->replaced.empty();
     const auto job = std::make_shared<Row>();
     job->row = {.driveGuid = plan.drive.guid,
                 .driveLabel = plan.driveLabel,
@@ -61,10 +63,10 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
                 .name = name,
                 .kind = BrowseTransferKind::upload,
                 .total = file.size,
-                .overwrite = !replaced.empty()};
-    job->order = Upload{replaced};
+                .overwrite = replaces};
+    job->order = order;
     // Two spellings that are both on the drive are two files; otherwise they may be one.
-    if (replaced.empty() && under_way.contains(remoteNameKey(job->row.remotePath))) {
+    if (!replaces && under_way.contains(remoteNameKey(job->row.remotePath))) {
       return busy.push_back({name, job->row.remotePath, taken});
     }
     if (const auto folder = unmade.find(file.parentPath); folder != unmade.end())
@@ -77,25 +79,51 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
 
   for (const BrowseUploadCandidate& file : plan.candidates) {
     if (!file.conflict) {
-      place(file, file.name, {}, nullptr);
+      place(file, file.name, Upload(), nullptr);
     } else if (choice == keepBoth) {
-      place(file, plan.existingNames[file.parentPath].claim(file.name), {}, nullptr);
+      place(file, plan.existingNames[file.parentPath].claim(file.name), Upload(), nullptr);
     } else if (choice == overwrite && !file.existing.empty()) {
-      place(file, file.existingName, file.existing, nullptr);
+      place(file, file.existingName, Upload{file.existing}, nullptr);
     } else if (choice == overwrite) {
-      place(file, file.name, {}, taken);
+      place(file, file.name, Upload(), taken);
     }
   }
   for (const BrowseBlockedFolder& folder : plan.blocked) {
     if (choice != overwrite) break;
-    for (const BrowseUploadCandidate& file : folder.candidates) place(file, file.name, {}, taken);
+    for (const BrowseUploadCandidate& file : folder.candidates)
+      place(file, file.name, Upload(), taken);
   }
   for (const BrowseUploadCandidate& file : plan.unusable)
-    place(file, file.name, {}, fileOpError(FileOpErrorKind::unsupportedType));
+    place(file, file.name, Upload(), UnusableName());
   for (const BrowseUploadCandidate& folder : plan.unreadable)
-    place(folder, folder.name, {}, fileOpError(FileOpErrorKind::permissionDenied));
+    place(folder, folder.name, FolderUpload{plan.currentPath},
+          fileOpError(FileOpErrorKind::permissionDenied));
   Dispatch();
   co_return busy;
+}
+
+// There is nobody to ask now, so what has come to be there stays beside it.
+Task<BrowseFailures> BrowseTransferController::UploadFolder(Job folder, DriveAccess drive) {
+  const int generation = cancel_generation_;
+  const BrowseTransfer& row = folder->row;
+  BrowseUploadPlan request{.drive = drive,
+                           .driveLabel = row.driveLabel,
+                           .currentPath = std::get<FolderUpload>(folder->order).into};
+  const QStringList above =
+      browseSegmentsOf(row.parentPath()).mid(browseSegmentsOf(request.currentPath).size());
+  BrowseFailures failures;
+  try {
+    request.files = co_await needs_.local.walk(QStringList(), QStringList(row.localPath));
+    for (BrowseLocalFile& file : request.files)
+      file.remoteDir = joinBrowsePath(above.join('/'), file.remoteDir);
+    const BrowseUploadPlan plan =
+        co_await makeUploadPlan(&needs_.repository, std::move(request), true);
+    if (generation == cancel_generation_)
+      failures = co_await startUploads(plan, BrowseConflictChoice::keepBoth);
+  } catch (...) {
+    failures.push_back({row.name, row.remotePath, std::current_exception()});
+  }
+  co_return failures;
 }
 
 Task<> BrowseTransferController::CreateFolder(DriveAccess drive, QString path) {

@@ -60,6 +60,7 @@ UploadItem browseTransferToUploadItem(const BrowseTransfer& transfer) {
           .sent = transfer.sent,
           .speed = transfer.speed,
           .errorMessage = transfer.errorMessage,
+          .busy = transfer.cancelling,
           .savedPath = download && transfer.status == completed ? transfer.localPath : ""};
 }
 

@@ -41,6 +41,7 @@ using testing::Pair;
 using testing::UnorderedElementsAre;
 
 constexpr char kTaken[] = "Something with this name is already there.";
+constexpr char kSaved[] = "Somebody else has saved this file in the meantime.";
 
 // Whether a file whose name holds `piece` has begun to fill.
 bool IsFilling(const std::string& folder, const std::string& piece) {
@@ -119,6 +120,8 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
               ElementsAre(Pair("file/x", kTaken), Pair("folder", kTaken), Pair("later", kTaken)));
   EXPECT_THAT(told, UnorderedElementsAre("x", "folder", "later"));
   RetryFailedRows();
+  Download({"folder"});
+  AwaitTransfers();
   EXPECT_EQ(FailedRows().size(), 3u);
   Upload({"file"}, keepBoth);
   AwaitTransfers();
@@ -169,7 +172,7 @@ TEST_P(EveryRemote, AFileThatIsSavedInTheMinuteOfTheQuestionIsNotOverwritten) {
   save("sending", "NEW", 20);
   AwaitTransfers();
   RetryFailedRows();
-  EXPECT_THAT(FailedRows(), ElementsAre(Pair("asking", kTaken), Pair("sending", kTaken)));
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("asking", kSaved), Pair("sending", kSaved)));
   EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"asking", "NEW"}, {"sending", "NEW"}}));
 }
 
@@ -435,6 +438,8 @@ TEST_F(SftpDrive, ASignOutDoesNotWaitForASilentServer) {
   Upload({"file"});
   ASSERT_TRUE(RunUntil([&] { return IsFilling(remote_.root, "file.upload-"); }));
   remote_.storage->Freeze();
+  Await(browser_->transfers.cancel("Work:file"));
+  EXPECT_TRUE(browser_->transfers.state().transfers[0]->cancelling);
   Await(browser_->resetForSignOut());
   EXPECT_TRUE(shown().driveGuid.isEmpty() && browser_->transfers.state().transfers.isEmpty());
   remote_.storage->Thaw();
@@ -507,6 +512,11 @@ TEST_F(BrowserTest, WhatCantBeSentOfAFolderGetsFailedRowsAndTheRestGoesUp) {
   EXPECT_THAT(FailedRows(),
               ElementsAre(Key("tree/caf\uFFFD"), Key("tree/closed"), Key("tree/forbidden/deep/b")));
   EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"tree/plain", "p"}}));
+
+  // A retry sends the folder that can be read by now.
+  RetryFailedRows();
+  EXPECT_THAT(FailedRows(), ElementsAre(Key("tree/caf\uFFFD"), Key("tree/forbidden/deep/b")));
+  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"tree/closed/a", "a"}, {"tree/plain", "p"}}));
 }
 
 TEST_F(BrowserTest, AFolderBeyondTheLongestListingTakesFilesToo) {

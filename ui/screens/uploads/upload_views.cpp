@@ -89,7 +89,7 @@ UploadEntryView uploadView(const AppLocalizations& texts, const UploadRowItem& r
     view.status.text = item.status == UploadStatus::waiting
                            ? texts.uploadsWaitingStatus()
                            : QString::number(static_cast<int>(100 * view.progress)) + '%';
-    if (row.fromBrowser) view.last = {"cancel", texts.commonCancel(), true, true};
+    if (row.fromBrowser) view.last = {"cancel", texts.commonCancel(), !item.busy, true};
     return view;
   }
   view.subtitle = LineOf(uploadFailureText(texts, item));
