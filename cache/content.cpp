@@ -129,6 +129,7 @@ AERROR Content::Write(Range range, const char* data) {
   const int error = WithRoomFor(range.length(), [&] {
     refusal = CheckWritable();
     if (refusal != AERROR::SUCCESS || range.empty()) return 0;
+    if (!stored_.FirstGap(range).empty() && !space_.MayGrow(range.length())) return ENOSPC;
     if (const int failure = WriteOrLeaveAlone(range, data)) return failure;
     std::lock_guard lock(mutex_);
     MarkLocal({std::min(range.begin, size_), range.end});

@@ -13,6 +13,7 @@ constexpr long long kLeastForFullDisk = 32 * kMiB;
 // What the cache leaves free: as much as the keep folder insists on, but less of a small disk.
 constexpr unsigned long long kSpareBytes = 256 * kMiB;
 constexpr int kSpareShare = 10;
+constexpr int kLastShare = 4;  // Of that, what unsent content leaves.
 
 long long SpareOn(const platform::DiskSpace& disk) {
   return std::min(kSpareBytes, disk.total / kSpareShare);
@@ -56,6 +57,12 @@ void Space::Trim() {
   std::lock_guard lock(evict_mutex_);
   trim_above_ = limit_;
   if (used_ > limit_) TrimLocked();
+}
+
+bool Space::MayGrow(long long bytes) const {
+  const auto disk = folder_.empty() ? std::nullopt : platform::GetDiskSpace(folder_);
+  if (!disk || used_ <= SpareOn(*disk)) return true;
+  return static_cast<long long>(disk->available) >= SpareOn(*disk) / kLastShare + bytes;
 }
 
 bool Space::EvictForFullDisk(long long bytes) {

@@ -67,6 +67,10 @@ class Space {
 
   void Trim();
 
+  // Whether unsent content may. Where it is what fills the disk, it leaves other programs the last
+  // megabytes.
+  bool MayGrow(long long bytes) const;
+
   // Evicts at least `bytes` if it can. False when nothing could go.
   bool EvictForFullDisk(long long bytes);
 

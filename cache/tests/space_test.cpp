@@ -190,6 +190,20 @@ TEST_F(SpaceTest, WhatIsOnlyReadLeavesOtherProgramsRoomOnTheDisk) {
   EXPECT_EQ(written.Write(0, std::string(kLimit, 'w')), AERROR::SUCCESS);
 }
 
+TEST_F(SpaceTest, UnsentContentThatFillsTheDiskLeavesOtherProgramsTheLastOfIt) {
+  const std::string piece(kMiB, 'w');
+  File& large = Open(0, kCacheWrite);
+  ASSERT_EQ(large.Write(0, piece), AERROR::SUCCESS);
+  platform::SetFreeSpaceForTest(2 * kMiB);
+  ASSERT_EQ(large.Write(kMiB, piece), AERROR::SUCCESS) << "others have filled it";
+
+  platform::SetFreeSpaceForTest(std::nullopt);
+  for (int i = 2; i < 260; ++i) ASSERT_EQ(large.Write(i * kMiB, piece), AERROR::SUCCESS);
+  platform::SetFreeSpaceForTest(2 * kMiB);
+  EXPECT_EQ(large.Write(260 * kMiB, piece), AERROR::CACHE_WRITE_FAILED);
+  EXPECT_EQ(large.Write(0, piece), AERROR::SUCCESS) << "takes no room";
+}
+
 TEST_F(SpaceTest, OnAFullDiskCleanContentMakesRoom) {
   File& clean = Open(kSmall.end);
   ASSERT_TRUE(clean.Reads(kSmall));
