@@ -152,9 +152,17 @@ AERROR Placement::Run(_FS_FILE_V2* placed, std::string* message) {
   AdoptEarlierAttempt();
   const AERROR result =
       server_.writes_in_place() ? SendBeside(placed, message) : SendOver(placed, message);
-  if (!there_) return result;
-  *placed = *there_;
-  return AERROR::SUCCESS;
+  if (there_) {
+    *placed = *there_;
+    return AERROR::SUCCESS;
+  }
+  if (result == AERROR::SUCCESS || result == AERROR::ALREADY_EXISTS || !handle_->IsOpened())
+    return result;
+  // Few servers have a word of their own for a folder that is gone.
+  _FS_FILE_V2 folder;
+  if (!IsNotFound(server_.LookUp(order_.folder, kAttrFolder, &folder))) return result;
+  if (message) message->clear();
+  return AERROR::PATH_NOT_FOUND;
 }
 
 // What it has left may get its name only now. Then that file is ours to replace, should the local
@@ -287,6 +295,9 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
       break;
   }
   if (order_.replaced) return result;
+  _FS_FILE_V2 folder;
+  if (server_.Find(order_.folder, order_.name, &folder) == AERROR::SUCCESS)
+    return AERROR::ALREADY_EXISTS;
   // A drop box takes files and nothing else. If this is refused too, it was for the name.
   const AERROR direct = Send(order_.name, {}, placed, message);
   if (direct == AERROR::SUCCESS) storage_.refuses_renames = true;

@@ -143,16 +143,29 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
 TEST_P(EveryRemote, ANameThatIsTakenWhileAFileWaitsItsTurnIsLeftAlone) {
   const QStringList ahead = {"huge1", "huge2", "huge3"};
   for (const QString& name : ahead) WriteHugeFile(local_ / name.toStdString());
-  WriteTree(local_.path(), {{"late", "mine"}, {"free", "mine"}});
+  WriteTree(local_.path(), {{"late", "mine"}, {"folder", "mine"}, {"free", "mine"}});
   Open("Work");
-  Upload(ahead + QStringList{"late", "free"});
-  WriteFile(remote_ / "late", "theirs");
+  Upload(ahead + QStringList{"late", "folder", "free"});
+  WriteTree(remote_.root, {{"late", "theirs"}, {"folder/", ""}});
   for (const QString& name : ahead) Await(browser_->transfers.cancel("Work:" + name));
   AwaitTransfers();
-  EXPECT_THAT(FailedRows(), ElementsAre(Pair("late", kTaken)));
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("folder", kTaken), Pair("late", kTaken)));
   RetryFailedRows();
   EXPECT_EQ(ReadFile(remote_ / "late"), "theirs");
   EXPECT_EQ(ReadFile(remote_ / "free"), "mine");
+}
+
+TEST_P(EveryRemote, AFolderThatIsGoneIsCalledSo) {
+  WriteTree(local_.path(), {{"small", "s"}, {"large", std::string(1 << 20, 'l')}});
+  WriteTree(remote_.root, {{"folder/", ""}});
+  Open("Work");
+  Enter("folder");
+  const BrowseUploadPlan plan = Plan({"small", "large"});
+  fs::remove(remote_ / "folder");
+  Await(browser_->transfers.startUploads(plan, skip));
+  AwaitTransfers();
+  constexpr char kGone[] = "It is not there any more.";
+  EXPECT_THAT(FailedRows(), ElementsAre(Pair("folder/large", kGone), Pair("folder/small", kGone)));
 }
 
 // A listing may tell no seconds.
