@@ -39,8 +39,11 @@ void FileBrowserManager::RefuseLocked(const _FS_FILE_V2& item, const QString& ac
 // Nothing for an empty answer either.
 std::optional<std::string> FileBrowserManager::AskForName(const std::string& present) {
   std::string name;
-  RunDialog(new RenameDlg(present, browser_dlg_.get()),
-            [&](RenameDlg& dialog) { name = dialog.GetText().toStdString(); });
+  RunDialog(new RenameDlg(present, browser_dlg_.get()), [&](RenameDlg& dialog) {
+    // A text that was left as it is stands for the name's own bytes, which may be no UTF-8.
+    const QString text = dialog.GetText();
+    name = text == QString::fromStdString(present) ? present : text.toStdString();
+  });
   if (name.empty()) return std::nullopt;
   return name;
 }

@@ -277,6 +277,15 @@ TEST_F(OnServers, AReplacementThatFailsLeavesTheOldFile) {
   BreakReplacements<FtpStorage>();
 }
 
+// Its text can't show every byte.
+TEST_F(OnServers, ANameThatIsLeftAsItIsStays) {
+  SftpStorage sftp;
+  WriteFile(sftp.OnDisk("/caf\xe9"), "text");
+  User user(BrowserRecord(sftp.Drive()));
+  user.Do(user.Rows(""), "Rename", {User::Press("OK")});
+  EXPECT_TRUE(Exists(sftp.OnDisk("/caf\xe9")));
+}
+
 // The host's only thread would stand still with the window.
 TEST_F(OnServers, AWindowOnASilentServerClosesAtOnce) {
   Server apache(ServerKind::kApache);
