@@ -37,7 +37,10 @@ bool Stalled(TransferProgress& progress, long long downloaded, long long uploade
   const auto now = TransferProgress::Clock::now();
   const auto abandoned = std::max(progress.line->abandoned_since(), progress.begun);
   if (progress.only_asks && now >= abandoned + kLeftWhenAbandoned) return true;
-  if (progress.connecting) return false;
+  if (progress.connecting) {
+    return progress.line->IsSilent() && progress.stall_limit > 0s &&
+           now - progress.begun >= LimitOf(progress, false);
+  }
   long header_size = 0;
   curl_easy_getinfo(progress.curl, CURLINFO_HEADER_SIZE, &header_size);
   const long long received = downloaded + header_size;

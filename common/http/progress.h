@@ -29,7 +29,7 @@ struct TransferProgress {
       false;               // Of an upload whose bytes libcurl counts only when they are answered.
   bool only_asks = false;  // Nothing is lost with it once nobody waits for the answer.
   long long speed_limit = 0;  // bytes per second, for all transfers on the line together; 0 = none
-  bool connecting = false;    // for which libcurl has a limit of its own
+  bool connecting = false;    // for which libcurl has a limit of its own, unless silence is known
   // For a transfer that is one part of a file: the bytes before it and the size of the whole.
   long long done_before = 0;
   long long total = 0;  // 0 = the transfer's own size

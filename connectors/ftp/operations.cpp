@@ -4,6 +4,7 @@
 #include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/text.h"
+#include "connectors/common/quick_move.h"
 #include "connectors/ftp/ftp.h"
 
 namespace _FTP {
@@ -46,7 +47,7 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
-                           .stall_limit = Request::kNoStallLimit});  // a server may have to copy
+                           .may_answer_late = !IsQuickMove(*record)});
   if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
   return DescribeChanged(*target, *record);
 }

@@ -131,8 +131,7 @@ int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, 
 Reply connection::SignIn() {
   constexpr int kMostRuns = 3;
   for (int runs = 1;; ++runs) {
-    // The connect time-out is the limit here.
-    const Reply reply = exec({.stall_limit = Request::kNoStallLimit});
+    const Reply reply = exec({});
     // The SSH handshake fails so when a busy server turns a newcomer away. And to libcurl a line
     // that breaks while SSH signs in is a refusal.
     const bool broken = settings_.type == Settings::Type::kSftp &&
@@ -206,6 +205,7 @@ Reply connection::exec(const Request& request) {
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
+  went_astray_ = !reply.ok() && exchange.WentAstray();
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
   if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;

@@ -37,6 +37,9 @@ class connection {
   // Whether the last request has found that nothing comes from the server any more.
   bool HasLostLine() const { return lost_line_; }
 
+  // Whether the last request has found that and has had no answer: a new session may give one.
+  bool WentAstray() const { return went_astray_; }
+
   // Whether the next request would fail on this idle session, and needs a new one.
   bool IsSpent() const;
 
@@ -66,6 +69,7 @@ class connection {
   bool request_begun_ = false;
   bool turned_away_ = false;
   bool lost_line_ = false;
+  bool went_astray_ = false;
   bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks
   std::optional<std::string> key_failure_;  // why a key was not taken; listened for while it is set
   char error_[CURL_ERROR_SIZE] = {};

@@ -28,8 +28,8 @@ Exchange::Exchange(const CURLImpl& handle, const Settings& settings, const Reque
                 .sockets = &handle.sockets(),
                 .handle = request.handle,
                 .stall_limit = request.stall_limit,
-                .may_answer_late = request.upload != nullptr,
-                .only_asks = !request.upload && request.commands.empty(),
+                .may_answer_late = request.may_answer_late || request.upload,
+                .only_asks = request.OnlyAsks(),
                 .speed_limit = request.speed_limit} {
   progress_.Begin();
   SetTarget(settings.url);
@@ -79,6 +79,7 @@ void Exchange::SetContent() {
 }
 
 Reply Exchange::Finish(CURLcode code) const {
+  if (code == CURLE_OPERATION_TIMEDOUT) progress_.line->NoteSilence(progress_.begun);
   Reply reply{.code = progress_.stalled ? CURLE_OPERATION_TIMEDOUT : code,
               .words = last_words_,
               .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),

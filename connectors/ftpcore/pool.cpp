@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "common/scope_exit.h"
@@ -59,7 +60,7 @@ AERROR pool::TestConnect() {
 }
 
 Reply pool::Run(const Request& request) {
-  for (;;) {
+  for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
     const ScopeExit give_back(
@@ -71,6 +72,7 @@ Reply pool::Run(const Request& request) {
       if (ExpectRoom()) continue;
     } else if (signed_in && (!LeavesSessionUsable(reply.code) || reply.code == CURLE_WRITE_ERROR)) {
       NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
+      if (session->WentAstray() && std::exchange(may_repeat, false)) continue;
     }
     return reply;
   }

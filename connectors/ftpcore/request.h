@@ -19,8 +19,6 @@ namespace _FTP {
 // One exchange with the server. With neither `receive` nor `upload` no content is transferred:
 // `commands` are run, or the item at `path` is only looked at.
 struct Request {
-  static constexpr std::chrono::seconds kNoStallLimit{0};
-
   // What follows the server's address in the URL, not encoded. A final "/" means a folder.
   std::string path = "/";
   std::vector<std::string> commands;
@@ -41,6 +39,10 @@ struct Request {
   long long speed_limit = 0;           // bytes per second; 0: none
   // So long without a byte moved ends the request with CURLE_OPERATION_TIMEDOUT.
   std::chrono::seconds stall_limit{60};
+  bool may_answer_late = false;  // An upload may always.
+
+  // Whether it changes nothing on the server, and can be repeated.
+  bool OnlyAsks() const { return !upload && commands.empty(); }
 };
 
 struct Reply {

@@ -7,6 +7,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
+#include "connectors/common/quick_move.h"
 #include "connectors/sftp/sftp.h"
 
 namespace _SFTP {
@@ -44,7 +45,7 @@ AERROR SFTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
 
   Request request = Command("rename", {id, target});
   CarryModeOver(AbsoluteId(id), target, request);
-  request.stall_limit = Request::kNoStallLimit;  // a server may have to copy
+  request.may_answer_late = !IsQuickMove(*record);
   const unsigned kind = record->attr != 0 ? record->attr : kAttrFile;
   return Outcome(Run(__func__, id, request), AERROR::FAILED, target, kind, *record);
 }

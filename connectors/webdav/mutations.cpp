@@ -2,13 +2,12 @@
 #include <utility>
 
 #include "connectors/common/item_path.h"
+#include "connectors/common/quick_move.h"
 #include "connectors/webdav/webdav.h"
 
 namespace WEBDAV {
 namespace {
 
-// A server may have to copy what it moves, and must not be asked again while it does.
-constexpr long long kLargestQuickMove = 16 * 1024 * 1024;
 constexpr long kQuickMoveSeconds = 15;
 
 // Never the root: its id is also that of a record that has not reached the server yet.
@@ -73,10 +72,10 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     const Address server = address();
     curl.SetRequest("MOVE");
     curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
-    if (item.attr & kAttrFolder || item.size > kLargestQuickMove) {
-      curl.ExpectLateAnswer();
-    } else {
+    if (IsQuickMove(item)) {
       curl.SetLowSpeedTimeout(kQuickMoveSeconds);
+    } else {
+      curl.ExpectLateAnswer();
     }
     return WithUrlEnding(item.attr & kAttrFolder, [&](const char* ending) {
       curl.SetURL(server.UrlOf(from) + ending);

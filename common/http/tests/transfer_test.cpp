@@ -231,6 +231,23 @@ TEST_F(Transfers, WhoHasWaitedInVainEndsTheWaitsOfOthers) {
   EXPECT_GE(wait(), 4s) << "the server has been heard since";
 }
 
+TEST_F(Transfers, ASilentServerIsNotWaitedForAtEachSignIn) {
+  const Server server(ServerKind::kApache, OpenApache());
+  FaultProxy proxy(server.port());
+  proxy.Script({"*hang"});  // also the first words of TLS
+  const auto wait = [&] {
+    const auto begun = std::chrono::steady_clock::now();
+    QueryWithBackoff(pool_, "Get", [&](CURLImpl& curl) {
+      curl.SetConnectionTimeout(5);
+      curl.SetLowSpeedTimeout(6);
+      return Get(proxy.Url("https"))(curl);
+    });
+    return std::chrono::steady_clock::now() - begun;
+  };
+  EXPECT_GE(wait(), 5s);
+  EXPECT_LT(wait(), 4s);
+}
+
 // Or it would never be stored, only sent again and again.
 TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse) {
   const auto now = TransferProgress::Clock::now();

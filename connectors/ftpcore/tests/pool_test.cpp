@@ -1,8 +1,10 @@
 #include "connectors/ftpcore/pool.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <ctime>
 #include <thread>
 #include <utility>
@@ -41,6 +43,36 @@ TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
     EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
     server_.Thaw();
   }
+}
+
+TEST_P(Pool, ASilentServerIsNotWaitedForAtEachSignIn) {
+  const auto now = std::chrono::steady_clock::now();
+  server_.Freeze();
+  pool_.line().NoteSilence(now - 1min);
+  EXPECT_FALSE(pool_.Run(listing_).ok());
+  EXPECT_LT(std::chrono::steady_clock::now() - now, 20s);
+  server_.Thaw();
+}
+
+// As after a suspend, when a router on the way has forgotten the connection.
+TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgain) {
+  std::thread([this] {
+    ASSERT_EQ(unshare(CLONE_NEWNET), 0);
+    ASSERT_EQ(std::system("ip link set lo up"), 0);
+    const test::Server server(sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd);
+    pool pool({.type = GetParam(),
+               .url = server.Url(sftp_ ? "sftp" : "ftp"),
+               .user = test::kServerUser,
+               .password = test::kServerPassword});
+    ASSERT_TRUE(pool.Run(listing_).ok());
+    const std::string forget = string_format(
+        "set -e; port=$(ss -tnH dport = :%d | awk '{sub(/.*:/, \"\", $4); print $4}');"
+        "ip rule add priority 1 table local; ip rule del priority 0;"
+        "ip rule add priority 0 ipproto tcp dport $port blackhole",
+        server.port());
+    ASSERT_EQ(std::system(forget.c_str()), 0);
+    EXPECT_TRUE(pool.Run(listing_).ok());
+  }).join();
 }
 
 // A server may store a whole file only when it has all of it.
