@@ -122,6 +122,7 @@ AERROR MountManager::MountData::MountVolume(MountParameter& mount) {
 AERROR MountManager::MountData::ForceOff(UnmountRule rule) {
   const bool cancel_uploads = rule == UnmountRule::kCancelUploads;
   std::lock_guard lock(unmount_mutex_);
+  if (rule == UnmountRule::kFinishUploads) file_system_.HurryUploads();  // Those of an eject, too.
   if (volume_gone_ && cancel_uploads) {
     TS_LOG(MESSAGE, kLogFileSystem, "Unmount: %s already unmounted while cancelling uploads",
            file_system_.GetMountPoint().c_str());
@@ -137,7 +138,6 @@ AERROR MountManager::MountData::ForceOff(UnmountRule rule) {
   // changes a file while it is copied.
   const std::string path = file_system_.GetMountPoint();
   if (cancel_uploads) file_system_.StopUploads();
-  if (rule == UnmountRule::kFinishUploads) file_system_.HurryUploads();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s begin", path.c_str());
   service_->Unmount();
   TS_LOG(MESSAGE, kLogFileSystem, "Unmounting %s end", path.c_str());

@@ -136,7 +136,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   bool TakeFailedInplacePut(const std::string& path, long long& size) override;
 
   // The end of the mount.
-  // The user's session ends, so Finalize waits for no upload that has stopped moving.
+  // The user's session ends, so Finalize waits for no upload that has stopped moving, also when it
+  // has begun to wait already.
   void HurryUploads() { hurries_ = true; }
   void NoteUploadMoves() override { upload_moved_ = std::chrono::steady_clock::now(); }
   // For a forced unmount: no upload starts any more.
@@ -251,8 +252,8 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   std::chrono::steady_clock::time_point UnmountBegin();
   std::chrono::steady_clock::time_point UnmountDeadline();
   std::chrono::milliseconds CancelTimeout();
-  // Until all jobs are done. False once the deadline has passed or no upload moves any more.
-  bool AwaitMovingUploads(std::chrono::steady_clock::time_point deadline);
+  // Until all jobs are done. False once the deadline has passed or, in a hurry, no upload moves.
+  bool AwaitUploads(std::chrono::steady_clock::time_point deadline);
   void FinishRunningUploads();
   void KeepUnsavedFiles();
   void ClearTrees();

@@ -23,6 +23,9 @@ constexpr long long kCutWriteWindowMs = 2000;
 constexpr std::chrono::seconds kTimeForUploads{210};
 constexpr std::chrono::seconds kTimeForOverwrites{240};
 
+// The service may end in the midst of an eject's wait.
+constexpr std::chrono::seconds kPauseBetweenLooks{1};
+
 // At least 1, as 0 would mean "no limit".
 unsigned long long MillisecondsUntil(Clock::time_point deadline) {
   return std::max<long long>(1, duration_cast<milliseconds>(deadline - Clock::now()).count());
@@ -84,25 +87,26 @@ void FileSystem::StopUploads() {
   work_queue_.Stop();
 }
 
-bool FileSystem::AwaitMovingUploads(Clock::time_point deadline) {
-  const auto patience_ends = [&, patience = CancelTimeout()] {
-    return std::min(deadline, upload_moved_.load() + patience);
+bool FileSystem::AwaitUploads(Clock::time_point deadline) {
+  const auto ends = [&, patience = CancelTimeout()] {
+    return hurries_ ? std::min(deadline, upload_moved_.load() + patience) : deadline;
   };
-  while (!work_queue_.WaitUntilIdle(patience_ends())) {
-    if (Clock::now() >= patience_ends()) return false;
+  while (!work_queue_.WaitUntilIdle(std::min(ends(), Clock::now() + kPauseBetweenLooks))) {
+    if (Clock::now() >= ends()) return false;
   }
   return true;
 }
 
 void FileSystem::FinishRunningUploads() {
   StopUploads();
-  if (AwaitMovingUploads(UnmountBegin() + kTimeForUploads)) return;
+  HurryUploads();
+  if (AwaitUploads(UnmountBegin() + kTimeForUploads)) return;
   for (const WorkQueue::Node& node : NodesWithWork()) {
     if (node->HasServerId()) continue;
     rescue_.KeepOutstandingUploads({node});
     node->AbortUploads();
   }
-  AwaitMovingUploads(UnmountBegin() + kTimeForOverwrites);
+  AwaitUploads(UnmountBegin() + kTimeForOverwrites);
 }
 
 void FileSystem::CancelUploadings() {
@@ -144,11 +148,8 @@ void FileSystem::Finalize() {
   const Clock::time_point deadline = UnmountDeadline();
 
   NoteUploadMoves();  // Each gets that much patience.
-  const auto await_jobs = [&] {
-    return hurries_ ? AwaitMovingUploads(deadline) : work_queue_.WaitUntilIdle(deadline);
-  };
   // The end of an upload may queue a delete, and the end of a move an upload.
-  while (!uploads_stopped_ && await_jobs() &&
+  while (!uploads_stopped_ && AwaitUploads(deadline) &&
          server_operations.WaitIdle(MillisecondsUntil(deadline)) && !work_queue_.Nodes().empty()) {
   }
   if (!uploads_stopped_) FinishRunningUploads();

@@ -140,6 +140,17 @@ TEST_P(Rescue, AnEjectKeepsWhatASilentServerDoesNotTake) {
   EXPECT_EQ(Summary(drive.Kept()), Summary(files));
 }
 
+TEST_P(Rescue, TheSessionsEndHurriesAnEjectThatWaitsForASilentServer) {
+  server->Hold(Op::kUpload);
+  Mount({.ini = "upload_cancel_timeout=300"});
+  const Tree files = WriteSixFiles();
+  drive.Eject();
+  const auto start = std::chrono::steady_clock::now();
+  drive.EndSession();
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  EXPECT_EQ(Summary(drive.Kept()), Summary(files));
+}
+
 TEST_P(Rescue, AnEditOfAFileThatWasNeverReadIsKeptWhole) {
   std::string content = RandomBytes(6 << 20);
   server->Put("queued", content);

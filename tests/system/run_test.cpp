@@ -231,7 +231,7 @@ TEST_P(Run, AnotherCheckoutSpeaksToTheCopyThatRuns) {
               testing::AllOf(testing::StartsWith("/run/tessara/build/Tessara3.app is running"),
                              HasSubstr(folder_)));
   EXPECT_EQ(Say(other + "/run list"), Volume("Files") + "\n");
-  EXPECT_THAT(Say(other + "/run stop; rm -r " + other), HasSubstr("Unmounting"));
+  EXPECT_THAT(Say(other + "/run stop; rm -r " + other), HasSubstr("has stopped"));
   EXPECT_EQ(Service::Leftovers(), "");
 }
 
