@@ -167,7 +167,12 @@ BrowseTransferController::Job BrowseTransferController::NewDownload(const DriveA
 
 void BrowseTransferController::Place(const Job& job, const DriveAccess& drive,
                                      const std::exception_ptr& error, BrowseFailures& busy) {
-  if (IsBusy(job->row.key())) {
+  // The failure of one local file is not to hide that of another.
+  const Job there = by_key_.value(job->row.key());
+  const bool hides = error && there && there->row.kind == BrowseTransferKind::upload &&
+                     there->row.status == BrowseTransferStatus::failed &&
+                     there->row.localPath != job->row.localPath;
+  if (hides || IsBusy(job->row.key())) {
     busy.push_back({browseBasename(job->row.remotePath), job->row.remotePath,
                     error ? asOpError(error, job->row.driveGuid)
                           : fileOpError(FileOpErrorKind::alreadyExists)});

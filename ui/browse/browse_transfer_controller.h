@@ -17,7 +17,7 @@ class LocalizationScope;
 
 // The list of the browser's downloads and uploads, and the queue that runs them in order.
 // Whatever the user asked for and is not copied ends as a failed row or, where the row's place is
-// taken by a live transfer, among the failures that the queuing call gives back.
+// taken, among the failures that the queuing call gives back.
 class BrowseTransferController : public StateHolder<BrowseTransferState> {
   Q_OBJECT
 

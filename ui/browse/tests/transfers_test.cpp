@@ -104,8 +104,11 @@ TEST_P(EveryRemote, EachAnswerToAConflictDoesWhatItSays) {
 }
 
 TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
-  WriteTree(local_.path(),
-            {{"asked", "new"}, {"later", "new"}, {"folder", "new"}, {"file/x", "x"}});
+  WriteTree(local_.path(), {{"asked", "new"},
+                            {"later", "new"},
+                            {"folder", "new"},
+                            {"file/x", "x"},
+                            {"other/folder", "new"}});
   WriteTree(remote_.root, {{"asked", "old"}, {"folder/keep", "k"}, {"file", "old"}});
   Open("Work");
   const BrowseUploadPlan plan = Plan({"asked", "later", "folder", "file"});
@@ -123,6 +126,7 @@ TEST_P(EveryRemote, AnUploadReplacesOnlyWhatTheUserWasAskedAbout) {
   Download({"folder"});
   AwaitTransfers();
   EXPECT_EQ(FailedRows().size(), 3u);
+  EXPECT_EQ(Upload({"other/folder"}, overwrite).size(), 1u);
   Upload({"file"}, keepBoth);
   AwaitTransfers();
   // Nor is anything left out that was not asked about.
