@@ -10,9 +10,10 @@
 
 namespace {
 
-// Else the system goes on sending after the close, for minutes.
-void DropUnsentOf(curl_socket_t socket) {
-  const linger at_once = {.l_onoff = 1, .l_linger = 0};
+// Whether what hasn't been sent when the socket closes is dropped. Else the system goes on sending,
+// for minutes, also when this process has died.
+void DropUnsentAtClose(curl_socket_t socket, bool drop) {
+  const linger at_once = {.l_onoff = drop, .l_linger = 0};
   setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
 }
 
@@ -31,7 +32,9 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
   auto& sockets = static_cast<OpenSockets*>(self)->sockets_;
   sockets.reserve(sockets.size() + 1);
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
-  if (opened >= 0) sockets.push_back(opened);
+  if (opened < 0) return opened;
+  DropUnsentAtClose(opened, true);
+  sockets.push_back(opened);
   return opened;
 } catch (...) {  // nothing may unwind through libcurl
   return CURL_SOCKET_BAD;
@@ -43,6 +46,7 @@ int OpenSockets::Close(void* self, curl_socket_t socket) {
   const bool is_first = !sockets.sockets_.empty() && sockets.sockets_.front() == socket;
   const bool listens = sockets.keeps_last_words_ && is_first;
   std::erase(sockets.sockets_, socket);
+  if (std::erase(sockets.given_up_, socket) == 0) DropUnsentAtClose(socket, false);
   pollfd news = {.fd = socket, .events = POLLIN};
   if (listens) poll(&news, 1, kLastWordsMilliseconds);
   char unread[kMostWords];
@@ -65,15 +69,13 @@ long long OpenSockets::UnderWay() const {
   return bytes;
 }
 
-void OpenSockets::DropUnsent() const {
-  for (const curl_socket_t socket : sockets_) DropUnsentOf(socket);
-}
+void OpenSockets::DropUnsent() { given_up_ = sockets_; }
 
-bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) const {
+bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) {
   bool found = false;
   for (const curl_socket_t socket : sockets_) {
     if (!platform::IsLineCut(socket, unanswered)) continue;
-    DropUnsentOf(socket);
+    given_up_.push_back(socket);
     shutdown(socket, SHUT_RDWR);
     found = true;
   }

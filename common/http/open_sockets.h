@@ -36,12 +36,12 @@ class OpenSockets {
 
   // For a transfer that is given up: what hasn't arrived when its connections close never does. A
   // server that got the rest of an upload later would store it over the next one.
-  void DropUnsent() const;
+  void DropUnsent();
 
   // Ends the connections that lead nowhere (platform::IsLineCut), if there are any, and
   // drops what they haven't sent. libcurl then sends a request that has had no answer yet over a
   // new one.
-  bool EndCut(std::chrono::milliseconds unanswered) const;
+  bool EndCut(std::chrono::milliseconds unanswered);
 
  private:
   static constexpr size_t kMostWords = 512;
@@ -50,6 +50,7 @@ class OpenSockets {
   static int Close(void* self, curl_socket_t socket);
 
   std::vector<curl_socket_t> sockets_;
+  std::vector<curl_socket_t> given_up_;
   bool server_hung_up_ = false;
   bool keeps_last_words_ = false;
   std::string last_words_;

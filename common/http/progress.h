@@ -20,7 +20,7 @@ struct TransferProgress {
 
   CURL* curl = nullptr;
   std::shared_ptr<ServerLine> line;
-  const OpenSockets* sockets = nullptr;
+  OpenSockets* sockets = nullptr;
   std::shared_ptr<_FS_HANDLE> handle;    // hears of the progress and cancels; may be null
   std::function<bool()> abort;           // true ends the transfer; may be empty
   std::chrono::seconds stall_limit{60};  // 0 = none

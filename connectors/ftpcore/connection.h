@@ -41,7 +41,7 @@ class connection {
   bool WentAstray() const { return went_astray_; }
 
   // Whether the next request would fail on this idle session, and needs a new one.
-  bool IsSpent() const;
+  bool IsSpent();
 
   // Asks an FTP server for names in UTF-8, now and after every new sign-in. False when it refuses.
   bool SwitchToUtf8();

@@ -16,7 +16,7 @@ CurlList MakeCurlList(const std::vector<std::string>& texts) {
   return list;
 }
 
-Exchange::Exchange(const CURLImpl& handle, const Settings& settings, const Request& request)
+Exchange::Exchange(CURLImpl& handle, const Settings& settings, const Request& request)
     : curl_(handle.GetCURL()),
       request_(request),
       // libcurl ends an FTP session after every range, even one that reaches the end of the file.

@@ -11,7 +11,7 @@ namespace _FTP {
 // earlier one is left over, and serves the callbacks for as long as it lives.
 class Exchange {
  public:
-  Exchange(const CURLImpl& handle, const Settings& settings, const Request& request);
+  Exchange(CURLImpl& handle, const Settings& settings, const Request& request);
   Exchange(const Exchange&) = delete;
   Exchange& operator=(const Exchange&) = delete;
   ~Exchange();
