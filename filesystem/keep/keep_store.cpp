@@ -139,8 +139,10 @@ bool Store::Append(JsonObject record) {
 const char* Store::Copy(const Request& request, const std::string& destination) const {
   const std::optional<platform::DiskSpace> space = platform::GetDiskSpace(batch);
   if (space && space->available < request.size + kSpareBytes) {
-    // A link takes no room. It can be made once nobody changes the source any more.
-    return LieOnOneDisk(request.source, batch) ? kNeedsCopy : "no_space";
+    // A link takes no room. It can be made once nobody changes the source any more; if nobody does
+    // already, there can be none.
+    const bool link_follows = !request.source_is_final && LieOnOneDisk(request.source, batch);
+    return link_follows ? kNeedsCopy : "no_space";
   }
 
   const std::string partial = JoinPath(batch, kPartialName);

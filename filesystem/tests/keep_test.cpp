@@ -270,6 +270,19 @@ TEST_F(KeepFolder, AFullDiskGetsALinkOnceNobodyChangesTheFile) {
   EXPECT_EQ(ReadFile(Batch() + "/a"), content);
 }
 
+TEST_F(KeepFolder, AFullDiskOnWhichNoLinkCanBeMadeIsTold) {
+  LeaveUnsent("/a", "the only copy");
+  // To links this is another disk.
+  ASSERT_EQ(test::Shell("mkdir " + root + " && mount --bind " + root + " " + root).status, 0);
+  WriteFile(cache + "/source", "x");
+  if (CloneCompleteFile(cache + "/source", root + "/clone", 1)) GTEST_SKIP() << "takes no room";
+  platform::SetFreeSpaceForTest(1000);
+  EXPECT_EQ(KeepLeftovers(cache), 0);
+  StartCopyingLeftovers();
+  ASSERT_TRUE(test::Eventually([&] { return test::Exists(Batch() + "/kept.jsonl"); }));
+  EXPECT_THAT(Journal({"reason"}), ElementsAre("no_space"));
+}
+
 TEST_F(KeepFolder, EveryCacheFolderOfADriveGetsItsCopies) {
   PutRootOnAnotherDisk();
   LeaveUnsent("/a", "from the second folder");
