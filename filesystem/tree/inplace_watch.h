@@ -22,7 +22,7 @@ class InplaceWatch final : private IAsyncObj {
     std::string name;
     std::string path;
     long long failed_size = 0;
-    std::vector<SentContent> sent;  // Before the upload that has gone well.
+    std::vector<SentContent> sent;  // By the upload that has gone well, and before it.
   };
 
   static void Start(Subject subject);

@@ -59,7 +59,7 @@ class DriveSession : public DriveRecord, public std::enable_shared_from_this<Dri
   // Publishes its progress. Afterwards the drive is off and out of the drive list, or mounted
   // still. `all`: it is part of an unmount of all drives.
   virtual int Unmount(bool force, bool all) = 0;
-  // Gives up a session that is being replaced: a mount that is under way fails. Else no action.
+  // A mount that is under way fails. Else no action.
   virtual void TerminateChild() = 0;
   // After an attempt that has failed: ends all waits on what serves the drive.
   virtual void Close() {}
