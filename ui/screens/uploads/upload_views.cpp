@@ -21,8 +21,10 @@ UploadLine LineOf(const FailureText& failure) {
 
 QString Figures(const UploadItem& item) {
   if (item.status != UploadStatus::uploading) return item.total > 0 ? formatSize(item.total) : "";
+  // A server may take minutes to store a file that it has, and nothing moves any more.
+  const bool moves = item.speed > 0 && (item.total == 0 || item.sent < item.total);
   return Joined({item.total > 0 ? formatSizePair(item.sent, item.total) : "",
-                 item.speed > 0 ? formatUploadSpeed(item.speed) : ""},
+                 moves ? formatUploadSpeed(item.speed) : ""},
                 " · ");
 }
 

@@ -108,8 +108,13 @@ TEST_F(UploadsPage, AllSectionsStandInTheirOrderAndTheirButtonsReachTheirOwners)
       ElementsAre("uploads.section.spool", "uploads.section.uploading", "uploads.section.waiting",
                   "uploads.section.failed", "uploads.section.downloaded"));
   EXPECT_THAT(ui.Text("uploads.row.Work/film.mov").toStdString(),
-              testing::AllOf(HasSubstr("90 / 200 MB"), HasSubstr("45%")));
+              testing::AllOf(HasSubstr("90 / 200 MB"), HasSubstr("MB/s"), HasSubstr("45%")));
   Picture(ui, "all-sections");
+
+  service_.Progress("film.mov", 200 << 20, 200 << 20);
+  Tick();
+  EXPECT_TRUE(RunUntil([&] { return ui.Text("uploads.row.Work/film.mov").contains("100%"); }));
+  EXPECT_FALSE(ui.Text("uploads.row.Work/film.mov").contains("/s")) << "the server is storing it";
 
   EXPECT_FALSE(ui.Has("uploads.row.Work/4.txt"));
   ui.WaitText("uploads.waiting.more", "Show 2 more");
