@@ -47,6 +47,20 @@ TEST_P(UploadRetry, EachKindOfFailureGetsItsNumberOfAttemptsAndOneReport) {
   }
 }
 
+TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
+  server->Put("a", "old");
+  Mount({.ini = "upload_retry_backoff=100"});
+  Sh("cat a");
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "a");
+  WriteFile(drive / "a", Document(1));
+  ExpectEverywhere({{"a", Document(1)}});
+  EXPECT_EQ(server->Count(Op::kUpload, "a"), 1);
+  EXPECT_THAT(EndsOf("a"), ElementsAre(AERROR::SUCCESS));
+
+  WriteFile(drive / "a", Document(2));
+  ExpectEverywhere({{"a", Document(2)}});
+}
+
 TEST_P(UploadRetry, AConnectorThatThrowsFailsOneUploadOnly) {
   server->OnCall(Op::kUpload, [](const Call& call) {
     if (call.path == "bad") throw std::runtime_error("broken");

@@ -112,7 +112,7 @@ AERROR Transfer::Send() {
 
 // Nothing may be sent before it is our turn and all of the content is here: an earlier delete would
 // remove the new file, and some servers empty their copy as soon as the transfer begins.
-AERROR Transfer::Prepare(const IProtocol_V2* protocol) {
+AERROR Transfer::Prepare(IProtocol_V2* protocol) {
   if (hopeless) {
     TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: %s not found. Upload %s has failed.",
            node_.IsCacheOpened() ? "Folder or connector" : "Cache", path.c_str());
@@ -137,7 +137,7 @@ AERROR Transfer::Prepare(const IProtocol_V2* protocol) {
 
 // A file that a colleague has locked since it was opened here is not overwritten, nor is what
 // somebody may have saved unseen.
-AERROR Transfer::CheckOthersWork(const IProtocol_V2& server) {
+AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
   if (node_.IsUnlinked()) return AERROR::SUCCESS;
   IFileSystemInternal& file_system = *node_.GetFileSystem();
   const auto holder = file_system.FindOtherLockHolder(path);
@@ -155,9 +155,26 @@ AERROR Transfer::CheckOthersWork(const IProtocol_V2& server) {
   if (!node_.own_writes().in_doubt()) return AERROR::SUCCESS;
   std::string id = server_id;
   if (id.empty() && node_.server().ids_are_paths) id = JoinPath(parent_id, item.name);
+  LookForLastAttempt(server, id);
+  if (landed_) return AERROR::SUCCESS;
   const AERROR result = node_.CheckServerVersion(id, handle, &message);
   if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
+}
+
+// The server may have stored all of it, and only its answer has not come. Where it writes in place,
+// what is left of that attempt might still do harm, and is sent over.
+void Transfer::LookForLastAttempt(IProtocol_V2& protocol, const std::string& id) {
+  landed_.reset();
+  if (!last_sent_ || id.empty() || node_.server().writes_in_place) return;
+  _FS_FILE_V2 found = item;
+  found.id = id;
+  bool is_whole = false;
+  const bool is_there =
+      RefreshItem(protocol, id, &found, nullptr) == AERROR::SUCCESS &&
+      !(found.attr & kAttrFolder) && found.size == last_sent_->size() &&
+      last_sent_->Compare(protocol, id, found.size, handle, &is_whole) == AERROR::SUCCESS;
+  if (is_there && is_whole) landed_ = std::move(found);
 }
 
 // Where an upload writes in place, the cached content is the only copy until all of it has arrived.
@@ -202,6 +219,11 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
 }
 
 AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
+  if (landed_) {
+    stored = *landed_;
+    handle->position = item.size;
+    return AERROR::SUCCESS;
+  }
   PreventTimeoutCacheIO source(node_.GetCacheObject());
   SentContent sent(item.size);
   NotedSource noted(source, sent);
@@ -213,6 +235,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     NoteOutcome(protocol, result);
     if (handle->position != _FS_HANDLE::kNothingStored)
       node_.own_writes().NoteSent(HasSentNothing() ? SentContent(sent.size()) : sent);
+    if (sent.length() == sent.size()) last_sent_ = sent;
     return result;
   };
   AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);

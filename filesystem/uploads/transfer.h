@@ -7,9 +7,9 @@
 #include "common/fs_event.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/uploads/async_job.h"
+#include "filesystem/uploads/sent_content.h"
 
 class FileUpload;
-class SentContent;
 struct _FS_HANDLE_EXT;
 
 // One upload with all its attempts. Name and folder are fixed when it starts: should the file be
@@ -58,8 +58,9 @@ class Transfer {
     may_pass = true;
     return result;
   }
-  AERROR Prepare(const IProtocol_V2* protocol);
-  AERROR CheckOthersWork(const IProtocol_V2& server);
+  AERROR Prepare(IProtocol_V2* protocol);
+  AERROR CheckOthersWork(IProtocol_V2& server);
+  void LookForLastAttempt(IProtocol_V2& protocol, const std::string& id);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
@@ -69,5 +70,7 @@ class Transfer {
 
   FileUpload& node_;
   const _ASYNCJOB::Wait wait_;
-  std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
+  std::optional<SentContent> last_sent_;  // By the last attempt, if it may have arrived.
+  std::optional<_FS_FILE_V2> landed_;     // The server's record, once that is known to be there.
+  std::shared_ptr<const void> content_;   // Keeps the cached file open, also between attempts.
 };
