@@ -2,6 +2,7 @@
 #include <sys/stat.h>
 
 #include <future>
+#include <thread>
 
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
@@ -59,6 +60,22 @@ TEST_P(UploadRetry, WhatTheServerHasThoughItsAnswerWasLostIsNotSentAgain) {
 
   WriteFile(drive / "a", Document(2));
   ExpectEverywhere({{"a", Document(2)}});
+}
+
+// A rename no longer waits for the upload then, and the next save replaces a file that is still on
+// its way.
+TEST_P(UploadRetry, SavesByRenameDuringALongOutageArrive) {
+  server->Put("doc", "old");
+  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=9\nupload_retry_backoff=300"});
+  Sh("cat doc");
+  const auto outage = server->Hold(Op::kAny);
+  Sh("echo second > t; mv t doc; echo third one > t");
+  std::jthread next([&] { EXPECT_EQ(Rename("t", "doc"), 0); });
+  std::this_thread::sleep_for(100ms);
+  outage->Fail(AERROR::TIMEDOUT);
+  next.join();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("doc"), "third one\n");
 }
 
 TEST_P(UploadRetry, AConnectorThatThrowsFailsOneUploadOnly) {

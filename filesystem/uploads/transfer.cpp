@@ -287,11 +287,12 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   const FileVersion former = node_.KnownVersions().versions.back();
   const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
   if (node_.IsUnlinked()) return;
-  node_.own_writes().Settle();  // Not earlier: a delete must know what has landed at any moment.
-
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
   const bool abandoned = left_its_name && !node_.HasDeferredMove();
+  // Not earlier: a delete must know what has landed at any moment. And under its new name the
+  // server may still have the file that this one has replaced.
+  if (!abandoned) node_.own_writes().Settle();
   if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
   superseded = node_.jobs().HasPendingUploadJob();
   if (abandoned && !superseded) {
