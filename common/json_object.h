@@ -1,9 +1,9 @@
 // The one JSON type of the system.
 //
-// An object either owns a tree or is a view of a value inside another object's tree. Look-ups give
-// views, and a view must not outlive its tree: keep a Copy(). Copying an owner copies the tree,
-// copying a view gives a view, and assigning always copies the value and never writes into a tree
-// (use Insert). Failures are thrown as AERROR: JSON_ERROR for a value of the wrong kind.
+// An object either owns a tree or is a view of a value inside another's tree. Look-ups give views,
+// and a copy of a view is one too: Insert and Remove on either change the original, and neither may
+// outlive it. Copy() gives a value of one's own. Copying an owner copies the tree. Assigning copies
+// the value, and writes into no tree. Failures are thrown as AERROR: JSON_ERROR for a wrong kind.
 // Const operations may run side by side; nothing else is thread-safe.
 #pragma once
 

@@ -70,11 +70,11 @@ class Connector : public SuperProtocol {
   virtual void OnOption(const std::string& /*key*/, const std::string& /*value*/) {}
 
   // Called for every entry {"value": ...} of "option_fields", in name order, after "speedlimit",
-  // "maxtotal", "contimeout" and "proxy" were taken from it. What it throws, as the conversions of
-  // JsonObject and options.h do, ends the reading; earlier options stay.
+  // "maxtotal", "contimeout" and "proxy" were taken from it. When it throws, as the conversions of
+  // JsonObject and options.h do, only that entry is lost: the others are read all the same.
   virtual void OnOptionField(const std::string& /*name*/, JsonObject& /*entry*/) {}
 
-  // What SetOpt answers when the reading ended early.
+  // What SetOpt answers when not all could be read.
   virtual AERROR UnreadableOptionsResult() const { return AERROR::SUCCESS; }
 
   // The options "contimeout" (never 0) and "proxy".
