@@ -28,5 +28,5 @@ class DefaultFilter final : public IFSFilter {
  private:
   const bool realtime_;
   std::vector<std::string> patterns_;
-  std::vector<std::string> realtime_processes_;
+  std::vector<std::string> realtime_processes_;  // Nothing names one yet.
 };
