@@ -286,6 +286,7 @@ Task<> BrowseCommands::Apply(std::vector<BrowseLockTarget> targets, LockOp op) {
   DriveLockController& locks = browser_.locks;
   const QString guid = locks.state().driveGuid;
   bool failed = false;
+  QStringList refused;
   for (const BrowseLockTarget& target : targets) {
     if (guid != locks.state().driveGuid) {  // The same paths would now be another drive's.
       failed = true;
@@ -295,14 +296,29 @@ Task<> BrowseCommands::Apply(std::vector<BrowseLockTarget> targets, LockOp op) {
                       ? locks.lockFile(target.serverPath, target.fileId)
                       : locks.unlockFile(target.serverPath, op == LockOp::forceUnlock);
     const std::exception_ptr error = co_await ErrorOf(std::move(call));
-    if (error) TsLog::w("browse", "잠금 작업 실패", error);
-    failed = failed || error;
+    if (!error) continue;
+    TsLog::w("browse", "잠금 작업 실패", error);
+    failed = true;
+    refused.append(target.serverPath);
   }
   if (!failed) co_return;
+  const QString holder = co_await LockedBy(guid, refused);
   const AppLocalizations& texts = l10n_.texts();
-  notices_.showTsSnackBar(
-      op == LockOp::lock ? texts.browseLockFailed() : texts.browseUnlockFailed(),
-      TsNoticeKind::error);
+  QStringList lines = {op == LockOp::lock ? texts.browseLockFailed() : texts.browseUnlockFailed()};
+  if (!holder.isEmpty()) lines.append(holder);
+  notices_.showTsSnackBar(lines.join('\n'), TsNoticeKind::error);
+}
+
+Task<QString> BrowseCommands::LockedBy(QString driveGuid, QStringList serverPaths) {
+  co_await browser_.locks.update(driveGuid);
+  const DriveLockState& locks = browser_.locks.state();
+  if (locks.driveGuid != driveGuid) co_return QString();
+  for (const QString& path : std::as_const(serverPaths)) {
+    const auto lock = locks.byServerPath.find(normalizeLockServerPath(path));
+    if (lock == locks.byServerPath.end() || locks.isMine(*lock)) continue;
+    co_return browseLockedByText(l10n_.texts(), lock->operatedBy, lock->deviceName);
+  }
+  co_return QString();
 }
 
 }  // namespace ui

@@ -62,6 +62,8 @@ class BrowseCommands : public QObject {
   // `place` has no entries.
   Task<BrowseFailures> Upload(BrowseBatch place, QString driveLabel, QStringList paths);
   Task<> Apply(std::vector<BrowseLockTarget> targets, LockOp op);
+  // Who else has locked one of the drive's files by now; empty when nobody has, or none can tell.
+  Task<QString> LockedBy(QString driveGuid, QStringList serverPaths);
   BrowseBatch ShownFolder() const;
 
   Browser& browser_;

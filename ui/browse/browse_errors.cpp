@@ -210,6 +210,13 @@ QString browseOpErrorText(const AppLocalizations& texts, const std::exception_pt
   return SessionError(error, {}) ? browseErrorText(texts, error) : ErrorText(error);
 }
 
+QString browseLockedByText(const AppLocalizations& texts, const QString& user,
+                           const QString& device) {
+  if (user.isEmpty() && device.isEmpty()) return texts.browseLockBadgeOtherUnknown();
+  if (user.isEmpty() || device.isEmpty()) return texts.browseLockBadgeOtherBy(user + device);
+  return texts.browseLockBadgeOther(user, device);
+}
+
 QString browseErrorDetail(QString text) {
   constexpr int kLongest = 200;
   if (text.contains("<html") || text.contains("<!DOCTYPE")) {

@@ -116,6 +116,9 @@ std::exception_ptr asOpError(const std::exception_ptr& error, const QString& dri
 // For a folder that can't be shown, and for an item that can't be changed.
 QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr& error);
 QString browseOpErrorText(const AppLocalizations& texts, const std::exception_ptr& error);
+// Who has locked a file, when it is somebody else. Either name may be empty.
+QString browseLockedByText(const AppLocalizations& texts, const QString& user,
+                           const QString& device);
 // One short line of a text that may be a server's HTML page.
 QString browseErrorDetail(QString text);
 

@@ -1,7 +1,11 @@
 #include "standins/server/tests/account_server.h"
 #include "tests/system/service.h"
+#include "ui/browse/browse_commands.h"
 #include "ui/browse/tests/browser_fixture.h"
+#include "ui/desktop/desktop.h"
 #include "ui/ffi/fs_channel.h"
+#include "ui/shell/dialogs.h"
+#include "ui/shell/notices.h"
 
 namespace ui {
 namespace {
@@ -88,6 +92,19 @@ TEST_F(TeamDrive, ALockBlocksChangesUntilItIsReleasedOrForcedOpen) {
   Await(locks.unlockFile("/docs/theirs", true));
   EXPECT_TRUE(ActionsFor({"theirs"}).canDelete);
   EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 21u);
+}
+
+TEST_F(TeamDrive, ARefusedLockSaysWhoHoldsTheFile) {
+  Await(browser_->locks.syncTo(drive_));
+  server_.Lock(bob_, id_, "/mine", "bobs-device");
+  Dialogs dialogs;
+  Notices notices(clock_);
+  const Desktop desktop;
+  BrowseCommands commands(*browser_, dialogs, notices, desktop, l10n_);
+  Await(commands.runLock({{"id", "mine", "/mine"}}));
+  ASSERT_TRUE(notices.state());
+  EXPECT_EQ(notices.state()->text,
+            "Could not lock the file.\nLocked by bob@example.org · name of bobs-device");
 }
 
 TEST_F(TeamDrive, AfterARestartTheServiceHasItsSessionsAndLosesNobodyElses) {

@@ -1,5 +1,6 @@
 #include "ui/screens/browse/browse_table_model.h"
 
+#include "ui/browse/browse_errors.h"
 #include "ui/browse/browser.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/shell/tone.h"
@@ -28,11 +29,7 @@ constexpr std::pair<const char*, const char*> kBadges[] = {{"folder", kFolder},
 QString LockTooltip(const AppLocalizations& texts, const BrowseRowLock& lock) {
   if (lock.badge == BrowseLockBadge::folder) return texts.browseLockBadgeFolder();
   if (lock.badge == BrowseLockBadge::mine) return texts.browseLockBadgeMine();
-  if (lock.user.isEmpty() && lock.device.isEmpty()) return texts.browseLockBadgeOtherUnknown();
-  if (lock.user.isEmpty() || lock.device.isEmpty()) {
-    return texts.browseLockBadgeOtherBy(lock.user + lock.device);
-  }
-  return texts.browseLockBadgeOther(lock.user, lock.device);
+  return browseLockedByText(texts, lock.user, lock.device);
 }
 
 }  // namespace
