@@ -17,7 +17,7 @@ class DriveEditRepository {
   DriveEditRepository(AgentChannel& agent, TokenReader read_token)
       : agent_(agent), read_token_(std::move(read_token)) {}
 
-  // The agent's code; -1003 says that the name is taken. Throws AddDriveSendException.
+  // An agent_code; kNameTaken is one. Throws AddDriveSendException.
   Task<int> add(JsonObject record, bool localItem) const;
 
   // The others throw DrivesAuthException and DriveEditSendException. This one gives any other code,

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "common/control/agent_codes.h"
+#include "common/control/result_codes.h"
 #include "ui/desktop/desktop.h"
 #include "ui/drives/drive_prefs.h"
 #include "ui/drives/drives_controller.h"
@@ -14,8 +15,6 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-
-constexpr int kMountErrorCode = -5;
 
 QString IdAndCode(const QString& id, int code) {
   return "id=" + id + " code=" + QString::number(code);
@@ -102,7 +101,7 @@ Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Operatio
   const RunPointer run = run_.get();
   const Drive& drive = mount->drive;
   const QStringList names = mountNameOverrideCandidates(drive.name, NamesBeside(drive));
-  Attempt attempt{.result = {MountResult::kFailed, kMountErrorCode}, .reason = kStale};
+  Attempt attempt{.result = {MountResult::kFailed, ret_code::kMountFailed}, .reason = kStale};
   for (int i = 0; i < names.size(); ++i) {
     run->pushedReasons.erase(drive.id);
     TsLog::m("ipc", "다른 이름으로 마운트 시도 id=" + drive.id +
@@ -281,7 +280,7 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
 Task<UnmountResult> DrivesController::UnmountOrphan(QString id, QString path,
                                                     UnmountResult agents_result) {
   const RunPointer run = run_.get();
-  const UnmountResult done, stuck{UnmountResult::kFailed, kMountErrorCode};
+  const UnmountResult done, stuck{UnmountResult::kFailed, ret_code::kMountFailed};
   const bool agent_is_done = agents_result.kind == UnmountResult::kOk;
   try {
     CleanupResult cleanup = CleanupResult::notNeeded;

@@ -5,6 +5,7 @@
 #include <QStringList>
 
 #include "common/control/agent_codes.h"
+#include "common/control/result_codes.h"
 #include "common/json_of.h"
 #include "ui/drives/mount_targets.h"
 #include "ui/ffi/agent_channel.h"
@@ -13,8 +14,6 @@
 
 namespace ui {
 namespace {
-
-constexpr int kWrongParam = -103;
 
 MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>& other_name) {
   switch (reply.code) {
@@ -26,7 +25,7 @@ MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>
       return {MountResult::kAlready};
     case agent_code::kNotSignedIn:
       return {MountResult::kAuthGone};
-    case -16:
+    case ret_code::kSecondFactorRequired:
       return {MountResult::kNeedsTfa};
     default:
       return {MountResult::kFailed, reply.code, textOrEmpty(reply.data, "message"),
@@ -35,8 +34,10 @@ MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>
 }
 
 UnmountResult UnmountResultOf(const IpcEnvelope& reply) {
-  if (reply.code == 0 || reply.code == -12 || reply.code == -6) return {UnmountResult::kOk};
-  if (reply.code == -11) return {UnmountResult::kNeedsForce};
+  if (reply.code == 0 || reply.code == ret_code::kTimedOut || reply.code == ret_code::kNoSession) {
+    return {UnmountResult::kOk};
+  }
+  if (reply.code == ret_code::kUploadsRunning) return {UnmountResult::kNeedsForce};
   return {UnmountResult::kFailed, reply.code, textOrEmpty(reply.data, "message")};
 }
 
@@ -116,7 +117,8 @@ Task<std::vector<Drive>> DrivesRepository::fetch() {
 }
 
 Task<MountResult> DrivesRepository::connect(Drive drive, MountRequest request) {
-  const MountResult no_token{MountResult::kAuthGone}, no_path{MountResult::kFailed, kWrongParam};
+  const MountResult no_token{MountResult::kAuthGone},
+      no_path{MountResult::kFailed, ret_code::kBadArgument};
   const std::string token = Token();
   if (token.empty()) co_return no_token;
   const std::optional<QString>& other_name = request.mountNameOverride;
@@ -135,7 +137,7 @@ Task<MountResult> DrivesRepository::connect(Drive drive, MountRequest request) {
 }
 
 Task<UnmountResult> DrivesRepository::disconnect(Drive drive, bool force) {
-  const UnmountResult impossible{UnmountResult::kFailed, kWrongParam};
+  const UnmountResult impossible{UnmountResult::kFailed, ret_code::kBadArgument};
   const std::string token = Token();
   if (token.empty()) co_return impossible;
   const std::optional<QString> path =

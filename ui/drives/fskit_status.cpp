@@ -3,6 +3,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 
+#include "common/control/result_codes.h"
 #include "platform/system_values.h"
 #include "ui/ffi/bindings.h"
 #include "ui/log/ts_log.h"
@@ -41,13 +42,12 @@ std::optional<Enum> FromWire(const Word (&words)[kCount], const QString& text) {
 }
 
 FskitStatusAnswer AskService() {
-  constexpr int kBufferTooSmall = -9;
   const Ts3ApiBindings api;
   if (!api.library.find("TS3_FSKIT_STATUS")) return {FskitStatusAnswer::kNoFunction};
   std::string text(4096, '\0');
   int length = static_cast<int>(text.size());
   int code = api.TS3_FSKIT_STATUS(text.data(), &length);
-  if (code == kBufferTooSmall && length > std::ssize(text)) {
+  if (code == ret_code::kBufferTooSmall && length > std::ssize(text)) {
     text.assign(++length, '\0');
     code = api.TS3_FSKIT_STATUS(text.data(), &length);
   }

@@ -1,5 +1,6 @@
 #include "ui/drives/mount_errors.h"
 
+#include "common/control/result_codes.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/log/ts_log.h"
 
@@ -8,24 +9,24 @@ namespace {
 
 constexpr char kProduct[] = "Tessara";
 
-// In the order of MountError.
+// In the order of MountError. On this system, none answers -7 or -104.
 constexpr struct {
   int code;
   const char* name;
-} kErrors[] = {{-1, "accessDenied"},
-               {-2, "pathNotFound"},
-               {-3, "connectionError"},
-               {-4, "usedDriveLetter"},
-               {-5, "mountError"},
-               {-6, "notExecutedChild"},
-               {-11, "existUploading"},
-               {-100, "notInit"},
+} kErrors[] = {{ret_code::kFailed, "accessDenied"},
+               {ret_code::kPathNotFound, "pathNotFound"},
+               {ret_code::kConnectFailed, "connectionError"},
+               {ret_code::kAlreadyMounted, "usedDriveLetter"},
+               {ret_code::kMountFailed, "mountError"},
+               {ret_code::kNoSession, "notExecutedChild"},
+               {ret_code::kUploadsRunning, "existUploading"},
+               {ret_code::kNotOpen, "notInit"},
                {-7, "noDriveLetter"},
-               {-103, "wrongParam"},
+               {ret_code::kBadArgument, "wrongParam"},
                {-104, "usedNetworkPath"},
-               {-105, "cachePathError"},
-               {-110, "fskitExtensionDisabled"},
-               {-18, "serverCertInvalid"},
+               {ret_code::kCacheUnusable, "cachePathError"},
+               {ret_code::kFSKitUnavailable, "fskitExtensionDisabled"},
+               {ret_code::kCertificateError, "serverCertInvalid"},
                {0, "unknown"}};
 
 constexpr const char* kKindNames[] = {"backend", "mountMissing", "openFailed", "busy",

@@ -15,7 +15,7 @@ struct IpcEnvelope {
 
   QString cmd;
   QString responseOf;
-  int code = 0;     // 0 is success; -1002 always means that the agent doesn't know the token.
+  int code = 0;     // An agent_code. kNotSignedIn: the agent doesn't know the token.
   JsonObject data;  // The whole "data" object, "code" included.
 };
 

@@ -1,5 +1,7 @@
 #include "ui/protocols/protocol_loader.h"
 
+#include "common/aerror.h"
+#include "common/control/result_codes.h"
 #include "common/module_loader.h"
 #include "common/protocol.h"
 #include "common/protocol_table.h"
@@ -74,11 +76,11 @@ ProtocolLoadException::ProtocolLoadException(const QString& type, const QString&
 
 std::optional<QString> readFields(const std::function<int(char*, int*)>& fill) {
   constexpr int kFirstCapacity = 65536;
-  constexpr int kTooSmall = 5, kTooSmallForClients = -9;
   std::string buffer(kFirstCapacity, '\0');
   int length = kFirstCapacity;
   int result = fill(buffer.data(), &length);
-  if (result == kTooSmall || result == kTooSmallForClients) {
+  if (result == static_cast<int>(AERROR::INSUFFICIENT_BUFFER) ||
+      result == ret_code::kBufferTooSmall) {
     if (length <= kFirstCapacity) length = 2 * kFirstCapacity;
     buffer.assign(length, '\0');
     result = fill(buffer.data(), &length);

@@ -1,3 +1,4 @@
+#include "common/control/result_codes.h"
 #include "common/json_of.h"
 #include "ui/drives/drives.h"
 #include "ui/drives/provider_icons.h"
@@ -158,7 +159,7 @@ Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTe
   try {
     co_return co_await needs_.repository.connect(test);
   } catch (const ProtocolConnectException& error) {
-    if (!turn || error.code != ProtocolConnectException::kTwoFactorRequired) throw;
+    if (!turn || error.code != ret_code::kSecondFactorRequired) throw;
     refusal = std::current_exception();
   }
   TsLog::m("ipc", "연결 검증이 2FA 코드를 요구한다 type=" + test.type + " — 코드를 묻는다");

@@ -1,5 +1,6 @@
 #include "ui/wizard/drive_add_repository.h"
 
+#include "common/control/result_codes.h"
 #include "common/crypto.h"
 #include "common/json_of.h"
 #include "common/scope_exit.h"
@@ -166,7 +167,7 @@ Task<> DriveAddRepository::CheckBridge(int id, QString type) const {
   co_await SetOpt(id, "pid", TestNameOf(type));
   const ProtocolCommand list{"list", R"({"id":"/"})", kListCheckCapacity, false};
   const ProtocolCommandRaw answer = co_await Command(id, list);
-  if (answer.code == 0 || answer.code == ProtocolCalls::kBufferTooSmall) co_return;
+  if (answer.code == 0 || answer.code == ret_code::kBufferTooSmall) co_return;
   const QString text = QString::fromStdString(answer.text);
   TsLog::w("ipc", "rclone list 검증 실패 type=" + type + " rc=" + QString::number(answer.code) +
                       " backend=" + text);

@@ -26,8 +26,6 @@ std::vector<RemoteFolder> parseRemoteFolders(const std::string& text);
 
 class ProtocolConnectException : public std::runtime_error {
  public:
-  static constexpr int kTwoFactorRequired = -16;
-
   ProtocolConnectException(const QString& step, int code, std::optional<QString> message = {});
 
   const QString step;  // "create", "list", "userinfo" or "get_root_id".

@@ -1,3 +1,4 @@
+#include "common/control/agent_codes.h"
 #include "ui/browse/browse_session.h"
 #include "ui/drives/drive_exceptions.h"
 #include "ui/drives/drives.h"
@@ -11,8 +12,6 @@
 
 namespace ui {
 namespace {
-
-constexpr int kNameTaken = -1003;
 
 bool StaysOnDevice(const DriveAddState& state) { return !state.isTeam() && state.values.localItem; }
 
@@ -86,7 +85,7 @@ void DriveAddController::Refused(int code) {
   Update([&](DriveAddState& next) {
     next.stage = DriveAddReady();
     if (session_.id > 0) next.stage = DriveAddConnected{session_.userInfo};
-    if (code == kNameTaken) {
+    if (code == agent_code::kNameTaken) {
       next.nameError = true;
     } else {
       next.saveErrorCode = code;

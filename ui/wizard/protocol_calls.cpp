@@ -1,5 +1,6 @@
 #include "ui/wizard/protocol_calls.h"
 
+#include "common/control/result_codes.h"
 #include "ui/ffi/bindings.h"
 #include "ui/state/worker.h"
 
@@ -29,7 +30,7 @@ ProtocolCreateRaw Create(const ProtocolCreateRequest& request) {
                                                 request.protocolInfo.c_str(), out, length);
   };
   Attempt attempt(kCreateCapacity, call);
-  if (attempt.code == ProtocolCalls::kBufferTooSmall) {
+  if (attempt.code == ret_code::kBufferTooSmall) {
     attempt = Attempt(attempt.length < 1 ? 2 * kCreateCapacity : attempt.length, call);
   }
   return {attempt.code, attempt.text};
@@ -41,7 +42,7 @@ ProtocolCommandRaw Command(int id, const ProtocolCommand& command) {
         id, command.cmd.c_str(), command.param ? command.param->c_str() : nullptr, out, length);
   };
   Attempt attempt(command.bufferSize, call);
-  if (attempt.code == ProtocolCalls::kBufferTooSmall && command.retryOnInsufficient) {
+  if (attempt.code == ret_code::kBufferTooSmall && command.retryOnInsufficient) {
     attempt = Attempt(attempt.length < 1 ? 2 * command.bufferSize : attempt.length + 1, call);
   }
   return {attempt.code, attempt.text};

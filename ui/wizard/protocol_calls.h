@@ -33,8 +33,6 @@ struct ProtocolCommand {
 
 // A test replaces single ones.
 struct ProtocolCalls {
-  static constexpr int kBufferTooSmall = -9;
-
   // Each runs on a worker of its own, for as long as the service takes.
   static ProtocolCalls OfService();
 
