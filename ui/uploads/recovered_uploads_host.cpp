@@ -77,7 +77,7 @@ Task<> RecoveredUploadsHost::CheckOnce() {
 }
 
 void RecoveredUploadsHost::Tell(const RecoveredUploads& found) {
-  if (dialog_ && found == told_) return;
+  if (found == told_) return;  // Also where the folder could not be marked.
   told_ = found;
   const Alert alert = AlertFor(needs_.l10n.texts(), found);
   if (dialog_) return dialog_->SetAlert(alert);

@@ -96,6 +96,15 @@ TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrLaterIsToldToo) {
   EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
 }
 
+TEST_F(Recovered, ABatchThatCannotBeMarkedIsToldOnceAllTheSame) {
+  Keep("1", "a");
+  std::filesystem::create_symlink("no folder/file", root_ / "Work/1/.seen");
+  Show();
+  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  dialogs_.top()->dismiss();
+  EXPECT_FALSE(RunUntil([&] { return dialogs_.top_alert(); }, 300ms));
+}
+
 TEST_F(Recovered, AFileWhoseCopyEndsAfterItsBatchWasToldIsToldToo) {
   Show();
   Settle();
