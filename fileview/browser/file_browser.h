@@ -14,7 +14,6 @@ struct FileBrowserTimes {
   std::chrono::milliseconds upload_progress{1000};
   std::chrono::milliseconds completion{1000};    // For which a finished transfer stays in its list.
   std::chrono::milliseconds opened_copy{10000};  // Between two tries to remove an opened copy.
-  std::chrono::milliseconds listing_age{2000};   // Up to which an upload relies on a listing.
 };
 
 // The file browser of one drive, for the host. It opens a window of its own at once. From the event

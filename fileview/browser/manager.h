@@ -18,8 +18,8 @@
 class FileBrowserDlg;
 class FileLock;
 class FileTreeModel;
-class NewFiles;
 class OpenedCopy;
+class Semaphore;
 
 // The controller of one browser window; it is never shown itself. See FileBrowser for what the host
 // owes it.
@@ -131,9 +131,9 @@ class FileBrowserManager : public QWidget,
   void Upload(const Item& chosen);
   void OnUploadChecked(const CheckedUpload& checked);
   bool MayReplace(const CheckedUpload& folder, const _FS_FILE_V2& existing);
-  // A new file with a free name takes turns with the `others`; any other goes at once.
+  // The files that were chosen at once take turns.
   void UploadOne(const CheckedUpload& folder, const CheckedUpload::Chosen& file,
-                 const std::shared_ptr<NewFiles>& others = nullptr);
+                 const std::shared_ptr<Semaphore>& turns);
 
   const QPointer<QWidget> parent_widget_;
   TSCore* const core_;

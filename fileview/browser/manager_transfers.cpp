@@ -6,12 +6,13 @@
 #include <filesystem>
 
 #include "common/path.h"
+#include "common/scope_exit.h"
+#include "common/semaphore.h"
 #include "fileview/browser/file_browser_dlg.h"
 #include "fileview/browser/manager.h"
 #include "fileview/locks/file_lock.h"
 #include "fileview/transfers/file_operation.h"
 #include "fileview/transfers/local_files.h"
-#include "fileview/transfers/new_files.h"
 #include "fileview/tree/file_tree_model.h"
 #include "widgets/dialogs/message_box.h"
 #include "widgets/kit/form.h"
@@ -161,8 +162,8 @@ void FileBrowserManager::Upload(const Item& chosen) {
 // The free names go first: they may not stay free while the user thinks about the others.
 void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
   std::vector<CheckedUpload::Chosen> contested;
-  const auto new_files =
-      std::make_shared<NewFiles>(checked.record->id, checked.present, times_.listing_age);
+  // There may be hundreds, and each that is being sent takes several descriptors.
+  const auto turns = std::make_shared<Semaphore>(3);
   FileRecords taken = checked.present;  // Also by the chosen files, which may look alike.
   for (const CheckedUpload::Chosen& file : checked.chosen) {
     if (FindLookAlike(taken, NameOf(file.path))) {
@@ -170,7 +171,7 @@ void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
     } else {
       taken.push_back(std::make_shared<_FS_FILE_V2>());
       taken.back()->name = NameOf(file.path);
-      UploadOne(checked, file, new_files);
+      UploadOne(checked, file, turns);
     }
   }
   const QPointer self(this);
@@ -178,7 +179,7 @@ void FileBrowserManager::OnUploadChecked(const CheckedUpload& checked) {
     // One that only looks alike is asked about too: another of the chosen may be on its way.
     const FileRecord same = FindByName(checked.present, NameOf(file.path));
     if (MayReplace(checked, same ? *same : *FindLookAlike(taken, NameOf(file.path))))
-      UploadOne(checked, file);
+      UploadOne(checked, file, turns);
     if (!self || closing_.IsStopped()) return;
   }
 }
@@ -203,16 +204,17 @@ bool FileBrowserManager::MayReplace(const CheckedUpload& folder, const _FS_FILE_
 }
 
 void FileBrowserManager::UploadOne(const CheckedUpload& folder, const CheckedUpload::Chosen& file,
-                                   const std::shared_ptr<NewFiles>& others) {
+                                   const std::shared_ptr<Semaphore>& turns) {
   const std::string local_path = Bytes(file.path);
   const auto transfer = std::make_shared<FSFileOperation>(protocol(), folder.record, this);
-  const auto send = [=, storage = storage(), replaced = file.replaced] {
-    return transfer->UploadFile(*storage, local_path, replaced);
-  };
   BeginTransfer(
       transfer, local_path, TRANSFER_UPLOAD,
-      [=, this, name = NameOf(file.path)] {
-        const AERROR result = others ? others->Send(*protocol(), *transfer, name, send) : send();
+      [=, this, storage = storage(), replaced = file.replaced, name = NameOf(file.path)] {
+        turns->Wait();
+        const ScopeExit next([&] { turns->Post(); });
+        // Those that still wait when all are cancelled must not ask a silent server one by one.
+        if (transfer->IsCancelled()) return AERROR::INVALID_HANDLE;
+        const AERROR result = transfer->UploadFile(*storage, local_path, replaced);
         if (result == AERROR::ALREADY_EXISTS) RefuseName(name);
         return result;
       },

@@ -48,8 +48,8 @@ BrowserUser::BrowserUser(const JsonObject& record, std::deque<Answer> first)
   connect(&watch_, &QTimer::timeout, this, &BrowserUser::AnswerWhatIsOpen);
   watch_.start(2);
   const QWidgetList former = QApplication::topLevelWidgets();
-  browser_ = std::make_unique<FileBrowser>(&core_, record_, this,
-                                           FileBrowserTimes{10ms, 10ms, 1ms, 20ms, 0ms});
+  browser_ =
+      std::make_unique<FileBrowser>(&core_, record_, this, FileBrowserTimes{10ms, 10ms, 1ms, 20ms});
   for (QWidget* top : QApplication::topLevelWidgets()) {
     if (former.contains(top)) continue;
     if (top->objectName() == "FileBrowser") window_ = top;
