@@ -216,6 +216,7 @@ TEST_P(Run, TellsWhereFilesAreThatNeverReachedTheirServer) {
   apache.Freeze();
   Say("echo mine > " + Volume("WebDAV") + "/a; until ls " + home +
       "/.Tessara3/_cache_/WebDAV/unsent/*.json; do sleep 0.1; done");
+  EXPECT_THAT(Say(start_), testing::Not(HasSubstr("not uploaded"))) << "it is on its way";
   Say("pkill -KILL -f 'Contents/Helpers/(launcher|ts)'");
   EXPECT_THAT(Say("./run stop"), HasSubstr("/.Tessara3/_cache_/WebDAV/unsent\n"));
   EXPECT_THAT(Say(start_), testing::EndsWith("/Library/Application Support/Tessara3/Recovered\n"));
