@@ -73,7 +73,8 @@ void FileBrowserManager::GiveName(const Item& folder, const std::string& name,
   if (CheckDuplicateFileName(*folder, name)) return;
   run([=, this, id = IdOf(*folder), folder = WeakFolder(folder)] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), id);
-    if (neighbours && IsNameTaken(*protocol(), *neighbours, name, self)) return RefuseName(name);
+    if (neighbours && IsNameTaken(*protocol(), id, *neighbours, name, self))
+      return RefuseName(name);
     if (!neighbours || give() != AERROR::SUCCESS) return PostError(title, failure);
     Post<FBEVENT_RELOAD>(this, {folder});
   });
@@ -119,7 +120,7 @@ void FileBrowserManager::Move(const Item& chosen) {
        folder = WeakFolder(item->Parent())] {
     const std::optional<FileRecords> neighbours = ListFolder(*protocol(), target->id);
     if (!neighbours) return fail(tr("Failed to move file to destination folder."));
-    if (IsNameTaken(*protocol(), *neighbours, file->name))
+    if (IsNameTaken(*protocol(), target->id, *neighbours, file->name))
       return fail(tr("Destination folder has a file with the same name."));
     if (FileOperation(protocol(), file).MoveFile(target->id, from) != AERROR::SUCCESS)
       return fail(tr("Failed to move file."));

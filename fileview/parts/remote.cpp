@@ -37,23 +37,6 @@ std::optional<std::string> AskRootID(IProtocol_V2& protocol) {
   return id;
 }
 
-bool IsNameTaken(IProtocol_V2& protocol, const FileRecords& neighbours, const std::string& name,
-                 const std::string& self) {
-  // Only an id that is a path can be made up. The other storages refuse a taken name themselves.
-  const auto answers_to_name = [&](const FileRecord& other) {
-    if (other->id == self || !LookAlike(other->name, name) || !other->id.ends_with(other->name))
-      return false;
-    const std::string id = other->id.substr(0, other->id.size() - other->name.size()) + name;
-    _FS_FILE_V2 found;
-    found.attr = other->attr;
-    const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
-      return protocol.GetFileInfo(id.c_str(), &found, msg);
-    });
-    return result != AERROR::FILE_NOT_FOUND && result != AERROR::PATH_NOT_FOUND;
-  };
-  return FindByName(neighbours, name) || std::ranges::any_of(neighbours, answers_to_name);
-}
-
 // Where ids are paths, a storage that takes no notice of capitals has the name when it has another.
 bool FindReplaced(IProtocol_V2& protocol, const std::string& folder_id, const FileRecords& present,
                   const std::string& name, FileRecord* replaced) {
@@ -64,6 +47,14 @@ bool FindReplaced(IProtocol_V2& protocol, const std::string& folder_id, const Fi
   const AERROR result = server.Find(folder_id, name, found.get());
   *replaced = result == AERROR::SUCCESS ? found : nullptr;
   return result == AERROR::SUCCESS || IsNotFound(result);
+}
+
+bool IsNameTaken(IProtocol_V2& protocol, const std::string& folder_id, FileRecords present,
+                 const std::string& name, const std::string& self) {
+  if (FindByName(present, name)) return true;
+  std::erase_if(present, [&](const FileRecord& file) { return file->id == self; });
+  FileRecord found;
+  return !FindReplaced(protocol, folder_id, present, name, &found) || found;
 }
 
 FileRecord FindLookAlike(const FileRecords& records, const std::string& name) {

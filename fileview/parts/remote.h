@@ -18,17 +18,15 @@ inline bool IsFolder(const _FS_FILE_V2& item) { return item.attr & kAttrFolder; 
 std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id);
 std::optional<std::string> AskRootID(IProtocol_V2& protocol);
 
-// Whether one of `neighbours` has that name. On a storage that takes no notice of capitals, giving
-// it would replace an item that differs only in those; so where there is one, the storage is asked,
-// and only a clear no counts.
-// `self`, the id of an item that is to be renamed, may take its own name in other capitals.
-bool IsNameTaken(IProtocol_V2& protocol, const FileRecords& neighbours, const std::string& name,
-                 const std::string& self = {});
-
 // What an upload of that name would replace in the folder, which holds `present`: the server's file
 // as a look-up gives it, or null. False when the server doesn't say.
 bool FindReplaced(IProtocol_V2& protocol, const std::string& folder_id, const FileRecords& present,
                   const std::string& name, FileRecord* replaced);
+
+// Whether the folder has an item of that name, or may have one. `self`, the id of an item that is
+// to be renamed, may take its own name in other capitals.
+bool IsNameTaken(IProtocol_V2& protocol, const std::string& folder_id, FileRecords present,
+                 const std::string& name, const std::string& self = {});
 
 // The first whose name differs at most in capitals or in how its accents are composed.
 FileRecord FindLookAlike(const FileRecords& records, const std::string& name);
