@@ -95,19 +95,24 @@ using GivenUpName = UploadTest;
 INSTANTIATE_FOR_KINDS(GivenUpName, kPathIds);
 
 TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
-  for (const char* name : {"deleted", "renamed", "spared"}) server->Put(name, "old");
+  for (const char* name : {"deleted", "renamed", "saved", "spared"}) server->Put(name, "old");
   Mount();
   ReadFile(drive / "spared");
   EXPECT_EQ(Unlink("deleted"), 0);
   EXPECT_EQ(Rename("renamed", "elsewhere"), 0);
+  EXPECT_EQ(Rename("saved", "saved~"), 0);
   ASSERT_TRUE(drive.Settle());
-  for (const char* name : {"deleted", "renamed", "spared"}) server->Put(name, "theirs");
+  for (const char* name : {"deleted", "renamed", "saved", "spared"}) server->Put(name, "theirs");
   const auto gate = server->Hold(Op::kInfo, "spared", 1);
   EXPECT_EQ(Unlink("spared"), 0);  // Which finds out too late that this is another version.
   for (const char* name : {"deleted", "renamed", "spared"}) WriteFile(drive / name, "mine");
+  OpenFile new_document(drive / "new", O_CREAT | O_WRONLY);
+  new_document.Write("mine");
+  EXPECT_EQ(Rename("new", "saved"), 0);  // Before anything of it has been sent.
+  new_document.Close();
   gate->Open();
   ASSERT_TRUE(drive.Settle());
-  for (const char* name : {"deleted", "renamed", "spared"}) {
+  for (const char* name : {"deleted", "renamed", "saved", "spared"}) {
     EXPECT_EQ(server->ContentOf(name), "theirs") << name;
     EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
     EXPECT_EQ(ReadFile(drive / name), "mine") << name;

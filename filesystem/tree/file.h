@@ -98,6 +98,9 @@ class File final : public FileOperation {
   void NotifyAppeared();
   // The next upload waits for the server operations that are now pending on the node's path.
   void WaitForServerBeforeUpload(const char* tag, const std::string& what);
+  // `node` gets this name, under which it has never been sent: what the server has there is somebody
+  // else's, unless a file of this drive has left it behind.
+  void ClaimName(File& node, const std::string& name);
 
   // The server has the item under another name by now, or no more: the node stays for what is
   // unsent here or below. To list or delete its id would reach the item in its new place. Never set

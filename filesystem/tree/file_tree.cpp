@@ -221,9 +221,17 @@ std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
       PathOpChain::Instance().IsPendingMove(GetMountPoint(), JoinPath(BuildServerId(), item->name));
   const auto child = AddChild(item);
   if (!child) return nullptr;
-  if (!may_be_ours) child->own_writes().NoteNewName();
+  if (!may_be_ours) ClaimName(*child, item->name);
   child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
   return child;
+}
+
+void File::ClaimName(File& node, const std::string& name) {
+  std::optional<ServerCopy> left = listing().TakeLeftBehind(name);
+  node.own_writes().NoteNewName(!left);
+  if (!left) return;
+  node.own_writes().TakeOver(std::move(*left));
+  node.own_writes().NoteDoubt();
 }
 
 void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {

@@ -61,7 +61,7 @@ bool NodeMove::MayReplaceOnServer() const {
 
 bool NodeMove::MustUploadAsNew() const {
   if (replaced_) return replaced_->own_writes().has_new_name() && !ReplacesServerItem();
-  return !folder_->MayBeUnlisted(name_) && !folder_->listing().WasVacated(name_) &&
+  return !folder_->MayBeUnlisted(name_) &&
          !PathOpChain::Instance().IsPending(mount_point_, TargetPath());
 }
 
@@ -245,9 +245,15 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kUpload:
       // It was to wait for a delete of the old name, which may be a backup's that waits for it.
       node_->jobs().SetRecreateWait({});
-      node_->own_writes().NoteNewName(MustUploadAsNew());
-      [[fallthrough]];
+      if (MustUploadAsNew()) {
+        folder_->ClaimName(*node_, name_);
+      } else {
+        node_->own_writes().NoteNewName(false);
+      }
+      Relink();
+      break;
     case Route::kNone:
+      old_folder_->listing().NoteLeftBehind(old_name_, node_->KnownCopy());
       Relink();
       break;
   }

@@ -85,7 +85,7 @@ class NodeMove {
   bool ReplacesServerItem() const;
   // Else what the server has there is somebody else's, and is to stay.
   bool MayReplaceOnServer() const;
-  // The same for an upload, which may also come after the drive has given the name up.
+  // Whether an upload may only be sent where the name is free.
   bool MustUploadAsNew() const;
   // Its failure would leave the document without a version under its name.
   bool IsSave() const;
