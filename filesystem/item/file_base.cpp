@@ -177,6 +177,11 @@ bool FileBase::IsUploadTimeAssumed() const {
   return is_upload_unconfirmed_ && ListsRoundedTimes();
 }
 
+bool FileBase::IsTimeRounded() const {
+  std::lock_guard lock(update_lock_);
+  return time_is_rounded_;
+}
+
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
   std::unique_lock lock(update_lock_);
   if (ChangedSince(asked) || !GetProtocol() || !CanUpdateData()) return;

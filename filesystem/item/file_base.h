@@ -148,6 +148,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
   // Since our last upload no look-up has told of the file, and its time may be a second off.
   bool IsUploadTimeAssumed() const;
+  bool IsTimeRounded() const;  // The server's: it is that of a listing, cut to the minute.
   // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
   void CorrectUploadTime(const _FS_FILE_V2& found);
   // Under the update lock: takes those times that the server's record tells.

@@ -50,6 +50,26 @@ TEST_P(ColleaguesSave, IsSparedByALateUploadWhateverItsTimeSays) {
   }
 }
 
+// Where listings cut times to the minute, a version of just that second isn't a listing's.
+TEST_P(ColleaguesSave, IsSparedWithinTheMinuteOnWhichTheFormerVersionWasSaved) {
+  constexpr time_t kMinute = 60;
+  const time_t saved = (time(nullptr) / kMinute - 2) * kMinute;
+  server->SetWritesInPlace(true);
+  server->PutDated("a", "old", saved);
+  Mount({.ini = "upload_retry_count=0"});
+  ReadFile(drive / "a");
+  server->Fail(Op::kUpload, AERROR::TIMEDOUT, CallScript::kAlways);
+  WriteFile(drive / "a", "mine");
+  ASSERT_TRUE(drive.Settle());
+  server->SetReporting(false);
+  server->PutDated("a", "new", saved + kMinute / 2);
+  server->Heal();
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "new");
+  EXPECT_EQ(EndsOf("a").back(), AERROR::ALREADY_EXISTS);
+}
+
 TEST_P(ColleaguesSave, IsSparedByADeleteDuringAnUploadThatFails) {
   for (const char* name : {"edited", "new"}) {
     const bool is_new = name == std::string("new");

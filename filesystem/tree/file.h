@@ -98,7 +98,7 @@ class File final : public FileOperation {
   void NotifyAppeared();
   // The next upload waits for the server operations that are now pending on the node's path.
   void WaitForServerBeforeUpload(const char* tag, const std::string& what);
-  // `node` gets this name, under which it has never been sent: what the server has there is somebody
+  // `node` gets this name, under which it was never sent: what the server has there is somebody
   // else's, unless a file of this drive has left it behind.
   void ClaimName(File& node, const std::string& name);
 

@@ -82,6 +82,7 @@ ServerCopy FileUpload::KnownVersions() {
     return FileVersion{data.server_size, data.server_mtime};
   }));
   copy.versions.back().is_assumed = IsUploadTimeAssumed();
+  copy.versions.back().is_rounded = IsTimeRounded();
   if (IsNewTimeExpected()) {
     for (FileVersion& version : copy.versions) version.mtime.clear();
   }

@@ -16,8 +16,7 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found, bool only_whole) const {
       const auto assumed = ParseRFC3339(known.mtime), stored = ParseRFC3339(found.mtime);
       if (assumed && stored && std::abs(*assumed - *stored) <= 1) return true;
     }
-    // It may be that of a listing.
-    return server.lists_rounded_times && IsWholeMinute(known.mtime) &&
+    return known.is_rounded &&
            (SameServerTime(found.mtime, known.mtime) || IsAnHourOff(found.mtime, known.mtime));
   });
 }
