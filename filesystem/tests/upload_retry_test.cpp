@@ -225,6 +225,30 @@ TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
   }));
 }
 
+TEST_P(UploadRetry, LateWritesAreUndoneAlsoAfterTheServerHasStoredOurFileLate) {
+  server->Put("a", "old");
+  server->SetWritesInPlace(true);
+  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  WriteFile(drive / "a", "second");
+  ASSERT_TRUE(drive.Settle());
+
+  server->LetTimePass(1min);
+  server->Put("a", "second");
+  server->ForgetCalls();
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return server->Count(Op::kList) >= 2;
+  }));
+  server->Put("a", Document(1));
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return server->ContentOf("a") == "second";
+  }));
+}
+
 TEST_P(UploadRetry, AColleaguesFileIsNoLateWriteOfAFailedInPlaceUploadWhateverItsSize) {
   for (const char* name : {"as the first", "as the second"}) server->Put(name, "old");
   server->SetWritesInPlace(true);

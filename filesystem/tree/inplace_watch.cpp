@@ -60,7 +60,7 @@ const char* InplaceWatch::Look(File& node) const {
   const bool is_there = result == AERROR::SUCCESS && found != items.end();
   if (!is_there || (*found)->size != subject_.failed_size) {
     // Which no open sees while the watch goes on.
-    if (is_there && node.IsListedAsOther(**found)) return "saved by somebody else";
+    if (is_there && IsSomebodyElses(node, *protocol, **found)) return "saved by somebody else";
     return platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
   }
 
@@ -70,6 +70,17 @@ const char* InplaceWatch::Look(File& node) const {
       "on this file; uploading it again (#1188)",
       subject_.path.c_str(), subject_.failed_size);
   return node.ReuploadFromCache(subject_.sent) ? "re-upload queued" : "re-upload NOT queued";
+}
+
+// The server may also have stored our own file late, and have given it another time.
+bool InplaceWatch::IsSomebodyElses(File& node, IProtocol_V2& protocol,
+                                   const _FS_FILE_V2& listed) const {
+  if (!node.IsListedAsOther(listed) || node.KnownVersions().IsKnown(listed)) return false;
+  const ServerCopy ours{.server = node.server(), .sent = subject_.sent};
+  const AERROR result =
+      ours.CheckContent(protocol, node.BuildServerId(), listed, std::make_shared<_FS_HANDLE>());
+  if (result == AERROR::SUCCESS) node.own_writes().NoteFormerVersion({listed.size, listed.mtime});
+  return result == AERROR::ALREADY_EXISTS;
 }
 
 void InplaceWatch::End(const char* why) {

@@ -34,6 +34,7 @@ class InplaceWatch final : private IAsyncObj {
   void Canceled(void* context) override;
   // Why the watch is over; null while it goes on.
   const char* Look(File& node) const;
+  bool IsSomebodyElses(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& listed) const;
   void End(const char* why);
 
   const Subject subject_;
