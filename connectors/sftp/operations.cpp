@@ -130,15 +130,19 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
   const time_t began = Clock::to_time_t(Clock::now() - kClocksInStep);
   const Reply reply = Store(id, std::move(request), source, *record);
-  if (reply.ok()) ForgetModeOfReplaced(id);
-  if (reply.ok()) SetTimes(*record, StoredTime(id, record->size, began));
+  if (reply.ok()) {
+    ForgetModeOfReplaced(id);
+    const std::optional<time_t> time = StoredTime(id, record->size, began);
+    if (!time) return AERROR::TIMEDOUT;  // The host will look whose it is.
+    SetTimes(*record, *time);
+  }
   return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
 }
 
 // A host takes a file whose time is not the one told here for somebody else's version. But asking
 // takes longer than sending a small file, so that is spared where the answer is as good as known:
 // the upload began and ended in one second, of a clock that the server has been seen to share.
-time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
+std::optional<time_t> SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   constexpr long long kLargestUnasked = 1 << 20;
   constexpr time_t kSecondsUnasked = 60;  // Or a clock may have been set meanwhile.
   constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 64;
@@ -147,7 +151,14 @@ time_t SFTP::StoredTime(const std::string& id, long long size, time_t began) {
   const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0 ||
                           std::abs(ended - time_asked_at_) > kSecondsUnasked;
   if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
-  const std::optional<time_t> stored = AskTime(ItemPath(id));
+  const Reply reply = Run({.path = ItemPath(id), .want_time = true});
+  const bool is_other = reply.ok() && reply.size && *reply.size != size;
+  if (is_other || reply.code == CURLE_REMOTE_FILE_NOT_FOUND) {
+    TS_LOG(WARNING, kLogProtocol, "Upload id [%s]: meanwhile somebody has replaced or deleted it",
+           id.c_str());
+    return std::nullopt;
+  }
+  const std::optional<time_t> stored = reply.time;
   if (stored) time_asked_at_ = ended;
   if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
   return stored.value_or(Clock::to_time_t(Clock::now()));

@@ -340,6 +340,25 @@ TEST_F(Sftp, AnUploadThatTheServerCannotCloseFails) {
   }
 }
 
+// What has been sent then is nowhere.
+TEST_F(Sftp, AnUploadWhoseFileSomebodyReplacesOrDeletesMeanwhileFails) {
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const fs::path place = storage_.OnDisk("/file"), theirs = storage_.OnDisk("/theirs");
+  for (const bool replaces : {true, false}) {
+    Transfer sent;
+    sent.on_piece = [&](long long offset) {
+      if (offset == 0) return AERROR::SUCCESS;
+      WriteFile(theirs, "theirs");
+      replaces ? fs::rename(theirs, place) : void(fs::remove(place));
+      return AERROR::SUCCESS;
+    };
+    Item file;
+    file.name = "file";
+    EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(3 << 20), sent), AERROR::TIMEDOUT);
+    EXPECT_EQ(fs::exists(place), replaces);
+  }
+}
+
 TEST_F(Sftp, ARangeIsNeverServedFromTheWrongPlace) {
   // libcurl needs the file's size for a range, and without it reads from the start.
   WriteFile(storage_.OnDisk("/file"), "0123456789");
