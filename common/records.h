@@ -84,9 +84,9 @@ struct _WRITEDATA {
   long long timeout_ms = 0;
 };
 
-// Who asks for an upload. Connectors treat the first two alike.
+// Who asks for an upload.
 enum class UPLOAD_FLAG : int {
-  kFileSystem = 0,
+  kFileSystem = 0,  // May end with ALREADY_EXISTS over a version that wasn't looked up last.
   kBrowser = 1,
   kNewName = 2,  // The file system, for a name that should be free: ALREADY_EXISTS if it is taken.
 };

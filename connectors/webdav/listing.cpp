@@ -202,11 +202,12 @@ AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
 }
 
 AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
+  const std::string properties = std::string(kItemProperties) + "<D:getetag />";
   Multistatus info;
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__,
       [&](CURLImpl& curl) {
-        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
+        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, properties.c_str(), &info);
       },
       {}, {{http::kNotFound, NotFound}}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
@@ -216,6 +217,7 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
   FillRecord(node, address().IdOf(node.href).value_or(id), out);
   if (node.folder) return AERROR::SUCCESS;
+  tags_.Note(id, node.tag);
   const auto known = true_sizes_.Find(out->id, ListedAs(node));
   if (known) out->size = known->size;
   const bool doubtful = node.size < 0 || !true_sizes_.HasRead(out->id, out->size);

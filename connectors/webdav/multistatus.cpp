@@ -29,6 +29,7 @@ enum class Element {
   kLastModified,
   kCreationDate,
   kContentLength,
+  kTag,
   kQuotaAvailable,
   kQuotaUsed,
 };
@@ -51,6 +52,7 @@ constexpr Nesting kGrammar[] = {
     {Element::kProp, "getlastmodified", Element::kLastModified},
     {Element::kProp, "creationdate", Element::kCreationDate},
     {Element::kProp, "getcontentlength", Element::kContentLength},
+    {Element::kProp, "getetag", Element::kTag},
     {Element::kProp, "quota-available-bytes", Element::kQuotaAvailable},
     {Element::kProp, "quota-used-bytes", Element::kQuotaUsed},
     {Element::kResourceType, "collection", Element::kCollection},
@@ -160,6 +162,9 @@ class MultistatusParser::Reader {
                         node_.ctime);
       case Element::kContentLength:
         return TakeNumber(value, node_.size);
+      case Element::kTag:
+        node_.tag = value;
+        break;
       case Element::kQuotaAvailable:
         return TakeNumber(value, quota_.available);
       case Element::kQuotaUsed:

@@ -16,6 +16,7 @@ struct nodeinfo {
   bool folder = false;
   long long size = -1;       // -1 when not reported, as of content that is made on demand.
   std::string mtime, ctime;  // RFC 3339; empty when not reported.
+  std::string tag;           // Of the content's version; the same.
 };
 
 struct Quota {

@@ -95,11 +95,15 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
   bool must_be_new = flag == UPLOAD_FLAG::kNewName;
+  // SharePoint makes new versions of the documents that it is given.
+  std::string replaced_tag = tags_.Take(*id);
+  if (flag != UPLOAD_FLAG::kFileSystem || sharepoint_ || !knows_its_tags_) replaced_tag.clear();
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
-    has_condition = must_be_new;
-    if (has_condition) curl.AddHeader("If-None-Match", "*");
+    has_condition = must_be_new || !replaced_tag.empty();
+    if (must_be_new) curl.AddHeader("If-None-Match", "*");
+    if (!replaced_tag.empty()) curl.AddHeader("If-Match", replaced_tag.c_str());
     curl.SetURL(address().UrlOf(*id));
     curl.AddHeader("Content-Type", "");
     curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
@@ -115,8 +119,11 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
-    if (answer.status != http::kBadRequest) return AERROR::ALREADY_EXISTS;
+    const bool is_heard = answer.status != http::kBadRequest;
+    if (is_heard && (must_be_new || !IsRefusedInVain(*id, replaced_tag)))
+      return AERROR::ALREADY_EXISTS;
     must_be_new = false;  // Some servers don't know the condition.
+    replaced_tag.clear();
     return AERROR::RETRY;
   };
   const auto full = [&](_CURLRTN& answer) {
@@ -137,7 +144,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                                               {http::kInsufficientStorage, full}},
                                              std::move(errors));
   // The next attempt must find the name free too.
-  if (flag == UPLOAD_FLAG::kNewName && !may_be_stored && body.handle())
+  const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS;
+  if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
     true_sizes_.NoteRead(*id, body.length());
@@ -146,6 +154,15 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
   return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+bool WebDAV::IsRefusedInVain(const std::string& id, const std::string& tag) {
+  _FS_FILE_V2 found;
+  const AERROR look = _GetFileInfo(id, &found);
+  if (look != AERROR::SUCCESS) return look == AERROR::FILE_NOT_FOUND;
+  if (tags_.Take(id) != tag) return false;
+  knows_its_tags_ = false;
+  return true;
 }
 
 // A proxy may answer a PUT that never reaches the server.

@@ -12,6 +12,7 @@
 #include "connectors/common/true_sizes.h"
 #include "connectors/webdav/address.h"
 #include "connectors/webdav/multistatus.h"
+#include "connectors/webdav/version_tags.h"
 
 namespace WEBDAV {
 
@@ -99,6 +100,8 @@ class WebDAV : public HttpConnector {
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
+  // Whether the server has refused the very version that it has, or has none left to spare.
+  bool IsRefusedInVain(const std::string& id, const std::string& tag);
   // Asks for the file itself how long it is, and remembers that for `node`.
   AERROR Measure(const nodeinfo& node, _FS_FILE_V2* record);
   // The same without a listing. `packed`: that is not the length of the file as it is stored,
@@ -131,6 +134,7 @@ class WebDAV : public HttpConnector {
   std::chrono::steady_clock::time_point next_quota_request_;
 
   TrueSizes true_sizes_;
+  VersionTags tags_;
   std::atomic<bool> sharepoint_ = false;
   std::atomic<bool> convert_names_ = false;
   std::atomic<unsigned long long> used_space_ = 1;
@@ -140,6 +144,7 @@ class WebDAV : public HttpConnector {
   std::atomic<bool> wants_folder_slash_ = false;
   std::atomic<bool> takes_url_as_destination_ = true;
   std::atomic<bool> port_in_urls_ = true;
+  std::atomic<bool> knows_its_tags_ = true;
 };
 
 }  // namespace WEBDAV

@@ -299,6 +299,7 @@ AERROR MemoryServer::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   return Perform({Op::kInfo, PathForRules(id)}, [&] {
     const std::optional<std::string> path = Find(id);
     if (path) *out = Describe(*path);
+    if (path && refuses_unseen_) looked_up_[*path] = items_.at(*path).content;
     return path ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
   });
 }
@@ -439,6 +440,9 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
   if (!by_id && items_.contains(path) && (!IdsArePaths() || must_be_new || !items_[path].content)) {
     return AERROR::ALREADY_EXISTS;
   }
+  const auto seen = looked_up_.extract(path);
+  if (seen && items_.contains(path) && items_[path].content != seen.mapped())
+    return AERROR::ALREADY_EXISTS;
   if (rewrite_) data = rewrite_(data);
   if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
   *rec = Describe(path);

@@ -71,6 +71,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
   // name, also when that must be new. Only before the mount.
   void ServeDotNamesLikeNginx() { hides_dot_names_ = true; }
+  // Like Apache: the file system's upload replaces no version but the last that was looked up. Only
+  // before the mount.
+  void RefuseUnseenVersions() { refuses_unseen_ = true; }
   // Like Apache: each download tells a tag of the content. Only before the mount.
   void TellTags() { tells_tags_ = true; }
   // Like `ls` with files of last year. Only before the mount.
@@ -179,14 +182,16 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;
   bool tells_tags_ = false;
+  bool refuses_unseen_ = false;
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};
-  std::map<std::string, _FS_FILE_V2> listed_late_;  // By path.
-  std::map<int, std::string> paths_ = {{0, ""}};    // By the item's number.
+  std::map<std::string, _FS_FILE_V2> listed_late_;                       // By path.
+  std::map<std::string, std::shared_ptr<const std::string>> looked_up_;  // The same.
+  std::map<int, std::string> paths_ = {{0, ""}};                         // By the item's number.
   int last_number_ = 0;
   Changes own_changes_;
   std::map<std::string, std::string> options_;

@@ -70,6 +70,28 @@ TEST_P(ColleaguesSave, IsSparedWithinTheMinuteOnWhichTheFormerVersionWasSaved) {
   EXPECT_EQ(EndsOf("a").back(), AERROR::ALREADY_EXISTS);
 }
 
+// Where the server can see to it. What the drive knows of the files is too young to be asked for.
+TEST_P(ColleaguesSave, IsSparedASecondAfterAProgramHasOpenedTheFile) {
+  server->RefuseUnseenVersions();
+  for (const char* name : {"edited", "ours"}) server->Put(name, "old text");
+  Mount({.ini = "fetch_file_info=60000"});
+  server->SetReporting(false);
+  std::map<std::string, OpenFile> files;
+  for (const char* name : {"edited", "ours"}) {
+    _FS_FILE_V2 seen;
+    ASSERT_EQ(server->GetFileInfo(server->IdOf(name).c_str(), &seen, nullptr), AERROR::SUCCESS);
+    files.try_emplace(name, drive / name, O_RDWR).first->second.Write("mine");
+  }
+  server->Put("edited", "theirs");
+  server->PutDated("ours", "old text", server->TimeOf("ours"));  // Only its tag is another.
+  for (auto& [name, file] : files) file.Close();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("edited"), "theirs");
+  EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "edited"), "minetext");
+  EXPECT_EQ(server->ContentOf("ours"), "minetext");
+}
+
 TEST_P(ColleaguesSave, IsSparedByADeleteDuringAnUploadThatFails) {
   for (const char* name : {"edited", "new"}) {
     const bool is_new = name == std::string("new");

@@ -152,7 +152,10 @@ AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
     cause = UPLOAD_CAUSE::kLockedByOthers;
     return AERROR::ACCESS_DENIED;
   }
-  if (!node_.own_writes().in_doubt()) return AERROR::SUCCESS;
+  return node_.own_writes().in_doubt() ? AskWhose(server) : AERROR::SUCCESS;
+}
+
+AERROR Transfer::AskWhose(IProtocol_V2& server) {
   std::string id = server_id;
   if (id.empty() && node_.server().ids_are_paths) id = JoinPath(parent_id, item.name);
   LookForLastAttempt(server, id);
@@ -219,11 +222,13 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
 }
 
 AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
-  if (landed_) {
+  const auto has_landed = [&] {
+    if (!landed_) return false;
     stored = *landed_;
     handle->position = item.size;
-    return AERROR::SUCCESS;
-  }
+    return true;
+  };
+  if (has_landed()) return AERROR::SUCCESS;
   PreventTimeoutCacheIO source(node_.GetCacheObject());
   SentContent sent(item.size);
   NotedSource noted(source, sent);
@@ -241,6 +246,11 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
   if (is_new && result == AERROR::ALREADY_EXISTS) {
     result = CheckNameIsOurs(protocol);
+    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
+  }
+  if (!is_new && result == AERROR::ALREADY_EXISTS) {  // It isn't the version that was last seen.
+    result = AskWhose(protocol);
+    if (result == AERROR::SUCCESS && has_landed()) return result;
     if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
   }
   const bool is_lost = result == AERROR::SUCCESS && !HasArrived(protocol, sent, stored);

@@ -61,6 +61,8 @@ class Transfer {
   AERROR Prepare(IProtocol_V2* protocol);
   AERROR CheckOthersWork(IProtocol_V2& server);
   void LookForLastAttempt(IProtocol_V2& protocol, const std::string& id);
+  // The server's copy is: SUCCESS when this may replace it, or has done so.
+  AERROR AskWhose(IProtocol_V2& server);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);

@@ -25,7 +25,7 @@ constexpr std::string_view kListing = R"(<?xml version="1.0"?><!-- a remark -->
  <x:response>
   <x:href><![CDATA[/dav/f]]></x:href>
   <propstat><prop>
-    <resourcetype/><GetContentLength> 5000000000</GetContentLength>
+    <resourcetype/><GetContentLength> 5000000000</GetContentLength><getetag>"v1"</getetag>
     <getlastmodified>Mon, 02 Jan 2006 15:04:05 GMT</getlastmodified>
     <creationdate>(nullptr)</creationdate>
   </prop><status>HTTP/1.1 200 OK</status></propstat>
@@ -45,9 +45,9 @@ TEST(Multistatus, ReadsTheSameHoweverTheBytesAreCut) {
   constexpr char kTime[] = "2006-01-02T15:04:05.000Z";
   for (const size_t piece : {1, 7, 4096}) {
     EXPECT_THAT(Parse(kListing, piece).nodes,
-                ElementsAre(FieldsAre("/dav/a&b/", 0, true, -1, "", kTime),
-                            FieldsAre("/dav/f", 0, false, 5'000'000'000, kTime, ""),
-                            FieldsAre("/dav/gone", 404, false, -1, "", "")));
+                ElementsAre(FieldsAre("/dav/a&b/", 0, true, -1, "", kTime, ""),
+                            FieldsAre("/dav/f", 0, false, 5'000'000'000, kTime, "", R"("v1")"),
+                            FieldsAre("/dav/gone", 404, false, -1, "", "", "")));
   }
 }
 

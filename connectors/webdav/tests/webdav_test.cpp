@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <future>
@@ -325,6 +327,37 @@ TEST_F(WebDav, AFileThatMustBeNewSparesWhatHasItsName) {
     EXPECT_EQ(sent.handle->position, _FS_HANDLE::kNothingStored) << fault;
     EXPECT_EQ(ReadFile(OnServer("f")), "theirs") << fault;
   }
+}
+
+TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{HTTP:If-Match} .\n"
+                          "RewriteRule ^/strange - [R=412]"}});
+  const auto save_as_colleague = [&](const std::string& name, const std::string& data) {
+    WriteFile(OnServer(name), data);
+    const timespec time = {.tv_sec = 1'600'000'000 + std::ssize(data)};  // Of a new file's tag
+    const timespec times[] = {time, time};                               // Apache isn't sure.
+    ASSERT_EQ(utimensat(AT_FDCWD, OnServer(name).c_str(), times, 0), 0);
+  };
+  for (const char* name : {"f", "gone", "strange"}) save_as_colleague(name, "old");
+  Item file = File("f"), gone = File("gone"), strange = File("strange");
+  for (Item* item : {&file, &gone, &strange}) ASSERT_EQ(c.Info(item), AERROR::SUCCESS);
+
+  save_as_colleague("f", "theirs");
+  const Transfer sent;
+  EXPECT_EQ(c.Upload(root_, &file, "mine", sent), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(sent.handle->position, _FS_HANDLE::kNothingStored);
+  EXPECT_EQ(ReadFile(OnServer("f")), "theirs");
+  ASSERT_EQ(c.Info(&file), AERROR::SUCCESS);
+  Sent();
+  EXPECT_EQ(c.Upload(root_, &file, "mine"), AERROR::SUCCESS);
+  EXPECT_THAT(Sent(), ElementsAre("PUT /f", "PROPFIND /f")) << "nothing is asked for it";
+
+  // No version is lost there.
+  remove(OnServer("gone").c_str());
+  EXPECT_EQ(c.Upload(root_, &gone, "mine"), AERROR::SUCCESS);
+  EXPECT_EQ(c.Upload(root_, &strange, "mine"), AERROR::SUCCESS) << "it doesn't know its own tags";
+  EXPECT_EQ(ReadFile(OnServer("strange")), "mine");
 }
 
 TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
