@@ -299,7 +299,8 @@ AERROR MemoryServer::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   return Perform({Op::kInfo, PathForRules(id)}, [&] {
     const std::optional<std::string> path = Find(id);
     if (path) *out = Describe(*path);
-    if (path && refuses_unseen_) looked_up_[*path] = items_.at(*path).content;
+    if (path && refuses_unseen_)
+      looked_up_[*path] = changes_tags_ ? nullptr : items_.at(*path).content;
     return path ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
   });
 }
@@ -431,17 +432,19 @@ AERROR MemoryServer::Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>
 }
 
 AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec,
-                                 bool must_be_new) {
+                                 UPLOAD_FLAG flag) {
   std::lock_guard lock(mutex_);
   const bool by_id = !IdsArePaths() && !rec->id.empty();
   const std::optional<std::string> found = Find(by_id ? rec->id : folder_id);
   if (!found) return by_id ? AERROR::FILE_NOT_FOUND : AERROR::PATH_NOT_FOUND;
   const std::string path = by_id ? *found : Join(*found, rec->name);
-  if (!by_id && items_.contains(path) && (!IdsArePaths() || must_be_new || !items_[path].content)) {
+  if (!by_id && items_.contains(path) &&
+      (!IdsArePaths() || flag == UPLOAD_FLAG::kNewName || !items_[path].content)) {
     return AERROR::ALREADY_EXISTS;
   }
   const auto seen = looked_up_.extract(path);
-  if (seen && items_.contains(path) && items_[path].content != seen.mapped())
+  if (seen && flag == UPLOAD_FLAG::kFileSystem && items_.contains(path) &&
+      items_[path].content != seen.mapped())
     return AERROR::ALREADY_EXISTS;
   if (rewrite_) data = rewrite_(data);
   if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
@@ -455,17 +458,18 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
   Record(call);
   _FS_FILE_V2 stored = *rec;
-  const bool must_be_new = flag == UPLOAD_FLAG::kNewName && !in_place_ && !hides_dot_names_;
+  if (flag == UPLOAD_FLAG::kNewName && (in_place_ || hides_dot_names_))
+    flag = UPLOAD_FLAG::kFileSystem;
   if (in_place_) {
     const std::string beginning(reserves_length_ ? rec->size : 0, '\0');
-    if (const AERROR result = StoreUpload(parent, beginning, &stored, false)) return result;
+    if (const AERROR result = StoreUpload(parent, beginning, &stored, flag)) return result;
   }
 
   std::string data;
   AERROR result = Receive(call, handle, source, rec->size, data);
   if (result != AERROR::SUCCESS && !in_place_) return result;
   if (reserves_length_) data.resize(rec->size);
-  const AERROR written = StoreUpload(parent, std::move(data), &stored, must_be_new);
+  const AERROR written = StoreUpload(parent, std::move(data), &stored, flag);
   if (result == AERROR::SUCCESS) result = written;
   if (result == AERROR::SUCCESS) result = After(call);
   if (result == AERROR::SUCCESS) *rec = stored;

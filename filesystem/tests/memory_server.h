@@ -74,6 +74,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like Apache: the file system's upload replaces no version but the last that was looked up. Only
   // before the mount.
   void RefuseUnseenVersions() { refuses_unseen_ = true; }
+  // Like some servers that pass another's files on: a file has a new tag at each look, so that all
+  // such uploads are refused.
+  void ChangeTagsAtEachLook() { refuses_unseen_ = changes_tags_ = true; }
   // Like Apache: each download tells a tag of the content. Only before the mount.
   void TellTags() { tells_tags_ = true; }
   // Like `ls` with files of last year. Only before the mount.
@@ -164,7 +167,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR Receive(const Call& call, const std::shared_ptr<_FS_HANDLE>& handle, ICacheIO* source,
                  long long size, std::string& data);
   AERROR StoreUpload(const std::string& folder_id, std::string data, _FS_FILE_V2* rec,
-                     bool must_be_new);
+                     UPLOAD_FLAG flag);
   void ChangeFromOutside(const std::function<void(Changes&)>& change);
   void Report(const Changes& changes);
 
@@ -183,6 +186,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool hides_dot_names_ = false;
   bool tells_tags_ = false;
   bool refuses_unseen_ = false;
+  bool changes_tags_ = false;
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
   std::string refused_option_;

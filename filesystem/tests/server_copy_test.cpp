@@ -92,6 +92,18 @@ TEST_P(ColleaguesSave, IsSparedASecondAfterAProgramHasOpenedTheFile) {
   EXPECT_EQ(server->ContentOf("ours"), "minetext");
 }
 
+TEST_P(ColleaguesSave, IsNotSeenInATagThatIsAnotherAtEachLook) {
+  server->ChangeTagsAtEachLook();
+  server->Put("ours", "old text");
+  Mount();
+  _FS_FILE_V2 seen;
+  ASSERT_EQ(server->GetFileInfo(server->IdOf("ours").c_str(), &seen, nullptr), AERROR::SUCCESS);
+  OpenFile(drive / "ours", O_RDWR).Write("mine");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("ours"), "minetext");
+  EXPECT_EQ(EndsOf("ours"), std::vector{AERROR::SUCCESS});
+}
+
 TEST_P(ColleaguesSave, IsSparedByADeleteDuringAnUploadThatFails) {
   for (const char* name : {"edited", "new"}) {
     const bool is_new = name == std::string("new");

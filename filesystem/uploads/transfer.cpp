@@ -246,12 +246,13 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
   if (is_new && result == AERROR::ALREADY_EXISTS) {
     result = CheckNameIsOurs(protocol);
-    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
+    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
   }
   if (!is_new && result == AERROR::ALREADY_EXISTS) {  // It isn't the version that was last seen.
     result = AskWhose(protocol);
     if (result == AERROR::SUCCESS && has_landed()) return result;
-    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kFileSystem);
+    // A server that gives a file a new tag at each look would refuse it for ever.
+    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
   }
   const bool is_lost = result == AERROR::SUCCESS && !HasArrived(protocol, sent, stored);
   return is_lost ? AERROR::TIMEDOUT : result;
