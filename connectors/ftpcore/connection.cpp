@@ -64,7 +64,7 @@ bool connection::IsSpent() {
   return loop_.HasNews();
 }
 
-AERROR connection::connect() {
+AERROR connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   if (!settings_.user.empty() && !settings_.anonymous) {
     TS_LOG(DEBUG, kLogProtocol, "user: %s", settings_.user.c_str());
     Set(CURLOPT_USERNAME, settings_.user.c_str());
@@ -83,11 +83,11 @@ AERROR connection::connect() {
     return AERROR::FAILED;
   }
 
-  Reply reply = SignIn();
+  Reply reply = SignIn(handle);
   if (reply.code == CURLE_SSL_CONNECT_ERROR) {  // perhaps it speaks nothing older
     Set(CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_3} | CURL_SSLVERSION_MAX_DEFAULT);
     needs_tickets_ = true;
-    reply = SignIn();
+    reply = SignIn(handle);
   }
   if (!reply.ok()) LogFailedSignIn(reply);
   key_failure_.reset();
@@ -128,10 +128,10 @@ int connection::Remark(CURL* curl, curl_infotype kind, char* text, size_t size, 
   return 0;
 }
 
-Reply connection::SignIn() {
+Reply connection::SignIn(const std::shared_ptr<_FS_HANDLE>& handle) {
   constexpr int kMostRuns = 3;
   for (int runs = 1;; ++runs) {
-    const Reply reply = exec({});
+    const Reply reply = exec({.handle = handle});
     // The SSH handshake fails so when a busy server turns a newcomer away. And to libcurl a line
     // that breaks while SSH signs in is a refusal.
     const bool broken = settings_.type == Settings::Type::kSftp &&
@@ -173,9 +173,9 @@ bool connection::SetSftpOptions() {
   return known_host_.emplace(settings_.url).Guard(handle_.GetCURL());
 }
 
-bool connection::SwitchToUtf8() {
+bool connection::SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle) {
   const std::vector<std::string> commands = {"OPTS UTF8 ON"};
-  if (!exec({.commands = commands}).ok()) return false;
+  if (!exec({.commands = commands, .handle = handle}).ok()) return false;
   greeting_ = MakeCurlList(commands);
   return true;
 }

@@ -22,7 +22,8 @@ class connection {
 
   // Signs in. ACCESS_DENIED for a refused account, SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when
   // the server is not reached, CERT_INVALID, FAILED for all else, an untrusted host key included.
-  AERROR connect();
+  // Closing `handle` ends the attempt.
+  AERROR connect(const std::shared_ptr<_FS_HANDLE>& handle);
 
   Reply exec(const Request& request);
 
@@ -44,14 +45,14 @@ class connection {
   bool IsSpent();
 
   // Asks an FTP server for names in UTF-8, now and after every new sign-in. False when it refuses.
-  bool SwitchToUtf8();
+  bool SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle);
 
  private:
   template <class Value>
   void Set(CURLoption option, Value value) {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
-  Reply SignIn();
+  Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
   void LogFailedSignIn(const Reply& reply) const;
   void SetFtpOptions();
   bool SetSftpOptions();

@@ -49,7 +49,7 @@ pool::pool(Settings settings)
       settings_(std::move(settings)) {}
 
 // Whoever has begun a sign-in may have gone on without it.
-pool::~pool() { line_->Abandon(true); }
+pool::~pool() { sign_in_->SetClose(); }
 
 AERROR pool::TestConnect() {
   std::unique_ptr<connection> session;
@@ -151,7 +151,7 @@ std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
 void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
   AERROR result = AERROR::FAILED;
   const ScopeExit deliver([&] { Deliver(newcomer, result); });
-  result = newcomer.session->connect();
+  result = newcomer.session->connect(sign_in_);
   if (result == AERROR::SUCCESS) init_con(*newcomer.session, settings);
 }
 
@@ -198,10 +198,11 @@ void pool::push_con(std::unique_ptr<connection> session, bool keep) {
 void pool::init_con(connection& session, const Settings& settings) {
   if (settings.type != Settings::Type::kFtp) return;
   if (settings.charset == Settings::Charset::kUtf8 ||
-      (settings.charset == Settings::Charset::kAuto && session.SwitchToUtf8())) {
+      (settings.charset == Settings::Charset::kAuto && session.SwitchToUtf8(sign_in_))) {
     utf8_supported_ = true;
   }
-  if (!mlsd_supported_ && session.exec({.commands = {"MLST"}}).ok()) mlsd_supported_ = true;
+  if (!mlsd_supported_ && session.exec({.commands = {"MLST"}, .handle = sign_in_}).ok())
+    mlsd_supported_ = true;
 }
 
 }  // namespace _FTP

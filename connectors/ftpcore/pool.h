@@ -70,6 +70,8 @@ class pool {
 
   const int max_sessions_;
   const std::shared_ptr<ServerLine> line_ = std::make_shared<ServerLine>();
+  // Of every sign-in. Closes with the pool.
+  const std::shared_ptr<_FS_HANDLE> sign_in_ = std::make_shared<_FS_HANDLE>();
   std::atomic<bool> utf8_supported_ = false;
   std::atomic<bool> mlsd_supported_ = false;
   std::atomic<std::optional<bool>> reads_telnet_;

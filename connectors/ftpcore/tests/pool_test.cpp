@@ -177,6 +177,36 @@ TEST(FtpPool, ARequestWaitsForNoSignInWhenAnotherSessionIsFree) {
   EXPECT_EQ(connections, 2);
 }
 
+// An unmount would wait for it.
+TEST(FtpPool, EndsWithoutTheSignInsThatNobodyNeeds) {
+  std::atomic<int> connections = 0;
+  std::atomic<bool> waiting = false, silent = false;
+  const fake::SocketServer server([&](int socket) {
+    const bool falls_silent = connections++ > 0;
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line == "SITE WAIT") {
+        waiting = true;
+        EXPECT_TRUE(test::Eventually([&] { return silent.load(); }));
+      }
+      if (falls_silent && line.starts_with("OPTS")) silent = true;
+      if (!falls_silent || !silent)
+        fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+    }
+  });
+  std::optional<pool> pool;
+  pool.emplace(Settings{.url = "ftp://127.0.0.1:" + std::to_string(server.port()),
+                        .charset = Settings::Charset::kAuto});
+  ASSERT_TRUE(pool->Run({.commands = {"NOOP"}}).ok());
+  std::jthread busy([&] { EXPECT_TRUE(pool->Run({.commands = {"SITE WAIT"}}).ok()); });
+  ASSERT_TRUE(test::Eventually([&] { return waiting.load(); }));
+  EXPECT_TRUE(pool->Run({.commands = {"NOOP"}}).ok());
+  busy.join();
+  const auto began = std::chrono::steady_clock::now();
+  pool.reset();
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 3s);
+}
+
 TEST(SftpPool, ASessionThatIsSignedInIsTakenBeforeOneThatWasBrokenOff) {
   const test::Server server(test::ServerKind::kOpenSsh);
   pool pool({.type = Settings::Type::kSftp,
