@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "common/aside_name.h"
+#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -132,9 +133,12 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   const Reply reply = Store(id, std::move(request), source, *record);
   if (reply.ok()) {
     ForgetModeOfReplaced(id);
-    const std::optional<time_t> time = StoredTime(id, record->size, began);
-    if (!time) return AERROR::TIMEDOUT;  // The host will look whose it is.
-    SetTimes(*record, *time);
+    time_t time = 0;
+    const AERROR lost = FindStoredTime(id, record->size, began, time);
+    if (lost == AERROR::FILE_NOT_FOUND)
+      http_error_message::Put(msg, "It was sent, but is no longer on the server.");
+    if (lost != AERROR::SUCCESS) return lost;
+    SetTimes(*record, time);
   }
   return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
 }
@@ -142,7 +146,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
 // A host takes a file whose time is not the one told here for somebody else's version. But asking
 // takes longer than sending a small file, so that is spared where the answer is as good as known:
 // the upload began and ended in one second, of a clock that the server has been seen to share.
-std::optional<time_t> SFTP::StoredTime(const std::string& id, long long size, time_t began) {
+AERROR SFTP::FindStoredTime(const std::string& id, long long size, time_t began, time_t& time) {
   constexpr long long kLargestUnasked = 1 << 20;
   constexpr time_t kSecondsUnasked = 60;  // Or a clock may have been set meanwhile.
   constexpr unsigned kAskedAtFirst = 4, kAskedOneIn = 64;
@@ -150,18 +154,24 @@ std::optional<time_t> SFTP::StoredTime(const std::string& id, long long size, ti
   const unsigned number = uploads_++;
   const bool spot_check = number < kAskedAtFirst || number % kAskedOneIn == 0 ||
                           std::abs(ended - time_asked_at_) > kSecondsUnasked;
-  if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check) return ended;
+  time = ended;
+  if (began == ended && size <= kLargestUnasked && !clocks_differ_ && !spot_check)
+    return AERROR::SUCCESS;
   const Reply reply = Run({.path = ItemPath(id), .want_time = true});
   const bool is_other = reply.ok() && reply.size && *reply.size != size;
-  if (is_other || reply.code == CURLE_REMOTE_FILE_NOT_FOUND) {
+  const bool is_gone = reply.code == CURLE_REMOTE_FILE_NOT_FOUND;
+  if (is_other || is_gone) {
     TS_LOG(WARNING, kLogProtocol, "Upload id [%s]: meanwhile somebody has replaced or deleted it",
            id.c_str());
-    return std::nullopt;
+    // The host repeats an upload that has timed out, and looks first whose the other file is. One
+    // that is gone is left to the user: a server that prints or books what arrives takes it away,
+    // and would do so each time.
+    return is_other ? AERROR::TIMEDOUT : AERROR::FILE_NOT_FOUND;
   }
-  const std::optional<time_t> stored = reply.time;
-  if (stored) time_asked_at_ = ended;
-  if (stored && (*stored < began || *stored > ended)) clocks_differ_ = true;
-  return stored.value_or(Clock::to_time_t(Clock::now()));
+  time = reply.time.value_or(Clock::to_time_t(Clock::now()));
+  if (reply.time) time_asked_at_ = ended;
+  if (reply.time && (time < began || time > ended)) clocks_differ_ = true;
+  return AERROR::SUCCESS;
 }
 
 }  // namespace _SFTP

@@ -84,9 +84,9 @@ class SFTP final : public _FTP::SessionConnector {
   std::optional<time_t> AskTime(const std::string& path) const;  // as in Request
   _FTP::Reply ProbeAsFile(const std::string& id) const;
   _FTP::Reply ProbeAsFolder(const std::string& id) const;
-  // The time of a file whose upload has just ended. Nothing where somebody has replaced or deleted
-  // it meanwhile, so that what was sent is lost.
-  std::optional<time_t> StoredTime(const std::string& id, long long size, time_t began);
+  // Finds the time of a file whose upload has just ended. Fails where that is no longer there:
+  // TIMEDOUT when another has its name, else FILE_NOT_FOUND.
+  AERROR FindStoredTime(const std::string& id, long long size, time_t began, time_t& time);
 
   std::atomic<bool> system_root_ = false;  // otherwise paths begin in the user's home
   NewMode file_mode_;

@@ -35,8 +35,10 @@ TEST_P(UploadRetry, PassingFailuresAreRetriedWithGrowingPauses) {
 }
 
 TEST_P(UploadRetry, EachKindOfFailureGetsItsNumberOfAttemptsAndOneReport) {
-  const std::map<AERROR, int> attempts = {
-      {AERROR::TIMEDOUT, 2}, {AERROR::RETRY_UPLOAD, 3}, {AERROR::ACCESS_DENIED, 1}};
+  const std::map<AERROR, int> attempts = {{AERROR::TIMEDOUT, 2},
+                                          {AERROR::RETRY_UPLOAD, 3},
+                                          {AERROR::ACCESS_DENIED, 1},
+                                          {AERROR::FILE_NOT_FOUND, 1}};
   Mount({.ini = "upload_retry_count=1"});
   for (const auto& [code, count] : attempts) {
     const std::string name = std::to_string(code);

@@ -340,7 +340,8 @@ TEST_F(Sftp, AnUploadThatTheServerCannotCloseFails) {
   }
 }
 
-// What has been sent then is nowhere.
+// What has been sent then is nowhere. A server may take away all that arrives, as a printer does:
+// so only what was replaced counts as a failure that passes.
 TEST_F(Sftp, AnUploadWhoseFileSomebodyReplacesOrDeletesMeanwhileFails) {
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
   const fs::path place = storage_.OnDisk("/file"), theirs = storage_.OnDisk("/theirs");
@@ -354,7 +355,8 @@ TEST_F(Sftp, AnUploadWhoseFileSomebodyReplacesOrDeletesMeanwhileFails) {
     };
     Item file;
     file.name = "file";
-    EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(3 << 20), sent), AERROR::TIMEDOUT);
+    const AERROR result = drive_->Upload(root_, &file, RandomBytes(3 << 20), sent);
+    EXPECT_EQ(result, replaces ? AERROR::TIMEDOUT : AERROR::FILE_NOT_FOUND);
     EXPECT_EQ(fs::exists(place), replaces);
   }
 }
