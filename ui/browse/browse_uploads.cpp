@@ -19,7 +19,8 @@ Task<BrowseUploadPlan> BrowseTransferController::planUploads(QString driveGuid, 
 }
 
 Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan plan,
-                                                            BrowseConflictChoice choice) {
+                                                            BrowseConflictChoice choice,
+                                                            bool unasked) {
   using enum BrowseConflictChoice;
   const int generation = cancel_generation_;
   // The new names are to be free now, however long the question was on the screen.
@@ -49,6 +50,9 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
     under_way.insert(remoteNameKey(row.remotePath));
     plan.existingNames[row.parentPath()].add(row.remoteName());
   }
+  const auto is_under_way = [&](const QString& path) {
+    return under_way.contains(remoteNameKey(path));
+  };
 
   const std::exception_ptr taken = fileOpError(FileOpErrorKind::alreadyExists);
   const auto place = [&](const BrowseUploadCandidate& file, const QString& name, const Order& order,
@@ -66,7 +70,7 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
                 .overwrite = replaces};
     job->order = order;
     // Two spellings that are both on the drive are two files; otherwise they may be one.
-    if (!replaces && under_way.contains(remoteNameKey(job->row.remotePath))) {
+    if (!replaces && is_under_way(job->row.remotePath)) {
       return busy.push_back({name, job->row.remotePath, taken});
     }
     if (const auto folder = unmade.find(file.parentPath); folder != unmade.end())
@@ -78,7 +82,9 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
   };
 
   for (const BrowseUploadCandidate& file : plan.candidates) {
-    if (!file.conflict) {
+    const bool conflict =
+        file.conflict || (unasked && is_under_way(joinBrowsePath(file.parentPath, file.name)));
+    if (!conflict) {
       place(file, file.name, Upload(), nullptr);
     } else if (choice == keepBoth) {
       place(file, plan.existingNames[file.parentPath].claim(file.name), Upload(), nullptr);
@@ -119,7 +125,7 @@ Task<BrowseFailures> BrowseTransferController::UploadFolder(Job folder, DriveAcc
     const BrowseUploadPlan plan =
         co_await makeUploadPlan(&needs_.repository, std::move(request), true);
     if (generation == cancel_generation_)
-      failures = co_await startUploads(plan, BrowseConflictChoice::keepBoth);
+      failures = co_await startUploads(plan, BrowseConflictChoice::keepBoth, true);
   } catch (...) {
     failures.push_back({row.name, row.remotePath, std::current_exception()});
   }

@@ -536,6 +536,26 @@ TEST_F(BrowserTest, WhatCantBeSentOfAFolderGetsFailedRowsAndTheRestGoesUp) {
   EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"tree/closed/a", "a"}, {"tree/plain", "p"}}));
 }
 
+TEST_F(SftpDrive, ARetriedFolderGoesUpBesideWhatIsOnItsWayThere) {
+  WriteTree(local_.path(), {{"tree/a", "a"}, {"tree/b", "b"}, {"other/tree/", ""}});
+  WriteHugeFile(local_ / "other/tree/a");
+  Open("Work");
+  // Root reads everything.
+  chmod(local_.path().c_str(), 0755);
+  chmod((local_ / "tree").c_str(), 0);
+  ASSERT_EQ(seteuid(65534), 0);
+  const BrowseUploadPlan plan = Plan({"tree"});
+  ASSERT_EQ(seteuid(0), 0);
+  Await(browser_->transfers.startUploads(plan, skip));
+  ASSERT_THAT(FailedRows(), ElementsAre(Key("tree")));
+  Upload({"other/tree"});
+  Await(browser_->transfers.retry("Work:tree"));
+  EXPECT_THAT(FailedRows(), IsEmpty());
+  Await(browser_->transfers.cancel("Work:tree/a"));
+  AwaitTransfers();
+  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"tree/a (1)", "a"}, {"tree/b", "b"}}));
+}
+
 TEST_F(BrowserTest, AFolderBeyondTheLongestListingTakesFilesToo) {
   const Remote remote(Remote::Kind::kFolder);
   ASSERT_EQ(mount("none", remote.root.c_str(), "tmpfs", 0, nullptr), 0);
