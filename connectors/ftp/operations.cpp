@@ -107,7 +107,8 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFile;
   const long long sent = record->size;
-  const AERROR result = DescribeChanged(*id, *record);
+  const AERROR result = GetFileInfo(id->c_str(), record, nullptr);
+  if (result == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);
   if (record->size >= sent) return result;
   // FTP announces no length, so a server takes a broken data connection for the end of the file.
   TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , only %lld of %lld bytes arrived", __func__,

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/http/download_context.h"
+#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -24,6 +25,11 @@ bool SaysNoRight(const Reply& reply) {
   if (words.ends_with('.')) words.pop_back();
   return !reply.ok() &&
          (words.ends_with("permission denied") || words.ends_with("operation not permitted"));
+}
+
+AERROR FileIsGone(char** msg) {
+  http_error_message::Put(msg, "It was sent, but is no longer on the server.");
+  return AERROR::FILE_NOT_FOUND;
 }
 
 bool LeadsBack(const ListedItem& link, const std::string& id,

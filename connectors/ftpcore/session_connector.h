@@ -82,6 +82,11 @@ inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
   return no_right ? AERROR::ACCESS_DENIED : otherwise;
 }
 
+// The result of an upload that the server has confirmed, and whose file it doesn't have any more.
+// Somebody may have deleted it, so it is no success. But the host doesn't send it again: a server
+// that prints or books what arrives takes it away, and would do so each time.
+AERROR FileIsGone(char** msg);
+
 // Whether the link, which leads to a folder, leads back to one on its own path: whoever copies that
 // would never end. `list` gives a folder's items, or false. Where the link's target doesn't tell,
 // it is asked only when the path has passed a link of the same name: then the tree shows once more
@@ -89,7 +94,7 @@ inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
 bool LeadsBack(const ListedItem& link, const std::string& id,
                const std::function<bool(const std::string& id, std::vector<ListedItem>&)>& list);
 
-// These connectors have no message for a failure.
+// Few failures of these connectors have a message.
 inline void ClearMessage(char** msg) {
   if (msg) *msg = nullptr;
 }

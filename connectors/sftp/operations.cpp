@@ -4,7 +4,6 @@
 #include <ctime>
 
 #include "common/aside_name.h"
-#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -135,9 +134,8 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
     ForgetModeOfReplaced(id);
     time_t time = 0;
     const AERROR lost = FindStoredTime(id, record->size, began, time);
-    if (lost == AERROR::FILE_NOT_FOUND)
-      http_error_message::Put(msg, "It was sent, but is no longer on the server.");
-    if (lost != AERROR::SUCCESS) return lost;
+    if (lost == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);
+    if (lost != AERROR::SUCCESS) return lost;  // The host will look whose it is.
     SetTimes(*record, time);
   }
   return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
@@ -163,9 +161,6 @@ AERROR SFTP::FindStoredTime(const std::string& id, long long size, time_t began,
   if (is_other || is_gone) {
     TS_LOG(WARNING, kLogProtocol, "Upload id [%s]: meanwhile somebody has replaced or deleted it",
            id.c_str());
-    // The host repeats an upload that has timed out, and looks first whose the other file is. One
-    // that is gone is left to the user: a server that prints or books what arrives takes it away,
-    // and would do so each time.
     return is_other ? AERROR::TIMEDOUT : AERROR::FILE_NOT_FOUND;
   }
   time = reply.time.value_or(Clock::to_time_t(Clock::now()));

@@ -463,6 +463,21 @@ TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   }
 }
 
+// Or a server that takes away what arrives, as a printer does, would get it again and again.
+TEST_F(Ftp, AnUploadWhoseFileIsGoneAtItsEndIsNoFailureThatPasses) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Transfer sent;
+  sent.on_piece = [&](long long offset) {
+    if (offset > 0) remove(storage_->OnDisk("/f").c_str());
+    return AERROR::SUCCESS;
+  };
+  Item file;
+  file.name = "f";
+  EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(3 << 20), sent), AERROR::FILE_NOT_FOUND);
+  EXPECT_THAT(drive_->message(), testing::HasSubstr("no longer on the server"));
+}
+
 TEST_F(Ftp, EndsWithoutWaitingForASilentServer) {
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
