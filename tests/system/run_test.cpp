@@ -232,7 +232,9 @@ TEST_P(Run, AnotherCheckoutSpeaksToTheCopyThatRuns) {
               testing::AllOf(testing::StartsWith("/run/tessara/build/Tessara3.app is running"),
                              HasSubstr(folder_)));
   EXPECT_EQ(Say(other + "/run list"), Volume("Files") + "\n");
-  EXPECT_THAT(Say(other + "/run stop; rm -r " + other), HasSubstr("has stopped"));
+  EXPECT_THAT(Say(other + "/run stop"), HasSubstr("has stopped"));
+  EXPECT_EQ(Service::Leftovers(), "");
+  Say(start_ + "; pkill -KILL -x launcher; " + other + "/run stop; rm -r " + other);
   EXPECT_EQ(Service::Leftovers(), "");
 }
 
