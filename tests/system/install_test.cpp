@@ -225,7 +225,8 @@ TEST_F(Installed, OneThatFindsNoRoomLeavesTheOldCopyRunning) {
   Say("root",
       "mv /Applications /old; mkdir /Applications; mount -t tmpfs -o mode=755,size=$(($(du -sk "
       "/old "
-      "| cut -f1) * 3 / 2))k none /Applications; cp -a /old/. /Applications; rm -r /old");
+      "| cut -f1) * 3 / 2))k none /Applications; cp -a /old/. /Applications; rm -r /old; "
+      "mkdir /Applications/.new.killed");
   LogIn("alice");
   const platform::ToolResult update =
       Try("alice", "standins/installer/install '" + BuildPath("") + "'");
