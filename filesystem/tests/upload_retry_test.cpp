@@ -210,57 +210,75 @@ TEST_P(UploadRetry, CancelKeepsItAlsoWhereNothingTellsOfUploadsInPlace) {
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"running", Document(1)}}));
 }
 
-TEST_P(UploadRetry, LateWritesOfAFailedInPlaceUploadAreUndone) {
-  server->Put("a", "old");
-  server->SetWritesInPlace(true);
-  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
-  Mount();
-  WriteFile(drive / "a", Document(1));
-  ASSERT_TRUE(drive.Settle());
-  WriteFile(drive / "a", "second");
-  ASSERT_TRUE(drive.Settle());
+class LateWrites : public UploadTest {
+ protected:
+  // The uploads of Document(1) fail, and the server may still write that into the files. Then each
+  // is saved as "second", which arrives.
+  void SaveAgainAfterFailedUploads(const std::vector<std::string>& names) {
+    for (const std::string& name : names) server->Put(name, "old");
+    server->SetWritesInPlace(true);
+    server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED, std::ssize(names));
+    Mount();
+    for (const std::string& content : {Document(1), std::string("second")}) {
+      for (const std::string& name : names) WriteFile(drive / name, content);
+      ASSERT_TRUE(drive.Settle());
+    }
+  }
+  void AwaitLooks(int count) {
+    server->ForgetCalls();
+    EXPECT_TRUE(Eventually([&] {
+      platform::AdvanceClockForTest(100ms);
+      return server->Count(Op::kList) >= count;
+    }));
+  }
+  void ExpectUndone() {
+    server->Put("a", Document(1));
+    EXPECT_TRUE(Eventually([&] {
+      platform::AdvanceClockForTest(100ms);
+      return server->ContentOf("a") == "second";
+    }));
+  }
+};
+INSTANTIATE_FOR_KINDS(LateWrites, kRealIds, kStoredPaths, kPathIds);
 
-  server->Put("a", Document(1));
-  EXPECT_TRUE(Eventually([&] {
-    platform::AdvanceClockForTest(100ms);
-    return server->ContentOf("a") == "second";
-  }));
+TEST_P(LateWrites, AreUndone) {
+  SaveAgainAfterFailedUploads({"a"});
+  ExpectUndone();
 }
 
-TEST_P(UploadRetry, LateWritesAreUndoneAlsoAfterTheServerHasStoredOurFileLate) {
-  server->Put("a", "old");
-  server->SetWritesInPlace(true);
-  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
-  Mount();
-  WriteFile(drive / "a", Document(1));
-  ASSERT_TRUE(drive.Settle());
-  WriteFile(drive / "a", "second");
-  ASSERT_TRUE(drive.Settle());
-
+TEST_P(LateWrites, AreUndoneAlsoAfterTheServerHasStoredOurFileLate) {
+  SaveAgainAfterFailedUploads({"a"});
   server->LetTimePass(1min);
   server->Put("a", "second");
+  AwaitLooks(3);
+  ExpectUndone();
+}
+
+TEST_P(LateWrites, AreNoColleaguesFileWhileTheyAreUnderWay) {
+  SaveAgainAfterFailedUploads({"a"});
+  server->Put("a", "second" + Document(1).substr(6, 100'000));
+  AwaitLooks(1);
+  std::this_thread::sleep_for(100ms);  // The look goes on.
+  ExpectUndone();
+}
+
+TEST_P(LateWrites, HoldNoUnmountUpWhileAFileIsReadForThem) {
+  SaveAgainAfterFailedUploads({"a"});
+  server->LetTimePass(1min);
+  server->Put("a", "second");
+  const auto gate = server->Hold(Op::kRead);
   server->ForgetCalls();
   EXPECT_TRUE(Eventually([&] {
     platform::AdvanceClockForTest(100ms);
-    return server->Count(Op::kList) >= 2;
+    return server->Count(Op::kRead) > 0;
   }));
-  server->Put("a", Document(1));
-  EXPECT_TRUE(Eventually([&] {
-    platform::AdvanceClockForTest(100ms);
-    return server->ContentOf("a") == "second";
-  }));
+  auto unmount = std::async(std::launch::async, [&] { return drive.Unmount(false); });
+  EXPECT_EQ(unmount.wait_for(10s), std::future_status::ready);
+  gate->Open();
 }
 
-TEST_P(UploadRetry, AColleaguesFileIsNoLateWriteOfAFailedInPlaceUploadWhateverItsSize) {
-  for (const char* name : {"as the first", "as the second"}) server->Put(name, "old");
-  server->SetWritesInPlace(true);
-  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED, 2);
-  Mount();
-  for (const char* name : {"as the first", "as the second"}) WriteFile(drive / name, Document(1));
-  ASSERT_TRUE(drive.Settle());
-  for (const char* name : {"as the first", "as the second"}) WriteFile(drive / name, "second");
-  ASSERT_TRUE(drive.Settle());
-
+TEST_P(LateWrites, AreNotSeenInAColleaguesFileWhateverItsSize) {
+  SaveAgainAfterFailedUploads({"as the first", "as the second"});
   const Tree theirs = {{"as the first", RandomBytes(Document(1).size(), 7)},
                        {"as the second", "theirs"}};
   server->LetTimePass(1min);
@@ -274,7 +292,7 @@ TEST_P(UploadRetry, AColleaguesFileIsNoLateWriteOfAFailedInPlaceUploadWhateverIt
 }
 
 // Which needs the content that is cached, also where an open would rather fetch the server's.
-TEST_P(UploadRetry, LateWritesAreUndoneAlsoInAFileThatWasReadWhenItWasSaved) {
+TEST_P(LateWrites, AreUndoneAlsoInAFileThatWasReadWhenItWasSaved) {
   const std::string film = RandomBytes(30'500'000, 1);  // More than an open fetches.
   const std::string first = RandomBytes(200'000, 2), second = "the end";
   server->Put("film", film);

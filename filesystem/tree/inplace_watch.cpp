@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <thread>
+#include <utility>
 
 #include "common/file_list.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
+#include "common/scope_exit.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/tree/file.h"
 
@@ -42,7 +44,7 @@ void InplaceWatch::Process(void*) {
 
 void InplaceWatch::Canceled(void*) { End(kGone); }
 
-const char* InplaceWatch::Look(File& node) const {
+const char* InplaceWatch::Look(File& node) {
   const std::shared_ptr<IProtocol_V2> protocol = node.GetProtocol();
   if (!protocol) return kGone;
   if (node.IsUnlinked() || node.BuildPath('/') != subject_.path) return "deleted or moved";
@@ -59,8 +61,12 @@ const char* InplaceWatch::Look(File& node) const {
       std::ranges::find(items, subject_.name, [](const auto& item) { return item->name; });
   const bool is_there = result == AERROR::SUCCESS && found != items.end();
   if (!is_there || (*found)->size != subject_.failed_size) {
+    // Late writes that are still under way look like somebody else's work, too.
+    Version seen = is_there ? Version((*found)->size, (*found)->mtime) : Version();
+    const bool is_settled = is_there && seen == last_seen_;
+    last_seen_ = std::move(seen);
     // Which no open sees while the watch goes on.
-    if (is_there && IsSomebodyElses(node, *protocol, **found)) return "saved by somebody else";
+    if (is_settled && IsSomebodyElses(node, *protocol, **found)) return "saved by somebody else";
     return platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
   }
 
@@ -77,8 +83,10 @@ bool InplaceWatch::IsSomebodyElses(File& node, IProtocol_V2& protocol,
                                    const _FS_FILE_V2& listed) const {
   if (!node.IsListedAsOther(listed) || node.KnownVersions().IsKnown(listed)) return false;
   const ServerCopy ours{.server = node.server(), .sent = subject_.sent};
-  const AERROR result =
-      ours.CheckContent(protocol, node.BuildServerId(), listed, std::make_shared<_FS_HANDLE>());
+  // One of the node's, as an unmount closes them: it waits for no long download.
+  const auto handle = node.OpenHandleRead(node.Self());
+  const ScopeExit close([&] { node.CloseHandle(handle.get()); });
+  const AERROR result = ours.CheckContent(protocol, node.BuildServerId(), listed, handle);
   if (result == AERROR::SUCCESS) node.own_writes().NoteFormerVersion({listed.size, listed.mtime});
   return result == AERROR::ALREADY_EXISTS;
 }

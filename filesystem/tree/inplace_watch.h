@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "common/async_obj.h"
@@ -29,14 +30,17 @@ class InplaceWatch final : private IAsyncObj {
   explicit InplaceWatch(Subject subject) : subject_(std::move(subject)) {}
 
  private:
+  using Version = std::pair<long long, std::string>;  // Its size and time.
+
   void ScheduleNextLook();
   void Process(void* context) override;
   void Canceled(void* context) override;
   // Why the watch is over; null while it goes on.
-  const char* Look(File& node) const;
+  const char* Look(File& node);
   bool IsSomebodyElses(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& listed) const;
   void End(const char* why);
 
   const Subject subject_;
   const platform::TimePoint started_ = platform::Now();
+  Version last_seen_;
 };
