@@ -231,8 +231,8 @@ class LateWrites : public UploadTest {
       return server->Count(Op::kList) >= count;
     }));
   }
-  void ExpectUndone() {
-    server->Put("a", Document(1));
+  void ExpectUndone(const std::string& written = Document(1)) {
+    server->Put("a", written);
     EXPECT_TRUE(Eventually([&] {
       platform::AdvanceClockForTest(100ms);
       return server->ContentOf("a") == "second";
@@ -244,6 +244,11 @@ INSTANTIATE_FOR_KINDS(LateWrites, kRealIds, kStoredPaths, kPathIds);
 TEST_P(LateWrites, AreUndone) {
   SaveAgainAfterFailedUploads({"a"});
   ExpectUndone();
+}
+
+TEST_P(LateWrites, AreUndoneAlsoWhenOnlyAPartArrives) {
+  SaveAgainAfterFailedUploads({"a"});
+  ExpectUndone(Document(1).substr(0, 100'000));
 }
 
 TEST_P(LateWrites, AreUndoneAlsoAfterTheServerHasStoredOurFileLate) {

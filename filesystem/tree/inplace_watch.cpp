@@ -59,36 +59,41 @@ const char* InplaceWatch::Look(File& node) {
   const auto& items = listing.GetFileList();
   const auto found =
       std::ranges::find(items, subject_.name, [](const auto& item) { return item->name; });
-  const bool is_there = result == AERROR::SUCCESS && found != items.end();
-  if (!is_there || (*found)->size != subject_.failed_size) {
+  const char* const not_seen =
+      platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
+  if (result != AERROR::SUCCESS || found == items.end()) return not_seen;
+  const _FS_FILE_V2& item = **found;
+  if (item.size != subject_.failed_size) {
     // Late writes that are still under way look like somebody else's work, too.
-    Version seen = is_there ? Version((*found)->size, (*found)->mtime) : Version();
-    const bool is_settled = is_there && seen == last_seen_;
-    last_seen_ = std::move(seen);
+    const Version seen(item.size, item.mtime);
+    if (std::exchange(last_seen_, seen) != seen) return not_seen;
+    if (!node.IsListedAsOther(item) || node.KnownVersions().IsKnown(item)) return not_seen;
+    bool is_whole = false;
+    const AERROR whose = CheckContent(node, *protocol, item, &is_whole);
     // Which no open sees while the watch goes on.
-    if (is_settled && IsSomebodyElses(node, *protocol, **found)) return "saved by somebody else";
-    return platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
+    if (whose == AERROR::ALREADY_EXISTS) return "saved by somebody else";
+    if (whose != AERROR::SUCCESS) return not_seen;
+    if (is_whole && item.size == node.Size()) {  // Stored late, and with another time.
+      node.own_writes().NoteFormerVersion({item.size, item.mtime});
+      return not_seen;
+    }
   }
 
   TS_LOG(
       WARNING, kLogFileSystem,
       "INPLACE-WATCH-OVERWRITTEN path=%s server_size=%lld -- the failed PUT's late writes landed "
       "on this file; uploading it again (#1188)",
-      subject_.path.c_str(), subject_.failed_size);
+      subject_.path.c_str(), item.size);
   return node.ReuploadFromCache(subject_.sent) ? "re-upload queued" : "re-upload NOT queued";
 }
 
-// The server may also have stored our own file late, and have given it another time.
-bool InplaceWatch::IsSomebodyElses(File& node, IProtocol_V2& protocol,
-                                   const _FS_FILE_V2& listed) const {
-  if (!node.IsListedAsOther(listed) || node.KnownVersions().IsKnown(listed)) return false;
+AERROR InplaceWatch::CheckContent(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& listed,
+                                  bool* is_whole) const {
   const ServerCopy ours{.server = node.server(), .sent = subject_.sent};
   // One of the node's, as an unmount closes them: it waits for no long download.
   const auto handle = node.OpenHandleRead(node.Self());
   const ScopeExit close([&] { node.CloseHandle(handle.get()); });
-  const AERROR result = ours.CheckContent(protocol, node.BuildServerId(), listed, handle);
-  if (result == AERROR::SUCCESS) node.own_writes().NoteFormerVersion({listed.size, listed.mtime});
-  return result == AERROR::ALREADY_EXISTS;
+  return ours.CheckContent(protocol, node.BuildServerId(), listed, handle, is_whole);
 }
 
 void InplaceWatch::End(const char* why) {

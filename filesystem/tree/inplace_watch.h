@@ -12,9 +12,9 @@
 class File;
 
 // A server that writes uploads into the file itself may apply the buffered writes of a failed one
-// late, over the next one. This watches such a file for five minutes, by its size in the folder's
-// listing, and uploads it again if that happens; unless the content is somebody else's. It keeps
-// neither the node nor the drive alive.
+// late, or a part of them, over the next one. This watches such a file for five minutes in the
+// folder's listing, and uploads it again if that happens; unless the content is somebody else's. It
+// keeps neither the node nor the drive alive.
 class InplaceWatch final : private IAsyncObj {
  public:
   struct Subject {
@@ -37,7 +37,9 @@ class InplaceWatch final : private IAsyncObj {
   void Canceled(void* context) override;
   // Why the watch is over; null while it goes on.
   const char* Look(File& node);
-  bool IsSomebodyElses(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& listed) const;
+  // As ServerCopy::CheckContent.
+  AERROR CheckContent(File& node, IProtocol_V2& protocol, const _FS_FILE_V2& listed,
+                      bool* is_whole) const;
   void End(const char* why);
 
   const Subject subject_;
