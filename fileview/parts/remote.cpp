@@ -7,15 +7,6 @@
 #include "common/file_list.h"
 #include "common/protocol_call.h"
 #include "common/text_result.h"
-#include "platform/unicode.h"
-
-namespace {
-
-bool LookAlike(const std::string& a, const std::string& b) {
-  return platform::ToLower(unicodeNFC(a)) == platform::ToLower(unicodeNFC(b));
-}
-
-}  // namespace
 
 std::optional<FileRecords> ListFolder(IProtocol_V2& protocol, const std::string& id) {
   const tsbr::ListingScope uploads(id);
@@ -58,8 +49,8 @@ bool IsNameTaken(IProtocol_V2& protocol, const std::string& folder_id, FileRecor
 }
 
 FileRecord FindLookAlike(const FileRecords& records, const std::string& name) {
-  const auto found =
-      std::ranges::find_if(records, [&](auto& record) { return LookAlike(record->name, name); });
+  const auto found = std::ranges::find(records, tsbr::NameKey(name),
+                                       [](auto& record) { return tsbr::NameKey(record->name); });
   return found == records.end() ? nullptr : *found;
 }
 
