@@ -86,12 +86,13 @@ void FileBrowserManager::Unlock(const Item& item, bool force) {
 
 void FileBrowserManager::ShowLockedFilesList() {
   if (!file_lock_) return;
-  file_lock_->ShowLockedFilesList(drive_name_, drive_type_, [this](const std::string& id) {
+  const auto exists = [this](const std::string& id) {
     const std::shared_ptr<IProtocol_V2> connector = protocol();
     _FS_FILE_V2 file;
     file.attr = kAttrFile;
     return CallProtocol(*connector, nullptr, [&](char** msg) {
              return connector->GetFileInfo(id.c_str(), &file, msg);
            }) == AERROR::SUCCESS;
-  });
+  };
+  file_lock_->ShowLockedFilesList(drive_name_, drive_type_, exists, request_threads_);
 }

@@ -87,10 +87,10 @@ void FileLock::UnlockFile(const FileTreeItem& item, bool force, std::function<vo
 }
 
 void FileLock::ShowLockedFilesList(std::string title, std::string type,
-                                   FBLockedContext::Exists exists) {
+                                   FBLockedContext::Exists exists, Workers& workers) {
   delete list_window_;
-  context_ = std::make_unique<FBLockedContext>(channel_, std::move(type), std::move(title),
-                                               std::move(exists));
-  list_window_ = new LockedFileListDlg(context_.get(), window_);
+  const auto context = std::make_shared<FBLockedContext>(channel_, std::move(type),
+                                                         std::move(title), std::move(exists));
+  list_window_ = new LockedFileListDlg(context, &workers, window_);
   list_window_->show();
 }

@@ -11,6 +11,7 @@
 class FileLock;
 class FileTreeModel;
 class LockedFileListDlg;
+class Workers;
 
 // Takes the marks from the rows below `item`: all of them, or only those of this user's locks from
 // this device. Returns how many of its own rows are still marked. The locks themselves stay.
@@ -42,8 +43,9 @@ class FileLock : public QObject {
   void LockFile(const FileTreeItem& item, std::function<void()> on_failure);
   void UnlockFile(const FileTreeItem& item, bool force, std::function<void()> on_failure);
 
-  // In place of the window that is open.
-  void ShowLockedFilesList(std::string title, std::string type, FBLockedContext::Exists exists);
+  // In place of the window that is open. `exists` is called on `workers`, also after the end.
+  void ShowLockedFilesList(std::string title, std::string type, FBLockedContext::Exists exists,
+                           Workers& workers);
 
  private:
   friend int clear_locked_file(FileLock* lock, FileTreeItem* item, bool all);
@@ -56,6 +58,5 @@ class FileLock : public QObject {
   QWidget* const window_;
   KnownLocks locks_;
   std::shared_ptr<LockSession> session_;
-  std::unique_ptr<FBLockedContext> context_;
   QPointer<LockedFileListDlg> list_window_;
 };

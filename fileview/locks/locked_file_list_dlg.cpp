@@ -9,7 +9,6 @@
 #include "common/control/lock_codes.h"
 #include "fileview/locks/locked_file_model.h"
 #include "fileview/locks/service_use.h"
-#include "fileview/parts/fb_event.h"
 #include "fileview/parts/file_looks.h"
 #include "fileview/parts/workers.h"
 #include "widgets/controls/flat_loading.h"
@@ -40,7 +39,17 @@ QString ReasonOf(int code) {
 
 }  // namespace
 
+// What the threads use, which may outlive the window.
+struct LockedFileListDlg::Source {
+  const std::shared_ptr<ILockedContext> context;
+  std::atomic<bool> closing = false;
+  ServiceUse service;
+};
+
 struct LockedFileListDlg::Private {
+  Private(std::shared_ptr<ILockedContext> context, Workers* of_caller)
+      : source(new Source{std::move(context)}), workers(of_caller ? *of_caller : own_workers) {}
+
   void setupUi(QDialog* window) {
     using namespace form;
     Begin(window, "LockedFileListDlg", {613, 431});
@@ -70,14 +79,17 @@ struct LockedFileListDlg::Private {
 
   void ShowTitle(const QString& name) { label->setText(tr("Locked files list in %1").arg(name)); }
 
-  ILockedContext* context;
+  void ShowStorageType(const QString& type) {
+    ShowPicture(protocol_icon, QString(":/Tessara3/Resources/%1_icon.png").arg(type));
+  }
+
+  const std::shared_ptr<Source> source;
+  Workers own_workers;
+  Workers& workers;
   QLabel *protocol_icon, *label;
   FlatLoading* spinner;
   QTableView* tableView;
   LockedFileModel* model;
-  std::atomic<bool> closing = false;
-  ServiceUse service;
-  Workers workers;
 };
 
 int LockedFileListDlg::MessageFromCommand(int command, std::string text, int code,
@@ -97,21 +109,25 @@ int LockedFileListDlg::MessageFromCommand(int command, std::string text, int cod
 }
 
 LockedFileListDlg::LockedFileListDlg(ILockedContext* context, QWidget* parent)
-    : QDialog(parent, Qt::Window), d_(new Private{.context = context}) {
+    : LockedFileListDlg(std::shared_ptr<ILockedContext>(std::shared_ptr<void>(), context), nullptr,
+                        parent) {}
+
+LockedFileListDlg::LockedFileListDlg(std::shared_ptr<ILockedContext> context, Workers* workers,
+                                     QWidget* parent)
+    : QDialog(parent, Qt::Window), d_(new Private(std::move(context), workers)) {
   d_->setupUi(this);
   d_->ShowTitle("");
   InitTable();
-  Post<FBEVENT_LOCKED_START_LOADING>(this);
-  d_->workers.Start([this] {
-    GetLockedFilesList();
-    Post<FBEVENT_LOCKED_STOP_LOADING>(this);
+  d_->spinner->Ref();
+  d_->workers.Start([self = QPointer(this), source = d_->source] {
+    GetLockedFilesList(self, *source);
+    PostTo(self, [](LockedFileListDlg& window) { window.d_->spinner->Rel(); });
   });
 }
 
 LockedFileListDlg::~LockedFileListDlg() {
-  d_->closing = true;
-  d_->service.Cancel();
-  d_->workers.Join();
+  d_->source->closing = true;
+  d_->source->service.Cancel();
 }
 
 void LockedFileListDlg::InitTable() {
@@ -127,22 +143,31 @@ void LockedFileListDlg::InitTable() {
           &LockedFileListDlg::customMenuRequested);
 }
 
-void LockedFileListDlg::GetLockedFilesList() {
-  ILockedContext& context = *d_->context;
+void LockedFileListDlg::GetLockedFilesList(const QPointer<LockedFileListDlg>& self,
+                                           Source& source) {
+  ILockedContext& context = *source.context;
   std::string list;
-  if (!d_->service.AwaitOpen() || context.GetLockedFilesList(list) != 0) return;
-  if (const std::string title = context.GetTitle(); !title.empty())
-    Post<FBEVENT_LOCKED_TITLE>(this, {title.c_str()});
-  if (const std::string type = context.GetProtocolType(); !type.empty())
-    Post<FBEVENT_LOCKED_PROTOCOL_ICON>(this, {type.c_str()});
+  if (!source.service.AwaitOpen() || context.GetLockedFilesList(list) != 0) return;
+  PostTo(self, [title = context.GetTitle(), type = context.GetProtocolType()](auto& window) {
+    if (!title.empty()) window.d_->ShowTitle(title.c_str());
+    if (!type.empty()) window.d_->ShowStorageType(type.c_str());
+  });
 
   const int count = context.GetLockedCount();
-  if (count == 0) Post<FBEVENT_LOCKED_ERROR>(this, {tr("There is no locked file.")});
-  for (int index = 0; index < count && !d_->closing; ++index) {
+  if (count == 0) {
+    PostTo(self, [](auto& window) {
+      OVMessageBox::Error(tr("Locked Files List"), tr("There is no locked file."),
+                          QDialogButtonBox::Ok, window.parentWidget());
+    });
+  }
+  for (int index = 0; index < count && !source.closing; ++index) {
     std::string path, holder, device;
     bool exists = true;
     if (context.GetLockedFile(index, path, holder, device, exists) != 0) continue;
-    Post<FBEVENT_LOCKED_ADD_ROW>(this, {path.c_str(), holder.c_str(), device.c_str(), exists});
+    PostTo(self, [=](auto& window) {
+      window.d_->model->AddData({path.c_str(), holder.c_str(), device.c_str(), exists});
+      window.d_->FitColumns();
+    });
   }
 }
 
@@ -168,40 +193,16 @@ void LockedFileListDlg::customMenuRequested(QPoint pos) {
 
 void LockedFileListDlg::Unlock(const QStringList& paths, bool force) {
   d_->spinner->Ref();
-  d_->workers.Start([this, paths, force] {
+  d_->workers.Start([self = QPointer(this), source = d_->source, paths, force] {
     for (const QString& path : paths) {
-      if (d_->closing) return;
-      const int code = d_->context->UnlockFile(path.toStdString(), force);
-      if (code == 0) {
-        Post<FBEVENT_LOCKED_UNLOCKED>(this, {path});
-      } else {
-        Post<FBEVENT_LOCKED_REFUSED>(this, {path, code, force});
-      }
+      if (source->closing) return;
+      const int code = source->context->UnlockFile(path.toStdString(), force);
+      PostTo(self, [=](LockedFileListDlg& window) {
+        if (code == 0) return window.d_->model->RemoveData(path);
+        MessageFromCommand(force ? kForceUnlock : kUnlock, path.toStdString(), code,
+                           window.parentWidget());
+      });
     }
-    Post<FBEVENT_LOCKED_STOP_LOADING>(this);
+    PostTo(self, [](LockedFileListDlg& window) { window.d_->spinner->Rel(); });
   });
-}
-
-bool LockedFileListDlg::event(QEvent* event) {
-  FBDispatch posted(event);
-  posted.On<FBEVENT_LOCKED_START_LOADING>([&](auto&) { d_->spinner->Ref(); });
-  posted.On<FBEVENT_LOCKED_STOP_LOADING>([&](auto&) { d_->spinner->Rel(); });
-  posted.On<FBEVENT_LOCKED_TITLE>([&](auto& with) { d_->ShowTitle(with.title); });
-  posted.On<FBEVENT_LOCKED_PROTOCOL_ICON>([&](auto& with) {
-    ShowPicture(d_->protocol_icon,
-                QString(":/Tessara3/Resources/%1_icon.png").arg(with.storage_type));
-  });
-  posted.On<FBEVENT_LOCKED_ADD_ROW>([&](auto& row) {
-    d_->model->AddData({row.path, row.holder, row.device, row.exists});
-    d_->FitColumns();
-  });
-  posted.On<FBEVENT_LOCKED_UNLOCKED>([&](auto& with) { d_->model->RemoveData(with.path); });
-  posted.On<FBEVENT_LOCKED_REFUSED>([&](auto& with) {
-    MessageFromCommand(with.force ? kForceUnlock : kUnlock, with.path.toStdString(), with.code,
-                       parentWidget());
-  });
-  posted.On<FBEVENT_LOCKED_ERROR>([&](auto& with) {
-    OVMessageBox::Error(tr("Locked Files List"), with.text, QDialogButtonBox::Ok, parentWidget());
-  });
-  return posted.taken() || QDialog::event(event);
 }

@@ -1,5 +1,5 @@
-// How background work reaches a file window: it never touches a widget or the tree, but posts
-// these. Each kind has a payload of its own.
+// How background work reaches the browser's controller: it never touches a widget or the tree, but
+// posts these. Each kind has a payload of its own.
 #pragma once
 
 #include <QCoreApplication>
@@ -15,7 +15,6 @@
 class FileTreeItem;
 
 enum FBEvent : int {
-  // To the browser's controller.
   FBEVENT_INIT_MENU = 0,
   FBEVENT_START_LOADING = 4,
   FBEVENT_STOP_LOADING = 5,
@@ -35,16 +34,6 @@ enum FBEvent : int {
   FBEVENT_UPLOAD_CHECKED = 27,
   FBEVENT_LINK = 28,
   FBEVENT_OPEN_COPY = 29,
-
-  // To the locked-files window.
-  FBEVENT_LOCKED_START_LOADING = 15,
-  FBEVENT_LOCKED_STOP_LOADING = 16,
-  FBEVENT_LOCKED_ADD_ROW = 17,
-  FBEVENT_LOCKED_TITLE = 18,
-  FBEVENT_LOCKED_ERROR = 19,
-  FBEVENT_LOCKED_PROTOCOL_ICON = 20,
-  FBEVENT_LOCKED_UNLOCKED = 30,
-  FBEVENT_LOCKED_REFUSED = 31,
 };
 
 // By the time that an event is handled its folder may have left the tree: the handler looks.
@@ -135,34 +124,6 @@ template <>
 struct FBPayload<FBEVENT_OPEN_COPY> {
   QString key;
   bool whole;  // Whether all of it has arrived.
-};
-
-template <>
-struct FBPayload<FBEVENT_LOCKED_ADD_ROW> {
-  QString path, holder, device;
-  bool exists;
-};
-template <>
-struct FBPayload<FBEVENT_LOCKED_TITLE> {
-  QString title;
-};
-template <>
-struct FBPayload<FBEVENT_LOCKED_ERROR> {
-  QString text;
-};
-template <>
-struct FBPayload<FBEVENT_LOCKED_PROTOCOL_ICON> {
-  QString storage_type;
-};
-template <>
-struct FBPayload<FBEVENT_LOCKED_UNLOCKED> {
-  QString path;
-};
-template <>
-struct FBPayload<FBEVENT_LOCKED_REFUSED> {
-  QString path;
-  int code;
-  bool force;
 };
 
 template <FBEvent kind>

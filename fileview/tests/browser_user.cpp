@@ -125,6 +125,17 @@ QString BrowserUser::Do(const QString& path, const QString& entry, std::deque<An
   return said;
 }
 
+void BrowserUser::CloseWhileSilent(FaultProxy& server, const QString& path, const QString& entry) {
+  server.Script({"*hang"});
+  const size_t before = server.Requests().size();
+  Start(path, entry);
+  ASSERT_TRUE(RunUntil([&] { return server.Requests().size() > before; }));
+  const auto start = std::chrono::steady_clock::now();
+  window()->close();
+  EXPECT_TRUE(IsClosed());
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+}
+
 QString BrowserUser::Settle() {
   const auto idle = [this] {
     QApplication::sendPostedEvents();

@@ -9,6 +9,7 @@
 #include "agent/tscore/tscore.h"
 #include "connectors/tests/test_host.h"
 #include "fileview/browser/file_browser.h"
+#include "tests/servers/fault_proxy.h"
 #include "widgets/tests/host.h"
 
 namespace test {
@@ -41,6 +42,8 @@ class BrowserUser : public QWidget {
   void Start(const QString& path, const QString& entry, std::deque<Answer> answers = {});
   // The same, and then Settle.
   QString Do(const QString& path, const QString& entry, std::deque<Answer> answers = {});
+  // Closes the window, which must go at once, while the entry's first request has no answer.
+  void CloseWhileSilent(FaultProxy& server, const QString& path, const QString& entry);
   void OpenMenu(const QString& path, Answer answer);
   // Waits until nothing runs, and gives the message boxes since the last call, as "title: text".
   QString Settle();

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "browse/tests/folder_storage.h"
+#include "connectors/webdav/tests/apache_storage.h"
 #include "fileview/tests/browser_user.h"
 #include "standins/server/tests/account_server.h"
 #include "tests/system/service.h"
@@ -230,6 +231,20 @@ TEST_F(Locks, WithoutTheServiceTheWindowsCloseAndNoChannelIsLeft) {
   EXPECT_EQ(ask("tfls_is_connected_channel"), 0);
   ask("tfls_destroy_session");
   EXPECT_TRUE(Eventually([&] { return ask("tfls_is_connected_channel") != 0; }));
+}
+
+// The list asks the storage whether each file still exists.
+TEST_F(Locks, TheListOfASilentStorageClosesAtOnce) {
+  Service service;
+  ASSERT_EQ(server.Lock(bob, drive, "/notes.txt", "laptop"), 0);
+  Server apache(ServerKind::kApache);
+  WriteFile(apache.folder() / "notes.txt", "text");
+  FaultProxy proxy(apache.port());
+  record.Insert("data", BrowserRecord(WebDavDrive(proxy.Url("http")))["data"]);
+  record["data"]["info"].Insert("item_type", "team");
+  User user(record);
+  ASSERT_TRUE(Shows(user, "notes.txt", "Locked"));
+  user.CloseWhileSilent(proxy, "notes.txt", "Locked files list");
 }
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include "connectors/sftp/tests/sftp_storage.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "fileview/tests/browser_user.h"
-#include "tests/servers/fault_proxy.h"
 
 namespace test {
 namespace {
@@ -292,14 +291,7 @@ TEST_F(OnServers, AWindowOnASilentServerClosesAtOnce) {
   std::filesystem::create_directory(apache.folder() / "docs");
   FaultProxy proxy(apache.port());
   User user(BrowserRecord(WebDavDrive(proxy.Url("http"))));
-  proxy.Script({"*hang"});
-  const size_t before = proxy.Requests().size();
-  user.Start("docs", "Reload");
-  ASSERT_TRUE(RunUntil([&] { return proxy.Requests().size() > before; }));
-  const auto start = std::chrono::steady_clock::now();
-  user.window()->close();
-  EXPECT_TRUE(user.IsClosed());
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+  user.CloseWhileSilent(proxy, "docs", "Reload");
 }
 
 TEST_F(OnServers, UnsavedCredentialsAreAskedFor) {
