@@ -58,11 +58,6 @@ int Unmount(const std::string& path, bool force) {
   return Send(JsonOf({{"cmd", "disconnect"}, {"force", force}, {"data", data}}), kNoLimit).code;
 }
 
-bool IsOff(int unmount_code) {
-  return unmount_code == ret_code::kSuccess || unmount_code == ret_code::kTimedOut ||
-         unmount_code == ret_code::kNoSession;
-}
-
 std::optional<std::vector<LiveMount>> ListMounts() {
   const JsonObject data = Request(JsonOf({{"cmd", "get_connected_drive_list"}}), kShortLimitMs);
   if (data.NumberAt("ret_code") != ret_code::kSuccess) return std::nullopt;

@@ -33,9 +33,7 @@ struct LiveMount {
 bool Open(std::function<void(const JsonObject& event)> receiver);
 
 Reply Send(const JsonObject& request, int limit_ms);
-int Unmount(const std::string& path, bool force);
-// Whether the drive is off after Unmount has answered so.
-bool IsOff(int unmount_code);
+int Unmount(const std::string& path, bool force);  // ret_code::IsOff reads its answer.
 
 // Nothing when the service does not answer.
 std::optional<std::vector<LiveMount>> ListMounts();

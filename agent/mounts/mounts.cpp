@@ -94,7 +94,7 @@ int Mounts::Disconnect(const Account& account, const Drive& drive, const std::st
   };
   if (std::ranges::none_of(*live, is_there)) return agent_code::kSuccess;
   const int code = mount_service::Unmount(path, force);
-  if (mount_service::IsOff(code)) table_.Disconnected(path);
+  if (ret_code::IsOff(code)) table_.Disconnected(path);
   return code == ret_code::kNoSession ? agent_code::kSuccess : code;
 }
 
@@ -107,7 +107,7 @@ std::optional<int> Mounts::Unmount(const std::string& owner, const std::string& 
     WriteDown();
   });
   const int code = EndVolume(*mount, force);
-  is_off = mount_service::IsOff(code);
+  is_off = ret_code::IsOff(code);
   TS_LOG(MESSAGE, kLogAgent, "Unmounting drive %s gave %d", guid.c_str(), code);
   return code;
 }
@@ -167,7 +167,7 @@ bool Mounts::TakeOff(const std::string& owner, const std::string& guid, Deadline
   for (bool force = false; table_.AwaitSettled(owner, guid) && !may_stay();) {
     const auto code = Unmount(owner, guid, force);
     if (!code) continue;  // Somebody was quicker.
-    const bool is_off = mount_service::IsOff(*code);
+    const bool is_off = ret_code::IsOff(*code);
     if (is_off || force) return is_off;
     force = code != ret_code::kUploadsRunning || patience.HasPassed();
     if (force) continue;

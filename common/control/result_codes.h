@@ -27,4 +27,9 @@ inline constexpr int kFSKitUnavailable = -110;
 inline constexpr int kHelperUnreachable = -111;
 inline constexpr int kExtensionBusy = -113;
 
+// Whether the drive is off after an unmount with this answer: also when its child has ended.
+constexpr bool IsOff(int unmount_code) {
+  return unmount_code == kSuccess || unmount_code == kTimedOut || unmount_code == kNoSession;
+}
+
 }  // namespace ret_code

@@ -24,11 +24,6 @@ constexpr auto kRefreshReplyLimit = 120s;
 constexpr auto kReplyLimit = 60s;
 constexpr auto kTimeForChildToEnd = 5s;
 
-bool DriveIsOff(int unmount_result) {
-  return unmount_result == ret_code::kSuccess || unmount_result == ret_code::kTimedOut ||
-         unmount_result == ret_code::kNoSession;
-}
-
 }  // namespace
 
 CParentPipe::CParentPipe(const std::string& pipe_id, const JsonObject& request)
@@ -102,7 +97,7 @@ int CParentPipe::Unmount(bool force, bool all) {
   std::this_thread::sleep_for(kNoticeBeforeUnmount);
 
   const int result = RequestDisconnect(force);
-  if (!DriveIsOff(result)) {
+  if (!ret_code::IsOff(result)) {
     SetState(State::kMounted);
     PublishUnmountStep("failed_to_disconnect");
     return result;

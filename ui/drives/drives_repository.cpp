@@ -34,9 +34,7 @@ MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>
 }
 
 UnmountResult UnmountResultOf(const IpcEnvelope& reply) {
-  if (reply.code == 0 || reply.code == ret_code::kTimedOut || reply.code == ret_code::kNoSession) {
-    return {UnmountResult::kOk};
-  }
+  if (ret_code::IsOff(reply.code)) return {UnmountResult::kOk};
   if (reply.code == ret_code::kUploadsRunning) return {UnmountResult::kNeedsForce};
   return {UnmountResult::kFailed, reply.code, textOrEmpty(reply.data, "message")};
 }
