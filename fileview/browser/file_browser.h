@@ -20,7 +20,8 @@ struct FileBrowserTimes {
 // loop it then asks for the credentials that the drive doesn't keep, and connects. GUI thread only.
 //
 // `parent` must have the slots OnCloseFileBrowser(), on which it deletes the browser, and
-// OnItemSettingsChanged(QString), which gets the drive's new "protocol_info" as JSON text.
+// OnItemSettingsChanged(QString), which gets the drive's new "protocol_info" as JSON text. That may
+// still come after the browser has gone, as a request that ends late can bring new tokens.
 // `core` and `drive` must outlive the browser.
 class TS_VISIBLE FileBrowser : public QWidget {
   Q_OBJECT
