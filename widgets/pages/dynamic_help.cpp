@@ -26,6 +26,9 @@ QLayout* FindParentLayout(QWidget* widget, QLayout* layout) {
   return nullptr;
 }
 
+// One that bears its class's name got none from its host, and no topic is meant for it.
+bool HasOwnName(const QString& page) { return page != "FlatBase" && page != "FlatBaseContent"; }
+
 void Open(const QString& address) { OpenWebAddress(QUrl(address, QUrl::TolerantMode)); }
 
 void PlaceInTitle(HelpButton* button, QGroupBox* box) {
@@ -139,12 +142,13 @@ QString DynamicHelp::HelpAddress(const QString& query) const {
 }
 
 bool DynamicHelp::OpenPageHelp(const QWidget* frame, const QString& page_name) const {
-  if (!d().frame || d().frame != frame) return false;
+  if (!d().frame || d().frame != frame || !HasOwnName(page_name)) return false;
   Open(HelpAddress("keyword=" + page_name));
   return true;
 }
 
 void DynamicHelp::BindHelpInternal(FlatBaseContent* page) {
+  if (!HasOwnName(page->objectName())) return;
   const std::string name = page->objectName().toStdString();
   HelpTopics::mapped_type controls;
   {

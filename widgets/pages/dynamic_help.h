@@ -31,7 +31,7 @@ class DynamicHelp : public QObject {
   void Load();  // Waits for the server. A failure keeps the topics as they were.
   TSCore* GetCore() const;
 
-  // False when the help has not started for that frame.
+  // False when the help has not started for that frame, or the page has no name of its own.
   bool OpenPageHelp(const QWidget* frame, const QString& page_name) const;
   void BindHelpInternal(FlatBaseContent* page);
 

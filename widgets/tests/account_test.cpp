@@ -253,6 +253,15 @@ TEST_F(Help, TheHelpButtonFollowsThePageOnTheScreen) {
   EXPECT_EQ(help(), "keyword=dialog");
   emit dialog->closeui();
   EXPECT_EQ(help(), "keyword=plain");
+
+  // A page that its host has not named leaves the help to the host.
+  int asked = 0;
+  QObject::connect(&ui, &FlatUI::help, [&asked] { ++asked; });
+  ui.ChangePage(ui.AddPage(page("FlatBaseContent")));
+  const auto opened = browser.opened;
+  Click(Find(&ui, "help"));
+  EXPECT_EQ(browser.opened, opened);
+  EXPECT_EQ(asked, 1);
 }
 
 class Update : public test::HostTest {
