@@ -63,6 +63,11 @@ Task<> DrivesController::RunCommand(QString id, CommandWords words, std::functio
   const RunPointer run = run_.get();
   if (!run || isBusy(id)) co_return;
   run->busyIds.insert(id);
+  // What the last command told is over; a failed mount stays on the row.
+  if (needs_.errors.has(id, MountFailureKind::command) ||
+      needs_.errors.has(id, MountFailureKind::transport)) {
+    needs_.errors.clear(id);
+  }
   Publish();
   bool session_over = false, unanswered = false;
   try {

@@ -511,6 +511,21 @@ TEST_F(Flows, ACommandRunsOnceAndTellsItsFailure) {
   EXPECT_EQ(ends_.join(' '), "forced");
 }
 
+TEST_F(Flows, ACommandThatSucceedsTakesOnlyACommandsFailureOffTheRow) {
+  Show();
+  const auto publish = [&] { Await(controller_.setPublished(Work(), true)); };
+  script_.Answer("publish", -1001);
+  publish();
+  EXPECT_EQ(Failure().kind, MountFailureKind::command);
+  script_.Answer("publish", 0);
+  publish();
+  EXPECT_FALSE(drives_.errors.of("1"));
+
+  drives_.errors.record("1", MountFailure::Backend(-2));
+  publish();
+  EXPECT_EQ(Failure().kind, MountFailureKind::backend);
+}
+
 // Each renewal of its sign-in would end the other's.
 TEST_F(Flows, TheCopyOfABoxDriveComesWithoutTheSignInAndIsOpenedForOne) {
   script_.List("1", "Work", disconnected,
