@@ -232,8 +232,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
 
 // Sends the request and receives the answer.
 CURLcode CURLImpl::Exchange() {
-  constexpr std::chrono::milliseconds kNever = std::chrono::hours(24 * 365);
-  sockets_.EndCut(kNever);
+  sockets_.EndStranded();
   heard_before_sending_.reset();
   sent_again_ = false;
   CURLcode code = CURLE_OK;

@@ -81,3 +81,12 @@ bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) {
   }
   return found;
 }
+
+bool OpenSockets::EndStranded() {
+  constexpr std::chrono::seconds kLookHoldsFor{1};
+  constexpr std::chrono::milliseconds kNever = std::chrono::hours(24 * 365);
+  const auto now = std::chrono::steady_clock::now();
+  if (now - looked_for_stranded_ < kLookHoldsFor) return false;
+  looked_for_stranded_ = now;
+  return EndCut(kNever);
+}

@@ -43,6 +43,11 @@ class OpenSockets {
   // new one.
   bool EndCut(std::chrono::milliseconds unanswered);
 
+  // Before a request: the same for connections that a change of network has cut off. Each look
+  // costs about as much as a small answer, so requests that follow each other within a second share
+  // one.
+  bool EndStranded();
+
  private:
   static constexpr size_t kMostWords = 512;
 
@@ -51,6 +56,7 @@ class OpenSockets {
 
   std::vector<curl_socket_t> sockets_;
   std::vector<curl_socket_t> given_up_;
+  std::chrono::steady_clock::time_point looked_for_stranded_;
   bool server_hung_up_ = false;
   bool keeps_last_words_ = false;
   std::string last_words_;

@@ -77,7 +77,7 @@ int Watch(TransferProgress& progress, long long downloaded, long long uploaded,
 
 void Report(const TransferProgress& progress, long long total, long long done,
             CURLINFO speed_kind) {
-  if (!progress.handle || !progress.handle->progress) return;
+  if (!progress.IsReported()) return;
   curl_off_t speed = 0;
   curl_easy_getinfo(progress.curl, speed_kind, &speed);
   progress.handle->progress(progress.total > 0 ? progress.total : total,
@@ -117,7 +117,8 @@ int _CURL_PROGRESS(void* context, curl_off_t, curl_off_t downloaded, curl_off_t 
   }
   if (Watch(progress, downloaded, uploaded, upload_total) != kContinue) return kAbort;
   // What the system has taken and not sent yet has not got anywhere.
-  const long long under_way = progress.sockets ? progress.sockets->UnderWay() : 0;
+  const bool reports = uploaded > 0 && progress.IsReported() && progress.sockets;
+  const long long under_way = reports ? progress.sockets->UnderWay() : 0;
   Report(progress, upload_total, std::max<long long>(0, uploaded - under_way),
          CURLINFO_SPEED_UPLOAD_T);
   return kContinue;

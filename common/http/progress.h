@@ -43,6 +43,7 @@ struct TransferProgress {
   void Begin();
 
   bool HandleClosed() const { return handle && !handle->IsOpened(); }
+  bool IsReported() const { return handle && handle->progress; }
   bool Cancelled() const { return HandleClosed() || (abort && abort()); }
 
   // These keep to the speed limit: wait for the turn of what has come, and hand on what `read`

@@ -58,7 +58,7 @@ connection::connection(Settings settings, std::shared_ptr<ServerLine> line)
 }
 
 bool connection::IsSpent() {
-  if (out_of_tickets_ || handle_.sockets().EndCut(std::chrono::hours(24 * 365))) return true;
+  if (out_of_tickets_ || handle_.sockets().EndStranded()) return true;
   // A server speaks unasked only to end an idle session, and libcurl would take those last words
   // for the answer to the next request.
   return loop_.HasNews();
