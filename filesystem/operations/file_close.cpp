@@ -37,7 +37,7 @@ AERROR FileOperation::UploadAtFlush(const std::shared_ptr<_FS_HANDLE_EXT>& handl
   }
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
-  missed_remote_update_ = false;  // The local edit wins.
+  missed_remote_update_ = false;  // The upload asks whose that is.
   const unsigned long long version = unsent().ContentVersion();
   const AERROR result = UploadNow(handle);
   if (owes_relist) OweRelistForDeferredDetachUpload();
@@ -112,7 +112,7 @@ bool FileOperation::IsUploadDueAtClose(const _FS_HANDLE_EXT& handle) {
 void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle) {
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
   const bool owes_relist = CancelReconcileDetachDeferred();
-  missed_remote_update_ = false;  // The local edit wins.
+  missed_remote_update_ = false;  // The upload asks whose that is.
 
   bool queue =
       HasDriveFeature(FF_ASYNC_UPLOAD) || server().skips_empty_uploads || jobs().HasOtherJobs();
@@ -131,6 +131,12 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
     static_cast<void>(UploadNow(handle));
   }
   if (owes_relist) OweRelistForDeferredDetachUpload();
+}
+
+void FileOperation::MissRemoteUpdate(const _FS_FILE_V2& reported) {
+  if (IsFolder()) return;
+  if (IsListedAsOther(reported)) own_writes().NoteDoubt();  // The next upload asks whose that is.
+  if (IsOpenForWriting() && DiffersFrom(reported)) missed_remote_update_ = true;
 }
 
 void FileOperation::SetReconcileDetachDeferred() {

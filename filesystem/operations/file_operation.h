@@ -136,7 +136,8 @@ class FileOperation : public FileUpload {
 
   // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
 
-  void SetMissedRemoteUpdate() { missed_remote_update_ = true; }
+  // The server has told of the file, and changes made here stand in the way of merging that.
+  void MissRemoteUpdate(const _FS_FILE_V2& reported);
   void SetReconcileDetachDeferred();
   // Keeps `item`, which takes the node's name afterwards; false when no detach is deferred.
   bool HoldDeferredReplacement(const _FS_FILE_V2& item);

@@ -120,8 +120,10 @@ void File::UpdateFromNotice(const _FS_FILE_V2& item) {
   if (CanUpdateData()) {
     Update(&item, false, false);
     FoldRecord();
-  } else if (IsOpenForWriting()) {
-    SetMissedRemoteUpdate();
+    return;
+  }
+  MissRemoteUpdate(item);
+  if (IsOpenForWriting()) {
     if (!IsRecentOwnChange(LastOwnChange())) ShowTimeOfOtherVersion(item);
     TS_LOG(
         MESSAGE, kLogFileSystem,

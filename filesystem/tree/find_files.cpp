@@ -149,8 +149,8 @@ void FindFiles::Apply() {
 
   for (const auto& [child, record] : changes.updated) {
     child->UpdateFromListing(record, asked_at_);
-    if (child->IsOpenForWriting() && child->DiffersFrom(record)) {
-      child->SetMissedRemoteUpdate();
+    if (!child->CanUpdateData()) {
+      child->MissRemoteUpdate(record);
       if (!child->ChangedSince(asked_at_)) child->ShowTimeOfOtherVersion(record);
     }
     if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();

@@ -94,7 +94,7 @@ TEST_P(RemoteChange, AReaderOfTheOldVersionNeverGetsTheNewOne) {
   EXPECT_TRUE(Eventually([&] { return test::ErrnoOf(pread(reader.fd(), &byte, 1, 0)) == EIO; }));
 }
 
-TEST_P(RemoteChange, AWriterWins) {
+TEST_P(RemoteChange, AWriterKeepsItsEditAndTheServerTheOther) {
   server->Put("a", "old content");
   Mount();
   OpenFile writer(drive / "a", O_RDWR);
@@ -106,7 +106,10 @@ TEST_P(RemoteChange, AWriterWins) {
   EXPECT_EQ(writer.Read(), "OUR content");
   writer.Close();
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("a"), "OUR content");
+  EXPECT_EQ(server->ContentOf("a"), "the colleague's version");
+  EXPECT_EQ(ReadFile(drive / "a"), "OUR content");
+  EXPECT_THAT(drive.events().ResultsOf(test::Event::kEndUpload, "a"),
+              ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
 TEST_P(RemoteChange, WaitsForAWriterThatWritesNothing) {
