@@ -134,6 +134,11 @@ bool FileBase::IsRecordOld() {
   return time_is_rounded_ || updated_at_ < platform::Now() - limit;
 }
 
+void FileBase::DistrustRecord() {
+  std::lock_guard lock(update_lock_);
+  updated_at_ = platform::TimePoint::min();
+}
+
 void FileBase::ExpectNewTime() {
   std::lock_guard lock(update_lock_);
   expects_new_time_ = true;

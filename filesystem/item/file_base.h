@@ -63,6 +63,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   void AdoptUpdateTime(const FileBase& other);
   // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
   bool IsRecordOld();
+  // The server has another version than the record tells of: whoever needs the file asks.
+  void DistrustRecord();
   // Whether the server is known to leave a file's time alone when it is moved.
   bool MovesKeepTimes() const;
   // The server has copied the file, which gives it a new time and leaves it the same version.
@@ -110,9 +112,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   virtual std::string BuildServerId() { return SnapshotId(); }
   virtual std::string BuildParentServerId() { return SnapshotParentId(); }
 
-  // These three are asked under the update lock: they read atomics only.
+  // These four are asked under the update lock: they read atomics only.
   virtual bool CanUpdateData() = 0;
   virtual bool IsAtRest() = 0;  // The same, but for write handles that have changed nothing.
+  virtual bool IsContentAtRest() = 0;  // The same, but for times that are on their way.
   virtual bool IsModified() = 0;
 
   // Re-keys the cached content (`keep`) or discards it.

@@ -84,7 +84,7 @@ bool FileOperation::IsLookupDue(bool for_writing) {
 // While local work is under way the answer would not be taken, or the server can't give it yet.
 bool FileOperation::CanLookUp() {
   return !IsFolder() && GetState() != FILE_STATE::DELETE_PENDING && HasServerId() &&
-         !IsOfflineOnly() && IsAtRest() && !IsMovePending() &&
+         !IsOfflineOnly() && IsContentAtRest() && !IsMovePending() &&
          !PathOpChain::Instance().IsPendingMove(GetMountPoint(), BuildServerId());
 }
 

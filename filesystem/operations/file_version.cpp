@@ -90,16 +90,17 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
     UpdateUnlessChangedSince(found, asked);
     if (!WasSavedAgain()) return AERROR::SUCCESS;
     std::lock_guard lock(use().change_lock);
-    if (!IsAtRest()) return AERROR::SHARING_VIOLATION;
+    if (!IsContentAtRest()) return AERROR::SHARING_VIOLATION;
     if (WasSavedAgain()) ReplaceContent(/*is_same_version=*/false)();
     return AERROR::SUCCESS;
   }
-  const bool same_size = ReadData([&](const auto& data) { return data.server_size == found.size; });
-  if (same_size && QueuedTimeJobs() > 0) return AERROR::SUCCESS;  // The new time is our own.
+  // The new time may be our own.
+  if (QueuedTimeJobs() > 0 && KnownVersions().IsKnown(found)) return AERROR::SUCCESS;
 
   std::lock_guard lock(use().change_lock);
-  if (!IsAtRest()) return AERROR::SHARING_VIOLATION;
+  if (!IsContentAtRest()) return AERROR::SHARING_VIOLATION;
   if (ChangedSince(asked)) return AERROR::RETRY;
+  SetTimeUnchanged();  // A time that was set here belongs to the former version.
   Update(&found, true, false);
   // Writers that have changed nothing have nothing to lose.
   if (IsDiscardDeferred()) ReplaceContent(/*is_same_version=*/false)();

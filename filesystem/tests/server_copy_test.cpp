@@ -194,6 +194,36 @@ TEST_P(SparedFile, IsSparedByWhatIsSavedBehindTheDelete) {
   EXPECT_EQ(ReadFile(drive / "a"), "mine again");
 }
 
+using TimeSetHere = UploadTest;
+INSTANTIATE_FOR_KINDS(TimeSetHere, kRealIds, kStoredPaths);
+
+// Else the next change here would be made of the old version, and go over it.
+TEST_P(TimeSetHere, HidesNoVersionOfEqualSize) {
+  for (const char* name : {"saved before", "saved meanwhile"}) {
+    const bool before = name == std::string("saved before");
+    server->Put(name, "old");
+    Mount({.ini = "fetch_file_info=0"});
+    server->SetReporting(false);
+    const std::string file = "'" + std::string(name) + "'";
+    Sh("cat " + file);
+    server->LetTimePass(5s);
+    if (before) server->Put(name, "new");
+    const auto gate = server->Hold(Op::kSetTime, name, 1);
+    Sh("touch -d 2001-02-03 " + file);
+    if (!before) {
+      ASSERT_TRUE(gate->WaitForArrival());
+      server->Put(name, "new");
+      EXPECT_EQ(Sh("cat " + file), "new");
+    }
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    Sh("printf + >> " + file);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "new+") << name;
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  }
+}
+
 using SwallowedUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(SwallowedUpload);
 

@@ -118,6 +118,7 @@ class File final : public FileOperation {
 
   bool CanUpdateData() override;
   bool IsAtRest() override;
+  bool IsContentAtRest() override;
   AERROR ChangeNotify(NOTIFYEVENT event, std::string path) override;
 
   // ---- Folders (file_folder.cpp) ----

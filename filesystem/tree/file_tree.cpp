@@ -323,9 +323,11 @@ bool File::CanUpdateData() {
   return IsAtRest() && !ExistWriteHandle() && !HasProgramWriter();
 }
 
-bool File::IsAtRest() {
+bool File::IsAtRest() { return IsContentAtRest() && QueuedTimeJobs() == 0; }
+
+bool File::IsContentAtRest() {
   return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !inplace_watch_ &&
-         QueuedTimeJobs() == 0 && !HasDeferredMove();
+         !HasDeferredMove();
 }
 
 AERROR File::ChangeNotify(NOTIFYEVENT event, std::string path) {

@@ -36,7 +36,7 @@ bool FileUpload::IsLastWordOld(const _ASYNCJOB::Wait& wait) {
 
 void FileUpload::NoteConfirmedVersion() {
   OwnWrites* const writes = own_writes_.Find();
-  if (writes && !IsModified()) writes->Settle();
+  if (writes && !IsModified() && QueuedTimeJobs() == 0) writes->Settle();
 }
 
 void FileUpload::TakeOverLastWord(FileUpload& replaced) {

@@ -95,23 +95,37 @@ void FileUpload::QueueTimeSync(const char* from) {
   Append(std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSetFileTime), from);
 }
 
+// The times are those of the version that is known here. Another of equal size would pass for it.
 void FileUpload::RunSetFileTimeJob() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return;
   if (!IsTimeChanged() || IsModified() || HasProgramWriter() || !HasServerId()) return;
 
-  const _FS_FILE_V2 sent = SnapshotData();
+  const _FS_FILE_EXT known = SnapshotData();
+  const _FS_FILE_V2& sent = known;
   _FS_FILE_V2 item = sent;
   item.id = BuildServerId();
   item.ctime.clear();
   PathOpTicket ticket(PathOpChain::Instance().QueueUpload(GetMountPoint(), item.id));
-  const bool pushed =
-      ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); }) &&
-      PushTimes(*protocol, sent, item, "the server keeps its modification time") == AERROR::SUCCESS;
+  const auto push = [&] {
+    if (!ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); })) return false;
+    std::string message;
+    const AERROR others = CheckOthersWorkThere(&message, IsRecordOld());
+    if (others == AERROR::ALREADY_EXISTS) DistrustRecord();
+    if (others != AERROR::SUCCESS) return false;
+    // A look-up may tell of it before the answer comes.
+    own_writes().NoteFormerVersion(
+        {known.server_size, TimeTextForServer(sent.mtime), /*is_assumed=*/true});
+    return PushTimes(*protocol, sent, item, "the server keeps its modification time") ==
+           AERROR::SUCCESS;
+  };
+  const bool pushed = push();
 
   EditData([&](_FS_FILE_EXT& data) {
     const _FS_FILE_V2 current = data;
-    if (pushed) TakeTimesLocked(item);
+    const bool is_same_version =
+        data.server_size == known.server_size && data.server_mtime == known.server_mtime;
+    if (pushed && is_same_version) TakeTimesLocked(item);
     if (SameTimes(current, sent)) return SetTimeUnchanged();
     CopyTimes(current, data);  // Changed again meanwhile; another job is queued.
   });
