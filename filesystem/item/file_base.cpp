@@ -177,14 +177,11 @@ void FileBase::Update(const _FS_FILE_V2* listed, bool force, bool reinitialize) 
   FinishMerge(merge, reinitialize);
 }
 
-bool FileBase::IsUploadTimeAssumed() const {
-  std::lock_guard lock(update_lock_);
-  return is_upload_unconfirmed_ && ListsRoundedTimes();
-}
-
-bool FileBase::IsTimeRounded() const {
-  std::lock_guard lock(update_lock_);
-  return time_is_rounded_;
+FileVersion FileBase::VersionOf(const _FS_FILE_EXT& data) const {
+  return {.size = data.server_size,
+          .mtime = data.server_mtime,
+          .is_assumed = is_upload_unconfirmed_ && ListsRoundedTimes(),
+          .is_rounded = time_is_rounded_};
 }
 
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
@@ -224,7 +221,7 @@ void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint 
 
 void FileBase::ShowTimeOfOtherVersion(const _FS_FILE_V2& reported) {
   std::lock_guard lock(update_lock_);
-  if (reported.mtime.empty() || !IsAtRest() || !IsOtherVersionLocked(reported)) return;
+  if (reported.mtime.empty() || !IsAtRest() || !IsListedAsOther(reported)) return;
   // An older one is most likely from before our own save: some services' listings lag behind.
   if (RFC3339ToLocalTM(reported.mtime) < RFC3339ToLocalTM(Record().server_mtime) &&
       !SameServerTime(Record().server_mtime, reported.mtime)) {
@@ -252,14 +249,14 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
   if (!ChangedSince(asked)) TakeExpectedTimeLocked(found);
   // Programs go on seeing the listed time: to them the file has not changed.
   if (time_is_rounded_ && found.size == Record().server_size &&
-      (!had_content || SameServerTime(found.mtime, Record().server_mtime))) {
+      (!had_content || !IsOtherVersion(found))) {
     Record().server_ctime = found.ctime;
     Record().server_atime = found.atime;
     Record().server_mtime = found.mtime;
     // Unless that was the time of a version before this one, too.
     if (std::exchange(shows_former_time_, false)) Record().mtime = ServerToLocalTime(found.mtime);
   }
-  if (IsOtherVersionLocked(found)) return false;
+  if (IsOtherVersion(found)) return false;
   time_is_rounded_ = false;
   if (!ChangedSince(asked)) is_upload_unconfirmed_ = false;
   updated_at_ = platform::Now();
@@ -285,23 +282,17 @@ std::pair<long long, std::string> FileBase::ServerVersion() const {
   });
 }
 
-bool FileBase::IsListedAsOther(const _FS_FILE_V2& listed) const {
-  if (!ListsRoundedTimes() || !IsWholeMinute(listed.mtime)) return IsOtherVersion(listed);
-  return ReadData([&](const _FS_FILE_EXT& data) {
-    return listed.size != data.server_size ||
-           !(listed.mtime == data.listed_mtime || SameServerTime(data.server_mtime, listed.mtime) ||
-             IsAnHourOff(data.server_mtime, listed.mtime));
-  });
-}
-
 // Against what the server said last, whatever has been changed here since.
-bool FileBase::IsOtherVersionLocked(const _FS_FILE_V2& reported) const {
-  return record_.Read([&](const _FS_FILE_EXT& data) {
+bool FileBase::IsOther(const _FS_FILE_V2& reported, bool is_listed) const {
+  return ReadData([&](const _FS_FILE_EXT& data) {
     const bool replaced = !server().ids_are_paths && !reported.id.empty() && !data.id.empty() &&
                           reported.id != data.id;
-    return replaced || (!is_folder_ && reported.size != data.server_size) ||
-           (!reported.mtime.empty() && !data.server_mtime.empty() &&
-            !SameServerTime(data.server_mtime, reported.mtime));
+    if (replaced || (!is_folder_ && reported.size != data.server_size)) return true;
+    const bool is_rounded = is_listed && ListsRoundedTimes() && IsWholeMinute(reported.mtime);
+    if (reported.mtime == data.server_mtime) return false;
+    if (is_rounded && reported.mtime == data.listed_mtime) return false;
+    return !VersionOf(data).Matches(
+        {.size = data.server_size, .mtime = reported.mtime, .is_rounded = is_rounded});
   });
 }
 
@@ -311,10 +302,10 @@ bool FileBase::DiffersFrom(const _FS_FILE_V2& listed) const {
   const auto time_differs = [&](const std::string& local, const std::string& server,
                                 const std::string& reported) {
     if (reported.empty()) return false;
-    return server_times ? !SameServerTime(server, reported) : local != ServerToLocalTime(reported);
+    return server_times ? server != reported : local != ServerToLocalTime(reported);
   };
   std::lock_guard lock(update_lock_);
-  return IsOtherVersionLocked(listed) || (!is_folder_ && Record().size != listed.size) ||
+  return IsOtherVersion(listed) || (!is_folder_ && Record().size != listed.size) ||
          (!Record().ctime.empty() &&
           time_differs(Record().ctime, Record().server_ctime, listed.ctime)) ||
          time_differs(Record().mtime, Record().server_mtime, listed.mtime);
@@ -325,7 +316,7 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   TakeExpectedTimeLocked(listed);
   merge.changed = DiffersFrom(listed);
   if (merge.changed) ++merges_;
-  merge.other_version = IsOtherVersionLocked(listed) || Record().size != listed.size;
+  merge.other_version = IsOtherVersion(listed) || Record().size != listed.size;
   if (merge.changed && !is_folder_) {
     merge.remote_content = !IsModified();
     if (merge.remote_content)
@@ -380,8 +371,6 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   const auto parents = Record().parents;
   TakeRecordLocked(*uploaded);
   TakeTimesLocked(*uploaded);
-  // Also a whole minute: what was known is the time of another version, or of this computer.
-  if (!uploaded->mtime.empty()) Record().server_mtime = uploaded->mtime;
   is_upload_unconfirmed_ = true;
   NoteOwnChange();
   if (!renamed && !moved) {
@@ -406,7 +395,7 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   changed_at_ = platform::Now();
   NoteOwnChange();
   if (!keeps_times && IsModified()) expects_new_time_ = true;
-  if (keeps_times && IsOtherVersionLocked(moved)) {
+  if (keeps_times && IsOtherVersion(moved)) {
     updated_at_ = platform::TimePoint::min();
   } else if (!IsModified()) {  // Local changes have times of their own, which they take along.
     TakeTimesLocked(moved);
@@ -430,7 +419,7 @@ void FileBase::TakeRecordLocked(const _FS_FILE_V2& reported) {
 void FileBase::TakeTimesLocked(const _FS_FILE_V2& reported) {
   const bool server_times = server().keeps_own_times;
   const auto take = [&](std::string& local, std::string& server, const std::string& text) {
-    if (text.empty() || (server_times && SameServerTime(server, text))) return;
+    if (text.empty() || (server_times && server == text)) return;
     server = text;
     local = ServerToLocalTime(text);
   };

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "common/protocol.h"
+#include "filesystem/base/file_version.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/item/file_system_operation.h"
 #include "filesystem/item/stored_item.h"
@@ -78,13 +79,14 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool DiffersFrom(const _FS_FILE_V2& listed) const;
   // Size and time. Where listings round times, a listing's: only those can be compared.
   std::pair<long long, std::string> ServerVersion() const;
-  // Whether it tells of other content than the server's last one did.
-  bool IsOtherVersion(const _FS_FILE_V2& reported) const {
-    std::lock_guard lock(update_lock_);
-    return IsOtherVersionLocked(reported);
+  // The one that the server has told of last.
+  FileVersion LastVersion() const {
+    return ReadData([this](const _FS_FILE_EXT& data) { return VersionOf(data); });
   }
-  // The same for a listing's record, whose rounded time is held against the last listing's, too.
-  bool IsListedAsOther(const _FS_FILE_V2& listed) const;
+  // Whether an answer tells of another.
+  bool IsOtherVersion(const _FS_FILE_V2& answer) const { return IsOther(answer, false); }
+  // The same for a listing's record, whose time may be rounded.
+  bool IsListedAsOther(const _FS_FILE_V2& listed) const { return IsOther(listed, true); }
   // When this drive last made, uploaded, renamed or moved the item.
   platform::TimePoint LastOwnChange() const;
 
@@ -114,7 +116,7 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // These four are asked under the update lock: they read atomics only.
   virtual bool CanUpdateData() = 0;
-  virtual bool IsAtRest() = 0;  // The same, but for write handles that have changed nothing.
+  virtual bool IsAtRest() = 0;         // The same, but for write handles that have changed nothing.
   virtual bool IsContentAtRest() = 0;  // The same, but for times that are on their way.
   virtual bool IsModified() = 0;
 
@@ -149,9 +151,6 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Whether a look-up tells of the version that the record has, which then counts as new.
   // `had_content`: bytes were cached before the question, under the record as it was.
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
-  // Since our last upload no look-up has told of the file, and its time may be a second off.
-  bool IsUploadTimeAssumed() const;
-  bool IsTimeRounded() const;  // The server's: it is that of a listing, cut to the minute.
   // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
   void CorrectUploadTime(const _FS_FILE_V2& found);
   // Under the update lock: takes those times that the server's record tells.
@@ -162,7 +161,8 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   _FS_FILE_EXT& Record() const { return record_.Unfold(); }  // Under the update lock.
   bool ListsRoundedTimes() const { return !is_folder_ && server_.lists_rounded_times; }
-  bool IsOtherVersionLocked(const _FS_FILE_V2& reported) const;
+  bool IsOther(const _FS_FILE_V2& reported, bool is_listed) const;
+  FileVersion VersionOf(const _FS_FILE_EXT& data) const;  // Under the update lock.
   void TakeExpectedTimeLocked(const _FS_FILE_V2& reported);
   Merge MergeLocked(const _FS_FILE_V2& listed);
   void FinishMerge(const Merge& merge, bool reinitialize);  // Owed after each MergeLocked.
@@ -178,7 +178,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   bool expects_new_time_ = false;
-  bool is_upload_unconfirmed_ = false;
+  bool is_upload_unconfirmed_ = false;  // No look-up has told of its time since.
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

@@ -1,19 +1,9 @@
 #include "filesystem/item/item_record.h"
 
-#include <cstdlib>
-
 #include "common/path.h"
-#include "common/rfc3339.h"
 #include "common/text.h"
+#include "filesystem/base/file_version.h"
 #include "platform/unicode.h"
-
-namespace {
-
-// In "2026-01-31T12:00:00.000Z".
-constexpr size_t kMinutesEnd = 16;
-constexpr size_t kSecondsEnd = 19;
-
-}  // namespace
 
 _FS_FILE_V2 AsLastReported(const _FS_FILE_EXT& data) {
   _FS_FILE_V2 item = data;
@@ -38,23 +28,6 @@ time_t FileTimeToTimet(const _FILETIME* time) {
   constexpr time_t kSecondsBefore1970 = 11'644'473'600;
   const uint64_t units = time ? uint64_t{time->high} << 32 | time->low : 0;
   return units == 0 ? 0 : static_cast<time_t>(units / kUnitsPerSecond) - kSecondsBefore1970;
-}
-
-bool IsWholeMinute(std::string_view time) {
-  return time.size() >= kSecondsEnd && time.substr(kMinutesEnd).starts_with(":00");
-}
-
-bool SameServerTime(std::string_view known, std::string_view listed) {
-  if (known == listed) return true;
-  return known.size() >= kSecondsEnd && IsWholeMinute(listed) && known[kMinutesEnd] == ':' &&
-         known.substr(0, kMinutesEnd) == listed.substr(0, kMinutesEnd) &&
-         known.substr(kSecondsEnd) == listed.substr(kSecondsEnd);
-}
-
-bool IsAnHourOff(std::string_view known, std::string_view listed) {
-  constexpr time_t kMinute = 60, kHour = 60 * kMinute;
-  const auto first = ParseRFC3339(known), second = ParseRFC3339(listed);
-  return first && second && std::abs(*first / kMinute - *second / kMinute) * kMinute == kHour;
 }
 
 std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,

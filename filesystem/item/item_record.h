@@ -37,15 +37,6 @@ struct _FILETIME {
 };
 time_t FileTimeToTimet(const _FILETIME* time);  // 0 for none.
 
-// Whether a listing may have cut this time, to the minute or the day.
-bool IsWholeMinute(std::string_view time);
-
-// Equal, or `listed` is `known` cut to the whole minute.
-bool SameServerTime(std::string_view known, std::string_view listed);
-
-// Whether they are an hour apart, to the minute.
-bool IsAnHourOff(std::string_view known, std::string_view listed);
-
 // The fields that differ, like " size=10->12 mtime=a->b". With `server_times` the listed times are
 // held against the server's own texts, by SameServerTime.
 TS_VISIBLE std::string DescribeListingDiff(const _FS_FILE_EXT& known, const _FS_FILE_V2& listed,

@@ -56,6 +56,19 @@ TEST_P(OneVersion, AReadOpenSeesWhatAColleagueHasSaved) {
   EXPECT_LE(server->Count(Op::kInfo), Has(kFeatureReportsChanges) ? 0 : 3);
 }
 
+// Only listings cut times to the minute.
+TEST_P(OneVersion, AReadOpenSeesAnEquallyLongVersionOfTheFullMinute) {
+  constexpr time_t kMinute = 60;
+  const time_t minute = (time(nullptr) / kMinute - 2) * kMinute;
+  server->SetWritesInPlace(Has(kFeatureStoredPathIds));
+  server->PutDated("a", "old", minute + kMinute / 2);
+  Mount();
+  EXPECT_EQ(Sh("cat a"), "old");
+  server->PutDated("a", "new", minute);
+  LetTimePass();
+  EXPECT_EQ(Sh("cat a"), "new");
+}
+
 TEST_P(OneVersion, ACopyOfAFileThatAColleagueHasShortenedEndsWhereThatEnds) {
   std::vector<std::string> names;
   for (char name = 'a'; name <= 'l'; ++name) names.push_back({name});

@@ -153,7 +153,7 @@ void FindFiles::Apply() {
       child->MissRemoteUpdate(record);
       if (!child->ChangedSince(asked_at_)) child->ShowTimeOfOtherVersion(record);
     }
-    if (!child->IsOpenForWriting() && child->IsOtherVersion(record)) MissRemoteChange();
+    if (!child->IsOpenForWriting() && child->IsListedAsOther(record)) MissRemoteChange();
     child->FoldRecord();
   }
   for (const auto& [folder, old_path] : changes.renamed) {

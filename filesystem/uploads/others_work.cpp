@@ -78,11 +78,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
 
 ServerCopy FileUpload::KnownVersions() {
   ServerCopy copy{.server = server(), .versions = own_writes().former_versions()};
-  copy.versions.push_back(ReadData([](const _FS_FILE_EXT& data) {
-    return FileVersion{data.server_size, data.server_mtime};
-  }));
-  copy.versions.back().is_assumed = IsUploadTimeAssumed();
-  copy.versions.back().is_rounded = IsTimeRounded();
+  copy.versions.push_back(LastVersion());
   if (IsNewTimeExpected()) {
     for (FileVersion& version : copy.versions) version.mtime.clear();
   }

@@ -9,16 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "filesystem/base/file_version.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/uploads/sent_content.h"
-
-struct FileVersion {
-  long long size = 0;
-  std::string mtime;         // In the server's words. Empty after a change that it hasn't told.
-  bool is_assumed = false;   // That time: it may be a second off.
-  bool is_leftover = false;  // An upload of ours has left it, perhaps cut.
-  bool is_rounded = false;   // That time: it is a listing's, cut to the minute.
-};
 
 // All that is known of it, as a value: a delete that comes late keeps one.
 struct ServerCopy {

@@ -8,24 +8,6 @@
 
 namespace {
 
-TEST(ItemRecord, AListedWholeMinuteMatchesAnySecondOfIt) {
-  const struct {
-    const char *known, *listed;
-    bool same;
-  } cases[] = {
-      {"2024-05-01T10:31:42Z", "2024-05-01T10:31:42Z", true},
-      {"2024-05-01T10:31:42Z", "2024-05-01T10:31:00Z", true},
-      {"2024-05-01T10:31:00Z", "2024-05-01T10:31:42Z", false},
-      {"2024-05-01T10:31:42Z", "2024-05-01T10:32:00Z", false},
-      {"2024-05-01T10:31:42.5Z", "2024-05-01T10:31:00Z", false},
-      {"", "2024-05-01T10:31:00Z", false},
-      {"2024-05-01T10:31:42Z", "2024", false},
-  };
-  for (const auto& [known, listed, same] : cases) {
-    EXPECT_EQ(SameServerTime(known, listed), same) << known << " against " << listed;
-  }
-}
-
 TEST(ItemRecord, AWindowsTimeBecomesSecondsSince1970) {
   const _FILETIME none, new_year_2001 = {.low = 0xC89DC000, .high = 0x01C07385};
   EXPECT_EQ(FileTimeToTimet(&none), 0);
