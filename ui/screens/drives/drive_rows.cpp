@@ -184,8 +184,9 @@ DriveRowView driveRowOf(const Drive& drive, const DriveFacts& facts,
                    .pulsing = drive.state == DriveState::connecting,
                    .busy = facts.busy};
   if (driveNeedsTeamActionOf(drive, facts.role)) {
-    row.actionNeeded =
-        facts.role.maintainer ? texts.driveBadgeRepublishNeeded() : texts.driveBadgeSetupNeeded();
+    row.actionNeeded = !facts.role.maintainer ? texts.driveBadgeSetupNeeded()
+                       : drive.isPublished    ? texts.driveBadgeRepublishNeeded()
+                                              : texts.driveMenuPublish();
   }
   if (drive.accountLabel) row.subtitle += " · " + *drive.accountLabel;
   if (row.pulsing && facts.settling) row.subtitle = texts.driveInstallSettling();

@@ -79,6 +79,20 @@ TEST(DriveRows, ShowStateFailureAndButtons) {
   EXPECT_EQ(Words(driveRowOf({.isLocal = true}, {}, Texts()).buttons), "connect");
 }
 
+TEST(DriveRows, ATeamDriveSaysWhatIsToBeDone) {
+  Drive drive{.itemType = DriveItemType::team, .teamModified = true};
+  const auto told = [&](AccountRole role) {
+    return driveRowOf(drive, {.role = role}, Texts()).actionNeeded;
+  };
+  const AccountRole maintainer{.multiUser = true, .maintainer = true}, member{.multiUser = true};
+  EXPECT_EQ(told(maintainer), "Publish");
+  drive.isPublished = true;
+  EXPECT_EQ(told(maintainer), "Settings changed after publishing — publish again");
+  EXPECT_EQ(told(member), "Set up your credentials before mounting");
+  drive.teamModified = false;
+  EXPECT_EQ(told(maintainer), "");
+}
+
 TEST(DriveRows, TheMostTellingPartOfAFailureIsShown) {
   const AppLocalizations& texts = Texts();
   const auto with_reason = [](int code) {
