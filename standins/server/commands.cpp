@@ -95,7 +95,8 @@ void SetTeam(Accounts& accounts, const Words& words, const std::string& option) 
   const bool maintainer = !option.empty() && !team.empty();
   accounts.SetTeam(account, team, maintainer);
   std::cout << account.email << (maintainer ? " maintains " : " is in ")
-            << (team.empty() ? "no team" : "the team " + team) << ".\n";
+            << (team.empty() ? "no team" : "the team " + team)
+            << ".\nTessara shows it after the next sign-in.\n";
 }
 
 // The name comes from whoever has signed in, and goes to a terminal.
