@@ -67,6 +67,7 @@ class AzureBlob : public HttpConnector {
     std::shared_ptr<_FS_HANDLE> handle;
     ICacheIO* source;
     long long size;
+    bool must_be_new;  // What has the name by now is to stay, where the service can see to that.
   };
 
   AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, const char* endpoint_key);
@@ -117,6 +118,8 @@ class AzureBlob : public HttpConnector {
   AERROR MakeStub(const std::string& path);
   AERROR RemoveStub(const std::string& path);
   AERROR UploadLargeItem(const std::string& path, const Content& content, _CURLRTN& answer);
+  // Prepares the request that makes `content` the blob's.
+  void PreparePut(CURLImpl& curl, Request put, long long length, const Content& content) const;
 
   // copy.cpp
   AERROR Copy(const std::string& from, const std::string& to);

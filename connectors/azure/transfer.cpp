@@ -20,6 +20,12 @@ std::string BlockId(unsigned upload, long long index) {
                                   static_cast<char>(index >> 8), static_cast<char>(index)});
 }
 
+StatusHandlers NameIsTaken(bool must_be_new) {
+  if (!must_be_new) return {};
+  return {{http::kConflict, AERROR::ALREADY_EXISTS},
+          {http::kPreconditionFailed, AERROR::ALREADY_EXISTS}};
+}
+
 }  // namespace
 
 AERROR AzureBlob::Read(const char* id, long long offset, long long length,
@@ -33,13 +39,14 @@ AERROR AzureBlob::Read(const char* id, long long offset, long long length,
 }
 
 AERROR AzureBlob::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                         _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                         _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!parent || !handle || !source || !record) return AERROR::INVALID_PARAMETER;
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string path = PathIn(parent, record->name);
   if (IsContainer(path)) return AERROR::FAILED;  // the root holds no files
   _CURLRTN answer;
-  const AERROR result = Store(path, {std::move(handle), source, record->size}, answer);
+  const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
+  const AERROR result = Store(path, content, answer);
   if (result == AERROR::SUCCESS) DescribeNew(path, kAttrFile, answer, record);
   return result;
 }
@@ -48,13 +55,19 @@ AERROR AzureBlob::Store(const std::string& path, const Content& content, _CURLRT
   if (content.size >= kBlockSize) return UploadLargeItem(path, content, answer);
   _UPLOADCTX body(content.handle, content.source, 0, content.size);
   const auto send = [&](CURLImpl& curl) {
-    Prepare(curl,
-            {"PUT", path, {}, {{"Content-Type", kOctetStream}, {"x-ms-blob-type", "BlockBlob"}}},
-            content.size);
+    const Request put = {
+        "PUT", path, {}, {{"Content-Type", kOctetStream}, {"x-ms-blob-type", "BlockBlob"}}};
+    PreparePut(curl, put, content.size, content);
     return Send(curl, body);
   };
-  return Query<BusyBackoff>("UploadSimpleItem", send, {}, {},
+  return Query<BusyBackoff>("UploadSimpleItem", send, {}, NameIsTaken(content.must_be_new),
                             {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
+}
+
+void AzureBlob::PreparePut(CURLImpl& curl, Request put, long long length,
+                           const Content& content) const {
+  if (content.must_be_new) put.headers.emplace("If-None-Match", "*");
+  Prepare(curl, put, length);
 }
 
 // The blob keeps its old content until the list of blocks is committed.
@@ -75,7 +88,7 @@ AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& conten
     const std::string body = list + "</BlockList>";
     const Request put = {
         "PUT", path, {{"comp", "blocklist"}}, {{"Content-Type", "text/plain; charset=UTF-8"}}};
-    Prepare(curl, put, std::ssize(body));
+    PreparePut(curl, put, std::ssize(body), content);
     return curl.PerformPost(body);
   };
   const auto accepted = [&](_CURLRTN&) {
@@ -87,7 +100,8 @@ AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& conten
   return Query<BusyBackoff>(
       "UploadLargeItem",
       [&](CURLImpl& curl) { return blocks.done() ? commit(curl) : send_block(curl); },
-      {{http::k2xx, accepted}}, {}, {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
+      {{http::k2xx, accepted}}, NameIsTaken(content.must_be_new),
+      {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 
 }  // namespace AZUREBLOB

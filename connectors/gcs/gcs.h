@@ -95,7 +95,7 @@ class GoogleCloudStorage final : public OAuthService {
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);
 
   AERROR PutObject(const char* name, const Location& location, const std::string& type,
-                   _UPLOADCTX& content, _FS_FILE_V2* out);
+                   _UPLOADCTX& content, _FS_FILE_V2* out, bool must_be_new = false);
 
   const std::string api_ = Endpoint("gcs") + "/storage/v1";
   const std::string upload_api_ = Endpoint("gcs") + "/upload/storage/v1";

@@ -24,7 +24,7 @@ AERROR GoogleCloudStorage::Read(const char* id, long long offset, long long leng
 }
 
 AERROR GoogleCloudStorage::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
-                                  ICacheIO* source, _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/,
+                                  ICacheIO* source, _FS_FILE_V2* record, UPLOAD_FLAG flag,
                                   char** /*msg*/) {
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, parent, record->name.c_str());
@@ -32,22 +32,25 @@ AERROR GoogleCloudStorage::Upload(const char* parent, std::shared_ptr<_FS_HANDLE
   const Location object = Inside(parent, record->name);
   if (!object.IsObject()) return AERROR::ACCESS_DENIED;
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
-  return PutObject("Upload", object, get_mime_type_from_ext(object.name), content, record);
+  return PutObject("Upload", object, get_mime_type_from_ext(object.name), content, record,
+                   flag == UPLOAD_FLAG::kNewName);
 }
 
 AERROR GoogleCloudStorage::PutObject(const char* name, const Location& location,
                                      const std::string& type, _UPLOADCTX& content,
-                                     _FS_FILE_V2* out) {
+                                     _FS_FILE_V2* out, bool must_be_new) {
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(upload_api_ + PathOf(Location(location.bucket)) + "/o");
     curl.AddQuery("uploadType", "media");
     curl.AddQuery("name", location.name);
+    if (must_be_new) curl.AddQuery("ifGenerationMatch", 0);
     curl.AddHeader("Content-Type", type);
     Sign(curl);
     return Send(curl, content);
   };
   return Ask(name, send,
-             OnJson([&](const JsonObject& stored) { FillData(location.bucket, stored, out); }), {},
+             OnJson([&](const JsonObject& stored) { FillData(location.bucket, stored, out); }),
+             {{http::kPreconditionFailed, AERROR::ALREADY_EXISTS}},
              {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}});
 }
 

@@ -147,6 +147,25 @@ TEST_F(AzureBlobTest, FilesOnBothSidesOfTheBlockSizeComeBack) {
   }
 }
 
+TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {
+  for (const long long size : {kBlock - 1, kBlock + 1}) {
+    const std::string ours(size, 'A');
+    Item file = Named(std::to_string(size));
+    const auto upload = [&](const test::Transfer& transfer) {
+      return drive_.Upload(box_, &file, ours, transfer, UPLOAD_FLAG::kNewName);
+    };
+    // A colleague's arrives while ours is on its way.
+    const test::Transfer raced = {.on_piece = [&](long long offset) {
+      if (offset == 0) drive_.Put(box_, file.name, "theirs");
+      return AERROR::SUCCESS;
+    }};
+    EXPECT_EQ(upload(raced), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(drive_.Content(drive_.Child(box_, file.name)), "theirs");
+    ASSERT_EQ(drive_.Delete(box_, drive_.Child(box_, file.name)), AERROR::SUCCESS);
+    EXPECT_EQ(upload({}), AERROR::SUCCESS);
+  }
+}
+
 TEST_F(AzureBlobTest, TwoUploadsOfOneFileNeverMix) {
   // When A has sent its first block, B sends its first and is then cancelled.
   const auto at_second_block = [](std::function<AERROR()> act) {

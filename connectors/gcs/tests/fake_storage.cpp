@@ -193,6 +193,8 @@ Response CloudStorage::Upload(const Request& request) {
   }
   if (name.empty()) return Error(400, "Required");
   const std::string& bucket = request.args[0];
+  const bool taken = std::ranges::count(ObjectNames(bucket), name);
+  if (taken && request.Query("ifGenerationMatch") == "0") return Error(412, "conditionNotMet");
   return Response::Json(
       Describe(request, bucket, name, PutObject(bucket, name, std::move(content))));
 }

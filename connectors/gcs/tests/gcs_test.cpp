@@ -162,6 +162,16 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
   EXPECT_THAT(Objects(), ElementsAre("d", "dd"));
 }
 
+TEST_F(GcsTest, AFileThatMustBeNewSparesWhatHasItsName) {
+  Item file = fake::Named("f");
+  ASSERT_EQ(drive().Upload(bucket_, &file, "ours", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+  PutObjects({"f"});
+  EXPECT_EQ(drive().Upload(bucket_, &file, "ours", {}, UPLOAD_FLAG::kNewName),
+            AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(drive().Content(file), "f");
+  EXPECT_EQ(drive().Upload(bucket_, &file, "ours"), AERROR::SUCCESS);
+}
+
 TEST_F(GcsTest, FoldersInTheRootAreBuckets) {
   Item made = drive().MakeFolder(root_, "made");
   EXPECT_EQ(made.id, "made");

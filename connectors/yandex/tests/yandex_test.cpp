@@ -111,6 +111,9 @@ TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
   tree().Put("taken", "theirs");
   EXPECT_EQ(drive().Move(&file, root_, root_, "taken"), AERROR::ALREADY_EXISTS);
   EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::CAN_NOT_MAKE);
+  EXPECT_EQ(drive().Upload(root_, &folder, "mine", {}, UPLOAD_FLAG::kNewName),
+            AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(drive().Content(drive().Child(root_, "taken")), "theirs");
 
   // Done is done, even when the look-up afterwards fails.
   service().Script({"GET", "/resources"}, Fault::Status(500));
