@@ -24,6 +24,12 @@ inline void DescribeNew(const std::string& path, unsigned attr, const _CURLRTN& 
   }
 }
 
+// To a request with the condition that there is no such blob yet.
+inline bool SaysNameIsTaken(const _CURLRTN& answer) {
+  const std::string code = answer.Header("x-ms-error-code");
+  return code == "BlobAlreadyExists" || code.ends_with("ConditionNotMet");
+}
+
 // Only a look-up tells the host that something is missing.
 inline AERROR NotFoundAsFailure(AERROR result) {
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;

@@ -84,6 +84,8 @@ class AzureBlob : public HttpConnector {
   virtual AERROR MoveFolder(const std::string& from, const std::string& to);
   // `answer` receives the last answer.
   virtual AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer);
+  // Whether a copy can be told to spare what has its name.
+  virtual bool ChecksNewNames() const { return true; }
   // Whether two different paths name one file.
   virtual bool AreAliases(const std::string& /*a*/, const std::string& /*b*/) const {
     return false;
@@ -122,7 +124,7 @@ class AzureBlob : public HttpConnector {
   void PreparePut(CURLImpl& curl, Request put, long long length, const Content& content) const;
 
   // copy.cpp
-  AERROR Copy(const std::string& from, const std::string& to);
+  AERROR Copy(const std::string& from, const std::string& to, bool must_be_new = false);
   std::string AwaitCopy(const std::string& to, const std::string& copy_id);
   std::string CopyStatus(const std::string& to, const std::string& copy_id);
 

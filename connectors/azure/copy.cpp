@@ -1,5 +1,6 @@
 // The service copies in the background: its 202 only says that it has begun.
 #include "common/log.h"
+#include "connectors/azure/answers.h"
 #include "connectors/azure/blob.h"
 
 namespace AZUREBLOB {
@@ -17,9 +18,12 @@ bool HasEnded(const std::string& status) {
 
 }  // namespace
 
-AERROR AzureBlob::Copy(const std::string& from, const std::string& to) {
+AERROR AzureBlob::Copy(const std::string& from, const std::string& to, bool must_be_new) {
+  Request put = {"PUT", to, {}, {{"x-ms-copy-source", UrlOf(from)}}};
+  if (must_be_new) put.headers.emplace("If-None-Match", "*");
   _CURLRTN answer;
-  const AERROR started = Ask("Move", {"PUT", to, {}, {{"x-ms-copy-source", UrlOf(from)}}}, &answer);
+  const AERROR started = Ask("Move", put, &answer);
+  if (SaysNameIsTaken(answer)) return AERROR::ALREADY_EXISTS;
   if (started != AERROR::SUCCESS) return started;
   std::string status = answer.Header("x-ms-copy-status");
   if (!HasEnded(status)) status = AwaitCopy(to, answer.Header("x-ms-copy-id"));

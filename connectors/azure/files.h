@@ -27,6 +27,7 @@ class AzureFile final : public AZUREBLOB::AzureBlob {
   AERROR DeleteFolder(const std::string& path) override;
   AERROR MoveFolder(const std::string& from, const std::string& to) override;
   AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer) override;
+  bool ChecksNewNames() const override { return false; }
   bool AreAliases(const std::string& a, const std::string& b) const override;
 
   AERROR ReadDirectory(const std::string& path, std::vector<AZUREBLOB::Entry>& entries);

@@ -95,7 +95,20 @@ AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
            from.c_str(), to.c_str());
     return AERROR::NOT_SUPPORTED;
   }
-  if (MoveObject(Objects(), {from}, to) != AERROR::SUCCESS) return AERROR::FAILED;
+  ObjectStore store = Objects();
+  store.copy = [this](const StoredObject& source, const std::string& target) {
+    return Copy(source.path, target, ChecksNewNames());
+  };
+  store.checksum = [this](const std::string& path) {
+    _CURLRTN answer;
+    if (Ask("Move", {"HEAD", path}, &answer) != AERROR::SUCCESS) return std::string();
+    // A copy that is still being made has its source's checksum already.
+    const std::string copy = answer.Header("x-ms-copy-status"), md5 = answer.Header("Content-MD5");
+    const bool is_whole = copy.empty() || copy == "success";
+    return is_whole && !md5.empty() ? answer.Header("Content-Length") + " " + md5 : "";
+  };
+  const AERROR moved = MoveObject(store, {from}, to);
+  if (moved != AERROR::SUCCESS) return moved == AERROR::ALREADY_EXISTS ? moved : AERROR::FAILED;
   record->id = to;
   record->parent = PathOf(folder);
   record->attr = kAttrFile;

@@ -20,10 +20,8 @@ std::string BlockId(unsigned upload, long long index) {
                                   static_cast<char>(index >> 8), static_cast<char>(index)});
 }
 
-StatusHandlers NameIsTaken(bool must_be_new) {
-  if (!must_be_new) return {};
-  return {{http::kConflict, AERROR::ALREADY_EXISTS},
-          {http::kPreconditionFailed, AERROR::ALREADY_EXISTS}};
+AERROR OnRefusal(const _CURLRTN& answer) {
+  return SaysNameIsTaken(answer) ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
 }
 
 }  // namespace
@@ -60,7 +58,7 @@ AERROR AzureBlob::Store(const std::string& path, const Content& content, _CURLRT
     PreparePut(curl, put, content.size, content);
     return Send(curl, body);
   };
-  return Query<BusyBackoff>("UploadSimpleItem", send, {}, NameIsTaken(content.must_be_new),
+  return Query<BusyBackoff>("UploadSimpleItem", send, {{http::k4xx, OnRefusal}}, {},
                             {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 
@@ -100,7 +98,7 @@ AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& conten
   return Query<BusyBackoff>(
       "UploadLargeItem",
       [&](CURLImpl& curl) { return blocks.done() ? commit(curl) : send_block(curl); },
-      {{http::k2xx, accepted}}, NameIsTaken(content.must_be_new),
+      {{http::k2xx, accepted}, {http::k4xx, OnRefusal}}, {},
       {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 

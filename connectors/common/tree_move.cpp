@@ -28,6 +28,11 @@ AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const st
   return failure;
 }
 
+bool HoldTheSame(const ObjectStore& store, const std::string& one, const std::string& other) {
+  const std::string checksum = store.checksum ? store.checksum(one) : "";
+  return !checksum.empty() && checksum == store.checksum(other);
+}
+
 // Deepest first.
 AERROR RemoveMarkers(const ObjectStore& store, std::vector<StoredObject> objects) {
   std::erase_if(objects, [](const StoredObject& object) { return !object.marker; });
@@ -60,9 +65,15 @@ AERROR EmptyTree(const ObjectStore& store, const std::string& prefix,
 
 AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const std::string& target) {
   if (source.path == target) return AERROR::SUCCESS;
-  if (const AERROR copied = store.copy(source, target); copied != AERROR::SUCCESS) return copied;
+  const AERROR copied = store.copy(source, target);
+  // What has the name is our own copy if the answer to an earlier attempt was lost.
+  const bool is_copied = copied == AERROR::SUCCESS || (copied == AERROR::ALREADY_EXISTS &&
+                                                       HoldTheSame(store, source.path, target));
+  if (!is_copied) return copied;
   const AERROR removed = EnsureRemoved(store, source);
-  return removed == AERROR::SUCCESS ? removed : SettleCopy(store, source, target, removed);
+  // Where it isn't certain whose the copy is, it stays.
+  if (removed == AERROR::SUCCESS || copied != AERROR::SUCCESS) return removed;
+  return SettleCopy(store, source, target, removed);
 }
 
 AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,

@@ -46,8 +46,15 @@ AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2*
   moved.id = target.Id();
   ObjectStore store = Store(msg);
   store.copy = [&](const StoredObject&, const std::string&) {
-    return CopyObject(source, target, &moved) == AERROR::SUCCESS ? AERROR::SUCCESS
-                                                                 : AERROR::ACCESS_DENIED;
+    const AERROR copied = CopyObject(source, target, &moved, /*must_be_new=*/true);
+    return copied == AERROR::SUCCESS || copied == AERROR::ALREADY_EXISTS ? copied
+                                                                         : AERROR::ACCESS_DENIED;
+  };
+  store.checksum = [this](const std::string& path) {
+    std::string checksum;
+    const auto ask = [&](CURLImpl& curl) { return Get(curl, UrlOf(Location(path))); };
+    const auto read = [&](const JsonObject& object) { checksum = object.TextAt("md5Hash"); };
+    return Ask("Move", ask, OnJson(read)) == AERROR::SUCCESS ? checksum : "";
   };
   const AERROR result = MoveObject(store, {source.Id()}, target.Id());
   if (result == AERROR::SUCCESS) *record = std::move(moved);
@@ -90,11 +97,12 @@ AERROR GoogleCloudStorage::MoveDir(const char* id, const char* folder, _FS_FILE_
 
 // A large object that changes its region or storage class takes several requests.
 AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& target,
-                                      _FS_FILE_V2* out) {
+                                      _FS_FILE_V2* out, bool must_be_new) {
   std::string token;
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(UrlOf(source) + "/rewriteTo" + PathOf(target));
     if (!token.empty()) curl.AddQuery("rewriteToken", token);
+    if (must_be_new) curl.AddQuery("ifGenerationMatch", 0);
     curl.AddHeader("Content-Type", "");  // libcurl's own would become the copy's
     curl.ExpectLateAnswer();
     Sign(curl);
@@ -106,7 +114,9 @@ AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& ta
     FillData(target.bucket, progress["resource"], out);
     return AERROR::SUCCESS;
   };
-  return Ask("CopyObject", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  return Ask("CopyObject", ask, OnJson(read),
+             {{http::kNotFound, AERROR::FILE_NOT_FOUND},
+              {http::kPreconditionFailed, AERROR::ALREADY_EXISTS}});
 }
 
 AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* record,

@@ -37,8 +37,8 @@ AERROR GoogleCloudStorage::Upload(const char* parent, std::shared_ptr<_FS_HANDLE
 }
 
 AERROR GoogleCloudStorage::PutObject(const char* name, const Location& location,
-                                     const std::string& type, _UPLOADCTX& content,
-                                     _FS_FILE_V2* out, bool must_be_new) {
+                                     const std::string& type, _UPLOADCTX& content, _FS_FILE_V2* out,
+                                     bool must_be_new) {
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(upload_api_ + PathOf(Location(location.bucket)) + "/o");
     curl.AddQuery("uploadType", "media");

@@ -38,7 +38,8 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   const std::string path = JoinPath(parent, record->name);
   Link link;
   const char* const overwrite = flag == UPLOAD_FLAG::kNewName ? "false" : "true";
-  const RequestBuilder ask = Resources("GET", "/upload", {{"path", path}, {"overwrite", overwrite}});
+  const RequestBuilder ask =
+      Resources("GET", "/upload", {{"path", path}, {"overwrite", overwrite}});
   const auto closed = [&] { return handle && !handle->IsOpened(); };
   const AERROR asked = FindLink("Upload", ask, closed, &link);
   if (asked != AERROR::SUCCESS) return asked == AERROR::ALREADY_EXISTS ? asked : AERROR::FAILED;

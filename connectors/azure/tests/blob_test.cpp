@@ -166,6 +166,13 @@ TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {
   }
 }
 
+TEST_F(AzureBlobTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
+  Item file = drive_.Put(box_, "f", "data");
+  drive_.Put(box_, "g", "data");
+  EXPECT_EQ(drive_.Move(&file, box_, box_, "g"), AERROR::SUCCESS);
+  EXPECT_THAT(drive_.Names(box_), ElementsAre("g"));
+}
+
 TEST_F(AzureBlobTest, TwoUploadsOfOneFileNeverMix) {
   // When A has sent its first block, B sends its first and is then cancelled.
   const auto at_second_block = [](std::function<AERROR()> act) {
@@ -246,5 +253,4 @@ TEST_F(AzureBlobTest, AStubStandsForItsFolderAndGoesWithIt) {
 CONNECTOR_CONFORMANCE({.name = "AzureBlob",
                        .start = test::Starts<BlobStorage>,
                        .slow_to_start = true,
-                       .moves_replace = true,
                        .forbidden_in_names = "\\"});

@@ -1,5 +1,6 @@
 #include "connectors/gcs/tests/fake_storage.h"
 
+#include "common/crypto.h"
 #include "common/text.h"
 
 namespace fake {
@@ -114,6 +115,7 @@ Value CloudStorage::Describe(const Request& request, const std::string& bucket,
                  {"bucket", bucket},
                  {"name", name},
                  {"size", std::to_string(object.size())},
+                 {"md5Hash", Base64Encode(Md5(object.content()))},
                  {"updated", IsoTime(object.modified).insert(19, ".000")},
                  {"mediaLink", url + "?alt=media"}});
 }
@@ -184,6 +186,14 @@ Response CloudStorage::Get(const Request& request) {
   return std::move(packed).With("Transfer-Encoding", "chunked");
 }
 
+void CloudStorage::CheckCondition(const Request& request, const std::string& bucket,
+                                  const std::string& name) const {
+  const bool must_be_new = request.Query("ifGenerationMatch") == "0";
+  if (must_be_new && std::ranges::count(ObjectNames(bucket), name)) {
+    throw Error(412, "conditionNotMet");
+  }
+}
+
 Response CloudStorage::Upload(const Request& request) {
   std::string name = request.Query("name"), content = request.body;
   if (request.Query("uploadType") == "multipart") {
@@ -193,8 +203,7 @@ Response CloudStorage::Upload(const Request& request) {
   }
   if (name.empty()) return Error(400, "Required");
   const std::string& bucket = request.args[0];
-  const bool taken = std::ranges::count(ObjectNames(bucket), name);
-  if (taken && request.Query("ifGenerationMatch") == "0") return Error(412, "conditionNotMet");
+  CheckCondition(request, bucket, name);
   return Response::Json(
       Describe(request, bucket, name, PutObject(bucket, name, std::move(content))));
 }
@@ -208,6 +217,7 @@ Response CloudStorage::Rewrite(const Request& request) {
   if (bucket != request.args[0] && request.Query("rewriteToken") != token) {
     return Response::Json(Object({{"done", false}, {"rewriteToken", token}}));
   }
+  CheckCondition(request, bucket, name);
   const Item copy = PutObject(bucket, name, source.content());
   return Response::Json(
       Object({{"done", true}, {"resource", Describe(request, bucket, name, copy)}}));

@@ -32,6 +32,8 @@ class CloudStorage : public Service {
   Item NeedObject(const std::string& bucket, const std::string& name) const;
   std::vector<Entry> Objects(const Item& folder, const std::string& at,
                              const std::string& prefix) const;
+  void CheckCondition(const Request& request, const std::string& bucket,
+                      const std::string& name) const;
   Value Describe(const Request& request, const std::string& bucket, const std::string& name,
                  const Item& object) const;
 

@@ -122,6 +122,15 @@ TEST_F(GcsTest, MovesThatLeadNowhereKeepEverything) {
   EXPECT_EQ(Objects(), names);
 }
 
+TEST_F(GcsTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
+  PutObjects({"f"});
+  Item file = drive().Child(bucket_, "f");
+  service().Script({.path = "/rewriteTo/"}, Fault::LostAnswer());
+  EXPECT_NE(drive().Move(&file, bucket_, bucket_, "g"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::SUCCESS);
+  EXPECT_THAT(Objects(), ElementsAre("g"));
+}
+
 TEST_F(GcsTest, AFolderMovesWholeOrSaysThatItDidNot) {
   const std::vector<std::string> names = {"d/",      "d//x", "d/empty/", "d/sub/",
                                           "d/sub/y", "d/x",  "dd"};
@@ -168,7 +177,7 @@ TEST_F(GcsTest, AFileThatMustBeNewSparesWhatHasItsName) {
   PutObjects({"f"});
   EXPECT_EQ(drive().Upload(bucket_, &file, "ours", {}, UPLOAD_FLAG::kNewName),
             AERROR::ALREADY_EXISTS);
-  EXPECT_EQ(drive().Content(file), "f");
+  EXPECT_EQ(drive().Content(drive().Child(bucket_, "f")), "f");
   EXPECT_EQ(drive().Upload(bucket_, &file, "ours"), AERROR::SUCCESS);
 }
 
@@ -215,6 +224,4 @@ TEST(MountedGcs, FollowsWorkOnBothSides) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "CloudStorage",
-                       .start = test::Starts<GcsStorage>,
-                       .moves_replace = true});
+CONNECTOR_CONFORMANCE({.name = "CloudStorage", .start = test::Starts<GcsStorage>});

@@ -1,7 +1,5 @@
 #include "connectors/gdrive/tests/fake_drive.h"
 
-#include <openssl/evp.h>
-
 #include <regex>
 
 #include "common/crypto.h"
@@ -18,13 +16,6 @@ std::string Extra(const Item& item, const char* key) {
 std::string TypeOf(const Item& item) {
   if (item.folder) return std::string(kOwnTypes) + "folder";
   return item.extra.contains("mimeType") ? Extra(item, "mimeType") : "application/octet-stream";
-}
-
-std::string Md5(const std::string& bytes) {
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned length = 0;
-  EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr);
-  return HexEncode({reinterpret_cast<const char*>(digest), length});
 }
 
 // Keeps the members that "fields" names, wherever in it they stand.
@@ -157,7 +148,7 @@ Value Drive::Describe(const Item& item, const std::string& fields) const {
                        {"capabilities", Object({{"canDelete", MayDelete(item)}})}});
   if (!TypeOf(item).starts_with(kOwnTypes)) json["size"] = std::to_string(item.size());
   if (json.isMember("size") && fields.find("md5Checksum") != fields.npos)
-    json["md5Checksum"] = Md5(item.content());
+    json["md5Checksum"] = HexEncode(Md5(item.content()));
   if (item.id != kRootId && !item.extra.contains("outside")) json["parents"].append(item.parent);
   if (item.extra.contains("also_in")) json["parents"].append(Extra(item, "also_in"));
   if (const std::string drive = SharedDriveOf(item); !drive.empty()) json["driveId"] = drive;

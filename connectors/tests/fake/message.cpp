@@ -1,6 +1,7 @@
 #include "connectors/tests/fake/message.h"
 
 #include <event2/http.h>
+#include <openssl/evp.h>
 
 #include <algorithm>
 #include <cinttypes>
@@ -110,6 +111,13 @@ Fields ParseQuery(const std::string& text) {
         equals == std::string::npos ? "" : Decode(pair.substr(equals + 1));
   }
   return fields;
+}
+
+std::string Md5(const std::string& bytes) {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned length = 0;
+  EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr);
+  return {reinterpret_cast<const char*>(digest), length};
 }
 
 std::string Lower(std::string text) {
