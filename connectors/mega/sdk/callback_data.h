@@ -1,4 +1,10 @@
-// For our addition to the MEGA SDK: an upload's source that is a function instead of a file.
+// For our addition to the MEGA SDK: an upload's source that is a function instead of a file. These
+// headers have its pieces; what joins them inside the SDK is still to be written:
+// - startUploadTS queues a transfer with such a source.
+// - What takes transfers from the queue gets size, time and fingerprint from the source. It needs
+//   no local file, and leaves local files alone at the end.
+// - A transfer's slot hands the source to its file access, by set_tsfile.
+// - The client's way to the disk is a TSFileSystemAccess.
 #pragma once
 
 #include <cstddef>
