@@ -156,7 +156,7 @@ class Journey : public AppAloneTest {
     ui_->Click("settings.language");
     ui_->Click("settings.language.de");
     ui_->WaitText("settings.themeMode", "Dunkel");
-    ui_->WaitUntil("the dark theme", [&] { return Root().theme->dark(); });
+    ui_->WaitUntil("the dark theme", [&] { return Root().appearance.theme.dark(); });
   }
 
   void SignOutAndIn() {
@@ -178,7 +178,7 @@ class Journey : public AppAloneTest {
 
   void QuitFromTheTray() {
     bool asked = false;
-    Root().tray->attach([&] { asked = true; });
+    Root().backend.tray.attach([&] { asked = true; });
     ui::HelperConnection(ui::helperUiSocketName()).write(JsonOf({{"op", "quit"}}));
     ui_->WaitUntil("the wish to end", [&] { return asked; });
     AwaitNoMounts();
@@ -202,7 +202,7 @@ class Journey : public AppAloneTest {
   ui::Drive Listed(const QString& name) {
     std::optional<ui::Drive> found;
     ui_->WaitUntil("the drive " + name, [&] {
-      for (const auto& drive : Root().drives->controller.state().value.value_or(ui::DriveList())) {
+      for (const auto& drive : Root().drives.controller.state().value.value_or(ui::DriveList())) {
         if (drive.name == name) found = drive;
       }
       return found.has_value();
@@ -239,7 +239,7 @@ class Journey : public AppAloneTest {
 
   const std::string& NextVersion() { return content_ = RandomBytes(3 << 20, ++version_); }
   bool ServerHasIt() const { return ReadWholeFile(server_.folder() / "plan.txt") == content_; }
-  std::string Token() { return Root().account->tokens.readToken().value().toStdString(); }
+  std::string Token() { return Root().sign_in.account.tokens.readToken().value().toStdString(); }
   void AwaitNoMounts() {
     ui_->WaitUntil("the unmounts", [] {
       return !platform::IsMounted(MountPathOf("Files")) &&

@@ -30,12 +30,12 @@ class PrimaryInstance {
       : instance_(instance),
         secure_input_([&host](bool wanted) { host.setSecureInputWanted(wanted); }) {
     root_.emplace(Surroundings{clock_, desktop_, system_is_dark_, loadFlavorWithServerOverride()});
-    root_->gate->start();
-    if (const auto path = intent.fileLockPath()) root_->links->request_file_lock_list(*path);
+    root_->backend.gate.start();
+    if (const auto path = intent.fileLockPath()) root_->backend.links.request_file_lock_list(*path);
     SetUpWindow(intent.mode == TsLaunchMode::tray);
     instance.listen([this](const InstanceOp& op) { OnInstanceOp(op); });
     installHelperTranslations();
-    root_->tray->attach([this] { Quit("헬퍼 quit"); });
+    root_->backend.tray.attach([this] { Quit("헬퍼 quit"); });
     secure_input_.install();
   }
 
@@ -49,16 +49,17 @@ class PrimaryInstance {
  private:
   void SetUpWindow(bool start_hidden) {
     window_ = root_->MakeWindow();
-    WindowControl& control = *root_->window;
+    WindowControl& control = root_->backend.window;
     control.setupTsWindow(
-        window_->window(), root_->outside.flavor.displayName, start_hidden,
-        [this] { return root_->tray->isActive() && QSystemTrayIcon::isSystemTrayAvailable(); });
-    if (start_hidden) root_->tray_start->watchTrayStart(root_->links->sign_in);
+        window_->window(), root_->outside.flavor.displayName, start_hidden, [this] {
+          return root_->backend.tray.isActive() && QSystemTrayIcon::isSystemTrayAvailable();
+        });
+    if (start_hidden) root_->backend.tray_start.watchTrayStart(root_->backend.links.sign_in);
 
     const auto sync_brightness = [this, &control] {
-      control.syncWindowBrightness(root_->theme_mode->state(), system_is_dark_.state());
+      control.syncWindowBrightness(root_->appearance.theme_mode.state(), system_is_dark_.state());
     };
-    root_->theme_mode->Follow(&control, sync_brightness);
+    root_->appearance.theme_mode.Follow(&control, sync_brightness);
     system_is_dark_.Watch(&control, sync_brightness);
     QObject::connect(&control, &WindowControl::exitRequested,
                      [this] { Quit(ExitWatch::kExitRequest); });
@@ -71,20 +72,20 @@ class PrimaryInstance {
     const bool lock_list = op.kind == InstanceOp::Kind::fileLockList;
     TsLog::m("app",
              QString(lock_list ? "잠긴 파일 목록" : "show") + " 요청 — 창을 앞으로 가져온다");
-    root_->tray_start->show();
-    if (lock_list) root_->links->request_file_lock_list(QString::fromStdString(op.path));
+    root_->backend.tray_start.show();
+    if (lock_list) root_->backend.links.request_file_lock_list(QString::fromStdString(op.path));
   }
 
   std::vector<AppShutdown::Step> ShutdownSteps() {
     return {[this] {
-              root_->window->hide();
-              root_->tray->close();
+              root_->backend.window.hide();
+              root_->backend.tray.close();
               return Ready();
             },
-            [this] { return root_->links->cancel_transfers(); },
-            [this] { return root_->links->close_browse_sessions(); },
-            [this] { return root_->channels->agent().shutdown(); },
-            [this] { return root_->channels->fs().shutdown(); },
+            [this] { return root_->backend.links.cancel_transfers(); },
+            [this] { return root_->backend.links.close_browse_sessions(); },
+            [this] { return root_->backend.channels.agent().shutdown(); },
+            [this] { return root_->backend.channels.fs().shutdown(); },
             [this] {
               window_.reset();
               root_.reset();

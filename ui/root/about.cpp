@@ -5,7 +5,7 @@
 #include "ui/drives/drives.h"
 #include "ui/helper/helper_channel.h"
 #include "ui/ipc/channels.h"
-#include "ui/root/app_root.h"
+#include "ui/root/features.h"
 #include "ui/screens/about/about_page_model.h"
 #include "ui/screens/about/update_offer_model.h"
 #include "ui/settings/agent_settings_controller.h"
@@ -25,30 +25,31 @@ Task<ReleaseHistory> FetchHistory(UpdateChecker& checker, ReleaseNotesApi api) {
 
 }  // namespace
 
-void AddAbout(AppRoot& root) {
+void AddAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+              SignIn& sign_in, Settings& settings) {
   Clock& clock = root.outside.clock;
   const Flavor& flavor = root.outside.flavor;
-  const AppRequestClient client = newAppRequestClient(*root.proxy_route, ownServerOptions());
-  UpdateChecker& checker = *root.Make<UpdateChecker>(
+  const AppRequestClient client = newAppRequestClient(backend.proxy_route, ownServerOptions());
+  auto& checker = root.Make<UpdateChecker>(
       UpdateChecker::Needs{.clock = clock,
                            .api = VersionApi(flavor.apiServer, client),
                            .version = kAppVersion,
-                           .token = [&root] { return root.account->tokens.readToken(); },
-                           .settings = [&root] { return root.settings->loaded(); },
-                           .device_guid = [&root] { return deviceGuid(root.channels->agent()); }});
-  auto& pending = *root.Make<PendingUpdateOffer>();
-  auto& manual_check = *root.Make<ManualVersionCheck>([&checker] { return checker.check(true); });
+                           .token = [&] { return sign_in.account.tokens.readToken(); },
+                           .settings = [&] { return settings.controller.loaded(); },
+                           .device_guid = [&] { return deviceGuid(backend.channels.agent()); }});
+  auto& pending = root.Make<PendingUpdateOffer>();
+  auto& manual_check = root.Make<ManualVersionCheck>([&checker] { return checker.check(true); });
   root.Make<UpdateScheduler>(
       UpdateScheduler::Needs{clock, root.shell.signed_in, checker, pending, manual_check});
-  root.links->check_version_again = [&manual_check] { manual_check.invalidate(); };
+  backend.links.check_version_again = [&manual_check] { manual_check.invalidate(); };
 
   const ReleaseNotesApi notes(flavor.ssoServer, client);
-  const AboutPageModel::Needs page{.l10n = *root.l10n,
+  const AboutPageModel::Needs page{.l10n = appearance.l10n,
                                    .desktop = root.outside.desktop,
                                    .dialogs = root.shell.dialogs,
                                    .flavor = flavor,
                                    .check = manual_check,
-                                   .history = *root.Make<OnDemand<ReleaseHistory>>(
+                                   .history = root.Make<OnDemand<ReleaseHistory>>(
                                        [&checker, notes] { return FetchHistory(checker, notes); })};
   root.shell.pages[NavDestination::about] =
       Screen("about/AboutPage.qml", [page] { return std::make_shared<AboutPageModel>(page); });
@@ -56,13 +57,13 @@ void AddAbout(AppRoot& root) {
   const UpdateOfferHost::Needs host{
       .clock = clock,
       .shell = root.shell,
-      .l10n = *root.l10n,
+      .l10n = appearance.l10n,
       .desktop = root.outside.desktop,
       .product = flavor.productName,
       .pending = pending,
-      .settings = *root.settings,
-      .guidance_closed = [&root] { return root.drives->guidance.whenClosed(); },
-      .info_toast = [&root](const QString& text) { root.tray->showInfoToast(text); }};
+      .settings = settings.controller,
+      .guidance_closed = [&] { return drives.guidance.whenClosed(); },
+      .info_toast = [&](const QString& text) { backend.tray.showInfoToast(text); }};
   root.shell.hosts.emplace(root.shell.hosts.begin(), "about/UpdatePopover.qml",
                            [host] { return std::make_shared<UpdateOfferModel>(host); });
 }

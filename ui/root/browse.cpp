@@ -2,7 +2,7 @@
 #include "ui/drives/drives.h"
 #include "ui/helper/app_links.h"
 #include "ui/ipc/channels.h"
-#include "ui/root/app_root.h"
+#include "ui/root/features.h"
 #include "ui/screens/browse/browse_page_model.h"
 #include "ui/settings/agent_settings_controller.h"
 
@@ -69,18 +69,20 @@ void ConnectToApplication(BrowseHost& host, AppLinks& links) {
 }  // namespace
 
 // The wizard adds its ways to sign in.
-void AddBrowse(AppRoot& root) {
-  DriveDirectory directory = agentDriveDirectory(root.channels->agent(), root.drives->edits,
-                                                 [&root] { return root.links->read_token(); });
-  directory.saveDrive = std::bind_front(SaveDrive, root.drives);
-  root.browse = root.Make<BrowseHost>(root.outside.clock, root.shell, root.outside.desktop,
-                                      *root.l10n, directory);
-  root.shell.pages[NavDestination::browse] =
-      browsePage(*root.browse, root.outside.clock, *root.l10n);
-  root.browse->announcesDownloads = std::bind_front(AnnouncesDownloads, root.settings);
-  ConnectToDrives(*root.browse, *root.drives);
-  ConnectToApplication(*root.browse, *root.links);
-  FollowAccount(*root.browse, *root.links);
+BrowseHost& AddBrowse(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+                      Settings& settings) {
+  Clock& clock = root.outside.clock;
+  DriveDirectory directory = agentDriveDirectory(backend.channels.agent(), drives.edits,
+                                                 [&] { return backend.links.read_token(); });
+  directory.saveDrive = std::bind_front(SaveDrive, &drives);
+  auto& host =
+      root.Make<BrowseHost>(clock, root.shell, root.outside.desktop, appearance.l10n, directory);
+  root.shell.pages[NavDestination::browse] = browsePage(host, clock, appearance.l10n);
+  host.announcesDownloads = std::bind_front(AnnouncesDownloads, &settings.controller);
+  ConnectToDrives(host, drives);
+  ConnectToApplication(host, backend.links);
+  FollowAccount(host, backend.links);
+  return host;
 }
 
 }  // namespace ui

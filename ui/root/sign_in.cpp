@@ -2,71 +2,69 @@
 #include "ui/drives/drives.h"
 #include "ui/helper/app_links.h"
 #include "ui/ipc/channels.h"
-#include "ui/root/app_root.h"
+#include "ui/root/features.h"
 #include "ui/screens/login/account_tile_model.h"
 #include "ui/screens/login/login_model.h"
 
 namespace ui {
-namespace {
 
-void AddScreens(AppRoot& root) {
-  root.shell.sign_in = Screen("login/LoginScreen.qml", [&root] {
-    return std::make_shared<LoginModel>(LoginModel::Needs{.l10n = *root.l10n,
-                                                          .desktop = root.outside.desktop,
-                                                          .flavor = root.outside.flavor,
-                                                          .dialogs = root.shell.dialogs,
-                                                          .auth = *root.auth,
-                                                          .tokens = root.account->tokens,
-                                                          .restart = *root.service_restart,
-                                                          .proxy_page = root.proxy_page,
-                                                          .settings_page = root.settings_page});
-  });
-  const AccountTileModel::Needs tile{
-      .shell = root.shell,
-      .l10n = *root.l10n,
-      .desktop = root.outside.desktop,
-      .email = root.account->last_email,
-      .theme_mode = *root.theme_mode,
-      .console_url = [&root] { return root.auth->buildAccountConsoleUrl(); },
-      .mounted_drives = [&root] { return MountedDrives(root); },
-      .logout = [&root] { return root.drives->controller.logout(); }};
-  root.shell.account_tile =
-      Screen("login/AccountTile.qml", [tile] { return std::make_shared<AccountTileModel>(tile); });
-}
-
-}  // namespace
-
-void AddSignIn(AppRoot& root) {
+SignIn& AddSignIn(Foundation& root, Backend& backend, Drives& drives) {
   const Flavor& flavor = root.outside.flavor;
   Clock& clock = root.outside.clock;
-  Account& account = *(root.account = root.Make<Account>());
-  root.auth_api = root.Make<AuthApi>(flavor.apiServer,
-                                     newAppRequestClient(*root.proxy_route, ownServerOptions()));
-  const auto open_socket = [&root](QUrl address) {
-    return openAppWebSocket(root.proxy_route->state(), std::move(address));
+  Value<AppProxyRoute>& route = backend.proxy_route;
+  auto& account = root.Make<Account>();
+  auto& api = root.Make<AuthApi>(flavor.apiServer, newAppRequestClient(route, ownServerOptions()));
+  const auto open_socket = [&route](QUrl address) {
+    return openAppWebSocket(route.state(), std::move(address));
   };
-  root.auth = root.Make<AuthController>(
+  auto& auth = root.Make<AuthController>(
       AuthController::Needs{.clock = clock,
-                            .agent = root.channels->agent(),
-                            .gate = *root.gate,
+                            .agent = backend.channels.agent(),
+                            .gate = backend.gate,
                             .account = account,
-                            .api = *root.auth_api,
-                            .social = PushSocialLogin(*root.auth_api, flavor, open_socket, clock),
+                            .api = api,
+                            .social = PushSocialLogin(api, flavor, open_socket, clock),
                             .accounts_server = flavor.ssoServer});
-  AuthController& auth = *root.auth;
-  AddScreens(root);
 
-  root.links->read_token = [&account] { return account.tokens.readToken(); };
+  backend.links.read_token = [&] { return account.tokens.readToken(); };
   auth.Follow(&auth, [&] {
     root.shell.signed_in.Set(auth.state().signedIn());
-    root.links->sign_in.Set(auth.state().kind);
+    backend.links.sign_in.Set(auth.state().kind);
   });
 
-  DrivesLinks& drives = root.drives->links;
-  account.role.Follow(root.drives, [&] { drives.role.Set(account.role.state()); });
-  drives.clear_token = [&account](bool user_initiated) { account.tokens.clear(user_initiated); };
-  drives.forget_account = [&account] { account.forget(); };
-  drives.restart_sign_in = [&auth] { auth.startOver(); };
+  DrivesLinks& links = drives.links;
+  account.role.Follow(&drives, [&] { links.role.Set(account.role.state()); });
+  links.clear_token = [&](bool user_initiated) { account.tokens.clear(user_initiated); };
+  links.forget_account = [&] { account.forget(); };
+  links.restart_sign_in = [&] { auth.startOver(); };
+  return root.Make<SignIn>(account, api, auth);
+}
+
+void AddSignInScreens(Foundation& root, Appearance& appearance, Drives& drives, SignIn& sign_in,
+                      Settings& settings, SettingsPages& pages) {
+  const LoginModel::Needs login{.l10n = appearance.l10n,
+                                .desktop = root.outside.desktop,
+                                .flavor = root.outside.flavor,
+                                .dialogs = root.shell.dialogs,
+                                .auth = sign_in.auth,
+                                .tokens = sign_in.account.tokens,
+                                .restart = settings.restart,
+                                .proxy_page = pages.proxy,
+                                .settings_page = pages.settings};
+  root.shell.sign_in =
+      Screen("login/LoginScreen.qml", [login] { return std::make_shared<LoginModel>(login); });
+
+  const AccountTileModel::Needs tile{
+      .shell = root.shell,
+      .l10n = appearance.l10n,
+      .desktop = root.outside.desktop,
+      .email = sign_in.account.last_email,
+      .theme_mode = appearance.theme_mode,
+      .console_url = [&] { return sign_in.auth.buildAccountConsoleUrl(); },
+      .mounted_drives = [&] { return MountedDrives(drives, sign_in.auth); },
+      .logout = [&] { return drives.controller.logout(); }};
+  root.shell.account_tile =
+      Screen("login/AccountTile.qml", [tile] { return std::make_shared<AccountTileModel>(tile); });
 }
 
 }  // namespace ui

@@ -6,25 +6,26 @@
 #include "ui/ipc/channels.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/net/app_web_socket.h"
-#include "ui/root/app_root.h"
+#include "ui/root/features.h"
 #include "ui/screens/wizard/drive_add_page_model.h"
 
 namespace ui {
 namespace {
 
-DriveOAuth StorageOAuth(AppRoot& root) {
+DriveOAuth StorageOAuth(Foundation& root, Appearance& appearance, Backend& backend,
+                        SignIn& sign_in) {
   const Flavor& flavor = root.outside.flavor;
-  return {
-      .clock = root.outside.clock,
-      .api = *root.auth_api,
-      .brokerBase = flavor.ssoServer,
-      .pushBase = flavor.pushServer,
-      .product = flavor.appName,
-      .client = newAppRequestClient(*root.proxy_route, ownServerOptions()),
-      .deviceId = [&root] { return deviceGuid(root.channels->agent()); },
-      .openSocket = [&root](QUrl url) { return openAppWebSocket(root.proxy_route->state(), url); },
-      .openBrowser = [&root](QString url) { return root.outside.desktop.openExternalUrl(url); },
-      .refusalText = [&root] { return root.l10n->texts().driveAddOauthFailed(); }};
+  Value<AppProxyRoute>& route = backend.proxy_route;
+  return {.clock = root.outside.clock,
+          .api = sign_in.api,
+          .brokerBase = flavor.ssoServer,
+          .pushBase = flavor.pushServer,
+          .product = flavor.appName,
+          .client = newAppRequestClient(route, ownServerOptions()),
+          .deviceId = [&] { return deviceGuid(backend.channels.agent()); },
+          .openSocket = [&](QUrl url) { return openAppWebSocket(route.state(), url); },
+          .openBrowser = [&](QString url) { return root.outside.desktop.openExternalUrl(url); },
+          .refusalText = [&] { return appearance.l10n.texts().driveAddOauthFailed(); }};
 }
 
 void ConnectToDrives(Wizard& wizard, Drives& drives) {
@@ -47,12 +48,14 @@ void ConnectToBrowser(Wizard& wizard, BrowseHost& host) {
 
 }  // namespace
 
-void AddWizard(AppRoot& root) {
-  Wizard& wizard = *(root.wizard = root.Make<Wizard>(*root.drives, StorageOAuth(root)));
+Wizard& AddWizard(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+                  SignIn& sign_in, BrowseHost& browse) {
+  auto& wizard = root.Make<Wizard>(drives, StorageOAuth(root, appearance, backend, sign_in));
   root.shell.drive_editor = Screen("wizard/DriveAddPage.qml",
                                    [&] { return std::make_shared<DriveAddPageModel>(wizard); });
-  ConnectToDrives(wizard, *root.drives);
-  ConnectToBrowser(wizard, *root.browse);
+  ConnectToDrives(wizard, drives);
+  ConnectToBrowser(wizard, browse);
+  return wizard;
 }
 
 }  // namespace ui

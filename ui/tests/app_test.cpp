@@ -23,14 +23,14 @@ ui::AppRoot& AppAloneTest::Root() {
 }
 
 Driver& AppAloneTest::Show() {
-  Root().gate->start();
+  Root().backend.gate.start();
   window_ = Root().MakeWindow();
   return driver_.emplace(window_->window());
 }
 
 Driver& AppAloneTest::Start() {
   Driver& ui = Show();
-  ui.WaitUntil("the gate", [this] { return root_->gate->state().ready(); });
+  ui.WaitUntil("the gate", [this] { return root_->backend.gate.state().ready(); });
   return ui;
 }
 
@@ -38,14 +38,14 @@ void AppAloneTest::Quit() {
   driver_.reset();
   window_.reset();
   if (!root_) return;
-  Await(root_->channels->agent().shutdown());
-  Await(root_->channels->fs().shutdown());
+  Await(root_->backend.channels.agent().shutdown());
+  Await(root_->backend.channels.fs().shutdown());
   root_.reset();
   Settle();
 }
 
 Driver& AppTest::StartSignedIn() {
-  Root().account->tokens.writeToken(QString::fromStdString(Token()));
+  Root().sign_in.account.tokens.writeToken(QString::fromStdString(Token()));
   Driver& ui = Start();
   ui.Wait("shell");
   return ui;

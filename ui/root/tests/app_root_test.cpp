@@ -61,7 +61,7 @@ class AppRootTest : public test::AppTest {
 TEST_F(AppRootTest, StartedBeforeTheServicesItTellsWhatItWaitsFor) {
   system_.agent.Stop(SIGTERM);
   system_.service.Stop(SIGTERM);
-  Root().gate->start();
+  Root().backend.gate.start();
   const std::unique_ptr<MainWindow> window = Root().MakeWindow();
   test::Driver ui(window->window());
   ui.WaitText("login.statusText", "Connecting to the Tessara agent…");
@@ -71,14 +71,14 @@ TEST_F(AppRootTest, StartedBeforeTheServicesItTellsWhatItWaitsFor) {
   ui.WaitText("login.statusText", "Preparing the SDK…");
   system_.service.Start();
   ui.WaitUntil("the form", [&] { return ui.Enabled("login.submit"); });
-  ui.WaitUntil("the settings", [&] { return Root().settings->settings().has_value(); });
+  ui.WaitUntil("the settings", [&] { return Root().settings.controller.settings().has_value(); });
   EXPECT_FALSE(log_.Has("설정을 다시 읽지 못했다"));
 }
 
 TEST_F(AppRootTest, TheTrayOpensARecentDriveAndSignsOut) {
   const QString row = AddDrive();
   test::WriteFile(storage_.folder() / "a.txt", "a");
-  Root().tray->attach(nullptr);
+  Root().backend.tray.attach(nullptr);
   test::Driver& ui = StartSignedIn();
   Mount(ui, row);
   ui.Click("shell.nav.browse");
@@ -99,7 +99,7 @@ TEST_F(AppRootTest, TheTrayOpensARecentDriveAndSignsOut) {
   TellFromTray(JsonOf({{"op", "logout"}}));
   ui.WaitGone("shell");
   ui.WaitUntil("the unmount", [] { return !platform::IsMounted(MountPathOf("Work")); });
-  EXPECT_FALSE(Root().account->tokens.readToken());
+  EXPECT_FALSE(Root().sign_in.account.tokens.readToken());
   ui.WaitUntil("the sign-in form", [] { return AskFromTray().NumberAt("user_status") == 0; });
   EXPECT_THAT(AskFromTray().ItemsAt("fb_list"), testing::IsEmpty());
 }
@@ -125,7 +125,7 @@ TEST_F(AppRootTest, ARestartDuringAHungUploadKeepsTheFileAndBringsTheListBack) {
   ASSERT_EQ(fclose(file), 0);
   ui.WaitText("shell.nav.uploading.badge", "1");
 
-  auto restarted = Root().drives->links.restart_services();
+  auto restarted = Root().drives.links.restart_services();
   ui.Click("settings.restart.ok");
   EXPECT_EQ(Await(std::move(restarted)), KillServicesResult::ok);
   ui.WaitUntil("the rescue", [] { return !test::KeptCopies("only copy").empty(); });
@@ -146,12 +146,12 @@ TEST_F(AppRootTest, TheMostTalkativeLogHoldsNoTokenAndNoPassword) {
   ui.Type("login.password", test::kAccountPassword);
   ui.Click("login.submit");
   ui.Wait("shell");
-  const std::string token = Root().account->tokens.readToken().value().toStdString();
+  const std::string token = Root().sign_in.account.tokens.readToken().value().toStdString();
 
-  const DriveEditRepository& edits = Root().drives->edits;
+  const DriveEditRepository& edits = Root().drives.edits;
   ASSERT_EQ(Await(edits.add(test::StorageRecord("Work", storage_.Drive()), false)), 0);
-  Await(Root().drives->controller.refresh());
-  const QString id = Root().drives->controller.state().value.value().at(0).id;
+  Await(Root().drives.controller.refresh());
+  const QString id = Root().drives.controller.state().value.value().at(0).id;
   Mount(ui, "drives.row." + id);
   ASSERT_THAT(Await(edits.info(id)).ToText(), HasSubstr(storage_.Secret()));
 

@@ -24,12 +24,12 @@ TEST_F(Language, AChangeReachesPageTrayAndFormsAndKeepsTypedText) {
   test::Driver& ui = Start();
   ui.Type("login.email", "bob@example.org");
   ui.Type("login.password", test::kAccountPassword);
-  EXPECT_EQ(Root().tray->texts().localeName(), "en");
+  EXPECT_EQ(Root().backend.tray.texts().localeName(), "en");
   ui.Click("login.settings");
   ui.Click("settings.language");
   ui.Click("settings.language.de");
   EXPECT_EQ(ui.Text("settings.themeMode"), "Hell");
-  EXPECT_EQ(Root().tray->texts().localeName(), "de");
+  EXPECT_EQ(Root().backend.tray.texts().localeName(), "de");
 
   ui.Click("settings.back");
   EXPECT_EQ(ui.Text("login.submit"), "Anmelden");
@@ -45,7 +45,7 @@ TEST_F(Language, AConnectorsFormFitsTheSmallestWindowInEachOne) {
   test::Driver& ui = StartSignedIn();
   ui.Resize(900, 600);
   for (const Locale& locale : supportedLocales()) {
-    Root().locale->select(locale);
+    Root().appearance.locale.select(locale);
     OpenSignInForm(ui, "dav");
     EXPECT_EQ(ui.CutTexts().join('|').toStdString(), "") << qPrintable(locale.toString());
     Root().shell.drive_editor_open.Set(false);

@@ -26,17 +26,17 @@ TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
   first.Wait("browse.row.docs/a.txt");
   first.Click("shell.nav.drives");
   WriteTree(folder.path(), {{"docs/b.txt", "b"}});
-  Root().links->open_in_browser(guid);
+  Root().backend.links.open_in_browser(guid);
   first.Wait("browse.row.docs/b.txt");
   Quit();
 
   ::test::Driver& second = StartSignedIn();
-  EXPECT_EQ(Root().links->recent_drives(), QStringList(guid));
-  Root().links->open_in_browser(guid);
+  EXPECT_EQ(Root().backend.links.recent_drives(), QStringList(guid));
+  Root().backend.links.open_in_browser(guid);
   second.Wait("browse.row.docs/a.txt");
-  ::test::Await(Root().drives->controller.logout());
-  EXPECT_TRUE(Root().links->recent_drives().isEmpty());
-  EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
+  ::test::Await(Root().drives.controller.logout());
+  EXPECT_TRUE(Root().backend.links.recent_drives().isEmpty());
+  EXPECT_EQ(Root().browse.browser.controller.value().driveGuid, "");
 }
 
 // As when the agent has been restarted, and knows an account no more that was not to be remembered.
@@ -47,13 +47,13 @@ TEST_F(BrowserInApplication, ASignInThatEndsWithoutASignOutLeavesNothingOpen) {
       system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
   const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
   ::test::Driver& ui = StartSignedIn();
-  Root().links->open_in_browser(guid);
+  Root().backend.links.open_in_browser(guid);
   ui.Wait("browse.row.a.txt");
-  Root().account->tokens.clear();
-  Root().auth->startOver();
+  Root().sign_in.account.tokens.clear();
+  Root().sign_in.auth.startOver();
   ui.Wait("login.email");
-  EXPECT_EQ(Root().browse->browser.controller.value().driveGuid, "");
-  EXPECT_FALSE(Root().browse->browser.sessions.current(guid));
+  EXPECT_EQ(Root().browse.browser.controller.value().driveGuid, "");
+  EXPECT_FALSE(Root().browse.browser.sessions.current(guid));
 }
 
 TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
@@ -63,8 +63,8 @@ TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
       system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
   const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
   ::test::Driver& ui = StartSignedIn();
-  Root().browse->browser.downloadDir.set(QString::fromStdString(downloads.path()));
-  Root().links->open_in_browser(guid);
+  Root().browse.browser.downloadDir.set(QString::fromStdString(downloads.path()));
+  Root().backend.links.open_in_browser(guid);
   ui.Click("browse.row.a.txt");
   std::filesystem::rename(folder / "a.txt", folder / "away");
   ui.Click("browse.toolbar.download");
@@ -76,7 +76,7 @@ TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
   std::filesystem::rename(folder / "away", folder / "a.txt");
   ui.Click(retry);
   ui.WaitUntil("the download", [&] {
-    return !Root().browse->browser.transfers.state().finishedDownloadRows().isEmpty();
+    return !Root().browse.browser.transfers.state().finishedDownloadRows().isEmpty();
   });
   EXPECT_EQ(TreeOf(downloads.path()), (DiskTree{{"a.txt", "a"}}));
 }

@@ -40,7 +40,7 @@ class DrivesSystem : public test::AppTest {
     ui.Click("drives.unmount.ok");
   }
   static pid_t ProcessOf(const std::string& name) { return test::Drive(name, "/").Child(); }
-  int Rechecks() { return Root().drives->links.recovered_uploads_recheck.state(); }
+  int Rechecks() { return Root().drives.links.recovered_uploads_recheck.state(); }
 
   test::ApacheStorage storage_;
   const LogCapture log_;
@@ -222,8 +222,8 @@ TEST_F(DrivesSystem, AStuckDriveHoldsUpNeitherThePageNorOtherDrives) {
   const auto before = threads();
   for (int i = 0; i < 20; ++i) {
     ui.Click("drives.refresh");
-    Spawn(Root().drives->controller.refreshUsage(
-        Root().drives->controller.find(stuck.mid(11)).value()));
+    Spawn(Root().drives.controller.refreshUsage(
+        Root().drives.controller.find(stuck.mid(11)).value()));
   }
   Mount(ui, other);
   // One for its state, one for its space, and the scan of all volumes.
@@ -240,7 +240,7 @@ TEST_F(DrivesSystem, ACopyMountsBesideItsOriginalAndDeletingLeavesTheFiles) {
   ui.Click(work + ".menu.duplicate");
   ui.Click("drives.duplicate.ok");
   ui.WaitText("shell.nav.drives.badge", "2");
-  const DriveList list = test::Await(Root().drives->controller.whenLoaded());
+  const DriveList list = test::Await(Root().drives.controller.whenLoaded());
   const auto copied = std::ranges::find(list, "Work(1)", &Drive::name);
   ASSERT_NE(copied, list.end());
   const QString copy = "drives.row." + copied->id;

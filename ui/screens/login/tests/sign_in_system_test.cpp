@@ -46,7 +46,7 @@ class SignInSystem : public test::AppTest {
     Quit();
     return Start();
   }
-  std::string StoredToken() { return Root().account->tokens.readToken()->toStdString(); }
+  std::string StoredToken() { return Root().sign_in.account.tokens.readToken()->toStdString(); }
 
   void ExpectKeptSecret(std::vector<std::string> secrets) {
     const std::string token = StoredToken();
@@ -144,7 +144,7 @@ TEST_F(SignInSystem, ASocialTokenCountsOnlyWhileItIsAwaited) {
 
 TEST_F(SignInSystem, AnotherAccountGoesOnlyOnAYes) {
   const std::string other = Token();
-  Root().account->tokens.clear(true);
+  Root().sign_in.account.tokens.clear(true);
   system_.server.AddAccount(kEmail);
   Driver& ui = Start();
   SignIn(ui);

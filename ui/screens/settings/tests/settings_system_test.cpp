@@ -36,7 +36,7 @@ class SettingsSystem : public test::AppTest {
   }
   void Pictures(Driver& ui, const QString& state) {
     for (const ThemeMode mode : {ThemeMode::dark, ThemeMode::light}) {
-      Root().theme_mode->setMode(mode);
+      Root().appearance.theme_mode.setMode(mode);
       ui.Picture("settings", state + "-" + themeModeName(mode));
     }
   }
@@ -102,7 +102,7 @@ TEST_F(SettingsSystem, AnEditIsStoredOnLeavingAndUndoneWithoutTheAgent) {
   AwaitStored(ui, "beta_update", "true");
 
   OpenSettings(ui);
-  ui.WaitUntil("the second read", [&] { return !Root().settings->state().loading; });
+  ui.WaitUntil("the second read", [&] { return !Root().settings.controller.state().loading; });
   system_.agent.Stop(SIGTERM);
   ui.Click("settings.betaUpdate");
   EXPECT_GT(ui.Wait("settings.note.saveFailed").mapToScene({}).y(), 0);  // The form is scrolled.
@@ -179,7 +179,7 @@ TEST_F(SettingsSystem, ARestartKeepsTheSignInAndAnUnsentFile) {
   ui.Click(row + ".action.connect");
   ui.WaitText(row + ".status", "Mounted");
   bool begun = false;
-  QObject::connect(&Root().channels->fs(), &FsChannel::received, &ui.window(),
+  QObject::connect(&Root().backend.channels.fs(), &FsChannel::received, &ui.window(),
                    [&](const FsEvent& event) { begun |= event.method == "upload"; });
   FILE* const file = fopen((test::MountPathOf("Work") + "/only copy").c_str(), "we");
   ASSERT_TRUE(file);

@@ -39,7 +39,7 @@ class RealUploads : private QuickFailures, public AppTest {
   std::string OnServer(const std::string& name) const { return server_.folder() / name; }
   void AwaitListed(ui::DriveState state) {
     ui_->WaitUntil("the drive's state", [&] {
-      const auto drive = Root().drives->controller.find(QString::fromStdString(id_));
+      const auto drive = Root().drives.controller.find(QString::fromStdString(id_));
       return drive && drive->state == state;
     });
   }
@@ -144,7 +144,7 @@ TEST_F(RealUploads, ADeleteThatTheServerRefusesLateIsTold) {
   Refuse("DELETE");
   QStringList told;
   const QObject listener;
-  QObject::connect(Root().uploads, &ui::UploadsController::changeFailed, &listener,
+  QObject::connect(&Root().uploads, &ui::UploadsController::changeFailed, &listener,
                    [&](const QString& name) { told << name; });
   ASSERT_TRUE(std::filesystem::remove(drive_ + "/doc"));
   ui_->WaitUntil("the news", [&] { return told == QStringList("doc"); });
@@ -211,7 +211,7 @@ TEST_F(RealUploads, WhatAnUnmountHasKeptIsNoLongerUnsent) {
   ui_->Click(Row("doc") + ".openRecovered");
   ASSERT_EQ(desktop_.opened.size(), 1);
   EXPECT_EQ(ReadFile(desktop_.opened[0].toStdString() + "/doc"), "edit");
-  EXPECT_EQ(Root().uploads->state().failedUploadsOn("Work", ""), 0);
+  EXPECT_EQ(Root().uploads.state().failedUploadsOn("Work", ""), 0);
   ui_->Click(Row("doc") + ".cancel");
   ui_->Click("uploads.cancel.ok");
   ui_->Wait("uploads.empty");

@@ -212,7 +212,7 @@ TEST_F(Adding, EveryOfferedStorageSurvivesSavingAndEditing) {
         nodes.Remove(key.c_str());  // An edit drops these.
     }
     EXPECT_EQ(Record(name).ToText(), before.ToText());
-    Await(Root().drives->edits.remove(Row(name).section('.', 2)));
+    Await(Root().drives.edits.remove(Row(name).section('.', 2)));
   }
 }
 
@@ -257,7 +257,7 @@ TEST_F(Adding, LocalDiskIsNotOfferedUnderFskit) {
   const TempDir folder;
   system_.agent.AddDrive(Token(), FolderRecord("Old", folder.path()));
   Row("Old");
-  Root().drives->probes.fskit_status = [] {
+  Root().drives.probes.fskit_status = [] {
     return ui::Ready(ui::FskitStatusResult{.effective = ui::FskitEffective::fskit});
   };
   ui().Click("drives.add");
@@ -430,7 +430,7 @@ TEST_F(Adding, LeavingWithChangesAsksAndLeavesNoConnection) {
     Press("driveAdd.connect");
     AwaitConnected();
     connection == 2 ? ui().Click("driveAdd.cancel")
-                    : Await(Root().drives->controller.clearSession());
+                    : Await(Root().drives.controller.clearSession());
     ui().WaitGone("driveAdd.page");
     AwaitDestroyed(connection);
   }

@@ -138,7 +138,7 @@ TEST_F(Editing, TheBrowserAsksAfterARejectionAndFollowsANewRoot) {
   // The former root has a folder of this name too.
   const TempDir local;
   WriteFile(local / "docs/new.txt", "new");
-  Await(Root().browse->commands.runUploadPaths("Work", {(local / "docs").c_str()}));
+  Await(Root().browse.commands.runUploadPaths("Work", {(local / "docs").c_str()}));
   ui().WaitGone("browse.table.transfers");
   EXPECT_EQ(ReadFile(storage_.folder() / "docs/docs/new.txt"), "new");
 }

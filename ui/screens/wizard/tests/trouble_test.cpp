@@ -77,7 +77,7 @@ TEST_F(Trouble, ASilentServerIsToldFromASilentService) {
   AwaitDestroyed(1);
 
   int restarts = 0;
-  Root().drives->links.restart_services = [&] {
+  Root().drives.links.restart_services = [&] {
     ++restarts;
     return ui::Ready(std::optional<ui::KillServicesResult>());
   };
@@ -146,7 +146,7 @@ TEST_F(Trouble, ADriveWhoseRecordIsGoneIsNotOpened) {
   ui().Wait("drives.page");
   ui::Drive gone;
   gone.id = "4711";
-  Root().drives->links.start_edit_drive(gone);
+  Root().drives.links.start_edit_drive(gone);
   EXPECT_THAT(ui().Text("drives.infoFailed.dialog").toStdString(),
               HasSubstr("Could not open the drive settings"));
   Picture("info-failed");
@@ -160,7 +160,7 @@ TEST_F(Trouble, ASaveForAnAccountThatTheAgentHasForgottenLeadsToSigningIn) {
   system_.agent.AddDrive(Token(), FolderRecord("Work", folder.path()));
   Edit("Work");
   AwaitConnected();
-  Root().account->tokens.writeToken("forgotten");
+  Root().sign_in.account.tokens.writeToken("forgotten");
   ui().Click("driveAdd.submit");
   ui().WaitGone("shell");
   EXPECT_TRUE(log_.Has("edit_drive 가 -1002"));

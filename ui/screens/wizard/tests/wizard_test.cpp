@@ -24,7 +24,7 @@ Driver& WizardTest::ui() {
 void WizardTest::StartAs(const std::string& token) {
   user_ = token;
   ASSERT_EQ(system_.agent.SignIn(token), 0);
-  Root().account->tokens.writeToken(QString::fromStdString(token));
+  Root().sign_in.account.tokens.writeToken(QString::fromStdString(token));
   ui_ = &Start();
   ui_->Wait("shell");
 }
@@ -118,15 +118,15 @@ void WizardTest::Picture(const QString& name) {
   EXPECT_EQ(ui().CutTexts().join('|'), "") << name.toStdString();
   // A request that is under way may not wait that long.
   const bool under_way = name == "connecting" || name == "service-unresponsive";
-  if (!under_way && Root().l10n->locale().language == "en") {
-    ExpectFitsInEveryLanguage(ui(), *Root().l10n, "wizard-" + name);
+  if (!under_way && Root().appearance.l10n.locale().language == "en") {
+    ExpectFitsInEveryLanguage(ui(), Root().appearance.l10n, "wizard-" + name);
   }
 }
 
 QString WizardTest::Row(const QString& name) {
   QString row;
   ui().WaitUntil("the drive " + name, [&] {
-    for (const auto& drive : Root().drives->controller.state().value.value_or(ui::DriveList())) {
+    for (const auto& drive : Root().drives.controller.state().value.value_or(ui::DriveList())) {
       if (drive.name == name) row = "drives.row." + drive.id;
     }
     return !row.isEmpty();
@@ -148,7 +148,7 @@ std::string WizardTest::Mount(const QString& name) {
 
 void WizardTest::OpenInBrowser(const QString& name) {
   const QString id = Row(name).section('.', 2);
-  Root().drives->links.open_in_browser(Root().drives->controller.find(id)->guid);
+  Root().drives.links.open_in_browser(Root().drives.controller.find(id)->guid);
 }
 
 void WizardTest::Upload(const std::string& path, const std::string& content) {

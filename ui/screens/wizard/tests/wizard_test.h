@@ -17,7 +17,7 @@ class WizardTest : public AppTest {
   Driver& ui();  // Starts the application, if need be.
   void StartAs(const std::string& token);
   void StartAgain();
-  ui::Wizard& wizard() { return *Root().wizard; }
+  ui::Wizard& wizard() { return Root().wizard; }
   const ui::DriveAddState& state() { return wizard().run()->state(); }
   static QString Field(const char* key) { return QString("driveForm.field.") + key; }
   static QString Address(const Server& server, const char* path = "");
