@@ -84,7 +84,7 @@ class AzureBlob : public HttpConnector {
   virtual AERROR MoveFolder(const std::string& from, const std::string& to);
   // `answer` receives the last answer.
   virtual AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer);
-  // Whether a copy can be told to spare what has its name.
+  // Whether a copy can be told to spare what has its name. Else a look-up goes before it.
   virtual bool ChecksNewNames() const { return true; }
   // Whether two different paths name one file.
   virtual bool AreAliases(const std::string& /*a*/, const std::string& /*b*/) const {

@@ -97,6 +97,11 @@ AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
   }
   ObjectStore store = Objects();
   store.copy = [this](const StoredObject& source, const std::string& target) {
+    if (!ChecksNewNames()) {
+      const AERROR found = Ask("Move", {"HEAD", target});
+      if (found == AERROR::SUCCESS) return AERROR::ALREADY_EXISTS;
+      if (found != AERROR::FILE_NOT_FOUND) return found;
+    }
     return Copy(source.path, target, ChecksNewNames());
   };
   store.checksum = [this](const std::string& path) {

@@ -18,6 +18,7 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!to) return AERROR::INVALID_NAME;
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
+    if (const AERROR result = CheckNewName(from, *to); result != AERROR::SUCCESS) return result;
     if (const AERROR result = MoveInternal(from, *to); result != AERROR::SUCCESS) return result;
     if (LookUp(*to, Kind::kFile, record) != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s [%s] is moved, but its new time is not known", __func__,
@@ -26,6 +27,18 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   }
   record->id = *to;
   return AERROR::SUCCESS;
+}
+
+// A copy takes no condition for the name that it gets. What has the name is our own copy if the
+// answer to an earlier attempt was lost.
+AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
+  _CURLRTN source, target;
+  const AERROR found = Ask("Move", {"HEAD", to, ObjectItself()}, &target);
+  if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
+  const bool is_copied = !IsPlaceholder(target) &&
+                         Ask("Move", {"HEAD", from, ObjectItself()}, &source) == AERROR::SUCCESS &&
+                         source.Header("ETag") == target.Header("ETag");
+  return is_copied ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
 }
 
 // Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a

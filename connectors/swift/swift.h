@@ -131,6 +131,7 @@ class Swift : public HttpConnector {
   AERROR DeleteEmptyFolder(const std::string& path);
 
   // move.cpp
+  AERROR CheckNewName(const std::string& from, const std::string& to);
   AERROR MoveInternal(const std::string& from, const std::string& to);
   AERROR MoveContent(const std::string& from, const std::string& to);
 

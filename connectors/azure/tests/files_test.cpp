@@ -40,7 +40,7 @@ TEST_F(AzureFilesTest, TheSourceOfAMoveGoesOnlyAfterASuccessfulCopy) {
   for (const auto& each : cases) {
     Item file = drive().Put(share_, "old", "data");
     service().SetCopies(each.pending_look_ups, each.outcome);
-    service().Script({"HEAD"}, Fault::Status(500));
+    service().Script({.method = "HEAD", .skip = 1}, Fault::Status(500));  // not the first look
     EXPECT_EQ(drive().Move(&file, share_, share_, "new"), each.result);
     ASSERT_THAT(tree().Paths(), ElementsAre("/share/", each.left));
     EXPECT_EQ(tree().ContentOf(each.left), "data");
@@ -137,6 +137,5 @@ TEST(MountedAzureFiles, FollowsWorkOnBothSides) {
 
 CONNECTOR_CONFORMANCE({.name = "AzureFiles",
                        .start = test::Starts<FilesStorage>,
-                       .moves_replace = true,
                        .uploads_in_place = true,
                        .forbidden_in_names = "\"\\:|<>*?"});

@@ -222,14 +222,14 @@ TEST_F(SwiftItems, AFolderStaysWholeWhenItsMoveOrDeleteCannotBegin) {
 TEST_F(SwiftItems, TheSourceOfAMoveGoesOnlyAfterItsCopy) {
   Item file = c_.Put(top_, "old", "content");
   for (const char* fault : {"status 500", "status 404", "status 301"}) {
-    FailAfter(1, fault);
+    FailAfter(2, fault);  // After a look at either name.
     EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED) << fault;
     EXPECT_THAT(Objects(), ElementsAre("old"));
   }
-  proxy_.Script({"ok", "ok", "status 500", "status 500"});
+  proxy_.Script({"ok", "ok", "ok", "status 500", "status 500"});
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::FAILED);
   EXPECT_THAT(Objects(), ElementsAre("new", "old"));
-  FailAfter(2, "status 500");
+  FailAfter(4, "status 500");  // It compares the two before it copies anew.
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::SUCCESS);
   EXPECT_EQ(file.id, top_.id + "new");
   EXPECT_THAT(Objects(), ElementsAre("new"));
@@ -241,7 +241,7 @@ TEST_F(SwiftItems, ALoginPageConfirmsNothing) {
   EXPECT_EQ(c_.Upload(top_, &file, "new"), AERROR::TIMEDOUT);
   FailAfter(2, "page");  // After two requests for the segments' container.
   EXPECT_EQ(c_.Upload(top_, &file, RandomBytes(kSegment)), AERROR::TIMEDOUT);
-  FailAfter(1, "page");
+  FailAfter(2, "page");
   EXPECT_EQ(c_.Move(&file, top_, top_, "new"), AERROR::TIMEDOUT);
   FailAfter(1, "page");
   EXPECT_EQ(c_.Delete(top_, file), AERROR::TIMEDOUT);
