@@ -44,6 +44,10 @@ std::string GetSettingsPath(const std::string& file) {
   return product.empty() || folder.empty() ? "" : folder + "/" + product + "/" + file;
 }
 
+std::string GetKnownHostsPath() {
+  return GetAppDataPath() + "/" + GetSDKName() + "/known_hosts";  // Also without a product name.
+}
+
 std::string GetUploadNotesPath(const std::string& drive_id) {
   const std::string folder = GetSettingsPath("unfinished uploads");
   return folder.empty() ? folder : JoinPath(folder, CleanLocalName(drive_id));

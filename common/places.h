@@ -20,6 +20,9 @@ std::string GetSDKName();
 // "<application data>/<product name>/<file>"; empty when either is unknown.
 std::string GetSettingsPath(const std::string& file);
 
+// Where SFTP notes the key that each server had first, a file a server.
+std::string GetKnownHostsPath();
+
 // The folder of a drive's own in which a file browser notes its unfinished uploads; empty likewise.
 std::string GetUploadNotesPath(const std::string& drive_id);
 

@@ -22,7 +22,7 @@ constexpr long kServiceNotAvailable = 421, kNotLoggedIn = 530;
 AERROR SignInResult(CURLcode code, Settings::Type type) {
   switch (code) {
     case CURLE_PEER_FAILED_VERIFICATION:  // of SFTP, it is the host key
-      return type == Settings::Type::kFtp ? AERROR::CERT_INVALID : AERROR::FAILED;
+      return type == Settings::Type::kFtp ? AERROR::CERT_INVALID : AERROR::CERT_NEED_CONFIRM;
     case CURLE_OK:
       return AERROR::SUCCESS;
     case CURLE_COULDNT_RESOLVE_HOST:

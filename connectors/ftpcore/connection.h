@@ -21,7 +21,8 @@ class connection {
   connection& operator=(const connection&) = delete;
 
   // Signs in. ACCESS_DENIED for a refused account, SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when
-  // the server is not reached, CERT_INVALID, FAILED for all else, an untrusted host key included.
+  // the server is not reached, CERT_INVALID, CERT_NEED_CONFIRM for another host key than before,
+  // FAILED for all else.
   // Closing `handle` ends the attempt.
   AERROR connect(const std::shared_ptr<_FS_HANDLE>& handle);
 

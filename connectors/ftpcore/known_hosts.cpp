@@ -12,14 +12,12 @@ namespace _FTP {
 
 KnownHost::KnownHost(const std::string& url) {
   const UrlParts server = SplitUrl(url);
-  file_ = Folder() + "/" + URLEncode(server.host, true) + "_" + server.port;
+  file_ = GetKnownHostsPath() + "/" + URLEncode(server.host, true) + "_" + server.port;
 }
-
-std::string KnownHost::Folder() { return GetAppDataPath() + "/" + GetSDKName() + "/known_hosts"; }
 
 bool KnownHost::Guard(CURL* curl) {
   // libcurl only warns when it can't write, and every contact would be the first.
-  const std::string folder = Folder();
+  const std::string folder = GetKnownHostsPath();
   const bool usable = CreateDirectoryRecursively(folder) &&
                       (access(file_.c_str(), R_OK) == 0 || access(folder.c_str(), W_OK) == 0);
   if (!usable) {

@@ -13,9 +13,6 @@ class KnownHost {
  public:
   explicit KnownHost(const std::string& url);
 
-  // Where the files are.
-  static std::string Folder();
-
   const std::string& file() const { return file_; }
 
   // Makes `curl`, which must not outlive this object, check the server's key. False when there is

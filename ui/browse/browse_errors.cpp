@@ -5,6 +5,7 @@
 #include "browse/tsbrowse.h"
 #include "common/aerror.h"
 #include "ui/drives/drive.h"
+#include "ui/drives/mount_errors.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/state/task.h"
 
@@ -163,8 +164,12 @@ QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr&
         return texts.browseErrorTimeout();
       case unsupportedType:
         return texts.browseErrorUnsupported();
-      case certificateInvalid:
-        return texts.mountErrorServerCertInvalid();
+      case certificateInvalid: {
+        const auto refusal = errorAs<TsbrException>(listing->cause);
+        return refusal && refusal->aerror == AERROR::CERT_NEED_CONFIRM
+                   ? hostKeyText(texts)
+                   : texts.mountErrorServerCertInvalid();
+      }
       case unknown:
         return listing->detail.isEmpty()
                    ? texts.browseErrorUnexplained()

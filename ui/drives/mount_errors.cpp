@@ -1,6 +1,7 @@
 #include "ui/drives/mount_errors.h"
 
 #include "common/control/result_codes.h"
+#include "common/places.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/log/ts_log.h"
 
@@ -112,16 +113,22 @@ MountFailure MountFailure::Local(QString message) {
   return {.message = std::move(message), .kind = MountFailureKind::local};
 }
 
+QString hostKeyText(const AppLocalizations& texts) {
+  return texts.mountErrorHostKey(QString::fromStdString(GetKnownHostsPath()));
+}
+
 QString mountFailureText(const AppLocalizations& texts, const MountFailure& failure,
-                         bool localDiskUnsupported) {
+                         const QString& type, bool localDiskUnsupported) {
   using enum MountFailureKind;
   const int code = failure.code.value_or(0);
-  if (localDiskUnsupported) return texts.localDiskUnsupportedBody();
+  if (localDiskUnsupported && type == "localdisk") return texts.localDiskUnsupportedBody();
   if (failure.kind == mountMissing) return texts.mountNotMounted();
   if (failure.kind == openFailed) return texts.driveOpenFailed();
   if (failure.kind == busy) return texts.mountBusy();
   if (failure.kind == command) return CommandText(texts, failure.command, code);
-  if (failure.error == MountError::serverCertInvalid) return texts.mountErrorServerCertInvalid();
+  if (failure.error == MountError::serverCertInvalid) {
+    return type == "sftp" ? hostKeyText(texts) : texts.mountErrorServerCertInvalid();
+  }
   if (failure.error == MountError::fskitExtensionDisabled) {
     return failure.extensionNotRegistered ? texts.fskitNotRegisteredBody(kProduct)
                                           : texts.mountErrorFskitDisabled(kProduct);

@@ -62,8 +62,11 @@ struct MountFailure {
   bool operator==(const MountFailure&) const = default;
 };
 
+// `type` is the storage's.
 QString mountFailureText(const AppLocalizations& texts, const MountFailure& failure,
-                         bool localDiskUnsupported = false);
+                         const QString& type = {}, bool localDiskUnsupported = false);
+// SFTP, which has no certificates, knows a server by its key.
+QString hostKeyText(const AppLocalizations& texts);
 
 // At most one record for each drive id.
 class MountErrors : public StateHolder<std::map<QString, MountFailure>> {

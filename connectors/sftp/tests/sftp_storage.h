@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "connectors/ftpcore/known_hosts.h"
+#include "common/places.h"
 #include "connectors/tests/server_storage.h"
 
 namespace test {
@@ -13,7 +13,7 @@ class SftpStorage : public ServerStorage {
   explicit SftpStorage(ServerOptions options = {})
       : ServerStorage(ServerKind::kOpenSsh, std::move(options)) {
     // An earlier server may have had the same port, with another key.
-    std::filesystem::remove_all(_FTP::KnownHost::Folder());
+    std::filesystem::remove_all(GetKnownHostsPath());
   }
 
   DriveSpec Drive() override { return {"sftp", "sftp", SignIn()}; }

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "common/aside_name.h"
+#include "common/places.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
 #include "common/text_result.h"
@@ -122,15 +123,17 @@ TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
   EXPECT_EQ(Connection(neighbour.Drive()).Connect(), AERROR::SUCCESS);
 
   const std::string key = storage_.server().state() / "host";
-  for (const std::string algorithm : {"ed25519", "ecdsa"}) {
+  // Of the same algorithm it is surely another key; else there may be other reasons.
+  for (const auto& [algorithm, result] :
+       {std::pair{std::string("ed25519"), AERROR::CERT_NEED_CONFIRM}, {"ecdsa", AERROR::FAILED}}) {
     fs::remove(key);
     Shell("ssh-keygen -q -N '' -t " + algorithm + " -f " + key);
     storage_.server().Restart();
     std::vector<Item> items;
     EXPECT_EQ(drive_->List(root_, &items), AERROR::FAILED) << algorithm;
     Connection fresh(storage_.Drive());
-    EXPECT_EQ(fresh.Connect(), AERROR::FAILED) << algorithm;
-    EXPECT_THAT(fresh.log(), HasSubstr("remove [" + _FTP::KnownHost::Folder())) << algorithm;
+    EXPECT_EQ(fresh.Connect(), result) << algorithm;
+    EXPECT_THAT(fresh.log(), HasSubstr("remove [" + GetKnownHostsPath())) << algorithm;
   }
   EXPECT_EQ(SignIns(), 1u) << "the password must not reach a stranger";
 }

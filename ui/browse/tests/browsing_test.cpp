@@ -1,9 +1,11 @@
 // Opening, listing, selecting and changing.
 #include <filesystem>
 
+#include "browse/tsbrowse.h"
 #include "connectors/ftp/tests/ftp_storage.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "ui/browse/tests/browser_fixture.h"
+#include "ui/drives/mount_errors.h"
 
 namespace ui {
 namespace {
@@ -276,6 +278,10 @@ TEST_F(BrowserTest, ADriveThatCannotBeOpenedSaysWhy) {
   EXPECT_EQ(text_for("No connector"),
             "Could not read this folder. (protocol module not found: s3)");
   EXPECT_EQ(text_for("Deleted"), "That drive is gone from the list.");
+  const auto another_key =
+      std::make_exception_ptr(TsbrException(TSBR_CONNECT_FAILED, "", AERROR::CERT_NEED_CONFIRM));
+  EXPECT_EQ(browseErrorText(l10n_.texts(), asListError(another_key, "")),
+            hostKeyText(l10n_.texts()));
   EXPECT_FALSE(browser_->actions().state().folderReady);
 }
 

@@ -96,8 +96,7 @@ void AddFailure(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
   const MountFailure& failure = *facts.failure;
   const bool unmounted = drive.state == DriveState::disconnected;
   row.failed = true;
-  row.subtitle =
-      mountFailureText(texts, failure, facts.localDiskUnsupported && drive.type == "localdisk");
+  row.subtitle = mountFailureText(texts, failure, drive.type, facts.localDiskUnsupported);
   if (failure.ofUnmount && !unmounted) row.subtitle.prepend(texts.unmountFailed() + ' ');
   row.offersSettings =
       failure.error == MountError::fskitExtensionDisabled && !failure.extensionNotRegistered;

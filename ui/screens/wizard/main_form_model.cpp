@@ -11,12 +11,13 @@ ProtocolChoice ChoiceOf(const QString& type) {
   return {type, providerLabel(type), providerIconAsset(type), providerInitials(type)};
 }
 
-QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed) {
+QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed,
+                    const QString& type) {
   using enum DriveAddFailureKind;
   if (failed.kind == serviceUnresponsive) return texts.driveAddServiceUnresponsive();
   if (failed.code) {
     const MountFailure failure = MountFailure::Backend(*failed.code, failed.message.value_or(""));
-    return texts.driveAddConnectFailed() + " " + mountFailureText(texts, failure);
+    return texts.driveAddConnectFailed() + " " + mountFailureText(texts, failure, type);
   }
   if (failed.kind == schema) return texts.driveAddSchemaFailed();
   if (failed.kind == oauth) return texts.driveAddOauthFailed();
@@ -139,7 +140,7 @@ StorageView MainFormModel::Storage() const {
       .remotePathRequired = state.remotePathRequired};
   if (connected) view.account = connected->userInfo.value_or(view.chosen.label);
   if (const auto* failed = state.in<DriveAddFailed>()) {
-    view.failure = FailureText(drives_.needs.l10n.texts(), *failed);
+    view.failure = FailureText(drives_.needs.l10n.texts(), *failed, view.chosen.type);
     view.offersRestart = failed->kind == DriveAddFailureKind::serviceUnresponsive;
   }
   return view;

@@ -115,6 +115,7 @@ TEST(DriveRows, TheMostTellingPartOfAFailureIsShown) {
       {MountFailure::Of(MountFailureKind::busy), texts.mountBusy()},
   };
   for (const auto& [failure, text] : cases) EXPECT_EQ(mountFailureText(texts, failure), text);
+  EXPECT_EQ(mountFailureText(texts, with_reason(-18), "sftp"), hostKeyText(texts));
   const DriveFacts facts{.failure = with_reason(-5), .localDiskUnsupported = true};
   EXPECT_EQ(driveRowOf({.type = "localdisk"}, facts, texts).subtitle,
             texts.localDiskUnsupportedBody());
