@@ -6,14 +6,15 @@
 #include <mutex>
 
 #include "browse/shim_logger.h"
+#include "common/module_loader.h"
 #include "common/path.h"
 #include "platform/process.h"
 
 namespace tsbr {
 
-std::shared_ptr<const ModuleEntry> AcquireModule(const std::string& type) {
+std::shared_ptr<const ConnectorLibrary> AcquireModule(const std::string& type) {
   static constinit std::mutex mutex;
-  static auto& modules = *new std::map<std::string, std::weak_ptr<const ModuleEntry>>;
+  static auto& modules = *new std::map<std::string, std::weak_ptr<const ConnectorLibrary>>;
   const std::lock_guard lock(mutex);
   if (auto loaded = modules[type].lock()) return loaded;
 
@@ -22,16 +23,12 @@ std::shared_ptr<const ModuleEntry> AcquireModule(const std::string& type) {
 
   // This library lies in the bundle's Frameworks too, wherever the program that uses it may lie.
   ModuleLoadDiag diag;
-  auto library = FindModuleIn(ParentPath(platform::ModulePath()) + "/", type, diag);
-  if (!library) return nullptr;
-  const auto get_protocol = library->Find<plugin_abi::GetProtocol>("GetProtocol");
-  if (!get_protocol) return nullptr;
-  if (const auto bind = library->Find<plugin_abi::BindLogger>("BindLogger")) {
-    bind(&ShimLogger::Instance());
-  }
-  const auto entry = std::make_shared<ModuleEntry>(ModuleEntry{std::move(library), get_protocol});
-  modules[type] = entry;
-  return entry;
+  const std::shared_ptr<const ConnectorLibrary> library =
+      FindModuleIn(ParentPath(platform::ModulePath()) + "/", type, diag);
+  if (!library || !library->Exports("GetProtocol")) return nullptr;
+  library->BindLogger(&ShimLogger::Instance());
+  modules[type] = library;
+  return library;
 }
 
 }  // namespace tsbr

@@ -4,18 +4,12 @@
 #include <memory>
 #include <string>
 
-#include "common/module_loader.h"
-#include "common/protocol.h"
+#include "common/connector_library.h"
 
 namespace tsbr {
 
-struct ModuleEntry {
-  std::unique_ptr<Module> library;
-  plugin_abi::GetProtocol* get_protocol;
-};
-
 // Null when no intact library beside this one serves the type. The last holder closes it; its
 // logger stays bound, since one library may serve several types.
-std::shared_ptr<const ModuleEntry> AcquireModule(const std::string& type);
+std::shared_ptr<const ConnectorLibrary> AcquireModule(const std::string& type);
 
 }  // namespace tsbr

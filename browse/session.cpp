@@ -69,10 +69,8 @@ char* Open(const JsonObject& spec) {
   session->handle = Sessions().next_handle++;
   session->type = type;
   session->notes = TextOnly(spec, "notes_path");
-  IProtocol_V2* made = nullptr;
-  if (!session->module->get_protocol(&session->manager, &made) || !made) {
-    return Fail(TSBR_MODULE_UNAVAILABLE, "GetProtocol failed: " + type);
-  }
+  IProtocol_V2* const made = session->module->NewConnector(&session->manager);
+  if (!made) return Fail(TSBR_MODULE_UNAVAILABLE, "GetProtocol failed: " + type);
   session->protocol = ShareRefObject(made);
   session->manager.FromJson(spec["protocol_info"]);
   SetOptions(*made, spec, verbose);

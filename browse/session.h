@@ -22,7 +22,7 @@ struct Session : Storage {
   int busy_count = 0;    // Under the table's lock.
   bool awaited = false;  // Under the table's lock: tsbr_close holds it and waits.
   std::atomic<bool> closing = false;
-  std::shared_ptr<const ModuleEntry> module;
+  std::shared_ptr<const ConnectorLibrary> module;
   ShimProtocolManager manager;
   ShimProtocolAuth auth;
 };

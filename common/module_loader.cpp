@@ -7,7 +7,6 @@
 #include <filesystem>
 
 #include "common/path.h"
-#include "common/protocol.h"
 #include "common/protocol_table.h"
 #include "common/scope_exit.h"
 #include "common/text.h"
@@ -32,44 +31,37 @@ std::nullptr_t Fail(ModuleLoadDiag& diag, const char* step, std::string detail =
 
 }  // namespace
 
-std::unique_ptr<Module> CheckProtocolLibrary(const std::string& path, const std::string& type,
-                                             ModuleLoadDiag& diag) {
+std::unique_ptr<ConnectorLibrary> CheckProtocolLibrary(const std::string& path,
+                                                       const std::string& type,
+                                                       ModuleLoadDiag& diag) {
   if (!VerifyEmbeddedSignatures(path)) return Fail(diag, "signature", path);
   const auto start = Clock::now();
   void* handle = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
   diag.load_ms = MillisecondsSince(start);
   if (!handle) return Fail(diag, "LoadLibrary", OrEmpty(dlerror()));
 
-  auto module = std::make_unique<Module>(handle, path);
-  const auto get_types = module->Find<plugin_abi::GetSupportProtocol>("GetSupportProtocol");
-  const auto free_text = module->Find<plugin_abi::FreeP>("FreeP");
-  if (!get_types || !free_text) {
+  auto library = std::make_unique<ConnectorLibrary>(handle, path);
+  const auto supported = library->SupportedTypes();
+  if (!supported) {
+    const auto found = [&](const char* name) { return library->Exports(name) ? "ok" : "missing"; };
     return Fail(diag, "GetProcAddress",
-                string_format("GetSupportProtocol=%s FreeP=%s", get_types ? "ok" : "missing",
-                              free_text ? "ok" : "missing"));
+                string_format("GetSupportProtocol=%s FreeP=%s", found("GetSupportProtocol"),
+                              found("FreeP")));
   }
-  char* text = nullptr;
-  get_types(&text);
-  const std::string supported = OrEmpty(text);
-  free_text(text);
-  if (std::ranges::count(tokenize(supported, ';'), type) == 0) {
-    return Fail(diag, "type-mismatch", "supported=[" + supported + "] wanted=" + type);
+  if (std::ranges::count(tokenize(*supported, ';'), type) == 0) {
+    return Fail(diag, "type-mismatch", "supported=[" + *supported + "] wanted=" + type);
   }
-  return module;
+  return library;
 }
 
-Module::Module(void* handle, std::string path) : handle_(handle, dlclose), path_(std::move(path)) {}
-
-void* Module::FindSymbol(const char* name) const { return dlsym(handle_.get(), name); }
-
-std::unique_ptr<Module> FindModule(const std::string& type, ModuleLoadDiag& diag) {
+std::unique_ptr<ConnectorLibrary> FindModule(const std::string& type, ModuleLoadDiag& diag) {
   const std::string executable = platform::ExecutablePath();
   if (executable.empty()) return Fail(diag, "executable-path");
   return FindModuleIn(ParentPath(executable) + "/../Frameworks/", type, diag);
 }
 
-std::unique_ptr<Module> FindModuleIn(const std::string& folder, const std::string& type,
-                                     ModuleLoadDiag& diag) {
+std::unique_ptr<ConnectorLibrary> FindModuleIn(const std::string& folder, const std::string& type,
+                                               ModuleLoadDiag& diag) {
   const ScopeExit note_time(
       [&, start = Clock::now()] { diag.total_ms = MillisecondsSince(start); });
   const std::string_view module_name = ModuleOfProtocol(type);

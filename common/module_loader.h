@@ -4,25 +4,7 @@
 #include <memory>
 #include <string>
 
-// A loaded library. Its code stays mapped after the last holder has let go.
-class Module {
- public:
-  explicit Module(void* handle, std::string path);
-
-  const std::string& path() const { return path_; }
-
-  // Null when the library lacks that export.
-  template <class Function>
-  Function* Find(const char* name) const {
-    return reinterpret_cast<Function*>(FindSymbol(name));
-  }
-
- private:
-  void* FindSymbol(const char* name) const;
-
-  const std::unique_ptr<void, int (*)(void*)> handle_;
-  const std::string path_;
-};
+#include "common/connector_library.h"
 
 // Why a search failed, and how long it took. A later candidate may succeed after a failed one.
 struct ModuleLoadDiag {
@@ -36,13 +18,14 @@ struct ModuleLoadDiag {
 };
 
 // Searches the running bundle's Frameworks. Null when no intact library there serves the type.
-std::unique_ptr<Module> FindModule(const std::string& type, ModuleLoadDiag& diag);
-std::unique_ptr<Module> FindModuleIn(const std::string& folder, const std::string& type,
-                                     ModuleLoadDiag& diag);
+std::unique_ptr<ConnectorLibrary> FindModule(const std::string& type, ModuleLoadDiag& diag);
+std::unique_ptr<ConnectorLibrary> FindModuleIn(const std::string& folder, const std::string& type,
+                                               ModuleLoadDiag& diag);
 
 // Loads that one file, if it is intact and serves the type.
-std::unique_ptr<Module> CheckProtocolLibrary(const std::string& path, const std::string& type,
-                                             ModuleLoadDiag& diag);
+std::unique_ptr<ConnectorLibrary> CheckProtocolLibrary(const std::string& path,
+                                                       const std::string& type,
+                                                       ModuleLoadDiag& diag);
 
 // "store_webdav" for "dav": the name of the library that `FindModule` loads, or empty.
 std::string ProtocolLibraryBasename(const std::string& type);

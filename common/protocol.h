@@ -99,6 +99,8 @@ using GetSupportProtocol = void(char** out);  // Types joined by ";"; goes back 
 using FreeP = void(void* text);
 using GetAuthType = int();
 using GetAuthFields = int(char* buf, int* len);
+// In its place, from a library that serves types with different forms.
+using GetAuthFieldsForType = int(const char* type, char* buf, int* len);
 using GetOptFields = int(char* buf, int* len);
 using BindLogger = bool(ILog* log);
 using UnbindLogger = void();

@@ -35,6 +35,8 @@ TEST(TextResult, ArrivesWholeAtEveryLength) {
   }
   EXPECT_EQ(ReceiveText([](char*, int*) { return AERROR::SUCCESS; }, &received), AERROR::SUCCESS);
   EXPECT_EQ(received, "");
+  EXPECT_EQ(ReceiveText([](char*, int*) { return AERROR::INSUFFICIENT_BUFFER; }, &received),
+            AERROR::INSUFFICIENT_BUFFER);
 }
 
 }  // namespace

@@ -6,7 +6,6 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "common/text_result.h"
-#include "connectors/common/endpoints.h"
 #include "connectors/common/form_scripts.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/options.h"
@@ -37,8 +36,8 @@ std::string AzureBlob::OptionForm() {
       .Text();
 }
 
-AzureBlob::AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, const char* endpoint_key)
-    : HttpConnector(manager, info), type_(info.types), endpoint_(Endpoint(endpoint_key)) {}
+AzureBlob::AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, std::string endpoint)
+    : HttpConnector(manager, info), type_(info.types), endpoint_(std::move(endpoint)) {}
 
 AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   set_sign_in_text(OrEmpty(sign_in_json));

@@ -5,6 +5,7 @@
 
 #include "connectors/azure/enumeration.h"
 #include "connectors/azure/shared_key.h"
+#include "connectors/common/endpoints.h"
 #include "connectors/common/http_connector.h"
 #include "connectors/common/seen_times.h"
 #include "connectors/common/tree_move.h"
@@ -27,7 +28,9 @@ class AzureBlob : public HttpConnector {
   static std::string AuthForm();
   static std::string OptionForm();
 
-  explicit AzureBlob(IProtocolManager* manager) : AzureBlob(manager, kInfo, "azure_blob") {}
+  explicit AzureBlob(IProtocolManager* manager)
+      : AzureBlob(manager, kInfo,
+                  Endpoint("azure_blob", "https://{account}.blob.core.windows.net/")) {}
 
   AERROR Connect(IProtocolAuth* auth, const char* sign_in_json) override;
   AERROR GetUserInfo(char* buf, int* len) override;
@@ -70,7 +73,7 @@ class AzureBlob : public HttpConnector {
     bool must_be_new;  // What has the name by now is to stay, where the service can see to that.
   };
 
-  AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, const char* endpoint_key);
+  AzureBlob(IProtocolManager* manager, const ConnectorInfo& info, std::string endpoint);
 
   // ---- What the Files service does differently ----
 

@@ -15,7 +15,9 @@ class AzureFile final : public AZUREBLOB::AzureBlob {
       .features = AzureBlob::kInfo.features,
   };
 
-  explicit AzureFile(IProtocolManager* manager) : AzureBlob(manager, kInfo, "azure_file") {}
+  explicit AzureFile(IProtocolManager* manager)
+      : AzureBlob(manager, kInfo,
+                  Endpoint("azure_file", "https://{account}.file.core.windows.net/")) {}
 
  private:
   static Request FolderRequest(const char* method, const std::string& path);

@@ -107,7 +107,7 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
 
-  const std::string authorization_url_ = Endpoint("b2");
+  const std::string authorization_url_ = Endpoint("b2", "https://api.backblazeb2.com");
   mutable std::mutex mutex_;
   Key key_;
   Session session_;

@@ -85,8 +85,8 @@ class Box final : public OAuthService {
   std::string position() const;
   void TakePosition(const JsonObject& page);
 
-  const std::string api_ = Endpoint("box_api") + "/2.0";
-  const std::string upload_api_ = Endpoint("box_upload") + "/api/2.0";
+  const std::string api_ = Endpoint("box_api", "https://api.box.com") + "/2.0";
+  const std::string upload_api_ = Endpoint("box_upload", "https://upload.box.com") + "/api/2.0";
   UnansweredUploads unanswered_;
 
   mutable std::mutex position_mutex_;

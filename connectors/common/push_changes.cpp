@@ -13,8 +13,7 @@ namespace {
 
 std::string PushServerAddress() {
   std::string address = ReadProfileValue("PUSH", "URL", GetSettingsPath("ts3svc.ini")).value_or("");
-  if (address.empty()) address = Endpoint("push");
-  return address.empty() ? GetPushUrl() : address;
+  return address.empty() ? Endpoint("push", GetPushUrl()) : address;
 }
 
 }  // namespace

@@ -85,9 +85,11 @@ class DropboxBiz : public OAuthService {
   void set_cursor(std::string cursor);
 
   const Edition edition_;
-  const std::string api_ = Endpoint("dropbox_api") + "/2";
-  const std::string content_api_ = Endpoint("dropbox_content") + "/2";
-  const std::string notify_api_ = Endpoint("dropbox_notify") + "/2";
+  const std::string api_ = Endpoint("dropbox_api", "https://api.dropboxapi.com") + "/2";
+  const std::string content_api_ =
+      Endpoint("dropbox_content", "https://content.dropboxapi.com") + "/2";
+  const std::string notify_api_ =
+      Endpoint("dropbox_notify", "https://notify.dropboxapi.com") + "/2";
   Records records_;
   UnansweredUploads unanswered_;
 

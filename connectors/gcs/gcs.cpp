@@ -29,7 +29,7 @@ AERROR GoogleCloudStorage::Connect(IProtocolAuth* auth, const char* sign_in_json
 AERROR GoogleCloudStorage::FetchAccount(Account& account, bool /*first*/) {
   const auto ask = [&](CURLImpl& curl) {
     curl.AddQuery("alt", "json");
-    return Get(curl, Endpoint("google") + "/oauth2/v1/userinfo");
+    return Get(curl, GoogleEndpoint() + "/oauth2/v1/userinfo");
   };
   return Ask("Process", ask, OnJson([&](const JsonObject& user) {
                account.user =

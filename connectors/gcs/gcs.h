@@ -98,8 +98,8 @@ class GoogleCloudStorage final : public OAuthService {
   AERROR PutObject(const char* name, const Location& location, const std::string& type,
                    _UPLOADCTX& content, _FS_FILE_V2* out, bool must_be_new = false);
 
-  const std::string api_ = Endpoint("gcs") + "/storage/v1";
-  const std::string upload_api_ = Endpoint("gcs") + "/upload/storage/v1";
+  const std::string service_ = Endpoint("gcs", "https://storage.googleapis.com");
+  const std::string api_ = service_ + "/storage/v1", upload_api_ = service_ + "/upload/storage/v1";
   std::string project_id_;
   std::atomic<bool> allow_move_ = true;
   SeenTimes folder_times_;

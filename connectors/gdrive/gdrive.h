@@ -126,8 +126,8 @@ class GoogleDrive final : public OAuthService {
   std::optional<std::chrono::seconds> StartWatch(const std::string& webhook_url);
   void StopWatch();
 
-  const std::string api_ = Endpoint("google") + "/drive/v3";
-  const std::string upload_url_ = Endpoint("google") + "/upload/drive/v3/files";
+  const std::string api_ = GoogleEndpoint() + "/drive/v3";
+  const std::string upload_url_ = GoogleEndpoint() + "/upload/drive/v3/files";
   const _FS_FILE_V2 virtual_root_item_ = VirtualFolder(kVirtualRootId, "");
   const _FS_FILE_V2 shared_item_ = VirtualFolder(kSharedId, "Shared with me");
   const _FS_FILE_V2 teamdrive_item_ = VirtualFolder(kTeamDrivesId, "Shared drives");

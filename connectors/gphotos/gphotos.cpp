@@ -27,7 +27,7 @@ AERROR GooglePhoto::SetChangesCallback(IFileChanges* sink) {
 AERROR GooglePhoto::FetchAccount(Account& account, bool /*first*/) {
   return Ask(
       "Process",
-      [&](CURLImpl& curl) { return GetJson(curl, Endpoint("google") + "/oauth2/v1/userinfo"); },
+      [&](CURLImpl& curl) { return GetJson(curl, GoogleEndpoint() + "/oauth2/v1/userinfo"); },
       OnJson([&](const JsonObject& user) { account.user = user.TextAt("name", "Google Photo"); }));
 }
 

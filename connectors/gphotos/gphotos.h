@@ -91,7 +91,7 @@ class GooglePhoto final : public OAuthService {
   AERROR UploadBytes(const std::string& name, _UPLOADCTX& content, std::string& token);
   AERROR CreateMediaItem(const std::string& album, const std::string& token, _FS_FILE_V2* record);
 
-  const std::string api_ = Endpoint("photos") + "/v1/";
+  const std::string api_ = Endpoint("photos", "https://photoslibrary.googleapis.com") + "/v1/";
   const _FS_FILE_V2 root_folders_[3] = {UnreportedFolder(kAlbums, "Albums"),
                                         UnreportedFolder(kMediaItems, "Photos"),
                                         UnreportedFolder(kSharedAlbums, "Sharing")};

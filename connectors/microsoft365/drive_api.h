@@ -7,6 +7,7 @@
 #include <ranges>
 #include <string>
 
+#include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/part_upload.h"
 #include "connectors/common/shown_items.h"
@@ -122,5 +123,7 @@ class DriveApi : public OAuthService {
 // The record of a folder that only the connector knows. All its times are `time`.
 _FS_FILE_V2 MadeUpFolder(std::string id, std::string name, const std::string& time);
 std::string TimeNow();
+
+inline std::string GraphEndpoint() { return Endpoint("graph", "https://graph.microsoft.com"); }
 
 }  // namespace microsoft365

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "connectors/common/change_tracker.h"
-#include "connectors/common/endpoints.h"
 #include "connectors/microsoft365/delta_feed.h"
 #include "connectors/microsoft365/onedrive_base.h"
 
@@ -44,7 +43,7 @@ class OneDriveBiz : public microsoft365::OneDriveBase {
   _FS_FILE_V2 VirtualFolder(const char* id, const char* name) const;
   AERROR ReadChanges(ChangeReport& report);
 
-  const std::string api_ = Endpoint("graph") + "/v1.0";
+  const std::string api_ = microsoft365::GraphEndpoint() + "/v1.0";
   const std::string created_ = microsoft365::TimeNow();
   std::atomic<bool> show_shared_ = true;
 

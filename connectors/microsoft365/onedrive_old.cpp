@@ -171,7 +171,7 @@ std::string OneDriveBiz::GetAuthForService(const std::string& token) {
 
 AERROR OneDriveBiz::GetServiceEndpoint(const std::string& token) {
   const auto ask = [&](CURLImpl& curl) {
-    curl.SetURL(Endpoint("discovery") + "/discovery/v2.0/me/services");
+    curl.SetURL(Endpoint("discovery", "https://api.office.com") + "/discovery/v2.0/me/services");
     CURLAuth(token, "Bearer").SignAuthentication(curl);
     return curl.PerformPost("");
   };

@@ -76,7 +76,7 @@ class OneDrive final : public microsoft365::OlderOneDrive {
   std::string DrivesUrl() const override { return api_ + "/drives"; }
   AERROR FetchAccount(Account& account, bool first) override;
 
-  const std::string api_ = Endpoint("onedrive_old") + "/v1.0";
+  const std::string api_ = Endpoint("onedrive_old", "https://api.onedrive.com") + "/v1.0";
   bool account_asked_ = false;  // during Connect
 };
 

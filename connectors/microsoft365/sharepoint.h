@@ -9,7 +9,6 @@
 
 #include "connectors/common/background_listing.h"
 #include "connectors/common/change_tracker.h"
-#include "connectors/common/endpoints.h"
 #include "connectors/common/push_changes.h"
 #include "connectors/microsoft365/delta_feed.h"
 #include "connectors/microsoft365/sharepoint_ids.h"
@@ -81,7 +80,7 @@ class SharePoint final : public microsoft365::DriveApi {
   void Report(const JsonObject& item, ChangeReport& report);
   std::optional<std::chrono::seconds> WatchLibraries(const std::string& webhook_url);
 
-  const std::string api_ = Endpoint("graph") + "/v1.0";
+  const std::string api_ = microsoft365::GraphEndpoint() + "/v1.0";
   const std::string created_ = microsoft365::TimeNow();
   std::atomic<IFileChanges*> sink_ = nullptr;
 

@@ -9,7 +9,7 @@ constexpr char kEuropeanLocation[] = "2";
 
 void PCloud::OnSignIn(const JsonObject& sign_in) {
   if (sign_in.TextAt("results/locationid") == kEuropeanLocation) {
-    api_base_ = Endpoint("pcloud_europe");
+    api_base_ = Endpoint("pcloud_europe", "https://eapi.pcloud.com");
   }
 }
 

@@ -55,7 +55,7 @@ class PCloud final : public PathService {
   AERROR CopyAndDelete(const std::string& from, const std::string& target, _FS_FILE_V2* record);
   AERROR Remove(const std::string& path, bool is_folder);
 
-  std::string api_base_ = Endpoint("pcloud");
+  std::string api_base_ = Endpoint("pcloud", "https://api.pcloud.com");
   LinkCache links_;
 };
 

@@ -21,8 +21,7 @@ long long SegmentSize() {
 
 // How the storage addresses of a provider begin who refuses the query for the used space.
 std::string UsageRefusingProvider() {
-  const std::string chosen = Endpoint("swift_without_usage");
-  return chosen.empty() ? TESSARA_SWIFT_WITHOUT_USAGE : chosen;
+  return Endpoint("swift_without_usage", TESSARA_SWIFT_WITHOUT_USAGE);
 }
 
 }  // namespace

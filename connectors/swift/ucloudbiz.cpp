@@ -6,8 +6,7 @@ namespace UCLOUDBIZ {
 namespace {
 
 std::string AuthUrl() {
-  const std::string chosen = Endpoint("ucloudbiz");
-  return (chosen.empty() ? "https://" TESSARA_UCLOUDBIZ_HOST ":443" : chosen) + "/auth/v1.0";
+  return Endpoint("ucloudbiz", "https://" TESSARA_UCLOUDBIZ_HOST ":443") + "/auth/v1.0";
 }
 
 }  // namespace

@@ -52,7 +52,7 @@ class Yandex final : public PathService {
   StatusHandlers OnceFinished(const char* name);
   AERROR WaitOperation(const std::string& url);
 
-  const std::string disk_ = Endpoint("yandex") + "/v1/disk/";
+  const std::string disk_ = Endpoint("yandex", "https://cloud-api.yandex.net") + "/v1/disk/";
 };
 
 }  // namespace YANDEX

@@ -2,13 +2,13 @@
 
 #include "platform/signature.h"
 
-std::unique_ptr<Module> FindModule(std::string type, ModuleLoadDiag* diag) {
+std::unique_ptr<ConnectorLibrary> FindModule(std::string type, ModuleLoadDiag* diag) {
   ModuleLoadDiag unwanted;
   return FindModule(type, diag ? *diag : unwanted);
 }
 
-std::unique_ptr<Module> CheckProtocolLibrary(std::string path, std::string type,
-                                             ModuleLoadDiag* diag) {
+std::unique_ptr<ConnectorLibrary> CheckProtocolLibrary(std::string path, std::string type,
+                                                       ModuleLoadDiag* diag) {
   ModuleLoadDiag unwanted;
   return CheckProtocolLibrary(path, type, diag ? *diag : unwanted);
 }

@@ -8,7 +8,6 @@
 #include "common/crypto.h"
 #include "common/json_of.h"
 #include "common/servers.h"
-#include "common/text_result.h"
 #include "fileview/connector/find_module.h"
 #include "fileview/logger.h"
 #include "push/socket_setup.h"
@@ -19,13 +18,6 @@ namespace {
 // All windows share one image of a library, and so its logger.
 std::mutex users_mutex;
 std::map<std::string, int> users_by_path;
-
-std::string Description(const std::function<int(char*, int*)>& get) {
-  std::string text;
-  const AERROR result =
-      ReceiveText([&](char* buf, int* len) { return static_cast<AERROR>(get(buf, len)); }, &text);
-  return result == AERROR::SUCCESS ? text : "";
-}
 
 }  // namespace
 
@@ -55,11 +47,6 @@ ProtocolDll::ProtocolDll(std::string type, std::string name, QString help)
 
 ProtocolDll::~ProtocolDll() { Free(); }
 
-template <class Function>
-Function* ProtocolDll::Export(const char* name) const {
-  return module_ ? module_->Find<Function>(name) : nullptr;
-}
-
 QString ProtocolDll::GetHelpMsg() const {
   return help_.isEmpty() ? help_ : QApplication::tr(help_.toUtf8());
 }
@@ -68,43 +55,37 @@ bool ProtocolDll::Load() {
   Free();
   FollowHostLogger();
   ModuleLoadDiag diag;
-  module_ = FindModule(type_, diag);
-  if (!module_) {
+  library_ = FindModule(type_, diag);
+  if (!library_) {
     TS_LOG(ERROR, kLogQt, "No connector for %s: %s %s", type_.c_str(), diag.step.c_str(),
            diag.detail.c_str());
     return false;
   }
   const std::lock_guard lock(users_mutex);
-  ++users_by_path[module_->path()];
-  if (const auto bind = Export<plugin_abi::BindLogger>("BindLogger")) bind(logger);
-  return Export<void()>("GetAuthFields") && Export<void()>("GetAuthType") &&
-         Export<void()>("GetOptFields") && Export<void()>("GetProtocol");
+  ++users_by_path[library_->path()];
+  library_->BindLogger(logger);
+  return library_->Exports("GetAuthFields") && library_->Exports("GetAuthType") &&
+         library_->Exports("GetOptFields") && library_->Exports("GetProtocol");
 }
 
 void ProtocolDll::Free() {
-  if (!module_) return;
+  if (!library_) return;
   const std::lock_guard lock(users_mutex);
-  const auto unbind = Export<plugin_abi::UnbindLogger>("UnbindLogger");
-  if (--users_by_path[module_->path()] == 0 && unbind) unbind();
-  module_.reset();
+  if (--users_by_path[library_->path()] == 0) library_->UnbindLogger();
+  library_.reset();
 }
 
 PT_AUTH ProtocolDll::GetAuthType() const {
-  const auto get = Export<plugin_abi::GetAuthType>("GetAuthType");
-  return get ? static_cast<PT_AUTH>(get()) : kAuthNone;
+  const std::optional<int> type = library_ ? library_->AuthType() : std::nullopt;
+  return static_cast<PT_AUTH>(type.value_or(kAuthNone));
 }
 
 std::string ProtocolDll::GetAuthFields() const {
-  const auto for_type = Export<int(const char*, char*, int*)>("GetAuthFieldsForType");
-  if (for_type && !type_.empty())
-    return Description([&](char* buf, int* len) { return for_type(type_.c_str(), buf, len); });
-  const auto get = Export<plugin_abi::GetAuthFields>("GetAuthFields");
-  return get ? Description(get) : "";
+  return library_ ? library_->AuthForm(type_).value_or("") : "";
 }
 
 std::string ProtocolDll::GetOptFields() const {
-  const auto get = Export<plugin_abi::GetOptFields>("GetOptFields");
-  return get ? Description(get) : "";
+  return library_ ? library_->OptionForm().value_or("") : "";
 }
 
 void ProtocolDll::GetAccountPwdKeyLabel(std::string& account, QString& account_label,
@@ -114,9 +95,7 @@ void ProtocolDll::GetAccountPwdKeyLabel(std::string& account, QString& account_l
 }
 
 IProtocol_V2* ProtocolDll::GetProtocol(IProtocolManager* manager) const {
-  const auto create = Export<plugin_abi::GetProtocol>("GetProtocol");
-  IProtocol_V2* connector = nullptr;
-  return create && create(manager, &connector) ? connector : nullptr;
+  return library_ ? library_->NewConnector(manager) : nullptr;
 }
 
 std::shared_ptr<IOAuth2_V3> ProtocolDll::MakeOAuth() const {

@@ -8,7 +8,7 @@
 #include "common/protocol.h"
 #include "platform/export.h"
 
-class Module;
+class ConnectorLibrary;
 class TSCore;
 struct IAuth;
 struct IAuthCallback_V2;
@@ -56,10 +56,7 @@ class TS_VISIBLE ProtocolDll {
                bool show) const;
 
  private:
-  template <class Function>
-  Function* Export(const char* name) const;
-
   const std::string type_, name_;
   const QString help_;
-  std::unique_ptr<Module> module_;
+  std::unique_ptr<ConnectorLibrary> library_;
 };

@@ -6,6 +6,7 @@
 #include "common/control/result_codes.h"
 #include "common/drive_options.h"
 #include "common/guarded.h"
+#include "common/module_loader.h"
 #include "common/places.h"
 #include "common/protocol_call.h"
 #include "common/protocol_table.h"
@@ -51,8 +52,7 @@ ConnectorHost::ConnectorHost(const JsonObject& drive, EventSender send, Use use)
 ConnectorHost::~ConnectorHost() {
   connector_.reset();
   // In the parent other connections may share the library, and the logger outlives them all.
-  if (!module_ || use_ == Use::kBrowse) return;
-  if (const auto unbind = module_->Find<plugin_abi::UnbindLogger>("UnbindLogger")) unbind();
+  if (library_ && use_ == Use::kMount) library_->UnbindLogger();
 }
 
 int ConnectorHost::GetProtocol() {
@@ -69,8 +69,8 @@ int ConnectorHost::GetProtocol() {
 int ConnectorHost::LoadModule() {
   const std::string type = drive_.TextAt("type");
   ModuleLoadDiag diag;
-  module_ = FindModule(type, diag);
-  if (!module_) {
+  library_ = FindModule(type, diag);
+  if (!library_) {
     TS_LOG(ERROR, kLogService,
            "%s FindModule failed. type=%s step=%s os_error=%lu load_ms=%lld total_ms=%lld "
            "detail=[%s]",
@@ -87,21 +87,18 @@ int ConnectorHost::LoadModule() {
 }
 
 int ConnectorHost::CreateConnector() {
-  const auto create = module_->Find<plugin_abi::GetProtocol>("GetProtocol");
-  const auto get_auth_type = module_->Find<plugin_abi::GetAuthType>("GetAuthType");
-  if (!create || !get_auth_type) {
+  const std::optional<int> auth_type = library_->AuthType();
+  if (!auth_type || !library_->Exports("GetProtocol")) {
     TS_LOG(ERROR, kLogService,
            "%s '%s' module is missing required exports (GetProtocol:%d GetAuthType:%d)",
-           "GetProtocol", drive_.TextAt("type").c_str(), create != nullptr,
-           get_auth_type != nullptr);
+           "GetProtocol", drive_.TextAt("type").c_str(), library_->Exports("GetProtocol"),
+           auth_type.has_value());
     return ret_code::kConnectorMissing;
   }
-  if (const auto bind = module_->Find<plugin_abi::BindLogger>("BindLogger")) bind(ModuleLogger());
-  auth_type_ = get_auth_type();
-  IProtocol_V2* connector = nullptr;
-  if (!create(&manager_, &connector) || !connector) return ret_code::kConnectorMissing;
-  connector_ = ShareRefObject(connector);
-  return ret_code::kSuccess;
+  library_->BindLogger(ModuleLogger());
+  auth_type_ = *auth_type;
+  connector_ = ShareRefObject(library_->NewConnector(&manager_));
+  return connector_ ? ret_code::kSuccess : ret_code::kConnectorMissing;
 }
 
 AERROR ConnectorHost::Connect() {

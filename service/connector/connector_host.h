@@ -4,7 +4,7 @@
 #include <optional>
 #include <string>
 
-#include "common/module_loader.h"
+#include "common/connector_library.h"
 #include "common/protocol.h"
 #include "service/connector/credential_refresh.h"
 #include "service/connector/protocol_manager.h"
@@ -48,7 +48,7 @@ class ConnectorHost final : public IProtocolAuth {
   const Use use_;
   ProtocolManager manager_;
   CredentialRefresh refresh_;  // The connector runs one refresh at a time.
-  std::unique_ptr<Module> module_;
+  std::unique_ptr<ConnectorLibrary> library_;
   int auth_type_ = kAuthNone;
   std::shared_ptr<IProtocol_V2> connector_;
 };

@@ -31,9 +31,6 @@ class ProtocolLoadException : public std::runtime_error {
 // On a worker. Only a library with an intact signature is loaded. Throws ProtocolLoadException.
 Task<ProtocolRawSchema> loadProtocolSchema(QString type);
 
-// The text of one form export, with a second attempt when the buffer was too small.
-std::optional<QString> readFields(const std::function<int(char* buffer, int* length)>& fill);
-
 // A form is null when the connector has none, or one that can't be read.
 struct ProtocolSchemas {
   PtAuth authType = PtAuth::unknown;

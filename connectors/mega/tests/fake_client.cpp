@@ -182,7 +182,7 @@ class FakeClient final : public MegaApi {
     return ErrorOf(Post("upload", place, content));
   }
 
-  const std::string account_ = Endpoint("fake_mega");
+  const std::string account_ = Endpoint("fake_mega", "");
   CURLQueue<> pool_;
   MegaLogger* logger_ = nullptr;
   int log_level_ = 0;

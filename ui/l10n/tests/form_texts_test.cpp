@@ -7,10 +7,8 @@
 #include <filesystem>
 #include <set>
 
+#include "common/connector_library.h"
 #include "common/json_object.h"
-#include "common/module_loader.h"
-#include "common/protocol.h"
-#include "common/text_result.h"
 #include "tests/support/support.h"
 #include "ui/l10n/app_localizations.h"
 #include "ui/l10n/tests/source_catalogue.h"
@@ -33,13 +31,9 @@ std::set<std::string> CaptionsOfAllConnectors() {
     if (!name.starts_with("libstore_") || !name.ends_with(".dylib")) continue;
     void* handle = dlopen(entry.path().c_str(), RTLD_NOW | RTLD_NODELETE);
     if (!handle) throw std::runtime_error(dlerror());
-    const Module connector(handle, entry.path());
-    for (const char* form : {"GetAuthFields", "GetOptFields"}) {
-      auto* get = connector.Find<plugin_abi::GetAuthFields>(form);
-      std::string text;
-      // A connector without that form leaves the text empty.
-      (void)ReceiveText([&](char* buf, int* len) { return AERROR(get(buf, len)); }, &text);
-      if (!text.empty()) CollectCaptions(JsonObject(text), captions);
+    const ConnectorLibrary connector(handle, entry.path());
+    for (const auto& form : {connector.AuthForm(""), connector.OptionForm()}) {
+      if (form) CollectCaptions(JsonObject(*form), captions);
     }
   }
   return captions;

@@ -90,17 +90,6 @@ TEST(ProtocolLoader, RefusesWhatIsUnknownOrNotShipped) {
   EXPECT_TRUE(isProtocolInstalled("ftps"));
 }
 
-TEST(ProtocolLoader, AsksAgainForALongDescription) {
-  const std::string text(70000, 'x');
-  const auto fill = [&](char* buffer, int* length) {
-    if (std::exchange(*length, text.size()) < std::ssize(text)) return 5;
-    std::memcpy(buffer, text.data(), text.size());
-    return 0;
-  };
-  EXPECT_EQ(readFields(fill), QString::fromStdString(text));
-  EXPECT_FALSE(readFields([](char*, int*) { return 5; }));
-}
-
 TEST(FormSchema, OrdersFlattensAndSkipsWhatItCannotUse) {
   const ProtocolForm form = parseProtocolForm(R"({"order": ["z", "gone", "z", 4], "events": 3,
       "a": {"type": "group"},
