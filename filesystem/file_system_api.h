@@ -20,23 +20,23 @@ struct INotifier;
 struct IProtocol_V2;
 struct _LUID;
 
-// The flags of one mount. Those without a remark are carried for the mount service only.
+// The flags of one mount; kMountFlags says where most come from.
 using MOUNTTYPE = unsigned int;
 enum : MOUNTTYPE {
   MT_LOCAL_DRIVE = 0x1,  // Other users may enter, as far as the modes allow.
   MT_NETWORK_DRIVE = 0x2,
   MT_REMOVABLE_DRIVE = 0x4,
-  MT_READ_ONLY = 0x10000,           // The kernel refuses every change.
-  MT_SYNC_UPLOAD = 0x20000,         // Leaves FF_ASYNC_UPLOAD out.
-  MT_REALTIME_UPLOAD = 0x40000,     // FF_REALTIME_UPLOAD
-  MT_NO_DELAYED_LISTING = 0x80000,  // FF_NO_DELAYED_LISTING
+  MT_READ_ONLY = 0x10000,    // The kernel refuses every change.
+  MT_SYNC_UPLOAD = 0x20000,  // Leaves FF_ASYNC_UPLOAD out.
+  MT_REALTIME_UPLOAD = 0x40000,
+  MT_NO_DELAYED_LISTING = 0x80000,
   MT_USE_DATABASE = 0x100000,
   MT_REMOVABLE = 0x200000,
-  MT_HIDE_DOT_FILES = 0x400000,  // FF_HIDE_DOT_FILES
+  MT_HIDE_DOT_FILES = 0x400000,
   MT_DESKTOP_INI = 0x800000,
-  MT_PREVENT_OFFICE_TEMP = 0x20000000,  // FF_PREVENT_OFFICE_TEMP
-  MT_PREVENT_HWP_TEMP = 0x40000000,     // FF_PREVENT_HWP_TEMP
-  MT_ALLOW_UPLOAD_TMP = 0x80000000,     // FF_ALLOW_UPLOAD_TMP
+  MT_PREVENT_OFFICE_TEMP = 0x20000000,
+  MT_PREVENT_HWP_TEMP = 0x40000000,
+  MT_ALLOW_UPLOAD_TMP = 0x80000000,
 };
 
 // The feature word of a drive.
@@ -51,6 +51,40 @@ enum : FS_FEATURE {
   FF_PREVENT_HWP_TEMP = 0x800,     // "*.$$$" and "*.BAK" are never uploaded.
   FF_ALLOW_UPLOAD_TMP = 0x2000,    // "*.tmp" is uploaded like any other file.
   FF_STAMP_WRITE_TIME = 0x4000,    // Each write sets the modification time.
+};
+
+// What a drive's record can switch on. A new option is a row here, with its flag and its feature;
+// the wizard's switches are in ui/wizard/drive_form_values.h.
+struct MountFlag {
+  const char* member;  // Of the record's "mount_info"; empty for one that no record sets.
+  MOUNTTYPE flag;
+  FS_FEATURE feature = 0;
+  // What the log says of it at the mount; null for nothing.
+  const char* when_set = nullptr;
+  const char* when_clear = nullptr;
+  bool is_number = false;  // The member is 0 or 1, no truth value.
+};
+
+// In the order of the log.
+inline constexpr MountFlag kMountFlags[] = {
+    {"sync_upload", MT_SYNC_UPLOAD, 0, "Async Upload Off", "Async Upload On", true},
+    {"onthefly", MT_REALTIME_UPLOAD, FF_REALTIME_UPLOAD, "Realtime Upload On",
+     "Realtime Upload Off", true},
+    {"read_only", MT_READ_ONLY, 0, "Readonly", "Readwrite"},
+    {"no_delayed_listing", MT_NO_DELAYED_LISTING, FF_NO_DELAYED_LISTING, "No delayed listing",
+     "Delayed listing On"},
+    {"", MT_REMOVABLE_DRIVE, 0, "Removable drive", "Fixed drive"},
+    {"as_hidden", MT_HIDE_DOT_FILES, FF_HIDE_DOT_FILES, "Filename begins with dot, treat as hidden",
+     "Filename begins with dot, not treat as hidden"},
+    {"prevent_office_temp", MT_PREVENT_OFFICE_TEMP, FF_PREVENT_OFFICE_TEMP,
+     "Prevent uploading office temp files", "Allow uploading office temp files"},
+    {"prevent_hwp_temp", MT_PREVENT_HWP_TEMP, FF_PREVENT_HWP_TEMP,
+     "Prevent uploading hwp temp files", "Allow uploading hwp temp files"},
+    {"allow_upload_tmp", MT_ALLOW_UPLOAD_TMP, FF_ALLOW_UPLOAD_TMP, "Allow uploading of *.tmp files",
+     "Prevent uploading of *.tmp files"},
+    {"use_dbfs", MT_USE_DATABASE},
+    {"removable", MT_REMOVABLE},
+    {"support_desktop_ini", MT_DESKTOP_INI},
 };
 
 // Every operation may be called from any thread. A null text gives INVALID_PARAMETER.

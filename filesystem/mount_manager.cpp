@@ -15,44 +15,21 @@
 
 namespace {
 
-struct FlagMeaning {
-  MOUNTTYPE flag;
-  FS_FEATURE feature;
-  const char* when_set;
-  const char* when_clear;
-};
-
-constexpr FlagMeaning kFlags[] = {
-    {MT_SYNC_UPLOAD, 0, "Async Upload Off", "Async Upload On"},
-    {MT_REALTIME_UPLOAD, FF_REALTIME_UPLOAD, "Realtime Upload On", "Realtime Upload Off"},
-    {MT_READ_ONLY, 0, "Readonly", "Readwrite"},
-    {MT_NO_DELAYED_LISTING, FF_NO_DELAYED_LISTING, "No delayed listing", "Delayed listing On"},
-    {MT_REMOVABLE_DRIVE, 0, "Removable drive", "Fixed drive"},
-    {MT_HIDE_DOT_FILES, FF_HIDE_DOT_FILES, "Filename begins with dot, treat as hidden",
-     "Filename begins with dot, not treat as hidden"},
-    {MT_PREVENT_OFFICE_TEMP, FF_PREVENT_OFFICE_TEMP, "Prevent uploading office temp files",
-     "Allow uploading office temp files"},
-    {MT_PREVENT_HWP_TEMP, FF_PREVENT_HWP_TEMP, "Prevent uploading hwp temp files",
-     "Allow uploading hwp temp files"},
-    {MT_ALLOW_UPLOAD_TMP, FF_ALLOW_UPLOAD_TMP, "Allow uploading of *.tmp files",
-     "Prevent uploading of *.tmp files"},
-};
-
 FS_FEATURE FeaturesOf(MOUNTTYPE type) {
   // Linux leaves a written file's time to the file system.
   FS_FEATURE features = FF_STAMP_WRITE_TIME;
   if (!(type & MT_SYNC_UPLOAD)) features |= FF_ASYNC_UPLOAD;
-  for (const FlagMeaning& meaning : kFlags) {
-    if (type & meaning.flag) features |= meaning.feature;
+  for (const MountFlag& option : kMountFlags) {
+    if (type & option.flag) features |= option.feature;
   }
   return features;
 }
 
 void LogFlags(const MountParameter& mount) {
   const char* path = mount.mount_path.c_str();
-  for (const FlagMeaning& meaning : kFlags) {
-    TS_LOG(MESSAGE, kLogFileSystem, "%s: %s", path,
-           mount.type & meaning.flag ? meaning.when_set : meaning.when_clear);
+  for (const MountFlag& option : kMountFlags) {
+    const char* const text = mount.type & option.flag ? option.when_set : option.when_clear;
+    if (text) TS_LOG(MESSAGE, kLogFileSystem, "%s: %s", path, text);
   }
   TS_LOG(MESSAGE, kLogFileSystem, "%s: Volume name: %s", path, mount.volume_name.c_str());
 }

@@ -12,33 +12,17 @@ namespace {
 constexpr char kFileProviderDomain[] = "com.orvel.Tessara.ts3svc.fileprovider";
 constexpr char kDomainNameWhenAdded[] = "123", kDomainNameWhenRemoved[] = "webdav";
 
-constexpr std::pair<const char*, MOUNTTYPE> kFlagsSetByTrue[] = {
-    {"read_only", MT_READ_ONLY},
-    {"no_delayed_listing", MT_NO_DELAYED_LISTING},
-    {"use_dbfs", MT_USE_DATABASE},
-    {"removable", MT_REMOVABLE},
-    {"as_hidden", MT_HIDE_DOT_FILES},
-    {"support_desktop_ini", MT_DESKTOP_INI},
-    {"prevent_office_temp", MT_PREVENT_OFFICE_TEMP},
-    {"prevent_hwp_temp", MT_PREVENT_HWP_TEMP},
-    {"allow_upload_tmp", MT_ALLOW_UPLOAD_TMP},
-};
-constexpr std::pair<const char*, MOUNTTYPE> kFlagsSetByOne[] = {
-    {"sync_upload", MT_SYNC_UPLOAD},
-    {"onthefly", MT_REALTIME_UPLOAD},
-};
-
 }  // namespace
 
 // A flag of the wrong kind throws: "read_only": "true" must not give a drive that can be written.
 MOUNTTYPE ComposeMountType(const JsonObject& mount_info) {
   MOUNTTYPE type =
       mount_info.TextAt("mount_type") == "local drive" ? MT_LOCAL_DRIVE : MT_NETWORK_DRIVE;
-  for (const auto& [member, flag] : kFlagsSetByTrue) {
-    if (static_cast<bool>(mount_info[member])) type |= flag;
-  }
-  for (const auto& [member, flag] : kFlagsSetByOne) {
-    if (static_cast<int>(mount_info[member]) == 1) type |= flag;
+  for (const MountFlag& option : kMountFlags) {
+    if (!*option.member) continue;
+    const JsonObject value = mount_info[option.member];
+    const bool is_set = option.is_number ? static_cast<int>(value) == 1 : static_cast<bool>(value);
+    if (is_set) type |= option.flag;
   }
   return type;
 }

@@ -4,15 +4,17 @@
 
 #include "common/json_of.h"
 #include "common/places.h"
+#include "filesystem/file_system_api.h"
 
 namespace {
 
-constexpr const char* kMountFlags[] = {"no_delayed_listing", "as_hidden", "prevent_office_temp",
-                                       "prevent_hwp_temp", "allow_upload_tmp"};
-
+// The upload's, and those that change what the file system does.
 JsonObject MountOptions(const JsonObject& mount_info) {
   JsonObject options = JsonOf({{"sync_upload", static_cast<int>(mount_info["sync_upload"])}});
-  for (const char* flag : kMountFlags) options.Insert(flag, static_cast<bool>(mount_info[flag]));
+  for (const MountFlag& option : kMountFlags) {
+    if (!option.feature || option.is_number) continue;
+    options.Insert(option.member, static_cast<bool>(mount_info[option.member]));
+  }
   return options;
 }
 

@@ -23,7 +23,7 @@ QString MountOptions::toString() const {
                  ", autoConnect: " + QString::number(autoConnect) +
                  ", backgroundUpload: " + boolText(backgroundUpload) +
                  ", onthefly: " + boolText(onthefly) + ", writable: " + boolText(writable);
-  for (const MountFlag& flag : kMountFlags) {
+  for (const MountSwitch& flag : kMountSwitches) {
     text += QString(", %1: %2").arg(flag.name, boolText(this->*flag.field));
   }
   return text + ")";

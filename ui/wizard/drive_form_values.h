@@ -29,13 +29,14 @@ struct MountOptions {
   bool useFileProvider = false;
 };
 
-// The options that a record holds as they are, under that key.
-struct MountFlag {
+// The options that a record holds as they are, under that key. filesystem/file_system_api.h says
+// what the drive makes of most.
+struct MountSwitch {
   const char* key;
   const char* name;
   bool MountOptions::*field;
 };
-inline constexpr MountFlag kMountFlags[] = {
+inline constexpr MountSwitch kMountSwitches[] = {
     {"no_delayed_listing", "noDelayedListing", &MountOptions::noDelayedListing},
     {"support_desktop_ini", "supportDesktopIni", &MountOptions::supportDesktopIni},
     {"removable", "removable", &MountOptions::removable},

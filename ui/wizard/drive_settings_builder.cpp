@@ -27,7 +27,7 @@ JsonObject BuildMountInfo(const DriveFormValues& values, PtAuth auth, bool team)
                             {"sync_upload", mount.backgroundUpload ? 0 : 1},
                             {"onthefly", mount.onthefly ? 1 : 0},
                             {"read_only", !mount.writable}});
-  for (const MountFlag& flag : kMountFlags) info.Insert(flag.key, mount.*flag.field);
+  for (const MountSwitch& flag : kMountSwitches) info.Insert(flag.key, mount.*flag.field);
   return info;
 }
 
@@ -90,7 +90,7 @@ MountOptions ParseMountOptions(const JsonObject& info) {
   mount.backgroundUpload = Integer(info, "sync_upload") == 0;
   mount.onthefly = Integer(info, "onthefly") != 0;
   mount.writable = !Flag(info, "read_only");
-  for (const MountFlag& flag : kMountFlags) mount.*flag.field = Flag(info, flag.key);
+  for (const MountSwitch& flag : kMountSwitches) mount.*flag.field = Flag(info, flag.key);
   return mount;
 }
 

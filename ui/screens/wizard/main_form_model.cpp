@@ -49,7 +49,7 @@ Task<> MainFormModel::FindOffers() {
 }
 
 void MainFormModel::setFlag(const QString& key, bool on) {
-  for (const MountFlag& flag : kMountFlags) {
+  for (const MountSwitch& flag : kMountSwitches) {
     if (key == flag.key) Set(flag.field, on);
   }
 }
@@ -87,7 +87,7 @@ void MainFormModel::Refresh() {
                     .writable = values.mount.writable,
                     .backgroundUpload = values.mount.backgroundUpload,
                     .showsGlobal = state.multiUser};
-  for (const MountFlag& flag : kMountFlags) view.flags[flag.key] = values.mount.*flag.field;
+  for (const MountSwitch& flag : kMountSwitches) view.flags[flag.key] = values.mount.*flag.field;
   if (const std::optional<int> code = state.saveErrorCode) {
     view.saveError =
         state.isEdit() ? texts.driveEditSaveFailed(*code) : texts.driveAddSaveFailed(*code);

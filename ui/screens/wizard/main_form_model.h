@@ -60,7 +60,7 @@ struct MainFormView {
   TS_FIELD(int, autoConnect)
   TS_FIELD(bool, writable)
   TS_FIELD(bool, backgroundUpload)
-  TS_FIELD(QVariantMap, flags)  // By the keys of kMountFlags.
+  TS_FIELD(QVariantMap, flags)  // By the keys of kMountSwitches.
   TS_FIELD(bool, showsGlobal)
   TS_FIELD(QString, saveError)
   bool operator==(const MainFormView&) const = default;
