@@ -12,6 +12,9 @@
 
 struct ILog;
 
+// The message of an upload that the server has confirmed, and whose file it doesn't have any more.
+inline constexpr char kGoneOnArrival[] = "It was sent, but is no longer on the server.";
+
 // Bits of IProtocol_V2::GetFeature that hosts act on.
 enum PT_FEATURE : unsigned long long {
   kFeatureWholeFileReads = 0x8,     // Read requests carry _READDATA::kWholeFile.

@@ -106,15 +106,20 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFile;
-  const long long sent = record->size;
-  const AERROR result = GetFileInfo(id->c_str(), record, nullptr);
+  record->id = *id;
+  _FS_FILE_V2 stored = *record;
+  const AERROR result = GetFileInfo(id->c_str(), &stored, nullptr);
   if (result == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);
-  if (record->size >= sent) return result;
+  if (result != AERROR::SUCCESS) return result;
   // FTP announces no length, so a server takes a broken data connection for the end of the file.
-  TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , only %lld of %lld bytes arrived", __func__,
-         id->c_str(), record->size, sent);
-  record->size = sent;
-  return AERROR::TIMEDOUT;
+  // And somebody may have replaced it meanwhile.
+  if (stored.size != record->size) {
+    TS_LOG(ERROR, kLogProtocol, "%s id: [%s] , %lld bytes sent, and now it has %lld", __func__,
+           id->c_str(), record->size, stored.size);
+    return AERROR::TIMEDOUT;
+  }
+  *record = std::move(stored);
+  return AERROR::SUCCESS;
 }
 
 AERROR FTP::DescribeChanged(const std::string& id, _FS_FILE_V2& record) {

@@ -28,7 +28,7 @@ bool SaysNoRight(const Reply& reply) {
 }
 
 AERROR FileIsGone(char** msg) {
-  http_error_message::Put(msg, "It was sent, but is no longer on the server.");
+  http_error_message::Put(msg, kGoneOnArrival);
   return AERROR::FILE_NOT_FOUND;
 }
 

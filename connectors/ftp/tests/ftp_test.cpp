@@ -463,18 +463,26 @@ TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   }
 }
 
-// Or a server that takes away what arrives, as a printer does, would get it again and again.
-TEST_F(Ftp, AnUploadWhoseFileIsGoneAtItsEndIsNoFailureThatPasses) {
+// What has been sent then is nowhere. But a server that takes away what arrives, as a printer does,
+// would get it again and again: so only what was replaced counts as a failure that passes.
+TEST_F(Ftp, AnUploadWhoseFileSomebodyReplacesOrDeletesMeanwhileFails) {
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  Transfer sent;
-  sent.on_piece = [&](long long offset) {
-    if (offset > 0) remove(storage_->OnDisk("/f").c_str());
-    return AERROR::SUCCESS;
-  };
-  Item file;
-  file.name = "f";
-  EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(3 << 20), sent), AERROR::FILE_NOT_FOUND);
+  const std::string place = storage_->OnDisk("/f"), theirs = storage_->OnDisk("/theirs");
+  constexpr size_t kSize = 3 << 20;
+  for (const size_t their_size : {kSize - 1, kSize + 1, size_t{0}}) {
+    Transfer sent;
+    sent.on_piece = [&](long long offset) {
+      if (offset == 0) return AERROR::SUCCESS;
+      if (their_size > 0) WriteFile(theirs, std::string(their_size, 't'));
+      their_size > 0 ? rename(theirs.c_str(), place.c_str()) : remove(place.c_str());
+      return AERROR::SUCCESS;
+    };
+    Item file;
+    file.name = "f";
+    const AERROR result = drive_->Upload(root_, &file, RandomBytes(kSize), sent);
+    EXPECT_EQ(result, their_size > 0 ? AERROR::TIMEDOUT : AERROR::FILE_NOT_FOUND) << their_size;
+  }
   EXPECT_THAT(drive_->message(), testing::HasSubstr("no longer on the server"));
 }
 
