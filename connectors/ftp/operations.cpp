@@ -1,8 +1,10 @@
 #include <algorithm>
 #include <array>
 
+#include "common/aside_name.h"
 #include "common/http/http_error_message.h"
 #include "common/log.h"
+#include "common/path.h"
 #include "common/text.h"
 #include "connectors/common/quick_move.h"
 #include "connectors/ftp/ftp.h"
@@ -45,11 +47,27 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   const std::optional<std::string> target = NewId(OrEmpty(folder), record->name);
   if (!target || !CanSend(id)) return AERROR::INVALID_NAME;
   if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
+  if (!(record->attr & kAttrFolder) && IsNameTaken(id, *target)) return AERROR::ALREADY_EXISTS;
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
                            .may_answer_late = !IsQuickMove(*record)});
   if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
   return DescribeChanged(*target, *record);
+}
+
+// Most servers put a renamed file in the place of one that has its name.
+bool FTP::IsNameTaken(const std::string& from, const std::string& to) {
+  if (IsAsideName(get_file_name(to))) return false;  // Nobody else makes such names.
+  const Reply sized = Run({.path = ItemPath(to)});
+  if (!sized.ok() || !sized.size) return false;
+  // Where capitals or accents don't count, it may be the file itself.
+  std::vector<ListedItem> items;
+  if (ParentPath(AbsoluteId(from)) != ParentPath(to) || !read_dir(ParentPath(to), items).ok())
+    return true;
+  const auto has = [&](const std::string& id) {
+    return std::ranges::count(items, get_file_name(id), &ListedItem::name) > 0;
+  };
+  return has(to) || !has(from);
 }
 
 AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {

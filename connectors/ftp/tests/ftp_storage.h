@@ -38,7 +38,6 @@ inline ConformanceRow FtpRow(std::string name, ServerKind kind, ServerOptions op
           .start = [=] { return std::make_unique<FtpStorage>(kind, options); },
           .full_size = kind == ServerKind::kProFtpd && options.empty(),
           .has_server = kind != ServerKind::kVsftpd,  // it does not survive Freeze
-          .moves_replace = true,
           .uploads_in_place = true};
 }
 
