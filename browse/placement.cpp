@@ -37,6 +37,7 @@ enum class Standing {
   kPlaced,   // Our file has the name.
   kRefused,  // It hasn't, and nothing of it is left. What had the name still has it.
   kTaken,    // The same, but another file has come to have the name.
+  kGone,     // It was there as a whole, and somebody has taken it away.
   kUnknown   // The server doesn't say. The note stays.
 };
 
@@ -96,6 +97,7 @@ class Swap {
     }
 
     const bool ours = note_->whole && !draft && named && !is_old && named->size == note_->size;
+    const bool gone = note_->whole && !draft && !named && !aside;
     if (aside && !named) {
       if (server_.Rename(*aside, note_->name, nullptr) != AERROR::SUCCESS)
         return Standing::kUnknown;
@@ -105,7 +107,9 @@ class Swap {
     if (draft && server_.Delete(*draft) != AERROR::SUCCESS) return Standing::kUnknown;
     note_.Drop();
     if (ours) *placed = *named;
-    return ours ? Standing::kPlaced : named && !is_old ? Standing::kTaken : Standing::kRefused;
+    if (ours) return Standing::kPlaced;
+    if (gone) return Standing::kGone;
+    return named && !is_old ? Standing::kTaken : Standing::kRefused;
   }
 
  private:
@@ -250,12 +254,12 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
 AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   const std::optional<long long> size = UploadSourceSize(order_.path);
   if (!size) return AERROR::FILE_OPEN_FAILED;
-  const bool refuses_renames = storage_.refuses_renames;
+  const bool is_drop_box = storage_.is_drop_box;
   // Rather than after hours; and for a file that goes directly nobody asks later.
-  if (order_.replaced || refuses_renames || *size > kSmallFile) {
+  if (order_.replaced || is_drop_box || *size > kSmallFile) {
     if (const AERROR refusal = CheckName(0)) return refusal;
   }
-  if (!order_.replaced && refuses_renames) return Send(order_.name, {}, placed, message);
+  if (!order_.replaced && is_drop_box) return Send(order_.name, {}, placed, message);
   // It would become a file, and its target stay as it is.
   if (order_.replaced && order_.replaced->ctx == kLinkContext) return AERROR::NOT_SUPPORTED;
 
@@ -270,6 +274,8 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
   AERROR result = Send(note->draft, {}, &draft, message);
   if (result == AERROR::SUCCESS && !handle_->IsOpened()) result = AERROR::INVALID_HANDLE;
   if (result == AERROR::SUCCESS) result = CheckName(0);
+  // What comes next shall arrive under its own name.
+  if (result == AERROR::FILE_NOT_FOUND) storage_.is_drop_box = true;
   if (result != AERROR::SUCCESS) {
     // A server that answers and yet hasn't taken the file may well be full: some then just hang up.
     const bool answers = swap.PutRight(placed) != Standing::kUnknown;
@@ -291,6 +297,10 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
       return AERROR::ALREADY_EXISTS;
     case Standing::kUnknown:
       return result;
+    case Standing::kGone:  // Sent again, it would be printed twice.
+      storage_.is_drop_box = true;
+      if (message) *message = kGoneOnArrival;
+      return AERROR::FILE_NOT_FOUND;
     case Standing::kRefused:
       break;
   }
@@ -300,7 +310,7 @@ AERROR Placement::SendBeside(_FS_FILE_V2* placed, std::string* message) {
     return AERROR::ALREADY_EXISTS;
   // A drop box takes files and nothing else. If this is refused too, it was for the name.
   const AERROR direct = Send(order_.name, {}, placed, message);
-  if (direct == AERROR::SUCCESS) storage_.refuses_renames = true;
+  if (direct == AERROR::SUCCESS) storage_.is_drop_box = true;
   return direct;
 }
 

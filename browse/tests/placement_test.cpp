@@ -257,6 +257,46 @@ TEST(NoRenames, ANewFileReplacesNothingEither) {
                 {"first", "mine"}, {"free", "mine"}, {"taken", "theirs"}}));
 }
 
+// At whichever step the server takes away what has arrived, as one that prints it does, it gets it
+// once; and the next one, too, under its own name.
+TEST(DropBox, GetsEachFileOnce) {
+  fake::ShortenPauses();
+  FtpStorage storage;
+  const std::string root = storage.OnDisk("");
+  FaultProxy proxy(storage.server().port());
+  const TempDir local;
+  WriteFile(local / "source", "to be printed");
+  const auto take_all = [&] {
+    size_t taken = 0;
+    for (const auto& [name, text] : FilesIn(root)) {
+      if (text == "to be printed") taken += fs::remove(root + "/" + name);
+    }
+    return taken;
+  };
+  size_t told = 0;
+  for (size_t step = 0;; ++step) {
+    const Browser browser(SpecOf(Over(proxy, storage)));
+    const size_t before = proxy.Requests().size();
+    std::vector<std::string> faults(step, "ok");
+    faults.push_back("held");
+    proxy.Script(faults);
+    const int64_t op = browser.StartUpload(browser.root_id(), local / "source", "page");
+    const bool reached = Eventually([&] { return proxy.Requests().size() > before + step; },
+                                    std::chrono::seconds(2));
+    const size_t taken = take_all();
+    proxy.Script({});
+    const int code = CodeOf(Browser::Await(op));
+    EXPECT_EQ(taken + take_all(), 1u) << step;
+    if (!reached) break;
+    if (code == 0) continue;
+    ++told;
+    Browser::Await(browser.StartUpload(browser.root_id(), local / "source", "next"));
+    EXPECT_THAT(FilesIn(root), ElementsAre(testing::Pair("next", "to be printed"))) << step;
+    take_all();
+  }
+  EXPECT_GT(told, 0u);
+}
+
 // Where it were, all later files would be sent under their own names.
 TEST(BrokenLine, IsNoRefusalToRename) {
   fake::ShortenPauses();
