@@ -1,4 +1,5 @@
 import QtQuick 2.15
+import QtQuick.Window 2.15
 import "../common"
 
 // The listing. The pointer is handled here and not in the rows, which scrolling destroys.
@@ -142,6 +143,7 @@ TsCard {
     TsMenuAnchor {
         id: menu
         menuKey: "browse.menu"
+        modal: false
         entries: table.vm.menu
         onChosen: table.vm.run(entry.value)
         onClosed: table.vm.menuClosed()
@@ -149,6 +151,21 @@ TsCard {
     Connections {
         target: table.vm
         function onMenuOutdated() { menu.close() }
+    }
+    // A click beside the open menu only closes it, but a right one on the list opens it anew there.
+    MouseArea {
+        parent: table.Window.contentItem
+        anchors.fill: parent
+        z: 1
+        visible: menu.opened
+        acceptedButtons: Qt.AllButtons
+        onPressed: {
+            const place = mapToItem(pointer, mouse.x, mouse.y)
+            menu.close()
+            if (mouse.button === Qt.RightButton && pointer.contains(place))
+                table.showMenu(pointer.rowAt(place.y), pointer, place.x, place.y)
+        }
+        onWheel: {}
     }
 
     Rectangle {

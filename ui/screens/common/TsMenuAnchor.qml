@@ -10,6 +10,7 @@ Item {
     property bool atEnd: true
     property real maximumMenuHeight: Infinity
     property int startIndex: -1  // The entry that is in sight and marked at first.
+    property bool modal: true  // Else whoever has this takes the clicks beside the open menu.
     readonly property bool opened: loader.item !== null && loader.item.visible
     default property alias content: holder.data
 
@@ -41,6 +42,7 @@ Item {
             objectName: anchor.menuKey
             parent: anchor
             maximumHeight: anchor.maximumMenuHeight
+            modal: anchor.modal
             onOpened: currentIndex = anchor.startIndex
             onClosed: {
                 anchor.closed()

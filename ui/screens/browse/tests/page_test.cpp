@@ -105,6 +105,15 @@ TEST_F(WebDavPage, SortFilterClicksKeysAndTheMenuActOnTheRightRows) {
   Picture("selection-menu");
   ui_.Press(Qt::Key_Escape);
   ui_.WaitGone("browse.menu.delete");
+  // Beside an open menu, a right click opens that of another row, and a left one only closes it.
+  ui_.RightClick("browse.row.Sketches");
+  ui_.Wait("browse.menu.rename");
+  ui_.RightClick("browse.row.notes.txt.check");
+  ui_.Wait("browse.menu.rename");
+  EXPECT_THAT(Selected(), ElementsAre("notes.txt"));
+  ui_.Click("browse.row.tool.py");
+  ui_.WaitGone("browse.menu.rename");
+  EXPECT_THAT(Selected(), ElementsAre("notes.txt"));
   ui_.RightClick("browse.row.notes.txt");
   ui_.Click("browse.menu.refresh");
   AwaitListing();
