@@ -18,7 +18,10 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
       lockPanel(locks),
       clock_(clock) {
   const auto update = [this] {
-    actions_.Set(ActionAvailability::of(controller.value(), locks.state()));
+    // Nothing can succeed before the storage has got its new sign-in.
+    actions_.Set(controller.state().error
+                     ? ActionAvailability()
+                     : ActionAvailability::of(controller.value(), locks.state()));
   };
   controller.Watch(&actions_, update);
   locks.Watch(&actions_, update);

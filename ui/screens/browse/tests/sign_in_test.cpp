@@ -82,6 +82,15 @@ TEST_F(BoxPage, WithoutARefreshTokenTheUserSignsInInTheBrowser) {
   ui_.Click("browse.reauth.login");
   ui_.Wait("browse.row.a.txt");
   EXPECT_EQ(Record(guid_).TextAt("connect_info/results/access_token"), box_.Secret());
+
+  host_.signIn.signInInBrowser = [](Drive, Completer<> cancel) { return UntilCancelled(cancel); };
+  box_.service().ExpireToken();
+  Select("a.txt");
+  ui_.Click("browse.toolbar.delete");
+  ui_.Click("browse.delete.ok");
+  ui_.Click("browse.reauth.login");
+  ui_.Wait("browse.reauth.wait");
+  EXPECT_FALSE(ui_.Enabled("browse.toolbar.newFolder"));
 }
 
 }  // namespace
