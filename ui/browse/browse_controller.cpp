@@ -88,8 +88,7 @@ void BrowseController::ToLauncher(const char* reason) {
   sessions_.release(guid);
 }
 
-Task<> BrowseController::driveEdited(QString driveGuid, bool rootChanged,
-                                     std::optional<Task<>> listRefresh) {
+Task<> BrowseController::driveEdited(QString driveGuid, bool rootChanged, Task<> listRefresh) {
   if (driveGuid.isEmpty()) co_return;
   TsLog::m("browse", "드라이브가 바뀌어 세션을 놓는다 drive_guid=" + driveGuid +
                          " root_changed=" + (rootChanged ? "true" : "false"));
@@ -107,12 +106,9 @@ Task<> BrowseController::driveEdited(QString driveGuid, bool rootChanged,
       state.isLoading = true;
     });
   }
-  if (listRefresh) {
-    const std::exception_ptr error = co_await WhileAlive(this, ErrorOf(std::move(*listRefresh)));
-    if (error) TsLog::w("browse", "드라이브 목록을 다시 읽지 못했다", error);
-    if (value().driveGuid != driveGuid) co_return;
-  }
-  co_await Load(driveGuid, value().path, false);
+  const std::exception_ptr error = co_await WhileAlive(this, ErrorOf(std::move(listRefresh)));
+  if (error) TsLog::w("browse", "드라이브 목록을 다시 읽지 못했다", error);
+  if (value().driveGuid == driveGuid) co_await Load(driveGuid, value().path, false);
 }
 
 void BrowseController::driveDeleted(const QString& driveGuid) {

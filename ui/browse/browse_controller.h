@@ -58,8 +58,8 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   void goHome();
   void cancelConnect();
 
-  // `listRefresh` is the drives list's reload, when one is under way.
-  Task<> driveEdited(QString driveGuid, bool rootChanged, std::optional<Task<>> listRefresh);
+  // `listRefresh` is the drives list's reload: it tells whether the drive can be opened now.
+  Task<> driveEdited(QString driveGuid, bool rootChanged, Task<> listRefresh);
   void driveDeleted(const QString& driveGuid);
   // At sign-out: as at the start.
   void reset();

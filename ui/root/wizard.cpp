@@ -41,7 +41,7 @@ void ConnectToBrowser(Wizard& wizard, BrowseHost& host) {
   host.signIn.askCredentials = std::bind_front(&Wizard::askBrowseCredentials, &wizard);
   host.signIn.silentRefresh = std::bind_front(&Wizard::silentRefresh, &wizard);
   host.signIn.signInInBrowser = std::bind_front(&Wizard::signInInBrowser, &wizard);
-  wizard.driveEdited = [&](const QString& guid, bool root_changed, std::optional<Task<>> refresh) {
+  wizard.driveEdited = [&](const QString& guid, bool root_changed, Task<> refresh) {
     Spawn(host.browser.controller.driveEdited(guid, root_changed, std::move(refresh)));
   };
 }

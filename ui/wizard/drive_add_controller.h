@@ -24,9 +24,9 @@ struct DriveRecordInputs;
 
 class DriveAddController : public StateHolder<DriveAddState> {
  public:
-  // Tells the browser of a saved edit. `listRefresh` is there when the drive has a new id.
+  // Tells the browser of a saved edit. `listRefresh` is the drives list's reload.
   using EditObserver =
-      std::function<void(const QString& guid, bool rootChanged, std::optional<Task<>> listRefresh)>;
+      std::function<void(const QString& guid, bool rootChanged, Task<> listRefresh)>;
 
   struct Needs {
     Drives& drives;

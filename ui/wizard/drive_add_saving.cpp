@@ -165,11 +165,8 @@ void DriveAddController::FinishEdit(const Drive& drive, const JsonObject& sent,
     TsLog::m("ipc", "edit_drive 가 새 id 를 줬다 — 열쇠를 맞춘다");
     drives.controller.adoptNewDriveId(drive.id, *new_id);
     if (drive.guid.isEmpty()) drives.recent.replaceKey(driveRecentKey(drive), "#" + *new_id);
-    needs_.driveEdited(drive.guid, root_changed, drives.controller.refresh());
-  } else {
-    Spawn(drives.controller.refresh());
-    needs_.driveEdited(drive.guid, root_changed, std::nullopt);
   }
+  needs_.driveEdited(drive.guid, root_changed, drives.controller.refresh());
   Close(true);
 }
 

@@ -220,7 +220,7 @@ TEST_F(LocalDrive, WorkUnderWayEndsOnItsOwnDriveAndRoot) {
       browser_->transfers.downloadEntries("Work", "", Select({"file"}).entries);
   Task<BrowseFailures> deletion = browser_->controller.deleteSelected(Select({"doomed", "last"}));
   AddDrive("Work", other.storage->Drive());
-  Spawn(browser_->controller.driveEdited("Work", true, std::nullopt));
+  Spawn(browser_->controller.driveEdited("Work", true, Ready()));
   Open("Other");
   EXPECT_THAT(Await(std::move(deletion)), IsEmpty());
   Await(std::move(download));

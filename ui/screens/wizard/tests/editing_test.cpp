@@ -212,6 +212,33 @@ TEST_F(Editing, ATeamsMemberChangesOnlyTheAccountAndCannotReadTheSavedPassword) 
   Upload(Mount("TEAM_WebDAV") + "/new", "hello");
 }
 
+TEST_F(Editing, ATeamsDriveOpensInTheBrowserOnceItsMemberHasSignedIn) {
+  const std::string alice = system_.NewUser("alice@example.org");
+  const std::string bob = system_.NewUser("bob@example.org");
+  system_.server.JoinTeam("alice@example.org", "Sales", /*maintainer=*/true);
+  system_.server.JoinTeam("bob@example.org", "Sales");
+  StartAs(alice);
+  JsonObject record = StorageRecord("TEAM_Work", storage_.Drive());
+  record.Insert("item_type", "team");
+  system_.agent.AddDrive(alice, record);
+  system_.server.Publish(alice, Row("TEAM_Work").section('.', 2).toInt());
+  StartAgain();
+
+  StartAs(bob);
+  OpenInBrowser("TEAM_Work");
+  EXPECT_THAT(ui().Text("browse.failed").toStdString(), HasSubstr("isn’t set up yet"));
+  ui().Click("shell.nav.drives");
+  Edit("TEAM_Work");
+  Press("driveAdd.connect");
+  ui().Type(Field("user"), kServerUser);
+  ui().Type(Field("password"), kServerPassword);
+  Submit();
+  AwaitConnected();
+  Save();
+  ui().Click("shell.nav.browse");
+  ui().Wait("browse.emptyFolder");
+}
+
 // Such a drive comes from another device.
 TEST_F(Editing, ATeamsDriveOfAStorageWithoutALibraryKeepsItsSharedSignIn) {
   const std::string alice = system_.NewUser("alice@example.org");
