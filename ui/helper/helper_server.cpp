@@ -30,6 +30,7 @@ void HelperServer::start() {
         std::make_unique<HelperServerHandle>(path_, std::bind_front(&HelperServer::Handle, this));
     TsLog::m("helper", "헬퍼 서버 열림 " + path);
   } catch (const HelperSocketBusy&) {
+    relaunch_suppressed_ = true;
     TsLog::w("helper",
              "다른 UI 가 헬퍼 파이프를 쥐고 있다 — 트레이 없이 진행한다 (헬퍼 자동 재실행은 이 "
              "세션에서 끈다) " +

@@ -27,6 +27,8 @@ class HelperServer : public QObject {
   void close();
 
   bool isActive() const { return handle_ != nullptr; }
+  // Another process serves the socket.
+  bool relaunchSuppressed() const { return relaunch_suppressed_; }
 
  signals:
   void op(const QString& op);  // "show", "quit", "login", "logout" or "checkupdate".
@@ -40,6 +42,7 @@ class HelperServer : public QObject {
   const std::function<HelperStatus()> status_;
   const std::function<QStringList()> titles_;
   std::unique_ptr<HelperServerHandle> handle_;
+  bool relaunch_suppressed_ = false;
   bool closed_ = false;
 };
 
