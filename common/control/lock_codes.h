@@ -1,14 +1,17 @@
 #pragma once
 
 // What the lock server answers to a request for a lock, beside 0. The mount service passes them on
-// as a "ret_code" (result_codes.h).
+// as a "ret_code" (result_codes.h). Both hosts word each of them: `browseLockErrorText` in ui/, and
+// `ReasonOf` in fileview/.
 namespace lock_code {
 
-inline constexpr int kPushServerError = 10001;
-inline constexpr int kAlreadyLocked = 10002;
-inline constexpr int kNoSuchDrive = 10003;
-inline constexpr int kNotLocked = 10004;
-inline constexpr int kLockedByOtherUser = 10005;
-inline constexpr int kLockedOnOtherDevice = 10006;
+enum Refusal : int {
+  kPushServerError = 10001,
+  kAlreadyLocked = 10002,
+  kNoSuchDrive = 10003,
+  kNotLocked = 10004,
+  kLockedByOtherUser = 10005,
+  kLockedOnOtherDevice = 10006,
+};
 
 }  // namespace lock_code

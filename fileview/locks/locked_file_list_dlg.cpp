@@ -19,7 +19,7 @@
 namespace {
 
 QString ReasonOf(int code) {
-  switch (code) {
+  switch (static_cast<lock_code::Refusal>(code)) {
     case lock_code::kPushServerError:
       return QObject::tr("An error occurred on the push server.");
     case lock_code::kAlreadyLocked:
@@ -32,9 +32,8 @@ QString ReasonOf(int code) {
       return QObject::tr("The file is locked by another user.");
     case lock_code::kLockedOnOtherDevice:
       return QObject::tr("The file is locked on another device.");
-    default:
-      return {};
   }
+  return {};
 }
 
 }  // namespace

@@ -286,6 +286,7 @@ Task<> BrowseCommands::Apply(std::vector<BrowseLockTarget> targets, LockOp op) {
   DriveLockController& locks = browser_.locks;
   const QString guid = locks.state().driveGuid;
   bool failed = false;
+  QString reason;
   QStringList refused;
   for (const BrowseLockTarget& target : targets) {
     if (guid != locks.state().driveGuid) {  // The same paths would now be another drive's.
@@ -300,12 +301,13 @@ Task<> BrowseCommands::Apply(std::vector<BrowseLockTarget> targets, LockOp op) {
     TsLog::w("browse", "잠금 작업 실패", error);
     failed = true;
     refused.append(target.serverPath);
+    if (reason.isEmpty()) reason = browseLockErrorText(l10n_.texts(), error);
   }
   if (!failed) co_return;
-  const QString holder = co_await LockedBy(guid, refused);
+  if (reason.isEmpty()) reason = co_await LockedBy(guid, refused);
   const AppLocalizations& texts = l10n_.texts();
   QStringList lines = {op == LockOp::lock ? texts.browseLockFailed() : texts.browseUnlockFailed()};
-  if (!holder.isEmpty()) lines.append(holder);
+  if (!reason.isEmpty()) lines.append(reason);
   notices_.showTsSnackBar(lines.join('\n'), TsNoticeKind::error);
 }
 

@@ -4,6 +4,9 @@
 
 #include "browse/tsbrowse.h"
 #include "common/aerror.h"
+#include "common/control/lock_codes.h"
+#include "common/control/result_codes.h"
+#include "ui/browse/file_lock.h"
 #include "ui/drives/drive.h"
 #include "ui/drives/mount_errors.h"
 #include "ui/l10n/app_localizations.h"
@@ -213,6 +216,24 @@ QString browseOpErrorText(const AppLocalizations& texts, const std::exception_pt
     }
   }
   return SessionError(error, {}) ? browseErrorText(texts, error) : ErrorText(error);
+}
+
+QString browseLockErrorText(const AppLocalizations& texts, const std::exception_ptr& error) {
+  if (errorAs<TflsSendException>(error)) return texts.browseLockSessionFailed();
+  const auto refusal = errorAs<TflsFailedException>(error);
+  if (!refusal) return {};
+  if (refusal->code == ret_code::kNoAnswer) return texts.browseOpErrorNetwork();
+  switch (static_cast<lock_code::Refusal>(refusal->code)) {
+    case lock_code::kNoSuchDrive:
+      return texts.browseErrorDriveNotFound();
+    case lock_code::kAlreadyLocked:
+    case lock_code::kLockedByOtherUser:
+    case lock_code::kLockedOnOtherDevice:
+    case lock_code::kNotLocked:
+    case lock_code::kPushServerError:
+      break;
+  }
+  return {};
 }
 
 QString browseLockedByText(const AppLocalizations& texts, const QString& user,

@@ -116,6 +116,8 @@ std::exception_ptr asOpError(const std::exception_ptr& error, const QString& dri
 // For a folder that can't be shown, and for an item that can't be changed.
 QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr& error);
 QString browseOpErrorText(const AppLocalizations& texts, const std::exception_ptr& error);
+// Why a file was not locked or unlocked. Empty where only the locks can tell, by their holder.
+QString browseLockErrorText(const AppLocalizations& texts, const std::exception_ptr& error);
 // Who has locked a file, when it is somebody else. Either name may be empty.
 QString browseLockedByText(const AppLocalizations& texts, const QString& user,
                            const QString& device);

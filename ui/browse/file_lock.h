@@ -35,10 +35,13 @@ struct LockedFileListFormatException : std::runtime_error {
       : runtime_error("LockedFileListFormatException: " + message) {}
 };
 
-// The function answered a code other than 0.
+// The function answered a code other than 0: a ret_code, or a lock_code.
 struct TflsFailedException : std::runtime_error {
   TflsFailedException(const std::string& name, int code)
-      : runtime_error("TflsFailedException(" + name + ", code=" + std::to_string(code) + ")") {}
+      : runtime_error("TflsFailedException(" + name + ", code=" + std::to_string(code) + ")"),
+        code(code) {}
+
+  int code;
 };
 
 // It could not be called.

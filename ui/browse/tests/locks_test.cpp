@@ -94,7 +94,7 @@ TEST_F(TeamDrive, ALockBlocksChangesUntilItIsReleasedOrForcedOpen) {
   EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 21u);
 }
 
-TEST_F(TeamDrive, ARefusedLockSaysWhoHoldsTheFile) {
+TEST_F(TeamDrive, ARefusedLockSaysWhy) {
   Await(browser_->locks.syncTo(drive_));
   server_.Lock(bob_, id_, "/mine", "bobs-device");
   Dialogs dialogs;
@@ -105,6 +105,11 @@ TEST_F(TeamDrive, ARefusedLockSaysWhoHoldsTheFile) {
   ASSERT_TRUE(notices.state());
   EXPECT_EQ(notices.state()->text,
             "Could not lock the file.\nLocked by bob@example.org · name of bobs-device");
+
+  server_.Stop();
+  Await(commands.runUnlock({{"id", "mine", "/mine"}}));
+  EXPECT_EQ(notices.state()->text,
+            "Could not unlock the file.\nCannot reach the server (connection error).");
 }
 
 TEST_F(TeamDrive, AfterARestartTheServiceHasItsSessionsAndLosesNobodyElses) {
