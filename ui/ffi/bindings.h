@@ -21,7 +21,7 @@ struct TsAgentDllBindings {
   TS_BIND(SHUTDOWN);
 };
 
-// Only the service channel opens a session. Without that one, the requests answer -100.
+// Only the service channel opens a session. Without that one, the requests answer kNotOpen.
 struct Ts3ApiBindings {
   const TsLibrary library = openTs3Api();
   TS_BIND(TS3_INIT);

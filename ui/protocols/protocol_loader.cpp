@@ -40,11 +40,11 @@ QString SizeOf(const std::optional<QString>& text) {
 
 PtAuth ptAuthFromCode(int code) {
   using enum PtAuth;
-  return code == 0   ? none
-         : code == 1 ? oauthV1
-         : code == 2 ? oauthV2
-         : code == 4 ? custom
-                     : unknown;
+  return code == kAuthNone     ? none
+         : code == kAuthOAuth1 ? oauthV1
+         : code == kAuthOAuth2 ? oauthV2
+         : code == kAuthForm   ? custom
+                               : unknown;
 }
 
 const char* nameOf(PtAuth auth) {
