@@ -1,4 +1,5 @@
-// The user's global settings, which the agent keeps.
+// The user's global settings. The agent keeps them, and has their defaults
+// (agent/settings/settings.cpp).
 #pragma once
 
 #include <QString>

@@ -44,6 +44,13 @@ class SettingsSystem : public test::AppTest {
   const LogCapture log_;
 };
 
+TEST_F(SettingsSystem, TheAgentKeepsEachOfThem) {
+  const JsonObject kept = system_.agent.Command("get_settings")["data"].Copy();
+  for (const std::string& key : AgentSettings().toWire().GetKeys()) {
+    EXPECT_TRUE(kept.Find(key.c_str())) << key << " has no default in agent/settings/settings.cpp";
+  }
+}
+
 TEST_F(SettingsSystem, LogLevelAndCacheReachTheDrives) {
   const test::TempDir first, second, cache;
   test::WriteFile(second / "big", test::RandomBytes(3 << 20));
