@@ -34,7 +34,9 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
           {clock, browser, current_drive_, pageShown, signIn, shell.dialogs, shell.notices, l10n}) {
   browser.controller.Watch(this, [this] { FindCurrentDrive(); });
   drives.Watch(this, [this] {
+    const bool was_listed = current_drive_.state().has_value();
     FindCurrentDrive();
+    if (was_listed && !current_drive_.state() && drives.state().value) LeaveLostDrive();
     ConsumeFileLockListRequest();
   });
   current_drive_.Watch(this, [this] { Spawn(SyncLocks()); });
@@ -75,6 +77,14 @@ void BrowseHost::FindCurrentDrive() {
   const auto& list = drives.state().value;
   current_drive_.Set(list ? driveWithGuid(*list, browser.controller.value().driveGuid)
                           : std::nullopt);
+}
+
+// A drive that isn't the user's any more has no locks here, and nothing would keep a colleague's
+// locked file from being changed.
+void BrowseHost::LeaveLostDrive() {
+  browser.controller.goHome();
+  if (!pageShown.state()) return;
+  shell_.notices.showTsSnackBar(l10n_.texts().browseErrorDriveNotFound(), TsNoticeKind::warning);
 }
 
 Task<> BrowseHost::SyncLocks() {

@@ -47,6 +47,7 @@ class BrowseHost : public QObject {
   DriveDirectory WithDrivesList(DriveDirectory directory);
   Task<std::optional<Drive>> DriveOf(QString guid);
   void FindCurrentDrive();
+  void LeaveLostDrive();
   Task<> SyncLocks();
   Task<> ConsumeOpenRequest();
   void ConsumeFileLockListRequest();

@@ -148,6 +148,12 @@ TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
   EXPECT_EQ(::test::ReadFile(remote_ / "third.txt"), "old");
 }
 
+TEST_F(TeamPage, ADriveThatIsTakenBackIsClosed) {
+  OpenDrive(guid_);
+  host_.drives.Set(AsyncValue<std::vector<Drive>>::Data({}));
+  ui_.Wait("browse.launcher.empty");
+}
+
 TEST_F(TeamPage, APathOnTheMountedDriveOpensItsLocks) {
   system_.server.Lock(bob_, id_, remote_ / "vanished.txt", "bobs");
   const std::string mount = system_.agent.Mount(token_, std::to_string(id_));
