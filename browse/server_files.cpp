@@ -42,8 +42,7 @@ ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
   char* text = nullptr;
   const AERROR result =
       CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&text); });
-  const std::string_view types = result == AERROR::SUCCESS ? OrEmpty(text) : "";
-  const ProtocolRow& type = FindProtocol(types.substr(0, types.find(';')));
+  const ProtocolRow& type = FindProtocol(result == AERROR::SUCCESS ? OrEmpty(text) : "");
   tells_kinds_ = type.Is(ProtocolRow::kShowsDisk);
   renames_replace_ = type.Is(ProtocolRow::kSpeaksFtp);
   writes_in_place_ = type.Is(ProtocolRow::kWritesInPlace);

@@ -1,11 +1,11 @@
 #include "common/local_transfer.h"
 
 #include <atomic>
-#include <string_view>
 #include <system_error>
 
 #include "common/local_file_io.h"
 #include "common/protocol_call.h"
+#include "common/protocol_table.h"
 #include "common/text.h"
 
 namespace {
@@ -54,7 +54,7 @@ void RemoveStump(IProtocol_V2& protocol, _FS_FILE_V2& item) {
   const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
     char* type = nullptr;
     const bool in_place = protocol.GetType(&type) == AERROR::SUCCESS &&
-                          std::string_view(OrEmpty(type)).find("ftp") != std::string_view::npos;
+                          FindProtocol(OrEmpty(type)).Is(ProtocolRow::kWritesInPlace);
     return in_place && !item.id.empty() ? protocol.Delete(&item, msg) : AERROR::SUCCESS;
   });
   if (result == AERROR::SUCCESS) item.id.clear();

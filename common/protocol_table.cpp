@@ -7,8 +7,8 @@ namespace {
 using enum ProtocolRow::Group;
 using enum ProtocolRow::Trait;
 
-constexpr unsigned kFtp = kWritesInPlace | kShowsDisk | kSpeaksFtp;
-constexpr unsigned kSftp = kWritesInPlace | kShowsDisk;
+constexpr unsigned kSftp = kWritesInPlace | kShowsDisk | kFollowsLinks;
+constexpr unsigned kFtp = kSftp | kSpeaksFtp;
 
 // A library that is installed separately.
 constexpr const char* kBridge = "rclone_bridge";
@@ -33,7 +33,7 @@ constexpr ProtocolRow kTable[] = {
     {"dropboxbiz", "store_dropboxbiz", "Dropbox for Business", kCloud},
     {"google_cloud_storage", "store_gcs", "Google Cloud Storage", kCloud},
     {"google_photo", "store_gphotos", "Google Photos", kCloud, kAllowsTwins},
-    {"localdisk", "store_localdisk", "Local Disk", kCloud},
+    {"localdisk", "store_localdisk", "Local Disk", kCloud, kFollowsLinks},
     {"meganz", "store_mega", "Mega", kCloud},
     {"onedrivebiz_v2", "store_onedrivebiz2", "OneDrive for Business", kCloud},
     {"pcloud", "store_pcloud", "pCloud", kCloud},
@@ -87,6 +87,7 @@ std::span<const ProtocolRow> ProtocolTable() { return kTable; }
 
 const ProtocolRow& FindProtocol(std::string_view type) {
   static constexpr ProtocolRow kUnknown;
+  type = type.substr(0, type.find(';'));
   const auto* const row =
       std::ranges::find_if(kTable, [&](const ProtocolRow& known) { return type == known.type; });
   return row == std::end(kTable) ? kUnknown : *row;

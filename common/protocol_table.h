@@ -11,10 +11,10 @@ struct ProtocolRow {
   enum Trait : unsigned {
     kWritesInPlace = 1,  // An upload empties the old copy first, so a broken one spoils it.
     kAllowsTwins = 2,    // A folder can hold several items of one name.
-    // It shows a server's disk as `ls` does: with rounded times, and links as what they lead to.
-    kShowsDisk = 4,
+    kShowsDisk = 4,      // It shows a server's disk as `ls` does, with rounded times.
     kSpeaksFtp = 8,      // A line break in a name would end the command.
     kOneUseTokens = 16,  // Renewing a sign-in voids it for every other drive that shares it.
+    kFollowsLinks = 32,  // It lists a link to a folder as that folder: see folder_link.h.
   };
   bool Is(Trait trait) const { return traits & trait; }
 
@@ -31,7 +31,8 @@ struct ProtocolRow {
 // The wizard's types come first, each group by name.
 std::span<const ProtocolRow> ProtocolTable();
 
-// A row without texts for an unknown type.
+// A row without texts for an unknown type. Of several, joined by ";" as a connector names its own,
+// the first counts: they have the same traits.
 const ProtocolRow& FindProtocol(std::string_view type);
 
 // Empty for an unknown type.

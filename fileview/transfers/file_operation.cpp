@@ -5,6 +5,7 @@
 #include "common/local_transfer.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "common/protocol_table.h"
 #include "common/text.h"
 #include "fileview/parts/fb_event.h"
 #include "fileview/parts/file_looks.h"
@@ -96,13 +97,13 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
 
   char* types = nullptr;
   if (const AERROR result = Ask([&](char**) { return protocol_->GetType(&types); })) return result;
-  const QString type = OrEmpty(types);
+  const bool shows_disk = FindProtocol(OrEmpty(types)).Is(ProtocolRow::kShowsDisk);
   // Not every server tells a link from a folder; to descend into one would empty its target.
-  if (type.contains("ftp")) {
+  if (shows_disk) {
     if (Ask(as_file) == AERROR::SUCCESS) return AERROR::SUCCESS;
     if (const AERROR result = Ask(as_folder); result != AERROR::FAILED) return result;
   }
-  if (type.contains("ftp") || type.contains("s3")) {
+  if (shows_disk || QString(OrEmpty(types)).contains("s3")) {
     const std::optional<FileRecords> entries = ListFolder(*protocol_, item.id);
     if (!entries) return AERROR::FAILED;
     for (const FileRecord& entry : *entries) {

@@ -21,8 +21,7 @@ struct TsbrSession {
 
   const ProtocolRow& protocol() const { return FindProtocol(type.toLower().toStdString()); }
   bool isFtpFamily() const { return protocol().Is(ProtocolRow::kShowsDisk); }
-  // Such a storage lists a link to a folder as that folder.
-  bool followsLinks() const { return isFtpFamily() || type == "localdisk"; }
+  bool followsLinks() const { return protocol().Is(ProtocolRow::kFollowsLinks); }
   // The same, as far as reading goes: a WebDAV server follows links too, but deletes them itself.
   bool mayListLinks() const { return followsLinks() || type == "dav"; }
   // Such a storage takes several items of one name in a folder.
