@@ -25,7 +25,7 @@ constexpr ProtocolRow kTable[] = {
     {"s3", "store_s3", "S3", kCommon},
     {"sftp", "store_sftp", "SFTP", kCommon, kSftp},
     {"sharepoint", "store_sharepoint", "SharePoint", kCommon},
-    {"dav", "store_webdav", "WebDAV", kCommon},
+    {"dav", "store_webdav", "WebDAV", kCommon, kComparesVersions},
     {"alibaba", "store_alibaba", "Alibaba Cloud", kCloud},
     {"azure_blob_storage", "store_azureblob", "Azure Blob Storage", kCloud},
     {"azure_file_storage", "store_azurefile", "Azure File Storage", kCloud, kWritesInPlace},

@@ -15,6 +15,8 @@ struct ProtocolRow {
     kSpeaksFtp = 8,      // A line break in a name would end the command.
     kOneUseTokens = 16,  // Renewing a sign-in voids it for every other drive that shares it.
     kFollowsLinks = 32,  // It lists a link to a folder as that folder: see folder_link.h.
+    // An upload replaces only the version that its record's `ctx` tells of, if that tells of any.
+    kComparesVersions = 64,
   };
   bool Is(Trait trait) const { return traits & trait; }
 

@@ -86,8 +86,8 @@ struct _WRITEDATA {
 
 // Who asks for an upload.
 enum class UPLOAD_FLAG : int {
-  kFileSystem = 0,  // May end with ALREADY_EXISTS over a version that wasn't looked up last.
-  kBrowser = 1,     // And the file system, once it has asked whose the server's copy is.
+  kFileSystem = 0,  // ALREADY_EXISTS over another version than `ctx` names, where that is compared.
+  kBrowser = 1,     // Over any. Also for the file system, where the server refuses in vain.
   kNewName = 2,  // The file system, for a name that should be free: ALREADY_EXISTS if it is taken.
 };
 

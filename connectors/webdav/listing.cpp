@@ -217,7 +217,9 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
   FillRecord(node, address().IdOf(node.href).value_or(id), out);
   if (node.folder) return AERROR::SUCCESS;
-  tags_.Note(id, node.tag);
+  // A weak tag stands for no certain version, and SharePoint makes new ones of its documents.
+  const bool is_sure = node.tag.starts_with('"') && knows_its_tags_ && !sharepoint_;
+  out->ctx = is_sure ? node.tag : "";
   const auto known = true_sizes_.Find(out->id, ListedAs(node));
   if (known) out->size = known->size;
   const bool doubtful = node.size < 0 || !true_sizes_.HasRead(out->id, out->size);

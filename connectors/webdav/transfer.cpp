@@ -95,9 +95,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
   bool must_be_new = flag == UPLOAD_FLAG::kNewName;
-  // SharePoint makes new versions of the documents that it is given.
-  std::string replaced_tag = tags_.Take(*id);
-  if (flag != UPLOAD_FLAG::kFileSystem || sharepoint_ || !knows_its_tags_) replaced_tag.clear();
+  std::string replaced_tag = flag == UPLOAD_FLAG::kFileSystem ? record->ctx : "";
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
@@ -148,6 +146,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
+    record->ctx.clear();  // That was the replaced version's.
     true_sizes_.NoteRead(*id, body.length());
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
@@ -160,7 +159,7 @@ bool WebDAV::IsRefusedInVain(const std::string& id, const std::string& tag) {
   _FS_FILE_V2 found;
   const AERROR look = _GetFileInfo(id, &found);
   if (look != AERROR::SUCCESS) return look == AERROR::FILE_NOT_FOUND;
-  if (tags_.Take(id) != tag) return false;
+  if (found.ctx != tag) return false;
   knows_its_tags_ = false;
   return true;
 }

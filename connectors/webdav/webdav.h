@@ -12,7 +12,6 @@
 #include "connectors/common/true_sizes.h"
 #include "connectors/webdav/address.h"
 #include "connectors/webdav/multistatus.h"
-#include "connectors/webdav/version_tags.h"
 
 namespace WEBDAV {
 
@@ -134,7 +133,6 @@ class WebDAV : public HttpConnector {
   std::chrono::steady_clock::time_point next_quota_request_;
 
   TrueSizes true_sizes_;
-  VersionTags tags_;
   std::atomic<bool> sharepoint_ = false;
   std::atomic<bool> convert_names_ = false;
   std::atomic<unsigned long long> used_space_ = 1;

@@ -31,15 +31,8 @@ struct IFileSystemInternal : IFileSystem_V2 {
   // `last_write_ms` counts milliseconds of std::chrono::steady_clock.
   virtual bool IsWriteCutByForcedUnmount(long long last_write_ms) = 0;
 
-  // An upload that writes into the server's copy has failed; the note lives for ten minutes.
-  virtual void NoteFailedInplacePut(const std::string& path, long long size) = 0;
-  virtual bool HasFailedInplacePut(const std::string& path) = 0;
-  virtual bool TakeFailedInplacePut(const std::string& path, long long& size) = 0;
-
   // The colleague who has locked the file.
   virtual std::optional<std::string> FindOtherLockHolder(const std::string& path) = 0;
-  // Whether a colleague's lock on it has ended since then.
-  virtual bool WasLockedByOtherSince(const std::string& path, platform::TimePoint time) = 0;
 
   // The server has taken more of an upload.
   virtual void NoteUploadMoves() = 0;

@@ -10,10 +10,9 @@ struct FileVersion {
   bool Matches(const FileVersion& other) const;
 
   long long size = 0;
-  std::string mtime;         // In the server's words. Empty where they are unknown.
-  bool is_assumed = false;   // That time: it may be a second off.
-  bool is_leftover = false;  // An upload of ours has left it, perhaps cut.
-  bool is_rounded = false;   // That time: it is a listing's, cut to the minute.
+  std::string mtime;        // In the server's words. Empty where they are unknown.
+  bool is_assumed = false;  // That time: it may be a second off.
+  bool is_rounded = false;  // That time: it is a listing's, cut to the minute.
 };
 
 // Whether a listing may have cut this time, to the minute or the day.

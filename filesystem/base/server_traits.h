@@ -20,12 +20,15 @@ struct ServerTraits {
   bool uploads_on_create : 1;    // A new file goes up at once, empty.
   bool probes_writable : 1;      // A folder's first new file tells whether it takes any.
   bool skips_empty_uploads : 1;  // It stores no file of no bytes.
+  bool compares_versions : 1;    // An upload replaces only the one that the record's `ctx` names.
 
   // ---- Times ----
   bool has_true_times : 1;        // Time texts name the true instant.
   bool has_wall_clock_times : 1;  // They are to be shifted by the local offset.
   bool keeps_own_times : 1;       // It takes none from us.
   bool lists_rounded_times : 1;   // In the manner of `ls`, by a clock whose offset is a guess.
+  // Whether it is known to leave a file's time alone when it moves it.
+  bool MovesKeepTimes() const { return ids_follow_names || lists_rounded_times; }
 
   // ---- Listings and notices ----
   bool reports_changes : 1;      // A folder need be listed only once.

@@ -153,6 +153,7 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
   }
 
   ForgetOutages(*connector);
+  ServerPlaces::Instance().Forget(*connector);
   const ServerTraits server = ServerTraits::Of(*connector);
   _FS_FILE_V2 root = NewItem(kAttrFolder | kAttrRoot, server.has_wall_clock_times);
   if (root_id) {

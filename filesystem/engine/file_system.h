@@ -17,7 +17,6 @@
 #include "common/protocol.h"
 #include "filesystem/base/file_system_impl.h"
 #include "filesystem/base/settings.h"
-#include "filesystem/engine/failed_puts.h"
 #include "filesystem/engine/handle_table.h"
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
@@ -131,9 +130,6 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   TS_VISIBLE PendingWork GetPendingWork() const;
   size_t CountOpenFiles() const { return handles_.All().size(); }
   bool HasNodesWithJobs() const { return !work_queue_.Nodes().empty(); }
-  void NoteFailedInplacePut(const std::string& path, long long size) override;
-  bool HasFailedInplacePut(const std::string& path) override;
-  bool TakeFailedInplacePut(const std::string& path, long long& size) override;
 
   // The end of the mount.
   // The user's session ends, so Finalize waits for no upload that has stopped moving, also when it
@@ -169,7 +165,6 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   AERROR FileLock(const char* path, std::string operated_by, bool by_self) override;
   AERROR FileUnlock(const char* path, std::string operated_by, bool by_self, bool force) override;
   std::optional<std::string> FindOtherLockHolder(const std::string& path) override;
-  bool WasLockedByOtherSince(const std::string& path, platform::TimePoint time) override;
   std::string GetLockedFileList() override { return locks_.ToJson(); }
   void ClearLockedFileList() override { locks_.Clear(); }
 
@@ -276,7 +271,6 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   LockTable locks_;
   NegativeCache negative_cache_;
   RenameOverTable renames_over_;
-  FailedPuts failed_puts_;
   WorkQueue work_queue_;
   QuotaMonitor quota_monitor_{*this};
 

@@ -71,7 +71,3 @@ AERROR FileSystem::FileUnlock(const char* path, std::string, bool by_self, bool 
 std::optional<std::string> FileSystem::FindOtherLockHolder(const std::string& path) {
   return locks_.FindOtherHolder(ToExactPath(path.c_str()));
 }
-
-bool FileSystem::WasLockedByOtherSince(const std::string& path, platform::TimePoint time) {
-  return locks_.WasOthersSince(ToExactPath(path.c_str()), time);
-}

@@ -55,10 +55,7 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, process, opened);
   if (result == AERROR::SUCCESS) {
     // Its upload asks again, and spares what it finds.
-    if (unanswered) {
-      opened->node->own_writes().NoteNewName();
-      opened->node->own_writes().NoteDoubt();
-    }
+    if (unanswered) opened->node->DoubtPlace();
     handle = EnterHandle(std::move(opened), exact_path, flags);
     negative_cache_.InvalidateExact(exact_path);
     ConfirmOperated(*parent, process, exact_path, true);

@@ -115,13 +115,3 @@ bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long l
   tsspool::RecoverInterrupted(OrEmpty(folder), OrEmpty(volume_key));
   return true;
 }
-
-void FileSystem::NoteFailedInplacePut(const std::string& path, long long size) {
-  failed_puts_.Note(path, size);
-}
-
-bool FileSystem::HasFailedInplacePut(const std::string& path) { return failed_puts_.Has(path); }
-
-bool FileSystem::TakeFailedInplacePut(const std::string& path, long long& size) {
-  return failed_puts_.Take(path, size);
-}

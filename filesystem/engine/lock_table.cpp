@@ -12,16 +12,12 @@ AERROR LockTable::Unlock(const std::string& path, bool by_self, bool force) {
   const auto entry = locks_.find(path);
   if (entry == locks_.end()) return AERROR::FILE_NOT_FOUND;
   if (by_self && !force && !entry->second.by_self) return AERROR::ACCESS_DENIED;
-  if (!entry->second.by_self) others_until_[path] = platform::Now();
   locks_.erase(entry);
   return AERROR::SUCCESS;
 }
 
 void LockTable::Clear() {
   std::lock_guard lock(mutex_);
-  for (const auto& [path, locked] : locks_) {
-    if (!locked.by_self) others_until_[path] = platform::Now();
-  }
   locks_.clear();
 }
 
@@ -53,12 +49,6 @@ std::optional<std::string> LockTable::FindOtherHolder(const std::string& path) c
   const auto entry = locks_.find(path);
   if (entry == locks_.end() || entry->second.by_self) return std::nullopt;
   return entry->second.operated_by;
-}
-
-bool LockTable::WasOthersSince(const std::string& path, platform::TimePoint time) const {
-  std::lock_guard lock(mutex_);
-  const auto until = others_until_.find(path);
-  return until != others_until_.end() && until->second >= time;
 }
 
 AERROR LockTable::IsLockedFileInFolder(const std::string& folder, bool strict) const {

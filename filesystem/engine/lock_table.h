@@ -7,7 +7,6 @@
 #include <string>
 
 #include "common/aerror.h"
-#include "platform/clock.h"
 
 // Takes exact paths. Thread-safe.
 class LockTable {
@@ -23,8 +22,6 @@ class LockTable {
   AERROR CheckPathNotLocked(const std::string& path, bool strict) const;
   // The colleague who has locked the file.
   std::optional<std::string> FindOtherHolder(const std::string& path) const;
-  // Whether a colleague's lock has ended, or was forgotten, since then.
-  bool WasOthersSince(const std::string& path, platform::TimePoint time) const;
   // The same for anything below the folder.
   AERROR IsLockedFileInFolder(const std::string& folder, bool strict) const;
 
@@ -36,5 +33,4 @@ class LockTable {
 
   mutable std::mutex mutex_;
   std::map<std::string, _LOCKED_FILE> locks_;
-  std::map<std::string, platform::TimePoint> others_until_;
 };

@@ -122,12 +122,6 @@ platform::TimePoint FileBase::LastUpdateTime() const {
   return updated_at_;
 }
 
-void FileBase::AdoptUpdateTime(const FileBase& other) {
-  const platform::TimePoint time = other.LastUpdateTime();
-  std::lock_guard lock(update_lock_);
-  updated_at_ = time;
-}
-
 bool FileBase::IsRecordOld() {
   const std::chrono::milliseconds limit(GetConfig().fileinfo_interval);
   std::lock_guard lock(update_lock_);
@@ -139,19 +133,19 @@ void FileBase::DistrustRecord() {
   updated_at_ = platform::TimePoint::min();
 }
 
-void FileBase::ExpectNewTime() {
+void FileBase::ExpectNewTime(const std::string& time) {
   std::lock_guard lock(update_lock_);
-  expects_new_time_ = true;
+  expected_time_ = std::make_unique<const std::string>(time);
 }
 
 void FileBase::ForgetExpectedTime() {
   std::lock_guard lock(update_lock_);
-  expects_new_time_ = false;
+  expected_time_.reset();
 }
 
 bool FileBase::IsNewTimeExpected() const {
   std::lock_guard lock(update_lock_);
-  return expects_new_time_;
+  return expected_time_ != nullptr;
 }
 
 platform::TimePoint FileBase::LastOwnChange() const {
@@ -184,6 +178,15 @@ FileVersion FileBase::VersionOf(const _FS_FILE_EXT& data) const {
           .is_rounded = time_is_rounded_};
 }
 
+std::vector<FileVersion> FileBase::KnownVersions() const {
+  std::lock_guard lock(update_lock_);
+  FileVersion last = record_.Read([this](const _FS_FILE_EXT& data) { return VersionOf(data); });
+  if (!expected_time_) return {last};
+  const FileVersion changed{.size = last.size, .mtime = *expected_time_, .is_assumed = true};
+  if (expected_time_->empty()) return {changed};
+  return {std::move(last), changed};
+}
+
 void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::TimePoint asked) {
   std::unique_lock lock(update_lock_);
   if (ChangedSince(asked) || !GetProtocol() || !CanUpdateData()) return;
@@ -191,8 +194,6 @@ void FileBase::UpdateUnlessChangedSince(const _FS_FILE_V2& listed, platform::Tim
   lock.unlock();
   FinishMerge(merge, false);
 }
-
-bool FileBase::MovesKeepTimes() const { return server().ids_follow_names || ListsRoundedTimes(); }
 
 // A rounded time never shows that the file is unchanged, so it puts no look-up off.
 void FileBase::UpdateFromListing(const _FS_FILE_V2& listed, platform::TimePoint asked) {
@@ -266,8 +267,12 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
 void FileBase::TakeExpectedTimeLocked(const _FS_FILE_V2& reported) {
   const bool same_size = reported.size == Record().server_size;
   // Of a file that has replaced the server's, the record has no size to tell that one by.
-  if (!same_size && IsModified()) return;
-  if (!std::exchange(expects_new_time_, false) || !same_size) return;
+  if (!expected_time_ || (!same_size && IsModified())) return;
+  const bool not_yet = same_size && reported.mtime == Record().server_mtime;
+  if (not_yet && !expected_time_->empty()) return;
+  const auto time = std::move(expected_time_);
+  const FileVersion expected{.size = Record().server_size, .mtime = *time, .is_assumed = true};
+  if (!expected.Matches({.size = reported.size, .mtime = reported.mtime})) return;
   if (!IsModified()) {
     TakeTimesLocked(reported);
   } else if (!reported.mtime.empty()) {
@@ -324,9 +329,12 @@ FileBase::Merge FileBase::MergeLocked(const _FS_FILE_V2& listed) {
   }
 
   const long long local_size = Record().size;
+  const std::string context = merge.other_version ? "" : Record().ctx;
   merge.renamed = listed.name != Record().name && NameKey(listed.name) == NameKey(Record().name);
   if (merge.renamed) Record().name = listed.name;
   TakeRecordLocked(listed);
+  // Which a listing doesn't tell.
+  if (server().compares_versions && listed.ctx.empty()) Record().ctx = context;
   TakeTimesLocked(listed);
   if (!listed.id.empty()) SetServerId(listed.id);
   if (IsModified()) Record().size = local_size;
@@ -390,11 +398,11 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
 void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   const bool keeps_times = MovesKeepTimes();
   std::lock_guard lock(update_lock_);
-  Record().ctx = moved.ctx;
+  TakeContextLocked(moved);
   Record().parents = moved.parents;
   changed_at_ = platform::Now();
   NoteOwnChange();
-  if (!keeps_times && IsModified()) expects_new_time_ = true;
+  if (!keeps_times && IsModified()) ExpectNewTime();
   if (keeps_times && IsOtherVersion(moved)) {
     updated_at_ = platform::TimePoint::min();
   } else if (!IsModified()) {  // Local changes have times of their own, which they take along.
@@ -402,6 +410,10 @@ void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
   } else if (!moved.mtime.empty()) {
     Record().server_mtime = moved.mtime;  // So that it isn't taken for somebody else's save.
   }
+}
+
+void FileBase::TakeContextLocked(const _FS_FILE_V2& moved) {
+  if (!server().compares_versions || !IsOtherVersion(moved)) Record().ctx = moved.ctx;
 }
 
 // All but the id, the name, the parent and the times.

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "common/protocol.h"
 #include "filesystem/base/file_version.h"
@@ -60,16 +61,16 @@ class FileBase : public INotifier, public FileSystemOperation {
 
   // When the record last came from the server.
   platform::TimePoint LastUpdateTime() const;
-  // The record is now about the server's item of the other node.
-  void AdoptUpdateTime(const FileBase& other);
   // Whether it is older than `fetch_file_info`, or has only a listing's rounded time.
   bool IsRecordOld();
   // The server has another version than the record tells of: whoever needs the file asks.
   void DistrustRecord();
-  // Whether the server is known to leave a file's time alone when it is moved.
-  bool MovesKeepTimes() const;
-  // The server has copied the file, which gives it a new time and leaves it the same version.
-  void ExpectNewTime();
+  bool MovesKeepTimes() const {
+    return is_folder_ ? server().ids_follow_names : server().MovesKeepTimes();
+  }
+  // The server is about to give the file this time, or has done so unheard, and leaves it the same
+  // version. Without a text it chooses one, as after a move that copies.
+  void ExpectNewTime(const std::string& time = {});
   void ForgetExpectedTime();
   bool IsNewTimeExpected() const;
   // Whether the node was made, merged or edited at or after that time.
@@ -79,10 +80,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool DiffersFrom(const _FS_FILE_V2& listed) const;
   // Size and time. Where listings round times, a listing's: only those can be compared.
   std::pair<long long, std::string> ServerVersion() const;
-  // The one that the server has told of last.
-  FileVersion LastVersion() const {
-    return ReadData([this](const _FS_FILE_EXT& data) { return VersionOf(data); });
-  }
+  // The one that the server has told of last; with a second time while that is expected.
+  std::vector<FileVersion> KnownVersions() const;
   // Whether an answer tells of another.
   bool IsOtherVersion(const _FS_FILE_V2& answer) const { return IsOther(answer, false); }
   // The same for a listing's record, whose time may be rounded.
@@ -153,7 +152,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked, bool had_content);
   // The time of our own upload may only be assumed, and a second off. Takes that of a look-up then.
   void CorrectUploadTime(const _FS_FILE_V2& found);
-  // Under the update lock: takes those times that the server's record tells.
+  // These two under the update lock. A move may have taken somebody else's version along, which the
+  // next upload is not to replace.
+  void TakeContextLocked(const _FS_FILE_V2& moved);
+  // Takes those times that the server's record tells.
   void TakeTimesLocked(const _FS_FILE_V2& reported);
 
  private:
@@ -177,7 +179,7 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Under the update lock.
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
-  bool expects_new_time_ = false;
+  std::unique_ptr<const std::string> expected_time_;
   bool is_upload_unconfirmed_ = false;  // No look-up has told of its time since.
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;

@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+#include "platform/clock.h"
+
 enum class FILE_STATE : int {
   NEW = 1,             // Not yet confirmed against the server.
   NORMAL = 2,          // A folder that is listed; an item that was renamed or moved.
@@ -39,9 +41,10 @@ class FileState {
   void SetUnmodified() { modified_ = false; }
 
   // The times were changed here and the server has not been told.
-  bool IsTimeChanged() const { return time_changed_; }
-  void SetTimeChanged() { time_changed_ = true; }
-  void SetTimeUnchanged() { time_changed_ = false; }
+  bool IsTimeChanged() const { return TimeChangedAt() != platform::TimePoint::min(); }
+  platform::TimePoint TimeChangedAt() const { return time_changed_at_; }
+  void SetTimeChanged() { time_changed_at_ = platform::Now(); }
+  void SetTimeUnchanged() { time_changed_at_ = platform::TimePoint::min(); }
 
   bool IsUploading() const;
 
@@ -56,5 +59,5 @@ class FileState {
   std::atomic<UPLOAD_STATE> upload_state_ = UPLOAD_STATE::NONE;
   std::atomic<WRITABLE_STATE> writable_state_ = WRITABLE_STATE::NOT_PROBED;
   std::atomic<bool> modified_ = false;
-  std::atomic<bool> time_changed_ = false;
+  std::atomic<platform::TimePoint> time_changed_at_ = platform::TimePoint::min();
 };

@@ -134,10 +134,7 @@ void FileOperation::UploadAtClose(const std::shared_ptr<_FS_HANDLE_EXT>& handle)
 }
 
 void FileOperation::MissRemoteUpdate(const _FS_FILE_V2& reported) {
-  if (IsFolder()) return;
-  if (!IsListedAsOther(reported)) return;
-  own_writes().NoteDoubt();  // The next upload asks whose that is.
-  if (IsOpenForWriting()) missed_remote_update_ = true;
+  if (IsOpenForWriting() && IsListedAsOther(reported)) missed_remote_update_ = true;
 }
 
 void FileOperation::SetReconcileDetachDeferred() {

@@ -30,7 +30,6 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
     confirmed = AwaitOpenLookup();
-    if (!confirmed) own_writes().NoteDoubt();
   }
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
@@ -108,7 +107,6 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(result));
-  own_writes().NoteDoubt();
   *confirmed = false;
   return AERROR::SUCCESS;
 }

@@ -61,9 +61,15 @@ class FileOperation : public FileUpload {
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();
   // Before the file is deleted or replaced by a program that may have read it: what it has read
-  // must be what goes. ALREADY_EXISTS, once, when a newer version has come since the reader of that
-  // name has opened it, or anybody without the server's answer.
+  // must be what goes. ALREADY_EXISTS until somebody opens the file, when a newer version has come
+  // since the reader of that name has done so, or anybody without the server's answer; or when a
+  // delete has spared what is there.
   AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
+  // Whether the server may have another version than was read or changed here: there are changes,
+  // or it didn't answer an open.
+  bool IsVersionInDoubt() { return IsModified() || WasOpenedUnconfirmed(); }
+  // The same for what the program may have read.
+  bool IsReadInDoubt(const std::string& process);
 
   // ---- file_read_write.cpp ----
 
@@ -129,10 +135,9 @@ class FileOperation : public FileUpload {
   AERROR UploadCacheRetry();
   AERROR UploadCacheCancel();
   // An upload of a file that had this name before has ended after ours.
-  void ReuploadIfOverwritten(const std::string& key, std::vector<SentContent> sent);
-  // Sends the cached content again, fetching nothing, over nothing but what was `sent` earlier.
-  // False, and reported, when parts are missing.
-  bool ReuploadFromCache(std::vector<SentContent> sent);
+  void ReuploadIfOverwritten(const std::string& key);
+  // Sends the cached content again, fetching nothing. False, and reported, when parts are missing.
+  bool ReuploadFromCache();
 
   // ---- Remote changes that wait for the last writer's close (file_close.cpp) ----
 
@@ -216,9 +221,8 @@ class FileOperation : public FileUpload {
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
   void NoteOpened(const std::string& reader, bool confirmed);
-  void ForgetReaders();
   bool HasRead(const std::string& process);
-  bool IsReadInDoubt(const std::string& process);
+  bool WasOpenedUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;
   AERROR PrepareForChange(const Change& change);
   AERROR FetchRest(ICacheObj& object, long long end);

@@ -228,7 +228,6 @@ AERROR FileOperation::ChangeContent(const Change& change, const std::function<AE
     }
     std::lock_guard lock(use().change_lock);
     if (object != GetCacheObject() || change.handle.stale) continue;
-    KeepSentContent();
     if (const AERROR result = apply(); result != AERROR::SUCCESS) return result;
     if (change.marks_modified) SetModified();
     if (!IsOfflineOnly() && !IsUnlinked()) SetUploadState(UPLOAD_STATE::WAITING);
@@ -246,7 +245,10 @@ void FileOperation::NoteWrite() {
   ever_written_ = true;
   use().last_write_ms = SteadyNowMs();
   use().opened_unconfirmed_at = platform::TimePoint::min();  // What was read is gone.
-  ForgetReaders();
+  {
+    std::lock_guard lock(use().open_lock);
+    use().readers.clear();
+  }
   const std::string now = HasDriveFeature(FF_STAMP_WRITE_TIME) ? StatTimeToText(time(nullptr)) : "";
   EditData([&](_FS_FILE_EXT& data) {
     data.attr &= ~kAttrClearedByWrite;

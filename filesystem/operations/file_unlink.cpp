@@ -29,6 +29,7 @@ AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation opera
   const AERROR result = CallProtocol(
       *protocol, message, [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
   NoteOutcome(*protocol, result);
+  if (result == AERROR::SUCCESS) ServerPlaces::Instance().Settle(*protocol, item.id);
   return result;
 }
 
@@ -111,11 +112,11 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
                                         std::string* message) {
   const bool modified = IsModified(), is_queued = server().ids_follow_names;
   const bool was_read = IsReadInDoubt(process);
-  *in_doubt = was_read || ((modified || !HasServerId()) && own_writes().in_doubt());
-  if ((modified && HasServerId()) || (*in_doubt && !is_queued)) {
-    const AERROR others = CheckOthersWorkThere(message, was_read);
+  *in_doubt = was_read || modified || !HasServerId();
+  // The end of a running upload sees to what is there then.
+  if (!IsPutInFlight() && ((modified && HasServerId()) || (*in_doubt && !is_queued))) {
+    const AERROR others = CheckOthersWorkThere(message);
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
-    if (is_refusal && !modified) ForgetReaders();  // The next time the user knows.
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;
   }
@@ -225,18 +226,16 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
                                          const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                                          std::string* message) {
   const bool path_ids = server().ids_follow_names;
+  LeaveCopy(PlaceOnServer());
   DeleteGuard guard = GuardForBackup();
   // A backup outlasts its own upload, too, until the document has been sent; unless it is a new
   // file that has its id only then.
   const bool is_sent_first = guard && IsPutInFlight() && (HasServerId() || path_ids);
   if (!is_sent_first && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
-  // Where ids are paths even a file without an id may stand for something on the server: a failed
-  // upload's rest, or the file that it was renamed over.
-  const bool is_new = GetState() == FILE_STATE::NEW || own_writes().has_new_name();
-  if (item.id.empty() && !is_sent_first && (!path_ids || (!HasEverBegunPut() && is_new))) {
-    return AERROR::SUCCESS;
-  }
+  // Where ids follow names even a file without an id may stand for something on the server: a
+  // failed upload's rest, or the file that it was renamed over.
+  if (item.id.empty() && !is_sent_first && (!path_ids || IsNewToServer())) return AERROR::SUCCESS;
   if (in_doubt) {
     guard = [next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
@@ -261,8 +260,7 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   // The server's item may still have to follow a rename: its old place is another file's by then.
   item.id = server().ids_are_paths && HasDeferredMove() ? place : BuildServerId();
   PathOpChain::Instance().QueueDelete(GetMountPoint(), item.id, protocol, item, std::move(guard),
-                                      folder->ReportOfLateRefusal(item.name), place,
-                                      KnowDeletedFile(item));
+                                      folder->ReportOfLateRefusal(item.name), place);
   return AERROR::SUCCESS;
 }
 
@@ -271,9 +269,6 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
     const std::shared_ptr<FileOperation> folder = Of(weak.lock());
     if (!folder) return;
     folder->OweRelist();
-    // What has been saved under that name since must spare the same.
-    const auto next = result == AERROR::ALREADY_EXISTS ? folder->FindChild(name) : nullptr;
-    if (next) next->own_writes().NoteDoubt();
     // The backup of a document that couldn't be sent is kept on purpose.
     const FS_EVENT event = result == AERROR::CANCEL ? FS_EVENT::kDelete : FS_EVENT::kLateDelete;
     folder->Error(event, result, JoinPath(folder->BuildLocalPath('/'), name).c_str(),
@@ -282,7 +277,7 @@ std::function<void(AERROR)> FileOperation::ReportOfLateRefusal(const std::string
 }
 
 DeleteGuard FileOperation::GuardForBackup() {
-  const std::string leaf = own_writes().TakeRenamedAwayFromLeaf();
+  const std::string leaf = jobs().TakeFormerName();
   const std::shared_ptr<FileOperation> document = leaf.empty() ? nullptr : FindSiblingByName(leaf);
   if (!document || document.get() == this || document->IsFolder() || document->IsOfflineOnly() ||
       document->jobs().ProbeSafeSaveUpload() == UploadProbe::kLanded) {

@@ -77,6 +77,7 @@ void FileOperation::RemoveIfNeverUploaded() {
 // The next read fetches the server's version.
 void FileOperation::DiscardLocalContent() {
   SetTimeUnchanged();
+  const platform::TimePoint asked = platform::Now();
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   _FS_FILE_V2 found = ReadData(AsLastReported);
   std::string message;
@@ -84,6 +85,7 @@ void FileOperation::DiscardLocalContent() {
       RefreshItem(*protocol, BuildServerId(), &found, &message) == AERROR::SUCCESS) {
     std::lock_guard lock(use().change_lock);
     if (!IsModified() && !HasProgramWriter()) Update(&found, true, false);
+    NoteConfirmedVersion(asked);
   } else {
     TS_LOG(WARNING, kLogFileSystem,
            "UploadCacheCancel: server info refresh failed, discarding the cache with the local "
@@ -93,11 +95,9 @@ void FileOperation::DiscardLocalContent() {
   ReinitializeCache(false);
 }
 
-bool FileOperation::ReuploadFromCache(std::vector<SentContent> sent) {
+bool FileOperation::ReuploadFromCache() {
   const UploadHold hold(*this);
   if (IsModified() || OutstandingUploadKind() != kNoUpload) return true;  // One follows anyway.
-  own_writes().TakeOver({.sent = std::move(sent)});
-  own_writes().NoteDoubt();
   HoldContentForUpload();
   if (IsContentCached()) {
     RequeuePendingUpload();
@@ -111,7 +111,7 @@ bool FileOperation::ReuploadFromCache(std::vector<SentContent> sent) {
   return false;
 }
 
-void FileOperation::ReuploadIfOverwritten(const std::string& key, std::vector<SentContent> sent) {
+void FileOperation::ReuploadIfOverwritten(const std::string& key) {
   if (IsFolder()) return;
   const std::string path = BuildPath('/');
   if (!HasServerId() || IsModified() || HasProgramWriter() ||
@@ -122,7 +122,7 @@ void FileOperation::ReuploadIfOverwritten(const std::string& key, std::vector<Se
            key.c_str(), path.c_str());
     return;
   }
-  const bool queued = ReuploadFromCache(std::move(sent));
+  const bool queued = ReuploadFromCache();
   TS_LOG_AT(queued ? LOGLEVEL::MESSAGE : LOGLEVEL::WARNING, kLogFileSystem,
             "RECREATED-REUPLOAD key=%s -- an earlier PUT to this name ended after %s was uploaded; "
             "uploading it again: %s (#1244)",

@@ -64,7 +64,7 @@ AERROR FileOperation::AskForVersion(bool had_content, Answer to) {
   if (result == AERROR::SUCCESS) {
     result = TakeLookupAnswer(found, asked, had_content);
     if (result != AERROR::SUCCESS) return result;
-    NoteConfirmedVersion();
+    NoteConfirmedVersion(asked);
     ConfirmDownloads(asked);
     if (!use().newer_than_read) use().opened_unconfirmed_at = platform::TimePoint::min();
     return result;
@@ -95,7 +95,7 @@ AERROR FileOperation::TakeLookupAnswer(const _FS_FILE_V2& found, platform::TimeP
     return AERROR::SUCCESS;
   }
   // The new time may be our own.
-  if (QueuedTimeJobs() > 0 && KnownVersions().IsKnown(found)) return AERROR::SUCCESS;
+  if (QueuedTimeJobs() > 0 && KnownCopy().IsKnown(found)) return AERROR::SUCCESS;
 
   std::lock_guard lock(use().change_lock);
   if (!IsContentAtRest()) return AERROR::SHARING_VIOLATION;
@@ -141,7 +141,6 @@ void FileOperation::ConfirmCachedVersion(milliseconds max_age) {
     return StartLookup(max_age)->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   };
   if (TryTwice(ask) == AERROR::SUCCESS) return;
-  own_writes().NoteDoubt();
   use().opened_unconfirmed_at = platform::Now();
   ConfirmDownloads(now);
 }
@@ -170,23 +169,24 @@ void FileOperation::NoteOpened(const std::string& reader, bool confirmed) {
   use().opened_at = platform::Now();
   if (!confirmed) use().opened_unconfirmed_at = use().opened_at.load();
   use().newer_than_read = false;
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (confirmed && protocol && !ServerPlaces::Instance().IsEmpty())
+    ServerPlaces::Instance().NoteOpened(*protocol, PlaceOnServer());
 }
 
 // An open that has read nothing doesn't count: the file's time may still be that of a listing, cut
 // to the minute.
 bool FileOperation::IsReadInDoubt(const std::string& process) {
-  if (!WasContentSeen() || !use_.Find()) return false;
-  return HasRead(process) || LastUpdateTime() < use().opened_unconfirmed_at.load();
+  return WasContentSeen() && use_.Find() && (HasRead(process) || WasOpenedUnconfirmed());
+}
+
+bool FileOperation::WasOpenedUnconfirmed() {
+  return use_.Find() && LastUpdateTime() < use().opened_unconfirmed_at.load();
 }
 
 bool FileOperation::HasRead(const std::string& process) {
   std::lock_guard lock(use().open_lock);
   return use().readers.contains(process);
-}
-
-void FileOperation::ForgetReaders() {
-  std::lock_guard lock(use().open_lock);
-  use().readers.clear();
 }
 
 void FileOperation::OnOtherVersionLocked(bool content_seen) {
@@ -196,11 +196,13 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
 
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
-  if (!use_.Find()) return AERROR::SUCCESS;
-  std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
-  const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
-  const bool counts = unconfirmed || HasRead(reader);
-  if (!counts || !use().newer_than_read.exchange(false)) return AERROR::SUCCESS;
+  const auto is_newer = [&] {
+    if (!use_.Find()) return false;
+    std::lock_guard lock(use().change_lock);  // A look-up's answer may be half taken.
+    const bool unconfirmed = use().opened_unconfirmed_at.load() >= use().opened_at.load();
+    return use().newer_than_read && (unconfirmed || HasRead(reader));
+  };
+  if (!is_newer() && (IsModified() || !IsSpared())) return AERROR::SUCCESS;
   *message = "Somebody else has saved this file since it was read.";
   return AERROR::ALREADY_EXISTS;
 }

@@ -102,18 +102,18 @@ std::string PathOpChain::MakeKey(const std::string& scope, const std::string& pa
 void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                               DeleteGuard guard, std::function<void(AERROR)> on_failure,
-                              const std::string& name_path, DeletedFileCheck check) {
+                              const std::string& name_path) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
   entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
-                guard = std::move(guard), check = std::move(check)] {
+                guard = std::move(guard)] {
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return false;
     const bool in_doubt =
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
     self.Conclude(answer == GuardAnswer::kKeep
                       ? AERROR::CANCEL
-                      : RunServerDelete(*protocol, item, check, self.outage_deadline, in_doubt));
+                      : RunServerDelete(*protocol, item, self.outage_deadline, in_doubt));
     return true;
   };
   Enqueue(entry, scope, path, name_path);

@@ -39,7 +39,7 @@ class PathOpChain {
   void QueueDelete(const std::string& scope, const std::string& path,
                    std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                    DeleteGuard guard = {}, std::function<void(AERROR)> on_failure = {},
-                   const std::string& name_path = {}, DeletedFileCheck check = {});
+                   const std::string& name_path = {});
   // Something has happened that a guard may be waiting for. They are also asked five times a
   // second.
   void AskGuardsAgain();

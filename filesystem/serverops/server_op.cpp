@@ -59,13 +59,13 @@ class DeleteRun {
            "B-PATHOP DELETE src=%s dstdir= name=%s result=%d dur=%lldms attempt=%d/%d", id(),
            item_.name.c_str(), result_, MsSince(start), attempt_, attempts_);
     NoteOutcome(protocol_, result_);
-    if (result_ == AERROR::SUCCESS) return true;
+    if (result_ == AERROR::SUCCESS) return IsGone();
 
     lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
     if (IsNotFound(lookup_)) {
       TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DELETE CONFIRMED via verify (call result=%d) -- %s",
              result_, id());
-      return true;
+      return IsGone();
     }
     if (lookup_ != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -106,6 +106,10 @@ class DeleteRun {
 
  private:
   const char* id() const { return item_.id.c_str(); }
+  bool IsGone() {
+    ServerPlaces::Instance().Settle(protocol_, item_.id);
+    return true;
+  }
 
   IProtocol_V2& protocol_;
   const _FS_FILE_V2& item_;
@@ -116,14 +120,13 @@ class DeleteRun {
   AERROR lookup_ = AERROR::SUCCESS;
 };
 
-AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                    const DeletedFileCheck& check) {
-  if (!check) return AERROR::SUCCESS;
+AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
   NoteOutcome(protocol, result);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
-  return result == AERROR::SUCCESS ? check(now) : result;
+  return result == AERROR::SUCCESS ? ServerPlaces::Instance().CheckDelete(protocol, item, now)
+                                   : result;
 }
 
 struct MoveCheck {
@@ -177,10 +180,9 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       const DeletedFileCheck& check, OutageDeadline outage_deadline,
-                       bool in_doubt) {
+                       OutageDeadline outage_deadline, bool in_doubt) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
-  AERROR version = in_doubt ? CheckVersion(protocol, item, check) : AERROR::SUCCESS;
+  AERROR version = in_doubt ? CheckVersion(protocol, item) : AERROR::SUCCESS;
   for (;;) {
     if (version == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -195,7 +197,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     }
     if (!run.PrepareNext()) return run.result();
     // A colleague may have worked while the server was out of reach from here.
-    version = CheckVersion(protocol, item, check);
+    version = CheckVersion(protocol, item);
   }
 }
 
@@ -214,10 +216,10 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
       return AERROR::SUCCESS;
     }
     _FS_FILE_V2 found;
-    AERROR there = std::exchange(in_doubt, true) && checks.check
-                       ? LookUpItem(protocol, item.id, item, &found)
-                       : AERROR::NOT_SUPPORTED;
-    if (there == AERROR::SUCCESS) there = checks.check(found);
+    AERROR there = std::exchange(in_doubt, true) ? LookUpItem(protocol, item.id, item, &found)
+                                                 : AERROR::NOT_SUPPORTED;
+    if (there == AERROR::SUCCESS)
+      there = ServerPlaces::Instance().CheckDelete(protocol, item, found, checks.spared);
     if (IsNotFound(there)) return AERROR::SUCCESS;
     if (there == AERROR::ALREADY_EXISTS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -252,6 +254,15 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
   const auto operation = !move.changes_folder             ? &IProtocol_V2::Rename
                          : (move.item.attr & kAttrFolder) ? &IProtocol_V2::MoveDir
                                                           : &IProtocol_V2::Move;
+  // What is known of the item goes along.
+  const auto finish = [&](MoveOutcome outcome) {
+    const ServerTraits server = ServerTraits::Of(protocol);
+    const std::string time = outcome.item.mtime == move.item.mtime ? "" : outcome.item.mtime;
+    ServerPlaces::Instance().Move(protocol, move.source_id,
+                                  server.ids_are_paths ? target_path : move.source_id,
+                                  server.MovesKeepTimes() ? nullptr : &time);
+    return outcome;
+  };
   bool may_be_done = false;  // An attempt has ended without the server's word.
   for (int attempt = 1;;) {
     const auto start = Clock::now();
@@ -266,7 +277,7 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
            outcome.result, MsSince(start), attempt, kAttempts);
     outcome.item.attr &= ~kAttrMustBeNew;
     NoteOutcome(protocol, outcome.result);
-    if (outcome.result == AERROR::SUCCESS) return outcome;
+    if (outcome.result == AERROR::SUCCESS) return finish(std::move(outcome));
 
     may_be_done |= MayBeOutage(outcome.result);
     const MoveCheck check = CheckMove(protocol, move, target_path, &outcome.item);
@@ -283,7 +294,7 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
       TS_LOG(DEBUG, kLogFileSystem, "%s CONFIRMED via verify (call result=%d) -- %s", tag,
              outcome.result, target_path.c_str());
       outcome.result = AERROR::SUCCESS;
-      return outcome;
+      return finish(std::move(outcome));
     }
     if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
     const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "common/protocol.h"
+#include "filesystem/serverops/server_places.h"
 
 // Where the upload of a file stands.
 enum class UploadProbe { kUnderWay = 0, kLanded = 1, kFailed = 2 };
@@ -27,18 +28,13 @@ using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
 using OutageDeadline = std::chrono::steady_clock::time_point;
 
-// Whether what a look-up has found is the file that was deleted on this drive. ALREADY_EXISTS:
-// somebody has saved another since; FILE_NOT_FOUND: it is not to go; any other failure means "don't
-// know".
-using DeletedFileCheck = std::function<AERROR(const _FS_FILE_V2& found)>;
-
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
   std::function<bool()> still_unclaimed;  // Asked before every attempt.
   std::function<bool()> may_still_hold;   // The name was never taken since the delete was queued.
   bool retry_only_while_held = false;     // An unconfirmed attempt is repeated only then.
-  DeletedFileCheck check;                 // Asked after any wait.
-  bool in_doubt = false;                  // Also before the first attempt.
+  Spared spared = Spared::kOthersWork;
+  bool in_doubt = false;  // The server is asked before the first attempt, too.
 };
 
 struct ServerMove {
@@ -59,11 +55,10 @@ struct MoveOutcome {
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
-// A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: `check` is asked
-// before each further attempt, and before the first when that is `in_doubt`.
+// A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: that is asked
+// before each further attempt, and before the first when it is `in_doubt`.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       const DeletedFileCheck& check, OutageDeadline outage_deadline = {},
-                       bool in_doubt = false);
+                       OutageDeadline outage_deadline = {}, bool in_doubt = false);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

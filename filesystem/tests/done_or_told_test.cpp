@@ -57,6 +57,7 @@ TEST_P(DoneOrTold, ABackupOutlastsADocumentThatStaysOpenAndHoldsNothingElseUp) {
   for (const std::string name : {"1", "2", "3", "4", "5"}) {
     ASSERT_EQ(Rename(name, name + "~"), 0);
     documents.emplace_back(drive / name, O_WRONLY | O_CREAT).Write("new");
+    platform::AdvanceClockForTest(4min);
     ASSERT_EQ(Unlink(name + "~"), 0);
   }
   EXPECT_EQ(Unlink("other"), 0);

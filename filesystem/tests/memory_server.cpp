@@ -66,6 +66,13 @@ _FS_FILE_V2 MemoryServer::Describe(const std::string& path) const {
   return record;
 }
 
+_FS_FILE_V2 MemoryServer::LookUp(const std::string& path) {
+  _FS_FILE_V2 record = Describe(path);
+  if (changes_tags_) items_.at(path).version = ++last_version_;
+  if (compares_versions_) record.ctx = std::to_string(items_.at(path).version);
+  return record;
+}
+
 std::vector<std::string> MemoryServer::AtAndBelow(const std::string& path) const {
   std::vector<std::string> paths = {path};
   const std::string prefix = path.empty() ? "" : path + "/";
@@ -86,6 +93,7 @@ void MemoryServer::Store(const std::string& path, std::shared_ptr<const std::str
     paths_[item.number] = path;
   }
   item.content = std::move(content);
+  item.version = ++last_version_;
   // Each version has a time of its own, or one of the same size would go unnoticed.
   item.accessed = item.modified = std::max(time(nullptr) + clock_ahead_, item.modified + 1);
   changes.push_back({false, Describe(path)});
@@ -236,10 +244,10 @@ AERROR MemoryServer::SetQuota(unsigned long long total, unsigned long long used)
 }
 
 AERROR MemoryServer::GetType(char** out) {
-  *out = const_cast<char*>(reserves_length_   ? "azure_file_storage"
-                           : in_place_        ? "ftp"
-                           : hides_dot_names_ ? "dav"
-                                              : "memory");
+  *out = const_cast<char*>(reserves_length_                         ? "azure_file_storage"
+                           : in_place_                              ? "ftp"
+                           : hides_dot_names_ || compares_versions_ ? "dav"
+                                                                    : "memory");
   return AERROR::SUCCESS;
 }
 
@@ -298,9 +306,7 @@ AERROR MemoryServer::GetFileList(const char* id, IFileList* sink, char**) {
 AERROR MemoryServer::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   return Perform({Op::kInfo, PathForRules(id)}, [&] {
     const std::optional<std::string> path = Find(id);
-    if (path) *out = Describe(*path);
-    if (path && refuses_unseen_)
-      looked_up_[*path] = changes_tags_ ? nullptr : items_.at(*path).content;
+    if (path) *out = LookUp(*path);
     return path ? AERROR::SUCCESS : AERROR::FILE_NOT_FOUND;
   });
 }
@@ -334,7 +340,7 @@ AERROR MemoryServer::MoveOnServer(const std::string& id,
     if (to != *from && items_.contains(to) && !may_replace) return AERROR::ALREADY_EXISTS;
     Relocate(*from, to, own_changes_);
     if (moves_give_new_times_) items_[to].modified = time(nullptr) + clock_ahead_;
-    *rec = Describe(to);
+    *rec = LookUp(to);
     return AERROR::SUCCESS;
   });
 }
@@ -442,13 +448,12 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
       (!IdsArePaths() || flag == UPLOAD_FLAG::kNewName || !items_[path].content)) {
     return AERROR::ALREADY_EXISTS;
   }
-  const auto seen = looked_up_.extract(path);
-  if (seen && flag == UPLOAD_FLAG::kFileSystem && items_.contains(path) &&
-      items_[path].content != seen.mapped())
+  if (compares_versions_ && flag == UPLOAD_FLAG::kFileSystem && !rec->ctx.empty() &&
+      items_.contains(path) && LookUp(path).ctx != rec->ctx)
     return AERROR::ALREADY_EXISTS;
   if (rewrite_) data = rewrite_(data);
   if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
-  *rec = Describe(path);
+  *rec = LookUp(path);
   if (assumes_times_) ++items_.at(path).modified;
   return AERROR::SUCCESS;
 }
@@ -471,6 +476,7 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   if (reserves_length_) data.resize(rec->size);
   const AERROR written = StoreUpload(parent, std::move(data), &stored, flag);
   if (result == AERROR::SUCCESS) result = written;
+  if (written == AERROR::ALREADY_EXISTS) handle->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) result = After(call);
   if (result == AERROR::SUCCESS) *rec = stored;
   return result;

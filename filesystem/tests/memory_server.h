@@ -71,12 +71,12 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
   // name, also when that must be new. Only before the mount.
   void ServeDotNamesLikeNginx() { hides_dot_names_ = true; }
-  // Like Apache: the file system's upload replaces no version but the last that was looked up. Only
-  // before the mount.
-  void RefuseUnseenVersions() { refuses_unseen_ = true; }
+  // Like Apache: a look-up tells the version's tag, and the file system's upload replaces no other.
+  // Only before the mount.
+  void CompareVersions() { compares_versions_ = true; }
   // Like some servers that pass another's files on: a file has a new tag at each look, so that all
   // such uploads are refused.
-  void ChangeTagsAtEachLook() { refuses_unseen_ = changes_tags_ = true; }
+  void ChangeTagsAtEachLook() { compares_versions_ = changes_tags_ = true; }
   // Like Apache: each download tells a tag of the content. Only before the mount.
   void TellTags() { tells_tags_ = true; }
   // Like `ls` with files of last year. Only before the mount.
@@ -142,6 +142,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
     int number = 0;
     std::shared_ptr<const std::string> content;  // Null for a folder.
     time_t created = 0, accessed = 0, modified = 0;
+    int version = 0;
   };
   struct Change {
     bool removed;
@@ -154,6 +155,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::string IdFor(const std::string& path) const;
   std::optional<std::string> Find(const std::string& id) const;
   _FS_FILE_V2 Describe(const std::string& path) const;
+  _FS_FILE_V2 LookUp(const std::string& path);  // With its tag.
   std::vector<std::string> AtAndBelow(const std::string& path) const;
   void Store(const std::string& path, std::shared_ptr<const std::string> content, Changes& changes);
   void Erase(const std::string& path, Changes& changes);
@@ -185,7 +187,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;
   bool tells_tags_ = false;
-  bool refuses_unseen_ = false;
+  bool compares_versions_ = false;
   bool changes_tags_ = false;
   bool lists_whole_days_ = false;
   std::atomic<std::optional<int>> listed_hours_off_;
@@ -193,10 +195,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
 
   mutable std::mutex mutex_;
   std::map<std::string, Item> items_ = {{"", {}}};
-  std::map<std::string, _FS_FILE_V2> listed_late_;                       // By path.
-  std::map<std::string, std::shared_ptr<const std::string>> looked_up_;  // The same.
-  std::map<int, std::string> paths_ = {{0, ""}};                         // By the item's number.
-  int last_number_ = 0;
+  std::map<std::string, _FS_FILE_V2> listed_late_;  // By path.
+  std::map<int, std::string> paths_ = {{0, ""}};    // By the item's number.
+  int last_number_ = 0, last_version_ = 0;
   Changes own_changes_;
   std::map<std::string, std::string> options_;
   unsigned long long total_ = 100ULL << 30, used_ = 0;

@@ -324,6 +324,21 @@ TEST_P(PathsForIds, ASaveByRenameTakesTheNameOfADocumentThatSomebodyHasRemoved) 
   ExpectEverywhere({{"doc", "new\n"}});
 }
 
+// Somebody has renamed it to capitals and back, and the drive has listed the folder in between.
+TEST_P(PathsForIds, ASaveByRenameReplacesTheDocumentAlsoWhereItsCapitalsHaveChanged) {
+  server->SetMovesOverwrite(true);
+  server->Put("DOC", "old");
+  Mount();
+  Sh("cat doc; ls");
+  server->MoveItem("DOC", "doc");
+  for (const char* text : {"new", "newer"}) {
+    Sh("echo " + std::string(text) + " > draft");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(Rename("draft", "doc"), 0);
+    ExpectEverywhere({{"doc", text + std::string("\n")}});
+  }
+}
+
 TEST_P(PathsForIds, AFolderWhoseAnswerIsLostIsMade) {
   Mount();
   server->FailAfterDoing(Op::kMakeDir, AERROR::TIMEDOUT);

@@ -5,7 +5,6 @@
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/office_rules.h"
 #include "filesystem/base/settings.h"
-#include "filesystem/engine/failed_puts.h"
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
 #include "filesystem/engine/quota_monitor.h"
@@ -89,19 +88,6 @@ TEST(LockTable, KnowsWhoMayUnlock) {
   EXPECT_EQ(locks.Unlock("docs/a", /*by_self=*/true, /*force=*/false), AERROR::ACCESS_DENIED);
   EXPECT_EQ(locks.Unlock("docs/a", /*by_self=*/true, /*force=*/true), AERROR::SUCCESS);
   EXPECT_EQ(locks.Unlock("docs/a", /*by_self=*/false, /*force=*/false), AERROR::FILE_NOT_FOUND);
-}
-
-TEST(FailedPuts, ANoteIsTakenOnceAndOnlyWhileItIsFresh) {
-  FailedPuts notes;
-  long long size = 0;
-  notes.Note("old", 1);
-  platform::AdvanceClockForTest(300s);
-  notes.Note("new", 2);
-  platform::AdvanceClockForTest(301s);
-  EXPECT_FALSE(notes.Take("old", size));
-  EXPECT_TRUE(notes.Take("new", size));
-  EXPECT_EQ(size, 2);
-  EXPECT_FALSE(notes.Has("new"));
 }
 
 TEST(OfficeRules, RecognisesOwnerFiles) {

@@ -70,34 +70,36 @@ TEST_P(ColleaguesSave, IsSparedWithinTheMinuteOnWhichTheFormerVersionWasSaved) {
   EXPECT_EQ(EndsOf("a").back(), AERROR::ALREADY_EXISTS);
 }
 
-// Where the server can see to it. What the drive knows of the files is too young to be asked for.
-TEST_P(ColleaguesSave, IsSparedASecondAfterAProgramHasOpenedTheFile) {
-  server->RefuseUnseenVersions();
-  for (const char* name : {"edited", "ours"}) server->Put(name, "old text");
-  Mount({.ini = "fetch_file_info=60000"});
-  server->SetReporting(false);
-  std::map<std::string, OpenFile> files;
-  for (const char* name : {"edited", "ours"}) {
-    _FS_FILE_V2 seen;
-    ASSERT_EQ(server->GetFileInfo(server->IdOf(name).c_str(), &seen, nullptr), AERROR::SUCCESS);
-    files.try_emplace(name, drive / name, O_RDWR).first->second.Write("mine");
+// However lately a program, or another one, has made the drive look the file up.
+TEST_P(ColleaguesSave, IsSparedAMomentAfterAProgramHasOpenedTheFile) {
+  for (const bool compares : {false, true}) {
+    if (compares) server->CompareVersions();
+    for (const char* trusted : {"fetch_file_info=60000", "fetch_file_info=0"}) {
+      SCOPED_TRACE(trusted + std::to_string(compares));
+      for (const char* name : {"edited", "ours"}) server->Put(name, "old text");
+      Mount({.ini = trusted});
+      server->SetReporting(false);
+      std::map<std::string, OpenFile> files;
+      for (const char* name : {"edited", "ours"})
+        files.try_emplace(name, drive / name, O_RDWR).first->second.Write("mine");
+      server->Put("edited", "theirs");
+      server->PutDated("ours", "old text", server->TimeOf("ours"));  // Only its tag is another.
+      Sh("stat edited ours");
+      for (auto& [name, file] : files) file.Close();
+      ASSERT_TRUE(drive.Settle());
+      EXPECT_EQ(server->ContentOf("edited"), "theirs");
+      EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
+      EXPECT_EQ(ReadFile(drive / "edited"), "minetext");
+      EXPECT_EQ(server->ContentOf("ours"), "minetext");
+      ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    }
   }
-  server->Put("edited", "theirs");
-  server->PutDated("ours", "old text", server->TimeOf("ours"));  // Only its tag is another.
-  for (auto& [name, file] : files) file.Close();
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("edited"), "theirs");
-  EXPECT_EQ(EndsOf("edited").back(), AERROR::ALREADY_EXISTS);
-  EXPECT_EQ(ReadFile(drive / "edited"), "minetext");
-  EXPECT_EQ(server->ContentOf("ours"), "minetext");
 }
 
 TEST_P(ColleaguesSave, IsNotSeenInATagThatIsAnotherAtEachLook) {
   server->ChangeTagsAtEachLook();
   server->Put("ours", "old text");
   Mount();
-  _FS_FILE_V2 seen;
-  ASSERT_EQ(server->GetFileInfo(server->IdOf("ours").c_str(), &seen, nullptr), AERROR::SUCCESS);
   OpenFile(drive / "ours", O_RDWR).Write("mine");
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->ContentOf("ours"), "minetext");
@@ -143,6 +145,24 @@ TEST_P(ColleaguesSave, IsSparedByADeleteOfTheProgramThatHasReadTheFormerVersion)
   for (const char* name : {"listed", "ours", "unlisted"}) Unlink(name);
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), (Tree{{"listed", "theirs"}, {"unlisted", "theirs"}}));
+}
+
+// The backup's name is the same each time, and the program minds no failure.
+TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
+  server->Put("doc", "old");
+  Mount({.ini = "fetch_file_info=100\nfetch_list_sync=0"});
+  EXPECT_EQ(ReadFile(drive / "doc"), "old");
+  server->SetReporting(false);
+  server->Put("doc", "theirs");
+  for (const char* text : {"first", "second"}) {
+    Rename("doc", "doc~");
+    WriteFile(drive / "doc", text);
+    Unlink("doc~");
+    ASSERT_TRUE(drive.Settle());
+    Names(drive.path());
+    EXPECT_EQ(server->ContentOf("doc~"), "theirs") << text;
+    EXPECT_EQ(server->ContentOf("doc"), text);
+  }
 }
 
 using GivenUpName = UploadTest;
@@ -199,29 +219,46 @@ INSTANTIATE_FOR_KINDS(TimeSetHere, kRealIds, kStoredPaths);
 
 // Else the next change here would be made of the old version, and go over it.
 TEST_P(TimeSetHere, HidesNoVersionOfEqualSize) {
-  for (const char* name : {"saved before", "saved meanwhile"}) {
-    const bool before = name == std::string("saved before");
-    server->Put(name, "old");
+  for (const char* saved : {"before", "meanwhile", "meanwhile and read"}) {
+    SCOPED_TRACE(saved);
+    const bool before = saved == std::string("before");
+    server->Put("a", "old");
     Mount({.ini = "fetch_file_info=0"});
     server->SetReporting(false);
-    const std::string file = "'" + std::string(name) + "'";
-    Sh("cat " + file);
+    Sh("cat a");
     server->LetTimePass(5s);
-    if (before) server->Put(name, "new");
-    const auto gate = server->Hold(Op::kSetTime, name, 1);
-    Sh("touch -d 2001-02-03 " + file);
+    if (before) server->Put("a", "new");
+    const auto gate = server->Hold(Op::kSetTime, "a", 1);
+    Sh("touch -d 2001-02-03 a");
     if (!before) {
       ASSERT_TRUE(gate->WaitForArrival());
-      server->Put(name, "new");
-      EXPECT_EQ(Sh("cat " + file), "new");
+      server->Put("a", "new");
+      if (saved != std::string("meanwhile")) {
+        EXPECT_EQ(Sh("cat a"), "new");
+      }
     }
     gate->Open();
     ASSERT_TRUE(drive.Settle());
-    Sh("printf + >> " + file);
+    Sh("printf + >> a");
     ASSERT_TRUE(drive.Settle());
-    EXPECT_EQ(server->ContentOf(name), "new+") << name;
+    EXPECT_EQ(server->ContentOf("a"), "new+");
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
   }
+}
+
+// Only that very time is then known to be ours.
+TEST_P(TimeSetHere, HidesNoVersionOfEqualSizeAlsoWhenTheAnswerIsLost) {
+  server->Put("a", "old");
+  Mount({.ini = "fetch_file_info=0"});
+  server->SetReporting(false);
+  Sh("cat a");
+  server->FailAfterDoing(Op::kSetTime, AERROR::TIMEDOUT, 1, "a");
+  Sh("touch -d 2001-02-03 a");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("a", "new");
+  Sh("printf + >> a");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), "new+");
 }
 
 using SwallowedUpload = UploadTest;
@@ -299,6 +336,21 @@ TEST_P(CutUpload, IsReplacedByASaveThatRenamesAFileButNotAColleagues) {
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     for (const char* name : {"ours", "theirs", "y"}) server->Remove(name);
   }
+}
+
+TEST_P(CutUpload, IsKnownAsOursAlsoWhenItsFolderHasMoved) {
+  server->Put("old/edited", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 2);
+  Sh("cat old/edited; for i in edited new; do echo first > old/$i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, 2);
+  Sh("for i in edited new; do echo second one > old/$i; done");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Rename("old", "moved"), 0);
+  for (const char* name : {"moved/edited", "moved/new"}) drive->UploadCacheRetry(name);
+  ExpectEverywhere(
+      {{"moved/", ""}, {"moved/edited", "second one\n"}, {"moved/new", "second one\n"}});
 }
 
 TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {

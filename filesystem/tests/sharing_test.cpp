@@ -417,8 +417,10 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(Rename("b", "replaced by a new file"), EEXIST);
   ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(Unlink("deleted"), EEXIST);
   EXPECT_EQ(server->Content(), before);
-  EXPECT_EQ(Unlink("deleted"), 0) << "now the user knows";
+  EXPECT_EQ(ReadFile(drive / "deleted"), "theirs");
+  EXPECT_EQ(Unlink("deleted"), 0) << "now somebody has seen it";
 }
 
 // As a file manager does for a preview. Of their times the drive knows only the day.

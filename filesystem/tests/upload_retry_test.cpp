@@ -213,13 +213,14 @@ TEST_P(UploadRetry, CancelKeepsItAlsoWhereNothingTellsOfUploadsInPlace) {
 class LateWrites : public UploadTest {
  protected:
   // The uploads of Document(1) fail, and the server may still write that into the files. Then each
-  // is saved as "second", which arrives.
-  void SaveAgainAfterFailedUploads(const std::vector<std::string>& names) {
+  // is saved as `second`, which arrives.
+  void SaveAgainAfterFailedUploads(const std::vector<std::string>& names,
+                                   const std::string& second = "second") {
     for (const std::string& name : names) server->Put(name, "old");
     server->SetWritesInPlace(true);
     server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED, std::ssize(names));
     Mount();
-    for (const std::string& content : {Document(1), std::string("second")}) {
+    for (const std::string& content : {Document(1), second}) {
       for (const std::string& name : names) WriteFile(drive / name, content);
       ASSERT_TRUE(drive.Settle());
     }
@@ -228,14 +229,15 @@ class LateWrites : public UploadTest {
     server->ForgetCalls();
     EXPECT_TRUE(Eventually([&] {
       platform::AdvanceClockForTest(100ms);
-      return server->Count(Op::kList) >= count;
+      return server->Count(Op::kInfo) >= count;
     }));
   }
-  void ExpectUndone(const std::string& written = Document(1)) {
+  void ExpectUndone(const std::string& written = Document(1),
+                    const std::string& second = "second") {
     server->Put("a", written);
     EXPECT_TRUE(Eventually([&] {
       platform::AdvanceClockForTest(100ms);
-      return server->ContentOf("a") == "second";
+      return server->ContentOf("a") == second;
     }));
   }
 };
@@ -249,6 +251,27 @@ TEST_P(LateWrites, AreUndone) {
 TEST_P(LateWrites, AreUndoneAlsoWhenOnlyAPartArrives) {
   SaveAgainAfterFailedUploads({"a"});
   ExpectUndone(Document(1).substr(0, 100'000));
+}
+
+TEST_P(LateWrites, AreUndoneAlsoWhenBothFilesAreOfOneSize) {
+  const std::string second = RandomBytes(Document(1).size(), 7);
+  SaveAgainAfterFailedUploads({"a"}, second);
+  server->LetTimePass(1min);
+  ExpectUndone(Document(1), second);
+}
+
+// It may be a colleague's as well: so both versions stay.
+TEST_P(LateWrites, ThatStopHalfWayLeaveTheGoodVersionHere) {
+  SaveAgainAfterFailedUploads({"a"});
+  const std::string mix = "second" + Document(1).substr(6, 100'000);
+  server->LetTimePass(1min);
+  server->Put("a", mix);
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return EndsOf("a").back() == AERROR::ALREADY_EXISTS;
+  }));
+  EXPECT_EQ(ReadFile(drive / "a"), "second");
+  EXPECT_TRUE(server->ContentOf("a") == mix);
 }
 
 TEST_P(LateWrites, AreUndoneAlsoAfterTheServerHasStoredOurFileLate) {
@@ -290,8 +313,8 @@ TEST_P(LateWrites, AreNotSeenInAColleaguesFileWhateverItsSize) {
   for (const auto& [name, content] : theirs) server->Put(name, content);
   EXPECT_TRUE(Eventually([&] {
     platform::AdvanceClockForTest(100ms);
-    return EndsOf("as the first").back() == AERROR::ALREADY_EXISTS &&
-           ReadFile(drive / "as the second") == "theirs";
+    return std::ranges::all_of(
+        theirs, [&](const auto& file) { return ReadFile(drive / file.first) == file.second; });
   }));
   EXPECT_EQ(Summary(server->Content()), Summary(theirs));
 }

@@ -98,9 +98,6 @@ class File final : public FileOperation {
   void NotifyAppeared();
   // The next upload waits for the server operations that are now pending on the node's path.
   void WaitForServerBeforeUpload(const char* tag, const std::string& what);
-  // `node` gets this name, under which it was never sent: what the server has there is somebody
-  // else's, unless a file of this drive has left it behind.
-  void ClaimName(File& node, const std::string& name);
 
   // The server has the item under another name by now, or no more: the node stays for what is
   // unsent here or below. To list or delete its id would reach the item in its new place. Never set
@@ -109,8 +106,8 @@ class File final : public FileOperation {
   bool IsItemElsewhere() override;  // Or that of a folder above.
 
   // While an InplaceWatch runs, listings and look-ups leave the record alone.
-  bool IsWatchedInPlace() const { return inplace_watch_; }
-  void EndInplaceWatch() { inplace_watch_ = false; }
+  bool IsWatchedInPlace() const { return inplace_watches_ > 0; }
+  void EndInplaceWatch() { --inplace_watches_; }
 
   // The nodes of connectors that report changes, by server id. They enter and leave by themselves.
   static std::shared_ptr<File> GetFileFromHash(const std::string& id);
@@ -200,14 +197,13 @@ class File final : public FileOperation {
 
   // file_upload_hooks.cpp
   void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) override;
-  void WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
-                                long long uploaded_size, long long failed_size) override;
+  void WatchForLateWrites() override;
 
   const std::shared_ptr<TreeContext> tree_;
   std::weak_ptr<File> parent_;  // Under the update lock.
   std::atomic<bool> id_is_stale_ = false;
   std::atomic<bool> item_is_elsewhere_ = false;
-  std::atomic<bool> inplace_watch_ = false;
+  std::atomic<int> inplace_watches_ = 0;
   Lazy<FolderChildren> children_;
   Lazy<FolderListing> listing_;
 };

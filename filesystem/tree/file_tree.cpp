@@ -216,22 +216,9 @@ std::shared_ptr<File> File::AddChild(const _FS_FILE_V2* item) {
 }
 
 std::shared_ptr<File> File::CreateChild(const _FS_FILE_V2* item) {
-  // A move that the server refuses leaves our own file there.
-  const bool may_be_ours =
-      PathOpChain::Instance().IsPendingMove(GetMountPoint(), JoinPath(BuildServerId(), item->name));
   const auto child = AddChild(item);
-  if (!child) return nullptr;
-  if (!may_be_ours) ClaimName(*child, item->name);
-  child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
+  if (child) child->WaitForServerBeforeUpload("B-RECREATE-GATE name", item->name);
   return child;
-}
-
-void File::ClaimName(File& node, const std::string& name) {
-  std::optional<ServerCopy> left = listing().TakeLeftBehind(name);
-  node.own_writes().NoteNewName(!left);
-  if (!left) return;
-  node.own_writes().TakeOver(std::move(*left));
-  node.own_writes().NoteDoubt();
 }
 
 void File::WaitForServerBeforeUpload(const char* tag, const std::string& what) {
@@ -326,7 +313,7 @@ bool File::CanUpdateData() {
 bool File::IsAtRest() { return IsContentAtRest() && QueuedTimeJobs() == 0; }
 
 bool File::IsContentAtRest() {
-  return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !inplace_watch_ &&
+  return GetUploadState() == UPLOAD_STATE::NONE && !IsModified() && !IsWatchedInPlace() &&
          !HasDeferredMove();
 }
 

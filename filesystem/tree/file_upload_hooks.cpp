@@ -64,7 +64,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
            key, target.result);
     // A renamed file's old copy was written long ago, and a queued move has yet to replace ours.
     if (target.result == AERROR::SUCCESS && !target.from_rename && !claimant->IsMovePending()) {
-      claimant->ReuploadIfOverwritten(target.item.id, KnownCopy().sent);
+      claimant->ReuploadIfOverwritten(target.item.id);
     }
     return;
   }
@@ -78,8 +78,7 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
             return in && in->children().NameEpoch(name_key) == epoch;
           },
       .retry_only_while_held = !server().ids_follow_names,
-      .check = target.check ? target.check
-                            : KnowDeletedFile(target.item, target.result == AERROR::SUCCESS),
+      .spared = target.spared,
       // It was sent a while ago, or may not be there.
       .in_doubt = target.from_rename || target.result != AERROR::SUCCESS};
   if (GetFileSystem()->IsGoingAway()) {  // One attempt must do.
@@ -93,20 +92,12 @@ void File::QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) {
          target.result);
 }
 
-void File::WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
-                                    long long uploaded_size, long long failed_size) {
+void File::WatchForLateWrites() {
   const std::string path = BuildPath('/');
-  if (failed_size < 1 || failed_size == uploaded_size) {
-    TS_LOG(WARNING, kLogFileSystem,
-           "INPLACE-WATCH-SKIPPED path=%s uploaded=%lld failed=%lld -- the sizes do not tell late "
-           "writes apart (#1188)",
-           path.c_str(), uploaded_size, failed_size);
-    return;
-  }
   TS_LOG(MESSAGE, kLogFileSystem,
-         "INPLACE-WATCH-START path=%s uploaded=%lld failed=%lld -- watching for late writes of the "
-         "failed PUT (#1188)",
-         path.c_str(), uploaded_size, failed_size);
-  inplace_watch_ = true;
-  InplaceWatch::Start({Self(), parent_id, name, path, failed_size, KnownCopy().sent});
+         "INPLACE-WATCH-START path=%s uploaded=%lld -- watching for late writes of the failed PUT "
+         "(#1188)",
+         path.c_str(), Size());
+  ++inplace_watches_;
+  InplaceWatch::Start(Self(), path);
 }

@@ -283,17 +283,6 @@ bool FolderListing::WasVacated(const std::string& name) {
   return vacated_.Contains(NameKey(name));
 }
 
-void FolderListing::NoteLeftBehind(const std::string& name, ServerCopy copy) {
-  std::lock_guard lock(lock_);
-  left_behind_.insert_or_assign(NameKey(name), std::move(copy));
-}
-
-std::optional<ServerCopy> FolderListing::TakeLeftBehind(const std::string& name) {
-  std::lock_guard lock(lock_);
-  auto left = left_behind_.extract(NameKey(name));
-  return left ? std::optional(std::move(left.mapped())) : std::nullopt;
-}
-
 // A refused rename makes the folder forget its listing, so the one that was read shows the name.
 void FolderListing::NoteReadByProgram() {
   std::lock_guard lock(lock_);

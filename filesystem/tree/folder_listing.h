@@ -9,13 +9,11 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "common/aerror.h"
 #include "filesystem/tree/echoes.h"
-#include "filesystem/uploads/server_copy.h"
 
 class File;
 class FindFiles;
@@ -80,10 +78,6 @@ class FolderListing {
   // Whether it has just taken the name out; only where the connector sends notices.
   void NoteVacated(const std::string& name);
   bool WasVacated(const std::string& name);
-  // A file has left the name without the server being told, whose copy still stands there. What was
-  // known of that passes to the next file of the name.
-  void NoteLeftBehind(const std::string& name, ServerCopy copy);
-  std::optional<ServerCopy> TakeLeftBehind(const std::string& name);
   // Where ids are paths, a rename returns before the server has made it, and its program goes on as
   // if the old name were free. So whatever would overwrite or delete that name asks here first: it
   // waits for such a rename, and is refused (ACCESS_DENIED) when one has failed and no program has
@@ -113,7 +107,6 @@ class FolderListing {
   // The keys and ids of children that came or went while `job_` has been running.
   std::unordered_set<std::string> changed_meanwhile_;
   VacatedNames vacated_;
-  std::unordered_map<std::string, ServerCopy> left_behind_;  // By key.
   int uploads_ = 0;
 
   std::unordered_multiset<std::string> being_vacated_;  // By renames that are still queued.

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "common/log.h"
+#include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/name_filter.h"
@@ -59,12 +60,6 @@ bool NodeMove::MayReplaceOnServer() const {
           !chain.IsPendingDelete(mount_point_, target));
 }
 
-bool NodeMove::MustUploadAsNew() const {
-  if (replaced_) return replaced_->own_writes().has_new_name() && !ReplacesServerItem();
-  return !folder_->MayBeUnlisted(name_) &&
-         !PathOpChain::Instance().IsPending(mount_point_, TargetPath());
-}
-
 bool NodeMove::IsSave() const {
   return replaced_ ? server_.rename_replaces : folder_->listing().WasVacated(name_);
 }
@@ -74,7 +69,7 @@ AERROR NodeMove::RenameFile() {
   bool upload_due = false;
   const AERROR result = RenameHeldFile(row, &upload_due);
   if (result == AERROR::SUCCESS) {
-    node_->own_writes().SetRenamedAwayFromLeaf(old_name_);
+    node_->jobs().SetFormerName(old_name_);
     ShowUploadUnderNewName(row, upload_due);
   }
   if (upload_due || row.dropped) StartUpload();
@@ -110,6 +105,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   SettleUpload(row);
   was_new_ = !row.running && node_->IsNewToServer();
   node_->RefreshBeforeMove();
+  FollowNewSpelling();
   std::optional<Route> route = ChooseRoute(row, target);
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
@@ -137,8 +133,11 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
 
   node_->LearnTimeAfterMove();
   if (route == Route::kUpload) node_->leftovers().AbandonFailedPut();
+  if (replaced_ && route == Route::kUpload) {
+    node_->observer().OnReplace(*replaced_);
+    replaced_->LeaveCopy(replaced_->PlaceOnServer());
+  }
   if (takes_over) TakeOverReplacedItem();
-  if (replaced_ && route == Route::kUpload) node_->TakeOverLastWord(*replaced_);
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
@@ -187,6 +186,18 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
   return defer ? Route::kDeferred : Route::kUpload;
 }
 
+// The replaced file shows as its name was read last. Somebody may have changed the capitals since:
+// written under the old ones, the new file would stand beside it.
+void NodeMove::FollowNewSpelling() {
+  if (!ReplacesServerItem() || !server_.ids_follow_names || replaced_->SnapshotFilename() == name_)
+    return;
+  const AERROR found = RunInterruptibly([connector = connector_, id = replaced_->BuildServerId()] {
+                         _FS_FILE_V2 item;
+                         return LookUpItem(*connector, id, {}, &item);
+                       }).value_or(AERROR::CANCEL);
+  if (IsNotFound(found)) replaced_->EditData([&](_FS_FILE_EXT& data) { data.name = name_; });
+}
+
 // A server whose ids are paths moves a file over whatever has the name, also over a folder that it
 // has got since our listing, with all that is in it.
 AERROR NodeMove::CheckUnseenTarget(Route& route) {
@@ -207,12 +218,16 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
+// What a program has read is also what its save by rename replaces.
 AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
+    if (!file) continue;
     std::string message;
-    AERROR result = AERROR::SUCCESS;
-    if (file && file == replaced_) result = file->CheckVersionRead(&message);
-    if (file && result == AERROR::SUCCESS && route == Route::kDirect)
+    const bool is_replaced = file == replaced_;
+    AERROR result = is_replaced ? file->CheckVersionRead(&message, process_) : AERROR::SUCCESS;
+    const bool in_doubt =
+        file->IsVersionInDoubt() || (is_replaced && file->IsReadInDoubt(process_));
+    if (result == AERROR::SUCCESS && route == Route::kDirect && in_doubt)
       result = file->CheckOthersWorkThere(&message);
     if (result == AERROR::SUCCESS) continue;
     file->ReportError(FS_EVENT::kRename, result, message);
@@ -236,7 +251,6 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kDeferred: {
       _FS_FILE_V2 source = ItemUnderNewName();
       source.name = node_->ReadData(ServerName);
-      node_->own_writes().NoteNewName(MustUploadAsNew());  // Should the move be refused.
       node_->jobs().PinDeferredMove(true);
       Relink();
       node_->QueueDeferredMove(source, folder_->BuildServerId(), server_name_);
@@ -245,15 +259,10 @@ AERROR NodeMove::Follow(Route route) {
     case Route::kUpload:
       // It was to wait for a delete of the old name, which may be a backup's that waits for it.
       node_->jobs().SetRecreateWait({});
-      if (MustUploadAsNew()) {
-        folder_->ClaimName(*node_, name_);
-      } else {
-        node_->own_writes().NoteNewName(false);
-      }
       Relink();
       break;
     case Route::kNone:
-      old_folder_->listing().NoteLeftBehind(old_name_, node_->KnownCopy());
+      node_->LeaveCopy(JoinPath(old_folder_->BuildServerId(), node_->ReadData(ServerName)));
       Relink();
       break;
   }

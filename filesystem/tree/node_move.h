@@ -50,6 +50,7 @@ class NodeMove {
   void SettleUpload(UploadRow& row);
   void MarkToSend();
   std::optional<Route> ChooseRoute(const UploadRow& row, const std::optional<UploadRow>& target);
+  void FollowNewSpelling();
   AERROR CheckUnseenTarget(Route& route);
   AERROR CheckOthersWork(Route route);
   AERROR Follow(Route route);
@@ -85,8 +86,6 @@ class NodeMove {
   bool ReplacesServerItem() const;
   // Else what the server has there is somebody else's, and is to stay.
   bool MayReplaceOnServer() const;
-  // Whether an upload may only be sent where the name is free.
-  bool MustUploadAsNew() const;
   // Its failure would leave the document without a version under its name.
   bool IsSave() const;
   const char* Operation() const { return ChangesFolder() ? "MoveFile" : "RenameFile"; }

@@ -160,6 +160,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
       "backend's MOVE does not replace (tessara3#1331)",
       node_->BuildPath('/').c_str(), target.name.c_str(), target.id.c_str());
   NoteSelfReplacedId(mount_point_, target.id);
+  replaced_->LeaveCopy(target.id);
   AERROR result = rename_old(aside_name, message);
   if (IsNotFound(result)) return CallMove(item, ChangesFolder(), message);
   if (result != AERROR::SUCCESS) {
@@ -179,7 +180,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
-    if (const AERROR left = RunServerDelete(*connector_, old, replaced_->KnowDeletedFile(old))) {
+    if (const AERROR left = RunServerDelete(*connector_, old)) {
       folder_->ReportOfLateRefusal(aside_name)(left);
     }
     return result;

@@ -25,6 +25,7 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
            "ProcessJobs: an earlier operation is still in flight past the drain budget - skipping "
            "the deferred MOVE (%s -> %s/%s) and re-uploading under the live name",
            job.item.id.c_str(), job.target.c_str(), job.item.name.c_str());
+    LeaveCopy(job.item.id);
     RequeuePendingUpload();
     return;
   }
@@ -39,6 +40,7 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
     ReportError(move.changes_folder ? FS_EVENT::kLateMove : FS_EVENT::kLateRename, outcome.result,
                 outcome.message);
+    LeaveCopy(job.item.id);
     if (server().ids_are_paths) SendUnderNewName();
   }
 }
@@ -76,10 +78,10 @@ void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) 
            name.c_str(), job.item.name.c_str());
   }
   // Also when the file was renamed again: until then its content is found under this id.
-  EditData([&](_FS_FILE_EXT& data) {
+  EditData([&](_FS_FILE_EXT&) {
     if (IsUnlinked()) return;
     SetServerId(moved.id);
-    if (!moved.ctx.empty()) data.ctx = moved.ctx;
+    if (!moved.ctx.empty()) TakeContextLocked(moved);
   });
   if (!MovesKeepTimes()) ExpectNewTime();
   QueueTimeSync("RequeueTimeSync");

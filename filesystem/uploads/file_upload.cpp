@@ -73,13 +73,6 @@ void FileUpload::HoldContentForUpload() {
   static_cast<void>(OpenCache(kCacheWrite));
 }
 
-void FileUpload::KeepSentContent() {
-  OwnWrites* const writes = own_writes_.Find();
-  if (!writes || !writes->IsSentContentPresent()) return;
-  PreventTimeoutCacheIO present(GetCacheObject());
-  writes->KeepSentContent(present);
-}
-
 std::shared_ptr<_FS_HANDLE_EXT> FileUpload::OpenJobHandle() {
   const auto handle = OpenHandleWrite(GetSelf());
   handle->context = GetContext();

@@ -13,8 +13,8 @@
 #include "filesystem/item/file_cache.h"
 #include "filesystem/item/file_handles.h"
 #include "filesystem/item/file_state.h"
+#include "filesystem/serverops/server_places.h"
 #include "filesystem/uploads/job_queue.h"
-#include "filesystem/uploads/own_writes.h"
 #include "filesystem/uploads/put_leftovers.h"
 #include "filesystem/uploads/unsent_content.h"
 #include "filesystem/uploads/upload_observer.h"
@@ -32,7 +32,6 @@ class FileUpload : public FileCache,
   JobQueue& jobs() { return jobs_.Get(*this); }
   PutLeftovers& leftovers() { return leftovers_.Get(*this); }
   UnsentContent& unsent() { return unsent_.Get(*this); }
-  OwnWrites& own_writes() { return own_writes_.Get(); }
   UploadObserver& observer();
 
   // ---- What every node is asked; these make none of the members (file_upload.cpp) ----
@@ -46,7 +45,7 @@ class FileUpload : public FileCache,
   bool IsUnlinked() const;
   // Whether the server may hold something that this node sent, although it has no id.
   bool HasEverBegunPut() const;
-  // Whether the next upload is the first of a file whose name nothing should have.
+  // Whether it has left nothing on the server, nor is it to replace anything there.
   bool IsNewToServer();
   bool IsModified() override { return FileState::IsModified(); }
   // What is left of the thread's UploadWaitBudget, else upload_drain_timeout.
@@ -73,26 +72,24 @@ class FileUpload : public FileCache,
   void AbortUploads();
   // After jobs were dropped for good, or a close that has left nothing to send.
   void SettleUploadState();
-  // Before the server moves, replaces or deletes its copy, when that is in doubt, or `always`.
-  // ALREADY_EXISTS: somebody else has saved the file; any other failure means "don't know".
-  AERROR CheckOthersWorkThere(std::string* message, bool always = false);
-  // What the server may have of the file without it being anybody else's work.
-  ServerCopy KnownCopy();
-  ServerCopy KnownVersions();  // Without what was sent.
-  // The same for a delete that may come late, of a file that the server last told of as `item`;
-  // `was_sent`: in the answer to an upload that has just ended.
-  DeletedFileCheck KnowDeletedFile(const _FS_FILE_V2& item, bool was_sent = false);
-  // The same for what a failed upload may have left as `item`: anything else is to stay, and with
-  // `only_part` also a copy that is whole.
-  DeletedFileCheck KnowLeftover(const _FS_FILE_V2& item, bool only_part);
-  // The file is about to be sent in place of that one, and must spare the same.
-  void TakeOverLastWord(FileUpload& replaced);
+  // Before the server moves, replaces or deletes its copy, or sets its time. ALREADY_EXISTS:
+  // somebody else has saved the file; any other failure means "don't know".
+  AERROR CheckOthersWorkThere(std::string* message);
+  // Where the server has the file, or is to get it: its key in ServerPlaces.
+  std::string PlaceOnServer();
+  // What the server may have there without it being anybody else's work: the record's version, and
+  // what is known of the place.
+  ServerCopy KnownCopy() { return KnownCopy(PlaceOnServer()); }
+  ServerCopy KnownCopy(const std::string& place);
+  // Somebody else may have saved a file there, unseen.
+  void DoubtPlace();
+  // A delete has left the server's copy as somebody else's, and nobody has opened it since.
+  bool IsSpared();
+  // The file leaves that place, and the server's copy to whoever has the name next, or deletes it.
+  void LeaveCopy(const std::string& place);
 
   // Also removes the record of unsent content.
-  void SetUnmodified() {
-    if (OwnWrites* const writes = own_writes_.Find()) writes->Settle();
-    unsent().Settle();
-  }
+  void SetUnmodified() { unsent().Settle(); }
   // Drops queued uploads and that record.
   void MarkUnlinked();
 
@@ -116,8 +113,7 @@ class FileUpload : public FileCache,
   virtual void QueueDeleteForUnlinkedUpload(const UnlinkedPutTarget& target) = 0;
 
  protected:
-  virtual void WatchAfterInplaceFailure(const std::string& parent_id, const std::string& name,
-                                        long long uploaded_size, long long failed_size) = 0;
+  virtual void WatchForLateWrites() = 0;
   // These are called on the folder: around each transfer of a child, and after each job.
   virtual void BeginChildUpload() = 0;
   virtual void EndChildUpload() = 0;
@@ -130,10 +126,8 @@ class FileUpload : public FileCache,
   AERROR UploadUnannounced(std::string* message);
   // The cached content has become the only copy.
   void HoldContentForUpload();
-  // Before each change: the server may have some of what an upload has sent.
-  void KeepSentContent();
   // The server has told of its present version. That doesn't help changes to an earlier one.
-  void NoteConfirmedVersion();
+  void NoteConfirmedVersion(platform::TimePoint asked);
   // The text that the record keeps for a time that a program names.
   std::string StatTimeToText(time_t time) const;
 
@@ -168,10 +162,12 @@ class FileUpload : public FileCache,
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // others_work.cpp
-  bool IsLastWordOld(const _ASYNCJOB::Wait& wait);
+  bool HasNameWaited(const _ASYNCJOB::Wait& wait);
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
-                            std::string* message);
-  ServerCopy KnownCopyForLater(long long size, bool was_sent = false);
+                            _FS_FILE_V2* found, std::string* message);
+  // SUCCESS when the server's copy is just what is cached, ALREADY_EXISTS when it isn't.
+  AERROR CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
+                          const std::shared_ptr<_FS_HANDLE>& handle);
   AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
                     const std::shared_ptr<_FS_HANDLE>& handle);
 
@@ -179,12 +175,12 @@ class FileUpload : public FileCache,
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                    const char* consequence);
   bool MergeUploadedItem(const Transfer& transfer, IProtocol_V2& protocol, _FS_FILE_V2& item);
+  AERROR CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item);
   void RunSetFileTimeJob();
 
   Lazy<JobQueue> jobs_;
   Lazy<PutLeftovers> leftovers_;
   Lazy<UnsentContent> unsent_;
-  Lazy<OwnWrites> own_writes_;
   Lazy<Observer> observer_;
   std::atomic<long long> transferred_ = 0;
   std::atomic<std::chrono::steady_clock::time_point> transfer_checkpoint_ =

@@ -167,6 +167,16 @@ bool JobQueue::AwaitPlacedUpload(Lock& lock) {
   return IsPutInFlightLocked();
 }
 
+void JobQueue::SetFormerName(const std::string& name) {
+  std::lock_guard lock(lock_);
+  former_name_ = name;
+}
+
+std::string JobQueue::TakeFormerName() {
+  std::lock_guard lock(lock_);
+  return std::exchange(former_name_, {});
+}
+
 void JobQueue::Release() {
   std::lock_guard lock(lock_);
   --holds_;

@@ -69,6 +69,11 @@ class JobQueue {
   // Whether an upload runs; it then has its place.
   bool AwaitPlacedUpload(Lock& lock);
 
+  // The name that the file had before its last rename, which may be that of a document whose backup
+  // it is.
+  void SetFormerName(const std::string& name);
+  std::string TakeFormerName();
+
   // For UploadHold.
   void Hold() { ++holds_; }
   void Release();
@@ -136,6 +141,7 @@ class JobQueue {
   // That of a dropped upload, whose successor goes on with it.
   std::optional<_ASYNCJOB::Wait> dropped_wait_;
   bool upload_has_place_ = false;
+  std::string former_name_;
 
   std::atomic<int> holds_ = 0;  // Read without the lock by the files below.
   std::atomic<int> queued_time_jobs_ = 0;

@@ -107,7 +107,7 @@ void PutLeftovers::Delete(const UnlinkedPutTarget& leftover) {
 void PutLeftovers::DeleteFailedPut(bool only_part) {
   const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
   if (!leftover) return;
-  leftover->check = node_.KnowLeftover(leftover->item, only_part);
+  leftover->spared = only_part ? Spared::kAllButPartsSent : Spared::kAllButSent;
   Delete(*leftover);
 }
 
@@ -115,7 +115,7 @@ void PutLeftovers::AbandonFailedPut() {
   const std::unique_ptr<UnlinkedPutTarget> leftover = TakeFailedPut();
   // All of it may have arrived: then that is the safest copy.
   if (!leftover || !node_.unsent().SyncUnsent()) return;
-  leftover->check = node_.KnowLeftover(leftover->item, /*only_part=*/false);
+  leftover->spared = Spared::kAllButSent;
   leftover->from_rename = true;
   Delete(*leftover);
 }

@@ -30,7 +30,8 @@ std::string FileUpload::TimeTextForServer(const std::string& text) const {
   return text.empty() ? text : LocalToServerTime(RFC3339ToLocalTM(text));
 }
 
-// Sends the times of `node`. After a success `item` holds what the server has made of them.
+// Sends the times of `node`. After a success `item` holds what the server has made of them; until
+// the record has that too, the new time is expected.
 AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,
                              const char* consequence) {
   const std::string atime = TimeTextForServer(node.atime);
@@ -39,6 +40,7 @@ AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _F
   answer.atime = atime;
   answer.mtime = mtime;
   std::string message;
+  ExpectNewTime(mtime);  // A look-up may tell of it before the answer comes.
   const AERROR result = CallProtocol(protocol, &message, [&](char** msg) {
     return protocol.SetFileTime(item.id.c_str(), "", atime.c_str(), mtime.c_str(), &answer, msg);
   });
@@ -46,8 +48,8 @@ AERROR FileUpload::PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _F
     TS_LOG_AT(result == AERROR::NOT_SUPPORTED ? LOGLEVEL::DEBUG : LOGLEVEL::WARNING, kLogFileSystem,
               "%s: Change file time failed: %s => %s (%s) - %s", __func__, node.name.c_str(),
               GetAERRORA(result), message.c_str(), consequence);
-    // Unless the server has refused, only its answer may be lost.
-    if (result != AERROR::NOT_SUPPORTED && !OpenLookup::IsRefusal(result)) ExpectNewTime();
+    // Else only its answer may be lost.
+    if (result == AERROR::NOT_SUPPORTED || OpenLookup::IsRefusal(result)) ForgetExpectedTime();
     return result;
   }
   TS_LOG(DEBUG, kLogFileSystem, "%s: Change file time success: %s", __func__, node.name.c_str());
@@ -67,16 +69,17 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
   // A small file is often stamped by the server in the very second in which it was written here.
   const bool stamped_alike = !IsTimeChanged() && RFC3339ToLocalTM(ServerToLocalTime(item.mtime)) ==
                                                      RFC3339ToLocalTM(sent.mtime);
-  if (!server_keeps_times && !stamped_alike) {
-    // The content has landed whatever becomes of this, and a failure is logged.
-    static_cast<void>(PushTimes(protocol, sent, item, "the node takes the upload response's time"));
-  }
+  // The content has landed whatever becomes of this, and a failure is logged.
+  const bool pushed = !server_keeps_times && !stamped_alike &&
+                      PushTimes(protocol, sent, item,
+                                "the node takes the upload response's time") == AERROR::SUCCESS;
 
   return EditData([&](_FS_FILE_EXT& data) {
     if (IsUnlinked()) return false;  // Nothing may reach the uploaded object through this node.
     const _FS_FILE_V2 current = data;
     const bool left_its_name =
         UpdateAfterUpload(&item, transfer.snapshot.name, transfer.snapshot.parent);
+    if (pushed) ForgetExpectedTime();
     data.attr &= ~kAttrOfflineOnly;
     data.size = current.size;  // That of the cached content, whatever the server has made of it.
     const bool changed_again = !SameTimes(current, sent);
@@ -95,7 +98,17 @@ void FileUpload::QueueTimeSync(const char* from) {
   Append(std::make_shared<_ASYNCJOB>(_ASYNCJOB::kSetFileTime), from);
 }
 
-// The times are those of the version that is known here. Another of equal size would pass for it.
+// After a time was set. Only a small file is worth a download.
+AERROR FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
+  constexpr long long kSmall = 4 << 20;
+  if (!HoldsContent() || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
+  return IsContentCached() ? CompareWithCache(protocol, item.id, item.size, NewHandle())
+                           : AERROR::ALREADY_EXISTS;
+}
+
+// The times are those of the version that is known here. Another of equal size would pass for it,
+// so the server is asked first, unless it has told of the file since they were set; and what
+// somebody has saved in between shows by its content.
 void FileUpload::RunSetFileTimeJob() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || IsUnlinked() || GetState() == FILE_STATE::DELETE_PENDING) return;
@@ -107,17 +120,19 @@ void FileUpload::RunSetFileTimeJob() {
   item.id = BuildServerId();
   item.ctime.clear();
   PathOpTicket ticket(PathOpChain::Instance().QueueUpload(GetMountPoint(), item.id));
+  const bool is_confirmed = LastUpdateTime() >= TimeChangedAt();
   const auto push = [&] {
     if (!ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); })) return false;
     std::string message;
-    const AERROR others = CheckOthersWorkThere(&message, IsRecordOld());
-    if (others == AERROR::ALREADY_EXISTS) DistrustRecord();
-    if (others != AERROR::SUCCESS) return false;
-    // A look-up may tell of it before the answer comes.
-    own_writes().NoteFormerVersion(
-        {known.server_size, TimeTextForServer(sent.mtime), /*is_assumed=*/true});
-    return PushTimes(*protocol, sent, item, "the server keeps its modification time") ==
-           AERROR::SUCCESS;
+    AERROR result = is_confirmed ? AERROR::SUCCESS : CheckOthersWorkThere(&message);
+    if (result == AERROR::SUCCESS)
+      result = PushTimes(*protocol, sent, item, "the server keeps its modification time");
+    if (result == AERROR::SUCCESS && !is_confirmed) result = CheckCachedContent(*protocol, item);
+    if (result == AERROR::ALREADY_EXISTS) {
+      ForgetExpectedTime();
+      DistrustRecord();
+    }
+    return result == AERROR::SUCCESS;
   };
   const bool pushed = push();
 
@@ -126,6 +141,7 @@ void FileUpload::RunSetFileTimeJob() {
     const bool is_same_version =
         data.server_size == known.server_size && data.server_mtime == known.server_mtime;
     if (pushed && is_same_version) TakeTimesLocked(item);
+    if (pushed) ForgetExpectedTime();
     if (SameTimes(current, sent)) return SetTimeUnchanged();
     CopyTimes(current, data);  // Changed again meanwhile; another job is queued.
   });

@@ -7,8 +7,8 @@
 #include "common/protocol_call.h"
 #include "common/scope_exit.h"
 #include "filesystem/item/transfer_adapters.h"
+#include "filesystem/serverops/sent_content.h"
 #include "filesystem/uploads/file_upload.h"
-#include "filesystem/uploads/sent_content.h"
 
 namespace {
 
@@ -40,6 +40,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
       server_id(node.BuildServerId()),
       parent_id(node.BuildParentServerId()),
       folder(node.GetParentNode()),
+      place(server_id.empty() ? JoinPath(parent_id, ServerName(snapshot)) : server_id),
       item(snapshot),
       node_(node),
       wait_(wait) {
@@ -72,13 +73,13 @@ bool Transfer::IsGivenUp() const {
 AERROR Transfer::Send() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   const std::shared_ptr<FileUpload> parent = folder.lock();
-  _FS_FILE_V2 stored = item;
   message.clear();
   cause = UPLOAD_CAUSE::kResult;
   may_pass = false;
   hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
   AERROR result = Prepare(protocol.get());
+  _FS_FILE_V2 stored = item;
   const bool sending = result == AERROR::SUCCESS;
   if (sending) parent->BeginChildUpload();
   const ScopeExit end([&] {
@@ -90,10 +91,10 @@ AERROR Transfer::Send() {
       stored.id.empty()) {
     stored.id = JoinPath(parent_id, stored.name);  // There lies the part that has arrived.
   }
-  if (sending && result != AERROR::SUCCESS) node_.own_writes().NoteDoubt();
+  // Before the next attempt somebody else may save the file.
+  if (sending && result != AERROR::SUCCESS)
+    ServerPlaces::Instance().NoteMayBeTaken(*protocol, place);
   node_.leftovers().SettlePut(*this, stored, result);
-  if (sending && !node_.HasEverBegunPut() && !node_.HasDeferredMove())
-    node_.own_writes().NoteNewName();
 
   if (result == AERROR::SUCCESS) {
     ApplySuccess(*protocol, std::move(stored));
@@ -135,32 +136,33 @@ AERROR Transfer::Prepare(IProtocol_V2* protocol) {
   return SecureContent();
 }
 
-// A file that a colleague has locked since it was opened here is not overwritten, nor is what
-// somebody may have saved unseen.
+// What a colleague has locked or saved since is not overwritten.
 AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
   if (node_.IsUnlinked()) return AERROR::SUCCESS;
-  IFileSystemInternal& file_system = *node_.GetFileSystem();
-  const auto holder = file_system.FindOtherLockHolder(path);
-  // Whoever has locked the file since may have saved it too.
-  if (holder || file_system.WasLockedByOtherSince(path, node_.LastUpdateTime()) ||
-      MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
-      node_.IsLastWordOld(wait_)) {
-    node_.own_writes().NoteDoubt();
-  }
-  if (holder) {
+  if (const auto holder = node_.GetFileSystem()->FindOtherLockHolder(path)) {
     message = "Locked by " + *holder;
     cause = UPLOAD_CAUSE::kLockedByOthers;
     return AERROR::ACCESS_DENIED;
   }
-  return node_.own_writes().in_doubt() ? AskWhose(server) : AERROR::SUCCESS;
+  return MustAsk(server) ? AskWhose(server) : AERROR::SUCCESS;
+}
+
+// However lately the file was looked up, unless the server compares the versions itself.
+bool Transfer::MustAsk(const IProtocol_V2& server) const {
+  const ServerCopy known = ServerPlaces::Instance().KnownAt(server, place);
+  if (known.IsThere() || known.may_be_taken) return true;
+  if (!item.id.empty()) return !node_.server().compares_versions || item.ctx.empty();
+  return MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
+         node_.HasNameWaited(wait_);
 }
 
 AERROR Transfer::AskWhose(IProtocol_V2& server) {
-  std::string id = server_id;
-  if (id.empty() && node_.server().ids_are_paths) id = JoinPath(parent_id, item.name);
+  const std::string id = node_.server().ids_are_paths ? place : server_id;
   LookForLastAttempt(server, id);
   if (landed_) return AERROR::SUCCESS;
-  const AERROR result = node_.CheckServerVersion(id, handle, &message);
+  _FS_FILE_V2 found;
+  const AERROR result = node_.CheckServerVersion(id, handle, &found, &message);
+  if (node_.server().compares_versions) item.ctx = found.ctx;
   if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
@@ -194,29 +196,20 @@ AERROR Transfer::SecureContent() {
 }
 
 AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
-  is_new = node_.IsNewToServer();
+  const ServerCopy known = ServerPlaces::Instance().KnownAt(protocol, place);
+  is_new = item.id.empty() && !known.IsThere();
   if (!node_.leftovers().BeginPut()) return AERROR::UPLOAD_CANCELED;
-  node_.own_writes().NoteNewName(false);  // From now on it may be ours.
-  IFileSystemInternal& file_system = *node_.GetFileSystem();
-  long long failed_size = -1;
-  const bool follows_failure = file_system.TakeFailedInplacePut(path, failed_size);
-
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Upload %s(%s) - %lld bytes", stored.name.c_str(),
          stored.id.c_str(), stored.size);
   const AERROR result = PutContent(protocol, stored);
-  if (result == AERROR::SUCCESS && !node_.IsUnlinked()) {
-    node_.unsent().NoteServerCopyCut(false);
-    if (follows_failure)
-      node_.WatchAfterInplaceFailure(parent_id, item.name, item.size, failed_size);
-  }
-  if (result == AERROR::SUCCESS || HasSentNothing()) return result;
-  node_.unsent().NoteServerCopyCut(!item.id.empty());
-  if (node_.server().writes_in_place) {
+  if (!node_.server().writes_in_place) return result;
+  if (result == AERROR::SUCCESS) {
+    may_be_overwritten_ = known.HasSent(node_.unsent().ContentVersion());
+  } else if (!HasSentNothing()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
            "PUT's buffered writes; the next PUT of this path is watched afterwards (#1188)",
            path.c_str(), item.size, result);
-    file_system.NoteFailedInplacePut(path, item.size);
   }
   return result;
 }
@@ -230,7 +223,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   };
   if (has_landed()) return AERROR::SUCCESS;
   PreventTimeoutCacheIO source(node_.GetCacheObject());
-  SentContent sent(item.size);
+  SentContent sent(item.size, node_.unsent().ContentVersion());
   NotedSource noted(source, sent);
   const auto send = [&](UPLOAD_FLAG flag) {
     handle->position = 0;
@@ -238,8 +231,11 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
       return protocol.Upload(parent_id.c_str(), handle, &noted, &stored, flag, msg);
     });
     NoteOutcome(protocol, result);
-    if (handle->position != _FS_HANDLE::kNothingStored)
-      node_.own_writes().NoteSent(HasSentNothing() ? SentContent(sent.size()) : sent);
+    if (handle->position != _FS_HANDLE::kNothingStored) {
+      SentContent left = HasSentNothing() ? SentContent(sent.size(), sent.version()) : sent;
+      if (result != AERROR::SUCCESS) left.KeepEnd(source);
+      ServerPlaces::Instance().NoteSent(protocol, place, std::move(left));
+    }
     if (sent.length() == sent.size()) last_sent_ = sent;
     return result;
   };
@@ -254,6 +250,10 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     // A server that gives a file a new tag at each look would refuse it for ever.
     if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
   }
+  if (result == AERROR::SUCCESS && !node_.server().ids_are_paths && !stored.id.empty()) {
+    ServerPlaces::Instance().Move(protocol, place, stored.id);
+    place = stored.id;
+  }
   const bool is_lost = result == AERROR::SUCCESS && !HasArrived(protocol, sent, stored);
   return is_lost ? AERROR::TIMEDOUT : result;
 }
@@ -262,13 +262,12 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
 // it again when the answer was lost; and some servers refuse every new file that must be new. Only
 // where ids are paths can that be looked up.
 AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
-  const std::string id = JoinPath(parent_id, item.name);
   _FS_FILE_V2 found;
-  AERROR result =
-      node_.server().ids_are_paths ? LookUpItem(protocol, id, item, &found) : AERROR::NOT_SUPPORTED;
+  AERROR result = node_.server().ids_are_paths ? LookUpItem(protocol, place, item, &found)
+                                               : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) {
-    result = node_.CheckWhose(protocol, id, found, handle);
+    result = node_.CheckWhose(protocol, place, found, handle);
     if (result == AERROR::SUCCESS) return result;
   }
   if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {
@@ -285,7 +284,7 @@ AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
 // the old version, which still stands there; unless the new one has its very size and time.
 bool Transfer::HasArrived(IProtocol_V2& protocol, const SentContent& sent,
                           const _FS_FILE_V2& stored) {
-  if (node_.server().lists_rounded_times || !node_.KnownVersions().IsKnown(stored)) return true;
+  if (node_.server().lists_rounded_times || !node_.KnownCopy(place).IsKnown(stored)) return true;
   const std::string& id = stored.id.empty() ? server_id : stored.id;
   bool is_whole = false;
   return stored.size == sent.size() &&
@@ -295,15 +294,18 @@ bool Transfer::HasArrived(IProtocol_V2& protocol, const SentContent& sent,
 void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   TS_LOG(DEBUG, kLogFileSystem, "AsyncJobUpload: Transfer success: %s", path.c_str());
   if (node_.IsUnlinked()) return;
-  const FileVersion former = node_.KnownVersions().versions.back();
+  const FileVersion former = node_.KnownVersions().front();
   const bool left_its_name = node_.MergeUploadedItem(*this, protocol, stored);
   if (node_.IsUnlinked()) return;
   // Without a move to follow, what landed is only a copy under a name that the file has left. It
   // stays there, and the file stays modified, until an upload under the new name has landed.
   const bool abandoned = left_its_name && !node_.HasDeferredMove();
-  // Not earlier: a delete must know what has landed at any moment. And under its new name the
-  // server may still have the file that this one has replaced.
-  if (!abandoned) node_.own_writes().Settle();
+  // Not earlier: a delete must know what has landed at any moment.
+  const bool may_be_overwritten = may_be_overwritten_ && !left_its_name;
+  if (!abandoned)
+    ServerPlaces::Instance().Settle(protocol, place, platform::TimePoint::max(),
+                                    may_be_overwritten);
+  if (may_be_overwritten) node_.WatchForLateWrites();
   if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
   superseded = node_.jobs().HasPendingUploadJob();
   if (abandoned && !superseded) {
@@ -318,7 +320,8 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
     node_.SetUnmodified();
     node_.TrustContent();
   }
-  if (node_.server().listing_lags) node_.own_writes().NoteFormerVersion(former);
+  if (node_.server().listing_lags)
+    ServerPlaces::Instance().NoteVersion(protocol, node_.PlaceOnServer(), former);
   // Some services write into the documents that they are given.
   if (stored.size != item.size) node_.ReinitializeCache(false);
   if (!abandoned) node_.leftovers().DeleteAbandonedPuts();

@@ -6,8 +6,8 @@
 
 #include "common/fs_event.h"
 #include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/serverops/sent_content.h"
 #include "filesystem/uploads/async_job.h"
-#include "filesystem/uploads/sent_content.h"
 
 class FileUpload;
 struct _FS_HANDLE_EXT;
@@ -38,7 +38,8 @@ class Transfer {
   const std::string server_id;
   const std::string parent_id;
   const std::weak_ptr<FileUpload> folder;
-  _FS_FILE_V2 item;               // What the connector is given.
+  std::string place;  // In ServerPlaces: that id, or the folder's and the name until there is one.
+  _FS_FILE_V2 item;   // What the connector is given.
   std::shared_future<void> gate;  // What the node was told to wait for; may be empty.
   // Held across the pauses between attempts too, so that nothing on this name slips in between.
   std::optional<PathOpTicket> ticket;
@@ -60,6 +61,7 @@ class Transfer {
   }
   AERROR Prepare(IProtocol_V2* protocol);
   AERROR CheckOthersWork(IProtocol_V2& server);
+  bool MustAsk(const IProtocol_V2& server) const;
   void LookForLastAttempt(IProtocol_V2& protocol, const std::string& id);
   // The server's copy is: SUCCESS when this may replace it, or has done so.
   AERROR AskWhose(IProtocol_V2& server);
@@ -74,5 +76,6 @@ class Transfer {
   const _ASYNCJOB::Wait wait_;
   std::optional<SentContent> last_sent_;  // By the last attempt, if it may have arrived.
   std::optional<_FS_FILE_V2> landed_;     // The server's record, once that is known to be there.
+  bool may_be_overwritten_ = false;       // By what an earlier upload has sent.
   std::shared_ptr<const void> content_;   // Keeps the cached file open, also between attempts.
 };

@@ -63,7 +63,7 @@ void UnsentContent::KeepUnsavedOnUnmount() {
 
 bool UnsentContent::KeepIfServerCopyIsCut() {
   const bool may_be_cut =
-      node_.HasServerId() && (may_have_cut_server_copy_ || node_.IsPutInFlight());
+      node_.HasServerId() && (node_.KnownCopy().HasSent() || node_.IsPutInFlight());
   if (!may_be_cut || (!node_.server().writes_in_place && IsServerCopyWhole())) return true;
   return KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
 }
@@ -75,7 +75,7 @@ bool UnsentContent::IsServerCopyWhole() {
   return protocol &&
          LookUpItem(*protocol, node_.BuildServerId(), node_.SnapshotData(), &found) ==
              AERROR::SUCCESS &&
-         node_.KnownVersions().IsKnown(found, /*only_whole=*/true);
+         node_.KnownCopy().IsKnown(found);
 }
 
 // Whether nothing is left to keep.

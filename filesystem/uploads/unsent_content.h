@@ -19,8 +19,8 @@ class UnsentContent {
   explicit UnsentContent(FileUpload& node) : node_(node) {}
 
   // Under an UploadHold, after the content was changed.
-  void NoteContentChanged() { ++version_; }
-  unsigned long long ContentVersion() const { return version_; }
+  void NoteContentChanged() { version_ = NewVersion(); }
+  unsigned long long ContentVersion() const { return version_; }  // No two contents share one.
 
   // Writes, for a modified file, the record by which the next start finds its content should this
   // process die. Cheap when the record is current. False when the disk refused.
@@ -37,8 +37,6 @@ class UnsentContent {
   // The file is deleted.
   void DropRecord();
 
-  // An upload has failed that had begun to replace the server's copy, or one has put that right.
-  void NoteServerCopyCut(bool cut) { may_have_cut_server_copy_ = cut; }
   // Before the user gives the upload up. False when this is the only copy, and can't be kept.
   bool KeepIfServerCopyIsCut();
 
@@ -51,6 +49,10 @@ class UnsentContent {
   void SettleCutPut(IProtocol_V2& protocol, const Transfer& transfer, const _FS_FILE_V2& item);
 
  private:
+  static unsigned long long NewVersion() {
+    static std::atomic<unsigned long long> last = 0;
+    return ++last;
+  }
   bool RecordLocked(long long size);
   bool IsServerCopyWhole();
   bool KeepContent(const char* tag, const char* case_reference);
@@ -58,8 +60,7 @@ class UnsentContent {
   FileUpload& node_;
   std::mutex lock_;
   tskeep::UnsentRecord record_;
-  std::atomic<unsigned long long> version_ = 1;
+  std::atomic<unsigned long long> version_ = NewVersion();
   std::atomic<unsigned long long> kept_version_ = 0;  // What lies in the keep folder.
   std::atomic<bool> cut_by_unmount_ = false;
-  std::atomic<bool> may_have_cut_server_copy_ = false;
 };

@@ -12,16 +12,19 @@
 // that version is no longer here. Cheap to copy; used by one thread at a time.
 class SentContent {
  public:
-  explicit SentContent(long long size) : size_(size) {}  // Of the whole file.
+  // `size` is that of the whole file; no two contents share a version.
+  explicit SentContent(long long size, unsigned long long version = 0)
+      : size_(size), version_(version) {}
 
   // In order; what was read before may come again.
   void Note(long long offset, std::string_view data);
-  // While `source` still has that version: keeps the end of what was sent as it is, since a cut
-  // upload may end anywhere in it.
+  // After a failure, while `source` still has that version: keeps the end of what was sent as it
+  // is, since a cut upload may end anywhere in it.
   void KeepEnd(ICacheIO& source);
 
   long long size() const { return size_; }
   long long length() const { return length_; }
+  unsigned long long version() const { return version_; }
 
   // Whether a copy of that size on the server is what such an upload leaves: all of it, a part, or,
   // where the file gets its full length first, a part and zeros. SUCCESS, ALREADY_EXISTS when it is
@@ -38,6 +41,7 @@ class SentContent {
   bool Matches(long long offset, std::string_view block, bool* zeros) const;
 
   long long size_;
+  unsigned long long version_;
   long long length_ = 0;
   std::vector<uint64_t> sums_;  // Of each block; the last one's is of what was sent of it.
   std::shared_ptr<const std::string> end_;

@@ -1,4 +1,4 @@
-#include "filesystem/uploads/sent_content.h"
+#include "filesystem/serverops/sent_content.h"
 
 #include <isa-l/crc64.h>
 

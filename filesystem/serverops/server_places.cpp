@@ -1,0 +1,167 @@
+#include "filesystem/serverops/server_places.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "common/records.h"
+#include "filesystem/serverops/path_op_chain.h"
+
+namespace {
+
+constexpr size_t kMostVersions = 4, kMostContents = 4;
+
+template <class Item>
+void Append(std::vector<Item>& items, Item item, size_t most) {
+  if (items.size() >= most) items.erase(items.begin());
+  items.push_back(std::move(item));
+}
+
+}  // namespace
+
+bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
+  if (found.attr & kAttrFolder) return false;
+  return std::ranges::any_of(versions, [&](const FileVersion& known) {
+    // What the server tells no time of is known only by its content.
+    if (found.mtime.empty() && !known.mtime.empty()) return false;
+    return known.Matches({found.size, found.mtime});
+  });
+}
+
+AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
+                                const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
+                                bool* is_whole) const {
+  if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
+  for (const SentContent& content : sent | std::views::reverse) {
+    const AERROR result = content.Compare(protocol, id, found.size, handle, is_whole);
+    if (result != AERROR::ALREADY_EXISTS) return result;
+  }
+  return AERROR::ALREADY_EXISTS;
+}
+
+bool ServerCopy::HasSent(unsigned long long except) const {
+  return std::ranges::any_of(sent, [&](const SentContent& content) {
+    return content.length() > 0 && content.version() != except;
+  });
+}
+
+ServerPlaces& ServerPlaces::Instance() {
+  static auto* const places = new ServerPlaces;  // Jobs may still run while the process exits.
+  return *places;
+}
+
+ServerPlaces::Key ServerPlaces::KeyOf(const IProtocol_V2& server, const std::string& place) {
+  return {&server, PathOpChain::MakeKey("", place)};
+}
+
+ServerCopy& ServerPlaces::NoteLocked(const IProtocol_V2& server, const std::string& place) {
+  ServerCopy& known = places_[KeyOf(server, place)];
+  known.noted_at = platform::Now();
+  return known;
+}
+
+bool ServerPlaces::IsEmpty() const {
+  std::lock_guard lock(lock_);
+  return places_.empty();
+}
+
+ServerCopy ServerPlaces::KnownAt(const IProtocol_V2& server, const std::string& place) const {
+  if (IsEmpty()) return {};
+  const Key key = KeyOf(server, place);
+  std::lock_guard lock(lock_);
+  const auto found = places_.find(key);
+  return found == places_.end() ? ServerCopy() : found->second;
+}
+
+AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
+                                 const _FS_FILE_V2& found, Spared spared) {
+  ServerCopy known = KnownAt(server, item.id);
+  known.versions.push_back({item.size, item.mtime});
+  if (spared == Spared::kOthersWork && known.IsKnown(found)) return AERROR::SUCCESS;
+  const auto handle = std::make_shared<_FS_HANDLE>();
+  handle->context = item.ctx;
+  bool is_whole = false;
+  const AERROR result = known.CheckContent(server, item.id, found, handle, &is_whole);
+  if (result == AERROR::FILE_READ_FAILED) return AERROR::TIMEDOUT;  // To be asked again.
+  if (result == AERROR::ALREADY_EXISTS) {
+    std::lock_guard lock(lock_);
+    ServerCopy& place = NoteLocked(server, item.id);
+    place.may_be_taken = true;
+    place.is_spared |= spared == Spared::kOthersWork;
+    return spared == Spared::kOthersWork ? result : AERROR::FILE_NOT_FOUND;
+  }
+  return spared == Spared::kAllButPartsSent && is_whole ? AERROR::FILE_NOT_FOUND : result;
+}
+
+void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place,
+                            SentContent sent) {
+  std::lock_guard lock(lock_);
+  std::vector<SentContent>& known = NoteLocked(server, place).sent;
+  const auto same = std::ranges::find(known, sent.version(), &SentContent::version);
+  if (same == known.end()) return Append(known, std::move(sent), kMostContents);
+  if (sent.length() > same->length()) *same = std::move(sent);
+}
+
+void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,
+                               FileVersion version) {
+  std::lock_guard lock(lock_);
+  std::vector<FileVersion>& known = NoteLocked(server, place).versions;
+  const bool is_new = std::ranges::none_of(known, [&](const FileVersion& other) {
+    return other.size == version.size && other.mtime == version.mtime;
+  });
+  if (is_new) Append(known, std::move(version), kMostVersions);
+}
+
+void ServerPlaces::NoteMayBeTaken(const IProtocol_V2& server, const std::string& place) {
+  std::lock_guard lock(lock_);
+  NoteLocked(server, place).may_be_taken = true;
+}
+
+void ServerPlaces::NoteOpened(const IProtocol_V2& server, const std::string& place) {
+  if (IsEmpty()) return;
+  const Key key = KeyOf(server, place);
+  std::lock_guard lock(lock_);
+  if (const auto known = places_.find(key); known != places_.end()) known->second.is_spared = false;
+}
+
+void ServerPlaces::Settle(const IProtocol_V2& server, const std::string& place,
+                          platform::TimePoint asked, bool may_come_late) {
+  if (IsEmpty()) return;
+  const Key key = KeyOf(server, place);
+  std::lock_guard lock(lock_);
+  const auto known = places_.find(key);
+  if (known == places_.end() || known->second.noted_at >= asked) return;
+  if (!may_come_late) {
+    places_.erase(known);
+  } else {
+    known->second = {.versions = {}, .sent = std::move(known->second.sent)};
+  }
+}
+
+void ServerPlaces::Move(const IProtocol_V2& server, const std::string& from, const std::string& to,
+                        const std::string* time) {
+  if (IsEmpty()) return;
+  const Key source = KeyOf(server, from), target = KeyOf(server, to);
+  std::lock_guard lock(lock_);
+  if (source != target) places_.erase(target);
+  std::vector<decltype(places_)::node_type> moved;
+  for (auto entry = places_.lower_bound(source); entry != places_.end() &&
+                                                 entry->first.first == source.first &&
+                                                 entry->first.second.starts_with(source.second);) {
+    const auto next = std::next(entry);
+    const std::string below = entry->first.second.substr(source.second.size());
+    if (below.empty() || below.starts_with('/')) {
+      moved.push_back(places_.extract(entry));
+      moved.back().key().second = target.second + below;
+      for (FileVersion& version : moved.back().mapped().versions) {
+        if (time) version.mtime = below.empty() ? *time : "";
+      }
+    }
+    entry = next;
+  }
+  for (auto& entry : moved) places_.insert(std::move(entry));
+}
+
+void ServerPlaces::Forget(const IProtocol_V2& server) {
+  std::lock_guard lock(lock_);
+  std::erase_if(places_, [&](const auto& entry) { return entry.first.first == &server; });
+}

@@ -1,0 +1,89 @@
+// Whose is the server's copy of a file?
+//
+// It is replaced or deleted only if it equals a version that was known here or content that was
+// sent, never because it looks old: clocks differ, and `cp -p`, `rsync -a` and restored backups
+// bring old times.
+//
+// A file's record holds the version that its content was made of. All else that is known belongs to
+// the place on the server, whichever file has the name here by now: an operation that may have left
+// something there notes it, and whoever comes next to the place finds it.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "filesystem/base/file_version.h"
+#include "filesystem/serverops/sent_content.h"
+#include "platform/clock.h"
+
+// All that is known of what may lie at one place.
+struct ServerCopy {
+  // Whether a look-up has found a version that was known.
+  bool IsKnown(const _FS_FILE_V2& found) const;
+  // SUCCESS when it is all or a part of what was sent, ALREADY_EXISTS when it is somebody else's,
+  // FILE_READ_FAILED when the server doesn't give it. `is_whole` may be null.
+  AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
+                      const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
+  // Whether anything of a content was, but for the one of that version.
+  bool HasSent(unsigned long long except = 0) const;
+  bool IsThere() const { return !versions.empty() || !sent.empty(); }  // Perhaps.
+
+  std::vector<FileVersion> versions;
+  std::vector<SentContent> sent;  // The newest last.
+  bool may_be_taken = false;      // By somebody else's file, which no listing has shown.
+  bool is_spared = false;  // That file has outlasted a delete, and nobody has opened it since.
+  platform::TimePoint noted_at;
+};
+
+// What a delete that comes late leaves there.
+enum class Spared {
+  kOthersWork,
+  kAllButSent,       // Also what was known before: only an upload's rest is to go.
+  kAllButPartsSent,  // Also an upload that has arrived as a whole.
+};
+
+// A place is the server's id of the item, or its folder's id, "/" and the name while there is none.
+// Nothing is kept of most places: the listing's word on them will do. Thread-safe; the lock is a
+// leaf.
+class ServerPlaces {
+ public:
+  static ServerPlaces& Instance();
+
+  bool IsEmpty() const;  // Which spares a question the path.
+  ServerCopy KnownAt(const IProtocol_V2& server, const std::string& place) const;
+  // SUCCESS when a late delete of `item` may take what a look-up has found; ALREADY_EXISTS when
+  // that is somebody else's, which the next file of the name spares, too; FILE_NOT_FOUND when it is
+  // to stay for another reason. Any other failure means "don't know".
+  AERROR CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
+                     Spared spared = Spared::kOthersWork);
+
+  // An upload has sent this there. Of several attempts with one content the longest counts.
+  void NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent);
+  void NoteVersion(const IProtocol_V2& server, const std::string& place, FileVersion version);
+  void NoteMayBeTaken(const IProtocol_V2& server, const std::string& place);
+  void NoteOpened(const IProtocol_V2& server, const std::string& place);
+  // The server has what is known here, or nothing: it was asked at that time, and has the last word
+  // on what was noted before. `may_come_late`: what was sent may still be written over it.
+  void Settle(const IProtocol_V2& server, const std::string& place,
+              platform::TimePoint asked = platform::TimePoint::max(), bool may_come_late = false);
+  // The item has moved, with all below it, or got its id. With `time` that is the server's new time
+  // of it, as after a copy; an empty one is untold, and then only the size counts.
+  void Move(const IProtocol_V2& server, const std::string& from, const std::string& to,
+            const std::string* time = nullptr);
+  // A new connector may have the address of one that is gone.
+  void Forget(const IProtocol_V2& server);
+
+ private:
+  using Key = std::pair<const IProtocol_V2*, std::string>;
+
+  ServerCopy& NoteLocked(const IProtocol_V2& server, const std::string& place);
+
+  static Key KeyOf(const IProtocol_V2& server, const std::string& place);
+
+  mutable std::mutex lock_;
+  std::map<Key, ServerCopy> places_;
+};
