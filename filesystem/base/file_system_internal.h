@@ -26,6 +26,9 @@ struct IFileSystemInternal : IFileSystem_V2 {
   // Whether a worker runs the jobs of another node with this path. Hold no lock of a node.
   virtual bool IsPathInWork(const std::string& path, const FileOperation* except) = 0;
 
+  // Whether files wait for a worker.
+  virtual bool HasWaitingFiles() = 0;
+
   virtual void SetForcedUnmount(bool on) = 0;
   // Whether a forced unmount came within two seconds after that write, or before it.
   // `last_write_ms` counts milliseconds of std::chrono::steady_clock.

@@ -113,6 +113,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Uploads.
   void QueueFile(std::shared_ptr<FileOperation> node, const char* from) override;
   bool IsPathInWork(const std::string& path, const FileOperation* except) override;
+  bool HasWaitingFiles() override { return work_queue_.HasWaiting(); }
   AERROR UploadCacheSave(const char* path, const char* target) override;
   AERROR UploadCacheRetry(const char* path) override;
   AERROR UploadCacheCancel(const char* path) override;

@@ -90,6 +90,11 @@ bool WorkQueue::IsPathInWork(const std::string& path, const FileOperation* excep
   return IsPathInWorkLocked(path, except);
 }
 
+bool WorkQueue::HasWaiting() const {
+  std::lock_guard lock(mutex_);
+  return !waiting_.empty();
+}
+
 std::vector<WorkQueue::Node> WorkQueue::Nodes() const {
   std::lock_guard lock(mutex_);
   std::vector<Node> nodes = running_;

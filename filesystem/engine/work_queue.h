@@ -33,6 +33,7 @@ class WorkQueue final : private IAsyncObj {
   // The nodes that wait or run, once each, oldest first.
   std::vector<Node> Nodes() const;
   bool IsPathInWork(const std::string& path, const FileOperation* except) const;
+  bool HasWaiting() const;  // Nodes that no worker has taken.
   // True when no node waits or runs; after Stop, when none runs.
   bool WaitUntilIdle(std::chrono::steady_clock::time_point deadline) const;
 

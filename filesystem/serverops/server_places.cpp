@@ -92,10 +92,12 @@ AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
   return spared == Spared::kAllButPartsSent && is_whole ? AERROR::FILE_NOT_FOUND : result;
 }
 
-void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place,
-                            SentContent sent) {
+void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,
+                            bool may_come_late) {
   std::lock_guard lock(lock_);
-  std::vector<SentContent>& known = NoteLocked(server, place).sent;
+  ServerCopy& copy = NoteLocked(server, place);
+  if (may_come_late) copy.late_until = platform::Now() + kLateWrites;
+  std::vector<SentContent>& known = copy.sent;
   const auto same = std::ranges::find(known, sent.version(), &SentContent::version);
   if (same == known.end()) return Append(known, std::move(sent), kMostContents);
   if (sent.length() > same->length()) *same = std::move(sent);
@@ -124,16 +126,17 @@ void ServerPlaces::NoteOpened(const IProtocol_V2& server, const std::string& pla
 }
 
 void ServerPlaces::Settle(const IProtocol_V2& server, const std::string& place,
-                          platform::TimePoint asked, bool may_come_late) {
+                          platform::TimePoint asked) {
   if (IsEmpty()) return;
   const Key key = KeyOf(server, place);
   std::lock_guard lock(lock_);
   const auto known = places_.find(key);
   if (known == places_.end() || known->second.noted_at >= asked) return;
-  if (!may_come_late) {
+  if (platform::Now() >= known->second.late_until) {
     places_.erase(known);
   } else {
-    known->second = {.versions = {}, .sent = std::move(known->second.sent)};
+    ServerCopy& copy = known->second;
+    copy = {.sent = std::move(copy.sent), .late_until = copy.late_until};
   }
 }
 

@@ -37,6 +37,8 @@ struct ServerCopy {
   bool may_be_taken = false;      // By somebody else's file, which no listing has shown.
   bool is_spared = false;  // That file has outlasted a delete, and nobody has opened it since.
   platform::TimePoint noted_at;
+  // Until then a server that writes in place may still apply some of what a failed upload has sent.
+  platform::TimePoint late_until = platform::TimePoint::min();
 };
 
 // What a delete that comes late leaves there.
@@ -51,6 +53,8 @@ enum class Spared {
 // leaf.
 class ServerPlaces {
  public:
+  static constexpr std::chrono::minutes kLateWrites{5};
+
   static ServerPlaces& Instance();
 
   bool IsEmpty() const;  // Which spares a question the path.
@@ -62,14 +66,16 @@ class ServerPlaces {
                      Spared spared = Spared::kOthersWork);
 
   // An upload has sent this there. Of several attempts with one content the longest counts.
-  void NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent);
+  // `may_come_late`: more of it may be written there yet, whatever lands meanwhile.
+  void NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,
+                bool may_come_late);
   void NoteVersion(const IProtocol_V2& server, const std::string& place, FileVersion version);
   void NoteMayBeTaken(const IProtocol_V2& server, const std::string& place);
   void NoteOpened(const IProtocol_V2& server, const std::string& place);
   // The server has what is known here, or nothing: it was asked at that time, and has the last word
-  // on what was noted before. `may_come_late`: what was sent may still be written over it.
+  // on what was noted before, but for what may come late.
   void Settle(const IProtocol_V2& server, const std::string& place,
-              platform::TimePoint asked = platform::TimePoint::max(), bool may_come_late = false);
+              platform::TimePoint asked = platform::TimePoint::max());
   // The item has moved, with all below it, or got its id. With `time` that is the server's new time
   // of it, as after a copy; an empty one is untold, and then only the size counts.
   void Move(const IProtocol_V2& server, const std::string& from, const std::string& to,

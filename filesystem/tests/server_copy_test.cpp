@@ -193,6 +193,22 @@ TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
   }
 }
 
+using NewFile = UploadTest;
+INSTANTIATE_FOR_KINDS(NewFile, kStoredPaths, kPathIds);
+
+// Also where the server replaces whatever has the name.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameUnseen) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "fetch_file_info=60000\nfetch_list_sync=60000"});
+  Names(drive.path());
+  server->Put("report", "theirs");
+  WriteFile(drive / "report", "mine");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("report"), "theirs");
+  EXPECT_EQ(EndsOf("report").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "report"), "mine");
+}
+
 using SparedFile = UploadTest;
 INSTANTIATE_FOR_KINDS(SparedFile, kStoredPaths, kPathIds);
 

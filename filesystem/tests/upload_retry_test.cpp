@@ -248,6 +248,21 @@ TEST_P(LateWrites, AreUndone) {
   ExpectUndone();
 }
 
+TEST_P(LateWrites, AreUndoneAlsoInTheSaveAfterTheOneThatWasRetried) {
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_TRUE(ReadFile(drive / "a") == Document(1));
+  WriteFile(drive / "a", "second");
+  ASSERT_TRUE(drive.Settle());
+  server->LetTimePass(1min);
+  ExpectUndone();
+}
+
 TEST_P(LateWrites, AreUndoneAlsoWhenOnlyAPartArrives) {
   SaveAgainAfterFailedUploads({"a"});
   ExpectUndone(Document(1).substr(0, 100'000));

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr std::chrono::minutes kWatchTime{5};
 constexpr std::chrono::seconds kLookInterval{10};
 constexpr std::chrono::milliseconds kGoneCheck{500};
 constexpr char kGone[] = "the node or the mount is gone";
@@ -85,7 +84,7 @@ const char* InplaceWatch::Look(File& node) {
   }
 
   const char* const not_seen =
-      platform::Now() - started_ >= kWatchTime ? "no late writes seen" : nullptr;
+      platform::Now() - started_ >= ServerPlaces::kLateWrites ? "no late writes seen" : nullptr;
   _FS_FILE_V2 found = node.ReadData(AsLastReported);
   if (RefreshItem(*protocol, node.PlaceOnServer(), &found, nullptr) != AERROR::SUCCESS ||
       node.KnownCopy().IsKnown(found)) {

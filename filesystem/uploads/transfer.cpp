@@ -152,6 +152,9 @@ bool Transfer::MustAsk(const IProtocol_V2& server) const {
   const ServerCopy known = ServerPlaces::Instance().KnownAt(server, place);
   if (known.IsThere() || known.may_be_taken) return true;
   if (!item.id.empty()) return !node_.server().compares_versions || item.ctx.empty();
+  // Such a server replaces whatever has a new file's name. To ask takes as long as to send a small
+  // file, which is no loss while no other waits.
+  if (node_.server().writes_in_place && !node_.GetFileSystem()->HasWaitingFiles()) return true;
   return MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
          node_.HasNameWaited(wait_);
 }
@@ -204,7 +207,8 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   const AERROR result = PutContent(protocol, stored);
   if (!node_.server().writes_in_place) return result;
   if (result == AERROR::SUCCESS) {
-    may_be_overwritten_ = known.HasSent(node_.unsent().ContentVersion());
+    may_be_overwritten_ =
+        platform::Now() < known.late_until && known.HasSent(node_.unsent().ContentVersion());
   } else if (!HasSentNothing()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "
@@ -234,7 +238,9 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     if (handle->position != _FS_HANDLE::kNothingStored) {
       SentContent left = HasSentNothing() ? SentContent(sent.size(), sent.version()) : sent;
       if (result != AERROR::SUCCESS) left.KeepEnd(source);
-      ServerPlaces::Instance().NoteSent(protocol, place, std::move(left));
+      ServerPlaces::Instance().NoteSent(
+          protocol, place, std::move(left),
+          result != AERROR::SUCCESS && node_.server().writes_in_place && !HasSentNothing());
     }
     if (sent.length() == sent.size()) last_sent_ = sent;
     return result;
@@ -301,11 +307,8 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   // stays there, and the file stays modified, until an upload under the new name has landed.
   const bool abandoned = left_its_name && !node_.HasDeferredMove();
   // Not earlier: a delete must know what has landed at any moment.
-  const bool may_be_overwritten = may_be_overwritten_ && !left_its_name;
-  if (!abandoned)
-    ServerPlaces::Instance().Settle(protocol, place, platform::TimePoint::max(),
-                                    may_be_overwritten);
-  if (may_be_overwritten) node_.WatchForLateWrites();
+  if (!abandoned) ServerPlaces::Instance().Settle(protocol, place);
+  if (may_be_overwritten_ && !left_its_name) node_.WatchForLateWrites();
   if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
   superseded = node_.jobs().HasPendingUploadJob();
   if (abandoned && !superseded) {
