@@ -37,6 +37,9 @@ std::span<const ProtocolRow> ProtocolTable();
 // the first counts: they have the same traits.
 const ProtocolRow& FindProtocol(std::string_view type);
 
+// How many sessions an FTP or SFTP drive may open, unless its option "max_sessions" tells.
+inline constexpr int kDefaultSessions = 5;
+
 // Empty for an unknown type.
 inline std::string_view ModuleOfProtocol(std::string_view type) {
   return FindProtocol(type).module;

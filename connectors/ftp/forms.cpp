@@ -59,7 +59,8 @@ std::string FTP::OptionForm() {
   return Form()
       .Add(Group("options", "Options",
                  {charset, UseServerTime(), time_offset,
-                  IntegerEdit("max_sessions", "Max sessions", "5", 1)}))
+                  IntegerEdit("max_sessions", "Max sessions",
+                              std::to_string(kDefaultSessions).c_str(), 1)}))
       .Add(TotalSpace())
       .Add(Bandwidth())
       .Add(ConnectionTimeout())

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "common/http/proxy.h"
+#include "common/protocol_table.h"
 
 namespace _FTP {
 
@@ -19,7 +20,7 @@ struct Settings {
   std::string password;
   ProxySettings proxy;
   int connect_timeout = 30;  // seconds
-  int max_sessions = 5;
+  int max_sessions = kDefaultSessions;
 
   // FTP only
   bool anonymous = false;  // whatever user and password are

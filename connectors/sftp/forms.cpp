@@ -23,7 +23,7 @@ std::string SFTP::AuthForm() {
 std::string SFTP::OptionForm() {
   const std::vector<Control> options = {
       UseServerTime(),
-      Edit("max_sessions", "Max sessions").With("default", "5"),
+      Edit("max_sessions", "Max sessions").With("default", std::to_string(kDefaultSessions)),
       Checkbox("usefilepermission", "Use new file permission"),
       Edit("new_file_mode", "File permission").With("default", "644").With("enable", false),
       Checkbox("usefolderpermission", "Use new folder permission"),

@@ -34,7 +34,6 @@ std::string browseRootIdOf(const JsonObject& info, const std::string& rootId) {
 }
 
 int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info) {
-  constexpr int kDefaultSessions = 5;
   if (!session.isFtpFamily()) return INT_MAX;
   const long long sessions =
       info.NumberAt("option_info/values/max_sessions/value", kDefaultSessions);
