@@ -151,6 +151,14 @@ TEST_F(VolumeTest, AReadPastTheNewEndOfAShorterFileIsNoError) {
   EXPECT_EQ(pread(file.get(), pages, sizeof pages, 15 * kPage), 0);
 }
 
+// Else a program could save into it after the death of the drive's process.
+TEST_F(VolumeTest, TheFolderBelowTheVolumeTakesNoFiles) {
+  ASSERT_EQ(umount2("/Volumes/test", MNT_DETACH), 0);
+  struct stat bare = {};
+  ASSERT_EQ(stat("/Volumes/test", &bare), 0);
+  EXPECT_EQ(bare.st_mode & 0222, 0u);
+}
+
 // As for a plain user on a machine that gives him no right to end the kernel's side.
 TEST_F(VolumeTest, ACopyOfTheMountElsewhereDoesNotHoldUpTheEnd) {
   TellSize(kPage);

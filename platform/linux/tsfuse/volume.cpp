@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -22,6 +23,14 @@ namespace {
 
 constexpr std::string_view kVolumesFolder = "/Volumes/";
 constexpr std::chrono::seconds kWriteBackLimit{2};
+// A bare mount point takes no files. After the death of a drive's process they would seem saved,
+// and the next mount would hide them.
+constexpr mode_t kBareMode = 0555, kModeToMount = 0755;
+
+// Any other folder is the user's own.
+bool LiesInVolumes(const std::string& path) {
+  return path.starts_with(kVolumesFolder) && path.rfind('/') < kVolumesFolder.size();
+}
 
 // Only root makes and removes the folders in /Volumes; for other users the helper does.
 std::optional<std::string> NameForHelper(const std::string& path) {
@@ -34,6 +43,7 @@ int MakeMountPoint(const std::string& path) {
   if (mkdir(path.c_str(), 0700) == 0) return 0;
   // A user can mount only on a folder that they may write to; the helper takes back one of root's.
   const bool exists = errno == EEXIST;
+  if (exists && LiesInVolumes(path)) static_cast<void>(chmod(path.c_str(), kModeToMount));
   if (exists && access(path.c_str(), W_OK) == 0) return 0;
   const int error = exists ? 0 : errno;
   const std::optional<std::string> name = NameForHelper(path);
@@ -56,9 +66,7 @@ std::string OptionList(const std::string& path, const MountOptions& options) {
   if (options.read_only) list += ",ro";
   // Files that were saved into a bare mount point must not keep the drive off; any other folder is
   // the user's own, and is not to be hidden.
-  if (path.starts_with(kVolumesFolder) && path.rfind('/') < kVolumesFolder.size()) {
-    list += ",nonempty";
-  }
+  if (LiesInVolumes(path)) list += ",nonempty";
   return list;
 }
 
@@ -120,11 +128,13 @@ bool FuseVolume::Mount(const MountOptions& options, Operations& operations) {
 }
 
 bool FuseVolume::TryMount(const MountOptions& options, Operations& operations) {
+  const UniqueFd bare(open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);
   if (fuse_opt_add_arg(&arguments, "tessara") == 0 &&
       fuse_opt_add_arg(&arguments, ("-o" + OptionList(path_, options)).c_str()) == 0) {
     device_ = fuse_mount(path_.c_str(), &arguments);
   }
+  if (device_ && LiesInVolumes(path_)) static_cast<void>(fchmod(bare.get(), kBareMode));
   const bool serving = device_ && StartSession(arguments, operations);
   fuse_opt_free_args(&arguments);
   return serving;
