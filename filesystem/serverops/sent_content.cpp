@@ -131,6 +131,6 @@ AERROR SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long 
   } else if (size > 0) {
     result = compare(0, size);
   }
-  if (is_whole) *is_whole = size == size_ && !comparison.has_zeros();
+  *is_whole = result == AERROR::SUCCESS && size == size_ && !comparison.has_zeros();
   return result;
 }

@@ -29,9 +29,9 @@ class SentContent {
   // Whether a copy of that size on the server is what such an upload leaves: all of it, a part, or,
   // where the file gets its full length first, a part and zeros. SUCCESS, ALREADY_EXISTS when it is
   // something else, or FILE_READ_FAILED when the server doesn't give it. Of a large part only both
-  // ends are read. `is_whole` may be null; it is set after a success.
+  // ends are read.
   AERROR Compare(IProtocol_V2& protocol, const std::string& id, long long size,
-                 const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
+                 const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
 
  private:
   class Comparison;

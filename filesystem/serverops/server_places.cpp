@@ -29,10 +29,12 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
 
 AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
                                 const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
-                                bool* is_whole) const {
+                                unsigned long long* whole) const {
   if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
   for (const SentContent& content : sent | std::views::reverse) {
-    const AERROR result = content.Compare(protocol, id, found.size, handle, is_whole);
+    bool is_whole = false;
+    const AERROR result = content.Compare(protocol, id, found.size, handle, &is_whole);
+    *whole = is_whole ? content.version() : 0;
     if (result != AERROR::ALREADY_EXISTS) return result;
   }
   return AERROR::ALREADY_EXISTS;
@@ -79,8 +81,8 @@ AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
   if (spared == Spared::kOthersWork && known.IsKnown(found)) return AERROR::SUCCESS;
   const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;
-  bool is_whole = false;
-  const AERROR result = known.CheckContent(server, item.id, found, handle, &is_whole);
+  unsigned long long whole = 0;
+  const AERROR result = known.CheckContent(server, item.id, found, handle, &whole);
   if (result == AERROR::FILE_READ_FAILED) return AERROR::TIMEDOUT;  // To be asked again.
   if (result == AERROR::ALREADY_EXISTS) {
     std::lock_guard lock(lock_);
@@ -89,7 +91,7 @@ AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
     place.is_spared |= spared == Spared::kOthersWork;
     return spared == Spared::kOthersWork ? result : AERROR::FILE_NOT_FOUND;
   }
-  return spared == Spared::kAllButPartsSent && is_whole ? AERROR::FILE_NOT_FOUND : result;
+  return spared == Spared::kAllButPartsSent && whole ? AERROR::FILE_NOT_FOUND : result;
 }
 
 void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,

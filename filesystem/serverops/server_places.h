@@ -25,9 +25,10 @@ struct ServerCopy {
   // Whether a look-up has found a version that was known.
   bool IsKnown(const _FS_FILE_V2& found) const;
   // SUCCESS when it is all or a part of what was sent, ALREADY_EXISTS when it is somebody else's,
-  // FILE_READ_FAILED when the server doesn't give it. `is_whole` may be null.
+  // FILE_READ_FAILED when the server doesn't give it. After a success `whole` is the version of the
+  // content that it is as a whole; else 0.
   AERROR CheckContent(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                      const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole = nullptr) const;
+                      const std::shared_ptr<_FS_HANDLE>& handle, unsigned long long* whole) const;
   // Whether anything of a content was, but for the one of that version.
   bool HasSent(unsigned long long except = 0) const;
   bool IsThere() const { return !versions.empty() || !sent.empty(); }  // Perhaps.

@@ -193,22 +193,6 @@ TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
   }
 }
 
-using NewFile = UploadTest;
-INSTANTIATE_FOR_KINDS(NewFile, kStoredPaths, kPathIds);
-
-// Also where the server replaces whatever has the name.
-TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameUnseen) {
-  server->SetWritesInPlace(true);
-  Mount({.ini = "fetch_file_info=60000\nfetch_list_sync=60000"});
-  Names(drive.path());
-  server->Put("report", "theirs");
-  WriteFile(drive / "report", "mine");
-  ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("report"), "theirs");
-  EXPECT_EQ(EndsOf("report").back(), AERROR::ALREADY_EXISTS);
-  EXPECT_EQ(ReadFile(drive / "report"), "mine");
-}
-
 using SparedFile = UploadTest;
 INSTANTIATE_FOR_KINDS(SparedFile, kStoredPaths, kPathIds);
 
@@ -395,11 +379,11 @@ TEST_P(RefusedRename, LeavesTheServersCopyOfTheFileThatItWasToReplace) {
   WriteFile(drive / "new", Document(1));
   ASSERT_TRUE(drive.Settle());
   const auto gate = server->Hold(Op::kUpload, "new", 1);
-  ASSERT_EQ(drive->UploadCacheRetry("new"), AERROR::SUCCESS);
+  WriteFile(drive / "new", Document(2));
   ASSERT_TRUE(gate->WaitForArrival());
   EXPECT_NE(Rename("other", "new"), 0);
   gate->Open();
-  ExpectEverywhere({{"new", Document(1)}, {"other", "other"}});
+  ExpectEverywhere({{"new", Document(2)}, {"other", "other"}});
 }
 
 }  // namespace

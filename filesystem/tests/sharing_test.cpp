@@ -126,6 +126,19 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsName) {
   EXPECT_EQ(ReadFile(drive / "kept"), "mine\n");
 }
 
+// Also where the server replaces whatever has the name.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameUnseen) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "fetch_file_info=60000\nfetch_list_sync=60000"});
+  Names(drive.path());
+  server->Put("report", "theirs");
+  WriteFile(drive / "report", "mine");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("report"), "theirs");
+  EXPECT_EQ(EndsOf("report").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "report"), "mine");
+}
+
 TEST_P(NewFile, LeavesItsNameToAColleagueWhileItIsSent) {
   Mount(Impatient());
   const auto gate = WriteAndHold("taken", "mine");
@@ -166,12 +179,11 @@ TEST_P(NewFile, IsNotLookedUpAmongManySmallOnes) {
   Sh("for i in $(seq 40) last copied; do echo $i > $i; done");
   first->Open();
   ASSERT_TRUE(last->WaitForArrival());
-  server->ForgetCalls();
   platform::AdvanceClockForTest(30s);
   last->Open();
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->ContentOf("copied"), "copied\n");
-  EXPECT_EQ(server->Count(Op::kInfo), 0) << server->DescribeCalls();
+  EXPECT_LE(server->Count(Op::kInfo), 2) << "the first and the last, behind which nobody waits";
 }
 
 TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {

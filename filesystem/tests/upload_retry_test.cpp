@@ -249,6 +249,7 @@ TEST_P(LateWrites, AreUndone) {
 }
 
 TEST_P(LateWrites, AreUndoneAlsoInTheSaveAfterTheOneThatWasRetried) {
+  server->Put("a", "old");
   server->SetWritesInPlace(true);
   server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
   Mount();

@@ -113,13 +113,12 @@ AERROR InplaceWatch::FindWriter(File& node, IProtocol_V2& protocol,
   // One of the node's, as an unmount closes them: it waits for no long download.
   const auto handle = node.OpenHandleRead(node.Self());
   const ScopeExit close([&] { node.CloseHandle(handle.get()); });
-  bool is_whole = false;
-  AERROR result = known.sent.back().Compare(protocol, place, found.size, handle, &is_whole);
-  if (result == AERROR::SUCCESS && is_whole) {  // Ours, stored late, and with another time.
+  unsigned long long whole = 0;
+  const AERROR result = known.CheckContent(protocol, place, found, handle, &whole);
+  if (whole == node.unsent().ContentVersion()) {  // Ours, stored late, and with another time.
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
     return AERROR::CANCEL;
   }
-  if (result == AERROR::ALREADY_EXISTS) result = known.CheckContent(protocol, place, found, handle);
   if (result != AERROR::ALREADY_EXISTS || !node.IsContentCached()) return result;
   // What may be a mix is uploaded over as well: that is refused, and so both versions stay.
   PreventTimeoutCacheIO ours(node.GetCacheObject());

@@ -119,6 +119,8 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     // First, since the delete of a backup looks at the file that has the document's name, and
     // doesn't wait for one that stays local. Follow() then calls no server, so it can't fail.
     if (to_send) MarkToSend();
+    if (replaced_ && (route == Route::kUpload || route == Route::kDeferred))
+      replaced_->LeaveCopy(replaced_->PlaceOnServer());
     // Or its name would not be free. Not before it is sure that no upload of that file runs: the
     // delete would wait for it, and take what has landed.
     if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
@@ -133,10 +135,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
 
   node_->LearnTimeAfterMove();
   if (route == Route::kUpload) node_->leftovers().AbandonFailedPut();
-  if (replaced_ && route == Route::kUpload) {
-    node_->observer().OnReplace(*replaced_);
-    replaced_->LeaveCopy(replaced_->PlaceOnServer());
-  }
+  if (replaced_ && route == Route::kUpload) node_->observer().OnReplace(*replaced_);
   if (takes_over) TakeOverReplacedItem();
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();

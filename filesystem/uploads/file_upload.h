@@ -163,13 +163,18 @@ class FileUpload : public FileCache,
 
   // others_work.cpp
   bool HasNameWaited(const _ASYNCJOB::Wait& wait);
+  struct FoundCopy {
+    _FS_FILE_V2 item;
+    unsigned long long content =
+        0;  // The version that it is as a whole, if that was sent from here.
+  };
   AERROR CheckServerVersion(const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
-                            _FS_FILE_V2* found, std::string* message);
+                            FoundCopy* found, std::string* message);
   // SUCCESS when the server's copy is just what is cached, ALREADY_EXISTS when it isn't.
   AERROR CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
                           const std::shared_ptr<_FS_HANDLE>& handle);
-  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_V2& found,
-                    const std::shared_ptr<_FS_HANDLE>& handle);
+  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id,
+                    const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy);
 
   // time_push.cpp
   AERROR PushTimes(IProtocol_V2& protocol, const _FS_FILE_V2& node, _FS_FILE_V2& item,

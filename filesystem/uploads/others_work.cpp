@@ -34,23 +34,23 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
 AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
   const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
   if (!may_be_there || !(IsModified() || WasContentSeen())) return AERROR::SUCCESS;
-  _FS_FILE_V2 found;
+  FoundCopy found;
   return CheckServerVersion(BuildServerId(), NewHandle(), &found, message);
 }
 
 AERROR FileUpload::CheckServerVersion(const std::string& id,
-                                      const std::shared_ptr<_FS_HANDLE>& handle, _FS_FILE_V2* found,
+                                      const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* found,
                                       std::string* message) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   if (!protocol || id.empty()) return AERROR::SUCCESS;
 
-  *found = ReadData(AsLastReported);  // Some services tell no more than "it is there".
-  const AERROR result = RefreshItem(*protocol, id, found, message);
+  found->item = ReadData(AsLastReported);  // Some services tell no more than "it is there".
+  const AERROR result = RefreshItem(*protocol, id, &found->item, message);
   NoteOutcome(*protocol, result);
-  if (IsNotFound(result)) found->ctx.clear();
+  if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  const AERROR whose = CheckWhose(*protocol, id, *found, handle);
+  const AERROR whose = CheckWhose(*protocol, id, handle, found);
   if (whose != AERROR::ALREADY_EXISTS) return whose;
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
@@ -93,10 +93,11 @@ void FileUpload::LeaveCopy(const std::string& place) {
 // SUCCESS when an upload may go over it, ALREADY_EXISTS when it is somebody else's work,
 // FILE_READ_FAILED when that can't be told.
 AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
-                              const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle) {
+                              const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy) {
   const ServerCopy known = KnownCopy(id);
+  const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return AERROR::SUCCESS;
-  const AERROR result = known.CheckContent(protocol, id, found, handle);
+  const AERROR result = known.CheckContent(protocol, id, found, handle, &copy->content);
   if (result == AERROR::SUCCESS)
     ServerPlaces::Instance().NoteVersion(protocol, id, {found.size, found.mtime});
   const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);

@@ -79,12 +79,14 @@ AERROR Transfer::Send() {
   hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
   AERROR result = Prepare(protocol.get());
-  _FS_FILE_V2 stored = item;
-  const bool sending = result == AERROR::SUCCESS;
-  if (sending) parent->BeginChildUpload();
+  const bool prepared = result == AERROR::SUCCESS;
+  if (prepared) parent->BeginChildUpload();
   const ScopeExit end([&] {
-    if (sending) parent->EndChildUpload();
+    if (prepared) parent->EndChildUpload();
   });
+  if (prepared) result = CheckOthersWork(*protocol);  // As late as can be.
+  const bool sending = result == AERROR::SUCCESS;
+  _FS_FILE_V2 stored = item;
   if (sending) result = Put(*protocol, stored);
   if (result != AERROR::SUCCESS && !handle->IsOpened()) result = AERROR::UPLOAD_CANCELED;
   if (result != AERROR::SUCCESS && node_.server().ids_are_paths && handle->position > 0 &&
@@ -124,9 +126,9 @@ AERROR Transfer::Prepare(IProtocol_V2* protocol) {
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
-  if (const AERROR refusal = CheckOthersWork(*protocol)) return refusal;
   if (node_.IsUnlinked()) return AERROR::SUCCESS;  // Which Put() refuses.
   if (!item.id.empty() && !node_.IsContentCached()) {
+    if (const AERROR refusal = CheckOthersWork(*protocol)) return refusal;
     TS_LOG(DEBUG, kLogFileSystem,
            "AsyncJobUpload: If file does not fully written, fill data from server.");
     const AERROR result = node_.FillEmptySectors(handle);
@@ -144,45 +146,38 @@ AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
     cause = UPLOAD_CAUSE::kLockedByOthers;
     return AERROR::ACCESS_DENIED;
   }
-  return MustAsk(server) ? AskWhose(server) : AERROR::SUCCESS;
+  return MustAsk(server) ? AskWhose() : AERROR::SUCCESS;
 }
 
-// However lately the file was looked up, unless the server compares the versions itself.
+// However lately the file was looked up, unless the server compares the versions itself. To ask for
+// a new file takes as long as to send a small one, which is no loss while no other waits.
 bool Transfer::MustAsk(const IProtocol_V2& server) const {
+  constexpr long long kSmall = 1 << 20;
+  const ServerTraits traits = node_.server();
   const ServerCopy known = ServerPlaces::Instance().KnownAt(server, place);
   if (known.IsThere() || known.may_be_taken) return true;
-  if (!item.id.empty()) return !node_.server().compares_versions || item.ctx.empty();
-  // Such a server replaces whatever has a new file's name. To ask takes as long as to send a small
-  // file, which is no loss while no other waits.
-  if (node_.server().writes_in_place && !node_.GetFileSystem()->HasWaitingFiles()) return true;
-  return MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
+  if (!item.id.empty()) return !traits.compares_versions || item.ctx.empty();
+  return item.size > kSmall ||
+         (traits.writes_in_place && !node_.GetFileSystem()->HasWaitingFiles()) ||
+         MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
          node_.HasNameWaited(wait_);
-}
-
-AERROR Transfer::AskWhose(IProtocol_V2& server) {
-  const std::string id = node_.server().ids_are_paths ? place : server_id;
-  LookForLastAttempt(server, id);
-  if (landed_) return AERROR::SUCCESS;
-  _FS_FILE_V2 found;
-  const AERROR result = node_.CheckServerVersion(id, handle, &found, &message);
-  if (node_.server().compares_versions) item.ctx = found.ctx;
-  if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
-  return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
 
 // The server may have stored all of it, and only its answer has not come. Where it writes in place,
 // what is left of that attempt might still do harm, and is sent over.
-void Transfer::LookForLastAttempt(IProtocol_V2& protocol, const std::string& id) {
+AERROR Transfer::AskWhose() {
+  const std::string id = node_.server().ids_are_paths ? place : server_id;
   landed_.reset();
-  if (!last_sent_ || id.empty() || node_.server().writes_in_place) return;
-  _FS_FILE_V2 found = item;
-  found.id = id;
-  bool is_whole = false;
-  const bool is_there =
-      RefreshItem(protocol, id, &found, nullptr) == AERROR::SUCCESS &&
-      !(found.attr & kAttrFolder) && found.size == last_sent_->size() &&
-      last_sent_->Compare(protocol, id, found.size, handle, &is_whole) == AERROR::SUCCESS;
-  if (is_there && is_whole) landed_ = std::move(found);
+  FileUpload::FoundCopy found;
+  const AERROR result = node_.CheckServerVersion(id, handle, &found, &message);
+  if (node_.server().compares_versions) item.ctx = found.item.ctx;
+  if (result == AERROR::SUCCESS && found.content == node_.unsent().ContentVersion() &&
+      !node_.server().writes_in_place) {
+    landed_ = std::move(found.item);
+    if (landed_->id.empty()) landed_->id = id;
+  }
+  if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
+  return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
 
 // Where an upload writes in place, the cached content is the only copy until all of it has arrived.
@@ -242,7 +237,6 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
           protocol, place, std::move(left),
           result != AERROR::SUCCESS && node_.server().writes_in_place && !HasSentNothing());
     }
-    if (sent.length() == sent.size()) last_sent_ = sent;
     return result;
   };
   AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
@@ -251,7 +245,7 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
   }
   if (!is_new && result == AERROR::ALREADY_EXISTS) {  // It isn't the version that was last seen.
-    result = AskWhose(protocol);
+    result = AskWhose();
     if (result == AERROR::SUCCESS && has_landed()) return result;
     // A server that gives a file a new tag at each look would refuse it for ever.
     if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
@@ -268,12 +262,12 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
 // it again when the answer was lost; and some servers refuse every new file that must be new. Only
 // where ids are paths can that be looked up.
 AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
-  _FS_FILE_V2 found;
-  AERROR result = node_.server().ids_are_paths ? LookUpItem(protocol, place, item, &found)
+  FileUpload::FoundCopy found;
+  AERROR result = node_.server().ids_are_paths ? LookUpItem(protocol, place, item, &found.item)
                                                : AERROR::NOT_SUPPORTED;
   if (IsNotFound(result)) return AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) {
-    result = node_.CheckWhose(protocol, place, found, handle);
+    result = node_.CheckWhose(protocol, place, handle, &found);
     if (result == AERROR::SUCCESS) return result;
   }
   if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {

@@ -62,9 +62,8 @@ class Transfer {
   AERROR Prepare(IProtocol_V2* protocol);
   AERROR CheckOthersWork(IProtocol_V2& server);
   bool MustAsk(const IProtocol_V2& server) const;
-  void LookForLastAttempt(IProtocol_V2& protocol, const std::string& id);
   // The server's copy is: SUCCESS when this may replace it, or has done so.
-  AERROR AskWhose(IProtocol_V2& server);
+  AERROR AskWhose();
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
@@ -74,8 +73,7 @@ class Transfer {
 
   FileUpload& node_;
   const _ASYNCJOB::Wait wait_;
-  std::optional<SentContent> last_sent_;  // By the last attempt, if it may have arrived.
-  std::optional<_FS_FILE_V2> landed_;     // The server's record, once that is known to be there.
-  bool may_be_overwritten_ = false;       // By what an earlier upload has sent.
-  std::shared_ptr<const void> content_;   // Keeps the cached file open, also between attempts.
+  std::optional<_FS_FILE_V2> landed_;    // The server's record, once all is known to be there.
+  bool may_be_overwritten_ = false;      // By what an earlier upload has sent.
+  std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
 };

@@ -141,14 +141,14 @@ void UnsentContent::SettleCutPut(IProtocol_V2& protocol, const Transfer& transfe
                               "what is left, left alone (tessara3#1248)",
                               key.c_str(), sent));
   }
-  bool is_whole = false;
+  unsigned long long whole = 0;
   if (lookup != AERROR::SUCCESS ||
       node_.KnownCopy().CheckContent(protocol, key, found, std::make_shared<_FS_HANDLE>(),
-                                     &is_whole) != AERROR::SUCCESS) {
+                                     &whole) != AERROR::SUCCESS) {
     return leave(lookup == AERROR::SUCCESS ? found.size : -1, "not clearly this PUT's");
   }
   // Only the answer may have been cut off; and without a kept copy even a part is worth having.
-  if (is_whole || kept_version_ != version_) {
+  if (whole || kept_version_ != version_) {
     return leave(found.size, "complete, or the only copy");
   }
   const AERROR result =

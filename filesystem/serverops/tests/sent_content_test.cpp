@@ -64,12 +64,13 @@ TEST(SentContent, KnowsWhatAnUploadLeavesAfterTheFileHasChanged) {
     MemoryServer server(kPathIds);
     server.Put("a", found);
     const auto handle = std::make_shared<_FS_HANDLE>();
-    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle),
+    bool is_whole = false;
+    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle, &is_whole),
               is_ours ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS)
         << what;
     server.Fail(Op::kRead, AERROR::TIMEDOUT);
     if (!is_ours || found.empty()) continue;
-    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle),
+    EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle, &is_whole),
               AERROR::FILE_READ_FAILED);
   }
 }
