@@ -170,20 +170,25 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameWhileItWaitedBehindOthers
   EXPECT_EQ(ReadFile(drive / "notes"), "mine\n");
 }
 
-TEST_P(NewFile, IsNotLookedUpAmongManySmallOnes) {
+// Where the server replaces whatever has the name. A listing or two answer for the whole queue.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameAmongManySmallOnes) {
   server->SetWritesInPlace(true);
   Mount({.ini = "simultaneous_background_upload=1"});
   Sh("ls");
   const auto first = WriteAndHold("first", "1");
-  const auto last = server->Hold(Op::kUpload, "last", 1);
-  Sh("for i in $(seq 40) last copied; do echo $i > $i; done");
+  Sh("for i in $(seq 40); do echo mine > $i; done");
+  server->Put("7", "theirs");
+  server->Put("33", "theirs");
+  server->ForgetCalls();
   first->Open();
-  ASSERT_TRUE(last->WaitForArrival());
-  platform::AdvanceClockForTest(30s);
-  last->Open();
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("copied"), "copied\n");
-  EXPECT_LE(server->Count(Op::kInfo), 2) << "the first and the last, behind which nobody waits";
+  for (const char* name : {"7", "33"}) {
+    EXPECT_EQ(server->ContentOf(name), "theirs") << name;
+    EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n") << name;
+  }
+  EXPECT_EQ(server->ContentOf("40"), "mine\n");
+  EXPECT_LE(server->Count(Op::kList) + server->Count(Op::kInfo), 8) << server->DescribeCalls();
 }
 
 TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {

@@ -8,6 +8,7 @@
 #include "common/scope_exit.h"
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/sent_content.h"
+#include "filesystem/serverops/taken_names.h"
 #include "filesystem/uploads/file_upload.h"
 
 namespace {
@@ -150,17 +151,22 @@ AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
 }
 
 // However lately the file was looked up, unless the server compares the versions itself. To ask for
-// a new file takes as long as to send a small one, which is no loss while no other waits.
-bool Transfer::MustAsk(const IProtocol_V2& server) const {
+// a new file takes as long as to send a small one, which is no loss while no other waits. Else,
+// where it would replace whatever has its name, one listing answers for all.
+bool Transfer::MustAsk(IProtocol_V2& server) const {
   constexpr long long kSmall = 1 << 20;
   const ServerTraits traits = node_.server();
   const ServerCopy known = ServerPlaces::Instance().KnownAt(server, place);
   if (known.IsThere() || known.may_be_taken) return true;
   if (!item.id.empty()) return !traits.compares_versions || item.ctx.empty();
-  return item.size > kSmall ||
-         (traits.writes_in_place && !node_.GetFileSystem()->HasWaitingFiles()) ||
-         MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
-         node_.HasNameWaited(wait_);
+  if (item.size > kSmall ||
+      MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry()))) {
+    return true;
+  }
+  if (!traits.writes_in_place) return node_.HasNameWaited(wait_);
+  const std::chrono::milliseconds fresh(node_.GetConfig().fileinfo_interval);
+  return !node_.GetFileSystem()->HasWaitingFiles() ||
+         TakenNames::Instance().MayHave(server, parent_id, item.name, fresh);
 }
 
 // The server may have stored all of it, and only its answer has not come. Where it writes in place,

@@ -61,7 +61,7 @@ class Transfer {
   }
   AERROR Prepare(IProtocol_V2* protocol);
   AERROR CheckOthersWork(IProtocol_V2& server);
-  bool MustAsk(const IProtocol_V2& server) const;
+  bool MustAsk(IProtocol_V2& server) const;
   // The server's copy is: SUCCESS when this may replace it, or has done so.
   AERROR AskWhose();
   AERROR SecureContent();
