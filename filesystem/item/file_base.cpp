@@ -260,6 +260,7 @@ bool FileBase::ConfirmRecord(const _FS_FILE_V2& found, platform::TimePoint asked
   if (IsOtherVersion(found)) return false;
   time_is_rounded_ = false;
   if (!ChangedSince(asked)) is_upload_unconfirmed_ = false;
+  if (server().compares_versions && Record().ctx.empty()) Record().ctx = found.ctx;
   updated_at_ = platform::Now();
   return true;
 }

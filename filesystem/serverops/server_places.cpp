@@ -63,6 +63,11 @@ ServerCopy& ServerPlaces::NoteLocked(const IProtocol_V2& server, const std::stri
 
 bool ServerPlaces::IsEmpty() const {
   std::lock_guard lock(lock_);
+  std::erase_if(places_, [now = platform::Now()](const auto& entry) {
+    const ServerCopy& copy = entry.second;
+    const bool is_settled = copy.noted_at == platform::TimePoint();
+    return is_settled && copy.late_until <= now;
+  });
   return places_.empty();
 }
 

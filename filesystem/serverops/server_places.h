@@ -37,7 +37,7 @@ struct ServerCopy {
   std::vector<SentContent> sent;  // The newest last.
   bool may_be_taken = false;      // By somebody else's file, which no listing has shown.
   bool is_spared = false;  // That file has outlasted a delete, and nobody has opened it since.
-  platform::TimePoint noted_at;
+  platform::TimePoint noted_at;  // Zero once it is settled, and only late writes may still come.
   // Until then a server that writes in place may still apply some of what a failed upload has sent.
   platform::TimePoint late_until = platform::TimePoint::min();
 };
@@ -58,7 +58,8 @@ class ServerPlaces {
 
   static ServerPlaces& Instance();
 
-  bool IsEmpty() const;  // Which spares a question the path.
+  // Which spares a question the path. Also lets go of what can no longer come late.
+  bool IsEmpty() const;
   ServerCopy KnownAt(const IProtocol_V2& server, const std::string& place) const;
   // SUCCESS when a late delete of `item` may take what a look-up has found; ALREADY_EXISTS when
   // that is somebody else's, which the next file of the name spares, too; FILE_NOT_FOUND when it is
@@ -92,5 +93,5 @@ class ServerPlaces {
   static Key KeyOf(const IProtocol_V2& server, const std::string& place);
 
   mutable std::mutex lock_;
-  std::map<Key, ServerCopy> places_;
+  mutable std::map<Key, ServerCopy> places_;
 };

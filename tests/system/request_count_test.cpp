@@ -70,7 +70,8 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   ExpectCost("mv copy/2 copy/3", {{"MOVE", 1}, {"PROPFIND", 1}});
   // A file that was never read is fetched for its first change, and seen to be still the same.
   ExpectCost("echo more >> moved/1/file", {{"GET", 1}, {"PUT", 1}, {"PROPFIND", 2}});
-  ExpectCost("echo other > moved/2/file", {{"PUT", 1}, {"PROPFIND", 1}});
+  // No listing tells which version an upload may replace.
+  ExpectCost("echo other > moved/2/file", {{"PUT", 1}, {"PROPFIND", 2}});
   ExpectCost("rm -r list", {{"DELETE", 51}, {"PROPFIND", 1}});
   service_.Unmount(drive_);
   EXPECT_EQ(TakeRequests(), Counts());
