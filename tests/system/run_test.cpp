@@ -17,6 +17,7 @@ using testing::HasSubstr;
 constexpr char kInstall[] = R"sh(
   mkdir -p /run/tessara/build; cd /run/tessara
   cp -r "$source"/{run,tools,examples} .
+  install -D -t standins/installer "$source"/standins/installer/install
   mkdir -p build/Tessara3.app/Contents
   rsync -a --include='libstore_localdisk*' --include='libstore_webdav*' --include='libstore_sftp*' \
      --exclude='libstore_*' "$bundle"/ build/Tessara3.app/Contents
@@ -30,7 +31,6 @@ std::string SendCommand(const JsonObject& request) {
 class Run : public testing::TestWithParam<std::string> {
  protected:
   static void SetUpTestSuite() {
-    RequireSandbox();
     const auto result =
         Shell("source='" + SourcePath("") + "' bundle='" + BundlePath("") + "'" + kInstall);
     ASSERT_EQ(result.status, 0) << result.output;
@@ -246,6 +246,7 @@ TEST_P(Run, AKilledServiceComesBack) {
 
 TEST_P(Run, StopsAlsoWhenTheLauncherWasKilled) {
   Say(start_ + "; pkill -KILL -x launcher");
+  EXPECT_THAT(Try("./run install").output, HasSubstr("end it with ./run stop"));
   EXPECT_THAT(Say("./run stop"), HasSubstr("has stopped"));
 }
 
