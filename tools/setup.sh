@@ -13,7 +13,16 @@ as_root() {
   command -v sudo > /dev/null || die "'$1' needs root, and sudo is not installed: install it, or run this as root"
   sudo "$@" || status=$?
   [ $status != 130 ] || kill -INT $$  # It has the terminal for itself, so this shell knows nothing yet.
+  [ -n "${keeps_root:-}" ] || keep_root
   return $status
+}
+
+# sudo forgets the password after some minutes, and gives up when nobody types it again: a build takes
+# longer. So the script asks once, at its start, and this goes on until its end.
+keep_root() {
+  keeps_root=yes
+  setpriv --pdeathsig KILL bash -c 'while sudo -n -v; do read -rt 50 <> <(:) || true; done' \
+    < /dev/null &> /dev/null 9<&- &
 }
 
 # take_turn FOLDER WHAT: has it for this script alone until its end, and tells when it must wait for
@@ -104,7 +113,8 @@ build() {
   fi
   cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null ||
     die "the build could not be configured, for the reason above. To start afresh: rm -r $folder"
-  cmake --build "$folder" --target "$target" ||
+  # ninja itself, so that it ends with this script, also when that is killed.
+  setpriv --pdeathsig TERM ninja -C "$folder" ${CMAKE_BUILD_PARALLEL_LEVEL:+-j "$CMAKE_BUILD_PARALLEL_LEVEL"} "$target" ||
     die "the build failed, with the errors above. If the compiler was killed, memory is short:" \
         "try again with CMAKE_BUILD_PARALLEL_LEVEL=2 in front"
   exec 9<&-
