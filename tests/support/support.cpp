@@ -2,17 +2,19 @@
 
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <pwd.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
 #include <atomic>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <thread>
 
 #include "common/files.h"
 #include "common/path.h"
-#include "common/places.h"
 #include "platform/system.h"
 #include "platform/unique_fd.h"
 
@@ -21,6 +23,18 @@ void result_codes::PrintTo(AERROR code, std::ostream* out) {
 }
 
 namespace test {
+
+// Tests clean up after themselves with `rm -rf ~/.config` and the like. So whatever is linked with
+// this file ends before its first line, unless the root of this machine is the sandbox's.
+extern const bool g_in_sandbox;
+const bool g_in_sandbox = [] {
+  const passwd* const root = getpwuid(0);
+  if (root == nullptr || std::string_view(root->pw_dir) != "/home/tessara-test") {
+    std::fputs("start this program through tests/support/sandbox\n", stderr);
+    std::_Exit(EXIT_FAILURE);
+  }
+  return true;
+}();
 
 TempDir::TempDir() : path_("/tmp/test.XXXXXX") {
   EXPECT_TRUE(mkdtemp(path_.data())) << platform::ErrorText(errno);
@@ -36,12 +50,6 @@ TempDir::~TempDir() {
 // path out of the object files, which the compiler cache shares.
 std::string BuildPath(std::string_view below_build_folder) {
   return JoinPath(ParentPath(ParentPath(platform::ExecutablePath())), below_build_folder);
-}
-
-void RequireSandbox() {
-  if (GetHomePath() != "/home/tessara-test") {
-    throw std::runtime_error("start this program through tests/support/sandbox");
-  }
 }
 
 std::string SourcePath(std::string_view below_checkout) {

@@ -1,4 +1,5 @@
-// What nearly every test needs. A helper that can't do its job fails the running test.
+// What nearly every test needs. A helper that can't do its job fails the running test. Programs
+// that are linked with it start only in tests/support/sandbox.
 #pragma once
 
 #include <chrono>
@@ -31,9 +32,6 @@ class TempDir {
  private:
   std::string path_;
 };
-
-// Throws outside the sandbox, where cleaning up would take a real user's drives and files.
-void RequireSandbox();
 
 std::string SourcePath(std::string_view below_checkout);
 std::string BuildPath(std::string_view below_build_folder);

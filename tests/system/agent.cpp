@@ -43,10 +43,7 @@ std::string MountPathOf(const std::string& name) {
   return "/Volumes/" + name + "_" + GetUserName();
 }
 
-Agent::Agent() : ControlledProgram(BundlePath("Helpers/tsagent"), "tsagent.ini", 0) {
-  RequireSandbox();
-  Start();
-}
+Agent::Agent() : ControlledProgram(BundlePath("Helpers/tsagent"), "tsagent.ini", 0) { Start(); }
 
 Agent::~Agent() { Stop(SIGKILL); }
 

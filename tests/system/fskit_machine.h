@@ -19,7 +19,6 @@ class FSKitMachine {
   // `helpers` is the folder of the service's program.
   explicit FSKitMachine(std::string helpers = BundlePath("Helpers"))
       : helpers_(std::move(helpers)) {
-    RequireSandbox();
     setenv("TSFSEXT_SCRIPT", (files_ / "script").c_str(), 1);
     setenv("TS_PLATFORM_INI", (files_ / "platform.ini").c_str(), 1);
     StartHelper();

@@ -46,10 +46,7 @@ std::string ProcessOf(const std::string& helper) {
 
 class Journey : public AppAloneTest {
  protected:
-  Journey() {
-    RequireSandbox();
-    SetSetting("FILESYSTEM", "upload_retry_backoff", "100", "tsfs.ini");
-  }
+  Journey() { SetSetting("FILESYSTEM", "upload_retry_backoff", "100", "tsfs.ini"); }
   ~Journey() override {
     if (HasFailure()) std::cerr << Shell("tail -n 60 '" + GetLogPath() + "'/*").output;
     Shell(kRun + "stop; rm -rf ~/{Library,Tessara,Downloads}");

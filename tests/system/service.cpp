@@ -119,7 +119,6 @@ pid_t Drive::Child() const {
 }
 
 Service::Service(std::string program) : ControlledProgram(std::move(program), "ts3svc.ini", 1) {
-  RequireSandbox();
   Start();
 }
 

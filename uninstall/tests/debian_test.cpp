@@ -49,7 +49,6 @@ TEST(DebianTools, SystemdIsAskedAndToolsOfTheSameNameAreNot) {
 }
 
 TEST(DebianTools, RemovalFollowsNoLinkAndEntersNoVolume) {
-  test::RequireSandbox();
   const test::TempDir home;
   test::WriteFile(home / "work/a.txt", "mine");
   test::WriteFile(home / "settings/inner/b", "");

@@ -103,7 +103,6 @@ Value Mega::Upload(const Request& request) {
 
 void UseMegaInMemory() {
   static const int status = [] {
-    test::RequireSandbox();
     return test::Shell("for end in 4.dylib 4.dylib.sig; do mount --bind '" +
                        test::BuildPath("tests/libstore_mega_in_memory.") + "'$end '" +
                        test::BundlePath("Frameworks/libstore_mega.") + "'$end; done")

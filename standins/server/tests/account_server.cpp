@@ -73,7 +73,6 @@ HttpReply Browse(const std::string& url) {
 
 AccountServer::AccountServer(Place place)
     : port_(place == Place::kEmbedded ? GetServerPort() : FreePort()) {
-  RequireSandbox();
   Set("SERVER", "PORT", std::to_string(port_));
   Start();
 }
