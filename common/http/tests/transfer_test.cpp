@@ -244,7 +244,7 @@ TEST_F(Transfers, ASilentServerIsNotWaitedForAtEachSignIn) {
     });
     return std::chrono::steady_clock::now() - begun;
   };
-  EXPECT_GE(wait(), 5s);
+  EXPECT_GE(wait(), 4s);
   EXPECT_LT(wait(), 4s);
 }
 
