@@ -114,7 +114,8 @@ build() {
   cmake --preset "$preset" --log-level=WARNING "$@" > /dev/null ||
     die "the build could not be configured, for the reason above. To start afresh: rm -r $folder"
   # ninja itself, so that it ends with this script, also when that is killed.
-  setpriv --pdeathsig TERM ninja -C "$folder" ${CMAKE_BUILD_PARALLEL_LEVEL:+-j "$CMAKE_BUILD_PARALLEL_LEVEL"} "$target" ||
+  (cd "$folder" && exec setpriv --pdeathsig TERM ninja \
+    ${CMAKE_BUILD_PARALLEL_LEVEL:+-j "$CMAKE_BUILD_PARALLEL_LEVEL"} "$target") ||
     die "the build failed, with the errors above. If the compiler was killed, memory is short:" \
         "try again with CMAKE_BUILD_PARALLEL_LEVEL=2 in front"
   exec 9<&-
