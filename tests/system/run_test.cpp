@@ -221,7 +221,7 @@ TEST_P(Run, TellsWhereFilesAreThatNeverReachedTheirServer) {
   EXPECT_THAT(Say("./run stop"), HasSubstr("/.Tessara3/_cache_/WebDAV/unsent\n"));
   EXPECT_THAT(Say(start_), testing::EndsWith("/Library/Application Support/Tessara3/Recovered\n"));
   EXPECT_EQ(Say("cat " + home + "/Library/*/Tessara3/Recovered/WebDAV/*/a"), "mine\n");
-  Say("rmdir " + Volume("WebDAV"), "root");
+  Say("rm -df " + Volume("WebDAV"), "root");
 }
 
 TEST_P(Run, AnotherCheckoutSpeaksToTheCopyThatRuns) {
@@ -265,7 +265,7 @@ TEST_P(Run, DeadVolumesGoAtTheNextStartAndAtTheStop) {
   EXPECT_THAT(Say(killed + "./run stop"), HasSubstr("has stopped"));
   for (const std::string& volume : volumes) {
     EXPECT_FALSE(platform::IsMounted(volume)) << volume;
-    Say("rmdir " + volume, "root");
+    Say("rm -df " + volume, "root");  // Its drive may have lived to remove it.
   }
 }
 
