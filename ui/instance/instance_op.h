@@ -17,11 +17,16 @@ struct InstanceOp {
   std::string path;  // Of a file-lock list; never empty there.
 };
 
-inline InstanceOp InstanceShow() { return {InstanceOp::Kind::show}; }
-inline InstanceOp InstanceQuit() { return {InstanceOp::Kind::quit}; }
-inline InstanceOp InstanceFileLockList(std::string path) {
-  return {InstanceOp::Kind::fileLockList, std::move(path)};
-}
+struct InstanceShow : InstanceOp {
+  InstanceShow() : InstanceOp{Kind::show} {}
+};
+struct InstanceQuit : InstanceOp {
+  InstanceQuit() : InstanceOp{Kind::quit} {}
+};
+struct InstanceFileLockList : InstanceOp {
+  explicit InstanceFileLockList(std::string path)
+      : InstanceOp{Kind::fileLockList, std::move(path)} {}
+};
 
 // One line, without its line feed.
 std::string encodeInstanceOp(const InstanceOp& op);
