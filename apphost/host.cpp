@@ -20,7 +20,7 @@ class Host::Application : public QApplication {
     setQuitOnLastWindowClosed(false);
     installEventFilter(&file_open_);
     connect(this, &QGuiApplication::applicationStateChanged, [this](Qt::ApplicationState state) {
-      secure_input.setApplicationActive(state == Qt::ApplicationActive);
+      secureInput.setApplicationActive(state == Qt::ApplicationActive);
     });
     // A desktop that restores its last session would open the window at each log-in. Only our own
     // setting starts us there, and hidden.
@@ -39,7 +39,7 @@ class Host::Application : public QApplication {
   }
 
   // This system has no secure keyboard entry, so its state is only recorded.
-  SecureInputSwitch secure_input{[this](bool on) { setProperty("secureEventInput", on); }};
+  SecureInputSwitch secureInput{[this](bool on) { setProperty("secureEventInput", on); }};
 
  private:
   FileOpenForward file_open_;
@@ -68,9 +68,9 @@ void Host::launch() {
     QQuickWindow::setSceneGraphBackend(QSGRendererInterface::Software);
   }
   application_ = std::make_unique<Application>(argc_, argv_);
-  without_opengl_.Settle();
+  without_opengl_.settle();
 }
 
-void Host::setSecureInputWanted(bool wanted) { application_->secure_input.setWanted(wanted); }
+void Host::setSecureInputWanted(bool wanted) { application_->secureInput.setWanted(wanted); }
 
 }  // namespace apphost

@@ -14,7 +14,7 @@ using SendResult = InstanceSocket::SendResult;
 
 constexpr std::chrono::seconds kSendLimit(1);
 
-bool Asks(const std::vector<std::string>& arguments, const char* option) {
+bool asks(const std::vector<std::string>& arguments, const char* option) {
   return arguments.size() >= 2 && EqualsIgnoreCase(arguments[1], option);
 }
 
@@ -29,7 +29,7 @@ SendResult InstanceSocket::send(const ui::InstanceOp& op, const std::string& pat
 }
 
 std::optional<int> QuickQuit::runIfRequested(const std::vector<std::string>& arguments) {
-  const std::string product = Asks(arguments, "--quit") ? GetSDKName() : "";
+  const std::string product = asks(arguments, "--quit") ? GetSDKName() : "";
   if (product.empty()) return std::nullopt;
   const std::string path = ui::instanceSocketName(product);
   const SendResult result = InstanceSocket::send(ui::InstanceQuit(), path);
@@ -44,7 +44,7 @@ std::optional<int> QuickQuit::runIfRequested(const std::vector<std::string>& arg
 }
 
 std::optional<int> FileLockListForward::runIfRequested(const std::vector<std::string>& arguments) {
-  if (!Asks(arguments, "--filelocklist") || arguments.size() < 3 || arguments[2].empty()) {
+  if (!asks(arguments, "--filelocklist") || arguments.size() < 3 || arguments[2].empty()) {
     return std::nullopt;
   }
   const std::string product = GetSDKName();

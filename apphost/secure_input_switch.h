@@ -13,15 +13,15 @@ class SecureInputSwitch {
 
   void setWanted(bool wanted) {
     wanted_ = wanted;
-    Apply();
+    apply();
   }
   void setApplicationActive(bool active) {
     active_ = active;
-    Apply();
+    apply();
   }
 
  private:
-  void Apply() {
+  void apply() {
     if (enabled_ == (wanted_ && active_)) return;
     enabled_ = !enabled_;
     turn_(enabled_);

@@ -30,7 +30,7 @@ class UploadsPage : public WindowTest {
  protected:
   void SetUp() override {
     const UploadsPageModel::Needs needs{
-        uploads_, spool_,         {transfers_}, drives_, shell_.window_active,
+        uploads_, spool_,         {transfers_}, drives_, shell_.windowActive,
         l10n_,    shell_.dialogs, desktop_};
     shell_.pages[NavDestination::uploading] = {"uploads/UploadsPage.qml", [this, needs] {
                                                  auto page =
@@ -38,13 +38,13 @@ class UploadsPage : public WindowTest {
                                                  page_ = page.get();
                                                  return page;
                                                }};
-    shell_.navigation.Set(NavDestination::uploading);
-    shell_.signed_in.Set(true);
-    Open().Resize(1280, 800);
-    list_ = driver_->Wait("uploads.page").findChild<QQuickItem*>("uploads.list");
-    uploads_.Watch(&uploads_, [this] {
-      shell_.active_uploads.Set(uploads_.state().activeCount());
-      last_second_.push_back(time_.Elapsed());
+    shell_.navigation.set(NavDestination::uploading);
+    shell_.signedIn.set(true);
+    open().resize(1280, 800);
+    list_ = driver_->wait("uploads.page").findChild<QQuickItem*>("uploads.list");
+    uploads_.watch(&uploads_, [this] {
+      shell_.activeUploads.set(uploads_.state().activeCount());
+      last_second_.push_back(time_.elapsed());
       while (last_second_.back() - last_second_.front() >= 1s) last_second_.pop_front();
       most_publications_ = std::max(most_publications_, last_second_.size());
     });
@@ -57,7 +57,7 @@ class UploadsPage : public WindowTest {
     most_publications_ = 0;
     double longest = 0;
     int most_rows = 0;
-    const Duration began = time_.Elapsed();
+    const Duration began = time_.elapsed();
     const double before = ProcessorMs();
     const auto turn = [&](const std::function<void()>& work) {
       const double from = ProcessorMs();
@@ -69,8 +69,8 @@ class UploadsPage : public WindowTest {
     };
     turn(start);
     while (!done()) turn([] { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); });
-    const Duration took = time_.Elapsed() - began;
-    turn([this] { driver_->Flush(); });
+    const Duration took = time_.elapsed() - began;
+    turn([this] { driver_->flush(); });
     printf(
         "%-24s %5lld ms, %4.0f of processor time; longest turn %3.0f ms; at most %zu "
         "publications a second, %d row objects\n",
@@ -81,9 +81,9 @@ class UploadsPage : public WindowTest {
   // One call of `send` for each file, evenly over `kSpread`.
   void MeasureEvents(const char* what, const std::function<void(const std::string&)>& send) {
     int sent = 0;
-    const Duration began = time_.Elapsed();
-    const Timer feed = time_.Every(2ms, [&] {
-      const int due = std::min<int>(kFiles, kFiles * (time_.Elapsed() - began) / kSpread);
+    const Duration began = time_.elapsed();
+    const Timer feed = time_.every(2ms, [&] {
+      const int due = std::min<int>(kFiles, kFiles * (time_.elapsed() - began) / kSpread);
       // What has piled up while other programs had the processor is not this loop's doing.
       for (int burst = 0; sent < due && burst < 100; ++burst)
         send("docs/" + std::to_string(sent++));
@@ -94,15 +94,15 @@ class UploadsPage : public WindowTest {
 
   void MeasureUploads(bool expanded) {
     if (expanded) page_->toggleWaiting();
-    MeasureEvents("begins", [this](const std::string& name) { service_.Begin(name); });
+    MeasureEvents("begins", [this](const std::string& name) { service_.begin(name); });
     MeasureEvents("ends", [this](const std::string& name) {
-      service_.Progress(name, 1, 2);
-      service_.Finish(name);
+      service_.progress(name, 1, 2);
+      service_.finish(name);
     });
     Measure(
         "until the list is empty", [] {}, [this] { return uploads_.state().items.empty(); });
     bool over = false;
-    const Timer second = time_.After(1s, [&] { over = true; });
+    const Timer second = time_.after(1s, [&] { over = true; });
     Measure(
         "idle", [] {}, [&] { return over; });
   }
@@ -110,10 +110,10 @@ class UploadsPage : public WindowTest {
   SystemClock time_;
   UploadEvents service_;
   FakeAgentChannel agent_;
-  const Value<AsyncValue<std::vector<Drive>>> drives_{AsyncValue<std::vector<Drive>>::Data(
+  const Value<AsyncValue<std::vector<Drive>>> drives_{AsyncValue<std::vector<Drive>>::data(
       {Drive{.name = "Work", .type = "dav", .mountPath = UploadEvents::kMount}})};
   UploadsController uploads_{{time_, service_, &agent_, [](const UploadItem&) { return true; }}};
-  SpoolController spool_{{time_, QString()}, [] { return Ready(false); }};
+  SpoolController spool_{{time_, QString()}, [] { return readyTask(false); }};
   const Value<BrowseTransferState> transfers_;
   UploadsPageModel* page_ = nullptr;
   QQuickItem* list_ = nullptr;
@@ -125,16 +125,16 @@ TEST_F(UploadsPage, WaitingRowsCollapsed) { MeasureUploads(false); }
 TEST_F(UploadsPage, WaitingRowsExpanded) { MeasureUploads(true); }
 
 TEST_F(UploadsPage, FailedRows) {
-  MeasureEvents("failures", [this](const std::string& name) { service_.Fail(name); });
+  MeasureEvents("failures", [this](const std::string& name) { service_.fail(name); });
   Measure(
       "their last publication", [] {},
       [this] { return uploads_.state().failed().size() == kFiles; });
   Measure(
       "select all", [this] { page_->toggleAll(); }, [] { return true; });
   // An agent that answers at once leaves the loop the least room.
-  agent_.on_send = [this](const JsonObject& command) {
-    service_.Begin(command.TextAt("data/id"));
-    return Ready(Reply(0));
+  agent_.onSend = [this](const JsonObject& command) {
+    service_.begin(command.TextAt("data/id"));
+    return readyTask(reply(0));
   };
   Measure(
       "retry all", [this] { page_->retryMany(); },

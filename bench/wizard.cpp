@@ -54,27 +54,27 @@ class DriveWizard : public WizardTest {
       turn([&] { finished = done(); });  // A look at the window may run the loop too.
       if (!finished) turn([] { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); });
     }
-    turn([this] { ui().Flush(); });
+    turn([this] { ui().flush(); });
     printf("%-24s %5lld ms beyond the service's %5lld; longest turn %3.0f ms\n", qPrintable(what),
            time.elapsed() - service_ms_, service_ms_, longest);
   }
 
   void MeasureConnecting(const QString& type, const Server& server) {
-    ui().Wait("drives.add");
+    ui().wait("drives.add");
     Measure(
-        "page", [&] { ui::Spawn(wizard().startAddDrive(&wizard())); },
-        [&] { return ui().Has("driveAdd.page"); });
+        "page", [&] { ui::spawn(wizard().startAddDrive(&wizard())); },
+        [&] { return ui().has("driveAdd.page"); });
     ui::DriveAddController& run = *wizard().run();
     Measure(
         type + ": choice to form",
-        [&] { ui::Spawn(run.selectProtocol(type).then([&] { ui::Spawn(run.connect()); })); },
-        [&] { return ui().Has(Field("url.host")); });
-    Press("driveAdd.cancel");
-    FillSignIn(Address(server));
+        [&] { ui::spawn(run.selectProtocol(type).then([&] { ui::spawn(run.connect()); })); },
+        [&] { return ui().has(field("url.host")); });
+    press("driveAdd.cancel");
+    fillSignIn(addressOf(server));
     Measure(
-        type + ": connect", [&] { ui::Spawn(run.closeSubView()); },
+        type + ": connect", [&] { ui::spawn(run.closeSubView()); },
         [&] { return !state().in<ui::DriveAddConnecting>(); });
-    AwaitConnected();
+    awaitConnected();
   }
 
   qint64 service_ms_ = 0;
@@ -93,7 +93,7 @@ TEST_F(DriveWizard, WebDavWithTenThousandFolders) {
   Measure(
       "10,000 folders", [&] { wizard().run()->setView(ui::DriveAddView::folder); },
       [&] {
-        const QQuickItem* tree = ui().Find("driveAdd.folder.tree");
+        const QQuickItem* tree = ui().find("driveAdd.folder.tree");
         return tree && tree->property("count") == kFolders + 1;
       });
 }

@@ -24,7 +24,7 @@ using testing::Not;
 const std::string kProgram = BundlePath("MacOS/Tessara3");
 
 // A start that has no display.
-platform::ToolResult RunBlind(const std::string& arguments) {
+platform::ToolResult runBlind(const std::string& arguments) {
   return Shell("env -u DISPLAY -u QT_QPA_PLATFORM " + kProgram + " " + arguments);
 }
 
@@ -36,38 +36,39 @@ class ApplicationTest : public testing::Test {
   void TearDown() override {
     app_.reset();
     Shell("kill -9 $(pgrep -x Tessara_helper)");
-    EXPECT_THAT(Log(), Not(HasSubstr("[CRITICAL]")));
-    if (HasFailure()) std::cerr << Log().substr(0, 20000);
+    EXPECT_THAT(log(), Not(HasSubstr("[CRITICAL]")));
+    if (HasFailure()) std::cerr << log().substr(0, 20000);
   }
 
-  void Start(const std::vector<std::string>& arguments = {},
+  void start(const std::vector<std::string>& arguments = {},
              const std::string& program = kProgram) {
-    for (const char* number : {"", ".0"}) std::filesystem::remove(LogFile() + number);
+    for (const char* number : {"", ".0"}) std::filesystem::remove(logFile() + number);
     app_.emplace(program, arguments);
   }
-  static std::string LogFile() { return ui::tsLogFile()->toStdString(); }
-  static std::string Log() {
-    return ReadWholeFile(LogFile() + ".0").value_or("") + ReadWholeFile(LogFile()).value_or("");
+  static std::string logFile() { return ui::tsLogFile()->toStdString(); }
+  static std::string log() {
+    return ReadWholeFile(logFile() + ".0").value_or("") + ReadWholeFile(logFile()).value_or("");
   }
-  static bool Logs(const char* text) {
-    return Eventually([&] { return Log().find(text) != std::string::npos; }, 60s);
+  static bool logs(const char* text) {
+    return Eventually([&] { return log().find(text) != std::string::npos; }, 60s);
   }
 
-  std::string Window() const { return desktop_.ShownWindow(app_->pid(), "Tessara"); }
-  bool Appears() const {
-    return Eventually([&] { return !Window().empty(); }, 60s);
+  std::string findWindow() const { return desktop_.ShownWindow(app_->pid(), "Tessara"); }
+  bool appears() const {
+    return Eventually([&] { return !findWindow().empty(); }, 60s);
   }
   // As a click on its close button does. Not by Alt+F4: the window manager binds its keys anew at
   // the first key from xdotool, and may miss the second.
-  bool Closes() const {
-    return Shell("wmctrl -i -c " + Window()).status == 0 &&
-           Eventually([&] { return Window().empty(); });
+  bool closes() const {
+    return Shell("wmctrl -i -c " + findWindow()).status == 0 &&
+           Eventually([&] { return findWindow().empty(); });
   }
-  std::string Geometry() const {
-    return Shell("xwininfo -id " + Window() + " | grep -E 'Absolute|Width|Height' | xargs").output;
+  std::string geometry() const {
+    return Shell("xwininfo -id " + findWindow() + " | grep -E 'Absolute|Width|Height' | xargs")
+        .output;
   }
   // Or its close would find nothing that could bring it back.
-  bool HasTrayIcon() const { return Logs("헬퍼를 띄웠다"); }
+  bool hasTrayIcon() const { return logs("헬퍼를 띄웠다"); }
 
   const FreshPrefs prefs_;
   const VirtualDesktop desktop_;
@@ -75,24 +76,24 @@ class ApplicationTest : public testing::Test {
 };
 
 TEST_F(ApplicationTest, WaitsForTheServicesWithItsWindowOpen) {
-  Start();
-  ASSERT_TRUE(Appears());
-  ASSERT_TRUE(Logs("connect 시작"));
-  EXPECT_THAT(Log().substr(0, Log().find('\n')),
+  start();
+  ASSERT_TRUE(appears());
+  ASSERT_TRUE(logs("connect 시작"));
+  EXPECT_THAT(log().substr(0, log().find('\n')),
               HasSubstr("시작 Tessara flavor=tessara version=4.0.95 level=MESSAGE log=/"));
-  EXPECT_THAT(Geometry(), HasSubstr("Width: 1200 Height: 800"));
+  EXPECT_THAT(geometry(), HasSubstr("Width: 1200 Height: 800"));
 
   const AgentSystem system;
-  ASSERT_TRUE(Logs("게이트 통과"));
-  EXPECT_TRUE(Logs("이벤트 복사 심 사용 (채널 A)") && Logs("이벤트 복사 심 사용\n"));
-  EXPECT_TRUE(Logs("로그 레벨 반영 loglevel=MESSAGE"));
+  ASSERT_TRUE(logs("게이트 통과"));
+  EXPECT_TRUE(logs("이벤트 복사 심 사용 (채널 A)") && logs("이벤트 복사 심 사용\n"));
+  EXPECT_TRUE(logs("로그 레벨 반영 loglevel=MESSAGE"));
   EXPECT_TRUE(Exists(GetSettingsPath("languages/Tessara_helper_ko.qm")));
   EXPECT_EQ(Shell("ls ~/.config/autostart 2> /dev/null").output, "");
 
-  desktop_.Do("windowactivate --sync " + Window() + " key ctrl+q");
+  desktop_.Do("windowactivate --sync " + findWindow() + " key ctrl+q");
   EXPECT_EQ(app_->AwaitExit(), 0);
-  EXPECT_THAT(Log(), HasSubstr("종료 종료 요청"));
-  EXPECT_THAT(Log(), Not(HasSubstr("3초를 넘겨")));
+  EXPECT_THAT(log(), HasSubstr("종료 종료 요청"));
+  EXPECT_THAT(log(), Not(HasSubstr("3초를 넘겨")));
   EXPECT_EQ(Shell("pgrep -x Tessara_helper").status, 0);
 }
 
@@ -103,63 +104,63 @@ TEST_F(ApplicationTest, AnIncompleteBundleStillOpensItsWindow) {
                   "/MacOS; ln -s " + BundlePath("Resources") + " " + contents)
                 .status,
             0);
-  Start({}, contents + "/MacOS/Tessara3");
-  EXPECT_TRUE(Appears());
-  EXPECT_TRUE(Logs("라이브러리를 찾지 못했다 | libtsagentdll"));
-  EXPECT_TRUE(Logs("헬퍼 실행 파일이 없다"));
+  start({}, contents + "/MacOS/Tessara3");
+  EXPECT_TRUE(appears());
+  EXPECT_TRUE(logs("라이브러리를 찾지 못했다 | libtsagentdll"));
+  EXPECT_TRUE(logs("헬퍼 실행 파일이 없다"));
   EXPECT_EQ(app_->Stop(SIGINT), 0);
 }
 
 TEST_F(ApplicationTest, LaterStartsOnlyHandOverTheirRequest) {
   for (const char* option : {"--quit", "--register", "--checkservice"}) {
-    EXPECT_EQ(RunBlind(option).status, 0) << option;
+    EXPECT_EQ(runBlind(option).status, 0) << option;
   }
-  EXPECT_THAT(RunBlind("").output, HasSubstr("no display"));
+  EXPECT_THAT(runBlind("").output, HasSubstr("no display"));
 
-  Start({"--tray"});
-  ASSERT_TRUE(Logs("인스턴스 채널 열림"));  // The window is still being made.
-  EXPECT_EQ(RunBlind("--tray").status, 0);
-  EXPECT_EQ(RunBlind("").status, 0);
-  ASSERT_TRUE(Appears() && HasTrayIcon() && Closes());
-  EXPECT_EQ(RunBlind("--filelocklist /Volumes/a").status, 0);
-  EXPECT_TRUE(Appears() && Logs("잠긴 파일 목록 요청"));
-  EXPECT_EQ(QString::fromStdString(Log()).count("op 수신"), 2);
+  start({"--tray"});
+  ASSERT_TRUE(logs("인스턴스 채널 열림"));  // The window is still being made.
+  EXPECT_EQ(runBlind("--tray").status, 0);
+  EXPECT_EQ(runBlind("").status, 0);
+  ASSERT_TRUE(appears() && hasTrayIcon() && closes());
+  EXPECT_EQ(runBlind("--filelocklist /Volumes/a").status, 0);
+  EXPECT_TRUE(appears() && logs("잠긴 파일 목록 요청"));
+  EXPECT_EQ(QString::fromStdString(log()).count("op 수신"), 2);
 
   app_->Stop(SIGKILL);
-  Start();
-  ASSERT_TRUE(Appears());
-  EXPECT_THAT(RunBlind("--quit").output, HasSubstr("종료를 요청했다"));
+  start();
+  ASSERT_TRUE(appears());
+  EXPECT_THAT(runBlind("--quit").output, HasSubstr("종료를 요청했다"));
   EXPECT_EQ(app_->AwaitExit(), 0);
 }
 
 TEST_F(ApplicationTest, TheWindowComesBackWhereItWas) {
-  Start();
-  ASSERT_TRUE(Appears() && HasTrayIcon());
-  desktop_.Do("windowsize --sync " + Window() + " 1000 700 windowmove --sync " + Window() +
+  start();
+  ASSERT_TRUE(appears() && hasTrayIcon());
+  desktop_.Do("windowsize --sync " + findWindow() + " 1000 700 windowmove --sync " + findWindow() +
               " 50 60");
   ASSERT_TRUE(Eventually([] { return ui::readUiPref("window.x") == "50.0"; }));
-  const std::string moved = Geometry();
-  ASSERT_TRUE(Closes());
+  const std::string moved = geometry();
+  ASSERT_TRUE(closes());
   EXPECT_TRUE(app_->IsRunning());
-  RunBlind("");
-  ASSERT_TRUE(Appears());
-  EXPECT_TRUE(Eventually([&] { return Geometry() == moved; })) << Geometry() << moved;
+  runBlind("");
+  ASSERT_TRUE(appears());
+  EXPECT_TRUE(Eventually([&] { return geometry() == moved; })) << geometry() << moved;
 
   ASSERT_EQ(app_->Stop(SIGTERM), 0);
-  Start();
-  ASSERT_TRUE(Appears());
-  EXPECT_TRUE(Eventually([&] { return Geometry() == moved; })) << Geometry() << moved;
+  start();
+  ASSERT_TRUE(appears());
+  EXPECT_TRUE(Eventually([&] { return geometry() == moved; })) << geometry() << moved;
 
   app_.reset();
   ui::writeUiPref("window.x", "5000");
-  Start();
-  ASSERT_TRUE(Appears() && Logs("보이는 화면에 없다"));
-  EXPECT_THAT(Geometry(), testing::ContainsRegex("X: 20. .*Width: 1200"));
+  start();
+  ASSERT_TRUE(appears() && logs("보이는 화면에 없다"));
+  EXPECT_THAT(geometry(), testing::ContainsRegex("X: 20. .*Width: 1200"));
 }
 
 TEST_F(ApplicationTest, TheTrayStartsItAgainAndEndsIt) {
-  Start();
-  ASSERT_TRUE(Appears() && HasTrayIcon());
+  start();
+  ASSERT_TRUE(appears() && hasTrayIcon());
   ASSERT_EQ(app_->Stop(SIGTERM), 0);
   const auto shown = [&](const char* size) {
     return Eventually([&] {
@@ -170,20 +171,20 @@ TEST_F(ApplicationTest, TheTrayStartsItAgainAndEndsIt) {
   ASSERT_TRUE(shown("22x22"));
   desktop_.Do("mousemove 3 12 click 1");
   ASSERT_TRUE(shown("1200x800"));
-  ASSERT_TRUE(Logs("spawn 생략"));
+  ASSERT_TRUE(logs("spawn 생략"));
 
   desktop_.Do("mousemove 19 12 click 3");
   ASSERT_TRUE(shown("Position: 19,12"));
   desktop_.Do("key Up Return");
-  EXPECT_TRUE(Logs("종료 헬퍼 quit"));
+  EXPECT_TRUE(logs("종료 헬퍼 quit"));
   EXPECT_TRUE(Eventually([] { return Shell("pgrep -r RSD ^Tessara").status == 1; }));
 }
 
 TEST_F(ApplicationTest, AtLogInItAppearsOnlyWithoutARememberedAccount) {
   AgentSystem system;
   system.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}}));
-  Start({"--tray"});
-  EXPECT_TRUE(Appears() && Logs("창을 띄운다 (Ready)"));
+  start({"--tray"});
+  EXPECT_TRUE(appears() && logs("창을 띄운다 (Ready)"));
   ASSERT_EQ(app_->Stop(SIGTERM), 0);
 
   const TempDir folder;
@@ -195,15 +196,15 @@ TEST_F(ApplicationTest, AtLogInItAppearsOnlyWithoutARememberedAccount) {
   ASSERT_TRUE(autostart.setLaunchAtStartup(true));
   const std::string command = Shell("sed -n 's/^Exec=//p' ~/.config/autostart/*.desktop").output;
   ASSERT_TRUE(autostart.setLaunchAtStartup(false));
-  Start({"-c", "exec " + command}, "/bin/sh");
-  ASSERT_TRUE(Logs("로그인됨 — 창을 숨긴 채 둔다") && Logs("loglevel=VERBOSE"));
-  EXPECT_EQ(Window(), "");
+  start({"-c", "exec " + command}, "/bin/sh");
+  ASSERT_TRUE(logs("로그인됨 — 창을 숨긴 채 둔다") && logs("loglevel=VERBOSE"));
+  EXPECT_EQ(findWindow(), "");
 
   ui::HelperConnection(ui::helperUiSocketName()).write(JsonOf({{"op", "quit"}}));
   EXPECT_EQ(app_->AwaitExit(), 0);
   system.agent.AwaitState(token, id, 0);
-  EXPECT_THAT(Log(), HasSubstr(R"("cmd":"quit_ui")"));
-  EXPECT_THAT(Log(), Not(HasSubstr(token)));
+  EXPECT_THAT(log(), HasSubstr(R"("cmd":"quit_ui")"));
+  EXPECT_THAT(log(), Not(HasSubstr(token)));
 }
 
 class ApplicationWithoutTrayTest : public ApplicationTest {
@@ -212,48 +213,48 @@ class ApplicationWithoutTrayTest : public ApplicationTest {
 };
 
 TEST_F(ApplicationWithoutTrayTest, ClosingOnlyMinimises) {
-  Start();
-  ASSERT_TRUE(Appears() && HasTrayIcon());
-  const std::string window = Window();
-  ASSERT_TRUE(Closes());
+  start();
+  ASSERT_TRUE(appears() && hasTrayIcon());
+  const std::string window = findWindow();
+  ASSERT_TRUE(closes());
   EXPECT_THAT(Shell("xprop -id " + window + " WM_STATE").output, HasSubstr("Iconic"));
-  RunBlind("");
-  EXPECT_TRUE(Appears());
+  runBlind("");
+  EXPECT_TRUE(appears());
 }
 
 TEST_F(ApplicationTest, EndsCleanlyInAStormOfEventsAndKeepsSecretsOutOfItsLog) {
   AgentSystem system;
   system.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}}));
-  Start();
-  ASSERT_TRUE(Logs("loglevel=VERBOSE"));
+  start();
+  ASSERT_TRUE(logs("loglevel=VERBOSE"));
   const TempDir folder;
   const std::string token = system.SignIn();
   const std::string drive =
       system.agent.Mount(token, system.agent.AddDrive(token, FolderRecord("Work", folder.path())));
-  ASSERT_TRUE(Logs("event cmd=core_msg") && Logs("method=connected"));
+  ASSERT_TRUE(logs("event cmd=core_msg") && logs("method=connected"));
   const std::jthread storm([&](std::stop_token stop) {
     for (int i = 0; !stop.stop_requested(); ++i)
       WriteFile(drive + "/" + std::to_string(i % 99), "x");
   });
-  ASSERT_TRUE(Logs("/Work_root/98"));
+  ASSERT_TRUE(logs("/Work_root/98"));
 
   EXPECT_EQ(app_->Stop(SIGTERM), 0);
-  EXPECT_THAT(Log(), HasSubstr("shutdown 채널 B"));
-  EXPECT_THAT(Log(), Not(HasSubstr("3초를 넘겨")));
-  EXPECT_THAT(Log(), Not(HasSubstr(token)));
+  EXPECT_THAT(log(), HasSubstr("shutdown 채널 B"));
+  EXPECT_THAT(log(), Not(HasSubstr("3초를 넘겨")));
+  EXPECT_THAT(log(), Not(HasSubstr(token)));
   EXPECT_TRUE(Exists(drive + "/98"));  // Only the tray's Quit unmounts.
 }
 
 TEST_F(ApplicationTest, AFrozenAgentDoesNotHoldUpTheEnd) {
   AgentSystem system;
-  Start();
-  ASSERT_TRUE(Logs("게이트 통과"));
+  start();
+  ASSERT_TRUE(logs("게이트 통과"));
   kill(system.agent.pid(), SIGSTOP);
   EXPECT_EQ(app_->Stop(SIGTERM), 0);
-  EXPECT_THAT(Log(), HasSubstr("shutdown 채널 B"));
+  EXPECT_THAT(log(), HasSubstr("shutdown 채널 B"));
 
-  Start();  // This one hangs in its connect.
-  ASSERT_TRUE(Logs("connect 시작"));
+  start();  // This one hangs in its connect.
+  ASSERT_TRUE(logs("connect 시작"));
   EXPECT_EQ(app_->Stop(SIGTERM), 0);
 }
 

@@ -26,40 +26,40 @@ class UploadPopupTest : public testing::Test {
         token, system_.agent.AddDrive(token, StorageRecord("Work", server_.Drive())));
     Shell("ls " + drive_);
     app_.emplace(BundlePath("MacOS/Tessara3"));
-    ASSERT_TRUE(Logs(ui::tsLogFile(), "게이트 통과"));
+    ASSERT_TRUE(logs(ui::tsLogFile(), "게이트 통과"));
     ASSERT_TRUE(Eventually(
         [&] { return !(main_window_ = desktop_.ShownWindow(app_->pid(), "Tessara")).empty(); }));
     desktop_.Do("windowactivate --sync " + main_window_);
   }
   void TearDown() override { server_.Thaw(); }
 
-  static bool Logs(const std::optional<QString>& file, const char* text) {
+  static bool logs(const std::optional<QString>& file, const char* text) {
     return Eventually(
         [&] {
           return ReadWholeFile(file->toStdString()).value_or("").find(text) != std::string::npos;
         },
         std::chrono::seconds(60));
   }
-  static std::string Popups() {
+  static std::string popups() {
     return Trimmed(Shell("pgrep -f 'Tessara3 --upload-popu[p]'").output);
   }
   // The pop-up hears only of what happens after its start; that may be news of the first file too.
-  void StartRun() {
+  void startRun() {
     server_.Freeze();
     WriteFile(drive_ + "/first", "x");
-    ASSERT_TRUE(Logs(ui::uploadPopupLogFile(ui::tsLogFile()), "채널 B 연결"));
-    pid_ = std::stoi(Popups());
+    ASSERT_TRUE(logs(ui::uploadPopupLogFile(ui::tsLogFile()), "채널 B 연결"));
+    pid_ = std::stoi(popups());
   }
-  std::string PopupWindow() const { return desktop_.ShownWindow(pid_, "Tessara"); }
-  bool ShowsRows(int files, int height) {
+  std::string popupWindow() const { return desktop_.ShownWindow(pid_, "Tessara"); }
+  bool showsRows(int files, int height) {
     // Its subscription may take a moment longer than its connection.
     EXPECT_TRUE(Eventually([&] {
       WriteFile(drive_ + "/" + std::to_string(written_++), "x");
-      return Eventually([&] { return !PopupWindow().empty(); }, std::chrono::seconds(2));
+      return Eventually([&] { return !popupWindow().empty(); }, std::chrono::seconds(2));
     }));
     for (int i = 1; i < files; ++i) WriteFile(drive_ + "/" + std::to_string(written_++), "x");
     return Eventually([&] {
-      return desktop_.Do("getwindowgeometry " + PopupWindow())
+      return desktop_.Do("getwindowgeometry " + popupWindow())
           .ends_with("320x" + std::to_string(height));
     });
   }
@@ -75,20 +75,20 @@ class UploadPopupTest : public testing::Test {
 };
 
 TEST_F(UploadPopupTest, OneServesARunWithoutTakingTheFocusAndEndsWithItsLastRow) {
-  ASSERT_NO_FATAL_FAILURE(StartRun());
-  ASSERT_TRUE(ShowsRows(7, 440));
-  EXPECT_EQ(Popups(), std::to_string(pid_));
+  ASSERT_NO_FATAL_FAILURE(startRun());
+  ASSERT_TRUE(showsRows(7, 440));
+  EXPECT_EQ(popups(), std::to_string(pid_));
   EXPECT_EQ(desktop_.Do("getactivewindow"), main_window_);
   desktop_.Picture().save(PicturePath("uploads", "popup-on-the-desktop"));
   server_.Thaw();
-  EXPECT_TRUE(Eventually([] { return Popups().empty(); }));
+  EXPECT_TRUE(Eventually([] { return popups().empty(); }));
 }
 
 TEST_F(UploadPopupTest, ItEndsWhenTheApplicationIsKilled) {
-  ASSERT_NO_FATAL_FAILURE(StartRun());
+  ASSERT_NO_FATAL_FAILURE(startRun());
   app_->Stop(SIGKILL);
-  EXPECT_TRUE(Logs(ui::uploadPopupLogFile(ui::tsLogFile()), "본 창이 사라졌다"));
-  EXPECT_TRUE(Eventually([] { return Popups().empty(); }));
+  EXPECT_TRUE(logs(ui::uploadPopupLogFile(ui::tsLogFile()), "본 창이 사라졌다"));
+  EXPECT_TRUE(Eventually([] { return popups().empty(); }));
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ int main(int argc, char** argv) {
   QApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
   QApplication::setAttribute(Qt::AA_DisableSessionManager);
   const Application application(argc, argv);
-  without_opengl.Settle();
+  without_opengl.settle();
   QApplication::setQuitOnLastWindowClosed(false);
   try {
     const tray::TrayHelper helper;

@@ -48,8 +48,8 @@ TrayHelper::TrayHelper()
   icon_.setToolTip("Tessara");
   icon_.setContextMenu(&menu_);
   icon_.show();
-  ui::Spawn(RefreshStatus());
-  ui::Spawn(service_->init());
+  ui::spawn(RefreshStatus());
+  ui::spawn(service_->init());
 }
 
 void TrayHelper::OnMessage(const QString& op, const QString& text) {
@@ -62,7 +62,7 @@ void TrayHelper::OnMessage(const QString& op, const QString& text) {
   } else if (op == "change_language_helper") {
     LoadLanguage();
   }
-  ui::Spawn(RefreshStatus());
+  ui::spawn(RefreshStatus());
 }
 
 // The drives go on when the interface has ended, so this comes straight from the service.
@@ -101,7 +101,7 @@ void TrayHelper::LoadLanguage() {
 
 ui::Task<> TrayHelper::RefreshStatus() {
   const int question = ++last_question_;
-  const std::optional<Status> status = co_await ui::RunOnWorker(&AskForStatus);
+  const std::optional<Status> status = co_await ui::runOnWorker(&AskForStatus);
   if (question == last_question_) menu_.Update(status);
 }
 

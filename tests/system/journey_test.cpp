@@ -61,74 +61,74 @@ class Journey : public AppAloneTest {
 
     ui::installLogging();
     ui::attachLogFile(ui::tsLogFile());
-    ui_ = &Start();
-    ui_->WaitText(Row("Files") + ".status", "Mounted");
+    ui_ = &start();
+    ui_->waitText(Row("Files") + ".status", "Mounted");
     secrets_.push_back(Token());
   }
 
   void LogEverything() {
-    ui_->Click("shell.nav.settings");
-    ui_->Choose("settings.logLevel", "VERBOSE");
-    ui_->WaitUntil("the level", [] { return ui::TsLog::level() == ui::TsLogLevel::verbose; });
+    ui_->click("shell.nav.settings");
+    ui_->choose("settings.logLevel", "VERBOSE");
+    ui_->waitUntil("the level", [] { return ui::TsLog::level() == ui::TsLogLevel::verbose; });
   }
 
   void AddAWebDavDrive() {
-    ui_->Click("shell.nav.drives");
+    ui_->click("shell.nav.drives");
     for (const char* key :
          {"drives.add", "driveAdd.protocol", "driveAdd.protocol.dav", "driveAdd.connect"}) {
-      ui_->Click(key);
+      ui_->click(key);
     }
-    ui_->Type("driveForm.field.url.host", "127.0.0.1:" + QString::number(server_.port()));
-    ui_->Type("driveForm.field.user", kServerUser);
-    ui_->Type("driveForm.field.password", kServerPassword);
-    ui_->Click("driveAdd.submit");
-    ui_->Wait("driveAdd.account");
-    ui_->Click("driveAdd.submit");
-    ui_->Wait("drives.page");
+    ui_->type("driveForm.field.url.host", "127.0.0.1:" + QString::number(server_.port()));
+    ui_->type("driveForm.field.user", kServerUser);
+    ui_->type("driveForm.field.password", kServerPassword);
+    ui_->click("driveAdd.submit");
+    ui_->wait("driveAdd.account");
+    ui_->click("driveAdd.submit");
+    ui_->wait("drives.page");
   }
 
   void MountIt() {
-    ui_->Click(Row(kDrive) + ".action.connect");
-    ui_->WaitText(Row(kDrive) + ".status", "Mounted");
+    ui_->click(Row(kDrive) + ".action.connect");
+    ui_->waitText(Row(kDrive) + ".status", "Mounted");
   }
 
   void SaveAFileAndSeeItsUpload() {
-    ui_->Click("shell.nav.uploading");
-    ui_->Wait("uploads.empty");
+    ui_->click("shell.nav.uploading");
+    ui_->wait("uploads.empty");
     std::ofstream file(file_);
     ASSERT_TRUE(file << NextVersion() << std::flush);
     server_.Freeze();  // Or the upload is over before it is seen.
     file.close();
-    ui_->Wait(kUpload);
+    ui_->wait(kUpload);
     server_.Thaw();
-    ui_->Wait("uploads.empty");
+    ui_->wait("uploads.empty");
     EXPECT_TRUE(ServerHasIt());
   }
 
   void DownloadAndLockItInTheBrowser() {
-    ui_->Click("shell.nav.browse");
-    ui_->Click("browse.launcher.card." + Listed(kDrive).guid);
-    ui_->RightClick("browse.row.plan.txt");
-    ui_->Click("browse.menu.download");
-    ui_->RightClick("browse.row.plan.txt");
-    ui_->Click("browse.menu.lock");
-    ui_->WaitText("browse.table.locked", "1 locked · 1 yours");
+    ui_->click("shell.nav.browse");
+    ui_->click("browse.launcher.card." + Listed(kDrive).guid);
+    ui_->rightClick("browse.row.plan.txt");
+    ui_->click("browse.menu.download");
+    ui_->rightClick("browse.row.plan.txt");
+    ui_->click("browse.menu.lock");
+    ui_->waitText("browse.table.locked", "1 locked · 1 yours");
 
-    ui_->Click("shell.nav.uploading");
-    ui_->Click("uploads.downloaded.clear");
+    ui_->click("shell.nav.uploading");
+    ui_->click("uploads.downloaded.clear");
     EXPECT_TRUE(ReadFile(GetHomePath() + "/Downloads/plan.txt") == content_);
   }
 
   void SaveWithoutTheServerAndRetry() {
     server_.Stop();
     WriteFile(file_, NextVersion());
-    ui_->Wait(kUpload + ".retry");
+    ui_->wait(kUpload + ".retry");
     EXPECT_TRUE(ReadFile(file_) == content_);
     server_.Start();
     EXPECT_FALSE(ServerHasIt());
-    ui_->Click(kUpload + ".retry");
-    ui_->Wait("uploads.empty");
-    ui_->WaitUntil("the file at the server", [&] { return ServerHasIt(); });
+    ui_->click(kUpload + ".retry");
+    ui_->wait("uploads.empty");
+    ui_->waitUntil("the file at the server", [&] { return ServerHasIt(); });
   }
 
   void KillTheAgent() {
@@ -141,45 +141,45 @@ class Journey : public AppAloneTest {
     const Drive drive(kDrive, "/");
     const pid_t old = drive.Child();  // It serves for a moment longer than its parent lives.
     KillAndAwaitTheSuccessorOf("ts3svc");
-    ui_->WaitUntil("the end of the old mount",
+    ui_->waitUntil("the end of the old mount",
                    [&] { return !std::ranges::count(drive.Children(), old); });
-    ui_->WaitUntil("the new one", [&] { return ReadWholeFile(file_) == content_; });
+    ui_->waitUntil("the new one", [&] { return ReadWholeFile(file_) == content_; });
     ExpectAWorkingDrive();
   }
 
   void ChangeLanguageAndTheme() {
-    ui_->Click("shell.nav.settings");
-    ui_->Choose("settings.themeMode", "Dark");
-    ui_->Click("settings.language");
-    ui_->Click("settings.language.de");
-    ui_->WaitText("settings.themeMode", "Dunkel");
-    ui_->WaitUntil("the dark theme", [&] { return Root().appearance.theme.dark(); });
+    ui_->click("shell.nav.settings");
+    ui_->choose("settings.themeMode", "Dark");
+    ui_->click("settings.language");
+    ui_->click("settings.language.de");
+    ui_->waitText("settings.themeMode", "Dunkel");
+    ui_->waitUntil("the dark theme", [&] { return root().appearance.theme.dark(); });
   }
 
   void SignOutAndIn() {
     MustRun(kRun + string_format("server password %s <<< '%s'", kEmail, kAccountPassword));
     for (const char* key : {"shell.account", "shell.account.logout", "shell.logout.ok"}) {
-      ui_->Click(key);
+      ui_->click(key);
     }
-    ui_->Type("login.email", kEmail);
+    ui_->type("login.email", kEmail);
     AwaitNoMounts();
-    ui_->Type("login.password", kAccountPassword);
-    ui_->Click("login.submit");
-    ui_->WaitText("shell.account.email", kEmail);
+    ui_->type("login.password", kAccountPassword);
+    ui_->click("login.submit");
+    ui_->waitText("shell.account.email", kEmail);
     secrets_.push_back(Token());
-    ui_->Click("shell.nav.drives");
-    ui_->Click(Row(kDrive) + ".action.connect");
-    ui_->WaitText(Row(kDrive) + ".status", "Eingebunden");
+    ui_->click("shell.nav.drives");
+    ui_->click(Row(kDrive) + ".action.connect");
+    ui_->waitText(Row(kDrive) + ".status", "Eingebunden");
     EXPECT_TRUE(ReadFile(file_) == content_);
   }
 
   void QuitFromTheTray() {
     bool asked = false;
-    Root().backend.tray.attach([&] { asked = true; });
+    root().backend.tray.attach([&] { asked = true; });
     ui::HelperConnection(ui::helperUiSocketName()).write(JsonOf({{"op", "quit"}}));
-    ui_->WaitUntil("the wish to end", [&] { return asked; });
+    ui_->waitUntil("the wish to end", [&] { return asked; });
     AwaitNoMounts();
-    Quit();
+    quit();
     EXPECT_THAT(MustRun(kRun + "stop"), testing::EndsWith("Tessara has stopped.\n"));
     EXPECT_EQ(Service::Leftovers() + Shell("pgrep -af 'Contents/([H]elpers|MacOS)'").output, "");
   }
@@ -198,8 +198,8 @@ class Journey : public AppAloneTest {
  private:
   ui::Drive Listed(const QString& name) {
     std::optional<ui::Drive> found;
-    ui_->WaitUntil("the drive " + name, [&] {
-      for (const auto& drive : Root().drives.controller.state().value.value_or(ui::DriveList())) {
+    ui_->waitUntil("the drive " + name, [&] {
+      for (const auto& drive : root().drives.controller.state().value.value_or(ui::DriveList())) {
         if (drive.name == name) found = drive;
       }
       return found.has_value();
@@ -211,7 +211,7 @@ class Journey : public AppAloneTest {
   void KillAndAwaitTheSuccessorOf(const std::string& helper) {
     const std::string old = ProcessOf(helper);
     MustRun("kill -9 " + old);
-    ui_->WaitUntil("its successor", [&] {
+    ui_->waitUntil("its successor", [&] {
       const std::string now = ProcessOf(helper);
       return !now.empty() && now != old;
     });
@@ -228,17 +228,17 @@ class Journey : public AppAloneTest {
                     }) == 2;
   }
   void ExpectAWorkingDrive() {
-    ui_->WaitUntil("the agent", [&] { return AgentHasAllMounted(); });
-    ui_->Click("shell.nav.drives");
-    ui_->WaitText(Row(kDrive) + ".status", "Mounted");
+    ui_->waitUntil("the agent", [&] { return AgentHasAllMounted(); });
+    ui_->click("shell.nav.drives");
+    ui_->waitText(Row(kDrive) + ".status", "Mounted");
     SaveAFileAndSeeItsUpload();
   }
 
   const std::string& NextVersion() { return content_ = RandomBytes(3 << 20, ++version_); }
   bool ServerHasIt() const { return ReadWholeFile(server_.folder() / "plan.txt") == content_; }
-  std::string Token() { return Root().sign_in.account.tokens.readToken().value().toStdString(); }
+  std::string Token() { return root().signIn.account.tokens.readToken().value().toStdString(); }
   void AwaitNoMounts() {
-    ui_->WaitUntil("the unmounts", [] {
+    ui_->waitUntil("the unmounts", [] {
       return !platform::IsMounted(MountPathOf("Files")) &&
              !platform::IsMounted(MountPathOf(kDrive));
     });

@@ -16,26 +16,26 @@ class OnDemand : public StateHolder<AsyncValue<T>> {
 
   // Starts the fetch, unless it has been started. Who shows the result asks after each change.
   void ask() {
-    if (!run_) Spawn(Fetch());
+    if (!run_) spawn(fetch());
   }
   // Drops the result, also one that is still to come.
   void invalidate() {
     run_.reset();
-    this->SetState(AsyncValue<T>());
+    this->setState(AsyncValue<T>());
   }
 
  private:
-  Task<> Fetch() {
+  Task<> fetch() {
     run_ = std::make_unique<QObject>();
     const QPointer current(run_.get());
     AsyncValue<T> outcome;
     try {
       T value = co_await fetch_();
-      outcome = AsyncValue<T>::Data(std::move(value));
+      outcome = AsyncValue<T>::data(std::move(value));
     } catch (...) {
-      outcome = AsyncValue<T>::Failure(std::current_exception());
+      outcome = AsyncValue<T>::failure(std::current_exception());
     }
-    if (current) this->SetState(std::move(outcome));
+    if (current) this->setState(std::move(outcome));
   }
 
   const std::function<Task<T>()> fetch_;

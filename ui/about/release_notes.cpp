@@ -12,23 +12,23 @@ namespace {
 
 using Elements = std::vector<xmlNode*>;
 
-QString Take(xmlChar* text) {
+QString take(xmlChar* text) {
   const QString copy = QString::fromUtf8(reinterpret_cast<const char*>(text));
   xmlFree(text);
   return copy.simplified();
 }
 
-QString TextOf(xmlNode* element) { return element ? Take(xmlNodeGetContent(element)) : QString(); }
+QString textOf(xmlNode* element) { return element ? take(xmlNodeGetContent(element)) : QString(); }
 
-bool Is(const xmlNode* element, const char* tag) {
+bool is(const xmlNode* element, const char* tag) {
   return xmlStrEqual(element->name, BAD_CAST tag);
 }
 
-bool HasClass(xmlNode* element, const char* name) {
-  return element && Take(xmlGetProp(element, BAD_CAST "class")).split(' ').contains(name);
+bool hasClass(xmlNode* element, const char* name) {
+  return element && take(xmlGetProp(element, BAD_CAST "class")).split(' ').contains(name);
 }
 
-Elements ChildrenOf(xmlNode* parent) {
+Elements childrenOf(xmlNode* parent) {
   Elements children;
   for (xmlNode* child = xmlFirstElementChild(parent); child; child = xmlNextElementSibling(child)) {
     children.push_back(child);
@@ -37,49 +37,49 @@ Elements ChildrenOf(xmlNode* parent) {
 }
 
 // In document order, and without recursion: the page says how deep it goes.
-Elements AllWithClass(xmlNode* root, const char* name) {
+Elements allWithClass(xmlNode* root, const char* name) {
   Elements found, waiting = {root};
   while (!waiting.empty()) {
     xmlNode* const element = waiting.back();
     waiting.pop_back();
-    if (element != root && HasClass(element, name)) found.push_back(element);
-    const Elements children = ChildrenOf(element);
+    if (element != root && hasClass(element, name)) found.push_back(element);
+    const Elements children = childrenOf(element);
     waiting.insert(waiting.end(), children.rbegin(), children.rend());
   }
   return found;
 }
 
-xmlNode* FirstWithClass(xmlNode* root, const char* name) {
-  const Elements all = AllWithClass(root, name);
+xmlNode* firstWithClass(xmlNode* root, const char* name) {
+  const Elements all = allWithClass(root, name);
   return all.empty() ? nullptr : all.front();
 }
 
-xmlNode* BodyOf(xmlNode* header) {
+xmlNode* bodyOf(xmlNode* header) {
   for (xmlNode* next = xmlNextElementSibling(header); next; next = xmlNextElementSibling(next)) {
-    if (HasClass(next, "version_header")) break;
-    if (HasClass(next, "col-sm-12")) return next;
+    if (hasClass(next, "version_header")) break;
+    if (hasClass(next, "col-sm-12")) return next;
   }
   return nullptr;
 }
 
-ReleaseNoteKind KindOf(xmlNode* heading) {
-  xmlNode* const label = FirstWithClass(heading, "label");
-  if (HasClass(label, "label-success")) return ReleaseNoteKind::added;
-  if (HasClass(label, "label-info")) return ReleaseNoteKind::improved;
-  return HasClass(label, "label-danger") ? ReleaseNoteKind::fixed : ReleaseNoteKind::etc;
+ReleaseNoteKind kindOf(xmlNode* heading) {
+  xmlNode* const label = firstWithClass(heading, "label");
+  if (hasClass(label, "label-success")) return ReleaseNoteKind::added;
+  if (hasClass(label, "label-info")) return ReleaseNoteKind::improved;
+  return hasClass(label, "label-danger") ? ReleaseNoteKind::fixed : ReleaseNoteKind::etc;
 }
 
-void ReadBody(xmlNode* body, ReleaseNote& note) {
+void readBody(xmlNode* body, ReleaseNote& note) {
   ReleaseNoteKind kind = ReleaseNoteKind::etc;
-  for (xmlNode* element : ChildrenOf(body)) {
-    if (Is(element, "p") && !note.summary && !TextOf(element).isEmpty()) {
-      note.summary = TextOf(element);
-    } else if (Is(element, "h4")) {
-      kind = KindOf(element);
-    } else if (Is(element, "ul")) {
+  for (xmlNode* element : childrenOf(body)) {
+    if (is(element, "p") && !note.summary && !textOf(element).isEmpty()) {
+      note.summary = textOf(element);
+    } else if (is(element, "h4")) {
+      kind = kindOf(element);
+    } else if (is(element, "ul")) {
       QStringList items;
-      for (xmlNode* item : ChildrenOf(element)) {
-        if (Is(item, "li")) items << TextOf(item);
+      for (xmlNode* item : childrenOf(element)) {
+        if (is(item, "li")) items << textOf(item);
       }
       items.removeAll("");
       if (!items.isEmpty()) note.sections.emplace_back(kind, items);
@@ -88,16 +88,16 @@ void ReadBody(xmlNode* body, ReleaseNote& note) {
   }
 }
 
-ReleaseNote NoteOf(xmlNode* header) {
+ReleaseNote noteOf(xmlNode* header) {
   ReleaseNote note;
-  note.version = TextOf(FirstWithClass(header, "version"));
-  note.build = TextOf(FirstWithClass(header, "build_number"));
+  note.version = textOf(firstWithClass(header, "version"));
+  note.build = textOf(firstWithClass(header, "build_number"));
   if (note.build.startsWith('(') && note.build.endsWith(')')) {
     note.build = note.build.mid(1).chopped(1).trimmed();
   }
   note.beta = note.build.toUpper().contains("BETA");
-  note.releasedAt = TextOf(FirstWithClass(header, "released_at"));
-  if (xmlNode* const body = BodyOf(header)) ReadBody(body, note);
+  note.releasedAt = textOf(firstWithClass(header, "released_at"));
+  if (xmlNode* const body = bodyOf(header)) readBody(body, note);
   return note;
 }
 
@@ -125,8 +125,8 @@ ReleaseNotes parseReleaseNotes(const QString& html) {
     return {};
   }
   ReleaseNotes notes;
-  for (xmlNode* header : AllWithClass(reinterpret_cast<xmlNode*>(page.get()), "version_header")) {
-    if (ReleaseNote note = NoteOf(header); !note.version.isEmpty())
+  for (xmlNode* header : allWithClass(reinterpret_cast<xmlNode*>(page.get()), "version_header")) {
+    if (ReleaseNote note = noteOf(header); !note.version.isEmpty())
       notes.push_back(std::move(note));
   }
   return notes;

@@ -17,7 +17,7 @@ Task<ReleaseNotes> ReleaseNotesApi::fetch(QString url) const {
   try {
     const HttpResponse response = co_await client_.send(request);
     auto parse = [html = response.text()] { return parseReleaseNotes(html); };
-    co_return co_await RunOnWorker(std::move(parse));
+    co_return co_await runOnWorker(std::move(parse));
   } catch (...) {
     if (const std::optional<int> status = httpStatusOf(std::current_exception())) {
       TsLog::w("ui", QString("릴리즈 노트가 HTTP %1 를 받았다").arg(*status));

@@ -41,7 +41,7 @@ class UpdateChecker : public QObject {
     std::function<std::optional<QString>()> token;
     // These two may throw, and are waited for 5 s.
     std::function<Task<AgentSettings>()> settings;
-    std::function<Task<QString>()> device_guid;
+    std::function<Task<QString>()> deviceGuid;
   };
 
   explicit UpdateChecker(Needs needs) : needs_(std::move(needs)) {}
@@ -54,9 +54,9 @@ class UpdateChecker : public QObject {
  private:
   using Info = std::optional<CurrentBuildInfo>;
 
-  Task<UpdateCheckResult> Decide(bool manual);
-  Task<Info> Lookup(QString token);
-  Task<QString> GuidOrEmpty();
+  Task<UpdateCheckResult> decide(bool manual);
+  Task<Info> fetchInfo(QString token);
+  Task<QString> guidOrEmpty();
 
   const Needs needs_;
   QString guid_;

@@ -25,23 +25,23 @@ UpdateDialogModel::UpdateDialogModel(UpdateOffer offer, QString product, const D
       desktop_(desktop),
       dialogs_(dialogs),
       l10n_(l10n) {
-  set_dismissible(!offer_.force);
+  setDismissible(!offer_.force);
 }
 
 void UpdateDialogModel::download() {
-  Spawn(startUpdateDownload(desktop_, offer_, dialogs_, l10n_.texts()));
+  spawn(startUpdateDownload(desktop_, offer_, dialogs_, l10n_.texts()));
   if (!offer_.force) close(true);
 }
 
 void UpdateDialogModel::openNotes() {
-  Spawn(openReleaseNotes(desktop_, offer_.releaseNoteUrl, dialogs_, l10n_.texts()));
+  spawn(openReleaseNotes(desktop_, offer_.releaseNoteUrl, dialogs_, l10n_.texts()));
 }
 
 Task<UpdateDialogChoice> showUpdateOfferDialog(Dialogs& dialogs, const Desktop& desktop,
                                                UpdateOffer offer, QString product,
                                                const LocalizationScope& l10n) {
   const auto model = std::make_shared<UpdateDialogModel>(offer, product, desktop, dialogs, l10n);
-  const QVariant answer = co_await dialogs.Show("about/UpdateDialog.qml", model);
+  const QVariant answer = co_await dialogs.show("about/UpdateDialog.qml", model);
   co_return answer.toBool() ? UpdateDialogChoice::update : UpdateDialogChoice::later;
 }
 

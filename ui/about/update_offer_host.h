@@ -33,8 +33,8 @@ class UpdateOfferHost : public StateHolder<std::optional<UpdatePopover>> {
     QString product;
     PendingUpdateOffer& pending;
     AgentSettingsController& settings;
-    std::function<Task<>()> guidance_closed;  // The dialog about FSKit goes first.
-    std::function<void(const QString& text)> info_toast;
+    std::function<Task<>()> guidanceClosed;  // The dialog about FSKit goes first.
+    std::function<void(const QString& text)> infoToast;
   };
 
   explicit UpdateOfferHost(Needs needs);
@@ -45,12 +45,12 @@ class UpdateOfferHost : public StateHolder<std::optional<UpdatePopover>> {
   void openReleaseNotes() const;
 
  private:
-  void SyncPill();
-  void Retry();
-  Task<> OpenPopover();
-  Task<bool> CanSkip();
-  Task<> SaveSkip(QString version);
-  Task<> PresentForced(UpdateOffer offer);
+  void syncPill();
+  void retry();
+  Task<> openPopover();
+  Task<bool> canSkip();
+  Task<> saveSkip(QString version);
+  Task<> presentForced(UpdateOffer offer);
 
   const Needs needs_;
   std::optional<QString> logged_version_;

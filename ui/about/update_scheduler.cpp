@@ -5,16 +5,16 @@
 namespace ui {
 
 UpdateScheduler::UpdateScheduler(Needs needs) : needs_(needs) {
-  needs_.signed_in.Follow(this, &UpdateScheduler::OnSession);
+  needs_.signedIn.follow(this, &UpdateScheduler::onSession);
 }
 
-void UpdateScheduler::OnSession() {
+void UpdateScheduler::onSession() {
   ++generation_;
   running_ = false;
-  if (needs_.signed_in.state()) return Spawn(autoCheck());
-  next_check_.Cancel();
+  if (needs_.signedIn.state()) return spawn(autoCheck());
+  next_check_.cancel();
   needs_.pending.clear();
-  needs_.manual_check.invalidate();
+  needs_.manualCheck.invalidate();
 }
 
 Task<> UpdateScheduler::autoCheck() {
@@ -23,16 +23,16 @@ Task<> UpdateScheduler::autoCheck() {
   const int generation = generation_;
   UpdateCheckResult result;
   try {
-    result = co_await WithTimeout(needs_.clock, kTimeout, needs_.checker.check(false));
+    result = co_await withTimeout(needs_.clock, kTimeout, needs_.checker.check(false));
   } catch (...) {
     TsLog::w("ui", "자동 업데이트 확인을 마치지 못했다", std::current_exception());
   }
   if (!alive || generation != generation_) co_return;
   running_ = false;
-  next_check_ = needs_.clock.After(kInterval, [this] { Spawn(autoCheck()); });
+  next_check_ = needs_.clock.after(kInterval, [this] { spawn(autoCheck()); });
   if (const auto* offer = std::get_if<UpdateOffer>(&result)) {
-    needs_.pending.Set(*offer);
-    needs_.manual_check.invalidate();
+    needs_.pending.set(*offer);
+    needs_.manualCheck.invalidate();
   }
 }
 

@@ -9,7 +9,7 @@ namespace ui {
 // What the last automatic check found, until it is skipped or the session ends.
 class PendingUpdateOffer : public Value<std::optional<UpdateOffer>> {
  public:
-  void clear() { Set(std::nullopt); }
+  void clear() { set(std::nullopt); }
 };
 
 // The result of a manual check, which the About page shows.
@@ -21,10 +21,10 @@ class UpdateScheduler : public QObject {
 
   struct Needs {
     Clock& clock;
-    const StateHolder<bool>& signed_in;
+    const StateHolder<bool>& signedIn;
     UpdateChecker& checker;
     PendingUpdateOffer& pending;
-    ManualVersionCheck& manual_check;
+    ManualVersionCheck& manualCheck;
   };
 
   explicit UpdateScheduler(Needs needs);
@@ -32,7 +32,7 @@ class UpdateScheduler : public QObject {
   Task<> autoCheck();
 
  private:
-  void OnSession();
+  void onSession();
 
   const Needs needs_;
   int generation_ = 0;

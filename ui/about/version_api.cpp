@@ -12,7 +12,7 @@
 namespace ui {
 namespace {
 
-std::optional<std::array<qint64, 3>> PartsOf(const QString& version) {
+std::optional<std::array<qint64, 3>> partsOf(const QString& version) {
   const QStringList pieces = version.split('.');
   std::array<qint64, 3> parts;
   for (int i = 0; i < 3; ++i) {
@@ -23,7 +23,7 @@ std::optional<std::array<qint64, 3>> PartsOf(const QString& version) {
   return parts;
 }
 
-QString WebAddressOf(const JsonObject& answer, const char* name) {
+QString webAddressOf(const JsonObject& answer, const char* name) {
   const QString address = textOrEmpty(answer, name);
   return isWebAddress(address) ? address : QString();
 }
@@ -31,7 +31,7 @@ QString WebAddressOf(const JsonObject& answer, const char* name) {
 }  // namespace
 
 bool isNewerVersion(const QString& candidate, const QString& current) {
-  const auto offered = PartsOf(candidate), running = PartsOf(current);
+  const auto offered = partsOf(candidate), running = partsOf(current);
   return offered && running && *offered > *running;
 }
 
@@ -47,7 +47,7 @@ QString CurrentBuildInfo::toString() const {
 VersionApi::VersionApi(QString apiServer, AppRequestClient client)
     : api_server_(std::move(apiServer)), client_(std::move(client)) {}
 
-Task<JsonObject> VersionApi::GetJson(QString name, HttpFields query, QString guid, QString token,
+Task<JsonObject> VersionApi::getJson(QString name, HttpFields query, QString guid, QString token,
                                      QString label) const {
   HttpRequest request;
   request.url = api_server_ + "/api/v1/version/" + kProductWord + "/" + name + "/";
@@ -76,14 +76,14 @@ Task<std::optional<VersionCheck>> VersionApi::latest(QString version, QString gu
                                                      bool includeBeta, QString token) const {
   if (version.isEmpty() || token.isEmpty()) co_return std::nullopt;
   const HttpFields query = {{"include_beta", boolText(includeBeta)}, {"version", version}};
-  const JsonObject answer = co_await GetJson("latest", query, guid, token, "최신 버전");
+  const JsonObject answer = co_await getJson("latest", query, guid, token, "최신 버전");
   const std::optional<QString> newest = textOf(answer, "version");
   if (!newest) co_return std::nullopt;
   const bool names_force_update = memberOf(answer, "force_update").IsValid();
   VersionCheck check{.version = *newest,
                      .build = looseTextOf(answer, "build"),
-                     .downloadUrl = WebAddressOf(answer, "download_url"),
-                     .releaseNoteUrl = WebAddressOf(answer, "release_note_url"),
+                     .downloadUrl = webAddressOf(answer, "download_url"),
+                     .releaseNoteUrl = webAddressOf(answer, "release_note_url"),
                      .beta = looseBoolOf(answer, "is_beta"),
                      .force = looseBoolOf(answer, names_force_update ? "force_update" : "force")};
   co_return check;
@@ -92,9 +92,9 @@ Task<std::optional<VersionCheck>> VersionApi::latest(QString version, QString gu
 Task<std::optional<CurrentBuildInfo>> VersionApi::currentInfo(QString version, QString guid,
                                                               QString token) const {
   if (version.isEmpty() || token.isEmpty()) co_return std::nullopt;
-  const JsonObject answer = co_await GetJson(version, HttpFields(), guid, token, "현재 빌드 정보");
+  const JsonObject answer = co_await getJson(version, HttpFields(), guid, token, "현재 빌드 정보");
   if (!answer.IsValid()) co_return std::nullopt;
-  CurrentBuildInfo info{looseBoolOf(answer, "is_beta"), WebAddressOf(answer, "release_note_url")};
+  CurrentBuildInfo info{looseBoolOf(answer, "is_beta"), webAddressOf(answer, "release_note_url")};
   co_return info;
 }
 

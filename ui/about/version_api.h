@@ -38,7 +38,7 @@ class VersionApi {
 
  private:
   // Null for a failure.
-  Task<JsonObject> GetJson(QString name, HttpFields query, QString guid, QString token,
+  Task<JsonObject> getJson(QString name, HttpFields query, QString guid, QString token,
                            QString label) const;
 
   QString api_server_;

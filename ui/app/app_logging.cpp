@@ -11,7 +11,7 @@
 namespace ui {
 namespace {
 
-void OnQtMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
+void onQtMessage(QtMsgType type, const QMessageLogContext& context, const QString& text) {
   // What goes wrong in a QML file comes as a mere warning.
   const bool from_qml = QLatin1String(context.file).endsWith(QLatin1String(".qml"));
   if (type == QtDebugMsg || type == QtInfoMsg) {
@@ -44,8 +44,8 @@ void attachLogFile(const std::optional<QString>& path) {
 }
 
 void installCrashHandlers() {
-  qInstallMessageHandler(OnQtMessage);
-  SetUnhandledErrorHandler(reportUnhandledError);
+  qInstallMessageHandler(onQtMessage);
+  setUnhandledErrorHandler(reportUnhandledError);
 }
 
 void reportUnhandledError(const std::exception_ptr& error) {

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::chrono::seconds kBudget(3);
 
-Task<> CleanUp(std::vector<AppShutdown::Step> steps) {
+Task<> cleanUp(std::vector<AppShutdown::Step> steps) {
   try {
     for (const AppShutdown::Step& step : steps) co_await step();
   } catch (...) {
@@ -21,7 +21,7 @@ Task<> AppShutdown::run(QString reason) {
   if (std::exchange(begun_, true)) co_return;
   TsLog::m("app", "종료 " + reason);
   try {
-    co_await WithTimeout(clock_, kBudget, CleanUp(std::move(steps_)));
+    co_await withTimeout(clock_, kBudget, cleanUp(std::move(steps_)));
   } catch (const TimeoutException&) {
     TsLog::w("app", "종료 정리가 3초를 넘겨 포기한다");
   }

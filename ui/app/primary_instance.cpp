@@ -31,69 +31,69 @@ class PrimaryInstance {
         secure_input_([&host](bool wanted) { host.setSecureInputWanted(wanted); }) {
     root_.emplace(Surroundings{clock_, desktop_, system_is_dark_, loadFlavorWithServerOverride()});
     root_->backend.gate.start();
-    if (const auto path = intent.fileLockPath()) root_->backend.links.request_file_lock_list(*path);
-    SetUpWindow(intent.mode == TsLaunchMode::tray);
-    instance.listen([this](const InstanceOp& op) { OnInstanceOp(op); });
+    if (const auto path = intent.fileLockPath()) root_->backend.links.requestFileLockList(*path);
+    setUpWindow(intent.mode == TsLaunchMode::tray);
+    instance.listen([this](const InstanceOp& op) { onInstanceOp(op); });
     installHelperTranslations();
-    root_->backend.tray.attach([this] { Quit("헬퍼 quit"); });
+    root_->backend.tray.attach([this] { quit("헬퍼 quit"); });
     secure_input_.install();
   }
 
   // The desktop may ask again and again; any other second wish ends the process at once.
-  void Quit(const QString& reason) {
+  void quit(const QString& reason) {
     if (reason == ExitWatch::kExitRequest && std::exchange(exit_requested_, true)) return;
     // From the loop, since the caller may be among what the shutdown destroys.
-    PostToLoop([this, reason] { Spawn(ShutDownAndExit(reason)); });
+    postToLoop([this, reason] { spawn(shutDownAndExit(reason)); });
   }
 
  private:
-  void SetUpWindow(bool start_hidden) {
-    window_ = root_->MakeWindow();
+  void setUpWindow(bool start_hidden) {
+    window_ = root_->makeWindow();
     WindowControl& control = root_->backend.window;
     control.setupTsWindow(
         window_->window(), root_->outside.flavor.displayName, start_hidden, [this] {
           return root_->backend.tray.isActive() && QSystemTrayIcon::isSystemTrayAvailable();
         });
-    if (start_hidden) root_->backend.tray_start.watchTrayStart(root_->backend.links.sign_in);
+    if (start_hidden) root_->backend.trayStart.watchTrayStart(root_->backend.links.signIn);
 
     const auto sync_brightness = [this, &control] {
-      control.syncWindowBrightness(root_->appearance.theme_mode.state(), system_is_dark_.state());
+      control.syncWindowBrightness(root_->appearance.themeMode.state(), system_is_dark_.state());
     };
-    root_->appearance.theme_mode.Follow(&control, sync_brightness);
-    system_is_dark_.Watch(&control, sync_brightness);
+    root_->appearance.themeMode.follow(&control, sync_brightness);
+    system_is_dark_.watch(&control, sync_brightness);
     QObject::connect(&control, &WindowControl::exitRequested,
-                     [this] { Quit(ExitWatch::kExitRequest); });
+                     [this] { quit(ExitWatch::kExitRequest); });
     QObject::connect(&window_->window(), &QQuickWindow::frameSwapped, &secure_input_,
                      &SecureInputGuard::update);
   }
 
-  void OnInstanceOp(const InstanceOp& op) {
-    if (op.kind == InstanceOp::Kind::quit) return Quit("--quit 요청");
+  void onInstanceOp(const InstanceOp& op) {
+    if (op.kind == InstanceOp::Kind::quit) return quit("--quit 요청");
     const bool lock_list = op.kind == InstanceOp::Kind::fileLockList;
     TsLog::m("app",
              QString(lock_list ? "잠긴 파일 목록" : "show") + " 요청 — 창을 앞으로 가져온다");
-    root_->backend.tray_start.show();
-    if (lock_list) root_->backend.links.request_file_lock_list(QString::fromStdString(op.path));
+    root_->backend.trayStart.show();
+    if (lock_list) root_->backend.links.requestFileLockList(QString::fromStdString(op.path));
   }
 
-  std::vector<AppShutdown::Step> ShutdownSteps() {
+  std::vector<AppShutdown::Step> shutdownSteps() {
     return {[this] {
               root_->backend.window.hide();
               root_->backend.tray.close();
-              return Ready();
+              return readyTask();
             },
-            [this] { return root_->backend.links.cancel_transfers(); },
-            [this] { return root_->backend.links.close_browse_sessions(); },
+            [this] { return root_->backend.links.cancelTransfers(); },
+            [this] { return root_->backend.links.closeBrowseSessions(); },
             [this] { return root_->backend.channels.agent().shutdown(); },
             [this] { return root_->backend.channels.fs().shutdown(); },
             [this] {
               window_.reset();
               root_.reset();
-              return Ready();
+              return readyTask();
             }};
   }
 
-  Task<> ShutDownAndExit(QString reason) {
+  Task<> shutDownAndExit(QString reason) {
     instance_.close();  // A start from now on gets a window of its own.
     co_await shutdown_.run(reason);
     exitProcess();
@@ -101,13 +101,13 @@ class PrimaryInstance {
 
   InstanceChannel& instance_;
   SystemClock clock_;
-  const Desktop desktop_ = SystemDesktop();
+  const Desktop desktop_ = systemDesktop();
   const SystemAppearance system_is_dark_;
   std::optional<AppRoot> root_;
   std::unique_ptr<MainWindow> window_;
   SecureInputGuard secure_input_;
-  AppShutdown shutdown_{clock_, ShutdownSteps()};
-  const ExitWatch exit_watch_{[this](const QString& reason) { Quit(reason); }};
+  AppShutdown shutdown_{clock_, shutdownSteps()};
+  const ExitWatch exit_watch_{[this](const QString& reason) { quit(reason); }};
   bool exit_requested_ = false;
 };
 
@@ -118,7 +118,7 @@ void runPrimaryInstance(AppHost& host, const TsLaunchIntent& intent, InstanceCha
   PrimaryInstance primary(host, intent, instance);
   while (true) {
     QCoreApplication::exec();
-    primary.Quit(ExitWatch::kExitRequest);  // The shutdown needs the loop again.
+    primary.quit(ExitWatch::kExitRequest);  // The shutdown needs the loop again.
   }
 }
 

@@ -14,7 +14,7 @@ namespace {
 std::atomic<const platform::Wakeup*> g_signalled = nullptr;
 std::atomic<int> g_signal = 0;
 
-void OnSignal(int number) {
+void onSignal(int number) {
   const int error = errno;
   g_signal = number;
   g_signalled.load()->Signal();
@@ -31,8 +31,8 @@ void exitProcess(int status) {
 void holdShutdownSignals() {
   if (g_signalled) return;
   g_signalled = new platform::Wakeup;
-  std::signal(SIGTERM, OnSignal);
-  std::signal(SIGINT, OnSignal);
+  std::signal(SIGTERM, onSignal);
+  std::signal(SIGINT, onSignal);
 }
 
 ExitWatch::ExitWatch(std::function<void(const QString&)> handler) : handler_(std::move(handler)) {

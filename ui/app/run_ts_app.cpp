@@ -16,7 +16,7 @@ namespace {
 
 using enum TsLaunchMode;
 
-void LogIntent(const TsLaunchIntent& intent) {
+void logIntent(const TsLaunchIntent& intent) {
   if (intent.arguments.isEmpty()) return;
   TsLog::m("app",
            QString("실행 인자 %1개 → %2").arg(intent.arguments.size()).arg(nameOf(intent.mode)));
@@ -28,40 +28,40 @@ void LogIntent(const TsLaunchIntent& intent) {
                       " — 정상 실행으로 진행한다");
 }
 
-[[noreturn]] void ExitWithoutWindow(const QString& message) {
+[[noreturn]] void exitWithoutWindow(const QString& message) {
   TsLog::m("app", message);
   exitProcess();
 }
 
-[[noreturn]] void ForwardToPrimary(const InstanceChannel& instance, const TsLaunchIntent& intent) {
-  if (intent.mode == tray) ExitWithoutWindow("--tray: 이미 실행 중이다 — 창을 띄우지 않고 끝낸다");
+[[noreturn]] void forwardToPrimary(const InstanceChannel& instance, const TsLaunchIntent& intent) {
+  if (intent.mode == tray) exitWithoutWindow("--tray: 이미 실행 중이다 — 창을 띄우지 않고 끝낸다");
   if (intent.mode == quitRunning) {
     instance.sendToPrimary(InstanceQuit());
-    ExitWithoutWindow("--quit: 실행 중인 인스턴스에 종료를 요청했다");
+    exitWithoutWindow("--quit: 실행 중인 인스턴스에 종료를 요청했다");
   }
   if (const std::optional<QString> path = intent.fileLockPath()) {
     instance.sendToPrimary(InstanceFileLockList(path->toStdString()));
-    ExitWithoutWindow("--filelocklist: 실행 중인 인스턴스에 잠긴 파일 목록을 요청했다");
+    exitWithoutWindow("--filelocklist: 실행 중인 인스턴스에 잠긴 파일 목록을 요청했다");
   }
   instance.sendToPrimary(InstanceShow());
-  ExitWithoutWindow("이미 실행 중이다 — 기존 창을 띄우고 끝낸다");
+  exitWithoutWindow("이미 실행 중이다 — 기존 창을 띄우고 끝낸다");
 }
 
-[[noreturn]] void RunAsUploadPopup(AppHost& host) {
+[[noreturn]] void runAsUploadPopup(AppHost& host) {
   holdShutdownSignals();
   attachLogFile(uploadPopupLogFile(tsLogFile()));
   host.launch();
   runUploadPopupApp();
 }
 
-[[noreturn]] void Run(AppHost& host, const TsLaunchIntent& intent) {
+[[noreturn]] void run(AppHost& host, const TsLaunchIntent& intent) {
   if (intent.mode == checkService) {
-    ExitWithoutWindow("--checkservice: macOS 는 no-op (현행도 Windows 전용)");
+    exitWithoutWindow("--checkservice: macOS 는 no-op (현행도 Windows 전용)");
   }
   if (intent.mode == registerNoop) {
-    ExitWithoutWindow("--register: tsagent get_device_id 가 대신한다 — 아무것도 하지 않고 끝낸다");
+    exitWithoutWindow("--register: tsagent get_device_id 가 대신한다 — 아무것도 하지 않고 끝낸다");
   }
-  if (intent.mode == uploadPopup) RunAsUploadPopup(host);
+  if (intent.mode == uploadPopup) runAsUploadPopup(host);
 
   InstanceChannel instance;
   const SingleInstanceResult role = instance.acquire();
@@ -70,8 +70,8 @@ void LogIntent(const TsLaunchIntent& intent) {
     std::fprintf(stderr, "%s\n", qUtf8Printable(instance.status()));  // There is no log file.
     exitProcess();
   }
-  if (role == SingleInstanceResult::secondary) ForwardToPrimary(instance, intent);
-  if (intent.mode == quitRunning) ExitWithoutWindow("--quit: 실행 중인 인스턴스가 없다");
+  if (role == SingleInstanceResult::secondary) forwardToPrimary(instance, intent);
+  if (intent.mode == quitRunning) exitWithoutWindow("--quit: 실행 중인 인스턴스가 없다");
 
   holdShutdownSignals();
   attachLogFile(tsLogFile());
@@ -86,9 +86,9 @@ void runTsApp(AppHost& host, const QStringList& arguments) {
   installLogging();
   installCrashHandlers();
   const TsLaunchIntent intent = parseTsArgs(arguments);
-  LogIntent(intent);
+  logIntent(intent);
   try {
-    Run(host, intent);
+    run(host, intent);
   } catch (const std::exception& error) {
     reportUnhandledError(std::current_exception());
     std::fprintf(stderr, "Tessara could not start: %s\n", error.what());

@@ -30,23 +30,23 @@ class UploadPopupApp : public QObject {
  public:
   UploadPopupApp() {
     // First, so that the events which come while the window is being made are not missed.
-    Spawn(OpenChannel());
-    l10n_.SetLocale(readSavedLocale());
+    spawn(openChannel());
+    l10n_.setLocale(readSavedLocale());
     popup_.emplace(uploads_, theme_, l10n_);
-    connect(&*popup_, &UploadPopup::ended, this, [this] { Spawn(Close("")); });
+    connect(&*popup_, &UploadPopup::ended, this, [this] { spawn(close("")); });
     connect(&*popup_, &UploadPopup::openMainRequested, this,
-            [] { Spawn(RunOnWorker([] { InstanceChannel().sendToPrimary(InstanceShow()); })); });
-    WatchMainInstance();
-    idle_check_ = clock_.After(30s, [this] {
-      if (uploads_.state().items.empty()) Spawn(Close("보여 줄 것이 없어 닫는다"));
+            [] { spawn(runOnWorker([] { InstanceChannel().sendToPrimary(InstanceShow()); })); });
+    watchMainInstance();
+    idle_check_ = clock_.after(30s, [this] {
+      if (uploads_.state().items.empty()) spawn(close("보여 줄 것이 없어 닫는다"));
     });
   }
 
-  Task<> Close(QString reason) {
+  Task<> close(QString reason) {
     if (std::exchange(closing_, true)) co_return;
     if (!reason.isEmpty()) TsLog::m("app", kLogPrefix + reason);
     try {
-      co_await WithTimeout(clock_, 3s, service_->shutdown());
+      co_await withTimeout(clock_, 3s, service_->shutdown());
     } catch (...) {
       TsLog::w("app", kLogPrefix + "채널 B 정리 실패", std::current_exception());
     }
@@ -54,9 +54,9 @@ class UploadPopupApp : public QObject {
   }
 
  private:
-  Task<> OpenChannel() {
+  Task<> openChannel() {
     try {
-      co_await WithTimeout(clock_, 15s, service_->init());
+      co_await withTimeout(clock_, 15s, service_->init());
       TsLog::m("app", kLogPrefix + "채널 B 연결");
     } catch (...) {
       TsLog::w("app", kLogPrefix + "채널 B 를 열지 못했다", std::current_exception());
@@ -64,7 +64,7 @@ class UploadPopupApp : public QObject {
   }
 
   // The main instance says nothing unasked, so whatever comes is its end.
-  void WatchMainInstance() {
+  void watchMainInstance() {
     main_instance_ = platform::ConnectToOwnUser(instanceSocketName(), 3s);
     if (!main_instance_) return TsLog::w("app", kLogPrefix + "본 창 감시를 붙이지 못했다");
     auto* const watch = new QSocketNotifier(main_instance_.get(), QSocketNotifier::Read, this);
@@ -73,7 +73,7 @@ class UploadPopupApp : public QObject {
       char byte;
       const bool broken = recv(main_instance_.get(), &byte, 1, MSG_DONTWAIT) < 0;
       if (broken) TsLog::w("app", kLogPrefix + "감시 소켓 오류 — 끝낸다");
-      Spawn(Close(broken ? "" : "본 창이 사라졌다 — 끝낸다"));
+      spawn(close(broken ? "" : "본 창이 사라졌다 — 끝낸다"));
     });
   }
 
@@ -88,7 +88,7 @@ class UploadPopupApp : public QObject {
   platform::UniqueFd main_instance_;
   Timer idle_check_;
   const ExitWatch exit_watch_{
-      [this](const QString& reason) { Spawn(Close(reason + " — 끝낸다")); }};
+      [this](const QString& reason) { spawn(close(reason + " — 끝낸다")); }};
   bool closing_ = false;
 };
 
@@ -101,7 +101,7 @@ void runUploadPopupApp() {
   UploadPopupApp app;
   while (true) {
     QCoreApplication::exec();
-    Spawn(app.Close(ExitWatch::kExitRequest));  // Closing needs the loop again.
+    spawn(app.close(ExitWatch::kExitRequest));  // Closing needs the loop again.
   }
 }
 

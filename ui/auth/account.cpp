@@ -24,9 +24,9 @@ QString AccountRole::toString() const {
 }
 
 void Account::forget() {
-  last_email.Set(std::nullopt);
-  role.Set({});
-  profile.Set({});
+  lastEmail.set(std::nullopt);
+  role.set({});
+  profile.set({});
 }
 
 }  // namespace ui

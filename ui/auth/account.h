@@ -32,7 +32,7 @@ struct Account {
   TokenStore tokens;
   Value<AccountRole> role;
   Value<AccountProfile> profile;
-  Value<std::optional<QString>> last_email{tokens.readLastEmail()};
+  Value<std::optional<QString>> lastEmail{tokens.readLastEmail()};
 };
 
 }  // namespace ui

@@ -10,14 +10,14 @@
 namespace ui {
 namespace {
 
-QString FirstSetVariable(std::initializer_list<const char*> names) {
+QString firstSetVariable(std::initializer_list<const char*> names) {
   for (const char* name : names) {
     if (!qEnvironmentVariableIsEmpty(name)) return qEnvironmentVariable(name);
   }
   return {};
 }
 
-HttpFields DeviceForm(const QString& deviceGuid) {
+HttpFields deviceForm(const QString& deviceGuid) {
   return {{"guid", deviceGuid},
           {"app", kProductWord},
           {"name", QString::fromStdString(platform::HostName())},
@@ -27,14 +27,14 @@ HttpFields DeviceForm(const QString& deviceGuid) {
           {"fcm_token", ""}};
 }
 
-HttpFields CommonForm(const QString& deviceGuid) {
-  HttpFields form = DeviceForm(deviceGuid);
+HttpFields commonForm(const QString& deviceGuid) {
+  HttpFields form = deviceForm(deviceGuid);
   const QString account = systemAccountName();
   if (!account.isEmpty()) form.emplace_back("account", account);
   return form;
 }
 
-Task<HttpResponse> Send(AppRequestClient client, QString label, HttpRequest request) {
+Task<HttpResponse> send(AppRequestClient client, QString label, HttpRequest request) {
   try {
     co_return co_await client.send(request);
   } catch (const HttpException& error) {
@@ -43,12 +43,12 @@ Task<HttpResponse> Send(AppRequestClient client, QString label, HttpRequest requ
   }
 }
 
-JsonObject AsMap(const HttpResponse& response) {
+JsonObject asMap(const HttpResponse& response) {
   const JsonObject body = response.json();
   return body.IsObject() ? body : JsonObject::GetEmptyObject();
 }
 
-QString FirstText(const JsonObject& value) {
+QString firstText(const JsonObject& value) {
   return value.GetArraySize() > 0 ? displayTextOf(value[0]) : displayTextOf(value);
 }
 
@@ -63,12 +63,12 @@ HttpOptions ownServerOptions() {
 }
 
 QString systemOrvelLocale() {
-  const QString language = FirstSetVariable({"LC_ALL", "LC_MESSAGES", "LANG"})
+  const QString language = firstSetVariable({"LC_ALL", "LC_MESSAGES", "LANG"})
                                .section(QRegularExpression("[_.@-]"), 0, 0);
   return language.isEmpty() || language == "C" || language == "POSIX" ? "en" : language;
 }
 
-QString systemAccountName() { return FirstSetVariable({"USER", "USERNAME", "LOGNAME"}); }
+QString systemAccountName() { return firstSetVariable({"USER", "USERNAME", "LOGNAME"}); }
 
 HttpFields accountHeaders(const QString& deviceGuid, const QString& token) {
   HttpFields headers;
@@ -116,10 +116,10 @@ LoginResponse LoginResponse::fromJson(const JsonObject& object) {
 
 std::optional<QString> LoginResponse::messageText() const {
   if (!msg.IsValid()) return std::nullopt;
-  if (!msg.IsObject()) return FirstText(msg);
+  if (!msg.IsObject()) return firstText(msg);
   QStringList entries;
   for (const std::string& key : msg.GetKeys()) {
-    entries << QString::fromStdString(key) + ": " + FirstText(msg[key]);
+    entries << QString::fromStdString(key) + ": " + firstText(msg[key]);
   }
   return entries.join(" · ");
 }
@@ -127,8 +127,8 @@ std::optional<QString> LoginResponse::messageText() const {
 AuthApi::AuthApi(QString apiServer, AppRequestClient client)
     : api_server_(std::move(apiServer)), client_(std::move(client)) {}
 
-HttpRequest AuthApi::Request(const char* path, const QString& deviceGuid,
-                             const QString& token) const {
+HttpRequest AuthApi::requestTo(const char* path, const QString& deviceGuid,
+                               const QString& token) const {
   HttpRequest request;
   request.url = api_server_ + path;
   request.headers = accountHeaders(deviceGuid, token);
@@ -136,14 +136,14 @@ HttpRequest AuthApi::Request(const char* path, const QString& deviceGuid,
 }
 
 Task<LoginResponse> AuthApi::login(QString deviceGuid, QString email, QString password) const {
-  HttpFields form = CommonForm(deviceGuid);
+  HttpFields form = commonForm(deviceGuid);
   form.emplace_back("email", email);
   form.emplace_back("password", password);
-  HttpRequest request = Request("/api/v1/rest-auth/login/", deviceGuid, "");
+  HttpRequest request = requestTo("/api/v1/rest-auth/login/", deviceGuid, "");
   request.setForm(form);
-  const HttpResponse response = co_await Send(client_, "login", request);
+  const HttpResponse response = co_await send(client_, "login", request);
   try {
-    co_return LoginResponse::fromJson(AsMap(response));
+    co_return LoginResponse::fromJson(asMap(response));
   } catch (...) {
     throw AuthApiException("로그인 응답을 해석하지 못했습니다: " +
                            errorTypeName(std::current_exception()));
@@ -151,23 +151,23 @@ Task<LoginResponse> AuthApi::login(QString deviceGuid, QString email, QString pa
 }
 
 Task<std::optional<QString>> AuthApi::fetchSessionKey(QString deviceGuid, QString token) const {
-  HttpRequest request = Request("/api/v1/me/products/", deviceGuid, token);
-  request.query = CommonForm(deviceGuid);
-  const HttpResponse response = co_await Send(client_, "me/products", request);
+  HttpRequest request = requestTo("/api/v1/me/products/", deviceGuid, token);
+  request.query = commonForm(deviceGuid);
+  const HttpResponse response = co_await send(client_, "me/products", request);
   co_return response.header("X-Orvel-Session-Key");
 }
 
 Task<JsonObject> AuthApi::getDeviceInfo(QString deviceGuid, QString token) const {
-  HttpRequest request = Request("/api/devices/", deviceGuid, token);
+  HttpRequest request = requestTo("/api/devices/", deviceGuid, token);
   request.query.emplace_back("guid", deviceGuid);
-  const HttpResponse response = co_await Send(client_, "devices", request);
-  co_return AsMap(response);
+  const HttpResponse response = co_await send(client_, "devices", request);
+  co_return asMap(response);
 }
 
 Task<PushChannel> AuthApi::createPushChannel(QString deviceGuid) const {
-  const HttpRequest request = Request("/api/v1/push_channel/", deviceGuid, "");
-  const HttpResponse response = co_await Send(client_, "push_channel", request);
-  const JsonObject answer = AsMap(response);
+  const HttpRequest request = requestTo("/api/v1/push_channel/", deviceGuid, "");
+  const HttpResponse response = co_await send(client_, "push_channel", request);
+  const JsonObject answer = asMap(response);
   const auto id = textOf(answer, "channel_id"), key = textOf(answer, "channel_lookup_key");
   if (!id || !key) throw AuthApiException("push_channel 응답에 채널 정보가 없습니다");
   PushChannel channel{*id, *key};
@@ -203,7 +203,7 @@ Task<std::optional<QString>> AuthApi::fetchSsoGuard() const {
 }
 
 HttpFields AuthApi::socialCallbackParams(const QString& deviceGuid, const QString& provider) {
-  HttpFields params = DeviceForm(deviceGuid);
+  HttpFields params = deviceForm(deviceGuid);
   params.emplace_back("provider", provider);
   return params;
 }

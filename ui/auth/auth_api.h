@@ -68,7 +68,7 @@ class AuthApi {
   static HttpFields socialCallbackParams(const QString& deviceGuid, const QString& provider);
 
  private:
-  HttpRequest Request(const char* path, const QString& deviceGuid, const QString& token) const;
+  HttpRequest requestTo(const char* path, const QString& deviceGuid, const QString& token) const;
 
   QString api_server_;
   AppRequestClient client_;

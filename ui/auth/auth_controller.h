@@ -20,8 +20,8 @@ class AuthController : public StateHolder<LoginUiState> {
     Account& account;
     AuthApi api;
     PushSocialLogin social;
-    QString accounts_server;
-    std::function<std::optional<LegacyCredentials>()> read_legacy = readLegacyCredentials;
+    QString accountsServer;
+    std::function<std::optional<LegacyCredentials>()> readLegacy = readLegacyCredentials;
   };
 
   explicit AuthController(Needs needs);
@@ -45,35 +45,35 @@ class AuthController : public StateHolder<LoginUiState> {
  private:
   struct PendingLogin {
     QString token;
-    QString session_key;
+    QString sessionKey;
     std::optional<QString> email;  // None for a social sign-in.
     bool remember = true;
     QString guid;
   };
 
   // The start.
-  void OnBootstrap();
-  void WatchForLateReady(BootstrapFailure failure);
-  Task<> AskAgentReady();
-  Task<> ResumeGuarded();
-  Task<> Resume();
-  std::optional<QString> ImportLegacyToken();
-  Task<bool> HandOverMigratedToken(QString token);
+  void onBootstrap();
+  void watchForLateReady(BootstrapFailure failure);
+  Task<> askAgentReady();
+  Task<> resumeGuarded();
+  Task<> resume();
+  std::optional<QString> importLegacyToken();
+  Task<bool> handOverMigratedToken(QString token);
 
   // A new sign-in.
-  Task<std::optional<QString>> BeginSignIn();
-  void EnterTfa(PendingLogin login, const LoginResponse& answer);
-  void OnTfaEnd(const std::exception_ptr& error);
-  Task<> HandOverToAgent(PendingLogin login);
-  Task<> SendSetTscore(bool force);
-  void FailRequest(const QString& what, const std::exception_ptr& error, AuthFailure refusal);
+  Task<std::optional<QString>> beginSignIn();
+  void enterTfa(PendingLogin login, const LoginResponse& answer);
+  void onTfaEnd(const std::exception_ptr& error);
+  Task<> handOverToAgent(PendingLogin login);
+  Task<> sendSetTscore(bool force);
+  void failRequest(const QString& what, const std::exception_ptr& error, AuthFailure refusal);
 
   // Both.
-  void Abandon();
-  Task<IpcEnvelope> SendForAccount(const char* command, const QString& token, JsonObject data);
-  Task<IpcEnvelope> SetTscore(const PendingLogin& login, bool force);
-  void AdoptRole(const IpcEnvelope& reply);
-  void RememberEmail(const QString& email);
+  void abandon();
+  Task<IpcEnvelope> sendForAccount(const char* command, const QString& token, JsonObject data);
+  Task<IpcEnvelope> setTscore(const PendingLogin& login, bool force);
+  void adoptRole(const IpcEnvelope& reply);
+  void rememberEmail(const QString& email);
 
   const Needs needs_;
   // A flow goes on only while the object that was here at its start lives.

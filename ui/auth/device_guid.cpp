@@ -17,7 +17,7 @@ Task<QString> deviceGuid(AgentChannel& agent) {
                               " (응답 형식 오류: " + error.reason + ")");
   } catch (...) {
     throw DeviceGuidException("tsagent 에 get_device_id 를 보내지 못했습니다: " +
-                              ErrorText(std::current_exception()));
+                              errorText(std::current_exception()));
   }
   if (reply.code != 0) {
     throw DeviceGuidException(

@@ -15,14 +15,14 @@ namespace {
 
 constexpr char kAgentFile[] = "tscore.dat";
 
-std::optional<QString> InDataFolder(const QProcessEnvironment& environment, const char* name) {
+std::optional<QString> inDataFolder(const QProcessEnvironment& environment, const char* name) {
   const QString home = environment.value("HOME");
   if (home.isEmpty()) return std::nullopt;
   return home + "/Library/Application Support/Tessara3/" + name;
 }
 
 // The file's bytes under each key that its writer may have made of the passphrase.
-std::vector<std::string> Decipher(const QString& path, const char* passphrase_name) {
+std::vector<std::string> decipher(const QString& path, const char* passphrase_name) {
   const std::string text(Trimmed(ReadWholeFile(path.toStdString()).value_or("")));
   const auto passphrase = text.empty() ? std::nullopt : GetPassphrase(passphrase_name);
   if (!passphrase) return {};
@@ -35,8 +35,8 @@ std::vector<std::string> Decipher(const QString& path, const char* passphrase_na
   }
 }
 
-std::optional<LegacyCredentials> ReadRememberedAgentTokenAt(const QString& path) {
-  for (const std::string& bytes : Decipher(path, kAgentTokensPassphrase)) {
+std::optional<LegacyCredentials> readRememberedAgentTokenAt(const QString& path) {
+  for (const std::string& bytes : decipher(path, kAgentTokensPassphrase)) {
     // Older agents filled the last block with whatever lay in memory.
     const auto list = JsonObject::Parse(bytes.substr(0, bytes.rfind(']') + 1));
     if (!list || !list->IsArray()) continue;
@@ -54,11 +54,11 @@ std::optional<LegacyCredentials> ReadRememberedAgentTokenAt(const QString& path)
 }  // namespace
 
 std::optional<QString> resolveLegacyCoreFilePath(const QProcessEnvironment& environment) {
-  return InDataFolder(environment, "core.dat");
+  return inDataFolder(environment, "core.dat");
 }
 
 std::optional<QString> resolveLegacyAgentCoreFilePath(const QProcessEnvironment& environment) {
-  return InDataFolder(environment, kAgentFile);
+  return inDataFolder(environment, kAgentFile);
 }
 
 std::optional<LegacyCredentials> readLegacyCredentials() {
@@ -73,11 +73,11 @@ std::optional<LegacyCredentials> readLegacyCredentialsOrAgentAt(const QString& p
   if (auto credentials = readLegacyCredentialsAt(path)) return credentials;
   const int separator = std::max(path.lastIndexOf('/'), path.lastIndexOf('\\'));
   if (!agentPath && separator < 0) return std::nullopt;
-  return ReadRememberedAgentTokenAt(agentPath.value_or(path.left(separator + 1) + kAgentFile));
+  return readRememberedAgentTokenAt(agentPath.value_or(path.left(separator + 1) + kAgentFile));
 }
 
 std::optional<LegacyCredentials> readLegacyCredentialsAt(const QString& path) {
-  for (const std::string& bytes : Decipher(path, kLegacyCredentialsPassphrase)) {
+  for (const std::string& bytes : decipher(path, kLegacyCredentialsPassphrase)) {
     const auto object = strictUtf8(bytes) ? JsonObject::Parse(bytes) : std::nullopt;
     const auto token = object ? textOf(*object, "token") : std::nullopt;
     if (token) return LegacyCredentials{textOf(*object, "email"), *token};

@@ -3,13 +3,13 @@
 namespace ui {
 namespace {
 
-LoginUiState WithMessage(SignInKind kind, std::optional<QString> message) {
+LoginUiState withMessage(SignInKind kind, std::optional<QString> message) {
   LoginUiState state(kind);
   state.message = std::move(message);
   return state;
 }
 
-QString Details(const LoginUiState& state) {
+QString details(const LoginUiState& state) {
   switch (state.kind) {
     case SignInKind::BootPending:
       return QString(nameOf(state.stage)) +
@@ -58,49 +58,49 @@ const char* nameOf(SocialProvider provider) {
   return provider == SocialProvider::apple ? "apple" : "google";
 }
 
-LoginUiState LoginUiState::BootPending(BootstrapStage stage, std::optional<int> agentStatus) {
+LoginUiState LoginUiState::bootPending(BootstrapStage stage, std::optional<int> agentStatus) {
   LoginUiState state(SignInKind::BootPending);
   state.stage = stage;
   state.agentStatus = agentStatus;
   return state;
 }
 
-LoginUiState LoginUiState::ServiceUnavailable(BootstrapFailure failure) {
+LoginUiState LoginUiState::serviceUnavailable(BootstrapFailure failure) {
   LoginUiState state(SignInKind::ServiceUnavailable);
   state.bootFailure = failure;
   return state;
 }
 
-LoginUiState LoginUiState::AwaitingTfa(std::chrono::seconds remaining, QString url) {
+LoginUiState LoginUiState::awaitingTfa(std::chrono::seconds remaining, QString url) {
   LoginUiState state(SignInKind::AwaitingTfa);
   state.remaining = remaining;
   state.url = std::move(url);
   return state;
 }
 
-LoginUiState LoginUiState::AwaitingSocial(SocialProvider provider, QString authorizeUrl) {
+LoginUiState LoginUiState::awaitingSocial(SocialProvider provider, QString authorizeUrl) {
   LoginUiState state(SignInKind::AwaitingSocial);
   state.provider = provider;
   state.url = std::move(authorizeUrl);
   return state;
 }
 
-LoginUiState LoginUiState::AnotherUserLoggedIn(std::optional<QString> message) {
-  return WithMessage(SignInKind::AnotherUserLoggedIn, std::move(message));
+LoginUiState LoginUiState::anotherUserLoggedIn(std::optional<QString> message) {
+  return withMessage(SignInKind::AnotherUserLoggedIn, std::move(message));
 }
 
-LoginUiState LoginUiState::UnsupportedAccount(std::optional<QString> message) {
-  return WithMessage(SignInKind::UnsupportedAccount, std::move(message));
+LoginUiState LoginUiState::unsupportedAccount(std::optional<QString> message) {
+  return withMessage(SignInKind::UnsupportedAccount, std::move(message));
 }
 
-LoginUiState LoginUiState::Failed(AuthFailure failure, std::optional<QString> message) {
-  LoginUiState state = WithMessage(SignInKind::Failed, std::move(message));
+LoginUiState LoginUiState::failed(AuthFailure failure, std::optional<QString> message) {
+  LoginUiState state = withMessage(SignInKind::Failed, std::move(message));
   state.failure = failure;
   return state;
 }
 
 QString LoginUiState::toString() const {
-  return QString(nameOf(kind)) + "(" + Details(*this) + ")";
+  return QString(nameOf(kind)) + "(" + details(*this) + ")";
 }
 
 }  // namespace ui

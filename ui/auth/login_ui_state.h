@@ -26,13 +26,13 @@ const char* nameOf(SocialProvider provider);
 // A field that its kind doesn't have keeps its default.
 struct LoginUiState {
   LoginUiState(SignInKind kind = SignInKind::BootPending) : kind(kind) {}
-  static LoginUiState BootPending(BootstrapStage stage, std::optional<int> agentStatus);
-  static LoginUiState ServiceUnavailable(BootstrapFailure failure);
-  static LoginUiState AwaitingTfa(std::chrono::seconds remaining, QString url);
-  static LoginUiState AwaitingSocial(SocialProvider provider, QString authorizeUrl);
-  static LoginUiState AnotherUserLoggedIn(std::optional<QString> message);
-  static LoginUiState UnsupportedAccount(std::optional<QString> message);
-  static LoginUiState Failed(AuthFailure failure, std::optional<QString> message = std::nullopt);
+  static LoginUiState bootPending(BootstrapStage stage, std::optional<int> agentStatus);
+  static LoginUiState serviceUnavailable(BootstrapFailure failure);
+  static LoginUiState awaitingTfa(std::chrono::seconds remaining, QString url);
+  static LoginUiState awaitingSocial(SocialProvider provider, QString authorizeUrl);
+  static LoginUiState anotherUserLoggedIn(std::optional<QString> message);
+  static LoginUiState unsupportedAccount(std::optional<QString> message);
+  static LoginUiState failed(AuthFailure failure, std::optional<QString> message = std::nullopt);
 
   bool signedIn() const { return kind == SignInKind::Success; }
   // Whether the agent is at its network check, which can be cancelled. The start-up's texts are

@@ -13,48 +13,48 @@ constexpr std::chrono::seconds kSocialLimit{300};
 SocialLoginSession::SocialLoginSession(Clock& clock, std::shared_ptr<AppWebSocket> socket,
                                        QString authorizeUrl)
     : authorizeUrl(std::move(authorizeUrl)), socket_(std::move(socket)) {
-  limit_ = clock.After(kSocialLimit, [this] { Fail<SocialLoginTimeout>("시간이 지났습니다"); });
-  Spawn(Listen());
+  limit_ = clock.after(kSocialLimit, [this] { fail<SocialLoginTimeout>("시간이 지났습니다"); });
+  spawn(listen());
 }
 
-void SocialLoginSession::cancel() { Fail<SocialLoginCancelled>("사용자가 취소했습니다"); }
+void SocialLoginSession::cancel() { fail<SocialLoginCancelled>("사용자가 취소했습니다"); }
 
-Task<> SocialLoginSession::Listen() {
+Task<> SocialLoginSession::listen() {
   const QPointer alive(this);
   try {
     while (!result_.done()) {
       const std::optional<QString> text = co_await socket_->next();
       if (!alive) co_return;
-      text ? OnMessage(*text) : Fail("결과를 받기 전에 연결이 끝났습니다");
+      text ? onMessage(*text) : fail("결과를 받기 전에 연결이 끝났습니다");
     }
   } catch (...) {
-    if (alive) Fail("연결이 끊겼습니다: " + errorTypeName(std::current_exception()));
+    if (alive) fail("연결이 끊겼습니다: " + errorTypeName(std::current_exception()));
   }
 }
 
-void SocialLoginSession::OnMessage(const QString& text) {
+void SocialLoginSession::onMessage(const QString& text) {
   const std::optional<JsonObject> message = JsonObject::Parse(text.toStdString());
   if (!message) return TsLog::d("auth", "JSON 이 아닌 푸시 메시지를 건너뛴다");
   if (!message->IsObject() || !message->HasObject("code")) return;
   const JsonObject code = memberOf(*message, "code");
   if (code.IsNumber() ? static_cast<double>(code) != 0 : displayTextOf(code) != "0") {
-    return Fail("서버가 code=" + displayTextOf(code) + " 를 돌려줬습니다");
+    return fail("서버가 code=" + displayTextOf(code) + " 를 돌려줬습니다");
   }
   const std::optional<QString> token = textOf(*message, "token");
-  if (!token) return Fail("응답에 토큰이 없습니다");
-  result_.Complete(*token);
-  Finish();
+  if (!token) return fail("응답에 토큰이 없습니다");
+  result_.complete(*token);
+  finish();
 }
 
 template <class Error>
-void SocialLoginSession::Fail(const QString& message) {
+void SocialLoginSession::fail(const QString& message) {
   if (result_.done()) return;
-  result_.Fail(std::make_exception_ptr(Error(message)));
-  Finish();
+  result_.fail(std::make_exception_ptr(Error(message)));
+  finish();
 }
 
-void SocialLoginSession::Finish() {
-  limit_.Cancel();
+void SocialLoginSession::finish() {
+  limit_.cancel();
   socket_->close();
 }
 

@@ -31,17 +31,17 @@ class SocialLoginSession : public QObject {
   ~SocialLoginSession() override { cancel(); }
 
   // The token; throws SocialLoginException.
-  Task<QString> result() const { return result_.Wait(); }
+  Task<QString> result() const { return result_.wait(); }
   void cancel();
 
   const QString authorizeUrl;
 
  private:
-  Task<> Listen();
-  void OnMessage(const QString& text);
+  Task<> listen();
+  void onMessage(const QString& text);
   template <class Error = SocialLoginException>
-  void Fail(const QString& message);
-  void Finish();
+  void fail(const QString& message);
+  void finish();
 
   const std::shared_ptr<AppWebSocket> socket_;
   const Completer<QString> result_;

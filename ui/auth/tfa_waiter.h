@@ -25,9 +25,9 @@ class PollingTfaWaiter : public QObject {
   void watch(const QString& deviceGuid, const QString& token, Listener listener);
 
  private:
-  void Tick();
-  Task<> Poll(QString deviceGuid, QString token);
-  void Finish(std::exception_ptr error);
+  void tick();
+  Task<> poll(QString deviceGuid, QString token);
+  void finish(std::exception_ptr error);
 
   const AuthApi api_;
   Clock& clock_;

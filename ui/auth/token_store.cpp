@@ -14,11 +14,11 @@ constexpr char kSignedOutKey[] = "orvel.auth.signed.out";
 constexpr char kLastEmailKey[] = "orvel.last.login.email";
 constexpr char kPrefillKey[] = "orvel.login.email.prefill";
 
-std::optional<QString> Read(const QString& key) {
+std::optional<QString> read(const QString& key) {
   return decodeTokenStoreValue(key, readUiPref(key));
 }
 
-void Write(const QString& key, const QString& text) {
+void write(const QString& key, const QString& text) {
   QString stored;  // Empty when it can't be enciphered: the old value must go, and a marker count.
   try {
     stored = encodeTokenStoreValue(text);
@@ -45,20 +45,20 @@ std::optional<QString> decodeTokenStoreValue(const QString& key,
 }
 
 std::optional<QString> TokenStore::readToken() const {
-  const std::optional<QString> token = memory_token_ ? memory_token_ : Read(kTokenKey);
+  const std::optional<QString> token = memory_token_ ? memory_token_ : read(kTokenKey);
   return token && !token->isEmpty() ? token : std::nullopt;
 }
 
 void TokenStore::writeToken(const QString& token, bool persist) {
   if (persist) {
-    Write(kTokenKey, token);
+    write(kTokenKey, token);
     writeUiPref(kSignedOutKey, std::nullopt);
   } else {
     writeUiPref(kTokenKey, std::nullopt);
-    Write(kSignedOutKey, "1");
+    write(kSignedOutKey, "1");
   }
   // On a full disk, a sign-in that was to be kept lasts at least for this run.
-  memory_token_ = Read(kTokenKey) == token ? std::nullopt : std::optional(token);
+  memory_token_ = read(kTokenKey) == token ? std::nullopt : std::optional(token);
 }
 
 void TokenStore::clear(bool userInitiated) {
@@ -68,17 +68,17 @@ void TokenStore::clear(bool userInitiated) {
   }
   writeUiPref(kTokenKey, std::nullopt);
   writeUiPref(kLastEmailKey, std::nullopt);
-  if (userInitiated) Write(kSignedOutKey, "1");
+  if (userInitiated) write(kSignedOutKey, "1");
 }
 
 bool TokenStore::wasSignedOut() const { return readUiPref(kSignedOutKey).has_value(); }
 
-std::optional<QString> TokenStore::readLastEmail() const { return Read(kLastEmailKey); }
+std::optional<QString> TokenStore::readLastEmail() const { return read(kLastEmailKey); }
 
-void TokenStore::writeLastEmail(const QString& email) { Write(kLastEmailKey, email); }
+void TokenStore::writeLastEmail(const QString& email) { write(kLastEmailKey, email); }
 
-std::optional<QString> TokenStore::readLoginEmail() const { return Read(kPrefillKey); }
+std::optional<QString> TokenStore::readLoginEmail() const { return read(kPrefillKey); }
 
-void TokenStore::writeLoginEmail(const QString& email) { Write(kPrefillKey, email); }
+void TokenStore::writeLoginEmail(const QString& email) { write(kPrefillKey, email); }
 
 }  // namespace ui

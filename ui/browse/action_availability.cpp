@@ -6,7 +6,7 @@
 namespace ui {
 namespace {
 
-void OfferLockCommand(const FileEntries& selected, const DriveLockState& locks,
+void offerLockCommand(const FileEntries& selected, const DriveLockState& locks,
                       ActionAvailability& actions) {
   if (std::ranges::any_of(selected, &FileEntry::isDir)) {
     actions.lockBlock = BrowseLockBlock::folder;
@@ -51,7 +51,7 @@ ActionAvailability ActionAvailability::of(const BrowserState& state, const Drive
   actions.renameLockBlocked = selected.size() == 1 && blocked;
   actions.moveLockBlocked = actions.deleteLockBlocked = blocked;
   actions.canShowLockedFiles = actions.showLockActions && locks.sessionReady;
-  if (actions.canShowLockedFiles && !selected.isEmpty()) OfferLockCommand(selected, locks, actions);
+  if (actions.canShowLockedFiles && !selected.isEmpty()) offerLockCommand(selected, locks, actions);
   return actions;
 }
 

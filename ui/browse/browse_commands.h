@@ -53,18 +53,18 @@ class BrowseCommands : public QObject {
   enum class LockOp { lock, unlock, forceUnlock };
 
   // Shows the failures of `work`, or what it throws.
-  Task<> Report(BrowseBatch batch, Task<BrowseFailures> work);
+  Task<> report(BrowseBatch batch, Task<BrowseFailures> work);
   // Or tells that some are locked. For after the question: a colleague may lock a file meanwhile.
-  Task<bool> MayChange(BrowseBatch batch);
-  Task<> PromptName(QString title, QString confirmLabel, std::optional<FileEntry> renamed);
-  Task<> RenameUnlocked(BrowseBatch place, FileEntry entry, QString name);
-  Task<Thrown> Capture(Task<> operation);
+  Task<bool> mayChange(BrowseBatch batch);
+  Task<> promptName(QString title, QString confirmLabel, std::optional<FileEntry> renamed);
+  Task<> renameUnlocked(BrowseBatch place, FileEntry entry, QString name);
+  Task<Thrown> capture(Task<> operation);
   // `place` has no entries.
-  Task<BrowseFailures> Upload(BrowseBatch place, QString driveLabel, QStringList paths);
-  Task<> Apply(std::vector<BrowseLockTarget> targets, LockOp op);
+  Task<BrowseFailures> upload(BrowseBatch place, QString driveLabel, QStringList paths);
+  Task<> apply(std::vector<BrowseLockTarget> targets, LockOp op);
   // Who else has locked one of the drive's files by now; empty when nobody has, or none can tell.
-  Task<QString> LockedBy(QString driveGuid, QStringList serverPaths);
-  BrowseBatch ShownFolder() const;
+  Task<QString> lockedBy(QString driveGuid, QStringList serverPaths);
+  BrowseBatch shownFolder() const;
 
   Browser& browser_;
   Dialogs& dialogs_;

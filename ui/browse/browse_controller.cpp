@@ -12,12 +12,12 @@ namespace {
 
 using Published = AsyncValue<BrowserState>;
 
-QString DepthNote(const QString& guid, const QString& path) {
+QString depthNote(const QString& guid, const QString& path) {
   return "drive_guid=" + guid + " depth=" + QString::number(browseSegmentsOf(path).size());
 }
 
 // SFTP and FTP have no word of their own for a missing folder.
-bool MayBeMissingFolder(const std::exception_ptr& error) {
+bool mayBeMissingFolder(const std::exception_ptr& error) {
   const auto failure = errorAs<FileListException>(error);
   return failure && (failure->kind == FileListErrorKind::pathNotFound ||
                      failure->kind == FileListErrorKind::unknown);
@@ -28,7 +28,7 @@ bool MayBeMissingFolder(const std::exception_ptr& error) {
 BrowseController::BrowseController(Clock& clock, TsbrSessionManager& sessions,
                                    ProtocolFileRepository& repository, BrowseRecentDrives& recent,
                                    const StateHolder<bool>& resumeLastPath)
-    : StateHolder(Published::Data({})),
+    : StateHolder(Published::data({})),
       clock_(clock),
       sessions_(sessions),
       repository_(repository),
@@ -42,49 +42,49 @@ Task<> BrowseController::openDrive(QString driveGuid) {
   TsLog::m("browse", "드라이브를 연다 drive_guid=" + driveGuid);
   while (true) {
     const int generation = load_generation_ + 1;
-    co_await Load(driveGuid, path, false);
-    if (path.isEmpty() || load_generation_ != generation || !MayBeMissingFolder(value().error))
+    co_await load(driveGuid, path, false);
+    if (path.isEmpty() || load_generation_ != generation || !mayBeMissingFolder(value().error))
       break;
     path = browseParentOf(path);
-    TsLog::m("browse", "이어서 연 폴더가 없다 — 한 칸 물러난다 " + DepthNote(driveGuid, path));
+    TsLog::m("browse", "이어서 연 폴더가 없다 — 한 칸 물러난다 " + depthNote(driveGuid, path));
   }
 }
 
 Task<> BrowseController::enterFolder(FileEntry entry) {
-  if (!entry.isDir || value().driveGuid.isEmpty()) return Ready();
-  return Load(value().driveGuid, entry.path, false);
+  if (!entry.isDir || value().driveGuid.isEmpty()) return readyTask();
+  return load(value().driveGuid, entry.path, false);
 }
 
 Task<> BrowseController::navigateTo(int depth) {
   const QString path = browsePathAt(value().path, depth);
-  return path == value().path ? Ready() : Load(value().driveGuid, path, false);
+  return path == value().path ? readyTask() : load(value().driveGuid, path, false);
 }
 
-Task<> BrowseController::refresh() { return Load(value().driveGuid, value().path, true); }
+Task<> BrowseController::refresh() { return load(value().driveGuid, value().path, true); }
 
 Task<> BrowseController::reconnect() {
   sessions_.release(value().driveGuid);
-  return Load(value().driveGuid, value().path, false);
+  return load(value().driveGuid, value().path, false);
 }
 
 Task<> BrowseController::reconnectWith(BrowseSignIn signIn) {
   const QString guid = value().driveGuid;
-  if (guid.isEmpty()) return Ready();
+  if (guid.isEmpty()) return readyTask();
   sessions_.release(guid);
   // The listing joins this open, and shows its failure.
-  Spawn(ErrorOf(sessions_.ensureWith(guid, std::move(signIn))));
-  return Load(guid, value().path, false);
+  spawn(errorOf(sessions_.ensureWith(guid, std::move(signIn))));
+  return load(guid, value().path, false);
 }
 
-void BrowseController::goHome() { ToLauncher("런처로 돌아간다"); }
+void BrowseController::goHome() { toLauncher("런처로 돌아간다"); }
 
-void BrowseController::cancelConnect() { ToLauncher("연결을 취소한다(화면 복귀)"); }
+void BrowseController::cancelConnect() { toLauncher("연결을 취소한다(화면 복귀)"); }
 
-void BrowseController::ToLauncher(const char* reason) {
+void BrowseController::toLauncher(const char* reason) {
   const QString guid = value().driveGuid;
   if (guid.isEmpty()) return;
   TsLog::m("browse", reason + (" drive_guid=" + guid));
-  Spawn(Load({}, {}, false));
+  spawn(load({}, {}, false));
   sessions_.release(guid);
 }
 
@@ -98,41 +98,41 @@ Task<> BrowseController::driveEdited(QString driveGuid, bool rootChanged, Task<>
   if (rootChanged) {
     // At once: the same paths now name other items.
     ++load_generation_;
-    load_done_.Complete();
-    Edit([](BrowserState& state) {
+    load_done_.complete();
+    edit([](BrowserState& state) {
       state.entries.clear();
       state.selectedPaths = {};
       state.path.clear();
       state.isLoading = true;
     });
   }
-  const std::exception_ptr error = co_await WhileAlive(this, ErrorOf(std::move(listRefresh)));
+  const std::exception_ptr error = co_await whileAlive(this, errorOf(std::move(listRefresh)));
   if (error) TsLog::w("browse", "드라이브 목록을 다시 읽지 못했다", error);
-  if (value().driveGuid == driveGuid) co_await Load(driveGuid, value().path, false);
+  if (value().driveGuid == driveGuid) co_await load(driveGuid, value().path, false);
 }
 
 void BrowseController::driveDeleted(const QString& driveGuid) {
   if (driveGuid.isEmpty()) return;
   TsLog::m("browse", "지운 드라이브를 잊는다 drive_guid=" + driveGuid);
   recent_.forget(driveGuid);
-  if (value().driveGuid == driveGuid) ToLauncher("지운 드라이브의 탐색을 닫는다");
+  if (value().driveGuid == driveGuid) toLauncher("지운 드라이브의 탐색을 닫는다");
   sessions_.release(driveGuid);
 }
 
 void BrowseController::reset() {
   ++load_generation_;
-  load_done_.Complete();
+  load_done_.complete();
   arrived_.clear();
   scrollOffset = 0;
   selection_anchor_.reset();
   batch_progress_ = interrupted_work_ = std::nullopt;
-  SetState(Published::Data({}));
+  setState(Published::data({}));
 }
 
-Task<> BrowseController::Load(QString driveGuid, QString path, bool preserveSelection) {
+Task<> BrowseController::load(QString driveGuid, QString path, bool preserveSelection) {
   const int generation = ++load_generation_;
   const Completer<> done;
-  std::exchange(load_done_, done).Complete();
+  std::exchange(load_done_, done).complete();
   arrived_.clear();
   changed_meanwhile_.clear();
 
@@ -149,14 +149,14 @@ Task<> BrowseController::Load(QString driveGuid, QString path, bool preserveSele
     scrollOffset = 0;
     selection_anchor_.reset();
   }
-  SetState(Published::Data(start));
-  if (driveGuid.isEmpty()) return Ready();
+  setState(Published::data(start));
+  if (driveGuid.isEmpty()) return readyTask();
   recent_.record(driveGuid, path);
-  Spawn(List(generation, std::move(start), done));
-  return WhileAlive(this, done.Wait());
+  spawn(list(generation, std::move(start), done));
+  return whileAlive(this, done.wait());
 }
 
-Task<> BrowseController::List(int generation, BrowserState start, Completer<> done) {
+Task<> BrowseController::list(int generation, BrowserState start, Completer<> done) {
   const auto on_entries = [this, generation](FileEntries chunk) {
     if (generation != load_generation_) return;
     const int count = chunk.size();
@@ -165,7 +165,7 @@ Task<> BrowseController::List(int generation, BrowserState start, Completer<> do
     };
     chunk.erase(std::remove_if(chunk.begin(), chunk.end(), outdated), chunk.end());
     arrived_ = browseMergeChunk(arrived_, std::move(chunk), value());
-    Edit([&](BrowserState& state) {
+    edit([&](BrowserState& state) {
       state.entries = arrived_;
       state.loaded += count;
     });
@@ -174,7 +174,7 @@ Task<> BrowseController::List(int generation, BrowserState start, Completer<> do
     const FolderListing listing =
         co_await repository_.listChunked(start.driveGuid, start.path, on_entries);
     if (generation == load_generation_) {
-      Edit([&](BrowserState& state) {
+      edit([&](BrowserState& state) {
         state.entries = std::exchange(arrived_, {});
         state.selectedPaths.keepOnly(state.entries);
         state.isLoading = false;
@@ -189,31 +189,31 @@ Task<> BrowseController::List(int generation, BrowserState start, Completer<> do
       base.selectedPaths.keepOnly(base.entries);
       base.loaded = 0;
       arrived_.clear();
-      PublishError(std::current_exception(), std::move(base));
+      publishError(std::current_exception(), std::move(base));
     }
   }
-  done.Complete();
+  done.complete();
 }
 
-void BrowseController::Edit(const std::function<void(BrowserState&)>& edit) {
-  Update([&](Published& published) { edit(*published.value); });
+void BrowseController::edit(const std::function<void(BrowserState&)>& edit) {
+  update([&](Published& published) { edit(*published.value); });
 }
 
-void BrowseController::PublishError(const std::exception_ptr& error, BrowserState base) {
+void BrowseController::publishError(const std::exception_ptr& error, BrowserState base) {
   if (isReauthRequired(error)) {
     TsLog::m("browse", "재인증 필요 감지 drive_guid=" + base.driveGuid);
-    SetState(Published::Failure(error, std::move(base)));
+    setState(Published::failure(error, std::move(base)));
     emit reauthRequired();
     return;
   }
-  TsLog::w("browse", "목록을 읽지 못했다 " + DepthNote(base.driveGuid, base.path), error);
+  TsLog::w("browse", "목록을 읽지 못했다 " + depthNote(base.driveGuid, base.path), error);
   base.isLoading = false;
   base.error = error;
-  SetState(Published::Data(std::move(base)));
+  setState(Published::data(std::move(base)));
 }
 
 void BrowseController::setSort(BrowserSortField field, SortDirection direction) {
-  Edit([&](BrowserState& state) {
+  edit([&](BrowserState& state) {
     state.sortField = field;
     state.sortDirection = direction;
     state.entries = browseMergeChunk({}, state.entries, state);
@@ -222,12 +222,12 @@ void BrowseController::setSort(BrowserSortField field, SortDirection direction) 
 }
 
 void BrowseController::setFilter(const QString& text) {
-  if (text != value().filter) Edit([&](BrowserState& state) { state.filter = text; });
+  if (text != value().filter) edit([&](BrowserState& state) { state.filter = text; });
 }
 
 void BrowseController::selectOnly(const QString& path) {
   selection_anchor_ = path;
-  Edit([&](BrowserState& state) {
+  edit([&](BrowserState& state) {
     state.selectedPaths = {};
     state.selectedPaths.add(path);
   });
@@ -236,7 +236,7 @@ void BrowseController::selectOnly(const QString& path) {
 void BrowseController::toggleSelect(const QString& path) {
   selection_anchor_ = path;
   if (value().selectedPaths.contains(path)) return deselect({path});
-  Edit([&](BrowserState& state) { state.selectedPaths.add(path); });
+  edit([&](BrowserState& state) { state.selectedPaths.add(path); });
 }
 
 void BrowseController::extendSelectionTo(const QString& path) {
@@ -244,7 +244,7 @@ void BrowseController::extendSelectionTo(const QString& path) {
   const auto target = std::ranges::find(visible, path, &FileEntry::path);
   const auto anchor = std::ranges::find(visible, selection_anchor_.value_or(""), &FileEntry::path);
   if (target == visible.end() || anchor == visible.end()) return toggleSelect(path);
-  Edit([&](BrowserState& state) {
+  edit([&](BrowserState& state) {
     for (auto entry = std::min(target, anchor); entry <= std::max(target, anchor); ++entry) {
       state.selectedPaths.add((*entry)->path);
     }
@@ -252,7 +252,7 @@ void BrowseController::extendSelectionTo(const QString& path) {
 }
 
 void BrowseController::selectAll() {
-  Edit([](BrowserState& state) {
+  edit([](BrowserState& state) {
     state.selectedPaths = {};
     for (const FileEntryRef& entry : browseVisibleEntries(state))
       state.selectedPaths.add(entry->path);
@@ -261,11 +261,11 @@ void BrowseController::selectAll() {
 
 void BrowseController::clearSelection() {
   selection_anchor_.reset();
-  Edit([](BrowserState& state) { state.selectedPaths = {}; });
+  edit([](BrowserState& state) { state.selectedPaths = {}; });
 }
 
 void BrowseController::deselect(const QSet<QString>& paths) {
-  if (!paths.isEmpty()) Edit([&](BrowserState& state) { state.selectedPaths.remove(paths); });
+  if (!paths.isEmpty()) edit([&](BrowserState& state) { state.selectedPaths.remove(paths); });
 }
 
 BrowseBatch BrowseController::selectedBatch() const {

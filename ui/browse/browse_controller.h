@@ -111,20 +111,20 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
   using Operation = std::function<Task<>(DriveAccess drive, FileEntry entry)>;
   class Busy;
 
-  Task<> Load(QString driveGuid, QString path, bool preserveSelection);
-  Task<> List(int generation, BrowserState start, Completer<> done);
-  void ToLauncher(const char* reason);
-  void Edit(const std::function<void(BrowserState&)>& edit);
-  void PublishError(const std::exception_ptr& error, BrowserState base);
+  Task<> load(QString driveGuid, QString path, bool preserveSelection);
+  Task<> list(int generation, BrowserState start, Completer<> done);
+  void toLauncher(const char* reason);
+  void edit(const std::function<void(BrowserState&)>& edit);
+  void publishError(const std::exception_ptr& error, BrowserState base);
 
-  Task<BrowseFailures> Apply(BrowseBatch batch, DriveAccess drive, Operation operation);
-  Task<DriveAccess> HoldWithFreeName(QString driveGuid, QString folder, QString name,
+  Task<BrowseFailures> apply(BrowseBatch batch, DriveAccess drive, Operation operation);
+  Task<DriveAccess> holdWithFreeName(QString driveGuid, QString folder, QString name,
                                      QString except);
-  bool Shows(const QString& driveGuid, const QString& folder) const;
+  bool shows(const QString& driveGuid, const QString& folder) const;
   // Takes the paths out of the listing and puts `added` in, if that folder is shown.
-  void Replace(const QString& driveGuid, const QString& folder, QSet<QString> paths,
+  void replace(const QString& driveGuid, const QString& folder, QSet<QString> paths,
                const std::optional<FileEntry>& added = std::nullopt);
-  QDateTime Now() const;
+  QDateTime now() const;
 
   const Clock& clock_;
   TsbrSessionManager& sessions_;

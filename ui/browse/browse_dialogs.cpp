@@ -35,20 +35,20 @@ void NameDialogModel::edit(const QString& text) {
 }
 
 void NameDialogModel::submit() {
-  if (canConfirm()) Spawn(Run());
+  if (canConfirm()) spawn(run());
 }
 
-Task<> NameDialogModel::Run() {
+Task<> NameDialogModel::run() {
   const QPointer alive(this);
   busy_ = true;
-  set_dismissible(false);
+  setDismissible(false);
   emit changed();
   const std::exception_ptr failure = co_await submit_(text_.trimmed());
   if (!alive) co_return;
   if (!failure || isReauthRequired(failure)) co_return close();
   failure_ = failure;
   busy_ = false;
-  set_dismissible(true);
+  setDismissible(true);
   emit changed();
 }
 
@@ -69,13 +69,13 @@ void MoveDialogModel::enter(const QString& path) {
   path_ = path;
   loading_ = true;
   error_.clear();
-  folders_.SetRows({});
+  folders_.setRows({});
   emit moved();
   emit changed();
-  Spawn(Load(++generation_));
+  spawn(load(++generation_));
 }
 
-Task<> MoveDialogModel::Load(int generation) {
+Task<> MoveDialogModel::load(int generation) {
   const auto wanted = [alive = QPointer(this), generation] {
     return alive && alive->generation_ == generation;
   };
@@ -85,10 +85,10 @@ Task<> MoveDialogModel::Load(int generation) {
     for (const FileEntryRef& entry : chunk) {
       if (entry->isDir) rows.push_back({entry->path, entry->name, sources_.contains(entry->path)});
     }
-    folders_.SetRows(std::move(rows));
+    folders_.setRows(std::move(rows));
   };
   const std::exception_ptr error =
-      co_await ErrorOf(repository_.listChunked(batch_.driveGuid, path_, on_entries));
+      co_await errorOf(repository_.listChunked(batch_.driveGuid, path_, on_entries));
   if (!wanted()) co_return;
   loading_ = false;
   if (error) error_ = browseErrorText(texts_, error);

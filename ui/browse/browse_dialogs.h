@@ -44,7 +44,7 @@ class NameDialogModel : public DialogModel {
   void changed();
 
  private:
-  Task<> Run();
+  Task<> run();
 
   const AppLocalizations texts_;
   const QString initial_value_;
@@ -98,7 +98,7 @@ class MoveDialogModel : public DialogModel {
   void changed();
 
  private:
-  Task<> Load(int generation);
+  Task<> load(int generation);
 
   const AppLocalizations texts_;
   ProtocolFileRepository& repository_;

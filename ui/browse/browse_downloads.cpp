@@ -9,12 +9,12 @@
 namespace ui {
 namespace {
 
-QString LocalName(const QString& remote_name) {
+QString localName(const QString& remote_name) {
   return QString::fromStdString(CleanLocalName(remote_name.toStdString()));
 }
 
 // The same for a folder and for a link to it.
-QString Fingerprint(const FolderListing& listing) {
+QString fingerprintOf(const FolderListing& listing) {
   QStringList lines;
   for (const FileEntryRef& entry : listing.entries) {
     lines.append(entry->name + '/' + fileVersionOf(*entry));
@@ -52,7 +52,7 @@ Task<BrowseFailures> BrowseTransferController::downloadEntries(QString driveGuid
   for (const QString& path : walking_into_) reserve(path);
 
   QStringList names;
-  for (const FileEntryRef& entry : entries) names.append(LocalName(entry->name));
+  for (const FileEntryRef& entry : entries) names.append(localName(entry->name));
   names = taken.claimBatch(names);
   std::vector<Job> folders;
   std::vector<std::multiset<QString>::iterator> reserved;
@@ -60,25 +60,25 @@ Task<BrowseFailures> BrowseTransferController::downloadEntries(QString driveGuid
     for (const auto name : reserved) walking_into_.erase(name);
   });
   for (int i = 0; i < entries.size(); ++i) {
-    const Job job = NewDownload(drive, driveLabel, *entries[i], joinBrowsePath(target, names[i]));
+    const Job job = newDownload(drive, driveLabel, *entries[i], joinBrowsePath(target, names[i]));
     if (entries[i]->isDir) {
       folders.push_back(job);
       reserved.push_back(walking_into_.insert(job->row.localPath));
     } else {
-      Place(job, drive, nullptr, busy);
+      placeJob(job, drive, nullptr, busy);
     }
   }
-  Dispatch();
+  dispatch();
   for (const Job& folder : folders) {
     if (generation != cancel_generation_) break;
-    const BrowseFailures more = co_await WalkFolder(folder, drive);
+    const BrowseFailures more = co_await walkFolder(folder, drive);
     busy.insert(busy.end(), more.begin(), more.end());
   }
   co_return busy;
 }
 
 // The first files start while the walk goes on.
-Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess drive) {
+Task<BrowseFailures> BrowseTransferController::walkFolder(Job top, DriveAccess drive) {
   struct Branch {
     Job folder;
     QStringList ancestors;  // Their fingerprints.
@@ -102,7 +102,7 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess d
       if (lapsed) std::rethrow_exception(lapsed);
       listing = co_await needs_.repository.listWhole(drive, folder.remotePath);
       if (drive.session->mayListLinks()) {
-        const QString fingerprint = Fingerprint(listing);
+        const QString fingerprint = fingerprintOf(listing);
         if (branch.ancestors.contains(fingerprint)) {
           throw FileOpException(FileOpErrorKind::unknown, "the folder is a link to one above it");
         }
@@ -118,8 +118,8 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess d
                "폴더 다운로드 나열 실패 — 건너뛴다 depth=" +
                    QString::number(browseSegmentsOf(folder.remotePath).size()),
                error);
-      Place(branch.folder, drive, error, busy);
-      PublishSoon();
+      placeJob(branch.folder, drive, error, busy);
+      publishSoon();
       continue;
     }
 
@@ -127,26 +127,26 @@ Task<BrowseFailures> BrowseTransferController::WalkFolder(Job top, DriveAccess d
         ConflictNameResolver::Compare::exact);  // Cutting may make two alike.
     for (const FileEntryRef& entry : std::as_const(listing.entries)) {
       const Job job =
-          NewDownload(drive, label, *entry,
-                      joinBrowsePath(folder.localPath, names.claim(LocalName(entry->name))));
+          newDownload(drive, label, *entry,
+                      joinBrowsePath(folder.localPath, names.claim(localName(entry->name))));
       if (entry->isDir) {
         stack.push_back({job, branch.ancestors});
       } else {
-        Place(job, drive, nullptr, busy);
+        placeJob(job, drive, nullptr, busy);
       }
     }
     for (const QString& name : std::as_const(listing.unusable)) {
       const Job job =
-          NewDownload(drive, label, {.path = joinBrowsePath(folder.remotePath, name)}, {});
+          newDownload(drive, label, {.path = joinBrowsePath(folder.remotePath, name)}, {});
       job->row.name = name;
-      Place(job, drive, UnusableName(), busy);
+      placeJob(job, drive, unusableName(), busy);
     }
-    Dispatch();
+    dispatch();
   }
   co_return busy;
 }
 
-BrowseTransferController::Job BrowseTransferController::NewDownload(const DriveAccess& drive,
+BrowseTransferController::Job BrowseTransferController::newDownload(const DriveAccess& drive,
                                                                     const QString& driveLabel,
                                                                     const FileEntry& entry,
                                                                     const QString& localPath) {
@@ -165,21 +165,21 @@ BrowseTransferController::Job BrowseTransferController::NewDownload(const DriveA
   return job;
 }
 
-void BrowseTransferController::Place(const Job& job, const DriveAccess& drive,
-                                     const std::exception_ptr& error, BrowseFailures& busy) {
+void BrowseTransferController::placeJob(const Job& job, const DriveAccess& drive,
+                                        const std::exception_ptr& error, BrowseFailures& busy) {
   // The failure of one local file is not to hide that of another.
   const Job there = by_key_.value(job->row.key());
   const bool hides = error && there && there->row.kind == BrowseTransferKind::upload &&
                      there->row.status == BrowseTransferStatus::failed &&
                      there->row.localPath != job->row.localPath;
-  if (hides || IsBusy(job->row.key())) {
+  if (hides || isBusy(job->row.key())) {
     busy.push_back({browseBasename(job->row.remotePath), job->row.remotePath,
                     error ? asOpError(error, job->row.driveGuid)
                           : fileOpError(FileOpErrorKind::alreadyExists)});
     return;
   }
-  Add(job);
-  error ? Fail(job, error) : Enqueue(job, drive);
+  add(job);
+  error ? fail(job, error) : enqueue(job, drive);
 }
 
 }  // namespace ui

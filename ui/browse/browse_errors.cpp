@@ -21,11 +21,11 @@ constexpr const char* kListKinds[] = {"network", "authInvalid",     "pathNotFoun
 constexpr const char* kOpKinds[] = {"network",          "alreadyExists",   "notEmpty", "notFound",
                                     "permissionDenied", "unsupportedType", "unknown"};
 
-std::string Described(const QString& type, const char* kind, const QString& detail) {
+std::string described(const QString& type, const char* kind, const QString& detail) {
   return (type + '(' + kind + ')' + (detail.isEmpty() ? "" : ": " + detail)).toStdString();
 }
 
-std::string ReauthText(const QString& guid, const QString& message,
+std::string reauthText(const QString& guid, const QString& message,
                        std::optional<BrowseAuthRequirement> requirement) {
   const char* head = !requirement ? "ReauthRequiredException("
                      : requirement == BrowseAuthRequirement::password
@@ -35,7 +35,7 @@ std::string ReauthText(const QString& guid, const QString& message,
 }
 
 // Null unless the error is about the session rather than the operation.
-std::exception_ptr SessionError(const std::exception_ptr& error, const QString& guid) {
+std::exception_ptr sessionError(const std::exception_ptr& error, const QString& guid) {
   if (isReauthRequired(error) || errorAs<BrowseTeamSetupRequiredException>(error) ||
       errorAs<BrowseLockedException>(error) || errorAs<DriveNotFoundException>(error)) {
     return error;
@@ -45,7 +45,7 @@ std::exception_ptr SessionError(const std::exception_ptr& error, const QString& 
   return std::make_exception_ptr(ReauthRequiredException(guid, refusal->msg));
 }
 
-FileListErrorKind ListKindOf(const TsbrException& refusal) {
+FileListErrorKind listKindOf(const TsbrException& refusal) {
   using enum FileListErrorKind;
   if (refusal.aerror >= AERROR::CERT_INVALID && refusal.aerror <= AERROR::CERT_ISSUER_NOT_FOUND) {
     return certificateInvalid;
@@ -69,24 +69,24 @@ FileListErrorKind ListKindOf(const TsbrException& refusal) {
   }
 }
 
-FileOpErrorKind OpKindOf(FileListErrorKind kind) {
+FileOpErrorKind opKindOf(FileListErrorKind kind) {
   using enum FileOpErrorKind;
   constexpr FileOpErrorKind kByListKind[] = {network,         permissionDenied, notFound, network,
                                              unsupportedType, network,          unknown};
   return kByListKind[static_cast<int>(kind)];
 }
 
-FileOpErrorKind OpKindOf(const TsbrException& refusal) {
+FileOpErrorKind opKindOf(const TsbrException& refusal) {
   if (refusal.code == TSBR_ALREADY_EXISTS) return FileOpErrorKind::alreadyExists;
   if (refusal.code == TSBR_DIR_NOT_EMPTY) return FileOpErrorKind::notEmpty;
-  return OpKindOf(ListKindOf(refusal));
+  return opKindOf(listKindOf(refusal));
 }
 
 // The storage's own words are shown only where we have none.
-QString DetailOf(const std::exception_ptr& error, bool unknown) {
+QString detailOf(const std::exception_ptr& error, bool unknown) {
   const auto refusal = errorAs<TsbrException>(error);
   if (!unknown || (refusal && refusal->msg == kTsbrListFailed)) return {};
-  return refusal ? refusal->msg : ErrorText(error);
+  return refusal ? refusal->msg : errorText(error);
 }
 
 }  // namespace
@@ -100,21 +100,21 @@ TsbrException::TsbrException(int code, const QString& msg, int aerror)
 
 FileListException::FileListException(FileListErrorKind kind, const QString& detail,
                                      std::exception_ptr cause)
-    : runtime_error(Described("FileListException", kListKinds[static_cast<int>(kind)], detail)),
+    : runtime_error(described("FileListException", kListKinds[static_cast<int>(kind)], detail)),
       kind(kind),
       detail(detail),
       cause(std::move(cause)) {}
 
 FileOpException::FileOpException(FileOpErrorKind kind, const QString& detail,
                                  std::exception_ptr cause)
-    : runtime_error(Described("FileOpException", kOpKinds[static_cast<int>(kind)], detail)),
+    : runtime_error(described("FileOpException", kOpKinds[static_cast<int>(kind)], detail)),
       kind(kind),
       detail(detail),
       cause(std::move(cause)) {}
 
 ReauthRequiredException::ReauthRequiredException(const QString& driveGuid, const QString& message,
                                                  std::optional<BrowseAuthRequirement> requirement)
-    : runtime_error(ReauthText(driveGuid, message, requirement)),
+    : runtime_error(reauthText(driveGuid, message, requirement)),
       driveGuid(driveGuid),
       requirement(requirement) {}
 
@@ -133,24 +133,24 @@ std::exception_ptr fileOpError(FileOpErrorKind kind) {
 
 std::exception_ptr asListError(const std::exception_ptr& error, const QString& driveGuid) {
   if (errorAs<FileListException>(error)) return error;
-  if (const auto of_session = SessionError(error, driveGuid)) return of_session;
+  if (const auto of_session = sessionError(error, driveGuid)) return of_session;
   const auto refusal = errorAs<TsbrException>(error);
-  const FileListErrorKind kind = refusal ? ListKindOf(*refusal) : FileListErrorKind::unknown;
+  const FileListErrorKind kind = refusal ? listKindOf(*refusal) : FileListErrorKind::unknown;
   return std::make_exception_ptr(
-      FileListException(kind, DetailOf(error, kind == FileListErrorKind::unknown), error));
+      FileListException(kind, detailOf(error, kind == FileListErrorKind::unknown), error));
 }
 
 std::exception_ptr asOpError(const std::exception_ptr& error, const QString& driveGuid) {
   if (errorAs<FileOpException>(error)) return error;
-  if (const auto of_session = SessionError(error, driveGuid)) return of_session;
+  if (const auto of_session = sessionError(error, driveGuid)) return of_session;
   if (const auto listing = errorAs<FileListException>(error)) {
     return std::make_exception_ptr(
-        FileOpException(OpKindOf(listing->kind), listing->detail, error));
+        FileOpException(opKindOf(listing->kind), listing->detail, error));
   }
   const auto refusal = errorAs<TsbrException>(error);
-  const FileOpErrorKind kind = refusal ? OpKindOf(*refusal) : FileOpErrorKind::unknown;
+  const FileOpErrorKind kind = refusal ? opKindOf(*refusal) : FileOpErrorKind::unknown;
   return std::make_exception_ptr(
-      FileOpException(kind, DetailOf(error, kind == FileOpErrorKind::unknown), error));
+      FileOpException(kind, detailOf(error, kind == FileOpErrorKind::unknown), error));
 }
 
 QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr& error) {
@@ -191,7 +191,7 @@ QString browseErrorText(const AppLocalizations& texts, const std::exception_ptr&
   if (errorAs<DriveNotFoundException>(error)) return texts.browseErrorDriveNotFound();
   const bool of_change = errorAs<FileOpException>(error).has_value();
   return texts.browseErrorUnknown(
-      browseErrorDetail(of_change ? browseOpErrorText(texts, error) : ErrorText(error)));
+      browseErrorDetail(of_change ? browseOpErrorText(texts, error) : errorText(error)));
 }
 
 QString browseOpErrorText(const AppLocalizations& texts, const std::exception_ptr& error) {
@@ -215,7 +215,7 @@ QString browseOpErrorText(const AppLocalizations& texts, const std::exception_pt
         return failure->detail.isEmpty() ? texts.browseErrorUnexplained() : failure->detail;
     }
   }
-  return SessionError(error, {}) ? browseErrorText(texts, error) : ErrorText(error);
+  return sessionError(error, {}) ? browseErrorText(texts, error) : errorText(error);
 }
 
 QString browseLockErrorText(const AppLocalizations& texts, const std::exception_ptr& error) {

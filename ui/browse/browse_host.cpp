@@ -28,26 +28,26 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
       shell_(shell),
       desktop_(desktop),
       l10n_(l10n),
-      browser(clock, l10n, WithDrivesList(std::move(directory))),
+      browser(clock, l10n, withDrivesList(std::move(directory))),
       commands(browser, shell.dialogs, shell.notices, desktop, l10n),
       reauth(
           {clock, browser, current_drive_, pageShown, signIn, shell.dialogs, shell.notices, l10n}) {
-  browser.controller.Watch(this, [this] { FindCurrentDrive(); });
-  drives.Watch(this, [this] {
+  browser.controller.watch(this, [this] { findCurrentDrive(); });
+  drives.watch(this, [this] {
     const bool was_listed = current_drive_.state().has_value();
-    FindCurrentDrive();
-    if (was_listed && !current_drive_.state() && drives.state().value) LeaveLostDrive();
-    ConsumeFileLockListRequest();
+    findCurrentDrive();
+    if (was_listed && !current_drive_.state() && drives.state().value) leaveLostDrive();
+    consumeFileLockListRequest();
   });
-  current_drive_.Watch(this, [this] { Spawn(SyncLocks()); });
-  pageShown.Watch(this, [this] {
-    Spawn(ConsumeOpenRequest());
-    Spawn(SyncLocks());
+  current_drive_.watch(this, [this] { spawn(syncLocks()); });
+  pageShown.watch(this, [this] {
+    spawn(consumeOpenRequest());
+    spawn(syncLocks());
   });
   const StateHolder<int>& active = browser.transfers.activeCount();
-  active.Watch(this, [this, &active] { shell_.active_transfers.Set(active.state()); });
+  active.watch(this, [this, &active] { shell_.activeTransfers.set(active.state()); });
   connect(&browser.transfers, &BrowseTransferController::downloadCompleted, this,
-          [this](const QString& path) { Spawn(ErrorOf(AnnounceDownload(path))); });
+          [this](const QString& path) { spawn(errorOf(announceDownload(path))); });
   connect(&browser.transfers, &BrowseTransferController::downloadFailed, this, [this] {
     if (!pageShown.state()) return;
     shell_.notices.showTsSnackBar({.text = l10n_.texts().uploadsReasonUnknownDownload(),
@@ -56,38 +56,38 @@ BrowseHost::BrowseHost(Clock& clock, Shell& shell, const Desktop& desktop,
   });
 }
 
-DriveDirectory BrowseHost::WithDrivesList(DriveDirectory directory) {
-  directory.driveOf = [this](QString guid) { return DriveOf(std::move(guid)); };
+DriveDirectory BrowseHost::withDrivesList(DriveDirectory directory) {
+  directory.driveOf = [this](QString guid) { return driveOf(std::move(guid)); };
   directory.needsTeamSetup = [this](const Drive& drive) { return needsTeamSetup(drive); };
   return directory;
 }
 
-Task<std::optional<Drive>> BrowseHost::DriveOf(QString guid) {
+Task<std::optional<Drive>> BrowseHost::driveOf(QString guid) {
   while (!drives.state().value) {
     if (drives.state().error) std::rethrow_exception(drives.state().error);
     const Completer<> changed;
     const QObject waiting;
-    drives.Watch(&waiting, [changed] { changed.Complete(); });
-    co_await WhileAlive(this, changed.Wait());
+    drives.watch(&waiting, [changed] { changed.complete(); });
+    co_await whileAlive(this, changed.wait());
   }
   co_return driveWithGuid(*drives.state().value, guid);
 }
 
-void BrowseHost::FindCurrentDrive() {
+void BrowseHost::findCurrentDrive() {
   const auto& list = drives.state().value;
-  current_drive_.Set(list ? driveWithGuid(*list, browser.controller.value().driveGuid)
+  current_drive_.set(list ? driveWithGuid(*list, browser.controller.value().driveGuid)
                           : std::nullopt);
 }
 
 // A drive that isn't the user's any more has no locks here, and nothing would keep a colleague's
 // locked file from being changed.
-void BrowseHost::LeaveLostDrive() {
+void BrowseHost::leaveLostDrive() {
   browser.controller.goHome();
   if (!pageShown.state()) return;
   shell_.notices.showTsSnackBar(l10n_.texts().browseErrorDriveNotFound(), TsNoticeKind::warning);
 }
 
-Task<> BrowseHost::SyncLocks() {
+Task<> BrowseHost::syncLocks() {
   if (!pageShown.state()) co_return;
   co_await browser.locks.syncTo(current_drive_.state());
   if (pageShown.state()) co_await browser.lockPanel.recheck();
@@ -95,11 +95,11 @@ Task<> BrowseHost::SyncLocks() {
 
 void BrowseHost::requestBrowseOpen(const QString& driveGuid, bool lockPanel) {
   open_request_ = {driveGuid, lockPanel};
-  shell_.navigation.Set(NavDestination::browse);
-  Spawn(ConsumeOpenRequest());
+  shell_.navigation.set(NavDestination::browse);
+  spawn(consumeOpenRequest());
 }
 
-Task<> BrowseHost::ConsumeOpenRequest() {
+Task<> BrowseHost::consumeOpenRequest() {
   if (!pageShown.state() || open_request_.driveGuid.isEmpty()) co_return;
   const OpenRequest request = std::exchange(open_request_, OpenRequest());
   if (browser.controller.value().driveGuid == request.driveGuid) {
@@ -112,10 +112,10 @@ Task<> BrowseHost::ConsumeOpenRequest() {
 
 void BrowseHost::requestFileLockList(const QString& path) {
   lock_list_path_ = path;
-  ConsumeFileLockListRequest();
+  consumeFileLockListRequest();
 }
 
-void BrowseHost::ConsumeFileLockListRequest() {
+void BrowseHost::consumeFileLockListRequest() {
   if (lock_list_path_.isEmpty() || drives.state().loading || !drives.state().value) return;
   const QString path = std::exchange(lock_list_path_, QString());
   if (const std::optional<Drive> drive = driveForLocalPath(*drives.state().value, path)) {
@@ -126,24 +126,24 @@ void BrowseHost::ConsumeFileLockListRequest() {
   TsLog::v("app", "path=" + path);
 }
 
-Task<> BrowseHost::AnnounceDownload(QString localPath) {
+Task<> BrowseHost::announceDownload(QString localPath) {
   constexpr Duration kLimit = std::chrono::seconds(5);
   if (!pageShown.state()) co_return;
-  const bool wanted = co_await WhileAlive(this, WithTimeout(clock_, kLimit, announcesDownloads()));
+  const bool wanted = co_await whileAlive(this, withTimeout(clock_, kLimit, announcesDownloads()));
   if (!wanted || !pageShown.state()) co_return;
   shell_.notices.showTsSnackBar(
       {.text = l10n_.texts().browseDownloadDone(localPath),
        .kind = TsNoticeKind::success,
        .key = "browse.downloadDone",
-       .show_close_icon = true,
-       .action_label = l10n_.texts().browseShowInFolder(),
+       .showCloseIcon = true,
+       .actionLabel = l10n_.texts().browseShowInFolder(),
        .action =
            [this, localPath] {
              const AppLocalizations& texts = l10n_.texts();
-             Spawn(tellPlaceUnlessOpened(desktop_.revealFile(localPath), localPath,
+             spawn(tellPlaceUnlessOpened(desktop_.revealFile(localPath), localPath,
                                          texts.browseShowInFolder(), shell_.dialogs, texts));
            },
-       .action_key = "browse.downloadDone.show"});
+       .actionKey = "browse.downloadDone.show"});
 }
 
 }  // namespace ui

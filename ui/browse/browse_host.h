@@ -32,7 +32,7 @@ class BrowseHost : public QObject {
   std::function<bool(const Drive&)> needsTeamSetup = [](const Drive&) { return false; };
   StorageSignIn signIn;
   // Whether the user wants to hear of finished downloads.
-  std::function<Task<bool>()> announcesDownloads = [] { return Ready(false); };
+  std::function<Task<bool>()> announcesDownloads = [] { return readyTask(false); };
 
   // Kept by the page's view model.
   Value<bool> pageShown;
@@ -44,14 +44,14 @@ class BrowseHost : public QObject {
     bool lockPanel = false;
   };
 
-  DriveDirectory WithDrivesList(DriveDirectory directory);
-  Task<std::optional<Drive>> DriveOf(QString guid);
-  void FindCurrentDrive();
-  void LeaveLostDrive();
-  Task<> SyncLocks();
-  Task<> ConsumeOpenRequest();
-  void ConsumeFileLockListRequest();
-  Task<> AnnounceDownload(QString localPath);
+  DriveDirectory withDrivesList(DriveDirectory directory);
+  Task<std::optional<Drive>> driveOf(QString guid);
+  void findCurrentDrive();
+  void leaveLostDrive();
+  Task<> syncLocks();
+  Task<> consumeOpenRequest();
+  void consumeFileLockListRequest();
+  Task<> announceDownload(QString localPath);
 
   Clock& clock_;
   Shell& shell_;

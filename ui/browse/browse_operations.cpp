@@ -13,13 +13,13 @@ class BrowseController::Busy {
   Busy(BrowseController& browser, const QString& driveGuid, const QString& folder)
       : browser_(browser) {
     browser.batch_progress_.reset();
-    if (!browser.Shows(driveGuid, folder)) return;
+    if (!browser.shows(driveGuid, folder)) return;
     serial_ = ++browser.busy_serial_;
-    browser.Edit([](BrowserState& state) { state.busy = true; });
+    browser.edit([](BrowserState& state) { state.busy = true; });
   }
   ~Busy() {
     if (serial_ != browser_.busy_serial_ || !browser_.value().busy) return;
-    browser_.Edit([](BrowserState& state) { state.busy = false; });
+    browser_.edit([](BrowserState& state) { state.busy = false; });
   }
 
  private:
@@ -29,8 +29,8 @@ class BrowseController::Busy {
 
 void BrowseController::showPlanning(const QString& driveGuid, const QString& folder,
                                     bool planning) {
-  if (!Shows(driveGuid, folder) || value().isPlanning == planning) return;
-  Edit([planning](BrowserState& state) { state.isPlanning = planning; });
+  if (!shows(driveGuid, folder) || value().isPlanning == planning) return;
+  edit([planning](BrowserState& state) { state.isPlanning = planning; });
 }
 
 Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString destination) {
@@ -48,8 +48,8 @@ Task<BrowseFailures> BrowseController::moveSelected(BrowseBatch batch, QString d
   const Operation move = [&, next = 0](DriveAccess held, FileEntry entry) mutable {
     return repository_.move(held, entry, joinBrowsePath(destination, names[next++]));
   };
-  const BrowseFailures failures = co_await Apply(batch, drive, move);
-  if (Shows(batch.driveGuid, destination)) Spawn(refresh());
+  const BrowseFailures failures = co_await apply(batch, drive, move);
+  if (shows(batch.driveGuid, destination)) spawn(refresh());
   co_return failures;
 }
 
@@ -61,17 +61,17 @@ Task<BrowseFailures> BrowseController::deleteSelected(BrowseBatch batch) {
   const Operation remove = [this](DriveAccess held, FileEntry entry) {
     return repository_.remove(held, entry);
   };
-  co_return co_await Apply(batch, drive, remove);
+  co_return co_await apply(batch, drive, remove);
 }
 
-Task<BrowseFailures> BrowseController::Apply(BrowseBatch batch, DriveAccess drive,
+Task<BrowseFailures> BrowseController::apply(BrowseBatch batch, DriveAccess drive,
                                              Operation operation) {
   BrowseFailures failures;
   QSet<QString> done;
   std::exception_ptr lapsed;
   for (const FileEntryRef& entry : std::as_const(batch.entries)) {
     std::exception_ptr error = lapsed;
-    if (!lapsed) error = co_await ErrorOf(operation(drive, *entry));
+    if (!lapsed) error = co_await errorOf(operation(drive, *entry));
     if (!error) {
       done.insert(entry->path);
       continue;
@@ -79,7 +79,7 @@ Task<BrowseFailures> BrowseController::Apply(BrowseBatch batch, DriveAccess driv
     if (!lapsed && isReauthRequired(error)) lapsed = error;
     failures.push_back({entry->name, entry->path, error});
   }
-  Replace(batch.driveGuid, batch.folder, done);
+  replace(batch.driveGuid, batch.folder, done);
   // Only the open drive can be signed in to again; for another, the user gets the list.
   if (lapsed && value().driveGuid == batch.driveGuid) {
     batch_progress_ = {batch.driveGuid, done.size(), batch.entries.size()};
@@ -88,7 +88,7 @@ Task<BrowseFailures> BrowseController::Apply(BrowseBatch batch, DriveAccess driv
   co_return failures;
 }
 
-Task<DriveAccess> BrowseController::HoldWithFreeName(QString driveGuid, QString folder,
+Task<DriveAccess> BrowseController::holdWithFreeName(QString driveGuid, QString folder,
                                                      QString name, QString except) {
   try {
     const DriveAccess drive = co_await repository_.hold(driveGuid);
@@ -103,45 +103,45 @@ Task<DriveAccess> BrowseController::HoldWithFreeName(QString driveGuid, QString 
 Task<> BrowseController::rename(QString driveGuid, FileEntry entry, QString newName) {
   const QString folder = browseParentOf(entry.path);
   const Busy busy(*this, driveGuid, folder);
-  const DriveAccess drive = co_await HoldWithFreeName(driveGuid, folder, newName, entry.path);
+  const DriveAccess drive = co_await holdWithFreeName(driveGuid, folder, newName, entry.path);
   const QString id = co_await repository_.rename(drive, entry, newName);
   FileEntry renamed =
       makeFileEntry(folder, newName, entry.isDir, entry.sizeBytes, entry.modifiedAt, id);
   renamed.typeCategory = entry.typeCategory;
-  Replace(driveGuid, folder, {entry.path}, renamed);
+  replace(driveGuid, folder, {entry.path}, renamed);
 }
 
 Task<> BrowseController::createFolder(QString driveGuid, QString parentPath, QString name) {
   const Busy busy(*this, driveGuid, parentPath);
-  const DriveAccess drive = co_await HoldWithFreeName(driveGuid, parentPath, name, QString());
+  const DriveAccess drive = co_await holdWithFreeName(driveGuid, parentPath, name, QString());
   const QString id = co_await repository_.mkdir(drive, parentPath, name);
-  FileEntry folder = makeFileEntry(parentPath, name, true, 0, Now(), id);
+  FileEntry folder = makeFileEntry(parentPath, name, true, 0, now(), id);
   folder.typeCategory = FileTypeCategory::folder;
-  Replace(driveGuid, parentPath, {}, folder);
+  replace(driveGuid, parentPath, {}, folder);
 }
 
 void BrowseController::noteUploaded(const QString& driveGuid, const QString& name,
                                     const QString& parentPath, const QString& remoteId,
                                     qint64 sizeBytes) {
-  Replace(driveGuid, parentPath, {},
-          makeFileEntry(parentPath, name, false, sizeBytes, Now(), remoteId));
+  replace(driveGuid, parentPath, {},
+          makeFileEntry(parentPath, name, false, sizeBytes, now(), remoteId));
 }
 
 void BrowseController::noteFolderCreated(const QString& driveGuid, const QString& name,
                                          const QString& parentPath) {
-  const FileEntry folder = makeFileEntry(parentPath, name, true, 0, Now());
-  if (!Shows(driveGuid, parentPath)) return;
+  const FileEntry folder = makeFileEntry(parentPath, name, true, 0, now());
+  if (!shows(driveGuid, parentPath)) return;
   if (std::ranges::count(value().entries, folder.path, &FileEntry::path) > 0) return;
-  Replace(driveGuid, parentPath, {}, folder);
+  replace(driveGuid, parentPath, {}, folder);
 }
 
-bool BrowseController::Shows(const QString& driveGuid, const QString& folder) const {
+bool BrowseController::shows(const QString& driveGuid, const QString& folder) const {
   return value().driveGuid == driveGuid && value().path == folder;
 }
 
-void BrowseController::Replace(const QString& driveGuid, const QString& folder, QSet<QString> paths,
+void BrowseController::replace(const QString& driveGuid, const QString& folder, QSet<QString> paths,
                                const std::optional<FileEntry>& added) {
-  if (!Shows(driveGuid, folder)) return;
+  if (!shows(driveGuid, folder)) return;
   FileEntries chunk;
   if (added) {
     paths.insert(added->path);
@@ -158,14 +158,14 @@ void BrowseController::Replace(const QString& driveGuid, const QString& folder, 
     changed_meanwhile_.unite(paths);
     replace_in(arrived_);
   }
-  Edit([&](BrowserState& state) {
+  edit([&](BrowserState& state) {
     replace_in(state.entries);
     state.selectedPaths.remove(paths);
   });
 }
 
-QDateTime BrowseController::Now() const {
-  return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(clock_.Now()), Qt::UTC);
+QDateTime BrowseController::now() const {
+  return QDateTime::fromSecsSinceEpoch(std::chrono::system_clock::to_time_t(clock_.now()), Qt::UTC);
 }
 
 void BrowseController::reportError(const std::exception_ptr& error) {
@@ -174,12 +174,12 @@ void BrowseController::reportError(const std::exception_ptr& error) {
     if (lapse->driveGuid != value().driveGuid) return;
     interrupted_work_ = progress.value_or(InterruptedWork{.driveGuid = lapse->driveGuid});
   }
-  PublishError(error, value());
+  publishError(error, value());
 }
 
 void BrowseController::reportLapsedSignIn(const QString& driveGuid,
                                           const std::exception_ptr& error) {
-  if (driveGuid == value().driveGuid && !state().error) PublishError(error, value());
+  if (driveGuid == value().driveGuid && !state().error) publishError(error, value());
 }
 
 std::optional<InterruptedWork> BrowseController::takeInterruptedWork() {

@@ -16,7 +16,7 @@ constexpr char kDownloadDirKey[] = "ui.browse_download_dir";
 constexpr char kResumeKey[] = "ui.browse_resume_last_path";
 constexpr size_t kMostRecent = 4;
 
-std::vector<BrowseRecentEntry> ReadRecent() {
+std::vector<BrowseRecentEntry> readRecent() {
   std::vector<BrowseRecentEntry> entries;
   const QString text = readUiPref(kRecentKey).value_or("");
   if (text.isEmpty()) return entries;
@@ -34,7 +34,7 @@ std::vector<BrowseRecentEntry> ReadRecent() {
   return entries;
 }
 
-QString ReadDownloadDir() {
+QString readDownloadDir() {
   const QString chosen = readUiPref(kDownloadDirKey).value_or("");
   return chosen.isEmpty() ? defaultBrowseDownloadDir() : chosen;
 }
@@ -42,16 +42,16 @@ QString ReadDownloadDir() {
 }  // namespace
 
 BrowseRecentDrives::BrowseRecentDrives(const Clock& clock)
-    : StateHolder(ReadRecent()), clock_(clock) {}
+    : StateHolder(readRecent()), clock_(clock) {}
 
 void BrowseRecentDrives::record(const QString& guid, const QString& lastPath) {
   if (guid.isEmpty()) return;
-  const auto now = std::chrono::duration_cast<Duration>(clock_.Now().time_since_epoch());
+  const auto now = std::chrono::duration_cast<Duration>(clock_.now().time_since_epoch());
   std::vector<BrowseRecentEntry> entries = {{guid, lastPath, now.count()}};
   for (const BrowseRecentEntry& entry : state()) {
     if (entry.guid != guid && entries.size() < kMostRecent) entries.push_back(entry);
   }
-  Store(std::move(entries));
+  store(std::move(entries));
 }
 
 QString BrowseRecentDrives::lastPathOf(const QString& guid) const {
@@ -64,16 +64,16 @@ void BrowseRecentDrives::clearLastPath(const QString& guid) {
   for (BrowseRecentEntry& entry : entries) {
     if (entry.guid == guid) entry.lastPath.clear();
   }
-  Store(std::move(entries));
+  store(std::move(entries));
 }
 
 void BrowseRecentDrives::forget(const QString& guid) {
   std::vector<BrowseRecentEntry> entries = state();
   std::erase_if(entries, [&](const BrowseRecentEntry& entry) { return entry.guid == guid; });
-  Store(std::move(entries));
+  store(std::move(entries));
 }
 
-void BrowseRecentDrives::Store(std::vector<BrowseRecentEntry> entries) {
+void BrowseRecentDrives::store(std::vector<BrowseRecentEntry> entries) {
   if (entries == state()) return;
   JsonObject json;
   for (const BrowseRecentEntry& entry : entries) {
@@ -83,7 +83,7 @@ void BrowseRecentDrives::Store(std::vector<BrowseRecentEntry> entries) {
   }
   writeUiPref(kRecentKey, entries.empty() ? std::nullopt
                                           : std::optional(QString::fromStdString(json.ToText())));
-  SetState(std::move(entries));
+  setState(std::move(entries));
 }
 
 QString defaultBrowseDownloadDir() {
@@ -91,17 +91,17 @@ QString defaultBrowseDownloadDir() {
   return home.empty() ? QString() : QString::fromStdString(JoinPath(home, "Downloads"));
 }
 
-BrowseDownloadDirController::BrowseDownloadDirController() : StateHolder(ReadDownloadDir()) {}
+BrowseDownloadDirController::BrowseDownloadDirController() : StateHolder(readDownloadDir()) {}
 
 void BrowseDownloadDirController::set(const QString& path) {
   if (path.isEmpty()) return;
   writeUiPref(kDownloadDirKey, path);
-  SetState(path);
+  setState(path);
 }
 
 void BrowseDownloadDirController::reset() {
   writeUiPref(kDownloadDirKey, std::nullopt);
-  SetState(defaultBrowseDownloadDir());
+  setState(defaultBrowseDownloadDir());
 }
 
 BrowseResumeLastPathController::BrowseResumeLastPathController()
@@ -109,7 +109,7 @@ BrowseResumeLastPathController::BrowseResumeLastPathController()
 
 void BrowseResumeLastPathController::set(bool resume) {
   writeUiPref(kResumeKey, resume ? std::nullopt : std::optional<QString>("off"));
-  SetState(resume);
+  setState(resume);
 }
 
 }  // namespace ui

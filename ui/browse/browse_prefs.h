@@ -27,10 +27,10 @@ class BrowseRecentDrives : public StateHolder<std::vector<BrowseRecentEntry>> {
   QString lastPathOf(const QString& guid) const;  // "" for an unknown drive.
   void clearLastPath(const QString& guid);
   void forget(const QString& guid);
-  void clear() { Store({}); }
+  void clear() { store({}); }
 
  private:
-  void Store(std::vector<BrowseRecentEntry> entries);
+  void store(std::vector<BrowseRecentEntry> entries);
 
   const Clock& clock_;
 };

@@ -18,16 +18,16 @@ class Notices;
 // The ways to sign in to a storage, which the browser shares with the drive wizard. Where a result
 // is optional, nothing means that the user declined or that there is no such way.
 struct StorageSignIn {
-  static inline const auto kNoWay = [](auto...) { return Ready(std::optional<JsonObject>()); };
+  static inline const auto kNoWay = [](auto...) { return readyTask(std::optional<JsonObject>()); };
 
   // False also when the connector can't be asked. Never throws.
-  std::function<Task<bool>(Drive drive)> usesOAuth = [](Drive) { return Ready(false); };
+  std::function<Task<bool>(Drive drive)> usesOAuth = [](Drive) { return readyTask(false); };
   // The form's account and password values by field. After a rejection no saved password is
   // offered.
   std::function<Task<std::optional<JsonObject>>(Drive drive, bool savedRejected)> askCredentials =
       kNoWay;
   std::function<Task<std::optional<QString>>(Drive drive)> askTwoFactorCode = [](Drive) {
-    return Ready(std::optional<QString>());
+    return readyTask(std::optional<QString>());
   };
   // New connect information from the record's newest refresh token. Nothing when only a sign-in
   // helps; a failure that may pass is thrown.
@@ -56,23 +56,23 @@ class BrowseReauth : public StateHolder<bool> {
   };
   explicit BrowseReauth(const Needs& needs);
 
-  void cancelSignIn() { cancel_.Complete(); }
+  void cancelSignIn() { cancel_.complete(); }
 
  private:
   enum class Verdict { transient, needLogin, done };
 
-  void Start();
-  Task<> Handle();
+  void start();
+  Task<> handle();
   // These give whether the drive was connected anew.
-  Task<bool> SignIn(Drive drive, std::optional<BrowseAuthRequirement> requirement);
-  Task<bool> SignInByOAuth(Drive drive);
-  Task<bool> ReconnectWith(QString guid, std::optional<JsonObject> connectInfo,
+  Task<bool> signIn(Drive drive, std::optional<BrowseAuthRequirement> requirement);
+  Task<bool> signInByOAuth(Drive drive);
+  Task<bool> reconnectWith(QString guid, std::optional<JsonObject> connectInfo,
                            std::optional<JsonObject> credentials);
-  Task<Verdict> TrySilentRefresh(Drive drive, bool force);
-  Task<std::optional<JsonObject>> RunOAuth(Drive drive);
-  bool IsOpen(const QString& guid) const;
-  bool WantsSignIn(const QString& guid) const;
-  bool MayAsk(const QString& guid) const { return needs_.pageShown.state() && IsOpen(guid); }
+  Task<Verdict> trySilentRefresh(Drive drive, bool force);
+  Task<std::optional<JsonObject>> runOAuth(Drive drive);
+  bool isOpen(const QString& guid) const;
+  bool wantsSignIn(const QString& guid) const;
+  bool mayAsk(const QString& guid) const { return needs_.pageShown.state() && isOpen(guid); }
 
   const Needs needs_;
   bool in_progress_ = false;

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-bool NamesAFolder(const std::string& text) { return !text.empty() && text != "/"; }
+bool namesAFolder(const std::string& text) { return !text.empty() && text != "/"; }
 
 }  // namespace
 
@@ -23,14 +23,14 @@ JsonObject buildBrowseSessionSpec(const JsonObject& info, const std::optional<QS
     spec.Insert(part, objectOf(info, part));
   }
   const std::string root_path = info.TextAt("mount_info/remote_path");
-  if (NamesAFolder(root_path)) spec.Insert("root_path", root_path);
+  if (namesAFolder(root_path)) spec.Insert("root_path", root_path);
   if (logPath && !logPath->isEmpty()) spec.Insert("log_path", logPath->toStdString());
   return spec;
 }
 
 std::string browseRootIdOf(const JsonObject& info, const std::string& rootId) {
   const std::string chosen = info.TextAt("mount_info/remote_root");
-  return NamesAFolder(chosen) ? chosen : rootId;
+  return namesAFolder(chosen) ? chosen : rootId;
 }
 
 int browseTransferLimitOf(const TsbrSession& session, const JsonObject& info) {

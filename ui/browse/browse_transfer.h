@@ -41,12 +41,12 @@ struct BrowseTransferState {
 
   // Queued, active and failed ones.
   Rows liveRows() const {
-    return Where([](const BrowseTransfer& row) {
+    return where([](const BrowseTransfer& row) {
       return !row.isTerminal() || row.status == BrowseTransferStatus::failed;
     });
   }
   Rows finishedDownloadRows() const {
-    return Where([](const BrowseTransfer& row) {
+    return where([](const BrowseTransfer& row) {
       return row.kind == BrowseTransferKind::download &&
              row.status == BrowseTransferStatus::completed;
     });
@@ -56,7 +56,7 @@ struct BrowseTransferState {
   int activeCount = 0;  // Queued or active.
 
  private:
-  Rows Where(bool (*wanted)(const BrowseTransfer&)) const {
+  Rows where(bool (*wanted)(const BrowseTransfer&)) const {
     Rows rows;
     for (const auto& row : transfers) {
       if (wanted(*row)) rows.append(row);

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-void ThrowIfCancelled(const TransferAttempt& attempt) {
+void throwIfCancelled(const TransferAttempt& attempt) {
   if (attempt.cancelled) throw TsbrException(TSBR_CANCELLED, "cancelled");
 }
 
@@ -21,7 +21,7 @@ TsbrTransferBackend::TsbrTransferBackend(TsbrCalls& calls, TsbrEvents& events,
     : calls_(calls), repository_(repository), local_(local) {
   connect(&events, &TsbrEvents::transferDone, this, [this](const TsbrTransferDone& done) {
     const auto waiting = running_.find(done.opId);
-    if (waiting != running_.end()) waiting->second.Complete(done);
+    if (waiting != running_.end()) waiting->second.complete(done);
   });
 }
 
@@ -34,8 +34,8 @@ Task<QString> TsbrTransferBackend::download(Attempt attempt, FileEntry file, QSt
   };
   std::exception_ptr error;
   try {
-    co_await AwaitEnd(attempt, start);
-    ThrowIfCancelled(*attempt);
+    co_await awaitEnd(attempt, start);
+    throwIfCancelled(*attempt);
     const QString kept = co_await local_.keepPartial(partial, localPath);
     co_return QString(kept);
   } catch (...) {
@@ -58,20 +58,20 @@ Task<QString> TsbrTransferBackend::upload(Attempt attempt, QString localPath, QS
     return calls_.upload(handle, folder_id, path, browseBasename(remotePath).toStdString(),
                          attempt->opId);
   };
-  const QString id = co_await AwaitEnd(attempt, start);
+  const QString id = co_await awaitEnd(attempt, start);
   co_return QString(id);
 }
 
-Task<QString> TsbrTransferBackend::AwaitEnd(Attempt attempt,
+Task<QString> TsbrTransferBackend::awaitEnd(Attempt attempt,
                                             std::function<Task<JsonObject>()> start) {
-  ThrowIfCancelled(*attempt);
+  throwIfCancelled(*attempt);
   const qint64 op_id = attempt->opId;
   const Completer<TsbrTransferDone> end = running_[op_id];
   const ScopeExit forget([&] { running_.erase(op_id); });
   co_await start();
   // A cancel that came before the library knew the op id was lost.
   if (attempt->cancelled) co_await calls_.transferCancel(op_id);
-  const TsbrTransferDone done = co_await WhileAlive(this, end.Wait());
+  const TsbrTransferDone done = co_await whileAlive(this, end.wait());
   if (!done.ok) throw TsbrException(done.code, done.msg, done.aerror);
   co_return QString(done.newId);
 }

@@ -52,7 +52,7 @@ class TsbrTransferBackend : public QObject {
 
  private:
   // `start` has the library begin the attempt's op id.
-  Task<QString> AwaitEnd(Attempt attempt, std::function<Task<JsonObject>()> start);
+  Task<QString> awaitEnd(Attempt attempt, std::function<Task<JsonObject>()> start);
 
   TsbrCalls& calls_;
   ProtocolFileRepository& repository_;

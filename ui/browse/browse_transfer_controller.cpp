@@ -21,14 +21,14 @@ constexpr Duration kPollPeriod = std::chrono::seconds(1);
 constexpr size_t kShortList = 200;
 constexpr Duration kLongListPause = std::chrono::milliseconds(200);
 
-QString Describe(const BrowseTransfer& row, bool with_size) {
+QString describe(const BrowseTransfer& row, bool with_size) {
   return "op=" + QString::number(row.opId) +
          " kind=" + (row.kind == Kind::upload ? "upload" : "download") +
          (with_size ? " bytes=" + QString::number(row.total) : "") + " drive_guid=" + row.driveGuid;
 }
 
 // The storage's own words where it has some, and ours where we have some.
-QString FailureText(const AppLocalizations& texts, const BrowseTransfer& row,
+QString failureText(const AppLocalizations& texts, const BrowseTransfer& row,
                     const std::exception_ptr& error) {
   const auto refusal = errorAs<TsbrException>(error);
   const bool wordless = refusal && refusal->msg == "transfer failed";
@@ -52,22 +52,22 @@ QString FailureText(const AppLocalizations& texts, const BrowseTransfer& row,
 }  // namespace
 
 BrowseTransferController::BrowseTransferController(const Needs& needs) : needs_(needs) {
-  idle_.Complete();
-  connect(&needs.sessions, &TsbrSessionManager::opened, this, &BrowseTransferController::Resume);
+  idle_.complete();
+  connect(&needs.sessions, &TsbrSessionManager::opened, this, &BrowseTransferController::resume);
 }
 
-bool BrowseTransferController::IsBusy(const QString& key) const {
+bool BrowseTransferController::isBusy(const QString& key) const {
   const Job job = by_key_.value(key);
   if (!job || job->row.isTerminal()) return false;
   TsLog::m("browse", "같은 대상의 전송이 이미 돌고 있어 건너뛴다");
   return true;
 }
 
-bool BrowseTransferController::IsListed(const Job& job) const {
+bool BrowseTransferController::isListed(const Job& job) const {
   return by_key_.value(job->row.key()) == job;
 }
 
-void BrowseTransferController::Enter(const Job& job, std::variant<Waiting, Running, Ended> stage) {
+void BrowseTransferController::enter(const Job& job, std::variant<Waiting, Running, Ended> stage) {
   const auto* ended = std::get_if<Ended>(&stage);
   job->row.status = ended                                    ? ended->how
                     : std::holds_alternative<Running>(stage) ? Status::active
@@ -77,24 +77,24 @@ void BrowseTransferController::Enter(const Job& job, std::variant<Waiting, Runni
   job->shown = nullptr;
 }
 
-void BrowseTransferController::Add(const Job& job) {
-  Drop(job->row.key());
+void BrowseTransferController::add(const Job& job) {
+  drop(job->row.key());
   job->row.order = next_order_++;
   rows_[job->row.order] = by_key_[job->row.key()] = job;
   ++live_;
 }
 
-void BrowseTransferController::Enqueue(const Job& job, const DriveAccess& drive) {
-  Enter(job, Waiting{drive});
+void BrowseTransferController::enqueue(const Job& job, const DriveAccess& drive) {
+  enter(job, Waiting{drive});
   lanes_[job->row.driveGuid].waiting[static_cast<int>(job->row.kind)].push_back(job->row.order);
 }
 
-void BrowseTransferController::Drop(const QString& key) {
+void BrowseTransferController::drop(const QString& key) {
   if (const Job job = by_key_.take(key)) rows_.erase(job->row.order);
 }
 
 // Nobody can dismiss these, so a session of many uploads would keep them all.
-void BrowseTransferController::DropUnseen() {
+void BrowseTransferController::dropUnseen() {
   std::erase_if(rows_, [this](const auto& entry) {
     const BrowseTransfer& row = entry.second->row;
     const bool unseen = row.status == Status::cancelled ||
@@ -104,42 +104,42 @@ void BrowseTransferController::DropUnseen() {
   });
 }
 
-void BrowseTransferController::End(const Job& job, Ended end) {
-  if (IsListed(job)) --live_;
+void BrowseTransferController::end(const Job& job, Ended end) {
+  if (isListed(job)) --live_;
   job->row.speed = 0;
-  Enter(job, end);
+  enter(job, end);
 }
 
-void BrowseTransferController::Fail(const Job& job, const std::exception_ptr& error) {
-  job->row.errorMessage = FailureText(needs_.l10n.texts(), job->row, error);
+void BrowseTransferController::fail(const Job& job, const std::exception_ptr& error) {
+  job->row.errorMessage = failureText(needs_.l10n.texts(), job->row, error);
   const bool lapsed = isReauthRequired(asOpError(error, job->row.driveGuid));
-  if (lapsed) OnLapsedSignIn(job, error);
-  End(job, {Status::failed, lapsed});
+  if (lapsed) onLapsedSignIn(job, error);
+  end(job, {Status::failed, lapsed});
   if (lapsed) return;
   if (job->row.kind == Kind::upload) return emit uploadFailed(job->row.name);
   emit downloadFailed();
 }
 
-std::exception_ptr BrowseTransferController::UnusableName() const {
+std::exception_ptr BrowseTransferController::unusableName() const {
   return std::make_exception_ptr(
       FileOpException(FileOpErrorKind::unknown, needs_.l10n.texts().uploadsReasonInvalidName()));
 }
 
 // The rest of the queue would fail one by one, seconds apart.
-void BrowseTransferController::OnLapsedSignIn(const Job& job, const std::exception_ptr& error) {
+void BrowseTransferController::onLapsedSignIn(const Job& job, const std::exception_ptr& error) {
   const QString guid = job->row.driveGuid;
   if (const auto* running = std::get_if<Running>(&job->stage))
     running->attempt->drive.session->lapsed = true;
   lanes_[guid].held = true;
   // From the loop: the list is in the middle of a change.
-  PostToLoop([alive = QPointer(this), guid, error] {
+  postToLoop([alive = QPointer(this), guid, error] {
     if (!alive) return;
-    if (alive->needs_.sessions.current(guid)) return alive->Resume(guid);
+    if (alive->needs_.sessions.current(guid)) return alive->resume(guid);
     alive->needs_.browser.reportLapsedSignIn(guid, asOpError(error, guid));
   });
 }
 
-void BrowseTransferController::Resume(const QString& driveGuid) {
+void BrowseTransferController::resume(const QString& driveGuid) {
   const auto lane = lanes_.find(driveGuid);
   if (lane == lanes_.end() || !std::exchange(lane->second.held, false)) return;
   QStringList again;
@@ -147,23 +147,23 @@ void BrowseTransferController::Resume(const QString& driveGuid) {
     const auto* ended = std::get_if<Ended>(&job->stage);
     if (ended && ended->lapsed && job->row.driveGuid == driveGuid) again.append(job->row.key());
   }
-  for (const QString& key : again) Spawn(retry(key));
-  Dispatch();
+  for (const QString& key : again) spawn(retry(key));
+  dispatch();
 }
 
-void BrowseTransferController::Dispatch() {
+void BrowseTransferController::dispatch() {
   for (const Kind kind : {Kind::download, Kind::upload}) {
     const auto of_kind = [kind](const Job& job) { return job->row.kind == kind; };
     while (std::ranges::count_if(running_, of_kind) < kMostActive) {
-      const Job job = TakeNext(kind);
+      const Job job = takeNext(kind);
       if (!job) break;
-      Spawn(Run(job));
+      spawn(run(job));
     }
   }
-  PublishSoon();
+  publishSoon();
 }
 
-BrowseTransferController::Job BrowseTransferController::TakeNext(Kind kind) {
+BrowseTransferController::Job BrowseTransferController::takeNext(Kind kind) {
   std::deque<qint64>* best = nullptr;
   for (auto& [guid, lane] : lanes_) {
     std::deque<qint64>& waiting = lane.waiting[static_cast<int>(kind)];
@@ -182,49 +182,49 @@ BrowseTransferController::Job BrowseTransferController::TakeNext(Kind kind) {
   return job;
 }
 
-Task<> BrowseTransferController::Run(Job job) {
+Task<> BrowseTransferController::run(Job job) {
   BrowseTransfer& row = job->row;
   const auto attempt = std::make_shared<TransferAttempt>(std::get<Waiting>(job->stage).drive);
   row.opId = attempt->opId;
-  Enter(job, Running{attempt});
+  enter(job, Running{attempt});
   if (running_.empty()) {
-    DropUnseen();
+    dropUnseen();
     idle_ = Completer<>();
-    poll_timer_ = needs_.clock.Every(kPollPeriod, [this] { Spawn(ErrorOf(PollOnce())); });
+    poll_timer_ = needs_.clock.every(kPollPeriod, [this] { spawn(errorOf(pollOnce())); });
   }
   running_.push_back(job);
   ++lanes_[row.driveGuid].active;
-  TsLog::m("browse", "전송 시작 " + Describe(row, true));
+  TsLog::m("browse", "전송 시작 " + describe(row, true));
 
   // Not within Dispatch: transfers that fail at once would nest as deep as the queue is long.
   const Completer<> turn;
-  PostToLoop([turn] { turn.Complete(); });
-  co_await WhileAlive(this, turn.Wait());
-  const std::exception_ptr error = co_await ErrorOf(CarryOut(job, attempt));
+  postToLoop([turn] { turn.complete(); });
+  co_await whileAlive(this, turn.wait());
+  const std::exception_ptr error = co_await errorOf(carryOut(job, attempt));
 
   std::erase(running_, job);
   --lanes_[row.driveGuid].active;
   const auto refusal = errorAs<TsbrException>(error);
   if (!error) {
-    TsLog::m("browse", "전송 완료 " + Describe(row, true));
+    TsLog::m("browse", "전송 완료 " + describe(row, true));
     row.sent = row.total;
-    End(job, {Status::completed});
+    end(job, {Status::completed});
   } else if (attempt->cancelled || (refusal && refusal->code == TSBR_CANCELLED)) {
-    TsLog::m("browse", "전송 취소 " + Describe(row, false));
-    End(job, {Status::cancelled});
+    TsLog::m("browse", "전송 취소 " + describe(row, false));
+    end(job, {Status::cancelled});
   } else {
-    Fail(job, error);
-    TsLog::w("browse", "전송 실패 " + Describe(row, false) + " msg=" + row.errorMessage, error);
+    fail(job, error);
+    TsLog::w("browse", "전송 실패 " + describe(row, false) + " msg=" + row.errorMessage, error);
   }
   if (running_.empty()) {
-    poll_timer_.Cancel();
-    idle_.Complete();
+    poll_timer_.cancel();
+    idle_.complete();
   }
-  Dispatch();
+  dispatch();
   if (!error && row.kind == Kind::download) emit downloadCompleted(row.localPath);
 }
 
-Task<> BrowseTransferController::CarryOut(Job job, TsbrTransferBackend::Attempt attempt) {
+Task<> BrowseTransferController::carryOut(Job job, TsbrTransferBackend::Attempt attempt) {
   // The session that it has waited with may be of no use by now.
   attempt->drive = co_await needs_.repository.hold(attempt->drive);
   BrowseTransfer& row = job->row;
@@ -245,7 +245,7 @@ Task<> BrowseTransferController::CarryOut(Job job, TsbrTransferBackend::Attempt 
   needs_.browser.noteUploaded(row.driveGuid, row.remoteName(), row.parentPath(), id, row.total);
 }
 
-Task<> BrowseTransferController::PollOnce() {
+Task<> BrowseTransferController::pollOnce() {
   const std::vector<Job> polled = running_;
   for (const Job& job : polled) {
     const qint64 op_id = job->row.opId;
@@ -256,20 +256,20 @@ Task<> BrowseTransferController::PollOnce() {
     job->row.speed = progress->speed;
     job->shown = nullptr;
   }
-  Publish();
+  publish();
 }
 
 Task<> BrowseTransferController::cancel(QString key) {
   const Job job = by_key_.value(key);
-  if (!job || job->row.isTerminal()) return Ready();
+  if (!job || job->row.isTerminal()) return readyTask();
   const bool runs = std::holds_alternative<Running>(job->stage);
-  Task<> issued = runs ? Cancel(job) : Ready();
-  if (!runs) End(job, {Status::cancelled});
-  Publish();
+  Task<> issued = runs ? cancelJob(job) : readyTask();
+  if (!runs) end(job, {Status::cancelled});
+  publish();
   return issued;
 }
 
-Task<> BrowseTransferController::Cancel(const Job& running) {
+Task<> BrowseTransferController::cancelJob(const Job& running) {
   running->row.cancelling = true;
   running->shown = nullptr;
   return needs_.backend.cancel(std::get<Running>(running->stage).attempt);
@@ -280,15 +280,15 @@ Task<> BrowseTransferController::cancelAll() {
   // The queued ones first, or they would take the places of the active ones.
   for (const auto& [order, job] : rows_) {
     if (auto* ended = std::get_if<Ended>(&job->stage)) ended->lapsed = false;
-    if (std::holds_alternative<Waiting>(job->stage)) End(job, {Status::cancelled});
+    if (std::holds_alternative<Waiting>(job->stage)) end(job, {Status::cancelled});
   }
   std::vector<Task<>> cancels;
-  for (const Job& job : running_) cancels.push_back(Cancel(job));
-  Publish();
+  for (const Job& job : running_) cancels.push_back(cancelJob(job));
+  publish();
   for (Task<>& cancel : cancels) co_await cancel;
 }
 
-Task<> BrowseTransferController::idle() { return WhileAlive(this, idle_.Wait()); }
+Task<> BrowseTransferController::idle() { return whileAlive(this, idle_.wait()); }
 
 Task<> BrowseTransferController::retry(QString key) {
   const Job ended = by_key_.value(key);
@@ -297,9 +297,9 @@ Task<> BrowseTransferController::retry(QString key) {
   const auto job = std::make_shared<Row>(Row{.row = ended->row, .order = ended->order});
   job->row.sent = job->row.opId = 0;
   job->row.errorMessage.clear();
-  Enter(job, Waiting{});
-  Add(job);
-  Publish();
+  enter(job, Waiting{});
+  add(job);
+  publish();
 
   DriveAccess drive;
   std::exception_ptr error;
@@ -310,34 +310,34 @@ Task<> BrowseTransferController::retry(QString key) {
   }
   if (job->row.isTerminal()) co_return;  // It was cancelled.
   if (error) {
-    Fail(job, error);
+    fail(job, error);
   } else if (const bool upload = std::holds_alternative<FolderUpload>(job->order);
              upload || std::holds_alternative<FolderDownload>(job->order)) {
     const auto folder = std::make_shared<Row>(*job);
-    End(job, {Status::cancelled});
-    Drop(key);
-    Task<BrowseFailures> queued = upload ? UploadFolder(folder, drive) : WalkFolder(folder, drive);
+    end(job, {Status::cancelled});
+    drop(key);
+    Task<BrowseFailures> queued = upload ? uploadFolder(folder, drive) : walkFolder(folder, drive);
     const BrowseFailures failures = co_await std::move(queued);
     BrowseFailures unheard;
-    if (!failures.empty()) Place(folder, drive, failures.front().error, unheard);
+    if (!failures.empty()) placeJob(folder, drive, failures.front().error, unheard);
   } else {
-    Enqueue(job, drive);
+    enqueue(job, drive);
   }
-  Dispatch();
+  dispatch();
 }
 
 void BrowseTransferController::dismiss(const QString& key) {
   const Job job = by_key_.value(key);
   if (!job || !job->row.isTerminal()) return;
-  Drop(key);
-  Publish();
+  drop(key);
+  publish();
 }
 
 void BrowseTransferController::dismissFinishedDownloads() {
   for (const auto& row : state().finishedDownloadRows()) {
-    if (by_key_.value(row->key()) && by_key_[row->key()]->shown == row) Drop(row->key());
+    if (by_key_.value(row->key()) && by_key_[row->key()]->shown == row) drop(row->key());
   }
-  Publish();
+  publish();
 }
 
 void BrowseTransferController::reset() {
@@ -345,11 +345,11 @@ void BrowseTransferController::reset() {
   by_key_.clear();
   for (auto& [guid, lane] : lanes_) lane = {.active = lane.active};
   live_ = 0;
-  Publish();
+  publish();
 }
 
-void BrowseTransferController::Publish() {
-  publish_timer_.Cancel();
+void BrowseTransferController::publish() {
+  publish_timer_.cancel();
   BrowseTransferState next;
   next.activeCount = live_;
   next.transfers.reserve(rows_.size());
@@ -357,14 +357,14 @@ void BrowseTransferController::Publish() {
     if (!job->shown) job->shown = std::make_shared<const BrowseTransfer>(job->row);
     next.transfers.append(job->shown);
   }
-  SetState(std::move(next));
-  active_count_.Set(live_);
+  setState(std::move(next));
+  active_count_.set(live_);
 }
 
-void BrowseTransferController::PublishSoon() {
-  if (rows_.size() <= kShortList || live_ == 0 || state().activeCount == 0) return Publish();
+void BrowseTransferController::publishSoon() {
+  if (rows_.size() <= kShortList || live_ == 0 || state().activeCount == 0) return publish();
   if (publish_timer_.active()) return;
-  publish_timer_ = needs_.clock.After(kLongListPause, [this] { Publish(); });
+  publish_timer_ = needs_.clock.after(kLongListPause, [this] { publish(); });
 }
 
 }  // namespace ui

@@ -113,41 +113,41 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
   };
 
   // ---- browse_transfer_controller.cpp
-  bool IsBusy(const QString& key) const;
-  void Enter(const Job& job, std::variant<Waiting, Running, Ended> stage);
+  bool isBusy(const QString& key) const;
+  void enter(const Job& job, std::variant<Waiting, Running, Ended> stage);
   // Puts the row, which waits, at the end of the list, in place of an ended one with its key.
-  void Add(const Job& job);
+  void add(const Job& job);
   // Once its drive has a session.
-  void Enqueue(const Job& job, const DriveAccess& drive);
-  void Drop(const QString& key);
+  void enqueue(const Job& job, const DriveAccess& drive);
+  void drop(const QString& key);
   // Ended rows that no list shows.
-  void DropUnseen();
-  bool IsListed(const Job& job) const;
-  Task<> Cancel(const Job& running);
-  void End(const Job& job, Ended end);
-  void Fail(const Job& job, const std::exception_ptr& error);
-  std::exception_ptr UnusableName() const;
-  void Dispatch();
-  Job TakeNext(BrowseTransferKind kind);
-  Task<> Run(Job job);
-  Task<> CarryOut(Job job, TsbrTransferBackend::Attempt attempt);
-  void OnLapsedSignIn(const Job& job, const std::exception_ptr& error);
-  void Resume(const QString& driveGuid);
-  Task<> PollOnce();
-  void Publish();
-  void PublishSoon();
+  void dropUnseen();
+  bool isListed(const Job& job) const;
+  Task<> cancelJob(const Job& running);
+  void end(const Job& job, Ended end);
+  void fail(const Job& job, const std::exception_ptr& error);
+  std::exception_ptr unusableName() const;
+  void dispatch();
+  Job takeNext(BrowseTransferKind kind);
+  Task<> run(Job job);
+  Task<> carryOut(Job job, TsbrTransferBackend::Attempt attempt);
+  void onLapsedSignIn(const Job& job, const std::exception_ptr& error);
+  void resume(const QString& driveGuid);
+  Task<> pollOnce();
+  void publish();
+  void publishSoon();
 
   // ---- browse_downloads.cpp
-  Task<BrowseFailures> WalkFolder(Job top, DriveAccess drive);
-  static Job NewDownload(const DriveAccess& drive, const QString& driveLabel,
+  Task<BrowseFailures> walkFolder(Job top, DriveAccess drive);
+  static Job newDownload(const DriveAccess& drive, const QString& driveLabel,
                          const FileEntry& entry, const QString& localPath);
   // Queues it or, with an error, lists it as failed. A busy one goes to `busy` instead.
-  void Place(const Job& job, const DriveAccess& drive, const std::exception_ptr& error,
-             BrowseFailures& busy);
+  void placeJob(const Job& job, const DriveAccess& drive, const std::exception_ptr& error,
+                BrowseFailures& busy);
 
   // ---- browse_uploads.cpp
-  Task<> CreateFolder(DriveAccess drive, QString path);
-  Task<BrowseFailures> UploadFolder(Job folder, DriveAccess drive);
+  Task<> createFolder(DriveAccess drive, QString path);
+  Task<BrowseFailures> uploadFolder(Job folder, DriveAccess drive);
 
   const Needs needs_;
   std::map<qint64, Job> rows_;  // By order.

@@ -13,31 +13,31 @@ namespace {
 struct Folder {
   struct Item {
     QString name;
-    bool is_dir = false;
-    FileEntryRef on_drive;
+    bool isDir = false;
+    FileEntryRef onDrive;
   };
 
-  void Add(const Item& item) {
+  void add(const Item& item) {
     names.add(item.name);
-    by_name.insert(item.name, item);
+    byName.insert(item.name, item);
     const QString key = remoteNameKey(item.name);
-    if (!by_key.contains(key)) by_key.insert(key, item);
+    if (!byKey.contains(key)) byKey.insert(key, item);
   }
 
-  std::optional<Item> Find(const QString& name) const {
-    if (by_name.contains(name)) return by_name[name];
-    const auto alike = by_key.find(remoteNameKey(name));
-    return alike == by_key.end() ? std::nullopt : std::optional(*alike);
+  std::optional<Item> find(const QString& name) const {
+    if (byName.contains(name)) return byName[name];
+    const auto alike = byKey.find(remoteNameKey(name));
+    return alike == byKey.end() ? std::nullopt : std::optional(*alike);
   }
 
   ConflictNameResolver names;
-  QHash<QString, Item> by_name, by_key;
+  QHash<QString, Item> byName, byKey;
 };
 
 // Where a local folder's files go.
 struct Place {
   QString path;
-  QString blocked_at;  // Empty unless a file is in the way.
+  QString blockedAt;  // Empty unless a file is in the way.
 };
 
 class Planner {
@@ -45,18 +45,18 @@ class Planner {
   Planner(ProtocolFileRepository& repository, BrowseUploadPlan& plan, bool rename_blocked)
       : repository_(repository), plan_(plan), rename_blocked_(rename_blocked) {}
 
-  Task<> Run() {
+  Task<> run() {
     for (const BrowseLocalFile& file : plan_.files) {
       names_in_[file.remoteDir].insert(file.name);
       for (QString dir = file.remoteDir; !dir.isEmpty(); dir = browseParentOf(dir))
         names_in_[browseParentOf(dir)].insert(browseBasename(dir));
     }
-    co_await Read(plan_.currentPath, QString());
+    co_await read(plan_.currentPath, QString());
     places_[""].path = plan_.currentPath;
     // The folders first, so that a file of this batch can't take the place of one.
     for (const BrowseLocalFile& file : plan_.files) {
       if (file.trouble == LocalFileTrouble::none && !places_.contains(file.remoteDir))
-        co_await Settle(file.remoteDir);
+        co_await settle(file.remoteDir);
     }
     std::map<QString, BrowseBlockedFolder> blocked;
     for (const BrowseLocalFile& file : plan_.files) {
@@ -66,46 +66,46 @@ class Planner {
         const bool unreadable = file.trouble == LocalFileTrouble::unreadable;
         candidate.parentPath = joinBrowsePath(plan_.currentPath, file.remoteDir);
         (unreadable ? plan_.unreadable : plan_.unusable).push_back(candidate);
-      } else if (!place.blocked_at.isEmpty()) {
-        blocked[place.blocked_at].path = place.blocked_at;
-        blocked[place.blocked_at].candidates.push_back(candidate);
+      } else if (!place.blockedAt.isEmpty()) {
+        blocked[place.blockedAt].path = place.blockedAt;
+        blocked[place.blockedAt].candidates.push_back(candidate);
       } else {
-        Judge(candidate);
+        judge(candidate);
         plan_.candidates.push_back(candidate);
       }
     }
-    co_await TellVersions();
+    co_await tellVersions();
     for (auto& [path, folder] : blocked) plan_.blocked.push_back(std::move(folder));
     for (const auto& [path, folder] : folders_) plan_.existingNames.insert(path, folder.names);
   }
 
  private:
   // The folder on the drive into which those of `local_dir` go.
-  Task<> Read(QString path, QString local_dir) {
+  Task<> read(QString path, QString local_dir) {
     const QStringList names = names_in_[local_dir].values();
     const FolderListing listing = co_await repository_.listFor(plan_.drive, path, names);
     Folder& folder = folders_[path];
     for (const FileEntryRef& entry : listing.entries)
-      folder.Add({entry->name, entry->isDir, entry});
+      folder.add({entry->name, entry->isDir, entry});
   }
 
-  Task<> Settle(QString local_dir) {
+  Task<> settle(QString local_dir) {
     const QString above = browseParentOf(local_dir);
-    if (!places_.contains(above)) co_await Settle(above);
+    if (!places_.contains(above)) co_await settle(above);
     const Place parent = places_[above];
     QString name = browseBasename(local_dir);
-    Place place{joinBrowsePath(parent.path, name), parent.blocked_at};
-    if (parent.blocked_at.isEmpty()) {
+    Place place{joinBrowsePath(parent.path, name), parent.blockedAt};
+    if (parent.blockedAt.isEmpty()) {
       Folder& folder = folders_[parent.path];
-      const std::optional<Folder::Item> there = folder.Find(name);
-      if (there && there->is_dir) {
+      const std::optional<Folder::Item> there = folder.find(name);
+      if (there && there->isDir) {
         place.path = joinBrowsePath(parent.path, there->name);
-        if (!folders_.contains(place.path)) co_await Read(place.path, local_dir);
+        if (!folders_.contains(place.path)) co_await read(place.path, local_dir);
       } else if (there && !rename_blocked_) {
-        place.blocked_at = place.path;
+        place.blockedAt = place.path;
       } else {
         name = folder.names.resolve(name);
-        folder.Add({.name = name, .is_dir = true});
+        folder.add({.name = name, .isDir = true});
         place.path = joinBrowsePath(parent.path, name);
         folders_.try_emplace(place.path);
         plan_.foldersToCreate.append(place.path);
@@ -114,17 +114,17 @@ class Planner {
     places_[local_dir] = place;
   }
 
-  void Judge(BrowseUploadCandidate& candidate) {
+  void judge(BrowseUploadCandidate& candidate) {
     Folder& folder = folders_[candidate.parentPath];
-    const std::optional<Folder::Item> there = folder.Find(candidate.name);
-    if (!there) return folder.Add({.name = candidate.name});
+    const std::optional<Folder::Item> there = folder.find(candidate.name);
+    if (!there) return folder.add({.name = candidate.name});
     candidate.conflict = true;
-    candidate.conflictWithFolder = there->is_dir;
-    if (there->on_drive && !there->is_dir) candidate.existingName = there->name;
+    candidate.conflictWithFolder = there->isDir;
+    if (there->onDrive && !there->isDir) candidate.existingName = there->name;
   }
 
   // Some at a time: each may take several round trips.
-  Task<> TellVersions() {
+  Task<> tellVersions() {
     constexpr size_t kAtOnce = 4;
     std::vector<BrowseUploadCandidate*> conflicts;
     for (BrowseUploadCandidate& candidate : plan_.candidates) {
@@ -133,19 +133,19 @@ class Planner {
     for (size_t first = 0; first < conflicts.size(); first += kAtOnce) {
       std::vector<Task<>> asked;
       for (size_t i = first; i < std::min(first + kAtOnce, conflicts.size()); ++i)
-        asked.push_back(TellVersion(conflicts[i]));
+        asked.push_back(tellVersion(conflicts[i]));
       std::exception_ptr error;  // All have to end before this object does.
       for (Task<>& answer : asked) {
-        const std::exception_ptr failure = co_await ErrorOf(std::move(answer));
+        const std::exception_ptr failure = co_await errorOf(std::move(answer));
         if (failure) error = failure;
       }
       if (error) std::rethrow_exception(error);
     }
   }
 
-  Task<> TellVersion(BrowseUploadCandidate* candidate) {
+  Task<> tellVersion(BrowseUploadCandidate* candidate) {
     const FileEntryRef there =
-        folders_[candidate->parentPath].by_name[candidate->existingName].on_drive;
+        folders_[candidate->parentPath].byName[candidate->existingName].onDrive;
     try {
       candidate->existing = co_await repository_.exactJsonFor(plan_.drive, *there);
     } catch (const FileOpException& error) {  // It has just gone.
@@ -178,7 +178,7 @@ Task<BrowseUploadPlan> makeUploadPlan(ProtocolFileRepository* repository, Browse
   if (plan.isEmpty()) co_return plan;
   plan.drive = co_await repository->hold(plan.drive);
   Planner planner(*repository, plan, renameBlocked);
-  co_await planner.Run();
+  co_await planner.run();
   co_return plan;
 }
 

@@ -33,7 +33,7 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
     if (generation != cancel_generation_) co_return busy;
     const auto above = unmade.find(browseParentOf(path));
     std::exception_ptr error = above == unmade.end() ? nullptr : above->second;
-    if (!error) error = co_await ErrorOf(CreateFolder(plan.drive, path));
+    if (!error) error = co_await errorOf(createFolder(plan.drive, path));
     if (!error) continue;
     if (isReauthRequired(error) || isFileOpError(error, FileOpErrorKind::network))
       std::rethrow_exception(error);
@@ -75,7 +75,7 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
     }
     if (const auto folder = unmade.find(file.parentPath); folder != unmade.end())
       error = folder->second;
-    Place(job, plan.drive, error, busy);
+    placeJob(job, plan.drive, error, busy);
     if (!error) return;
     TsLog::w("browse",
              "업로드 항목 실패 drive_guid=" + plan.drive.guid + " msg=" + job->row.errorMessage);
@@ -100,16 +100,16 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
       place(file, file.name, Upload(), taken);
   }
   for (const BrowseUploadCandidate& file : plan.unusable)
-    place(file, file.name, Upload(), UnusableName());
+    place(file, file.name, Upload(), unusableName());
   for (const BrowseUploadCandidate& folder : plan.unreadable)
     place(folder, folder.name, FolderUpload{plan.currentPath},
           fileOpError(FileOpErrorKind::permissionDenied));
-  Dispatch();
+  dispatch();
   co_return busy;
 }
 
 // There is nobody to ask now, so what has come to be there stays beside it.
-Task<BrowseFailures> BrowseTransferController::UploadFolder(Job folder, DriveAccess drive) {
+Task<BrowseFailures> BrowseTransferController::uploadFolder(Job folder, DriveAccess drive) {
   const int generation = cancel_generation_;
   const BrowseTransfer& row = folder->row;
   BrowseUploadPlan request{.drive = drive,
@@ -132,9 +132,9 @@ Task<BrowseFailures> BrowseTransferController::UploadFolder(Job folder, DriveAcc
   co_return failures;
 }
 
-Task<> BrowseTransferController::CreateFolder(DriveAccess drive, QString path) {
+Task<> BrowseTransferController::createFolder(DriveAccess drive, QString path) {
   const QString parent = browseParentOf(path), name = browseBasename(path);
-  const std::exception_ptr error = co_await ErrorOf(needs_.repository.mkdir(drive, parent, name));
+  const std::exception_ptr error = co_await errorOf(needs_.repository.mkdir(drive, parent, name));
   if (error) {
     // Few servers have a word of their own for a folder that is there already.
     const auto failure = errorAs<FileOpException>(error);

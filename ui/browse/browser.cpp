@@ -19,12 +19,12 @@ Browser::Browser(Clock& clock, const LocalizationScope& l10n, DriveDirectory dir
       clock_(clock) {
   const auto update = [this] {
     // Nothing can succeed before the storage has got its new sign-in.
-    actions_.Set(controller.state().error
+    actions_.set(controller.state().error
                      ? ActionAvailability()
                      : ActionAvailability::of(controller.value(), locks.state()));
   };
-  controller.Watch(&actions_, update);
-  locks.Watch(&actions_, update);
+  controller.watch(&actions_, update);
+  locks.watch(&actions_, update);
 }
 
 Task<> Browser::resetForSignOut() {
@@ -36,10 +36,10 @@ Task<> Browser::resetForSignOut() {
   transfers.reset();
   sessions.releaseAll();
   controller.reset();
-  Spawn(locks.syncTo(std::nullopt));
+  spawn(locks.syncTo(std::nullopt));
   recent.clear();
   const std::exception_ptr error =
-      co_await ErrorOf(WithTimeout(clock_, kLimit, std::move(cancels)));
+      co_await errorOf(withTimeout(clock_, kLimit, std::move(cancels)));
   if (error) TsLog::w("browse", "로그아웃 정리 실패 — 탐색 전송 취소", error);
 }
 

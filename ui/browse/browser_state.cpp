@@ -14,17 +14,17 @@ struct DisplayOrder {
     if (field == BrowserSortField::name) {
       return descending ? b->lowerName < a->lowerName : a->lowerName < b->lowerName;
     }
-    const qint64 first = KeyOf(*a), second = KeyOf(*b);
+    const qint64 first = keyOf(*a), second = keyOf(*b);
     return first == second ? a->lowerName < b->lowerName : (first < second) != descending;
   }
 
-  qint64 KeyOf(const FileEntry& entry) const {
+  qint64 keyOf(const FileEntry& entry) const {
     return field == BrowserSortField::size ? entry.sizeBytes : entry.modifiedAt.toMSecsSinceEpoch();
   }
 };
 
 template <class Keep>
-FileEntries Those(const FileEntries& entries, Keep keep) {
+FileEntries those(const FileEntries& entries, Keep keep) {
   FileEntries kept;
   for (const FileEntryRef& entry : entries) {
     if (keep(*entry)) kept.append(entry);
@@ -57,13 +57,13 @@ void Selection::keepOnly(const FileEntries& entries) {
 FileEntries browseVisibleEntries(const BrowserState& state) {
   const QString filter = state.filter.trimmed().toLower();
   if (filter.isEmpty()) return state.entries;
-  return Those(state.entries,
+  return those(state.entries,
                [&](const FileEntry& entry) { return entry.lowerName.contains(filter); });
 }
 
 FileEntries browseSelectedEntries(const BrowserState& state) {
   if (state.selectedPaths.isEmpty()) return {};
-  return Those(state.entries,
+  return those(state.entries,
                [&](const FileEntry& entry) { return state.selectedPaths.contains(entry.path); });
 }
 

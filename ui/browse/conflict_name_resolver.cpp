@@ -15,7 +15,7 @@ struct NameParts {
   QString extension;  // From the first dot on, so ".tar.gz" stays whole.
 };
 
-NameParts SplitName(const QString& name) {
+NameParts splitName(const QString& name) {
   // More digits than these might not fit a number; they count as part of the stem.
   static const QRegularExpression suffix(R"(\A(.+) \((\d{1,18})\)\z)",
                                          QRegularExpression::DotMatchesEverythingOption);
@@ -35,21 +35,21 @@ QString remoteNameKey(const QString& name) {
   return QString::fromStdString(platform::ToLower(unicodeNFC(name.toStdString())));
 }
 
-QString ConflictNameResolver::KeyOf(const QString& name) const {
+QString ConflictNameResolver::keyOf(const QString& name) const {
   return compare_ == Compare::exact ? name : remoteNameKey(name);
 }
 
 void ConflictNameResolver::add(const QString& name) {
-  taken_.insert(KeyOf(name));
-  if (const NameParts parts = SplitName(name); parts.number > 0) {
-    qint64& highest = highest_[KeyOf(parts.stem + parts.extension)];
+  taken_.insert(keyOf(name));
+  if (const NameParts parts = splitName(name); parts.number > 0) {
+    qint64& highest = highest_[keyOf(parts.stem + parts.extension)];
     highest = qMax(highest, parts.number);
   }
 }
 
 QString ConflictNameResolver::resolve(const QString& name) const {
-  const NameParts parts = SplitName(name);
-  qint64 number = qMax(parts.number, highest_.value(KeyOf(parts.stem + parts.extension)));
+  const NameParts parts = splitName(name);
+  qint64 number = qMax(parts.number, highest_.value(keyOf(parts.stem + parts.extension)));
   QString free = name;
   while (contains(free))
     free = parts.stem + " (" + QString::number(++number) + ")" + parts.extension;

@@ -18,7 +18,7 @@ class ConflictNameResolver {
   explicit ConflictNameResolver(Compare compare = Compare::likeAServer) : compare_(compare) {}
 
   void add(const QString& name);
-  bool contains(const QString& name) const { return taken_.contains(KeyOf(name)); }
+  bool contains(const QString& name) const { return taken_.contains(keyOf(name)); }
   // The name itself when it is free.
   QString resolve(const QString& name) const;
   // The same, and it is taken afterwards.
@@ -27,7 +27,7 @@ class ConflictNameResolver {
   QStringList claimBatch(const QStringList& names);
 
  private:
-  QString KeyOf(const QString& name) const;
+  QString keyOf(const QString& name) const;
 
   Compare compare_;
   QSet<QString> taken_;

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-bool IsSecret(const std::string& name) { return name.ends_with("token") || name == "session_key"; }
+bool isSecret(const std::string& name) { return name.ends_with("token") || name == "session_key"; }
 
 }  // namespace
 
@@ -22,22 +22,22 @@ void CredentialWriteBack::queue(const QString& driveGuid, const JsonObject& befo
     pending_[driveGuid].changes.Insert(name.c_str(), now[name]);
   }
   if (const auto pending = pending_.find(driveGuid); pending != pending_.end()) {
-    pending->second.timer = clock_.After(kDelay, [this, driveGuid] { Spawn(Persist(driveGuid)); });
+    pending->second.timer = clock_.after(kDelay, [this, driveGuid] { spawn(persist(driveGuid)); });
   }
 }
 
-Task<> CredentialWriteBack::Persist(QString driveGuid) {
+Task<> CredentialWriteBack::persist(QString driveGuid) {
   const JsonObject changes = pending_.extract(driveGuid).mapped().changes;
   const Edit lay_over = [changes](JsonObject& info) {
     JsonObject stored = objectOf(info, "protocol_info");
     const std::string before = stored.ToText();
     for (const std::string& name : changes.GetKeys()) {
-      if (savesAuth(info) || !IsSecret(name)) stored.Insert(name.c_str(), changes[name]);
+      if (savesAuth(info) || !isSecret(name)) stored.Insert(name.c_str(), changes[name]);
     }
     info.Insert("protocol_info", stored);
     return stored.ToText() != before;
   };
-  const std::exception_ptr error = co_await ErrorOf(EditRecord(driveGuid, lay_over));
+  const std::exception_ptr error = co_await errorOf(editRecord(driveGuid, lay_over));
   if (!error) {
     TsLog::m("browse", "write-back 을 저장했다 drive_guid=" + driveGuid);
   } else if (errorAs<DriveNotFoundException>(error)) {
@@ -57,7 +57,7 @@ Task<bool> CredentialWriteBack::saveSignIn(QString driveGuid, JsonObject connect
     info = mergeSilentRefreshInfo(info, connectInfo);
     return info.ToText() != before;
   };
-  const std::exception_ptr error = co_await ErrorOf(EditRecord(driveGuid, merge));
+  const std::exception_ptr error = co_await errorOf(editRecord(driveGuid, merge));
   if (error) {
     TsLog::w("browse", "재인증 결과 저장 실패 drive_guid=" + driveGuid, error);
   } else {
@@ -67,19 +67,19 @@ Task<bool> CredentialWriteBack::saveSignIn(QString driveGuid, JsonObject connect
 }
 
 Task<> CredentialWriteBack::flush() {
-  while (!pending_.empty()) Spawn(Persist(pending_.begin()->first));
+  while (!pending_.empty()) spawn(persist(pending_.begin()->first));
   const TurnQueue::Turn turn(saves_);
-  co_await WhileAlive(this, turn.Wait());
+  co_await whileAlive(this, turn.wait());
 }
 
-Task<> CredentialWriteBack::EditRecord(QString driveGuid, Edit edit) {
+Task<> CredentialWriteBack::editRecord(QString driveGuid, Edit edit) {
   const TurnQueue::Turn turn(saves_);
-  co_await WhileAlive(this, turn.Wait());
-  const std::optional<Drive> drive = co_await WhileAlive(this, drives_.driveOf(driveGuid));
+  co_await whileAlive(this, turn.wait());
+  const std::optional<Drive> drive = co_await whileAlive(this, drives_.driveOf(driveGuid));
   if (!drive) throw DriveNotFoundException();
-  JsonObject info = co_await WhileAlive(this, drives_.loadInfo(drive->id));
+  JsonObject info = co_await whileAlive(this, drives_.loadInfo(drive->id));
   if (!edit(info)) co_return;
-  const int code = co_await WhileAlive(this, drives_.saveDrive(*drive, info));
+  const int code = co_await whileAlive(this, drives_.saveDrive(*drive, info));
   if (code != 0) throw std::runtime_error("edit_drive code=" + std::to_string(code));
 }
 

@@ -35,8 +35,8 @@ class CredentialWriteBack : public QObject {
   // Changes the record and tells whether it did.
   using Edit = std::function<bool(JsonObject& info)>;
 
-  Task<> Persist(QString driveGuid);
-  Task<> EditRecord(QString driveGuid, Edit edit);
+  Task<> persist(QString driveGuid);
+  Task<> editRecord(QString driveGuid, Edit edit);
 
   Clock& clock_;
   const DriveDirectory& drives_;

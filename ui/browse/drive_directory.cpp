@@ -6,7 +6,7 @@
 namespace ui {
 namespace {
 
-Task<int> CodeOf(Task<EditDriveResult> edit) {
+Task<int> codeOf(Task<EditDriveResult> edit) {
   const EditDriveResult result = co_await edit;
   co_return result.code;
 }
@@ -17,9 +17,9 @@ DriveDirectory agentDriveDirectory(AgentChannel& agent, const DriveEditRepositor
                                    std::function<std::optional<QString>()> readToken) {
   return {.loadInfo = [&edits](QString id) { return edits.info(id); },
           .saveDrive = [&edits](Drive drive,
-                                JsonObject info) { return CodeOf(edits.edit(drive, info)); },
+                                JsonObject info) { return codeOf(edits.edit(drive, info)); },
           .deviceGuid = [&agent] { return deviceGuid(agent); },
-          .accountToken = [readToken] { return Ready(readToken().value_or("")); }};
+          .accountToken = [readToken] { return readyTask(readToken().value_or("")); }};
 }
 
 }  // namespace ui

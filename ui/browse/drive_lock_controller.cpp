@@ -12,14 +12,14 @@ namespace {
 // A change doesn't wait longer for the locks.
 constexpr Duration kLimit = std::chrono::seconds(5);
 
-bool SameIdentity(const std::optional<Drive>& a, const std::optional<Drive>& b) {
+bool sameIdentity(const std::optional<Drive>& a, const std::optional<Drive>& b) {
   if (!a || !b) return !a && !b;
   return a->guid == b->guid && a->id == b->id && a->isLocal == b->isLocal &&
          a->itemType == b->itemType;
 }
 
 // Blocks. A file that can't be looked up counts as there.
-QSet<QString> MissingOnDisk(const DriveLockState& locks) {
+QSet<QString> missingOnDisk(const DriveLockState& locks) {
   QSet<QString> missing;
   std::error_code error;
   if (!std::filesystem::exists(locks.mountPath.toStdString(), error)) return missing;
@@ -34,21 +34,21 @@ QSet<QString> MissingOnDisk(const DriveLockState& locks) {
 }  // namespace
 
 Task<> DriveLockController::syncTo(std::optional<Drive> drive) {
-  const bool same = SameIdentity(drive, drive_);
+  const bool same = sameIdentity(drive, drive_);
   drive_ = std::move(drive);
-  if (!same) return Load();
-  if (drive_ && drive_->mountPath.value_or("") != state().mountPath) Publish(state());
-  return Ready();
+  if (!same) return load();
+  if (drive_ && drive_->mountPath.value_or("") != state().mountPath) publish(state());
+  return readyTask();
 }
 
-Task<> DriveLockController::Load() {
+Task<> DriveLockController::load() {
   const int generation = ++generation_;
   const std::optional<Drive> drive = drive_;
   DriveLockState next{.myDeviceGuid = my_device_guid_};
   if (!drive || drive->isLocal) {
     if (drive) next.driveGuid = drive->guid;
-    Publish(next);
-    co_return co_await OpenSession(generation, QString(), QString());
+    publish(next);
+    co_return co_await openSession(generation, QString(), QString());
   }
   next.driveGuid = drive->guid;
   next.driveId = drive->id.trimmed().toInt();
@@ -56,35 +56,35 @@ Task<> DriveLockController::Load() {
   DriveLockState loading = next;
   loading.remotePath.reset();
   loading.isLoading = true;
-  Publish(loading);
+  publish(loading);
 
-  next.myDeviceGuid = co_await MyDeviceGuid();
-  const QString token = co_await UserToken();
+  next.myDeviceGuid = co_await myDeviceGuid();
+  const QString token = co_await userToken();
   if (generation != generation_) co_return;
   const bool possible = !token.isEmpty() && next.driveId > 0;
   const QString channel =
       possible ? tflsChannelOf(drive->id, drive->itemType == DriveItemType::team, token)
                : QString();
-  next.error = co_await ErrorOf(OpenSession(generation, channel, token));
+  next.error = co_await errorOf(openSession(generation, channel, token));
   if (generation != generation_) co_return;
   if (!possible) {
     TsLog::w("browse", QString("잠금 세션을 열 수 없다 — ") +
                            (token.isEmpty() ? "계정 토큰 없음" : "드라이브 ID 이상"));
-    co_return Publish(next);
+    co_return publish(next);
   }
   if (next.error) {
     TsLog::w("browse", "잠금 세션을 만들지 못했다", next.error);
-    co_return Publish(next);
+    co_return publish(next);
   }
 
   next.channel = channel;
   next.sessionReady = true;
-  next.remotePath = co_await RemotePathOf(drive->id);
+  next.remotePath = co_await remotePathOf(drive->id);
   if (generation != generation_) co_return;
   co_await calls_.waitChannelConnected(&clock_, channel);
   if (generation != generation_) co_return;
   try {
-    const std::vector<LockedFile> files = co_await FetchList(channel, next.driveId);
+    const std::vector<LockedFile> files = co_await fetchList(channel, next.driveId);
     next.setFiles(files);
   } catch (...) {
     next.error = std::current_exception();
@@ -96,15 +96,15 @@ Task<> DriveLockController::Load() {
     TsLog::m("browse",
              "잠긴 파일 " + QString::number(next.lockedCount()) + "건 — drive_guid=" + drive->guid);
   }
-  Publish(next);
+  publish(next);
 }
 
 // Closes the open one first. An empty channel opens none.
-Task<> DriveLockController::OpenSession(int generation, QString channel, QString token) {
+Task<> DriveLockController::openSession(int generation, QString channel, QString token) {
   const TurnQueue::Turn turn(session_changes_);
-  co_await WhileAlive(this, turn.Wait());
+  co_await whileAlive(this, turn.wait());
   if (generation != generation_) co_return;
-  co_await CloseSession();
+  co_await closeSession();
   if (channel.isEmpty()) co_return;
   const QString service = co_await calls_.service();
   co_await calls_.createSession(channel, token);
@@ -112,76 +112,76 @@ Task<> DriveLockController::OpenSession(int generation, QString channel, QString
   joined_service_ = service;
 }
 
-Task<> DriveLockController::CloseSession() {
+Task<> DriveLockController::closeSession() {
   if (open_channel_.isEmpty()) co_return;
   const QString channel = std::exchange(open_channel_, QString());
   const QString service = co_await calls_.service();
   if (service != joined_service_) co_return;
-  const std::exception_ptr error = co_await ErrorOf(calls_.destroySession(channel));
+  const std::exception_ptr error = co_await errorOf(calls_.destroySession(channel));
   if (error) TsLog::w("browse", "잠금 세션을 닫지 못했다", error);
 }
 
-Task<> DriveLockController::Rejoin() {
+Task<> DriveLockController::rejoin() {
   if (open_channel_.isEmpty()) co_return;
   const QString service = co_await calls_.service();
   if (service.isEmpty() || service == joined_service_ || open_channel_.isEmpty()) co_return;
   TsLog::m("browse", "서비스가 다시 시작됐다 — 잠금 세션을 새로 연다");
-  co_await Load();
+  co_await load();
 }
 
 Task<> DriveLockController::refresh() {
-  if (!state().sessionReady) co_return co_await Load();
-  co_await Rejoin();
+  if (!state().sessionReady) co_return co_await load();
+  co_await rejoin();
   if (!state().sessionReady) co_return;
   const int generation = ++generation_;
-  Update([](DriveLockState& state) { state.isLoading = true; });
+  update([](DriveLockState& state) { state.isLoading = true; });
   try {
-    const std::vector<LockedFile> files = co_await FetchList(state().channel, state().driveId);
-    if (generation == generation_) PublishFiles(files);
+    const std::vector<LockedFile> files = co_await fetchList(state().channel, state().driveId);
+    if (generation == generation_) publishFiles(files);
   } catch (...) {
     const bool stale = generation != generation_;
     TsLog::w("browse",
              QString("잠긴 파일 목록(로컬)을 읽지 못했다 stale=") + (stale ? "true" : "false"),
              std::current_exception());
-    if (!stale) PublishFiles(state().files());
+    if (!stale) publishFiles(state().files());
   }
 }
 
-Task<> DriveLockController::update(QString driveGuid) {
+Task<> DriveLockController::refreshFor(QString driveGuid) {
   if (state().driveGuid != driveGuid || !state().lockable) co_return;
-  co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kLimit, RefreshToTheEnd())));
+  co_await whileAlive(this, errorOf(withTimeout(clock_, kLimit, refreshToTheEnd())));
 }
 
 // A refresh ends early when another begins. That one has what this was to find out.
-Task<> DriveLockController::RefreshToTheEnd() {
-  co_await AwaitService();
+Task<> DriveLockController::refreshToTheEnd() {
+  co_await awaitService();
   co_await refresh();
   const Completer<> loaded;
   const QObject listener;
-  Follow(&listener, [this, loaded] {
-    if (!state().isLoading) loaded.Complete();
+  follow(&listener, [this, loaded] {
+    if (!state().isLoading) loaded.complete();
   });
-  co_await loaded.Wait();
+  co_await loaded.wait();
 }
 
 // One that is starting again knows of no lock yet.
-Task<> DriveLockController::AwaitService() {
+Task<> DriveLockController::awaitService() {
   constexpr Duration kPause = std::chrono::milliseconds(50);
-  const Duration end = clock_.Elapsed() + kLimit;
-  while (clock_.Elapsed() < end) {
+  const Duration end = clock_.elapsed() + kLimit;
+  while (clock_.elapsed() < end) {
     const QString service = co_await calls_.service();
     if (!service.isEmpty()) break;
-    co_await WhileAlive(this, clock_.Delay(kPause));
+    co_await whileAlive(this, clock_.delay(kPause));
   }
 }
 
 Task<bool> DriveLockController::isLocked(QString driveGuid, QString path) {
-  co_await update(driveGuid);
+  co_await refreshFor(driveGuid);
   if (state().driveGuid == driveGuid) co_return state().lockOf(path).has_value();
   bool locked = false;
   try {
-    const std::optional<Drive> drive = co_await WhileAlive(this, drives_.driveOf(driveGuid));
-    if (drive && !drive->isLocal) locked = co_await IsLockedElsewhere(*drive, path);
+    const std::optional<Drive> drive = co_await whileAlive(this, drives_.driveOf(driveGuid));
+    if (drive && !drive->isLocal) locked = co_await isLockedElsewhere(*drive, path);
   } catch (...) {
     TsLog::w("browse", "다른 드라이브의 잠금을 읽지 못했다", std::current_exception());
   }
@@ -189,32 +189,32 @@ Task<bool> DriveLockController::isLocked(QString driveGuid, QString path) {
 }
 
 // Of a drive that the browser doesn't show any more.
-Task<bool> DriveLockController::IsLockedElsewhere(Drive drive, QString path) {
-  const QString token = co_await UserToken();
+Task<bool> DriveLockController::isLockedElsewhere(Drive drive, QString path) {
+  const QString token = co_await userToken();
   const int drive_id = drive.id.trimmed().toInt();
   if (token.isEmpty() || drive_id <= 0) co_return false;
   const QString channel = tflsChannelOf(drive.id, drive.itemType == DriveItemType::team, token);
   DriveLockState locks;
-  locks.remotePath = co_await RemotePathOf(drive.id);
-  co_await AwaitService();
+  locks.remotePath = co_await remotePathOf(drive.id);
+  co_await awaitService();
   const QString service = co_await calls_.service();
   co_await calls_.createSession(channel, token);
   std::exception_ptr error;
   try {
     co_await calls_.waitChannelConnected(&clock_, channel);  // Until then the list is empty.
-    const std::vector<LockedFile> files = co_await FetchList(channel, drive_id);
+    const std::vector<LockedFile> files = co_await fetchList(channel, drive_id);
     locks.setFiles(files);
   } catch (...) {
     error = std::current_exception();
   }
   const QString still = co_await calls_.service();
-  if (still == service) co_await ErrorOf(calls_.destroySession(channel));
+  if (still == service) co_await errorOf(calls_.destroySession(channel));
   if (error) std::rethrow_exception(error);
   co_return locks.lockOf(path).has_value();
 }
 
 Task<> DriveLockController::lockFile(QString serverPath, QString fileId) {
-  const DriveLockState used = co_await Sendable();
+  const DriveLockState used = co_await sendable();
   co_await calls_.lock(used.channel, used.myDeviceGuid, used.driveId, serverPath, fileId);
   if (state().driveGuid != used.driveGuid) co_return;
   DriveLockState more = state();
@@ -222,28 +222,28 @@ Task<> DriveLockController::lockFile(QString serverPath, QString fileId) {
                                                             .remoteId = fileId,
                                                             .lockOwner = true,
                                                             .deviceGuid = used.myDeviceGuid};
-  PublishFiles(more.files());
+  publishFiles(more.files());
 }
 
 Task<> DriveLockController::unlockFile(QString serverPath, bool force) {
-  const DriveLockState used = co_await Sendable();
+  const DriveLockState used = co_await sendable();
   co_await calls_.unlock(used.channel, used.myDeviceGuid, used.driveId, serverPath, force);
   if (state().driveGuid != used.driveGuid) co_return;
   DriveLockState rest = state();
   rest.byServerPath.remove(normalizeLockServerPath(serverPath));
-  PublishFiles(rest.files());
+  publishFiles(rest.files());
 }
 
-Task<DriveLockState> DriveLockController::Sendable() {
-  co_await Rejoin();
+Task<DriveLockState> DriveLockController::sendable() {
+  co_await rejoin();
   if (state().channel.isEmpty()) throw TflsSendException("잠금 세션이 없다");
   co_return DriveLockState(state());
 }
 
-Task<QString> DriveLockController::MyDeviceGuid() {
+Task<QString> DriveLockController::myDeviceGuid() {
   try {
     if (my_device_guid_.isEmpty())
-      my_device_guid_ = co_await WhileAlive(this, drives_.deviceGuid());
+      my_device_guid_ = co_await whileAlive(this, drives_.deviceGuid());
   } catch (...) {
     TsLog::w("browse", "기기 GUID 를 얻지 못했다 — 잠금은 전부 남의 것으로 본다",
              std::current_exception());
@@ -251,18 +251,18 @@ Task<QString> DriveLockController::MyDeviceGuid() {
   co_return QString(my_device_guid_);
 }
 
-Task<QString> DriveLockController::UserToken() {
+Task<QString> DriveLockController::userToken() {
   try {
-    co_return co_await WhileAlive(this, drives_.accountToken());
+    co_return co_await whileAlive(this, drives_.accountToken());
   } catch (...) {
     TsLog::w("browse", "계정 토큰을 읽지 못했다 — 잠금을 열 수 없다", std::current_exception());
   }
   co_return QString();
 }
 
-Task<std::optional<QString>> DriveLockController::RemotePathOf(QString driveId) {
+Task<std::optional<QString>> DriveLockController::remotePathOf(QString driveId) {
   try {
-    const JsonObject info = co_await WhileAlive(this, drives_.loadInfo(driveId));
+    const JsonObject info = co_await whileAlive(this, drives_.loadInfo(driveId));
     co_return QString::fromStdString(info.TextAt("mount_info/remote_path"));
   } catch (...) {
     TsLog::w("browse", "마운트 remote_path 를 읽지 못했다 — 접미 매칭으로 간다",
@@ -271,51 +271,51 @@ Task<std::optional<QString>> DriveLockController::RemotePathOf(QString driveId) 
   co_return std::nullopt;
 }
 
-Task<std::vector<LockedFile>> DriveLockController::FetchList(QString channel, int driveId) {
+Task<std::vector<LockedFile>> DriveLockController::fetchList(QString channel, int driveId) {
   const QString text = co_await calls_.lockedFileList(channel, driveId);
   if (text.isEmpty()) throw LockedFileListFormatException("잠긴 파일 목록의 본문이 비어 있다");
   LockedFileList list = LockedFileList::parse(text);
   co_return std::move(list.files);
 }
 
-void DriveLockController::Publish(DriveLockState next) {
+void DriveLockController::publish(DriveLockState next) {
   next.mountPath = drive_ ? drive_->mountPath.value_or("") : QString();
-  SetState(std::move(next));
+  setState(std::move(next));
 }
 
-void DriveLockController::PublishFiles(const std::vector<LockedFile>& files) {
-  Update([&](DriveLockState& state) {
+void DriveLockController::publishFiles(const std::vector<LockedFile>& files) {
+  update([&](DriveLockState& state) {
     state.setFiles(files);
     state.isLoading = false;
     state.error = nullptr;
   });
 }
 
-void LockedFilesPanelController::toggle() { state().open ? close() : Spawn(open()); }
+void LockedFilesPanelController::toggle() { state().open ? close() : spawn(open()); }
 
 Task<> LockedFilesPanelController::open() {
-  Update([](LockedFilesPanelState& state) { state.open = true; });
+  update([](LockedFilesPanelState& state) { state.open = true; });
   return refresh();
 }
 
 void LockedFilesPanelController::close() {
-  Update([](LockedFilesPanelState& state) { state.open = false; });
+  update([](LockedFilesPanelState& state) { state.open = false; });
 }
 
 Task<> LockedFilesPanelController::refresh() {
   co_await locks_.refresh();
-  co_await CheckMissing();
+  co_await checkMissing();
 }
 
-Task<> LockedFilesPanelController::recheck() { return state().open ? CheckMissing() : Ready(); }
+Task<> LockedFilesPanelController::recheck() { return state().open ? checkMissing() : readyTask(); }
 
-Task<> LockedFilesPanelController::CheckMissing() {
+Task<> LockedFilesPanelController::checkMissing() {
   const int generation = ++generation_;
   const auto locks = locks_.snapshot();
-  auto check = [locks] { return MissingOnDisk(*locks); };
-  const QSet<QString> missing = co_await WhileAlive(this, RunOnWorker(std::move(check)));
+  auto check = [locks] { return missingOnDisk(*locks); };
+  const QSet<QString> missing = co_await whileAlive(this, runOnWorker(std::move(check)));
   if (generation != generation_) co_return;
-  Update([&](LockedFilesPanelState& state) {
+  update([&](LockedFilesPanelState& state) {
     state.driveGuid = locks->driveGuid;
     state.missing = missing;
   });

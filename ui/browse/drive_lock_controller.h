@@ -21,7 +21,7 @@ class DriveLockController : public StateHolder<DriveLockState> {
   Task<> refresh();
   // The same for who is about to change something: not for long, and only if that drive is shown.
   // A colleague may have locked a file since the page was opened.
-  Task<> update(QString driveGuid);
+  Task<> refreshFor(QString driveGuid);
   // Of any drive, as of now. False when that can't be had.
   Task<bool> isLocked(QString driveGuid, QString path);
 
@@ -30,23 +30,23 @@ class DriveLockController : public StateHolder<DriveLockState> {
   Task<> unlockFile(QString serverPath, bool force);
 
  private:
-  Task<> Load();
-  Task<> OpenSession(int generation, QString channel, QString token);
-  Task<> CloseSession();
+  Task<> load();
+  Task<> openSession(int generation, QString channel, QString token);
+  Task<> closeSession();
   // After a restart of the service, which has forgotten the session.
-  Task<> Rejoin();
-  Task<> RefreshToTheEnd();
-  Task<> AwaitService();
-  Task<bool> IsLockedElsewhere(Drive drive, QString path);
-  Task<QString> MyDeviceGuid();
-  Task<QString> UserToken();
-  Task<std::optional<QString>> RemotePathOf(QString driveId);
-  Task<std::vector<LockedFile>> FetchList(QString channel, int driveId);
+  Task<> rejoin();
+  Task<> refreshToTheEnd();
+  Task<> awaitService();
+  Task<bool> isLockedElsewhere(Drive drive, QString path);
+  Task<QString> myDeviceGuid();
+  Task<QString> userToken();
+  Task<std::optional<QString>> remotePathOf(QString driveId);
+  Task<std::vector<LockedFile>> fetchList(QString channel, int driveId);
   // Keeps the mount path, which may have changed during a load.
-  void Publish(DriveLockState next);
-  void PublishFiles(const std::vector<LockedFile>& files);
+  void publish(DriveLockState next);
+  void publishFiles(const std::vector<LockedFile>& files);
   // Throws without a session.
-  Task<DriveLockState> Sendable();
+  Task<DriveLockState> sendable();
 
   Clock& clock_;
   TflsCalls& calls_;
@@ -82,7 +82,7 @@ class LockedFilesPanelController : public StateHolder<LockedFilesPanelState> {
   Task<> recheck();
 
  private:
-  Task<> CheckMissing();
+  Task<> checkMissing();
 
   DriveLockController& locks_;
   int generation_ = 0;

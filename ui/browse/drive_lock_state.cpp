@@ -5,28 +5,28 @@
 namespace ui {
 namespace {
 
-QString WithoutTrailingSlashes(QString path) {
+QString withoutTrailingSlashes(QString path) {
   while (path.size() > 1 && path.endsWith('/')) path.chop(1);
   return path;
 }
 
-QString TrimLeadingSlash(const QString& path) {
+QString trimLeadingSlash(const QString& path) {
   QString rest = path.trimmed();
   while (rest.startsWith('/')) rest.remove(0, 1);
   return rest;
 }
 
-QString NormalizeLockRemotePath(const QString& path) {
+QString normalizeLockRemotePath(const QString& path) {
   const QString normal = normalizeLockServerPath(path);
   return normal == "/" ? QString() : normal;
 }
 
 // A browser path, spelled as a lock's would be.
-QString KeyOf(const QString& entry_path) {
-  return TrimLeadingSlash(normalizeLockServerPath(entry_path));
+QString keyOf(const QString& entry_path) {
+  return trimLeadingSlash(normalizeLockServerPath(entry_path));
 }
 
-QStringList EntryPathsFor(const QString& server_path, const std::optional<QString>& remote_path) {
+QStringList entryPathsFor(const QString& server_path, const std::optional<QString>& remote_path) {
   QStringList paths;
   if (remote_path) {
     paths.append(lockEntryPathOf(*remote_path, server_path).value_or(""));
@@ -43,27 +43,27 @@ QStringList EntryPathsFor(const QString& server_path, const std::optional<QStrin
 QString normalizeLockServerPath(const QString& path) {
   const QString text =
       QString::fromStdString(unicodeNFC(path.trimmed().toStdString())).replace('\\', '/');
-  return WithoutTrailingSlashes(text.isEmpty() || text.startsWith('/') ? text : '/' + text);
+  return withoutTrailingSlashes(text.isEmpty() || text.startsWith('/') ? text : '/' + text);
 }
 
 std::optional<QString> lockEntryPathOf(const QString& remotePath, const QString& serverPath) {
-  const QString root = NormalizeLockRemotePath(remotePath),
+  const QString root = normalizeLockRemotePath(remotePath),
                 path = normalizeLockServerPath(serverPath);
   if (path.isEmpty()) return std::nullopt;
-  if (root.isEmpty()) return TrimLeadingSlash(path);
+  if (root.isEmpty()) return trimLeadingSlash(path);
   if (!browseIsWithin(path, root)) return std::nullopt;
   return path.mid(root.size() + 1);
 }
 
 QString lockServerPathOf(const QString& entryPath, const QString& remotePath) {
-  const QString root = NormalizeLockRemotePath(remotePath), rest = TrimLeadingSlash(entryPath);
+  const QString root = normalizeLockRemotePath(remotePath), rest = trimLeadingSlash(entryPath);
   return rest.isEmpty() && !root.isEmpty() ? root : root + '/' + rest;
 }
 
 std::optional<QString> lockLocalPathOf(const QString& entryPath, const QString& mountPath) {
-  const QString mount = WithoutTrailingSlashes(mountPath.trimmed());
+  const QString mount = withoutTrailingSlashes(mountPath.trimmed());
   if (mount.isEmpty()) return std::nullopt;
-  return joinBrowsePath(mount, TrimLeadingSlash(entryPath));
+  return joinBrowsePath(mount, trimLeadingSlash(entryPath));
 }
 
 void DriveLockState::setFiles(const std::vector<LockedFile>& files) {
@@ -74,7 +74,7 @@ void DriveLockState::setFiles(const std::vector<LockedFile>& files) {
     const QString key = normalizeLockServerPath(file.serverPath);
     if (key.isEmpty()) continue;
     byServerPath[key] = file;
-    for (QString path : EntryPathsFor(key, remotePath)) {
+    for (QString path : entryPathsFor(key, remotePath)) {
       if (!byEntryPath.contains(path)) byEntryPath[path] = file;
       while (!(path = browseParentOf(path)).isEmpty()) lockedFolders.insert(path);
     }
@@ -91,12 +91,12 @@ bool DriveLockState::isMine(const LockedFile& file) const {
 
 std::optional<LockedFile> DriveLockState::lockOf(const QString& entryPath) const {
   if (byEntryPath.isEmpty()) return std::nullopt;
-  const auto lock = byEntryPath.find(KeyOf(entryPath));
+  const auto lock = byEntryPath.find(keyOf(entryPath));
   return lock == byEntryPath.end() ? std::nullopt : std::optional(*lock);
 }
 
 bool DriveLockState::folderHasLocked(const QString& path) const {
-  return !lockedFolders.isEmpty() && lockedFolders.contains(KeyOf(path));
+  return !lockedFolders.isEmpty() && lockedFolders.contains(keyOf(path));
 }
 
 bool DriveLockState::blocksEdit(const FileEntry& entry) const {

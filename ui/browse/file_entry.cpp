@@ -5,7 +5,7 @@
 namespace ui {
 namespace {
 
-QHash<QString, FileTypeCategory> CategoriesByExtension() {
+QHash<QString, FileTypeCategory> categoriesByExtension() {
   using enum FileTypeCategory;
   const std::pair<FileTypeCategory, QString> table[] = {
       {image, "jpg jpeg png gif webp heic svg"},
@@ -33,7 +33,7 @@ FileTypeCategory fileTypeCategoryFromName(const QString& name, bool isDir) {
     if (lower.contains("archive") || lower.contains("아카이브")) return FileTypeCategory::folderZip;
     return FileTypeCategory::folder;
   }
-  static const auto categories = CategoriesByExtension();
+  static const auto categories = categoriesByExtension();
   const int dot = name.lastIndexOf('.');
   if (dot < 1) return FileTypeCategory::other;
   return categories.value(name.mid(dot + 1).toLower(), FileTypeCategory::other);

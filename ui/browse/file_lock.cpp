@@ -13,9 +13,9 @@ namespace {
 
 using Call = std::function<int(const Ts3ApiBindings& api)>;
 
-Task<> Run(const QObject* owner, const char* name, Call call) {
-  return WhileAlive(
-      owner, RunOnWorker([name, call] {
+Task<> run(const QObject* owner, const char* name, Call call) {
+  return whileAlive(
+      owner, runOnWorker([name, call] {
         int code;
         try {
           code = call(Ts3ApiBindings());
@@ -26,7 +26,7 @@ Task<> Run(const QObject* owner, const char* name, Call call) {
       }));
 }
 
-int ReadList(const Ts3ApiBindings& api, const QString& channel, int drive_id, std::string& body) {
+int readList(const Ts3ApiBindings& api, const QString& channel, int drive_id, std::string& body) {
   constexpr int kFirstSize = 1024;
   int length = kFirstSize;
   const auto ask = [&] {
@@ -72,20 +72,20 @@ QString tflsChannelOf(const QString& driveId, bool isTeamDrive, const QString& t
 }
 
 Task<> TflsCalls::createSession(QString channel, QString token) {
-  return Run(this, "TFLS_CREATE_SESSION", [=](const Ts3ApiBindings& api) {
+  return run(this, "TFLS_CREATE_SESSION", [=](const Ts3ApiBindings& api) {
     return api.TFLS_CREATE_SESSION(qUtf8Printable(channel), qUtf8Printable(token));
   });
 }
 
 Task<> TflsCalls::destroySession(QString channel) {
-  return Run(this, "TFLS_DESTROY_SESSION", [=](const Ts3ApiBindings& api) {
+  return run(this, "TFLS_DESTROY_SESSION", [=](const Ts3ApiBindings& api) {
     return api.TFLS_DESTROY_SESSION(qUtf8Printable(channel));
   });
 }
 
 Task<> TflsCalls::lock(QString channel, QString deviceGuid, int driveId, QString serverPath,
                        QString fileId) {
-  return Run(this, "TFLS_LOCK_FILE_IN_DRIVEID", [=](const Ts3ApiBindings& api) {
+  return run(this, "TFLS_LOCK_FILE_IN_DRIVEID", [=](const Ts3ApiBindings& api) {
     return api.TFLS_LOCK_FILE_IN_DRIVEID(qUtf8Printable(channel), qUtf8Printable(deviceGuid),
                                          driveId, qUtf8Printable(serverPath),
                                          qUtf8Printable(fileId));
@@ -94,7 +94,7 @@ Task<> TflsCalls::lock(QString channel, QString deviceGuid, int driveId, QString
 
 Task<> TflsCalls::unlock(QString channel, QString deviceGuid, int driveId, QString serverPath,
                          bool force) {
-  return Run(this, "TFLS_UNLOCK_FILE_IN_DRIVEID", [=](const Ts3ApiBindings& api) {
+  return run(this, "TFLS_UNLOCK_FILE_IN_DRIVEID", [=](const Ts3ApiBindings& api) {
     return api.TFLS_UNLOCK_FILE_IN_DRIVEID(qUtf8Printable(channel), qUtf8Printable(deviceGuid),
                                            driveId, qUtf8Printable(serverPath), force);
   });
@@ -103,9 +103,9 @@ Task<> TflsCalls::unlock(QString channel, QString deviceGuid, int driveId, QStri
 Task<QString> TflsCalls::lockedFileList(QString channel, int driveId) {
   const auto body = std::make_shared<std::string>();
   const Call read = [=](const Ts3ApiBindings& api) {
-    return ReadList(api, channel, driveId, *body);
+    return readList(api, channel, driveId, *body);
   };
-  co_await Run(this, "TFLS_GET_LOCKED_FILE_LIST", read);
+  co_await run(this, "TFLS_GET_LOCKED_FILE_LIST", read);
   co_return QString::fromUtf8(body->c_str());
 }
 
@@ -119,7 +119,7 @@ Task<QString> TflsCalls::service() {
     if (reply) api.TS3_FREE(reply);
     return code;
   };
-  const std::exception_ptr error = co_await ErrorOf(Run(this, "TS3_REQUEST", ask));
+  const std::exception_ptr error = co_await errorOf(run(this, "TS3_REQUEST", ask));
   co_return error ? QString() : QString::fromStdString(*name);
 }
 
@@ -127,17 +127,17 @@ Task<bool> TflsCalls::isChannelConnected(QString channel) {
   const Call ask = [=](const Ts3ApiBindings& api) {
     return api.TFLS_IS_CONNECTED_CHANNEL(qUtf8Printable(channel));
   };
-  const std::exception_ptr error = co_await ErrorOf(Run(this, "TFLS_IS_CONNECTED_CHANNEL", ask));
+  const std::exception_ptr error = co_await errorOf(run(this, "TFLS_IS_CONNECTED_CHANNEL", ask));
   co_return !error;
 }
 
 Task<bool> TflsCalls::waitChannelConnected(Clock* clock, QString channel) {
   constexpr Duration kLimit = std::chrono::seconds(5), kPause = std::chrono::milliseconds(250);
-  const Duration start = clock->Elapsed();
+  const Duration start = clock->elapsed();
   while (true) {
     const bool connected = co_await isChannelConnected(channel);
-    if (connected || clock->Elapsed() - start >= kLimit) co_return connected;
-    co_await WhileAlive(this, clock->Delay(kPause));
+    if (connected || clock->elapsed() - start >= kLimit) co_return connected;
+    co_await whileAlive(this, clock->delay(kPause));
   }
 }
 

@@ -1,5 +1,5 @@
 // How the browser's flows end with it. Its objects are made and destroyed together (browser.h), and
-// each wait for the world outside goes through WhileAlive. So no flow goes on once they are gone,
+// each wait for the world outside goes through whileAlive. So no flow goes on once they are gone,
 // and none has to look after a wait whether its object still exists.
 #pragma once
 
@@ -10,7 +10,7 @@ namespace ui {
 
 // The outcome of `task`; never one when `owner` has gone by then.
 template <class T>
-Task<T> WhileAlive(QPointer<const QObject> owner, Task<T> task) {
+Task<T> whileAlive(QPointer<const QObject> owner, Task<T> task) {
   std::exception_ptr error;
   try {
     if constexpr (std::is_void_v<T>) {
@@ -25,7 +25,7 @@ Task<T> WhileAlive(QPointer<const QObject> owner, Task<T> task) {
   }
   if (owner) std::rethrow_exception(error);
   const Completer<T> never;
-  co_return co_await never.Wait();
+  co_return co_await never.wait();
 }
 
 // A Task can't have an exception_ptr itself as its value.
@@ -36,7 +36,7 @@ struct Thrown {
 
 // What `task` threw, or null: for flows that wait again after a failure, which a handler can't.
 template <class T>
-Task<Thrown> ErrorOf(Task<T> task) {
+Task<Thrown> errorOf(Task<T> task) {
   Thrown thrown;
   try {
     co_await task;

@@ -14,78 +14,78 @@ namespace ui {
 namespace {
 
 // In a handler.
-[[noreturn]] void ThrowAsOpError(const QString& guid) {
+[[noreturn]] void throwAsOpError(const QString& guid) {
   TsLog::w("browse", "파일 작업 실패 drive_guid=" + guid, std::current_exception());
   std::rethrow_exception(asOpError(std::current_exception(), guid));
 }
 
 // Some object stores would take "..", and the item could never be reached again.
-std::string PlainName(const QString& name) {
+std::string plainName(const QString& name) {
   if (!IsPlainName(name.toStdString())) throw FileOpException(FileOpErrorKind::unsupportedType);
   return name.toStdString();
 }
 
-int CodeOf(const std::exception_ptr& error) {
+int codeOf(const std::exception_ptr& error) {
   const auto refusal = errorAs<TsbrException>(error);
   return refusal ? refusal->code : TSBR_INTERNAL;
 }
 
 // What the server answers when it simply won't.
-bool IsPlainRefusal(const std::exception_ptr& error) {
-  return CodeOf(error) == TSBR_OTHER || CodeOf(error) == TSBR_ACCESS_DENIED;
+bool isPlainRefusal(const std::exception_ptr& error) {
+  return codeOf(error) == TSBR_OTHER || codeOf(error) == TSBR_ACCESS_DENIED;
 }
 
 }  // namespace
 
 Task<QString> ProtocolFileRepository::mkdir(DriveAccess drive, QString parentPath, QString name) {
   try {
-    const std::string plain_name = PlainName(name);
+    const std::string plain_name = plainName(name);
     const Session session = co_await sessions_.ensure(drive);
-    std::string parent_id = co_await FolderIdOf(session, parentPath);
+    std::string parent_id = co_await folderIdOf(session, parentPath);
     if (parent_id.empty() && session->isAzure()) parent_id = "/";
     const JsonObject result = co_await calls_.mkdir(session->handle, parent_id, plain_name);
-    co_return Remember(session, joinBrowsePath(parentPath, name), result);
+    co_return remember(session, joinBrowsePath(parentPath, name), result);
   } catch (...) {
-    ThrowAsOpError(drive.guid);
+    throwAsOpError(drive.guid);
   }
 }
 
 Task<QString> ProtocolFileRepository::rename(DriveAccess drive, FileEntry entry, QString newName) {
   if (newName.contains('/')) throw FileOpException(FileOpErrorKind::unsupportedType);
-  co_return co_await Relocate(drive, entry, joinBrowsePath(browseParentOf(entry.path), newName),
+  co_return co_await relocate(drive, entry, joinBrowsePath(browseParentOf(entry.path), newName),
                               true);
 }
 
 Task<> ProtocolFileRepository::move(DriveAccess drive, FileEntry entry, QString toPath) {
-  co_await Relocate(drive, entry, toPath, false);
+  co_await relocate(drive, entry, toPath, false);
 }
 
-Task<QString> ProtocolFileRepository::Relocate(DriveAccess drive, FileEntry entry, QString to,
+Task<QString> ProtocolFileRepository::relocate(DriveAccess drive, FileEntry entry, QString to,
                                                bool rename) {
   try {
-    const std::string name = PlainName(browseBasename(to));
+    const std::string name = plainName(browseBasename(to));
     const Session session = co_await sessions_.ensure(drive);
-    const Item item = co_await ItemOf(session, entry);
-    const std::string folder_id = co_await FolderIdOf(session, browseParentOf(to));
+    const Item item = co_await itemOf(session, entry);
+    const std::string folder_id = co_await folderIdOf(session, browseParentOf(to));
     Task<JsonObject> call = rename ? calls_.rename(session->handle, item.json, name)
                                    : calls_.move(session->handle, item.json, folder_id, name);
-    const JsonObject result = co_await ConfirmGoneOnFailure(session, item.path, std::move(call));
+    const JsonObject result = co_await confirmGoneOnFailure(session, item.path, std::move(call));
     forget(session, item.path);
-    co_return Remember(session, to, result);
+    co_return remember(session, to, result);
   } catch (...) {
-    ThrowAsOpError(drive.guid);
+    throwAsOpError(drive.guid);
   }
 }
 
-QString ProtocolFileRepository::Remember(const Session& session, const QString& path,
+QString ProtocolFileRepository::remember(const Session& session, const QString& path,
                                          const JsonObject& result) {
   forget(session, path);
   const JsonObject record = result["file"];
   const std::string id = record.TextAt("id");
   if (!id.empty()) {
-    session->records.put(
-        path, std::unique_ptr<RecordCache::Node>(new RecordCache::Node{
-                  .id = id, .json = record.ToText(), .is_dir = record.BoolAt("is_dir")}));
+    session->records.put(path,
+                         std::unique_ptr<RecordCache::Node>(new RecordCache::Node{
+                             .id = id, .json = record.ToText(), .isDir = record.BoolAt("is_dir")}));
   }
   return QString::fromStdString(id);
 }
@@ -94,52 +94,52 @@ Task<> ProtocolFileRepository::remove(DriveAccess drive, FileEntry entry) {
   try {
     const Session session = co_await sessions_.ensure(drive);
     if (!entry.isDir || !(session->followsLinks() || session->type.toLower() == "s3")) {
-      const std::exception_ptr error = co_await ErrorOf(DeleteOne(session, entry));
+      const std::exception_ptr error = co_await errorOf(deleteOne(session, entry));
       if (!error) co_return;
-      if (!entry.isDir || CodeOf(error) != TSBR_DIR_NOT_EMPTY) std::rethrow_exception(error);
+      if (!entry.isDir || codeOf(error) != TSBR_DIR_NOT_EMPTY) std::rethrow_exception(error);
     }
-    co_await DeleteTree(session, entry);
+    co_await deleteTree(session, entry);
   } catch (...) {
-    ThrowAsOpError(drive.guid);
+    throwAsOpError(drive.guid);
   }
 }
 
-Task<> ProtocolFileRepository::DeleteTree(Session session, FileEntry folder) {
-  const Item item = co_await ItemOf(session, folder);
+Task<> ProtocolFileRepository::deleteTree(Session session, FileEntry folder) {
+  const Item item = co_await itemOf(session, folder);
   if (session->followsLinks()) {
     // Not every server tells a link from a folder. It goes like a file; a full folder is refused.
     JsonObject as_file(item.json);
     as_file.Insert("attr", int{kAttrFile});
     const std::exception_ptr error =
-        co_await ErrorOf(calls_.remove(session->handle, as_file.ToText()));
+        co_await errorOf(calls_.remove(session->handle, as_file.ToText()));
     if (!error) co_return forget(session, item.path);
     const bool is_link = as_file.TextAt("ctx") == kLinkContext;
-    if (is_link || !IsPlainRefusal(error)) std::rethrow_exception(error);
+    if (is_link || !isPlainRefusal(error)) std::rethrow_exception(error);
   }
   if (session->isFtpFamily()) {
-    const std::exception_ptr error = co_await ErrorOf(calls_.remove(session->handle, item.json));
+    const std::exception_ptr error = co_await errorOf(calls_.remove(session->handle, item.json));
     if (!error) co_return forget(session, item.path);
-    if (CodeOf(error) != TSBR_OTHER) std::rethrow_exception(error);  // See folder_link.h.
+    if (codeOf(error) != TSBR_OTHER) std::rethrow_exception(error);  // See folder_link.h.
   }
-  const FolderListing listing = co_await ListInto(session, item.path, nullptr);
+  const FolderListing listing = co_await listInto(session, item.path, nullptr);
   for (const FileEntryRef& entry : listing.entries) {
-    Task<> step = entry->isDir ? DeleteTree(session, *entry) : DeleteOne(session, *entry);
-    const std::exception_ptr error = co_await ErrorOf(std::move(step));
+    Task<> step = entry->isDir ? deleteTree(session, *entry) : deleteOne(session, *entry);
+    const std::exception_ptr error = co_await errorOf(std::move(step));
     if (error && !isFileOpError(asOpError(error, session->driveGuid), FileOpErrorKind::notFound)) {
       std::rethrow_exception(error);
     }
   }
-  co_await DeleteOne(session, folder);
+  co_await deleteOne(session, folder);
 }
 
-Task<> ProtocolFileRepository::DeleteOne(Session session, FileEntry entry) {
-  const Item item = co_await ItemOf(session, entry);
-  co_await ConfirmGoneOnFailure(session, item.path, calls_.remove(session->handle, item.json));
+Task<> ProtocolFileRepository::deleteOne(Session session, FileEntry entry) {
+  const Item item = co_await itemOf(session, entry);
+  co_await confirmGoneOnFailure(session, item.path, calls_.remove(session->handle, item.json));
   forget(session, item.path);
 }
 
 // Several connectors answer alike for a missing item and for a forbidden change.
-Task<JsonObject> ProtocolFileRepository::ConfirmGoneOnFailure(Session session, QString path,
+Task<JsonObject> ProtocolFileRepository::confirmGoneOnFailure(Session session, QString path,
                                                               Task<JsonObject> call) {
   std::exception_ptr error;
   try {
@@ -147,10 +147,10 @@ Task<JsonObject> ProtocolFileRepository::ConfirmGoneOnFailure(Session session, Q
   } catch (const TsbrException&) {
     error = std::current_exception();
   }
-  if (!IsPlainRefusal(error)) std::rethrow_exception(error);
+  if (!isPlainRefusal(error)) std::rethrow_exception(error);
   bool gone = false;
   try {
-    const FolderListing listing = co_await ListInto(session, browseParentOf(path), nullptr);
+    const FolderListing listing = co_await listInto(session, browseParentOf(path), nullptr);
     gone = listing.complete && !session->records.find(path);
   } catch (const std::exception&) {  // The first error is the one to tell.
   }

@@ -21,12 +21,12 @@ namespace {
 constexpr Duration kDrainGrace = std::chrono::seconds(10);
 constexpr std::chrono::milliseconds kAbsorbSlice(50);
 
-std::unique_ptr<RecordCache::Node> NodeOf(const JsonObject& record) {
+std::unique_ptr<RecordCache::Node> nodeOf(const JsonObject& record) {
   return std::unique_ptr<RecordCache::Node>(new RecordCache::Node{
-      .id = record.TextAt("id"), .json = record.ToText(), .is_dir = record.BoolAt("is_dir")});
+      .id = record.TextAt("id"), .json = record.ToText(), .isDir = record.BoolAt("is_dir")});
 }
 
-FileEntryRef EntryOf(const QString& folder, const QString& name, const JsonObject& record) {
+FileEntryRef entryOf(const QString& folder, const QString& name, const JsonObject& record) {
   const auto time =
       QDateTime::fromSecsSinceEpoch(RFC3339ToLocalTM(record.TextAt("mtime")), Qt::UTC);
   return std::make_shared<FileEntry>(makeFileEntry(folder, name, record.BoolAt("is_dir"),
@@ -45,7 +45,7 @@ class ListingBuilder {
   }
 
   // The chunk's entries. Twins wait for the end, when all real names are known.
-  FileEntries Absorb(const JsonObject& chunk) {
+  FileEntries absorb(const JsonObject& chunk) {
     FileEntries entries;
     for (const JsonObject& record : chunk.ItemsAt("files")) {
       ++arrived;
@@ -56,14 +56,14 @@ class ListingBuilder {
       } else if (nodes.contains(name) || former_names_.contains(record.TextAt("id"))) {
         twins_.push_back(record.Copy());
       } else {
-        entries.append(Add(record, name));
+        entries.append(add(record, name));
       }
     }
     return entries;
   }
 
   // A twin keeps the number that it had, so that a path goes on meaning the same item.
-  FileEntries PlaceTwins() {
+  FileEntries placeTwins() {
     FileEntries entries;
     if (twins_.empty()) return entries;
     ConflictNameResolver names(ConflictNameResolver::Compare::exact);
@@ -79,7 +79,7 @@ class ListingBuilder {
         name = keeps ? former->second : names.resolve(own);
       }
       names.add(name);
-      entries.append(Add(record, name));
+      entries.append(add(record, name));
       nodes[name]->twin = name != own;
     }
     return entries;
@@ -90,9 +90,9 @@ class ListingBuilder {
   qint64 arrived = 0;
 
  private:
-  FileEntryRef Add(const JsonObject& record, const QString& name) {
-    nodes[name] = NodeOf(record);
-    listing.entries.append(EntryOf(folder_, name, record));
+  FileEntryRef add(const JsonObject& record, const QString& name) {
+    nodes[name] = nodeOf(record);
+    listing.entries.append(entryOf(folder_, name, record));
     return listing.entries.last();
   }
 
@@ -101,7 +101,7 @@ class ListingBuilder {
   std::vector<JsonObject> twins_;
 };
 
-std::string RootIdOf(const TsbrSession& session) {
+std::string rootIdOf(const TsbrSession& session) {
   std::string_view id = session.rootId;
   while (session.isAzure() && id.starts_with('/')) id.remove_prefix(1);
   while (session.isAzure() && id.ends_with('/')) id.remove_suffix(1);
@@ -134,7 +134,7 @@ Task<FolderListing> ProtocolFileRepository::listChunked(DriveAccess drive, QStri
                                                         OnEntries onEntries) {
   try {
     const Session session = co_await sessions_.ensure(drive);
-    co_return co_await ListInto(session, path, onEntries);
+    co_return co_await listInto(session, path, onEntries);
   } catch (...) {
     std::rethrow_exception(asListError(std::current_exception(), drive.guid));
   }
@@ -157,15 +157,15 @@ Task<FolderListing> ProtocolFileRepository::listFor(DriveAccess drive, QString p
   if (!listing.complete && !listing.truncated) throw FileListException(FileListErrorKind::unknown);
   if (listing.complete) co_return listing;
   try {
-    const std::string folder_id = co_await FolderIdOf(drive.session, path);
+    const std::string folder_id = co_await folderIdOf(drive.session, path);
     for (const QString& name : std::as_const(names)) {
       if (listing.find(name)) continue;
       const JsonObject found =
           co_await calls_.find(drive.session->handle, folder_id, name.toStdString());
       const JsonObject record = found["file"];
       if (record.TextAt("id").empty()) continue;
-      drive.session->records.put(joinBrowsePath(path, name), NodeOf(record));
-      listing.entries.append(EntryOf(path, name, record));
+      drive.session->records.put(joinBrowsePath(path, name), nodeOf(record));
+      listing.entries.append(entryOf(path, name, record));
     }
   } catch (...) {
     std::rethrow_exception(asListError(std::current_exception(), drive.guid));
@@ -175,12 +175,12 @@ Task<FolderListing> ProtocolFileRepository::listFor(DriveAccess drive, QString p
 
 Task<std::string> ProtocolFileRepository::folderIdFor(DriveAccess drive, QString path) {
   const Session session = co_await sessions_.ensure(drive);
-  co_return co_await FolderIdOf(session, path);
+  co_return co_await folderIdOf(session, path);
 }
 
 Task<std::string> ProtocolFileRepository::fileJsonFor(DriveAccess drive, FileEntry entry) {
   const Session session = co_await sessions_.ensure(drive);
-  const Item item = co_await ItemOf(session, entry);
+  const Item item = co_await itemOf(session, entry);
   co_return item.json;
 }
 
@@ -197,9 +197,9 @@ Task<std::string> ProtocolFileRepository::exactJsonFor(DriveAccess drive, FileEn
   co_return exact.ToText();
 }
 
-Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString path,
+Task<FolderListing> ProtocolFileRepository::listInto(Session session, QString path,
                                                      OnEntries onEntries) {
-  const std::string folder_id = co_await FolderIdOf(session, path);
+  const std::string folder_id = co_await folderIdOf(session, path);
   const qint64 request_id = TsbrCalls::newId();
   ListingBuilder builder(path, session->records.find(path));
   const auto hand_on = [&](const FileEntries& entries) {
@@ -215,11 +215,11 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
   const auto absorb = [&](QDeadlineTimer until) {
     FileEntries entries;
     for (; !waiting.empty() && !until.hasExpired(); waiting.pop_front()) {
-      entries += builder.Absorb(*waiting.front());
+      entries += builder.absorb(*waiting.front());
     }
     if (!waiting.empty()) next_slice.start(0);
     hand_on(entries);
-    if (expected >= 0 && builder.arrived >= expected) drained.Complete();
+    if (expected >= 0 && builder.arrived >= expected) drained.complete();
   };
   connect(&next_slice, &QTimer::timeout, this, [&] { absorb(kAbsorbSlice); });
   connect(&events_, &TsbrEvents::chunk, &next_slice, [&](qint64 id, const SharedJson& chunk) {
@@ -234,7 +234,7 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
   listing.truncated = result.BoolAt("truncated");
   expected = listing.truncated ? kTsbrMaxListed : result.NumberAt("count");
   if (builder.arrived < expected) {
-    co_await WhileAlive(this, ErrorOf(WithTimeout(clock_, kDrainGrace, drained.Wait())));
+    co_await whileAlive(this, errorOf(withTimeout(clock_, kDrainGrace, drained.wait())));
   }
   absorb(QDeadlineTimer::Forever);
   if (builder.arrived < expected) {
@@ -245,7 +245,7 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
                            .arg(expected));
   }
   listing.complete = !listing.truncated && builder.arrived >= expected;
-  const FileEntries twins = builder.PlaceTwins();
+  const FileEntries twins = builder.placeTwins();
   // Meanwhile the path may have come to name another folder.
   const RecordCache::Node* folder = session->records.find(path);
   if (folder && (path.isEmpty() || folder->id == folder_id)) {
@@ -255,27 +255,27 @@ Task<FolderListing> ProtocolFileRepository::ListInto(Session session, QString pa
   co_return std::move(listing);
 }
 
-Task<std::string> ProtocolFileRepository::FolderIdOf(Session session, QString path) {
-  if (path.isEmpty()) co_return RootIdOf(*session);
+Task<std::string> ProtocolFileRepository::folderIdOf(Session session, QString path) {
+  if (path.isEmpty()) co_return rootIdOf(*session);
   const RecordCache::Node* folder = session->records.find(path);
-  if (!folder || !folder->is_dir) {
-    co_await ListInto(session, browseParentOf(path), nullptr);
+  if (!folder || !folder->isDir) {
+    co_await listInto(session, browseParentOf(path), nullptr);
     folder = session->records.find(path);
   }
-  if (!folder || !folder->is_dir || folder->id.empty()) {
+  if (!folder || !folder->isDir || folder->id.empty()) {
     throw FileListException(FileListErrorKind::pathNotFound);
   }
   co_return std::string(folder->id);
 }
 
-Task<ProtocolFileRepository::Item> ProtocolFileRepository::ItemOf(Session session,
+Task<ProtocolFileRepository::Item> ProtocolFileRepository::itemOf(Session session,
                                                                   FileEntry entry) {
   const QString parent = browseParentOf(entry.path);
   const std::string id = session->allowsTwins() ? entry.remoteId.toStdString() : "";
   const auto cached = [&]() -> std::optional<Item> {
     const RecordCache::Node* node = session->records.find(entry.path);
     if (node && !entry.path.isEmpty() && (id.empty() || node->id == id)) {
-      if (node->is_dir != entry.isDir) throw FileOpException(FileOpErrorKind::alreadyExists);
+      if (node->isDir != entry.isDir) throw FileOpException(FileOpErrorKind::alreadyExists);
       return Item{entry.path, node->json};
     }
     const RecordCache::Node* folder = session->records.find(parent);
@@ -287,7 +287,7 @@ Task<ProtocolFileRepository::Item> ProtocolFileRepository::ItemOf(Session sessio
   };
   std::optional<Item> item = cached();
   if (!item) {
-    co_await ListInto(session, parent, nullptr);
+    co_await listInto(session, parent, nullptr);
     item = cached();
   }
   if (!item) throw FileOpException(FileOpErrorKind::notFound);

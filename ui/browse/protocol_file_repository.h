@@ -71,15 +71,15 @@ class ProtocolFileRepository : public QObject {
     std::string json;
   };
 
-  Task<FolderListing> ListInto(Session session, QString path, OnEntries onEntries);
-  Task<std::string> FolderIdOf(Session session, QString path);
-  Task<Item> ItemOf(Session session, FileEntry entry);
+  Task<FolderListing> listInto(Session session, QString path, OnEntries onEntries);
+  Task<std::string> folderIdOf(Session session, QString path);
+  Task<Item> itemOf(Session session, FileEntry entry);
 
-  Task<QString> Relocate(DriveAccess drive, FileEntry entry, QString to, bool rename);
-  Task<> DeleteTree(Session session, FileEntry folder);
-  Task<> DeleteOne(Session session, FileEntry entry);
-  Task<JsonObject> ConfirmGoneOnFailure(Session session, QString path, Task<JsonObject> call);
-  QString Remember(const Session& session, const QString& path, const JsonObject& result);
+  Task<QString> relocate(DriveAccess drive, FileEntry entry, QString to, bool rename);
+  Task<> deleteTree(Session session, FileEntry folder);
+  Task<> deleteOne(Session session, FileEntry entry);
+  Task<JsonObject> confirmGoneOnFailure(Session session, QString path, Task<JsonObject> call);
+  QString remember(const Session& session, const QString& path, const JsonObject& result);
 
   Clock& clock_;
   TsbrCalls& calls_;

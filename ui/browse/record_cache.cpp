@@ -4,7 +4,7 @@
 
 namespace ui {
 
-RecordCache::Node* RecordCache::Find(const QString& path) {
+RecordCache::Node* RecordCache::findNode(const QString& path) {
   Node* node = &root_;
   for (const QString& name : browseSegmentsOf(path)) {
     const auto child = node->children.find(name);
@@ -15,17 +15,17 @@ RecordCache::Node* RecordCache::Find(const QString& path) {
 }
 
 void RecordCache::put(const QString& path, std::unique_ptr<Node> node) {
-  if (Node* folder = Find(browseParentOf(path))) {
+  if (Node* folder = findNode(browseParentOf(path))) {
     folder->children[browseBasename(path)] = std::move(node);
   }
 }
 
 void RecordCache::putListing(const QString& folder, Children listed, bool complete) {
-  Node* const parent = Find(folder);
+  Node* const parent = findNode(folder);
   if (!parent) return;
   for (auto& [name, known] : parent->children) {
     const auto fresh = listed.find(name);
-    if (fresh != listed.end() && fresh->second->is_dir && fresh->second->id == known->id) {
+    if (fresh != listed.end() && fresh->second->isDir && fresh->second->id == known->id) {
       fresh->second->children = std::move(known->children);
     }
   }
@@ -34,7 +34,7 @@ void RecordCache::putListing(const QString& folder, Children listed, bool comple
 }
 
 void RecordCache::forget(const QString& path) {
-  if (Node* folder = Find(browseParentOf(path))) folder->children.erase(browseBasename(path));
+  if (Node* folder = findNode(browseParentOf(path))) folder->children.erase(browseBasename(path));
 }
 
 }  // namespace ui

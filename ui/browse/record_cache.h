@@ -16,13 +16,15 @@ class RecordCache {
   struct Node {
     std::string id;
     std::string json;  // The whole record.
-    bool is_dir = false;
+    bool isDir = false;
     bool twin = false;  // It is shown under a number, as its own name is another item's too.
     Children children;
   };
 
   // Null when it is not known. The root always is, without a record. Valid until the next change.
-  const Node* find(const QString& path) const { return const_cast<RecordCache*>(this)->Find(path); }
+  const Node* find(const QString& path) const {
+    return const_cast<RecordCache*>(this)->findNode(path);
+  }
 
   // These do nothing when the folder concerned is not known.
   void put(const QString& path, std::unique_ptr<Node> node);
@@ -32,9 +34,9 @@ class RecordCache {
   void forget(const QString& path);
 
  private:
-  Node* Find(const QString& path);
+  Node* findNode(const QString& path);
 
-  Node root_{.is_dir = true};
+  Node root_{.isDir = true};
 };
 
 }  // namespace ui

@@ -14,7 +14,7 @@
 namespace ui {
 namespace {
 
-[[noreturn]] void ThrowAsSignInError(const TsbrException& refusal, const QString& guid,
+[[noreturn]] void throwAsSignInError(const TsbrException& refusal, const QString& guid,
                                      const JsonObject& info) {
   if (refusal.code == TSBR_SECOND_FACTOR_REQUIRED) {
     throw BrowseAuthException(BrowseAuthRequirement::twoFactor, guid, refusal.msg);
@@ -28,7 +28,7 @@ namespace {
   throw refusal;
 }
 
-void ApplySignIn(JsonObject& info, const BrowseSignIn& sign_in) {
+void applySignIn(JsonObject& info, const BrowseSignIn& sign_in) {
   if (sign_in.connectInfo) {
     info.Insert("connect_info", *sign_in.connectInfo);
     // A connector prefers its stored tokens, and those are the stale ones.
@@ -42,7 +42,7 @@ void ApplySignIn(JsonObject& info, const BrowseSignIn& sign_in) {
 TsbrSessionManager::TsbrSessionManager(Clock& clock, TsbrCalls& calls, TsbrEvents& events,
                                        const DriveDirectory& drives)
     : clock_(clock), calls_(calls), events_(events), drives_(drives), write_back_(clock, drives) {
-  connect(&events, &TsbrEvents::writeback, this, &TsbrSessionManager::OnWriteBack);
+  connect(&events, &TsbrEvents::writeback, this, &TsbrSessionManager::onWriteBack);
 }
 
 TsbrSessionManager::Session TsbrSessionManager::current(const QString& driveGuid) const {
@@ -51,22 +51,23 @@ TsbrSessionManager::Session TsbrSessionManager::current(const QString& driveGuid
 }
 
 Task<TsbrSessionManager::Session> TsbrSessionManager::ensure(DriveAccess drive) {
-  if (drive.session && drive.session->usable()) return Ready(drive.session);
+  if (drive.session && drive.session->usable()) return readyTask(drive.session);
   const auto pending = opening_.find(drive.guid);
   if (pending == opening_.end()) return ensureWith(drive.guid, {});
-  return WhileAlive(this, pending->second.outcome.Wait());
+  return whileAlive(this, pending->second.outcome.wait());
 }
 
 Task<TsbrSessionManager::Session> TsbrSessionManager::ensureWith(QString driveGuid,
                                                                  BrowseSignIn signIn) {
-  if (const Session open = current(driveGuid)) return Ready(open);
+  if (const Session open = current(driveGuid)) return readyTask(open);
   const Opening opening = opening_[driveGuid] = {.serial = ++last_serial_};
-  Spawn(CompleteWith(opening.outcome, Open(driveGuid, std::move(signIn), opening.serial)));
-  return WhileAlive(this, opening.outcome.Wait());
+  spawn(completeWith(opening.outcome, openSession(driveGuid, std::move(signIn), opening.serial)));
+  return whileAlive(this, opening.outcome.wait());
 }
 
-Task<TsbrSessionManager::Session> TsbrSessionManager::Open(QString driveGuid, BrowseSignIn signIn,
-                                                           qint64 serial) {
+Task<TsbrSessionManager::Session> TsbrSessionManager::openSession(QString driveGuid,
+                                                                  BrowseSignIn signIn,
+                                                                  qint64 serial) {
   const auto still_wanted = [this, driveGuid, serial] {
     const auto pending = opening_.find(driveGuid);
     return pending != opening_.end() && pending->second.serial == serial;
@@ -76,29 +77,29 @@ Task<TsbrSessionManager::Session> TsbrSessionManager::Open(QString driveGuid, Br
   });
   if (closed_) throw DriveNotFoundException();
   const qint64 generation = generation_;
-  const std::optional<Drive> drive = co_await WhileAlive(this, drives_.driveOf(driveGuid));
+  const std::optional<Drive> drive = co_await whileAlive(this, drives_.driveOf(driveGuid));
   if (!drive) throw DriveNotFoundException();
   if (!signIn.connectInfo && !signIn.credentials && drives_.needsTeamSetup(*drive)) {
     TsLog::m("browse", "아직 설정하지 않은 팀 드라이브라 열지 않는다 drive_guid=" + driveGuid);
     throw BrowseTeamSetupRequiredException();
   }
-  JsonObject info = co_await WhileAlive(this, drives_.loadInfo(drive->id));
-  ApplySignIn(info, signIn);
+  JsonObject info = co_await whileAlive(this, drives_.loadInfo(drive->id));
+  applySignIn(info, signIn);
 
   events_.ensureBound();
   ++opens_in_flight_;
   ScopeExit land([this] {
     if (--opens_in_flight_ == 0) early_write_backs_.clear();
   });
-  const JsonObject result = co_await CallOpen(driveGuid, info);
+  const JsonObject result = co_await callOpen(driveGuid, info);
   if (generation != generation_) {
     TsLog::m("browse", "계정이 바뀐 뒤 열린 세션을 닫는다 drive_guid=" + driveGuid);
-    co_await CloseHandle(result.NumberAt("handle"));
+    co_await closeHandle(result.NumberAt("handle"));
     throw DriveNotFoundException();
   }
   Drive opened_drive = *drive;
   opened_drive.guid = driveGuid;
-  const Session session = Adopt(opened_drive, info, result, signIn.connectInfo.has_value());
+  const Session session = adopt(opened_drive, info, result, signIn.connectInfo.has_value());
   if (signIn.connectInfo) co_await write_back_.saveSignIn(driveGuid, *signIn.connectInfo);
   // One that was released while it opened may have the drive's former settings.
   if (still_wanted()) {
@@ -109,30 +110,30 @@ Task<TsbrSessionManager::Session> TsbrSessionManager::Open(QString driveGuid, Br
   co_return session;
 }
 
-Task<JsonObject> TsbrSessionManager::CallOpen(QString driveGuid, JsonObject info) {
+Task<JsonObject> TsbrSessionManager::callOpen(QString driveGuid, JsonObject info) {
   std::optional<QString> log_path = tsLogFolder();
   if (log_path) *log_path += "/tsbrowse.log";
   JsonObject spec = buildBrowseSessionSpec(info, log_path, TsLog::isOn(TsLogLevel::verbose));
   spec.Insert("notes_path", GetUploadNotesPath(driveGuid.toStdString()));
   const Completer<JsonObject> result;
-  Spawn(CompleteWith(result, calls_.open(spec.ToText())));
+  spawn(completeWith(result, calls_.open(spec.ToText())));
   try {
-    co_return co_await WhileAlive(this, WithTimeout(clock_, kOpenTimeout, result.Wait()));
+    co_return co_await whileAlive(this, withTimeout(clock_, kOpenTimeout, result.wait()));
   } catch (const TsbrException& refusal) {
-    ThrowAsSignInError(refusal, driveGuid, info);
+    throwAsSignInError(refusal, driveGuid, info);
   } catch (const TimeoutException&) {
     TsLog::w("browse", "연결이 3분을 넘겨 포기한다 drive_guid=" + driveGuid);
-    Spawn(ErrorOf(CloseLate(result)));
+    spawn(errorOf(closeLate(result)));
     throw TsbrException(TSBR_TIMED_OUT, "tsbr_open timed out");
   }
 }
 
-Task<> TsbrSessionManager::CloseLate(Completer<JsonObject> result) {
-  const JsonObject late = co_await WhileAlive(this, result.Wait());
-  co_await CloseHandle(late.NumberAt("handle"));
+Task<> TsbrSessionManager::closeLate(Completer<JsonObject> result) {
+  const JsonObject late = co_await whileAlive(this, result.wait());
+  co_await closeHandle(late.NumberAt("handle"));
 }
 
-TsbrSessionManager::Session TsbrSessionManager::Adopt(const Drive& drive, const JsonObject& info,
+TsbrSessionManager::Session TsbrSessionManager::adopt(const Drive& drive, const JsonObject& info,
                                                       const JsonObject& result, bool renewed) {
   const auto session = std::make_shared<TsbrSession>();
   session->driveGuid = drive.guid;
@@ -142,8 +143,8 @@ TsbrSessionManager::Session TsbrSessionManager::Adopt(const Drive& drive, const 
   session->transferLimit = browseTransferLimitOf(*session, info);
   // From the loop, since the last holder may be this manager on its way out.
   session->closer = [manager = QPointer(this)](qint64 handle) {
-    PostToLoop([=] {
-      if (manager) Spawn(manager->CloseHandle(handle));
+    postToLoop([=] {
+      if (manager) spawn(manager->closeHandle(handle));
     });
   };
   Owner& owner = handle_owners_[session->handle];
@@ -156,12 +157,12 @@ TsbrSessionManager::Session TsbrSessionManager::Adopt(const Drive& drive, const 
     owner.configuration = early.mapped();
   } else if (early) {
     TsLog::m("browse", "열리는 중에 온 write-back 을 이어 받는다 drive_guid=" + drive.guid);
-    OnWriteBack(session->handle, early.mapped());
+    onWriteBack(session->handle, early.mapped());
   }
   return session;
 }
 
-void TsbrSessionManager::OnWriteBack(qint64 handle, const JsonObject& configuration) {
+void TsbrSessionManager::onWriteBack(qint64 handle, const JsonObject& configuration) {
   if (const auto owner = handle_owners_.find(handle); owner != handle_owners_.end()) {
     JsonObject& before = owner->second.configuration;
     write_back_.queue(owner->second.driveGuid, before, configuration);
@@ -175,9 +176,9 @@ void TsbrSessionManager::OnWriteBack(qint64 handle, const JsonObject& configurat
   }
 }
 
-Task<> TsbrSessionManager::CloseHandle(qint64 handle) {
+Task<> TsbrSessionManager::closeHandle(qint64 handle) {
   handle_owners_.erase(handle);
-  const std::exception_ptr error = co_await ErrorOf(calls_.close(handle));
+  const std::exception_ptr error = co_await errorOf(calls_.close(handle));
   if (error) {
     TsLog::w("browse", "세션을 닫지 못했다 handle=" + QString::number(handle), error);
   } else {
@@ -208,7 +209,7 @@ Task<> TsbrSessionManager::closeAll() {
   steps.push_back(write_back_.flush());
   for (const auto& [handle, owner] : std::exchange(handle_owners_, {})) {
     if (const Session session = owner.session.lock()) session->closed = true;
-    steps.push_back(CloseHandle(handle));
+    steps.push_back(closeHandle(handle));
   }
   sessions_.clear();
   for (Task<>& step : steps) co_await step;

@@ -61,12 +61,12 @@ class TsbrSessionManager : public QObject {
     std::weak_ptr<TsbrSession> session;
   };
 
-  Task<Session> Open(QString driveGuid, BrowseSignIn signIn, qint64 serial);
-  Task<JsonObject> CallOpen(QString driveGuid, JsonObject info);
-  Task<> CloseLate(Completer<JsonObject> result);
-  Session Adopt(const Drive& drive, const JsonObject& info, const JsonObject& result, bool renewed);
-  void OnWriteBack(qint64 handle, const JsonObject& configuration);
-  Task<> CloseHandle(qint64 handle);
+  Task<Session> openSession(QString driveGuid, BrowseSignIn signIn, qint64 serial);
+  Task<JsonObject> callOpen(QString driveGuid, JsonObject info);
+  Task<> closeLate(Completer<JsonObject> result);
+  Session adopt(const Drive& drive, const JsonObject& info, const JsonObject& result, bool renewed);
+  void onWriteBack(qint64 handle, const JsonObject& configuration);
+  Task<> closeHandle(qint64 handle);
 
   Clock& clock_;
   TsbrCalls& calls_;

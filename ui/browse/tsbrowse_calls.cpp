@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-TsLibrary OpenLibrary() {
+TsLibrary openLibrary() {
   try {
     return openTsLibrary(TsLibraryPaths::macLibraryPath("tsbrowse"), "libtsbrowse");
   } catch (const TsLibraryLoadException& error) {
@@ -20,7 +20,7 @@ TsLibrary OpenLibrary() {
 
 struct TsbrApi {
   // After a failure the next call tries again.
-  static const TsbrApi& Get() {
+  static const TsbrApi& get() {
     static const TsbrApi api;
     return api;
   }
@@ -45,7 +45,7 @@ struct TsbrApi {
                         error->NumberAt("aerror"));
   }
 
-  const TsLibrary library = OpenLibrary();
+  const TsLibrary library = openLibrary();
   TS_BIND(tsbr_open);
   TS_BIND(tsbr_close);
   TS_BIND(tsbr_list);
@@ -66,9 +66,9 @@ struct TsbrApi {
 
 using Invocation = std::function<JsonObject(const TsbrApi&)>;
 
-Task<JsonObject> Run(const QObject* owner, Invocation invoke) {
-  return WhileAlive(owner,
-                    RunOnWorker([invoke = std::move(invoke)] { return invoke(TsbrApi::Get()); }));
+Task<JsonObject> run(const QObject* owner, Invocation invoke) {
+  return whileAlive(owner,
+                    runOnWorker([invoke = std::move(invoke)] { return invoke(TsbrApi::get()); }));
 }
 
 // Event loop only.
@@ -76,10 +76,10 @@ std::vector<TsbrEvents*> g_hubs;
 
 // On the library's thread, which also bears the cost of decoding.
 template <class Emit>
-void Relay(const char* text, const char* unreadable, qint64 key, Emit emit_on) {
+void relay(const char* text, const char* unreadable, qint64 key, Emit emit_on) {
   try {
-    const auto payload = std::make_shared<const JsonObject>(TsbrApi::Get().decodeOwned(text));
-    PostToLoop([payload, emit_on] {
+    const auto payload = std::make_shared<const JsonObject>(TsbrApi::get().decodeOwned(text));
+    postToLoop([payload, emit_on] {
       for (TsbrEvents* hub : std::vector(g_hubs)) emit_on(*hub, payload);
     });
   } catch (const std::exception& error) {
@@ -87,22 +87,22 @@ void Relay(const char* text, const char* unreadable, qint64 key, Emit emit_on) {
   }
 }
 
-void OnChunk(int64_t request_id, const char* text) {
-  Relay(text, "청크 본문을 읽지 못했다 req=", request_id,
+void onChunk(int64_t request_id, const char* text) {
+  relay(text, "청크 본문을 읽지 못했다 req=", request_id,
         [=](TsbrEvents& hub, const SharedJson& json) {
           emit hub.chunk(json->NumberAt("req_id", request_id), json);
         });
 }
 
-void OnTransferDone(int64_t op_id, const char* text) {
-  Relay(text, "전송 완료 본문을 읽지 못했다 op=", op_id,
+void onTransferDone(int64_t op_id, const char* text) {
+  relay(text, "전송 완료 본문을 읽지 못했다 op=", op_id,
         [=](TsbrEvents& hub, const SharedJson& json) {
           emit hub.transferDone(TsbrTransferDone::fromJson(op_id, *json));
         });
 }
 
-void OnWriteback(int64_t handle, const char* text) {
-  Relay(text, "write-back 본문을 읽지 못했다 handle=", handle,
+void onWriteback(int64_t handle, const char* text) {
+  relay(text, "write-back 본문을 읽지 못했다 handle=", handle,
         [=](TsbrEvents& hub, const SharedJson& json) { emit hub.writeback(handle, *json); });
 }
 
@@ -116,69 +116,69 @@ TsbrLoadException::TsbrLoadException(const QString& path, const QString& cause)
                         .toStdString()) {}
 
 Task<JsonObject> TsbrCalls::open(std::string spec) {
-  return Run(this, [=](const TsbrApi& api) { return api.consume(api.tsbr_open(spec.c_str())); });
+  return run(this, [=](const TsbrApi& api) { return api.consume(api.tsbr_open(spec.c_str())); });
 }
 
 Task<JsonObject> TsbrCalls::close(qint64 handle) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     api.tsbr_close(handle);
     return JsonOf({{"ok", true}});
   });
 }
 
 Task<JsonObject> TsbrCalls::list(qint64 handle, std::string folder_id, qint64 request_id) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_list(handle, folder_id.c_str(), request_id));
   });
 }
 
 Task<JsonObject> TsbrCalls::find(qint64 handle, std::string folder_id, std::string name) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_find(handle, folder_id.c_str(), name.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::lookUp(qint64 handle, std::string record) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_look_up(handle, record.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::mkdir(qint64 handle, std::string parent_id, std::string name) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_mkdir(handle, parent_id.c_str(), name.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::rename(qint64 handle, std::string record, std::string new_name) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_rename(handle, record.c_str(), new_name.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::move(qint64 handle, std::string record, std::string folder_id,
                                  std::string name) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_move(handle, record.c_str(), folder_id.c_str(), name.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::remove(qint64 handle, std::string record) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_delete(handle, record.c_str()));
   });
 }
 
 Task<JsonObject> TsbrCalls::download(qint64 handle, std::string record, std::string local_path,
                                      qint64 op_id) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_download(handle, record.c_str(), local_path.c_str(), op_id));
   });
 }
 
 Task<JsonObject> TsbrCalls::upload(qint64 handle, std::string parent_id, std::string local_path,
                                    std::string name, qint64 op_id) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(
         api.tsbr_upload(handle, parent_id.c_str(), local_path.c_str(), name.c_str(), op_id));
   });
@@ -186,13 +186,13 @@ Task<JsonObject> TsbrCalls::upload(qint64 handle, std::string parent_id, std::st
 
 Task<JsonObject> TsbrCalls::replace(qint64 handle, std::string record, std::string local_path,
                                     qint64 op_id) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     return api.consume(api.tsbr_replace(handle, record.c_str(), local_path.c_str(), op_id));
   });
 }
 
 Task<JsonObject> TsbrCalls::transferCancel(qint64 op_id) {
-  return Run(this, [=](const TsbrApi& api) {
+  return run(this, [=](const TsbrApi& api) {
     api.tsbr_transfer_cancel(op_id);
     return JsonOf({{"ok", true}});
   });
@@ -203,7 +203,7 @@ Task<std::optional<JsonObject>> TsbrCalls::transferProgress(qint64 op_id) {
     return api.consume(api.tsbr_transfer_progress(op_id));
   };
   try {
-    co_return co_await Run(this, ask);
+    co_return co_await run(this, ask);
   } catch (const TsbrException& error) {
     if (error.code != TSBR_NOT_FOUND) throw;
   }
@@ -228,7 +228,7 @@ TsbrTransferDone TsbrTransferDone::fromJson(qint64 opId, const JsonObject& paylo
 void TsbrEvents::ensureBound() {
   if (std::exchange(bound_, true)) return;
   try {
-    TsbrApi::Get().tsbr_set_callbacks(OnChunk, OnTransferDone, OnWriteback);
+    TsbrApi::get().tsbr_set_callbacks(onChunk, onTransferDone, onWriteback);
     g_hubs.push_back(this);
     TsLog::m("browse", "심 콜백을 등록했다 (청크·전송 완료·write-back)");
   } catch (const std::exception& error) {
@@ -239,7 +239,7 @@ void TsbrEvents::ensureBound() {
 void TsbrEvents::close() {
   bound_ = true;
   if (std::erase(g_hubs, this) > 0 && g_hubs.empty()) {
-    TsbrApi::Get().tsbr_set_callbacks(nullptr, nullptr, nullptr);
+    TsbrApi::get().tsbr_set_callbacks(nullptr, nullptr, nullptr);
   }
 }
 

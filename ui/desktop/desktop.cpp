@@ -5,12 +5,12 @@
 
 namespace ui {
 
-Desktop SystemDesktop() {
+Desktop systemDesktop() {
   return {.openPath = openPath,
           .revealFile = revealFile,
           .openExternalUrl = openExternalUrl,
           // The addresses name panes of macOS; this system has none of them.
-          .openSystemSettings = [](QString) { return Ready(false); },
+          .openSystemSettings = [](QString) { return readyTask(false); },
           .chooseFolder = chooseFolder,
           .chooseFile = chooseFile,
           .chooseFiles = chooseFiles,

@@ -33,6 +33,6 @@ struct Desktop {
 bool isWebAddress(const QString& address);
 
 // The real ones. The choosers need a QApplication.
-Desktop SystemDesktop();
+Desktop systemDesktop();
 
 }  // namespace ui

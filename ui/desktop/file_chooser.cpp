@@ -11,7 +11,7 @@ namespace {
 
 // `mode` AnyFile asks where to save. Never through exec(): its inner loop would run other flows
 // beneath this one.
-Task<QStringList> Choose(QFileDialog::FileMode mode, const QString& start) {
+Task<QStringList> choose(QFileDialog::FileMode mode, const QString& start) {
   const bool saving = mode == QFileDialog::AnyFile;
   auto* dialog = new QFileDialog;
   dialog->setAttribute(Qt::WA_DeleteOnClose);
@@ -26,17 +26,17 @@ Task<QStringList> Choose(QFileDialog::FileMode mode, const QString& start) {
 
   const Completer<QStringList> chosen;
   QObject::connect(dialog, &QDialog::finished, [dialog, chosen](int result) {
-    chosen.Complete(result == QDialog::Accepted ? dialog->selectedFiles() : QStringList());
+    chosen.complete(result == QDialog::Accepted ? dialog->selectedFiles() : QStringList());
   });
   dialog->setWindowModality(Qt::ApplicationModal);
   dialog->winId();  // Makes the window, so that it can be tied to the one that asks.
   dialog->windowHandle()->setTransientParent(QGuiApplication::focusWindow());
   dialog->show();
-  return chosen.Wait();
+  return chosen.wait();
 }
 
-Task<std::optional<QString>> ChooseOne(QFileDialog::FileMode mode, QString start) {
-  const QStringList paths = co_await Choose(mode, start);
+Task<std::optional<QString>> chooseOne(QFileDialog::FileMode mode, QString start) {
+  const QStringList paths = co_await choose(mode, start);
   if (paths.isEmpty()) co_return std::optional<QString>();
   co_return std::optional(paths.first());
 }
@@ -44,17 +44,17 @@ Task<std::optional<QString>> ChooseOne(QFileDialog::FileMode mode, QString start
 }  // namespace
 
 Task<std::optional<QString>> chooseFolder(QString start) {
-  return ChooseOne(QFileDialog::Directory, start);
+  return chooseOne(QFileDialog::Directory, start);
 }
 
 Task<std::optional<QString>> chooseFile(QString start) {
-  return ChooseOne(QFileDialog::ExistingFile, start);
+  return chooseOne(QFileDialog::ExistingFile, start);
 }
 
-Task<QStringList> chooseFiles(QString start) { return Choose(QFileDialog::ExistingFiles, start); }
+Task<QStringList> chooseFiles(QString start) { return choose(QFileDialog::ExistingFiles, start); }
 
 Task<std::optional<QString>> chooseSavePath(QString suggested) {
-  return ChooseOne(QFileDialog::AnyFile, suggested);
+  return chooseOne(QFileDialog::AnyFile, suggested);
 }
 
 }  // namespace ui

@@ -14,31 +14,31 @@ namespace ui {
 namespace {
 
 // On a worker, with every look at the path: it may lie on a drive that hangs.
-Task<bool> InFileManager(QString path, bool (*show)(const QString& absolute_path)) {
+Task<bool> inFileManager(QString path, bool (*show)(const QString& absolute_path)) {
   if (path.isEmpty()) co_return false;
   auto job = [path = QDir::cleanPath(QDir().absoluteFilePath(path)), show] { return show(path); };
   try {
-    co_return co_await RunOnWorker(std::move(job));
+    co_return co_await runOnWorker(std::move(job));
   } catch (const std::exception& error) {
     TsLog::w("ui", "파일 탐색기를 열지 못했다", error);
   }
   co_return false;
 }
 
-bool Open(const QString& path) {
+bool open(const QString& path) {
   return QFileInfo::exists(path) && platform::OpenWithDefaultProgram(path.toStdString());
 }
 
-bool Reveal(const QString& path) {
+bool reveal(const QString& path) {
   const QFileInfo file(path);
-  return (file.isFile() && platform::SelectInFileManager(path.toStdString())) || Open(file.path());
+  return (file.isFile() && platform::SelectInFileManager(path.toStdString())) || open(file.path());
 }
 
 }  // namespace
 
-Task<bool> openPath(QString path) { return InFileManager(std::move(path), Open); }
+Task<bool> openPath(QString path) { return inFileManager(std::move(path), open); }
 
-Task<bool> revealFile(QString path) { return InFileManager(std::move(path), Reveal); }
+Task<bool> revealFile(QString path) { return inFileManager(std::move(path), reveal); }
 
 bool isWebAddress(const QString& address) {
   const QUrl url(address);
@@ -54,7 +54,7 @@ Task<bool> openExternalUrl(QString address) {
       auto job = [address = url.toEncoded().toStdString()] {
         return MaySendSecretsTo(address) && platform::OpenWithDefaultProgram(address);
       };
-      const bool opened = co_await RunOnWorker(std::move(job));
+      const bool opened = co_await runOnWorker(std::move(job));
       if (opened) co_return true;
     }
     TsLog::w("ui", "외부 브라우저를 열지 못했다");

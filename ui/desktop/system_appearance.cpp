@@ -17,21 +17,21 @@ class PortalWatch : public QObject {
   PortalWatch(QObject* parent, std::function<void(bool)> tell)
       : QObject(parent), tell_(std::move(tell)) {}
 
-  Task<> Start() {
+  Task<> start() {
     const QPointer alive(this);
     // Without an address, the library would start a bus of its own.
     if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS")) co_return;
-    co_await RunOnWorker(&QDBusConnection::sessionBus);  // The first use waits for the bus.
+    co_await runOnWorker(&QDBusConnection::sessionBus);  // The first use waits for the bus.
     if (!alive) co_return;
     QDBusConnection::sessionBus().connect(QString(), "/org/freedesktop/portal/desktop",
                                           "org.freedesktop.portal.Settings", "SettingChanged", this,
-                                          SLOT(OnChanged(QString, QString, QDBusVariant)));
-    const std::optional<bool> dark = co_await RunOnWorker(&platform::AskDarkAppearance);
+                                          SLOT(onChanged(QString, QString, QDBusVariant)));
+    const std::optional<bool> dark = co_await runOnWorker(&platform::AskDarkAppearance);
     if (alive && dark && !heard_) tell_(*dark);
   }
 
  private slots:
-  void OnChanged(const QString& group, const QString& key, const QDBusVariant& value) {
+  void onChanged(const QString& group, const QString& key, const QDBusVariant& value) {
     if (group != "org.freedesktop.appearance" || key != "color-scheme") return;
     heard_ = true;
     tell_(value.variant().toUInt() == 1);
@@ -45,7 +45,7 @@ class PortalWatch : public QObject {
 }  // namespace
 
 SystemAppearance::SystemAppearance() {
-  Spawn((new PortalWatch(this, [this](bool dark) { SetState(dark); }))->Start());
+  spawn((new PortalWatch(this, [this](bool dark) { setState(dark); }))->start());
 }
 
 }  // namespace ui

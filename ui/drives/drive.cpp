@@ -8,7 +8,7 @@
 namespace ui {
 namespace {
 
-std::optional<long long> Integer(const JsonObject& object, const char* path) {
+std::optional<long long> integer(const JsonObject& object, const char* path) {
   const auto member = object.Find(path);
   const long long whole = object.NumberAt(path);
   if (!member || !member->IsNumber() || static_cast<double>(*member) != whole) return std::nullopt;
@@ -16,14 +16,14 @@ std::optional<long long> Integer(const JsonObject& object, const char* path) {
 }
 
 // A boolean, or its name as a text.
-std::optional<bool> Flag(const JsonObject& object, const char* path) {
+std::optional<bool> flag(const JsonObject& object, const char* path) {
   const QString text = QString::fromStdString(object.TextAt(path)).toLower();
   if (text != "true" && text != "false") return std::nullopt;
   return text == "true";
 }
 
-DriveState StateOf(const JsonObject& entry, const QString& id) {
-  const long long state = Integer(entry, "state").value_or(0);
+DriveState stateOf(const JsonObject& entry, const QString& id) {
+  const long long state = integer(entry, "state").value_or(0);
   if (state >= 0 && state <= 3) return static_cast<DriveState>(state);
   TsLog::w("ipc", QString("drive state 가 0..3 밖이다 (%1) — disconnected 로 읽는다 (id=%2)")
                       .arg(QString::number(state), id));
@@ -34,7 +34,7 @@ DriveState StateOf(const JsonObject& entry, const QString& id) {
 
 std::optional<Drive> driveFromListItem(const JsonObject& entry) {
   Drive drive;
-  const auto numeric_id = Integer(entry, "id");
+  const auto numeric_id = integer(entry, "id");
   drive.id = numeric_id ? QString::number(*numeric_id) : textOf(entry, "id").value_or("");
   drive.guid = textOf(entry, "guid").value_or("");
   if (drive.guid.toLower() == "order_drive") return std::nullopt;
@@ -51,7 +51,7 @@ std::optional<Drive> driveFromListItem(const JsonObject& entry) {
 
   drive.name =
       textOf(*info, "mount_info/name").value_or(drive.type + " (" + drive.guid.left(6) + ")");
-  drive.state = StateOf(entry, drive.id);
+  drive.state = stateOf(entry, drive.id);
   if (const auto mounted = textOf(entry, "mounted")) drive.mountPath = normalizeMountPath(*mounted);
   drive.configuredMountPath = textOf(*info, "mount_info/mount_path");
   drive.mountType = textOf(*info, "mount_info/mount_type").value_or("network drive");
@@ -60,10 +60,10 @@ std::optional<Drive> driveFromListItem(const JsonObject& entry) {
   drive.isLocal = drive.id.endsWith("_local");
   drive.needsPassword = needsPasswordToConnect(*info);
   drive.itemType = driveItemTypeFromWire(textOf(*info, "item_type").value_or(""));
-  drive.isPublished = Flag(*info, "is_published").value_or(false);
-  drive.teamModified = Flag(*info, "team_drive_modified").value_or(false);
-  drive.teamModifiedByMember = Flag(*info, "team_drive_modified_by_member").value_or(false);
-  drive.teamCanUnpublish = Flag(*info, "team_drive_can_unpublish");
+  drive.isPublished = flag(*info, "is_published").value_or(false);
+  drive.teamModified = flag(*info, "team_drive_modified").value_or(false);
+  drive.teamModifiedByMember = flag(*info, "team_drive_modified_by_member").value_or(false);
+  drive.teamCanUnpublish = flag(*info, "team_drive_can_unpublish");
   drive.isQuillonDefaultDav =
       drive.type == "dav" &&
       textOf(*info, "connect_info/values/url/value").value_or("").contains("quillon");

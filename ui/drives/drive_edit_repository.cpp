@@ -9,33 +9,33 @@
 namespace ui {
 namespace {
 
-void WarnOfCode(const std::string& command, int code, const char* ending = "") {
+void warnOfCode(const std::string& command, int code, const char* ending = "") {
   TsLog::w("ipc", QString::fromStdString(command + " 실패 code=" + std::to_string(code) + ending));
 }
 
-void RequireSuccess(const std::string& command, int code, const char* ending = "") {
+void requireSuccess(const std::string& command, int code, const char* ending = "") {
   if (code == 0) return;
-  WarnOfCode(command, code, ending);
+  warnOfCode(command, code, ending);
   throw DriveCommandFailedException(command, code);
 }
 
 }  // namespace
 
-std::string DriveEditRepository::RequireToken() const {
+std::string DriveEditRepository::requireToken() const {
   const QString token = read_token_().value_or("");
-  if (token.isEmpty()) throw DrivesAuthException::NoToken();
+  if (token.isEmpty()) throw DrivesAuthException::noToken();
   return token.toStdString();
 }
 
-Task<IpcEnvelope> DriveEditRepository::Send(std::string command, JsonObject data) const {
-  const JsonObject request = JsonOf({{"cmd", command}, {"owner", RequireToken()}, {"data", data}});
+Task<IpcEnvelope> DriveEditRepository::send(std::string command, JsonObject data) const {
+  const JsonObject request = JsonOf({{"cmd", command}, {"owner", requireToken()}, {"data", data}});
   IpcEnvelope reply;
   try {
     reply = co_await agent_.send(request);
   } catch (const std::exception&) {
     throw DriveEditSendException(command + " 를 보내지 못했다", std::current_exception());
   }
-  if (reply.code == agent_code::kNotSignedIn) throw DrivesAuthException::UnknownOwner();
+  if (reply.code == agent_code::kNotSignedIn) throw DrivesAuthException::unknownOwner();
   co_return reply;
 }
 
@@ -54,7 +54,7 @@ Task<int> DriveEditRepository::add(JsonObject record, bool localItem) const {
     throw AddDriveSendException("add_drive 를 보내지 못했다", std::current_exception());
   }
   if (reply.code != 0) {
-    WarnOfCode("add_drive", reply.code);
+    warnOfCode("add_drive", reply.code);
   } else if (!hasObject(reply.data, "data")) {
     throw AddDriveSendException("add_drive 가 code=0 인데 data 가 없다");
   } else {
@@ -65,16 +65,16 @@ Task<int> DriveEditRepository::add(JsonObject record, bool localItem) const {
 
 Task<EditDriveResult> DriveEditRepository::edit(Drive drive, JsonObject record,
                                                 std::optional<bool> localItem) const {
-  RequireToken();
+  requireToken();
   if (!hasObject(record, "mount_info")) throw DriveEditSendException("info.mount_info 가 없다");
   const JsonObject data = JsonOf({{"id", drive.id.toStdString()},
                                   {"guid", drive.guid.toStdString()},
                                   {"local_item", localItem.value_or(drive.isLocal)},
                                   {"info", record}});
-  const IpcEnvelope reply = co_await Send("edit_drive", data);
+  const IpcEnvelope reply = co_await send("edit_drive", data);
   EditDriveResult result{reply.code};
   if (reply.code != 0) {
-    WarnOfCode("edit_drive", reply.code);
+    warnOfCode("edit_drive", reply.code);
     co_return result;
   }
   const auto id = reply.data.Find("data/new_id");
@@ -87,8 +87,8 @@ Task<EditDriveResult> DriveEditRepository::edit(Drive drive, JsonObject record,
 
 Task<JsonObject> DriveEditRepository::info(QString id) const {
   const JsonObject data = JsonOf({{"id", id.toStdString()}});
-  const IpcEnvelope reply = co_await Send("get_drive_info", data);
-  RequireSuccess("get_drive_info", reply.code);
+  const IpcEnvelope reply = co_await send("get_drive_info", data);
+  requireSuccess("get_drive_info", reply.code);
   const std::string text = textOrEmpty(reply.data, "ret_string").toStdString();
   if (text.empty()) throw DriveEditSendException("get_drive_info 에 ret_string 이 없다");
   const auto entry = JsonObject::Parse(text);
@@ -102,15 +102,15 @@ Task<JsonObject> DriveEditRepository::info(QString id) const {
 Task<> DriveEditRepository::setPublished(QString id, bool published) const {
   const std::string command = published ? "publish" : "unpublish";
   const JsonObject data = JsonOf({{"id", id.toStdString()}});
-  const IpcEnvelope reply = co_await Send(command, data);
-  RequireSuccess(command, reply.code, " (TSE_*)");
+  const IpcEnvelope reply = co_await send(command, data);
+  requireSuccess(command, reply.code, " (TSE_*)");
   TsLog::m("ipc", QString::fromStdString(command + " 성공"));
 }
 
 Task<> DriveEditRepository::remove(QString id) const {
-  const JsonObject data = JsonOf({{"owner", RequireToken()}, {"id", id.toStdString()}});
-  const IpcEnvelope reply = co_await Send("delete_drive", data);
-  RequireSuccess("delete_drive", reply.code);
+  const JsonObject data = JsonOf({{"owner", requireToken()}, {"id", id.toStdString()}});
+  const IpcEnvelope reply = co_await send("delete_drive", data);
+  requireSuccess("delete_drive", reply.code);
   TsLog::m("ipc", "delete_drive 성공");
 }
 

@@ -29,8 +29,8 @@ class DriveEditRepository {
   Task<> remove(QString id) const;
 
  private:
-  std::string RequireToken() const;
-  Task<IpcEnvelope> Send(std::string command, JsonObject data) const;
+  std::string requireToken() const;
+  Task<IpcEnvelope> send(std::string command, JsonObject data) const;
 
   AgentChannel& agent_;
   const TokenReader read_token_;

@@ -14,8 +14,8 @@ class DrivesAuthException : public std::runtime_error {
   explicit DrivesAuthException(const std::string& message)
       : std::runtime_error("DrivesAuthException: " + message) {}
 
-  static DrivesAuthException NoToken() { return DrivesAuthException("저장된 토큰이 없다"); }
-  static DrivesAuthException UnknownOwner() {
+  static DrivesAuthException noToken() { return DrivesAuthException("저장된 토큰이 없다"); }
+  static DrivesAuthException unknownOwner() {
     return DrivesAuthException("owner 토큰의 사용자를 찾지 못했다 (-1002)");
   }
 };

@@ -12,7 +12,7 @@ constexpr char kRecentKey[] = "ui.recentDrives";
 constexpr char kSkipKey[] = "ui.skipUnmountConfirm";
 constexpr int kMostRecent = 5;
 
-std::string Read(const char* key, const char* warning) {
+std::string read(const char* key, const char* warning) {
   try {
     return platform::ReadUserDefault(kPreferencesDomain, key).value_or("");
   } catch (const std::exception& error) {
@@ -21,7 +21,7 @@ std::string Read(const char* key, const char* warning) {
   }
 }
 
-void Write(const char* key, const std::string& value, const char* warning) {
+void write(const char* key, const std::string& value, const char* warning) {
   try {
     platform::WriteUserDefault(kPreferencesDomain, key, value);
   } catch (const std::exception& error) {
@@ -30,9 +30,9 @@ void Write(const char* key, const std::string& value, const char* warning) {
 }
 
 // Stored as a JSON array.
-QStringList ReadRecent() {
+QStringList readRecent() {
   QStringList keys;
-  const auto stored = JsonObject::Parse(Read(kRecentKey, "최근 사용 목록을 읽지 못했다"));
+  const auto stored = JsonObject::Parse(read(kRecentKey, "최근 사용 목록을 읽지 못했다"));
   for (int i = 0; stored && i < std::min(stored->GetArraySize(), kMostRecent); ++i) {
     if ((*stored)[i].IsText()) keys << QString::fromStdString((*stored)[i]);
   }
@@ -45,41 +45,41 @@ QString driveRecentKey(const Drive& drive) {
   return drive.guid.isEmpty() ? '#' + drive.id : drive.guid;
 }
 
-RecentDrives::RecentDrives() : StateHolder(ReadRecent()) {}
+RecentDrives::RecentDrives() : StateHolder(readRecent()) {}
 
 void RecentDrives::record(const Drive& drive) {
   QStringList keys = state();
   keys.removeAll(driveRecentKey(drive));
   keys.prepend(driveRecentKey(drive));
-  Store(keys.mid(0, kMostRecent), "최근 사용 목록을 저장하지 못했다");
+  store(keys.mid(0, kMostRecent), "최근 사용 목록을 저장하지 못했다");
 }
 
 void RecentDrives::forget(const QString& key) {
   QStringList keys = state();
   keys.removeAll(key);
-  Store(keys, "최근 사용 목록에서 지우지 못했다");
+  store(keys, "최근 사용 목록에서 지우지 못했다");
 }
 
 void RecentDrives::replaceKey(const QString& old_key, const QString& new_key) {
   QStringList keys = state();
   std::replace(keys.begin(), keys.end(), old_key, new_key);
-  Store(keys, "최근 사용 목록의 열쇠를 바꾸지 못했다");
+  store(keys, "최근 사용 목록의 열쇠를 바꾸지 못했다");
 }
 
-void RecentDrives::Store(QStringList keys, const char* warning) {
+void RecentDrives::store(QStringList keys, const char* warning) {
   if (keys == state()) return;
   JsonObject stored = JsonObject::GetEmptyArray();
   for (const QString& key : keys) stored.InsertArrayItem(key.toStdString());
-  Write(kRecentKey, stored.ToText(), warning);
-  SetState(std::move(keys));
+  write(kRecentKey, stored.ToText(), warning);
+  setState(std::move(keys));
 }
 
 SkipUnmountConfirm::SkipUnmountConfirm()
-    : StateHolder(Read(kSkipKey, "「다시 묻지 않기」를 읽지 못했다") == "true") {}
+    : StateHolder(read(kSkipKey, "「다시 묻지 않기」를 읽지 못했다") == "true") {}
 
 void SkipUnmountConfirm::set() {
-  Write(kSkipKey, "true", "「다시 묻지 않기」를 저장하지 못했다");
-  SetState(true);
+  write(kSkipKey, "true", "「다시 묻지 않기」를 저장하지 못했다");
+  setState(true);
 }
 
 }  // namespace ui

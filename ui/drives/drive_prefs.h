@@ -21,7 +21,7 @@ class RecentDrives : public StateHolder<QStringList> {
   void replaceKey(const QString& old_key, const QString& new_key);
 
  private:
-  void Store(QStringList keys, const char* warning);
+  void store(QStringList keys, const char* warning);
 };
 
 // "Don't ask again" of the unmount question. Nothing undoes it.

@@ -22,7 +22,7 @@ class Drives : public QObject {
     Shell& shell;
     const LocalizationScope& l10n;
     const Desktop& desktop;
-    QString mobile_app_site;  // Without one, the mobile app is not offered.
+    QString mobileAppSite;  // Without one, the mobile app is not offered.
   };
 
   explicit Drives(Needs needs);
@@ -55,8 +55,8 @@ class Drives : public QObject {
   QPointer<QObject> page;  // While it is shown.
 
  private:
-  Task<int> FailedUploadsLostOnRemount(Drive drive);
-  Task<std::optional<UnmountResult>> SendDisconnect(Drive drive, bool force);
+  Task<int> failedUploadsLostOnRemount(Drive drive);
+  Task<std::optional<UnmountResult>> sendDisconnect(Drive drive, bool force);
 };
 
 }  // namespace ui

@@ -9,7 +9,7 @@
 namespace ui {
 namespace {
 
-JsonObject DuplicatedInfo(const JsonObject& info, const QString& new_name) {
+JsonObject duplicatedInfo(const JsonObject& info, const QString& new_name) {
   if (!hasObject(info, "mount_info")) {
     throw DriveEditSendException("복제할 드라이브에 mount_info 가 없다");
   }
@@ -45,21 +45,21 @@ bool DrivesController::isBusy(const QString& id) const {
 }
 
 Task<> DrivesController::deleteDrive(Drive drive) {
-  return RunCommand(drive.id, {"delete_drive 가", "delete_drive 를 보내지 못했다"},
-                    [=, this] { return DeleteSteps(drive); });
+  return runCommand(drive.id, {"delete_drive 가", "delete_drive 를 보내지 못했다"},
+                    [=, this] { return deleteSteps(drive); });
 }
 
 Task<> DrivesController::duplicateDrive(Drive drive, QString newName) {
-  return RunCommand(drive.id, {"복제가", "드라이브를 복제하지 못했다"},
-                    [=, this] { return DuplicateSteps(drive, newName); });
+  return runCommand(drive.id, {"복제가", "드라이브를 복제하지 못했다"},
+                    [=, this] { return duplicateSteps(drive, newName); });
 }
 
 Task<> DrivesController::setPublished(Drive drive, bool publish) {
-  return RunCommand(drive.id, {"게시 명령이", "게시 명령을 보내지 못했다"},
-                    [=, this] { return PublishSteps(drive.id, publish); });
+  return runCommand(drive.id, {"게시 명령이", "게시 명령을 보내지 못했다"},
+                    [=, this] { return publishSteps(drive.id, publish); });
 }
 
-Task<> DrivesController::RunCommand(QString id, CommandWords words, std::function<Task<>()> steps) {
+Task<> DrivesController::runCommand(QString id, CommandWords words, std::function<Task<>()> steps) {
   const RunPointer run = run_.get();
   if (!run || isBusy(id)) co_return;
   run->busyIds.insert(id);
@@ -68,48 +68,47 @@ Task<> DrivesController::RunCommand(QString id, CommandWords words, std::functio
       needs_.errors.has(id, MountFailureKind::transport)) {
     needs_.errors.clear(id);
   }
-  Publish();
+  publish();
   bool session_over = false, unanswered = false;
   try {
     co_await steps();
   } catch (const DrivesAuthException& error) {
-    TsLog::m("ipc",
-             QString(words.session_over) + " -1002 — 로그인 화면으로 (" + error.what() + ")");
+    TsLog::m("ipc", QString(words.sessionOver) + " -1002 — 로그인 화면으로 (" + error.what() + ")");
     session_over = true;
   } catch (const DriveCommandFailedException& error) {
-    if (run) RecordCommandFailure(id, error.command, error.code);
+    if (run) recordCommandFailure(id, error.command, error.code);
   } catch (const std::exception& error) {
-    TsLog::w("ipc", QString(words.not_sent) + " id=" + id, error);
+    TsLog::w("ipc", QString(words.notSent) + " id=" + id, error);
     unanswered = true;
   }
   if (run && session_over) co_await clearSession();
   if (run && unanswered) {
-    needs_.errors.record(id, MountFailure::Of(MountFailureKind::transport));
+    needs_.errors.record(id, MountFailure::of(MountFailureKind::transport));
     co_await refresh();
   }
   if (!run) co_return;
   run->busyIds.remove(id);
-  Publish();
+  publish();
 }
 
-Task<> DrivesController::DeleteSteps(Drive drive) {
+Task<> DrivesController::deleteSteps(Drive drive) {
   const RunPointer run = run_.get();
   co_await needs_.edits.remove(drive.id);
   if (!run) co_return;
   needs_.recent.forget(driveRecentKey(drive));
   try {
-    co_await needs_.links.drive_deleted(drive.guid);
+    co_await needs_.links.driveDeleted(drive.guid);
   } catch (const std::exception& error) {
     TsLog::w("browse", "지운 드라이브의 탐색 정리 실패 id=" + drive.id, error);
   }
   if (run) co_await refresh();
 }
 
-Task<> DrivesController::DuplicateSteps(Drive drive, QString newName) {
+Task<> DrivesController::duplicateSteps(Drive drive, QString newName) {
   const RunPointer run = run_.get();
   const JsonObject info = co_await needs_.edits.info(drive.id);
   if (!run) co_return;
-  const int code = co_await needs_.edits.add(DuplicatedInfo(info, newName), drive.isLocal);
+  const int code = co_await needs_.edits.add(duplicatedInfo(info, newName), drive.isLocal);
   if (!run) co_return;
   if (code == 0) {
     TsLog::m("ipc", "드라이브를 복제했다 (원본 id=" + drive.id + ")");
@@ -118,17 +117,17 @@ Task<> DrivesController::DuplicateSteps(Drive drive, QString newName) {
     TsLog::m("ipc", "add_drive(복제) 가 -1002 — 로그인 화면으로");
     co_await clearSession();
   } else {
-    RecordCommandFailure(drive.id, "add_drive", code);
+    recordCommandFailure(drive.id, "add_drive", code);
   }
 }
 
-Task<> DrivesController::PublishSteps(QString id, bool publish) {
+Task<> DrivesController::publishSteps(QString id, bool publish) {
   const RunPointer run = run_.get();
   co_await needs_.edits.setPublished(id, publish);
   if (run) co_await refresh();
 }
 
-void DrivesController::RecordCommandFailure(const QString& id, const QString& command, int code) {
+void DrivesController::recordCommandFailure(const QString& id, const QString& command, int code) {
   TsLog::w("ipc", command + " 실패 code=" + QString::number(code) + " (id=" + id + ")");
   needs_.errors.record(id, {.code = code, .command = command, .kind = MountFailureKind::command});
 }

@@ -14,12 +14,12 @@ namespace {
 
 constexpr Duration kDebounce(200);
 
-std::optional<Drive> FindIn(const DriveList& drives, const QString& id) {
+std::optional<Drive> findIn(const DriveList& drives, const QString& id) {
   const auto found = std::ranges::find(drives, id, &Drive::id);
   return found == drives.end() ? std::nullopt : std::optional(*found);
 }
 
-bool IsAuthFailure(const std::exception_ptr& error) {
+bool isAuthFailure(const std::exception_ptr& error) {
   try {
     std::rethrow_exception(error);
   } catch (const DrivesAuthException&) {
@@ -32,63 +32,63 @@ bool IsAuthFailure(const std::exception_ptr& error) {
 }  // namespace
 
 DrivesController::DrivesController(Needs needs) : needs_(needs) {
-  needs_.signed_in.Watch(this, &DrivesController::FollowSession);
-  needs_.gate.Follow(this, &DrivesController::FollowSession);
+  needs_.signedIn.watch(this, &DrivesController::followSession);
+  needs_.gate.follow(this, &DrivesController::followSession);
 }
 
 DrivesController::~DrivesController() = default;
 
-void DrivesController::FollowSession() {
-  if (!needs_.signed_in.state()) {
-    EndRun();
+void DrivesController::followSession() {
+  if (!needs_.signedIn.state()) {
+    endRun();
   } else if (!needs_.gate.state().ready()) {
     // The services are being restarted. The list stays until it can be read again.
     run_.reset();
-    SetState(tsRefreshing(state()));
+    setState(tsRefreshing(state()));
   } else if (!run_) {
-    BeginRun();
+    beginRun();
   }
 }
 
-void DrivesController::BeginRun() {
+void DrivesController::beginRun() {
   run_ = std::make_unique<Run>();
   // After a restart of the services, the space stays as the list does.
   for (const Drive& drive : state().value.value_or(DriveList())) {
     if (drive.usage) run_->usages[drive.id] = *drive.usage;
   }
   const DrivesRepository* repository = &needs_.repository;
-  connect(repository, &DrivesRepository::invalidated, run_.get(), [this] { ScheduleRefetch(); });
+  connect(repository, &DrivesRepository::invalidated, run_.get(), [this] { scheduleRefetch(); });
   connect(repository, &DrivesRepository::forcedLogout, run_.get(),
-          [this] { Spawn(OnForcedLogout()); });
+          [this] { spawn(onForcedLogout()); });
   connect(repository, &DrivesRepository::agentMountChanged, run_.get(),
           [this](const JsonObject& event) {
-            OnMountEvent(event, "tsagent 가 마운트 상태 변화를 알렸다 — 다시 조회한다");
+            onMountEvent(event, "tsagent 가 마운트 상태 변화를 알렸다 — 다시 조회한다");
           });
   connect(&needs_.service, &FsChannel::received, run_.get(), [this](const FsEvent& event) {
     // The last one ends an unmount that a list may have shown.
     if (event.cmd == "fs_event" && (event.method == "connected" || event.method == "disconnected" ||
                                     event.method == "failed_to_disconnect")) {
-      OnMountEvent(event.raw, "마운트 상태가 밖에서 바뀌었다 — 다시 조회한다");
+      onMountEvent(event.raw, "마운트 상태가 밖에서 바뀌었다 — 다시 조회한다");
     }
   });
-  Spawn(Read(true));
+  spawn(read(true));
 }
 
-void DrivesController::EndRun() {
+void DrivesController::endRun() {
   run_.reset();
   needs_.errors.clearAll();
-  SetState({});
+  setState({});
 }
 
 std::optional<Drive> DrivesController::find(const QString& id) const {
-  return state().value ? FindIn(*state().value, id) : std::nullopt;
+  return state().value ? findIn(*state().value, id) : std::nullopt;
 }
 
-std::optional<Drive> DrivesController::ServerDrive(const QString& id) const {
-  return FindIn(run_->serverDrives, id);
+std::optional<Drive> DrivesController::serverDrive(const QString& id) const {
+  return findIn(run_->serverDrives, id);
 }
 
-QStringList DrivesController::NamesBeside(const Drive& drive) const {
+QStringList DrivesController::namesBeside(const Drive& drive) const {
   QStringList names;
   for (const Drive& other : run_->serverDrives) {
     if (other.id != drive.id) names << other.name;
@@ -99,24 +99,24 @@ QStringList DrivesController::NamesBeside(const Drive& drive) const {
 Task<DriveList> DrivesController::whenLoaded() {
   const Completer<DriveList> list;
   const QObject listener;
-  Follow(&listener, [this, list] {
+  follow(&listener, [this, list] {
     if (state().value) {
-      list.Complete(*state().value);
-    } else if (!needs_.signed_in.state()) {
-      list.Fail(std::make_exception_ptr(DrivesAuthException::NoToken()));
+      list.complete(*state().value);
+    } else if (!needs_.signedIn.state()) {
+      list.fail(std::make_exception_ptr(DrivesAuthException::noToken()));
     } else if (!state().loading) {
-      list.Fail(state().error);
+      list.fail(state().error);
     }
   });
-  co_return co_await list.Wait();
+  co_return co_await list.wait();
 }
 
-Task<> DrivesController::refresh() { return run_ ? Read(false) : Ready(); }
+Task<> DrivesController::refresh() { return run_ ? read(false) : readyTask(); }
 
-Task<> DrivesController::Read(bool first) {
+Task<> DrivesController::read(bool first) {
   const RunPointer run = run_.get();
   const int number = ++run->readsBegun;
-  SetState(tsRefreshing(state()));
+  setState(tsRefreshing(state()));
   DriveList drives;
   std::exception_ptr error;
   try {
@@ -128,25 +128,25 @@ Task<> DrivesController::Read(bool first) {
   if (!run || number < run->newestReadEnded) co_return;
   run->newestReadEnded = number;
   if (!error) {
-    Adopt(std::move(drives), number < run->readsBegun);
-    if (run && !std::exchange(mount_at_start_sent_, true)) Spawn(MountAtStart());
+    adopt(std::move(drives), number < run->readsBegun);
+    if (run && !std::exchange(mount_at_start_sent_, true)) spawn(mountAtStart());
     co_return;
   }
-  if (run->signingOut && state().value && IsAuthFailure(error)) {
+  if (run->signingOut && state().value && isAuthFailure(error)) {
     run->foundSignedOut = true;
-    co_return SetState({.loading = false, .value = state().value});
+    co_return setState({.loading = false, .value = state().value});
   }
-  SetState(AsyncValue<DriveList>::Failure(error, state().value));
-  if (!IsAuthFailure(error)) {
+  setState(AsyncValue<DriveList>::failure(error, state().value));
+  if (!isAuthFailure(error)) {
     if (!first) TsLog::w("ipc", "드라이브 재조회 실패 — 이전 목록을 유지한다", error);
     co_return;
   }
   TsLog::m("ipc", QString(first ? "드라이브 목록 조회" : "드라이브 재조회") +
-                      "가 인증 실패 — 로그인 화면으로 (" + ErrorText(error) + ")");
+                      "가 인증 실패 — 로그인 화면으로 (" + errorText(error) + ")");
   co_await clearSession();
 }
 
-void DrivesController::Adopt(DriveList drives, bool still_loading) {
+void DrivesController::adopt(DriveList drives, bool still_loading) {
   const RunPointer run = run_.get();
   run->serverDrives = std::move(drives);
   QSet<QString> listed, disconnected;
@@ -160,15 +160,15 @@ void DrivesController::Adopt(DriveList drives, bool still_loading) {
   keep(run->usages, listed);
   keep(run->orphanMounts, disconnected);
   needs_.errors.retainIds(listed);
-  ForgetSettledUnmounts();
-  const DriveList merged = Merged();
-  SetState({.loading = still_loading, .value = merged});
+  forgetSettledUnmounts();
+  const DriveList merged = mergedList();
+  setState({.loading = still_loading, .value = merged});
   if (!run) return;
-  Spawn(ScanOrphanMounts());
-  for (const Drive& drive : merged) Spawn(VerifyServerMount(drive));
+  spawn(scanOrphanMounts());
+  for (const Drive& drive : merged) spawn(verifyServerMount(drive));
 }
 
-DriveList DrivesController::Merged() const {
+DriveList DrivesController::mergedList() const {
   DriveList drives = run_->serverDrives;
   for (Drive& drive : drives) {
     if (run_->orphanMounts.contains(drive.id)) {
@@ -184,19 +184,19 @@ DriveList DrivesController::Merged() const {
   return drives;
 }
 
-void DrivesController::Publish() {
+void DrivesController::publish() {
   if (run_ && run_->newestReadEnded && state().value) {
-    SetState({.loading = state().loading, .value = Merged(), .error = state().error});
+    setState({.loading = state().loading, .value = mergedList(), .error = state().error});
   }
 }
 
-void DrivesController::ScheduleRefetch() {
-  run_->refetchTimer = needs_.clock.After(kDebounce, [this] { Spawn(refresh()); });
+void DrivesController::scheduleRefetch() {
+  run_->refetchTimer = needs_.clock.after(kDebounce, [this] { spawn(refresh()); });
 }
 
-void DrivesController::OnMountEvent(const JsonObject& event, const char* line) {
+void DrivesController::onMountEvent(const JsonObject& event, const char* line) {
   if (textOrEmpty(event, "data/method") == "connected") {
-    RecordConnectedPush(event);
+    recordConnectedPush(event);
   } else {
     // A check that came between an eject and this news of it has found no failure.
     for (const Drive& drive : run_->serverDrives) {
@@ -207,10 +207,10 @@ void DrivesController::OnMountEvent(const JsonObject& event, const char* line) {
     }
   }
   TsLog::d("ipc", line);
-  ScheduleRefetch();
+  scheduleRefetch();
 }
 
-Task<> DrivesController::OnForcedLogout() {
+Task<> DrivesController::onForcedLogout() {
   TsLog::m("ipc", "tsagent 가 로그아웃을 통보했다 (op=logout) — 로그인 화면으로");
   return clearSession();
 }
@@ -226,38 +226,38 @@ Task<> DrivesController::clearSession(bool userInitiated) {
   const QPointer alive(this);
   const DrivesLinks& links = needs_.links;
   run_.reset();  // Whatever else finds the session gone has nothing more to do.
-  links.clear_token(userInitiated);
+  links.clearToken(userInitiated);
   TsLog::m("auth", userInitiated ? "로그아웃 — 저장소를 비우고 로그아웃 표식을 남겼다"
                                  : "세션을 비웠다 (토큰 무효)");
-  links.forget_account();
-  links.reset_uploads();
+  links.forgetAccount();
+  links.resetUploads();
   try {
-    co_await links.reset_browser();
+    co_await links.resetBrowser();
   } catch (const std::exception& error) {
     TsLog::w("browse", "세션을 닫지 못했다", error);
   }
   if (!alive) co_return;
-  EndRun();
-  links.restart_sign_in();
+  endRun();
+  links.restartSignIn();
 }
 
 Task<bool> DrivesController::logout() {
   const RunPointer run = run_.get();
   if (!run) co_return false;
   run->signingOut = true;
-  Publish();
+  publish();
   const bool signed_out = co_await needs_.repository.logout();
   if (!run) co_return signed_out;
   run->signingOut = false;
   if (signed_out || run->foundSignedOut) {
     co_await clearSession(true);
   } else {
-    Publish();
+    publish();
   }
   co_return signed_out;
 }
 
-Task<> DrivesController::MountAtStart() {
+Task<> DrivesController::mountAtStart() {
   const RunPointer run = run_.get();
   try {
     co_await needs_.settling.wait();
@@ -265,7 +265,7 @@ Task<> DrivesController::MountAtStart() {
       TsLog::m("ipc", "mount_at_start 를 보내지 않았다 (설치 직후 대기 중 화면이 내려감)");
       co_return;
     }
-    co_await needs_.links.mount_at_start();
+    co_await needs_.links.mountAtStart();
   } catch (const std::exception& error) {
     TsLog::w("ipc", "mount_at_start 를 보내지 못했다", error);
   }
@@ -282,7 +282,7 @@ void DrivesController::adoptNewDriveId(const QString& oldId, const QString& newI
   rename(run_->reasonWaiters);
   rename(run_->usages);
   rename(run_->orphanMounts);
-  Publish();
+  publish();
 }
 
 }  // namespace ui

@@ -37,7 +37,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
  public:
   struct Needs {
     Clock& clock;
-    const StateHolder<bool>& signed_in;
+    const StateHolder<bool>& signedIn;
     const StateHolder<BootstrapState>& gate;
     FsChannel& service;
     DrivesRepository& repository;
@@ -88,7 +88,7 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
 
   // Asks for a storage's two-factor code; empty when there is none.
   std::function<Task<QString>(QString driveName)> tfaPrompt = [](QString) {
-    return Ready(QString());
+    return readyTask(QString());
   };
 
  private:
@@ -132,48 +132,48 @@ class DrivesController : public StateHolder<AsyncValue<DriveList>> {
 
   // The log lines of a command that fails.
   struct CommandWords {
-    const char* session_over;
-    const char* not_sent;
+    const char* sessionOver;
+    const char* notSent;
   };
 
-  void FollowSession();
-  void BeginRun();
-  Task<> Read(bool first);
-  void Adopt(DriveList drives, bool still_loading);
-  DriveList Merged() const;
-  void Publish();
-  void ScheduleRefetch();
-  void OnMountEvent(const JsonObject& event, const char* line);
-  Task<> OnForcedLogout();
-  void EndRun();
-  Task<> MountAtStart();
-  std::optional<Drive> ServerDrive(const QString& id) const;
-  QStringList NamesBeside(const Drive& drive) const;
+  void followSession();
+  void beginRun();
+  Task<> read(bool first);
+  void adopt(DriveList drives, bool still_loading);
+  DriveList mergedList() const;
+  void publish();
+  void scheduleRefetch();
+  void onMountEvent(const JsonObject& event, const char* line);
+  Task<> onForcedLogout();
+  void endRun();
+  Task<> mountAtStart();
+  std::optional<Drive> serverDrive(const QString& id) const;
+  QStringList namesBeside(const Drive& drive) const;
 
-  OperationPointer Begin(const Drive& drive, DriveState state);
-  void End(const OperationPointer& operation);
-  Task<Attempt> TryMount(OperationPointer mount, bool underOtherName, MountRequest request);
-  Task<Attempt> ConnectUnderOtherName(OperationPointer mount, MountRequest request);
-  Task<> AfterAttempt(OperationPointer mount, Attempt attempt);
-  std::optional<FskitMountFailureReason> HeldReason(const QString& id, int code) const;
-  Task<> AwaitPushedReason(OperationPointer mount);
-  void RecordConnectedPush(const JsonObject& event);
-  void HoldPushedFailureReason(const QString& id, PushedReason pushed);
-  Task<> OpenAfterMount(QString id);
-  Task<UnmountResult> UnmountOrphan(QString id, QString path, UnmountResult agents_result);
+  OperationPointer begin(const Drive& drive, DriveState state);
+  void end(const OperationPointer& operation);
+  Task<Attempt> tryMount(OperationPointer mount, bool underOtherName, MountRequest request);
+  Task<Attempt> connectUnderOtherName(OperationPointer mount, MountRequest request);
+  Task<> afterAttempt(OperationPointer mount, Attempt attempt);
+  std::optional<FskitMountFailureReason> heldReason(const QString& id, int code) const;
+  Task<> awaitPushedReason(OperationPointer mount);
+  void recordConnectedPush(const JsonObject& event);
+  void holdPushedFailureReason(const QString& id, PushedReason pushed);
+  Task<> openAfterMount(QString id);
+  Task<UnmountResult> unmountOrphan(QString id, QString path, UnmountResult agents_result);
 
-  Task<> ScanOrphanMounts();
-  void ForgetSettledUnmounts();
-  Task<> VerifyServerMount(Drive drive);
-  Task<> VerifyMounted(Drive drive);
-  Task<> SettleUsageAfterMount(QString id);
-  void DropUsage(const QString& id);
+  Task<> scanOrphanMounts();
+  void forgetSettledUnmounts();
+  Task<> verifyServerMount(Drive drive);
+  Task<> verifyMounted(Drive drive);
+  Task<> settleUsageAfterMount(QString id);
+  void dropUsage(const QString& id);
 
-  Task<> RunCommand(QString id, CommandWords words, std::function<Task<>()> steps);
-  Task<> DeleteSteps(Drive drive);
-  Task<> DuplicateSteps(Drive drive, QString newName);
-  Task<> PublishSteps(QString id, bool publish);
-  void RecordCommandFailure(const QString& id, const QString& command, int code);
+  Task<> runCommand(QString id, CommandWords words, std::function<Task<>()> steps);
+  Task<> deleteSteps(Drive drive);
+  Task<> duplicateSteps(Drive drive, QString newName);
+  Task<> publishSteps(QString id, bool publish);
+  void recordCommandFailure(const QString& id, const QString& command, int code);
 
   const Needs needs_;
   std::unique_ptr<Run> run_;

@@ -16,41 +16,43 @@ namespace ui {
 
 struct DrivesLinks {
   // Sign-in.
-  std::function<std::optional<QString>()> read_token = [] { return std::nullopt; };
+  std::function<std::optional<QString>()> readToken = [] { return std::nullopt; };
   Value<AccountRole> role;
 
   // The end of a session, in this order.
-  std::function<void(bool user_initiated)> clear_token = [](bool) {};
-  std::function<void()> forget_account = [] {};  // Last e-mail address, role and profile.
-  std::function<void()> reset_uploads = [] {};
-  std::function<Task<>()> reset_browser = [] { return Ready(); };
-  std::function<void()> restart_sign_in = [] {};  // Shows the sign-in screen.
+  std::function<void(bool user_initiated)> clearToken = [](bool) {};
+  std::function<void()> forgetAccount = [] {};  // Last e-mail address, role and profile.
+  std::function<void()> resetUploads = [] {};
+  std::function<Task<>()> resetBrowser = [] { return readyTask(); };
+  std::function<void()> restartSignIn = [] {};  // Shows the sign-in screen.
 
   // Settings. The first two may throw; the restart gives nothing when the user declines.
-  std::function<Task<bool>()> open_explorer = [] { return Ready(false); };
-  std::function<Task<>()> mount_at_start = [] { return Ready(); };
-  std::function<Task<std::optional<KillServicesResult>>()> restart_services = [] {
-    return Ready(std::optional<KillServicesResult>());
+  std::function<Task<bool>()> openExplorer = [] { return readyTask(false); };
+  std::function<Task<>()> mountAtStart = [] { return readyTask(); };
+  std::function<Task<std::optional<KillServicesResult>>()> restartServices = [] {
+    return readyTask(std::optional<KillServicesResult>());
   };
 
   // Wizard. The credentials are an object, perhaps an empty one; nothing when the user cancels.
-  std::function<void()> start_add_drive = [] {};
-  std::function<void(const Drive&)> start_edit_drive = [](const Drive&) {};
-  std::function<Task<std::optional<JsonObject>>(Drive, QPointer<QObject> asker)> ask_credentials =
-      [](Drive, QPointer<QObject>) { return Ready(std::optional(JsonObject::GetEmptyObject())); };
+  std::function<void()> startAddDrive = [] {};
+  std::function<void(const Drive&)> startEditDrive = [](const Drive&) {};
+  std::function<Task<std::optional<JsonObject>>(Drive, QPointer<QObject> asker)> askCredentials =
+      [](Drive, QPointer<QObject>) {
+        return readyTask(std::optional(JsonObject::GetEmptyObject()));
+      };
 
   // Browser.
-  std::function<void(const QString& guid)> open_in_browser = [](const QString&) {};
-  std::function<Task<>(QString guid)> drive_deleted = [](QString) { return Ready(); };
+  std::function<void(const QString& guid)> openInBrowser = [](const QString&) {};
+  std::function<Task<>(QString guid)> driveDeleted = [](QString) { return readyTask(); };
 
   // Uploads. They look for recovered files whenever the counter rises.
-  std::function<int(const QString& drive_name, const QString& mount_path)> failed_uploads_on =
+  std::function<int(const QString& drive_name, const QString& mount_path)> failedUploadsOn =
       [](const QString&, const QString&) { return 0; };
-  Value<int> recovered_uploads_recheck;
+  Value<int> recoveredUploadsRecheck;
 
   // Window. After a start in the tray it is hidden.
-  std::function<void(const QString& reason)> reveal_window = [](const QString&) {};
-  std::function<Task<>()> window_visible = [] { return Ready(); };
+  std::function<void(const QString& reason)> revealWindow = [](const QString&) {};
+  std::function<Task<>()> windowVisible = [] { return readyTask(); };
 };
 
 }  // namespace ui

@@ -16,29 +16,29 @@ namespace {
 
 using namespace std::chrono_literals;
 
-QString IdAndCode(const QString& id, int code) {
+QString idAndCode(const QString& id, int code) {
   return "id=" + id + " code=" + QString::number(code);
 }
 
 }  // namespace
 
 std::optional<QString> DrivesController::otherNameMountTargetOf(const Drive& drive) const {
-  return run_ ? ui::otherNameMountTargetOf(drive, NamesBeside(drive)) : std::nullopt;
+  return run_ ? ui::otherNameMountTargetOf(drive, namesBeside(drive)) : std::nullopt;
 }
 
-DrivesController::OperationPointer DrivesController::Begin(const Drive& drive, DriveState state) {
+DrivesController::OperationPointer DrivesController::begin(const Drive& drive, DriveState state) {
   const auto operation = std::make_shared<Operation>(drive, state);
   run_->operations[drive.id] = operation;
-  Publish();
+  publish();
   return operation;
 }
 
-void DrivesController::End(const OperationPointer& operation) {
+void DrivesController::end(const OperationPointer& operation) {
   const auto entry = run_->operations.find(operation->drive.id);
   if (entry == run_->operations.end() || entry->second != operation) return;
   run_->pushedReasons.erase(entry->first);
   run_->operations.erase(entry);
-  Publish();
+  publish();
 }
 
 Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherName,
@@ -48,7 +48,7 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   const MountResult abandoned{MountResult::kInFlight};
   if (!run) co_return abandoned;
   run->pushedReasons.erase(drive.id);
-  const OperationPointer mount = Begin(drive, DriveState::connecting);
+  const OperationPointer mount = begin(drive, DriveState::connecting);
   needs_.errors.clear(drive.id);
   co_await needs_.settling.wait();
   if (!run) co_return abandoned;
@@ -57,12 +57,12 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   Attempt attempt;
   std::exception_ptr error;
   try {
-    attempt = co_await TryMount(mount, underOtherName, request);
-    if (run) co_await AfterAttempt(mount, attempt);
+    attempt = co_await tryMount(mount, underOtherName, request);
+    if (run) co_await afterAttempt(mount, attempt);
   } catch (const std::exception&) {
     error = std::current_exception();
   }
-  if (run) End(mount);
+  if (run) end(mount);
   if (error) std::rethrow_exception(error);
   if (!run || attempt.result.kind != MountResult::kNeedsTfa) co_return attempt.result;
 
@@ -74,13 +74,13 @@ Task<MountResult> DrivesController::connectDrive(Drive drive, bool underOtherNam
   co_return co_await connectDrive(drive, underOtherName, credentials, code);
 }
 
-Task<DrivesController::Attempt> DrivesController::TryMount(OperationPointer mount,
+Task<DrivesController::Attempt> DrivesController::tryMount(OperationPointer mount,
                                                            bool underOtherName,
                                                            MountRequest request) {
   const RunPointer run = run_.get();
   std::exception_ptr error;
   try {
-    if (underOtherName) co_return co_await ConnectUnderOtherName(mount, request);
+    if (underOtherName) co_return co_await connectUnderOtherName(mount, request);
     Attempt attempt;
     attempt.result = co_await needs_.repository.connect(mount->drive, request);
     co_return attempt;
@@ -88,19 +88,19 @@ Task<DrivesController::Attempt> DrivesController::TryMount(OperationPointer moun
     error = std::current_exception();
   }
   if (run) {
-    needs_.errors.record(mount->drive.id, MountFailure::Of(MountFailureKind::transport));
-    End(mount);
+    needs_.errors.record(mount->drive.id, MountFailure::of(MountFailureKind::transport));
+    end(mount);
     co_await refresh();
   }
   std::rethrow_exception(error);
 }
 
-Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(OperationPointer mount,
+Task<DrivesController::Attempt> DrivesController::connectUnderOtherName(OperationPointer mount,
                                                                         MountRequest request) {
   constexpr auto kStale = FskitMountFailureReason::staleMountRecord;
   const RunPointer run = run_.get();
   const Drive& drive = mount->drive;
-  const QStringList names = mountNameOverrideCandidates(drive.name, NamesBeside(drive));
+  const QStringList names = mountNameOverrideCandidates(drive.name, namesBeside(drive));
   Attempt attempt{.result = {MountResult::kFailed, ret_code::kMountFailed}, .reason = kStale};
   for (int i = 0; i < names.size(); ++i) {
     run->pushedReasons.erase(drive.id);
@@ -110,9 +110,9 @@ Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Operatio
     attempt.result = co_await needs_.repository.connect(drive, request);
     attempt.reason.reset();
     if (!run || attempt.result.kind != MountResult::kFailed) co_return attempt;
-    co_await AwaitPushedReason(mount);
+    co_await awaitPushedReason(mount);
     if (!run) co_return attempt;
-    attempt.reason = HeldReason(drive.id, attempt.result.code);
+    attempt.reason = heldReason(drive.id, attempt.result.code);
     if (!attempt.result.overrideEchoed) {
       TsLog::m("ipc", "tsagent 가 mount_name_override 를 되울리지 않았다(옛 tsagent) — 멈춘다 id=" +
                           drive.id);
@@ -126,7 +126,7 @@ Task<DrivesController::Attempt> DrivesController::ConnectUnderOtherName(Operatio
   co_return attempt;
 }
 
-Task<> DrivesController::AfterAttempt(OperationPointer mount, Attempt attempt) {
+Task<> DrivesController::afterAttempt(OperationPointer mount, Attempt attempt) {
   const RunPointer run = run_.get();
   const MountResult& result = attempt.result;
   const QString& id = mount->drive.id;
@@ -139,12 +139,12 @@ Task<> DrivesController::AfterAttempt(OperationPointer mount, Attempt attempt) {
     TsLog::m("ipc", "연결 성공 id=" + id);
     needs_.recent.record(mount->drive);
   } else if (result.kind == MountResult::kInFlight) {
-    MountFailure failure = MountFailure::Of(MountFailureKind::busy);
+    MountFailure failure = MountFailure::of(MountFailureKind::busy);
     failure.code = agent_code::kInTransition;
     needs_.errors.record(id, failure);
   } else if (result.kind == MountResult::kFailed) {
-    MountFailure failure = MountFailure::Backend(result.code, result.message);
-    failure.reason = attempt.reason ? attempt.reason : HeldReason(id, result.code);
+    MountFailure failure = MountFailure::backend(result.code, result.message);
+    failure.reason = attempt.reason ? attempt.reason : heldReason(id, result.code);
     failure.otherNameExhausted = attempt.exhausted;
     needs_.errors.record(id, failure);
   } else {
@@ -153,14 +153,14 @@ Task<> DrivesController::AfterAttempt(OperationPointer mount, Attempt attempt) {
   }
   co_await refresh();
   if (!run || result.kind != MountResult::kOk) co_return;
-  Spawn(OpenAfterMount(id));
-  const std::optional<Drive> fresh = ServerDrive(id);
+  spawn(openAfterMount(id));
+  const std::optional<Drive> fresh = serverDrive(id);
   if (!fresh) co_return;
-  co_await VerifyMounted(*fresh);
-  if (run) Spawn(SettleUsageAfterMount(id));
+  co_await verifyMounted(*fresh);
+  if (run) spawn(settleUsageAfterMount(id));
 }
 
-std::optional<FskitMountFailureReason> DrivesController::HeldReason(const QString& id,
+std::optional<FskitMountFailureReason> DrivesController::heldReason(const QString& id,
                                                                     int code) const {
   const auto held = run_->pushedReasons.find(id);
   if (held == run_->pushedReasons.end() || held->second.code != code) return std::nullopt;
@@ -168,18 +168,18 @@ std::optional<FskitMountFailureReason> DrivesController::HeldReason(const QStrin
 }
 
 // The service's event with the reason and the agent's reply come in either order.
-Task<> DrivesController::AwaitPushedReason(OperationPointer mount) {
+Task<> DrivesController::awaitPushedReason(OperationPointer mount) {
   const RunPointer run = run_.get();
   const QString& id = mount->drive.id;
   if (run->pushedReasons.contains(id)) co_return;
   const Completer<> pushed;
   run->reasonWaiters[id] = pushed;
-  const Timer patience = needs_.clock.After(2s, [pushed] { pushed.Complete(); });
-  co_await pushed.Wait();
+  const Timer patience = needs_.clock.after(2s, [pushed] { pushed.complete(); });
+  co_await pushed.wait();
   if (run) run->reasonWaiters.erase(id);
 }
 
-void DrivesController::RecordConnectedPush(const JsonObject& event) {
+void DrivesController::recordConnectedPush(const JsonObject& event) {
   const QString name = textOrEmpty(event, "data/name");
   const std::optional<int> code = integerOf(event, "data/ret_code");
   const auto& drives = state().value;
@@ -189,43 +189,43 @@ void DrivesController::RecordConnectedPush(const JsonObject& event) {
 
   const auto running = run_->operations.find(drive.id);
   if (running != run_->operations.end() && running->second->state == DriveState::connecting) {
-    if (*code != 0 && reason) HoldPushedFailureReason(drive.id, {*code, *reason});
+    if (*code != 0 && reason) holdPushedFailureReason(drive.id, {*code, *reason});
   } else if (*code == 0) {
     needs_.errors.clear(drive.id);
   } else if (drive.state != DriveState::connected) {
-    TsLog::m("ipc", "밖에서 시작한 연결이 실패했다 " + IdAndCode(drive.id, *code));
-    MountFailure failure = MountFailure::Backend(*code, textOrEmpty(event, "data/message"));
+    TsLog::m("ipc", "밖에서 시작한 연결이 실패했다 " + idAndCode(drive.id, *code));
+    MountFailure failure = MountFailure::backend(*code, textOrEmpty(event, "data/message"));
     failure.extensionNotRegistered = textOrEmpty(event, "data/onboarding") == "not_registered";
     failure.reason = reason;
     needs_.errors.record(drive.id, failure);
   }
 }
 
-void DrivesController::HoldPushedFailureReason(const QString& id, PushedReason pushed) {
+void DrivesController::holdPushedFailureReason(const QString& id, PushedReason pushed) {
   run_->pushedReasons.insert_or_assign(id, pushed);
-  if (const auto waiter = run_->reasonWaiters.extract(id)) waiter.mapped().Complete();
+  if (const auto waiter = run_->reasonWaiters.extract(id)) waiter.mapped().complete();
   std::optional<MountFailure> failure = needs_.errors.of(id);
   if (failure && failure->kind == MountFailureKind::backend && failure->code == pushed.code &&
       !failure->reason) {
-    TsLog::m("ipc", "연결 응답의 실패에 push 사유를 붙인다 " + IdAndCode(id, pushed.code));
+    TsLog::m("ipc", "연결 응답의 실패에 push 사유를 붙인다 " + idAndCode(id, pushed.code));
     failure->reason = pushed.reason;
     needs_.errors.record(id, *failure);
   }
 }
 
-Task<> DrivesController::OpenAfterMount(QString id) {
+Task<> DrivesController::openAfterMount(QString id) {
   const RunPointer run = run_.get();
   try {
-    const bool wanted = co_await needs_.links.open_explorer();
+    const bool wanted = co_await needs_.links.openExplorer();
     if (!run || !wanted) co_return;
   } catch (const std::exception&) {
     co_return;  // The settings have logged it.
   }
-  const auto path = [&] { return ServerDrive(id).value_or(Drive()).mountPath.value_or(""); };
-  const Duration start = needs_.clock.Elapsed();
+  const auto path = [&] { return serverDrive(id).value_or(Drive()).mountPath.value_or(""); };
+  const Duration start = needs_.clock.elapsed();
   while (path().isEmpty()) {
-    if (needs_.clock.Elapsed() - start >= 5s) co_return;
-    co_await needs_.clock.Delay(300ms);
+    if (needs_.clock.elapsed() - start >= 5s) co_return;
+    co_await needs_.clock.delay(300ms);
     if (run) co_await refresh();
     if (!run) co_return;
   }
@@ -242,7 +242,7 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   const RunPointer run = run_.get();
   UnmountResult result;
   if (!run) co_return result;
-  const OperationPointer unmount = Begin(drive, DriveState::disconnecting);
+  const OperationPointer unmount = begin(drive, DriveState::disconnecting);
   const QString& id = unmount->drive.id;
   const QString orphan = run->orphanMounts.contains(id) ? run->orphanMounts.at(id) : QString();
 
@@ -254,17 +254,17 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   }
   if (error) {
     if (run) {
-      End(unmount);
+      end(unmount);
       co_await refresh();
     }
-    if (run && ServerDrive(id).value_or(drive).state != DriveState::disconnected) {
-      needs_.errors.record(id, MountFailure::Of(MountFailureKind::unmountNoResponse));
+    if (run && serverDrive(id).value_or(drive).state != DriveState::disconnected) {
+      needs_.errors.record(id, MountFailure::of(MountFailureKind::unmountNoResponse));
     }
     std::rethrow_exception(error);
   }
 
   if (run && !orphan.isEmpty() && result.kind != UnmountResult::kNeedsForce) {
-    result = co_await UnmountOrphan(id, orphan, result);
+    result = co_await unmountOrphan(id, orphan, result);
   }
   constexpr const char* kNames[] = {"UnmountOk", "UnmountNeedsForce", "UnmountFailed"};
   TsLog::m("ipc", QString("해제 결과 ") + kNames[result.kind] + " id=" + id +
@@ -272,19 +272,19 @@ Task<UnmountResult> DrivesController::disconnectDrive(Drive drive, bool force) {
   if (run) co_await refresh();
   if (!run) co_return result;
   if (result.kind == UnmountResult::kOk) run->usages.erase(id);
-  End(unmount);
+  end(unmount);
   co_return result;
 }
 
 // The agent also answers "done" for a path that it has never heard of.
-Task<UnmountResult> DrivesController::UnmountOrphan(QString id, QString path,
+Task<UnmountResult> DrivesController::unmountOrphan(QString id, QString path,
                                                     UnmountResult agents_result) {
   const RunPointer run = run_.get();
   const UnmountResult done, stuck{UnmountResult::kFailed, ret_code::kMountFailed};
   const bool agent_is_done = agents_result.kind == UnmountResult::kOk;
   try {
     CleanupResult cleanup = CleanupResult::notNeeded;
-    const MountPointStatus status = co_await needs_.probes.mount_status(path);
+    const MountPointStatus status = co_await needs_.probes.mountStatus(path);
     if (run && (!agent_is_done || status == MountPointStatus::mounted)) {
       cleanup = co_await needs_.probes.cleanup(path);
       TsLog::m("ipc",

@@ -15,7 +15,7 @@
 namespace ui {
 namespace {
 
-MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>& other_name) {
+MountResult mountResultOf(const IpcEnvelope& reply, const std::optional<QString>& other_name) {
   switch (reply.code) {
     case 0:
       return {MountResult::kOk};
@@ -33,13 +33,13 @@ MountResult MountResultOf(const IpcEnvelope& reply, const std::optional<QString>
   }
 }
 
-UnmountResult UnmountResultOf(const IpcEnvelope& reply) {
+UnmountResult unmountResultOf(const IpcEnvelope& reply) {
   if (ret_code::IsOff(reply.code)) return {UnmountResult::kOk};
   if (reply.code == ret_code::kUploadsRunning) return {UnmountResult::kNeedsForce};
   return {UnmountResult::kFailed, reply.code, textOrEmpty(reply.data, "message")};
 }
 
-std::vector<Drive> ReadList(const IpcEnvelope& reply) {
+std::vector<Drive> readList(const IpcEnvelope& reply) {
   if (reply.code != 0) throw DrivesFetchException("get_drives_list 가 실패했다", reply.code);
   if (!hasObject(reply.data, "body")) {
     throw DrivesFetchException("code=0 인데 data.body 가 없다", 0);
@@ -60,7 +60,7 @@ std::vector<Drive> ReadList(const IpcEnvelope& reply) {
   return drives;
 }
 
-JsonObject MountData(const std::string& token, const Drive& drive, const QString& target,
+JsonObject mountData(const std::string& token, const Drive& drive, const QString& target,
                      const MountRequest& request) {
   JsonObject data = JsonOf({{"user", token},
                             {"id", drive.id.toStdString()},
@@ -85,17 +85,19 @@ JsonObject MountData(const std::string& token, const Drive& drive, const QString
 
 DrivesRepository::DrivesRepository(AgentChannel& agent, TokenReader read_token)
     : agent_(agent), read_token_(std::move(read_token)) {
-  QObject::connect(&agent, &AgentChannel::received, this, &DrivesRepository::OnEvent);
+  QObject::connect(&agent, &AgentChannel::received, this, &DrivesRepository::onEvent);
 }
 
-std::string DrivesRepository::Token() const { return read_token_().value_or("").toStdString(); }
+std::string DrivesRepository::tokenOrEmpty() const {
+  return read_token_().value_or("").toStdString();
+}
 
 Task<std::vector<Drive>> DrivesRepository::fetch() {
   const QPointer alive(this);
-  const std::string token = Token();
+  const std::string token = tokenOrEmpty();
   if (token.empty()) {
     last_token_.clear();
-    throw DrivesAuthException::NoToken();
+    throw DrivesAuthException::noToken();
   }
   const JsonObject request =
       JsonOf({{"cmd", "get_drives_list"}, {"owner", token}, {"data", JsonOf({})}});
@@ -107,9 +109,9 @@ Task<std::vector<Drive>> DrivesRepository::fetch() {
   }
   if (reply.code == agent_code::kNotSignedIn) {
     if (alive) last_token_.clear();
-    throw DrivesAuthException::UnknownOwner();
+    throw DrivesAuthException::unknownOwner();
   }
-  std::vector<Drive> drives = ReadList(reply);
+  std::vector<Drive> drives = readList(reply);
   if (alive) last_token_ = token;
   co_return drives;
 }
@@ -117,7 +119,7 @@ Task<std::vector<Drive>> DrivesRepository::fetch() {
 Task<MountResult> DrivesRepository::connect(Drive drive, MountRequest request) {
   const MountResult no_token{MountResult::kAuthGone},
       no_path{MountResult::kFailed, ret_code::kBadArgument};
-  const std::string token = Token();
+  const std::string token = tokenOrEmpty();
   if (token.empty()) co_return no_token;
   const std::optional<QString>& other_name = request.mountNameOverride;
   if (other_name && !isSafeMountName(*other_name)) {
@@ -129,14 +131,14 @@ Task<MountResult> DrivesRepository::connect(Drive drive, MountRequest request) {
       other_name ? osxMountPath(*other_name, currentOsUser()) : mountTargetOf(drive);
   if (!target) co_return no_path;
   const JsonObject command = JsonOf(
-      {{"cmd", "connect"}, {"owner", token}, {"data", MountData(token, drive, *target, request)}});
+      {{"cmd", "connect"}, {"owner", token}, {"data", mountData(token, drive, *target, request)}});
   const IpcEnvelope reply = co_await agent_.send(command);
-  co_return MountResultOf(reply, other_name);
+  co_return mountResultOf(reply, other_name);
 }
 
 Task<UnmountResult> DrivesRepository::disconnect(Drive drive, bool force) {
   const UnmountResult impossible{UnmountResult::kFailed, ret_code::kBadArgument};
-  const std::string token = Token();
+  const std::string token = tokenOrEmpty();
   if (token.empty()) co_return impossible;
   const std::optional<QString> path =
       drive.mountPath.value_or("").isEmpty() ? mountTargetOf(drive) : drive.mountPath;
@@ -147,12 +149,12 @@ Task<UnmountResult> DrivesRepository::disconnect(Drive drive, bool force) {
   const JsonObject command =
       JsonOf({{"cmd", "disconnect"}, {"owner", token}, {"force", force}, {"data", data}});
   const IpcEnvelope reply = co_await agent_.send(command);
-  co_return UnmountResultOf(reply);
+  co_return unmountResultOf(reply);
 }
 
 Task<bool> DrivesRepository::logout() {
   const QPointer alive(this);
-  if (const std::string token = Token(); !token.empty()) {
+  if (const std::string token = tokenOrEmpty(); !token.empty()) {
     const JsonObject request = JsonOf(
         {{"cmd", "logout_tscore"}, {"owner", token}, {"data", JsonOf({{"process_id", getpid()}})}});
     IpcEnvelope reply;
@@ -175,7 +177,7 @@ Task<bool> DrivesRepository::logout() {
   co_return true;
 }
 
-void DrivesRepository::OnEvent(const AgentEvent& event) {
+void DrivesRepository::onEvent(const AgentEvent& event) {
   static const QStringList kListChanges = {"item_created", "item_removed", "item_updated",
                                            "team_item_published", "team_item_unpublished"};
   const QString op = textOrEmpty(event.raw, "op");
@@ -187,7 +189,7 @@ void DrivesRepository::OnEvent(const AgentEvent& event) {
   } else if (op == "logout") {
     // The agent tells everybody of every account's end.
     const std::optional<int> process = integerOf(event.raw, "to_process");
-    if ((process == 0 || process == getpid()) && !owner.empty() && owner == Token()) {
+    if ((process == 0 || process == getpid()) && !owner.empty() && owner == tokenOrEmpty()) {
       emit forcedLogout();
     }
   } else if ((event.cmd == "push_msg" || event.cmd == "protocol_msg") &&

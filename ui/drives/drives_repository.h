@@ -62,8 +62,8 @@ class DrivesRepository : public QObject {
   void invalidated();
 
  private:
-  std::string Token() const;
-  void OnEvent(const AgentEvent& event);
+  std::string tokenOrEmpty() const;
+  void onEvent(const AgentEvent& event);
 
   AgentChannel& agent_;
   const TokenReader read_token_;

@@ -14,69 +14,69 @@ namespace ui {
 
 DrivesVisit::DrivesVisit(Drives& drives) : drives_(drives) {
   drives.page = this;
-  drives.controller.Follow(this, &DrivesVisit::MeasureNewlyMounted);
-  drives.errors.Watch(this, &DrivesVisit::MeasureNewlyMounted);
-  drives.needs.shell.window_active.Watch(this, [this] {
-    if (drives_.needs.shell.window_active.state()) Spawn(OnResume());
+  drives.controller.follow(this, &DrivesVisit::measureNewlyMounted);
+  drives.errors.watch(this, &DrivesVisit::measureNewlyMounted);
+  drives.needs.shell.windowActive.watch(this, [this] {
+    if (drives_.needs.shell.windowActive.state()) spawn(onResume());
   });
   // Once the page stands.
   QMetaObject::invokeMethod(
-      this, [this] { Spawn(Greet()); }, Qt::QueuedConnection);
+      this, [this] { spawn(greet()); }, Qt::QueuedConnection);
 }
 
-Task<> DrivesVisit::Greet() {
+Task<> DrivesVisit::greet() {
   const QPointer alive(this);
   try {
-    co_await MaybeShowFskitOnboarding();
+    co_await maybeShowFskitOnboarding();
   } catch (const std::exception& error) {
     TsLog::w("ui", "FSKit 온보딩이 실패했다", error);
   }
   if (!alive) co_return;
-  Spawn(MaybeShowMobileNotice());
-  const FskitStatusResult status = co_await drives_.probes.fskit_status();
-  if (alive) local_disk_unsupported_.Set(status.mountsThroughFskit());
+  spawn(maybeShowMobileNotice());
+  const FskitStatusResult status = co_await drives_.probes.fskitStatus();
+  if (alive) local_disk_unsupported_.set(status.mountsThroughFskit());
 }
 
-Task<> DrivesVisit::MaybeShowFskitOnboarding() {
+Task<> DrivesVisit::maybeShowFskitOnboarding() {
   const QPointer alive(this);
   const QPointer drives(&drives_);
   if (drives->onboardingDone || std::exchange(drives->onboardingInFlight, true)) co_return;
-  const FskitStatusResult status = co_await drives->probes.fskit_status();
+  const FskitStatusResult status = co_await drives->probes.fskitStatus();
   if (drives) drives->onboardingInFlight = false;
   if (!alive || status.kind == FskitStatusResult::kFailed)
     co_return;  // The next visit tries again.
   drives->onboardingDone = true;
   if (status.onboarding == FskitOnboarding::enableExtension) {
     TsLog::m("ui", "FSKit 온보딩: 확장을 켜라는 안내");
-    co_await ShowGuidance(FsExtensionStatus::fskitDisabled, true);
+    co_await showGuidance(FsExtensionStatus::fskitDisabled, true);
   } else if (status.onboarding == FskitOnboarding::notRegistered) {
     TsLog::m("ui", "FSKit 온보딩: 재설치 안내");
-    co_await ShowGuidance(FsExtensionStatus::fskitNotRegistered, true);
+    co_await showGuidance(FsExtensionStatus::fskitNotRegistered, true);
   }
 }
 
-Task<> DrivesVisit::ShowGuidance(FsExtensionStatus status, bool reveal_window) {
+Task<> DrivesVisit::showGuidance(FsExtensionStatus status, bool reveal_window) {
   return drives_.guidance.show([=, this] {
-    if (reveal_window) drives_.links.reveal_window("FSKit 안내");
+    if (reveal_window) drives_.links.revealWindow("FSKit 안내");
     if (status == FsExtensionStatus::fskitNotRegistered) {
       return drives_.dialogs.showFskitNotRegisteredDialog();
     }
     return drives_.dialogs.showFskitEnableDialog([alive = QPointer(this)] {
-      if (alive) Spawn(alive->openExtensionSettings());
+      if (alive) spawn(alive->openExtensionSettings());
     });
   });
 }
 
-Task<> DrivesVisit::MaybeShowMobileNotice() {
-  if (drives_.guidance.open() || std::exchange(drives_.mobileNoticeTried, true)) return Ready();
+Task<> DrivesVisit::maybeShowMobileNotice() {
+  if (drives_.guidance.open() || std::exchange(drives_.mobileNoticeTried, true)) return readyTask();
   const Drives::Needs& needs = drives_.needs;
   return runMobileAppNotice({
-      .web_site = needs.mobile_app_site,
-      .wait_until_visible = drives_.links.window_visible,
-      .page_is_shown = [alive = QPointer(this)] { return !alive.isNull(); },
-      .show_dialog =
+      .webSite = needs.mobileAppSite,
+      .waitUntilVisible = drives_.links.windowVisible,
+      .pageIsShown = [alive = QPointer(this)] { return !alive.isNull(); },
+      .showDialog =
           [&needs] { return showMobileAppNoticeDialog(needs.shell.dialogs, needs.l10n.texts()); },
-      .open_address = needs.desktop.openExternalUrl,
+      .openAddress = needs.desktop.openExternalUrl,
   });
 }
 
@@ -96,16 +96,16 @@ Task<> DrivesVisit::openExtensionSettings() const {
   }
 }
 
-Task<> DrivesVisit::OnResume() {
+Task<> DrivesVisit::onResume() {
   const QPointer alive(this);
   co_await drives_.controller.refresh();
   if (!alive) co_return;
   measured_.clear();
-  MeasureNewlyMounted();
+  measureNewlyMounted();
 }
 
 // Also those that something else has mounted, such as the agent at its start.
-void DrivesVisit::MeasureNewlyMounted() {
+void DrivesVisit::measureNewlyMounted() {
   const auto list = drives_.controller.snapshot();
   if (!list->value) return;
   const QSet<QString> before = std::exchange(measured_, {});
@@ -118,32 +118,32 @@ void DrivesVisit::MeasureNewlyMounted() {
   for (const Drive& drive : *list->value) {
     if (measured_.contains(drive.id) && !before.contains(drive.id) &&
         !connecting_.contains(drive.id)) {
-      Spawn(drives_.controller.refreshUsage(drive));
+      spawn(drives_.controller.refreshUsage(drive));
     }
   }
 }
 
 Task<> DrivesVisit::run(QString id, DriveAction action) {
   const std::optional<Drive> drive = drives_.controller.find(id);
-  if (!drive) return Ready();
+  if (!drive) return readyTask();
   switch (action) {
     case DriveAction::open:
-      return OpenMountPath(*drive);
+      return openMountPath(*drive);
     case DriveAction::disconnect:
       return drives_.runDisconnectFlow(this, *drive);
     case DriveAction::connect:
     case DriveAction::retry:
-      return Connect(id, false);
+      return connectDrive(id, false);
     case DriveAction::browse:
-      drives_.links.open_in_browser(drive->guid);
+      drives_.links.openInBrowser(drive->guid);
       break;
     case DriveAction::log:
-      OpenLog(*drive);
+      openLog(*drive);
       break;
     case DriveAction::more:
       break;
   }
-  return Ready();
+  return readyTask();
 }
 
 Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
@@ -156,16 +156,16 @@ Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
   const MountDialogs& dialogs = drives_.dialogs;
 
   if (action == open) {
-    co_await OpenMountPath(drive);
+    co_await openMountPath(drive);
   } else if (action == log) {
-    OpenLog(drive);
+    openLog(drive);
   } else if (action == edit) {
-    drives_.links.start_edit_drive(drive);
+    drives_.links.startEditDrive(drive);
   } else if (action == remove) {
     const bool yes = co_await dialogs.confirmDeleteDrive(drive.name);
     if (alive && yes) co_await controller.deleteDrive(drive);
   } else if (action == duplicate) {
-    co_await Duplicate(drive);
+    co_await duplicateDrive(drive);
   } else {
     Task<bool> asked = action == unpublish
                            ? dialogs.confirmUnpublishDrive(drive.name)
@@ -175,7 +175,7 @@ Task<> DrivesVisit::run(QString id, DriveMenuAction action) {
   }
 }
 
-Task<> DrivesVisit::Duplicate(Drive drive) {
+Task<> DrivesVisit::duplicateDrive(Drive drive) {
   const QPointer alive(this);
   DrivesController& controller = drives_.controller;
   QStringList names;
@@ -186,11 +186,11 @@ Task<> DrivesVisit::Duplicate(Drive drive) {
   co_await controller.duplicateDrive(drive, name);
   if (!alive || !copySignsInAnew(drive.type)) co_return;
   for (const Drive& listed : controller.state().value.value_or(DriveList())) {
-    if (listed.name == name) co_return drives_.links.start_edit_drive(listed);
+    if (listed.name == name) co_return drives_.links.startEditDrive(listed);
   }
 }
 
-Task<> DrivesVisit::OpenMountPath(Drive drive) {
+Task<> DrivesVisit::openMountPath(Drive drive) {
   const QPointer alive(this);
   if (drive.mountPath.value_or("").isEmpty()) co_return;
   if (co_await drives_.needs.desktop.openPath(*drive.mountPath)) {
@@ -199,31 +199,31 @@ Task<> DrivesVisit::OpenMountPath(Drive drive) {
     co_return;
   }
   if (!alive) co_return;
-  const MountPointStatus status = co_await drives_.probes.mount_status(*drive.mountPath);
+  const MountPointStatus status = co_await drives_.probes.mountStatus(*drive.mountPath);
   if (!alive) co_return;
   if (status != MountPointStatus::mounted)
-    co_return drives_.errors.record(drive.id, MountFailure::Of(MountFailureKind::openFailed));
+    co_return drives_.errors.record(drive.id, MountFailure::of(MountFailureKind::openFailed));
   // Nothing is wrong with the drive: no program here shows folders.
   const Drives::Needs& needs = drives_.needs;
-  co_await tellPlaceUnlessOpened(Ready(false), *drive.mountPath, drive.name, needs.shell.dialogs,
-                                 needs.l10n.texts());
+  co_await tellPlaceUnlessOpened(readyTask(false), *drive.mountPath, drive.name,
+                                 needs.shell.dialogs, needs.l10n.texts());
 }
 
-void DrivesVisit::OpenLog(const Drive& drive) {
+void DrivesVisit::openLog(const Drive& drive) {
   const Drives::Needs& needs = drives_.needs;
   const AppLocalizations& texts = needs.l10n.texts();
   const std::optional<QString> file = ts3svcLogFile(drive.name);
   if (!file) return;
   // A drive that was never mounted here has none yet.
   const QString place = QFile::exists(*file) ? *file : QFileInfo(*file).path();
-  Spawn(tellPlaceUnlessOpened(needs.desktop.revealFile(*file), place, texts.driveMenuLog(),
+  spawn(tellPlaceUnlessOpened(needs.desktop.revealFile(*file), place, texts.driveMenuLog(),
                               needs.shell.dialogs, texts));
 }
 
 Task<> DrivesVisit::restartServices(QString id) {
   const QPointer drives(&drives_);
-  const std::optional<KillServicesResult> result = co_await drives->links.restart_services();
-  if (drives && result) drives->slowUnmounts.SetRestartResult(id, *result);
+  const std::optional<KillServicesResult> result = co_await drives->links.restartServices();
+  if (drives && result) drives->slowUnmounts.setRestartResult(id, *result);
 }
 
 }  // namespace ui

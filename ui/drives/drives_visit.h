@@ -20,7 +20,7 @@ class DrivesVisit : public QObject {
   // Each does nothing for a drive that is not listed.
   Task<> run(QString id, DriveAction action);
   Task<> run(QString id, DriveMenuAction action);
-  Task<> connectUnderOtherName(QString id) { return Connect(id, true); }
+  Task<> connectUnderOtherName(QString id) { return connectDrive(id, true); }
   Task<> restartServices(QString id);
   Task<> openExtensionSettings() const;
 
@@ -32,24 +32,24 @@ class DrivesVisit : public QObject {
   void scrollRequested(ui::DriveListScrollIntent intent);
 
  private:
-  Task<> Greet();
-  Task<> MaybeShowFskitOnboarding();
-  Task<> MaybeShowMobileNotice();
-  Task<> ShowGuidance(FsExtensionStatus status, bool reveal_window);
-  Task<> OnResume();
-  void MeasureNewlyMounted();
+  Task<> greet();
+  Task<> maybeShowFskitOnboarding();
+  Task<> maybeShowMobileNotice();
+  Task<> showGuidance(FsExtensionStatus status, bool reveal_window);
+  Task<> onResume();
+  void measureNewlyMounted();
 
-  Task<> Connect(QString id, bool underOtherName);
-  Task<> ConnectGated(QString id, bool underOtherName);
-  Task<bool> PassDriveGates(Drive drive);
-  Task<bool> PassSystemGates(Drive drive);
-  Task<bool> PassMountPointGate(Drive drive);
-  Task<bool> ConvertToNetworkDrive(Drive drive);
-  Task<> SendConnect(Drive drive, bool underOtherName, std::optional<JsonObject> credentials);
-  Task<> Duplicate(Drive drive);
-  Task<> OpenMountPath(Drive drive);
-  void OpenLog(const Drive& drive);
-  bool Listed(const Drive& drive) const { return drives_.controller.find(drive.id).has_value(); }
+  Task<> connectDrive(QString id, bool underOtherName);
+  Task<> connectGated(QString id, bool underOtherName);
+  Task<bool> passDriveGates(Drive drive);
+  Task<bool> passSystemGates(Drive drive);
+  Task<bool> passMountPointGate(Drive drive);
+  Task<bool> convertToNetworkDrive(Drive drive);
+  Task<> sendConnect(Drive drive, bool underOtherName, std::optional<JsonObject> credentials);
+  Task<> duplicateDrive(Drive drive);
+  Task<> openMountPath(Drive drive);
+  void openLog(const Drive& drive);
+  bool listed(const Drive& drive) const { return drives_.controller.find(drive.id).has_value(); }
 
   Drives& drives_;
   QSet<QString> connecting_;

@@ -17,11 +17,11 @@ Task<> FskitGuidanceDialog::show(std::function<Task<>()> dialog) {
     error = std::current_exception();
   }
   if (alive) closed_.reset();
-  closed.Complete();
+  closed.complete();
   if (error) std::rethrow_exception(error);
 }
 
-Task<> FskitGuidanceDialog::whenClosed() const { return closed_ ? closed_->Wait() : Ready(); }
+Task<> FskitGuidanceDialog::whenClosed() const { return closed_ ? closed_->wait() : readyTask(); }
 
 Duration fskitInstallSettleWait(std::optional<std::chrono::system_clock::time_point> installed,
                                 std::chrono::system_clock::time_point now) {
@@ -32,19 +32,19 @@ Duration fskitInstallSettleWait(std::optional<std::chrono::system_clock::time_po
 
 Task<> FskitInstallSettling::wait() {
   const QPointer alive(this);
-  const FskitStatusResult status = co_await probes_.fskit_status();
+  const FskitStatusResult status = co_await probes_.fskitStatus();
   if (!alive || !status.mountsThroughFskit() || status.onboarding != FskitOnboarding::none)
     co_return;
-  const Duration time = fskitInstallSettleWait(probes_.install_time(), clock_.Now());
+  const Duration time = fskitInstallSettleWait(probes_.installTime(), clock_.now());
   if (time == Duration(0)) co_return;
   TsLog::m(
       "ipc",
       QString(
           "업데이트 직후 — FSKit 확장 등록이 가라앉을 때까지 %1초 뒤에 마운트한다 (tessara3#1286)")
           .arg(time.count() / 1000));
-  SetState(clock_.Now() + time);
-  co_await clock_.Delay(time);
-  if (alive) SetState(std::nullopt);
+  setState(clock_.now() + time);
+  co_await clock_.delay(time);
+  if (alive) setState(std::nullopt);
 }
 
 }  // namespace ui

@@ -34,14 +34,14 @@ constexpr Word kReasons[] = {
     {"mount_timeout", "mountTimeout"},           {"two_factor_required", "twoFactorRequired"}};
 
 template <class Enum, size_t kCount>
-std::optional<Enum> FromWire(const Word (&words)[kCount], const QString& text) {
+std::optional<Enum> fromWire(const Word (&words)[kCount], const QString& text) {
   for (size_t i = 0; i < kCount; ++i) {
     if (text == words[i].wire) return static_cast<Enum>(i);
   }
   return std::nullopt;
 }
 
-FskitStatusAnswer AskService() {
+FskitStatusAnswer askService() {
   const Ts3ApiBindings api;
   if (!api.library.find("TS3_FSKIT_STATUS")) return {FskitStatusAnswer::kNoFunction};
   std::string text(4096, '\0');
@@ -55,7 +55,7 @@ FskitStatusAnswer AskService() {
   return {code, text};
 }
 
-FskitStatusResult Read(const FskitStatusAnswer& answer) {
+FskitStatusResult read(const FskitStatusAnswer& answer) {
   if (answer.code == FskitStatusAnswer::kNoFunction) {
     TsLog::m("ipc", "fskit_status: 함수 없음 — 옛 백엔드로 본다");
     return {.kind = FskitStatusResult::kMissing};
@@ -63,7 +63,7 @@ FskitStatusResult Read(const FskitStatusAnswer& answer) {
   if (answer.code != 0) {
     const QString reason = "rc=" + QString::number(answer.code);
     TsLog::w("ipc", "fskit_status: " + reason);
-    return FskitStatusResult::Failed(reason);
+    return FskitStatusResult::failed(reason);
   }
   const FskitStatusResult status = parseFskitStatus(answer.text);
   if (status.kind == FskitStatusResult::kFailed) {
@@ -82,7 +82,7 @@ struct StatusCache {
   std::optional<Completer<FskitStatusResult>> pending;
 };
 
-Task<FskitStatusResult> Query(std::shared_ptr<StatusCache> cache) {
+Task<FskitStatusResult> queryAndKeep(std::shared_ptr<StatusCache> cache) {
   const FskitStatusResult status = co_await cache->query();
   cache->pending.reset();
   // In every other case the user may still switch the extension on.
@@ -102,12 +102,12 @@ Task<bool> usesFskit(FskitStatusSource source) {
 
 FskitStatusResult parseFskitStatus(const std::string& text) {
   const auto status = JsonObject::Parse(text);
-  if (!status) return FskitStatusResult::Failed("JSON 이 아니다");
-  if (!status->IsObject()) return FskitStatusResult::Failed("객체가 아니다");
+  if (!status) return FskitStatusResult::failed("JSON 이 아니다");
+  if (!status->IsObject()) return FskitStatusResult::failed("객체가 아니다");
   FskitStatusResult result;
-  result.effective = FromWire<FskitEffective>(kEffective, textOrEmpty(*status, "effective"))
+  result.effective = fromWire<FskitEffective>(kEffective, textOrEmpty(*status, "effective"))
                          .value_or(FskitEffective::unknown);
-  result.onboarding = FromWire<FskitOnboarding>(kOnboarding, textOrEmpty(*status, "onboarding"))
+  result.onboarding = fromWire<FskitOnboarding>(kOnboarding, textOrEmpty(*status, "onboarding"))
                           .value_or(FskitOnboarding::unknown);
   if ((*status)["platform_supported"].IsBool()) {
     result.platformSupported = status->BoolAt("platform_supported");
@@ -115,30 +115,30 @@ FskitStatusResult parseFskitStatus(const std::string& text) {
   return result;
 }
 
-Task<FskitStatusAnswer> fskitStatusCall() { return RunOnWorker(&AskService); }
+Task<FskitStatusAnswer> fskitStatusCall() { return runOnWorker(&askService); }
 
 Task<FskitStatusResult> queryFskitStatus(Clock& clock,
                                          std::function<Task<FskitStatusAnswer>()> run) {
   QString reason = "timeout";
   try {
-    const FskitStatusAnswer answer = co_await WithTimeout(clock, kTimeout, run());
-    co_return Read(answer);
+    const FskitStatusAnswer answer = co_await withTimeout(clock, kTimeout, run());
+    co_return read(answer);
   } catch (const TimeoutException&) {
     TsLog::w("ipc", QString("fskit_status: %1초 안에 답이 없다").arg(kTimeout.count()));
   } catch (...) {
     reason = errorTypeName(std::current_exception());
     TsLog::w("ipc", "fskit_status: 호출 실패 (" + reason + ")");
   }
-  co_return FskitStatusResult::Failed(reason);
+  co_return FskitStatusResult::failed(reason);
 }
 
 FskitStatusSource cachingFskitStatusSource(FskitStatusSource query) {
   return [cache = std::make_shared<StatusCache>(std::move(query))] {
-    if (cache->cached) return Ready(*cache->cached);
-    if (cache->pending) return cache->pending->Wait();
+    if (cache->cached) return readyTask(*cache->cached);
+    if (cache->pending) return cache->pending->wait();
     const Completer<FskitStatusResult> answer = cache->pending.emplace();
-    CompleteWith(answer, Query(cache));
-    return answer.Wait();
+    completeWith(answer, queryAndKeep(cache));
+    return answer.wait();
   };
 }
 
@@ -184,7 +184,7 @@ const char* nameOf(FskitMountFailureReason reason) {
 }
 
 std::optional<FskitMountFailureReason> fskitMountFailureReasonOf(const QString& text) {
-  return FromWire<FskitMountFailureReason>(kReasons, text);
+  return fromWire<FskitMountFailureReason>(kReasons, text);
 }
 
 }  // namespace ui

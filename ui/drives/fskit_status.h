@@ -15,7 +15,7 @@ enum class FskitOnboarding { none, enableExtension, notRegistered, unknown };
 struct FskitStatusResult {
   enum Kind { kStatus, kFailed, kMissing };  // Missing: the library is too old to be asked.
 
-  static FskitStatusResult Failed(QString reason) { return {.kind = kFailed, .reason = reason}; }
+  static FskitStatusResult failed(QString reason) { return {.kind = kFailed, .reason = reason}; }
   // Then the extension manages the cache, and a local folder can't be mounted.
   bool mountsThroughFskit() const { return effective == FskitEffective::fskit; }
 

@@ -33,7 +33,7 @@ constexpr struct {
 constexpr const char* kKindNames[] = {"backend", "mountMissing", "openFailed", "busy",
                                       "command", "local",        "transport",  "unmountNoResponse"};
 
-QString CommandText(const AppLocalizations& texts, const QString& command, int code) {
+QString commandText(const AppLocalizations& texts, const QString& command, int code) {
   if (command == "add_drive") return texts.driveDuplicateFailed(code);
   if (command == "delete_drive") return texts.driveDeleteFailed(code);
   if (command == "publish") return texts.drivePublishFailed(code);
@@ -41,7 +41,7 @@ QString CommandText(const AppLocalizations& texts, const QString& command, int c
   return texts.driveCommandFailed(code);
 }
 
-QString ReasonText(const AppLocalizations& texts, FskitMountFailureReason reason) {
+QString reasonText(const AppLocalizations& texts, FskitMountFailureReason reason) {
   using enum FskitMountFailureReason;
   switch (reason) {
     case serverUnreachable:
@@ -60,7 +60,7 @@ QString ReasonText(const AppLocalizations& texts, FskitMountFailureReason reason
   return texts.mountErrorTwoFactorRequired();
 }
 
-QString ErrorCodeText(const AppLocalizations& texts, MountError error, int code) {
+QString errorCodeText(const AppLocalizations& texts, MountError error, int code) {
   using enum MountError;
   switch (error) {
     case accessDenied:
@@ -101,15 +101,15 @@ MountError mountErrorOf(int code) {
   return MountError::unknown;
 }
 
-MountFailure MountFailure::Of(MountFailureKind kind) {
+MountFailure MountFailure::of(MountFailureKind kind) {
   return {.kind = kind, .ofUnmount = kind == MountFailureKind::unmountNoResponse};
 }
 
-MountFailure MountFailure::Backend(int code, QString message) {
+MountFailure MountFailure::backend(int code, QString message) {
   return {.code = code, .error = mountErrorOf(code), .message = std::move(message)};
 }
 
-MountFailure MountFailure::Local(QString message) {
+MountFailure MountFailure::local(QString message) {
   return {.message = std::move(message), .kind = MountFailureKind::local};
 }
 
@@ -125,7 +125,7 @@ QString mountFailureText(const AppLocalizations& texts, const MountFailure& fail
   if (failure.kind == mountMissing) return texts.mountNotMounted();
   if (failure.kind == openFailed) return texts.driveOpenFailed();
   if (failure.kind == busy) return texts.mountBusy();
-  if (failure.kind == command) return CommandText(texts, failure.command, code);
+  if (failure.kind == command) return commandText(texts, failure.command, code);
   if (failure.error == MountError::serverCertInvalid) {
     return type == "sftp" ? hostKeyText(texts) : texts.mountErrorServerCertInvalid();
   }
@@ -133,10 +133,10 @@ QString mountFailureText(const AppLocalizations& texts, const MountFailure& fail
     return failure.extensionNotRegistered ? texts.fskitNotRegisteredBody(kProduct)
                                           : texts.mountErrorFskitDisabled(kProduct);
   }
-  if (failure.reason) return ReasonText(texts, *failure.reason);
+  if (failure.reason) return reasonText(texts, *failure.reason);
   if (!failure.message.isEmpty()) return failure.message;
   if (!failure.error) return texts.mountFailedNoResponse();
-  return ErrorCodeText(texts, *failure.error, code);
+  return errorCodeText(texts, *failure.error, code);
 }
 
 std::optional<MountFailure> MountErrors::of(const QString& id) const {
@@ -159,17 +159,17 @@ void MountErrors::record(const QString& id, const MountFailure& failure) {
   if (failure.otherNameExhausted) line += " otherNameExhausted";
   if (!failure.message.isEmpty()) line += " msg=" + failure.message;
   TsLog::w("ipc", line);
-  Update([&](auto& records) { records[id] = failure; });
+  update([&](auto& records) { records[id] = failure; });
 }
 
 void MountErrors::clear(const QString& id) {
-  Update([&](auto& records) { records.erase(id); });
+  update([&](auto& records) { records.erase(id); });
 }
 
-void MountErrors::clearAll() { SetState({}); }
+void MountErrors::clearAll() { setState({}); }
 
 void MountErrors::retainIds(const QSet<QString>& ids) {
-  Update([&](auto& records) {
+  update([&](auto& records) {
     std::erase_if(records, [&](const auto& entry) { return !ids.contains(entry.first); });
   });
 }

@@ -45,9 +45,9 @@ enum class MountFailureKind {
 };
 
 struct MountFailure {
-  static MountFailure Of(MountFailureKind kind);
-  static MountFailure Backend(int code, QString message = QString());
-  static MountFailure Local(QString message);
+  static MountFailure of(MountFailureKind kind);
+  static MountFailure backend(int code, QString message = QString());
+  static MountFailure local(QString message);
 
   std::optional<int> code;
   std::optional<MountError> error;

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-Task<> OpenSecuritySettings(std::function<Task<bool>(QString)> open) {
+Task<> openSecuritySettings(std::function<Task<bool>(QString)> open) {
   try {
     const bool opened =
         co_await open("x-apple.systempreferences:com.apple.settings.PrivacySecurity.extension");
@@ -22,13 +22,13 @@ Task<> OpenSecuritySettings(std::function<Task<bool>(QString)> open) {
 
 }  // namespace
 
-Task<> DrivesVisit::Connect(QString id, bool underOtherName) {
+Task<> DrivesVisit::connectDrive(QString id, bool underOtherName) {
   if (connecting_.contains(id)) co_return;
   const QPointer alive(this);
   connecting_.insert(id);
   std::exception_ptr error;
   try {
-    co_await ConnectGated(id, underOtherName);
+    co_await connectGated(id, underOtherName);
   } catch (...) {
     error = std::current_exception();
   }
@@ -36,16 +36,16 @@ Task<> DrivesVisit::Connect(QString id, bool underOtherName) {
   if (error) std::rethrow_exception(error);
 }
 
-Task<> DrivesVisit::ConnectGated(QString id, bool underOtherName) {
+Task<> DrivesVisit::connectGated(QString id, bool underOtherName) {
   const QPointer alive(this);
   std::optional<Drive> drive;
   // Each step works with the drive as it is listed then.
   const auto still_there = [&] { return alive && (drive = drives_.controller.find(id)); };
 
   if (!still_there()) co_return;
-  bool passed = co_await PassDriveGates(*drive);
+  bool passed = co_await passDriveGates(*drive);
   if (!passed || !still_there()) co_return;
-  passed = co_await PassSystemGates(*drive);
+  passed = co_await passSystemGates(*drive);
   if (!passed || !still_there()) co_return;
 
   if (underOtherName) {
@@ -56,37 +56,37 @@ Task<> DrivesVisit::ConnectGated(QString id, bool underOtherName) {
     TsLog::m("ipc", "다른 이름으로 마운트 id=" + id);
   }
   drives_.errors.clear(id);
-  if (!underOtherName) passed = co_await PassMountPointGate(*drive);
+  if (!underOtherName) passed = co_await passMountPointGate(*drive);
   if (!passed || !still_there()) co_return;
 
   std::optional<JsonObject> credentials;
   if (drive->needsPassword) {
-    credentials = co_await drives_.links.ask_credentials(*drive, this);
+    credentials = co_await drives_.links.askCredentials(*drive, this);
     if (!credentials || !still_there()) co_return;
   }
-  co_await SendConnect(*drive, underOtherName, credentials);
+  co_await sendConnect(*drive, underOtherName, credentials);
 }
 
-Task<bool> DrivesVisit::PassDriveGates(Drive drive) {
+Task<bool> DrivesVisit::passDriveGates(Drive drive) {
   const QPointer alive(this);
   const AccountRole role = drives_.links.role.state();
   if (!role.maintainer && driveNeedsTeamActionOf(drive, role)) {
     TsLog::m("ipc", "미설정 팀 드라이브 관문 id=" + drive.id);
     const bool set_up = co_await drives_.dialogs.confirmTeamDriveSetup(drive.name);
-    if (set_up && alive && Listed(drive)) drives_.links.start_edit_drive(drive);
+    if (set_up && alive && listed(drive)) drives_.links.startEditDrive(drive);
     co_return false;
   }
   if (drive.mountType != "local drive") co_return true;
-  const FskitStatusResult system = co_await drives_.probes.fskit_status();
-  if (!alive || !Listed(drive)) co_return false;
+  const FskitStatusResult system = co_await drives_.probes.fskitStatus();
+  if (!alive || !listed(drive)) co_return false;
   if (!system.mountsThroughFskit()) co_return true;  // It mounts, for its owner at least.
   TsLog::m("ipc", "로컬 드라이브 관문 id=" + drive.id + " (전환을 묻는다)");
   const bool convert = co_await drives_.dialogs.confirmLocalDriveConvert(drive.name);
-  if (!convert || !alive || !Listed(drive)) co_return false;
-  co_return co_await ConvertToNetworkDrive(drive);
+  if (!convert || !alive || !listed(drive)) co_return false;
+  co_return co_await convertToNetworkDrive(drive);
 }
 
-Task<bool> DrivesVisit::ConvertToNetworkDrive(Drive drive) {
+Task<bool> DrivesVisit::convertToNetworkDrive(Drive drive) {
   const QPointer alive(this);
   const QString failed = "로컬→네트워크 전환 실패 id=" + drive.id;
   try {
@@ -105,18 +105,18 @@ Task<bool> DrivesVisit::ConvertToNetworkDrive(Drive drive) {
   } catch (const std::exception& error) {
     TsLog::w("ipc", failed, error);
   }
-  if (alive && Listed(drive)) {
+  if (alive && listed(drive)) {
     drives_.errors.record(drive.id,
-                          MountFailure::Local(drives_.needs.l10n.texts().localConvertFailed()));
+                          MountFailure::local(drives_.needs.l10n.texts().localConvertFailed()));
   }
   co_return false;
 }
 
-Task<bool> DrivesVisit::PassSystemGates(Drive drive) {
+Task<bool> DrivesVisit::passSystemGates(Drive drive) {
   using enum FsExtensionStatus;
   const QPointer alive(this);
-  const FskitStatusResult system = co_await drives_.probes.fskit_status();
-  if (!alive || !Listed(drive)) co_return false;
+  const FskitStatusResult system = co_await drives_.probes.fskitStatus();
+  if (!alive || !listed(drive)) co_return false;
   if (drive.type == "localdisk" && system.mountsThroughFskit()) {
     TsLog::w("ipc", "Local Disk 관문 차단 (FSKit) id=" + drive.id);
     co_await drives_.dialogs.showLocalDiskUnsupported();
@@ -128,28 +128,28 @@ Task<bool> DrivesVisit::PassSystemGates(Drive drive) {
   if (status == notLoaded || status == unsupportedOs) {
     TsLog::w("ipc", "kext" + blocked);
     const std::function<void()> opener = [open = drives_.needs.desktop.openSystemSettings] {
-      Spawn(OpenSecuritySettings(open));
+      spawn(openSecuritySettings(open));
     };
     co_await drives_.dialogs.showFsExtensionGate(opener, status == unsupportedOs);
   } else {
     TsLog::w("ipc", "FSKit" + blocked);
-    co_await ShowGuidance(status, false);
+    co_await showGuidance(status, false);
   }
   co_return false;
 }
 
-Task<bool> DrivesVisit::PassMountPointGate(Drive drive) {
+Task<bool> DrivesVisit::passMountPointGate(Drive drive) {
   const QPointer alive(this);
   const std::optional<QString> target = mountTargetOf(drive);
   if (!target) co_return true;  // The request fails, and tells why.
-  const FskitStatusResult system = co_await drives_.probes.fskit_status();
+  const FskitStatusResult system = co_await drives_.probes.fskitStatus();
   if (!alive) co_return false;
-  const bool blocked = co_await drives_.probes.needs_cleanup(*target, system.mountsThroughFskit());
-  if (!alive || !Listed(drive)) co_return false;
+  const bool blocked = co_await drives_.probes.needsCleanup(*target, system.mountsThroughFskit());
+  if (!alive || !listed(drive)) co_return false;
   // A listed drive's volume is never cleaned away: it may be uploading. The request tells of it.
   if (!blocked || drives_.controller.isListedMountPath(*target)) co_return true;
   const bool clean = co_await drives_.dialogs.confirmMountPointCleanup(*target);
-  if (!clean || !alive || !Listed(drive)) co_return false;
+  if (!clean || !alive || !listed(drive)) co_return false;
   if (drives_.controller.isListedMountPath(*target)) co_return true;  // Mounted meanwhile.
 
   const CleanupResult result = co_await drives_.probes.cleanup(*target);
@@ -160,12 +160,12 @@ Task<bool> DrivesVisit::PassMountPointGate(Drive drive) {
   TsLog::w("ipc",
            (occupied ? "마운트 지점 점유 — 연결하지 않는다 id=" : "마운트 지점 정리 실패 id=") +
                drive.id);
-  drives_.errors.record(drive.id, MountFailure::Local(occupied ? texts.mountPointOccupied()
+  drives_.errors.record(drive.id, MountFailure::local(occupied ? texts.mountPointOccupied()
                                                                : texts.mountPointCleanupFailed()));
   co_return false;
 }
 
-Task<> DrivesVisit::SendConnect(Drive drive, bool underOtherName,
+Task<> DrivesVisit::sendConnect(Drive drive, bool underOtherName,
                                 std::optional<JsonObject> credentials) {
   const QPointer alive(this);
   emit scrollRequested(DriveListScrollIntent::reveal);
@@ -176,7 +176,7 @@ Task<> DrivesVisit::SendConnect(Drive drive, bool underOtherName,
   } catch (const std::exception&) {
     // The controller has recorded it.
   }
-  if (alive && Listed(drive)) emit scrollRequested(DriveListScrollIntent::restore);
+  if (alive && listed(drive)) emit scrollRequested(DriveListScrollIntent::restore);
 }
 
 }  // namespace ui

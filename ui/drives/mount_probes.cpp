@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 constexpr char kVolumes[] = "/Volumes/";
 constexpr char kInstallReceipt[] = "/var/db/receipts/com.orvel.Tessara3.install.pkg.plist";
 
-bool IsObstacle(const std::string& path, bool unreadable_is_obstacle) {
+bool isObstacle(const std::string& path, bool unreadable_is_obstacle) {
   // First, and from the table: a look into a stuck volume would never return.
   if (platform::IsMounted(path)) return true;
   std::error_code error;
@@ -41,31 +41,31 @@ template <class Result>
 using Flights = std::map<QString, Completer<Result>>;
 
 template <class Result>
-Task<Result> Fly(std::shared_ptr<Flights<Result>> flights, QString key, Task<Result> work) {
+Task<Result> fly(std::shared_ptr<Flights<Result>> flights, QString key, Task<Result> work) {
   const Completer<Result> outcome;
-  co_await CompleteWith(outcome, std::move(work));
+  co_await completeWith(outcome, std::move(work));
   flights->erase(key);
-  co_return co_await outcome.Wait();
+  co_return co_await outcome.wait();
 }
 
 // Who asks while the work for that key runs gets its result.
 template <class Result>
-std::function<Task<Result>(QString)> OneAtATime(std::function<Task<Result>(QString)> work) {
+std::function<Task<Result>(QString)> oneAtATime(std::function<Task<Result>(QString)> work) {
   return [work, flights = std::make_shared<Flights<Result>>()](QString key) {
     const auto [flight, is_new] = flights->try_emplace(key);
     const Completer<Result> outcome = flight->second;
-    if (is_new) CompleteWith(outcome, Fly(flights, key, work(key)));
-    return outcome.Wait();
+    if (is_new) completeWith(outcome, fly(flights, key, work(key)));
+    return outcome.wait();
   };
 }
 
 template <class Result>
-std::function<Task<Result>(QString)> OnWorker(Result (*probe)(const QString&)) {
-  return OneAtATime<Result>(
-      [probe](QString path) { return RunOnWorker([=] { return probe(path); }); });
+std::function<Task<Result>(QString)> onWorker(Result (*probe)(const QString&)) {
+  return oneAtATime<Result>(
+      [probe](QString path) { return runOnWorker([=] { return probe(path); }); });
 }
 
-Task<QSet<QString>> ScanOrNothing(VolumeScan scan) {
+Task<QSet<QString>> scanOrNothing(VolumeScan scan) {
   try {
     co_return co_await scan();
   } catch (const std::exception& error) {
@@ -74,9 +74,9 @@ Task<QSet<QString>> ScanOrNothing(VolumeScan scan) {
   co_return QSet<QString>();
 }
 
-Task<QSet<QString>> InTimeOrNothing(Clock& clock, Duration timeout, Task<QSet<QString>> scan) {
+Task<QSet<QString>> inTimeOrNothing(Clock& clock, Duration timeout, Task<QSet<QString>> scan) {
   try {
-    co_return co_await WithTimeout(clock, timeout, std::move(scan));
+    co_return co_await withTimeout(clock, timeout, std::move(scan));
   } catch (const TimeoutException&) {
     const QTime time = QTime::fromMSecsSinceStartOfDay(static_cast<int>(timeout.count()));
     TsLog::w("app", "/Volumes 훑기가 " + time.toString("h:mm:ss.zzz") +
@@ -85,7 +85,7 @@ Task<QSet<QString>> InTimeOrNothing(Clock& clock, Duration timeout, Task<QSet<QS
   co_return QSet<QString>();
 }
 
-std::optional<std::chrono::system_clock::time_point> InstallTime() {
+std::optional<std::chrono::system_clock::time_point> readInstallTime() {
   // A missing file's time is invalid, and earlier than any other.
   const QDateTime latest =
       std::max(QFileInfo(kInstallReceipt).lastModified(),
@@ -134,7 +134,7 @@ std::optional<DriveUsage> diskSpaceOf(const QString& path) {
 }
 
 bool needsMountPointCleanup(const QString& path, bool fskit, bool isWindows) {
-  return !isWindows && !path.isEmpty() && IsObstacle(path.toStdString(), !fskit);
+  return !isWindows && !path.isEmpty() && isObstacle(path.toStdString(), !fskit);
 }
 
 CleanupResult cleanupMountPoint(const QString& path, bool isWindows) {
@@ -147,30 +147,30 @@ CleanupResult cleanupMountPoint(const QString& path, bool isWindows) {
     if (platform::IsMounted(place)) return CleanupResult::failed;
   }
   // A plain user may not remove a folder of /Volumes; an empty one is no obstacle.
-  if (rmdir(place.c_str()) == 0 || !IsObstacle(place, true)) return CleanupResult::cleaned;
+  if (rmdir(place.c_str()) == 0 || !isObstacle(place, true)) return CleanupResult::cleaned;
   return CleanupResult::occupied;
 }
 
 VolumeScan guardedVolumeScan(Clock& clock, VolumeScan scan, Duration timeout) {
-  const auto shared = OneAtATime<QSet<QString>>([scan](QString) { return ScanOrNothing(scan); });
-  return [&clock, shared, timeout] { return InTimeOrNothing(clock, timeout, shared(QString())); };
+  const auto shared = oneAtATime<QSet<QString>>([scan](QString) { return scanOrNothing(scan); });
+  return [&clock, shared, timeout] { return inTimeOrNothing(clock, timeout, shared(QString())); };
 }
 
-DriveProbes DriveProbes::OfSystem(Clock& clock) {
+DriveProbes DriveProbes::ofSystem(Clock& clock) {
   // The sibling product's volumes are never ours.
-  const VolumeScan scan = [] { return RunOnWorker([] { return mountedVolumeNames({"pvxfs"}); }); };
+  const VolumeScan scan = [] { return runOnWorker([] { return mountedVolumeNames({"pvxfs"}); }); };
   return {
-      .mounted_volumes = guardedVolumeScan(clock, scan, std::chrono::seconds(3)),
-      .mount_status = OnWorker(mountPointStatusOf),
-      .disk_space = OnWorker(diskSpaceOf),
-      .needs_cleanup =
+      .mountedVolumes = guardedVolumeScan(clock, scan, std::chrono::seconds(3)),
+      .mountStatus = onWorker(mountPointStatusOf),
+      .diskSpace = onWorker(diskSpaceOf),
+      .needsCleanup =
           [](QString path, bool fskit) {
-            return RunOnWorker([=] { return needsMountPointCleanup(path, fskit); });
+            return runOnWorker([=] { return needsMountPointCleanup(path, fskit); });
           },
-      .cleanup = OnWorker(+[](const QString& path) { return cleanupMountPoint(path); }),
-      .fskit_status =
+      .cleanup = onWorker(+[](const QString& path) { return cleanupMountPoint(path); }),
+      .fskitStatus =
           cachingFskitStatusSource([&clock] { return queryFskitStatus(clock, fskitStatusCall); }),
-      .install_time = InstallTime,
+      .installTime = readInstallTime,
   };
 }
 

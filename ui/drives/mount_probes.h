@@ -40,16 +40,16 @@ VolumeScan guardedVolumeScan(Clock& clock, VolumeScan scan, Duration timeout);
 struct DriveProbes {
   // All run on workers, at most one for each question and path: a stuck drive costs a few threads,
   // however often it is asked about.
-  static DriveProbes OfSystem(Clock& clock);
+  static DriveProbes ofSystem(Clock& clock);
 
-  VolumeScan mounted_volumes;
-  std::function<Task<MountPointStatus>(QString path)> mount_status;
-  std::function<Task<std::optional<DriveUsage>>(QString path)> disk_space;
-  std::function<Task<bool>(QString path, bool fskit)> needs_cleanup;
+  VolumeScan mountedVolumes;
+  std::function<Task<MountPointStatus>(QString path)> mountStatus;
+  std::function<Task<std::optional<DriveUsage>>(QString path)> diskSpace;
+  std::function<Task<bool>(QString path, bool fskit)> needsCleanup;
   std::function<Task<CleanupResult>(QString path)> cleanup;
-  FskitStatusSource fskit_status;
+  FskitStatusSource fskitStatus;
   // When the application was last installed or replaced.
-  std::function<std::optional<std::chrono::system_clock::time_point>()> install_time;
+  std::function<std::optional<std::chrono::system_clock::time_point>()> installTime;
 };
 
 }  // namespace ui

@@ -15,10 +15,10 @@ class SlowUnmounts : public StateHolder<std::map<QString, KillServicesResult>> {
   SlowUnmounts(Clock& clock, const DrivesController& drives);
 
   // Only while the drive is slow.
-  void SetRestartResult(const QString& id, KillServicesResult result);
+  void setRestartResult(const QString& id, KillServicesResult result);
 
  private:
-  void FollowDrives();
+  void followDrives();
 
   Clock& clock_;
   const DrivesController& drives_;

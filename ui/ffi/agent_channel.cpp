@@ -16,31 +16,31 @@ using namespace std::chrono_literals;
 constexpr int kConnectTimeoutMs = 10000;
 constexpr auto kSlowCommand = 10s;
 
-TurnQueue& Queue() {
+TurnQueue& queue() {
   static auto* const queue = new TurnQueue;
   return *queue;
 }
 
-EventReceiver& Receiver() {
-  static auto* const receiver =
-      new EventReceiver("ts_agent_shim_set_target", "ts_agent_shim_callback",
-                        reinterpret_cast<void*>(+[](const char* text) { Receiver().Post(text); }));
+EventReceiver& sharedReceiver() {
+  static auto* const receiver = new EventReceiver(
+      "ts_agent_shim_set_target", "ts_agent_shim_callback",
+      reinterpret_cast<void*>(+[](const char* text) { sharedReceiver().post(text); }));
   return *receiver;
 }
 
 class FfiAgentChannel final : public AgentChannel,
                               public std::enable_shared_from_this<FfiAgentChannel> {
  public:
-  ~FfiAgentChannel() override { Receiver().Close(this); }
+  ~FfiAgentChannel() override { sharedReceiver().close(this); }
 
   Task<> connect() override;
   Task<> shutdown() override;
 
  private:
-  Task<IpcEnvelope> Send(JsonObject command, std::chrono::milliseconds timeout) override;
-  void* ResolveCallbackTarget();
-  Task<int> Init(void* callback);
-  void OnNativeMessage(std::string_view text);
+  Task<IpcEnvelope> exchange(JsonObject command, std::chrono::milliseconds timeout) override;
+  void* resolveCallbackTarget();
+  Task<int> init(void* callback);
+  void onNativeMessage(std::string_view text);
 
   bool connecting_ = false;
   bool connected_ = false;
@@ -57,16 +57,16 @@ Task<> FfiAgentChannel::connect() {
   int rc = 0;
   try {
     connecting_ = true;
-    rc = co_await Init(ResolveCallbackTarget());
+    rc = co_await init(resolveCallbackTarget());
     connecting_ = false;
   } catch (...) {
     connecting_ = false;
-    Receiver().Close(this);
+    sharedReceiver().close(this);
     TsLog::m("ipc", "connect 실패" + watch.note(), std::current_exception());
     throw;
   }
   if (rc != 0) {
-    Receiver().Close(this);
+    sharedReceiver().close(this);
     TsLog::m("ipc", QString("connect 실패 rc=%1").arg(rc) + watch.note());
     throw AgentChannelException(
         "tsagent 에 연결하지 못했습니다 (INIT). Tessara 가 실행 중인지, ~/Library/Application "
@@ -81,30 +81,30 @@ Task<> FfiAgentChannel::connect() {
   TsLog::m("ipc", "connect 완료" + watch.note());
 }
 
-void* FfiAgentChannel::ResolveCallbackTarget() {
-  if (Receiver().has_shim()) {
+void* FfiAgentChannel::resolveCallbackTarget() {
+  if (sharedReceiver().hasShim()) {
     TsLog::m("ipc", "이벤트 복사 심 사용 (채널 A)");
   } else {
     TsLog::w("ipc",
              "채널 A 이벤트 복사 심을 찾지 못했다 — 콜백을 직접 등록한다(이벤트 유실 위험 — 08-24 "
              "팀 게시 해제 push 무음 증발이 이 경로였다)");
   }
-  return Receiver().Open(this, [this](std::string_view text) { OnNativeMessage(text); });
+  return sharedReceiver().open(this, [this](std::string_view text) { onNativeMessage(text); });
 }
 
-Task<int> FfiAgentChannel::Init(void* callback) {
-  const TurnQueue::Turn turn(Queue());
-  co_await turn.Wait();
+Task<int> FfiAgentChannel::init(void* callback) {
+  const TurnQueue::Turn turn(queue());
+  co_await turn.wait();
   if (shut_down_) throw AgentChannelException("shutdown() 된 채널이다 — INIT 을 건너뛴다.");
   auto job = [callback = reinterpret_cast<void (*)(const char*)>(callback)] {
     return TsAgentDllBindings().INIT(callback, kConnectTimeoutMs);
   };
-  const int rc = co_await RunOnWorker(job);
+  const int rc = co_await runOnWorker(job);
   if (rc == 0) session_open_ = true;
   co_return rc;
 }
 
-Task<IpcEnvelope> FfiAgentChannel::Send(JsonObject command, std::chrono::milliseconds timeout) {
+Task<IpcEnvelope> FfiAgentChannel::exchange(JsonObject command, std::chrono::milliseconds timeout) {
   if (!connected_) throw AgentChannelException("connect() 를 먼저 호출해야 합니다 (INIT 미완료).");
   const std::string word = command.TextAt("cmd"), request = command.ToText();
   const QString cmd = QString::fromStdString(word);
@@ -116,7 +116,7 @@ Task<IpcEnvelope> FfiAgentChannel::Send(JsonObject command, std::chrono::millise
                                 static_cast<int>(timeout.count()));
   };
   try {
-    const std::string text = co_await RunOnWorker(std::move(job));
+    const std::string text = co_await runOnWorker(std::move(job));
     IpcEnvelope reply = IpcEnvelope::parse(text);
     const QString outcome = QString(" code=%1").arg(reply.code) + watch.note();
     TsLog::d("ipc", "recv cmd=" + reply.responseOf + outcome);
@@ -133,7 +133,7 @@ Task<IpcEnvelope> FfiAgentChannel::Send(JsonObject command, std::chrono::millise
   }
 }
 
-void FfiAgentChannel::OnNativeMessage(std::string_view text) {
+void FfiAgentChannel::onNativeMessage(std::string_view text) {
   if (!platform::IsUtf8(text)) {
     return TsLog::w("ipc", "이벤트 문자열을 읽지 못했다 — 한 건을 버린다");
   }
@@ -149,13 +149,13 @@ Task<> FfiAgentChannel::shutdown() {
   const auto self = shared_from_this();
   if (std::exchange(shut_down_, true)) co_return;
   TsLog::m("ipc", "shutdown 채널 A");
-  Receiver().Close(this);
+  sharedReceiver().close(this);
   if (!std::exchange(connected_, false) && !connecting_) co_return;
-  const TurnQueue::Turn turn(Queue());
-  co_await turn.Wait();
+  const TurnQueue::Turn turn(queue());
+  co_await turn.wait();
   if (!session_open_) co_return;
   auto job = [] { TsAgentDllBindings().SHUTDOWN(); };
-  co_await RunOnWorker(job);
+  co_await runOnWorker(job);
   session_open_ = false;
 }
 

@@ -37,7 +37,7 @@ class AgentChannel : public QObject {
   // Commands may overlap. Throws AgentChannelException when the channel is not connected or no
   // reply comes in time, and IpcEnvelopeFormatException. A code other than 0 is no error here.
   Task<IpcEnvelope> send(JsonObject command, std::chrono::milliseconds timeout = kDefaultTimeout) {
-    return Send(std::move(command), timeout);
+    return exchange(std::move(command), timeout);
   }
 
   // For good: no event comes after the call. A second call does nothing.
@@ -47,7 +47,7 @@ class AgentChannel : public QObject {
   void received(const ui::AgentEvent& event);
 
  private:
-  virtual Task<IpcEnvelope> Send(JsonObject command, std::chrono::milliseconds timeout) = 0;
+  virtual Task<IpcEnvelope> exchange(JsonObject command, std::chrono::milliseconds timeout) = 0;
 };
 
 // The channel through libtsagentdll. A flow that is under way keeps it alive.

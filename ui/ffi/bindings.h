@@ -2,7 +2,7 @@
 // library and may throw TsLibraryLoadException; most of the functions block, so use it on a worker:
 //
 //   auto job = [id] { return Ts3ApiBindings().TS3_PROTOCOL_DESTROY(id); };
-//   const int code = co_await RunOnWorker(std::move(job));
+//   const int code = co_await runOnWorker(std::move(job));
 #pragma once
 
 #include "clientlib/ts3api.h"

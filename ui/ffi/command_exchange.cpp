@@ -13,7 +13,7 @@ constexpr int kLargeBuffer = 1024 * 1024;
 constexpr int kLargestMessage = 64 * 1024 * 1024;
 constexpr int kMostRegrowths = 3;
 
-QString OverLimit(long long size) {
+QString overLimit(long long size) {
   return QString(" 상한을 넘었습니다 (%1 > %2 바이트).").arg(size).arg(kLargestMessage);
 }
 
@@ -26,7 +26,7 @@ int firstReplyBufferSize(std::string_view command) {
 std::string sendCommandWithRetry(const SendCommand& send, const std::string& request,
                                  int first_size, int timeout_ms) {
   if (request.size() > kLargestMessage) {
-    throw AgentChannelException("요청이" + OverLimit(static_cast<long long>(request.size())));
+    throw AgentChannelException("요청이" + overLimit(static_cast<long long>(request.size())));
   }
   int size = first_size;
   for (int call = 0; call <= kMostRegrowths; ++call) {
@@ -42,7 +42,7 @@ std::string sendCommandWithRetry(const SendCommand& send, const std::string& req
           rc);
     }
     if (needed > kLargestMessage) {
-      throw AgentChannelException("SEND_COMMAND 가 알린 필요 크기가" + OverLimit(needed), rc);
+      throw AgentChannelException("SEND_COMMAND 가 알린 필요 크기가" + overLimit(needed), rc);
     }
     if (needed <= size) {
       throw AgentChannelException(

@@ -22,27 +22,27 @@ EventReceiver::EventReceiver(const char* set_target, const char* callback, void*
   if (set_target_ && shim_free_) shim_callback_ = dlsym(scope, callback);
 }
 
-void* EventReceiver::Open(const void* owner, Handler handler) {
+void* EventReceiver::open(const void* owner, Handler handler) {
   owner_ = owner;
   handler_ = std::move(handler);
-  if (!has_shim()) return receive_;
+  if (!hasShim()) return receive_;
   set_target_(receive_);
   return shim_callback_;
 }
 
-void EventReceiver::Close(const void* owner) {
+void EventReceiver::close(const void* owner) {
   if (owner != owner_) return;
-  if (has_shim()) set_target_(nullptr);
+  if (hasShim()) set_target_(nullptr);
   owner_ = nullptr;
   handler_ = nullptr;
 }
 
-void EventReceiver::Post(const char* text) {
+void EventReceiver::post(const char* text) {
   if (!text) return;
-  const std::shared_ptr<char> copy(has_shim() ? const_cast<char*>(text) : strdup(text),
-                                   has_shim() ? shim_free_ : std::free);
+  const std::shared_ptr<char> copy(hasShim() ? const_cast<char*>(text) : strdup(text),
+                                   hasShim() ? shim_free_ : std::free);
   if (!copy) return;
-  PostToLoop([this, copy] {
+  postToLoop([this, copy] {
     // A listener may close the channel, and with it the handler that is running.
     if (const Handler handler = handler_) handler(copy.get());
   });

@@ -14,19 +14,19 @@ class EventReceiver {
   using Handler = std::function<void(std::string_view text)>;
 
   // The names of the shim's exports. `receive` is a function of the library's callback type that
-  // does nothing but call Post().
+  // does nothing but call post().
   EventReceiver(const char* set_target, const char* callback, void* receive);
 
-  bool has_shim() const { return shim_callback_ != nullptr; }
+  bool hasShim() const { return shim_callback_ != nullptr; }
 
   // From now on `handler` gets the events, in place of an earlier one. Gives the callback that is
   // to be handed to the library. Event loop only, as is Close.
-  void* Open(const void* owner, Handler handler);
+  void* open(const void* owner, Handler handler);
   // Does nothing when another owner has opened it since.
-  void Close(const void* owner);
+  void close(const void* owner);
 
   // Any thread.
-  void Post(const char* text);
+  void post(const char* text);
 
  private:
   void* const receive_;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int kLongestRawText = 512;
 
-QString KindOf(const JsonObject& value) {
+QString kindOf(const JsonObject& value) {
   if (value.IsArray()) return "array";
   if (value.IsText()) return "text";
   if (value.IsBool()) return "bool";
@@ -26,13 +26,13 @@ IpcEnvelope IpcEnvelope::parse(std::string_view text) {
         QString("JSON 이 아니다: ") + GetAERRORA(AERROR::JSON_PARSE_FAILED), text);
   }
   if (!reply->IsObject()) {
-    throw IpcEnvelopeFormatException("최상위가 JSON 객체가 아니다 (" + KindOf(*reply) + ").", text);
+    throw IpcEnvelopeFormatException("최상위가 JSON 객체가 아니다 (" + kindOf(*reply) + ").", text);
   }
   const auto member = [&](const char* path, bool (JsonObject::*fits)() const) {
     const JsonObject value = reply->Find(path).value_or(JsonObject());
     if ((value.*fits)()) return value;
     throw IpcEnvelopeFormatException(QString("봉투 형식이 아니다: %1 is %2")
-                                         .arg(path, value.IsObject() ? "object" : KindOf(value)),
+                                         .arg(path, value.IsObject() ? "object" : kindOf(value)),
                                      text);
   };
   IpcEnvelope envelope;

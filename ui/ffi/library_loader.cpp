@@ -12,7 +12,7 @@
 namespace ui {
 namespace {
 
-QStringList Diagnosis(const QString& cause) {
+QStringList diagnosis(const QString& cause) {
   const std::optional<int> code = windowsErrorCodeOf(cause);
   if (code == 193) {
     return {
@@ -37,12 +37,12 @@ QStringList Diagnosis(const QString& cause) {
   return {"  조치: 아키텍처(arm64/x86_64) 일치 · 코드 서명 · 의존 라이브러리를 확인하세요."};
 }
 
-std::string Report(const QString& path, const QString& purpose,
+std::string report(const QString& path, const QString& purpose,
                    const std::optional<QString>& cause) {
   QStringList lines{purpose + " 를 로드하지 못했습니다.", "  경로: " + path};
   if (cause) {
     lines << "  파일 존재: 예"
-          << "  원인: " + *cause << Diagnosis(*cause);
+          << "  원인: " + *cause << diagnosis(*cause);
   } else {
     lines << "  파일 존재: 아니오"
           << "  원인: 해당 경로에 파일이 없습니다."
@@ -81,7 +81,7 @@ QString TsLibraryPaths::macLibraryPath(const QString& stem, const QString& folde
 
 TsLibraryLoadException::TsLibraryLoadException(QString path, QString purpose,
                                                std::optional<QString> cause)
-    : std::runtime_error(Report(path, purpose, cause)),
+    : std::runtime_error(report(path, purpose, cause)),
       path(std::move(path)),
       purpose(std::move(purpose)),
       cause(std::move(cause)) {}

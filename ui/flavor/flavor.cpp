@@ -9,7 +9,7 @@
 namespace ui {
 namespace {
 
-std::optional<QString> ValidAddress(const char* key, const std::optional<QString>& value) {
+std::optional<QString> validAddress(const char* key, const std::optional<QString>& value) {
   if (!value) return std::nullopt;
   QString address = value->trimmed();
   const QUrl url(address, QUrl::StrictMode);
@@ -22,7 +22,7 @@ std::optional<QString> ValidAddress(const char* key, const std::optional<QString
   return address;
 }
 
-std::optional<QString> ReadOverride(const std::string& key) {
+std::optional<QString> readOverride(const std::string& key) {
   const auto value = platform::ReadUserDefault("com.orvel.Tessara3", "Tessara3Access." + key);
   return value ? std::optional(QString::fromStdString(*value)) : std::nullopt;
 }
@@ -47,8 +47,8 @@ Flavor Flavor::copyWithServers(const std::optional<QString>& api,
 }
 
 Flavor applyServerOverride(const std::optional<QString>& api, const std::optional<QString>& sso) {
-  const auto valid_api = ValidAddress("APIServer", api);
-  const auto valid_sso = ValidAddress("SSOServer", sso);
+  const auto valid_api = validAddress("APIServer", api);
+  const auto valid_sso = validAddress("SSOServer", sso);
   if (valid_api || valid_sso) {
     TsLog::m("app", QString("서버 덮어쓰기(QSettings Tessara3Access): API=%1 SSO=%2")
                         .arg(valid_api.value_or("-"), valid_sso.value_or("-")));
@@ -58,7 +58,7 @@ Flavor applyServerOverride(const std::optional<QString>& api, const std::optiona
 
 Flavor loadFlavorWithServerOverride() {
   try {
-    return applyServerOverride(ReadOverride("APIServer"), ReadOverride("SSOServer"));
+    return applyServerOverride(readOverride("APIServer"), readOverride("SSOServer"));
   } catch (...) {
     TsLog::w("app", "서버 덮어쓰기를 읽지 못했다", std::current_exception());
     return Flavor::builtIn();

@@ -24,23 +24,23 @@ struct TrayDrive {
 
 struct AppLinks {
   // Sign-in.
-  Value<SignInKind> sign_in{SignInKind::BootPending};
-  std::function<std::optional<QString>()> read_token = [] { return std::nullopt; };
+  Value<SignInKind> signIn{SignInKind::BootPending};
+  std::function<std::optional<QString>()> readToken = [] { return std::nullopt; };
 
   // Drives. The list is absent while it is loading, and after an error.
   Value<std::optional<std::vector<TrayDrive>>> drives;
-  std::function<Task<>()> logout = [] { return ui::Ready(); };
+  std::function<Task<>()> logout = [] { return ui::readyTask(); };
 
   // Browser. The recently browsed drives are given by their guids, newest first.
-  std::function<QStringList()> recent_drives = [] { return QStringList(); };
-  std::function<void(const QString& guid)> open_in_browser = [](const QString&) {};
+  std::function<QStringList()> recentDrives = [] { return QStringList(); };
+  std::function<void(const QString& guid)> openInBrowser = [](const QString&) {};
   // May come before anybody is signed in.
-  std::function<void(const QString& path)> request_file_lock_list = [](const QString&) {};
-  std::function<Task<>()> cancel_transfers = [] { return ui::Ready(); };
-  std::function<Task<>()> close_browse_sessions = [] { return ui::Ready(); };
+  std::function<void(const QString& path)> requestFileLockList = [](const QString&) {};
+  std::function<Task<>()> cancelTransfers = [] { return ui::readyTask(); };
+  std::function<Task<>()> closeBrowseSessions = [] { return ui::readyTask(); };
 
   // About.
-  std::function<void()> check_version_again = [] {};
+  std::function<void()> checkVersionAgain = [] {};
 };
 
 }  // namespace ui

@@ -37,19 +37,19 @@ UserStatus userStatusOf(SignInKind kind) {
 HelperChannel::HelperChannel(Needs needs)
     : needs_(std::move(needs)),
       server_(
-          helperUiSocketName(), [this] { return AnswerHelper(); },
+          helperUiSocketName(), [this] { return answerHelper(); },
           [this] { return fileBrowserTitles(); }),
       client_(helperTraySocketName()),
       launcher_(needs_.clock, [this] {
-        if (isActive()) needs_.start_helper();
+        if (isActive()) needs_.startHelper();
       }) {
-  connect(&server_, &HelperServer::op, this, &HelperChannel::OnOp);
-  connect(&server_, &HelperServer::fbOpen, this, &HelperChannel::OnFbOpen);
-  connect(&client_, &HelperClient::dead, this, &HelperChannel::OnHelperDead);
-  needs_.gate.Watch(this, [this] { HandleBootstrap(); });
-  needs_.locale.Watch(this, [this] { SyncLanguage(); });
-  needs_.links.sign_in.Watch(this, [this] { HandleDrives(); });
-  needs_.links.drives.Watch(this, [this] { HandleDrives(); });
+  connect(&server_, &HelperServer::op, this, &HelperChannel::onOp);
+  connect(&server_, &HelperServer::fbOpen, this, &HelperChannel::onFbOpen);
+  connect(&client_, &HelperClient::dead, this, &HelperChannel::onHelperDead);
+  needs_.gate.watch(this, [this] { handleBootstrap(); });
+  needs_.locale.watch(this, [this] { syncLanguage(); });
+  needs_.links.signIn.watch(this, [this] { handleDrives(); });
+  needs_.links.drives.watch(this, [this] { handleDrives(); });
 }
 
 void HelperChannel::attach(std::function<void()> quit) {
@@ -62,11 +62,11 @@ void HelperChannel::attach(std::function<void()> quit) {
   resync_pending_ = true;
   // Before any helper is started, so that only one that runs already has to be told.
   writeHelperLanguage(needs_.locale.state());
-  Spawn(launcher_.spawn([this] { return ProbeAtAttach(); }));
-  next_look_ = needs_.clock.Every(kTimeBetweenLooks, [this] { Spawn(LookAfterHelper()); });
+  spawn(launcher_.spawn([this] { return probeAtAttach(); }));
+  next_look_ = needs_.clock.every(kTimeBetweenLooks, [this] { spawn(lookAfterHelper()); });
   try {
-    HandleBootstrap();
-    HandleDrives();
+    handleBootstrap();
+    handleDrives();
   } catch (...) {
     TsLog::e("helper", "개시 동기화 실패", std::current_exception());
   }
@@ -74,18 +74,18 @@ void HelperChannel::attach(std::function<void()> quit) {
 
 void HelperChannel::close() { server_.close(); }
 
-Task<bool> HelperChannel::ProbeAtAttach() {
+Task<bool> HelperChannel::probeAtAttach() {
   const QPointer alive(this);
   const bool answers = co_await client_.probe();
   if (alive && answers) {
     resync_pending_ = false;
-    Send("change_language_helper", {});
+    send("change_language_helper", {});
   }
   co_return answers;
 }
 
-void HelperChannel::Send(const QString& op, const QString& message) {
-  if (isActive()) Spawn(client_.send(op, message));
+void HelperChannel::send(const QString& op, const QString& message) {
+  if (isActive()) spawn(client_.send(op, message));
 }
 
 const AppLocalizations& HelperChannel::texts() {
@@ -93,24 +93,24 @@ const AppLocalizations& HelperChannel::texts() {
   return *texts_;
 }
 
-void HelperChannel::showInfoToast(const QString& text) { Send("show_message_info_tray", text); }
+void HelperChannel::showInfoToast(const QString& text) { send("show_message_info_tray", text); }
 
 void HelperChannel::showCriticalToast(const QString& text) {
-  Send("show_message_critical_tray", text);
+  send("show_message_critical_tray", text);
 }
 
-void HelperChannel::SendTooltip(const QString& text) {
-  if (std::exchange(last_tooltip_, text) != text) Send("set_tooltip_tray", text);
+void HelperChannel::sendTooltip(const QString& text) {
+  if (std::exchange(last_tooltip_, text) != text) send("set_tooltip_tray", text);
 }
 
-void HelperChannel::SyncLanguage() {
+void HelperChannel::syncLanguage() {
   texts_.reset();
   if (!isActive()) return;
   writeHelperLanguage(needs_.locale.state());
-  Send("change_language_helper", {});
+  send("change_language_helper", {});
 }
 
-void HelperChannel::HandleBootstrap() {
+void HelperChannel::handleBootstrap() {
   if (!isActive()) return;
   const BootstrapState& state = needs_.gate.state();
   TsLog::d("helper", QString("_onBootstrap stage=%1 agentStatus=%2 ready=%3")
@@ -119,34 +119,34 @@ void HelperChannel::HandleBootstrap() {
                               state.ready() ? "true" : "false"));
   if (std::exchange(last_agent_status_, state.agentStatus) != state.agentStatus) {
     const QString doing = bootStatusText(state.agentStatus, texts());
-    if (!doing.isEmpty()) SendTooltip(needs_.display_name + " - " + doing);
+    if (!doing.isEmpty()) sendTooltip(needs_.displayName + " - " + doing);
   }
-  if (state.ready() || state.failure) SendTooltip("Tessara");
+  if (state.ready() || state.failure) sendTooltip("Tessara");
 }
 
-void HelperChannel::HandleDrives() {
+void HelperChannel::handleDrives() {
   const auto& drives = needs_.links.drives.state();
-  if (!SignedIn()) {
+  if (!signedIn()) {
     connected_drives_ = 0;
   } else if (drives) {
     const int count = static_cast<int>(std::ranges::count_if(*drives, &TrayDrive::connected));
-    if (std::exchange(connected_drives_, count) > 0 && count == 0) Send("ts_set_tray", "connected");
+    if (std::exchange(connected_drives_, count) > 0 && count == 0) send("ts_set_tray", "connected");
   }
 }
 
-HelperStatus HelperChannel::AnswerHelper() {
+HelperStatus HelperChannel::answerHelper() {
   if (std::exchange(resync_pending_, false) && last_tooltip_) {
-    Send("set_tooltip_tray", *last_tooltip_);
+    send("set_tooltip_tray", *last_tooltip_);
   }
-  return {needs_.gate.state().ready(), userStatusOf(needs_.links.sign_in.state())};
+  return {needs_.gate.state().ready(), userStatusOf(needs_.links.signIn.state())};
 }
 
 QStringList HelperChannel::fileBrowserTitles() {
   guid_of_title_.clear();
   const auto drives = needs_.links.drives.snapshot();
-  if (!isActive() || !SignedIn() || !*drives) return {};
+  if (!isActive() || !signedIn() || !*drives) return {};
   QStringList titles;
-  for (const QString& guid : needs_.links.recent_drives()) {
+  for (const QString& guid : needs_.links.recentDrives()) {
     const auto drive = std::ranges::find_if(
         **drives, [&](const TrayDrive& known) { return known.guid.toLower() == guid.toLower(); });
     if (drive == (*drives)->end() || guid_of_title_.contains(drive->name)) continue;
@@ -156,42 +156,42 @@ QStringList HelperChannel::fileBrowserTitles() {
   return titles;
 }
 
-Task<> HelperChannel::LookAfterHelper() {
+Task<> HelperChannel::lookAfterHelper() {
   const QPointer alive(this);
   const bool answers = co_await client_.probe();
   if (!alive) co_return;
   helper_was_there_ |= answers;
-  if (helper_was_there_ && !answers && launcher_.MayRelaunch()) OnHelperDead();
+  if (helper_was_there_ && !answers && launcher_.mayRelaunch()) onHelperDead();
 }
 
-void HelperChannel::OnHelperDead() {
+void HelperChannel::onHelperDead() {
   if (!isActive()) return;
   TsLog::w("helper", "헬퍼가 연속으로 응답하지 않는다 — 재실행을 시도한다");
   resync_pending_ = true;
-  Spawn(launcher_.relaunch([this] { return client_.probe(); }));
+  spawn(launcher_.relaunch([this] { return client_.probe(); }));
 }
 
-void HelperChannel::OnOp(const QString& op) {
-  if (op == "logout") return Spawn(Logout());
-  if (op == "quit") return Spawn(Quit());
+void HelperChannel::onOp(const QString& op) {
+  if (op == "logout") return spawn(logout());
+  if (op == "quit") return spawn(quit());
   if (op == "checkupdate") {
-    needs_.show_about_page();
-    needs_.links.check_version_again();
+    needs_.showAboutPage();
+    needs_.links.checkVersionAgain();
   }
-  needs_.bring_to_front();
+  needs_.bringToFront();
 }
 
-void HelperChannel::OnFbOpen(const QString& title) {
+void HelperChannel::onFbOpen(const QString& title) {
   if (guid_of_title_.contains(title)) {
-    needs_.links.open_in_browser(guid_of_title_.value(title));
+    needs_.links.openInBrowser(guid_of_title_.value(title));
   } else {
     TsLog::w("helper", "fb_open 을 이을 드라이브가 없다");
   }
-  needs_.bring_to_front();
+  needs_.bringToFront();
 }
 
-Task<> HelperChannel::Logout() {
-  if (!SignedIn()) {
+Task<> HelperChannel::logout() {
+  if (!signedIn()) {
     TsLog::d("helper", "logout 무시 — 로그인 상태가 아니다");
     co_return;
   }
@@ -202,17 +202,17 @@ Task<> HelperChannel::Logout() {
   }
 }
 
-Task<> HelperChannel::Quit() {
+Task<> HelperChannel::quit() {
   const std::function<void()> quit = quit_;
-  if (SignedIn()) co_await SendQuitUi();
+  if (signedIn()) co_await sendQuitUi();
   // It closes this channel, whose server may still be on the stack.
-  if (quit) PostToLoop(quit);
+  if (quit) postToLoop(quit);
 }
 
-Task<> HelperChannel::SendQuitUi() {
+Task<> HelperChannel::sendQuitUi() {
   const Stopwatch watch;
   try {
-    const QString token = needs_.links.read_token().value_or(QString());
+    const QString token = needs_.links.readToken().value_or(QString());
     if (token.isEmpty()) {
       TsLog::m("helper", "quit_ui 생략 — 계정 토큰이 없다");
       co_return;

@@ -20,15 +20,15 @@ UserStatus userStatusOf(SignInKind kind);
 class HelperChannel : public QObject {
  public:
   struct Needs {
-    QString display_name;
+    QString displayName;
     Clock& clock;
     AgentChannel& agent;
     const StateHolder<BootstrapState>& gate;
     const StateHolder<std::optional<Locale>>& locale;  // Each change is passed on to the helper.
     const AppLinks& links;
-    std::function<void()> bring_to_front;
-    std::function<void()> show_about_page;
-    std::function<void()> start_helper = [] { spawnHelperProcess(helperExecutablePath()); };
+    std::function<void()> bringToFront;
+    std::function<void()> showAboutPage;
+    std::function<void()> startHelper = [] { spawnHelperProcess(helperExecutablePath()); };
   };
 
   explicit HelperChannel(Needs needs);
@@ -47,22 +47,22 @@ class HelperChannel : public QObject {
   QStringList fileBrowserTitles();
 
  private:
-  void Send(const QString& op, const QString& message);
-  void SendTooltip(const QString& text);
-  void SyncLanguage();
-  void HandleBootstrap();
-  void HandleDrives();
-  Task<bool> ProbeAtAttach();
-  HelperStatus AnswerHelper();
+  void send(const QString& op, const QString& message);
+  void sendTooltip(const QString& text);
+  void syncLanguage();
+  void handleBootstrap();
+  void handleDrives();
+  Task<bool> probeAtAttach();
+  HelperStatus answerHelper();
   // One that is killed while there is nothing to tell it would else not be missed.
-  Task<> LookAfterHelper();
-  void OnHelperDead();
-  void OnOp(const QString& op);
-  void OnFbOpen(const QString& title);
-  Task<> Logout();
-  Task<> Quit();
-  Task<> SendQuitUi();
-  bool SignedIn() const { return needs_.links.sign_in.state() == SignInKind::Success; }
+  Task<> lookAfterHelper();
+  void onHelperDead();
+  void onOp(const QString& op);
+  void onFbOpen(const QString& title);
+  Task<> logout();
+  Task<> quit();
+  Task<> sendQuitUi();
+  bool signedIn() const { return needs_.links.signIn.state() == SignInKind::Success; }
 
   const Needs needs_;
   HelperServer server_;

@@ -17,13 +17,13 @@ Task<> HelperClient::send(QString op, QString message) {
   const JsonObject request = JsonOf({{"op", op.toStdString()}, {"msg", message.toStdString()}});
   auto job = [path = path_, request] { HelperConnection(path).write(request); };
   const TurnQueue::Turn turn(queue_);
-  co_await turn.Wait();
+  co_await turn.wait();
   TsLog::d("helper", "send op=" + op);
   TsLog::v("helper", "send payload=" + QString::fromStdString(request.ToText()));
   try {
-    co_await RunOnWorker(std::move(job));
+    co_await runOnWorker(std::move(job));
   } catch (...) {
-    if (alive) CountFailure(op, std::current_exception());
+    if (alive) countFailure(op, std::current_exception());
     co_return;
   }
   if (!alive || failures_ == 0) co_return;
@@ -31,7 +31,7 @@ Task<> HelperClient::send(QString op, QString message) {
            QString("헬퍼 전송 회복 (연속 실패 %1 회 뒤)").arg(std::exchange(failures_, 0)));
 }
 
-void HelperClient::CountFailure(const QString& op, const std::exception_ptr& error) {
+void HelperClient::countFailure(const QString& op, const std::exception_ptr& error) {
   ++failures_;
   TsLog::w("helper",
            QString("헬퍼 전송 실패 op=%1 (%2/%3)").arg(op).arg(failures_).arg(kFailuresOfTheDead),
@@ -48,9 +48,9 @@ void HelperClient::CountFailure(const QString& op, const std::exception_ptr& err
 Task<bool> HelperClient::probe() {
   auto job = [path = path_] { const HelperConnection connection(path); };
   const TurnQueue::Turn turn(queue_);
-  co_await turn.Wait();
+  co_await turn.wait();
   try {
-    co_await RunOnWorker(std::move(job));
+    co_await runOnWorker(std::move(job));
   } catch (const std::exception& error) {
     TsLog::d("helper", QString("probe — 응답 없음 (%1)").arg(error.what()));
     co_return false;

@@ -22,7 +22,7 @@ class HelperClient : public QObject {
   void dead();  // Three sends in a row have failed.
 
  private:
-  void CountFailure(const QString& op, const std::exception_ptr& error);
+  void countFailure(const QString& op, const std::exception_ptr& error);
 
   const std::string path_;
   TurnQueue queue_;

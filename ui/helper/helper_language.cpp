@@ -14,11 +14,11 @@ namespace ui {
 namespace {
 
 // As the window does.
-Locale Resolved(const std::optional<Locale>& locale) {
+Locale resolved(const std::optional<Locale>& locale) {
   return resolveAppLocale(locale ? std::vector{*locale} : systemLocales());
 }
 
-void WriteHelperDefault(const char* key, int value) {
+void writeHelperDefault(const char* key, int value) {
   try {
     platform::WriteUserDefault(kPreferencesDomain, key, std::to_string(value));
   } catch (const std::exception& error) {
@@ -30,7 +30,7 @@ void WriteHelperDefault(const char* key, int value) {
 }  // namespace
 
 AppLocalizations helperL10n(const std::optional<Locale>& locale) {
-  return lookupAppLocalizations(Resolved(locale));
+  return lookupAppLocalizations(resolved(locale));
 }
 
 std::optional<int> qtCountryIdOf(const Locale& locale) {
@@ -43,10 +43,10 @@ std::optional<int> qtCountryIdOf(const Locale& locale) {
 }
 
 void writeHelperLanguage(const std::optional<Locale>& locale) {
-  Locale spoken = Resolved(locale);
+  Locale spoken = resolved(locale);
   if (!qtCountryIdOf(spoken)) spoken = {"en"};
-  WriteHelperDefault(kHelperLanguageKey, qtLanguageIdOf(spoken));
-  WriteHelperDefault(kHelperCountryKey, *qtCountryIdOf(spoken));
+  writeHelperDefault(kHelperLanguageKey, qtLanguageIdOf(spoken));
+  writeHelperDefault(kHelperCountryKey, *qtCountryIdOf(spoken));
 }
 
 void installHelperTranslations() {

@@ -36,7 +36,7 @@ Task<> HelperLauncher::spawn(Probe probe) {
   }
   if (answers) TsLog::m("helper", "헬퍼가 이미 응답한다 — spawn 생략");
   if (answers || !alive) co_return;
-  last_spawn_ = clock_.Elapsed();
+  last_spawn_ = clock_.elapsed();
   try {
     start_process_();
   } catch (...) {
@@ -44,19 +44,19 @@ Task<> HelperLauncher::spawn(Probe probe) {
   }
 }
 
-bool HelperLauncher::MayRelaunch() const {
+bool HelperLauncher::mayRelaunch() const {
   return attempts_ < kMostRelaunches &&
-         !(last_spawn_ && clock_.Elapsed() - *last_spawn_ < kLeastPause);
+         !(last_spawn_ && clock_.elapsed() - *last_spawn_ < kLeastPause);
 }
 
 Task<> HelperLauncher::relaunch(Probe probe) {
   if (attempts_ >= kMostRelaunches) {
     TsLog::w("helper", "헬퍼 재실행 상한(3회) — 더 시도하지 않는다");
-    return Ready();
+    return readyTask();
   }
-  if (last_spawn_ && clock_.Elapsed() - *last_spawn_ < kLeastPause) {
+  if (last_spawn_ && clock_.elapsed() - *last_spawn_ < kLeastPause) {
     TsLog::d("helper", "헬퍼 재실행 간격이 안 됐다 — 건너뛴다");
-    return Ready();
+    return readyTask();
   }
   TsLog::m("helper", QString("헬퍼 재실행 시도 %1/%2").arg(++attempts_).arg(kMostRelaunches));
   return spawn(std::move(probe));

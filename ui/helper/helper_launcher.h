@@ -24,7 +24,7 @@ class HelperLauncher : public QObject {
   Task<> spawn(Probe probe);
   // The same, three times at most, and never within a minute of the last start.
   Task<> relaunch(Probe probe);
-  bool MayRelaunch() const;  // Now.
+  bool mayRelaunch() const;  // Now.
 
  private:
   const Clock& clock_;

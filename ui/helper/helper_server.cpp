@@ -11,8 +11,8 @@ JsonObject buildStatusResponse(const QStringList& titles, HelperStatus status) {
     list.InsertArrayItem(JsonOf({{"fb_title", title.toStdString()}}));
   }
   return JsonOf({{"op", "response_get_status_ts"},
-                 {"is_init", status.is_init},
-                 {"user_status", static_cast<int>(status.user_status)},
+                 {"is_init", status.isInit},
+                 {"user_status", static_cast<int>(status.userStatus)},
                  {"fb_count", titles.size()},
                  {"fb_list", list}});
 }
@@ -27,7 +27,7 @@ void HelperServer::start() {
   const QString path = QString::fromStdString(path_);
   try {
     handle_ =
-        std::make_unique<HelperServerHandle>(path_, std::bind_front(&HelperServer::Handle, this));
+        std::make_unique<HelperServerHandle>(path_, std::bind_front(&HelperServer::handle, this));
     TsLog::m("helper", "헬퍼 서버 열림 " + path);
   } catch (const HelperSocketBusy&) {
     relaunch_suppressed_ = true;
@@ -45,8 +45,8 @@ void HelperServer::close() {
   handle_.reset();
 }
 
-std::optional<JsonObject> HelperServer::Handle(const QString& word, const JsonObject& message) {
-  if (word == "get_status_ts") return AnswerStatus();
+std::optional<JsonObject> HelperServer::handle(const QString& word, const JsonObject& message) {
+  if (word == "get_status_ts") return answerStatus();
   if (word == "fb_open") {
     if (message["fb_title"].IsText() && !message.TextAt("fb_title").empty()) {
       emit fbOpen(QString::fromStdString(message["fb_title"]));
@@ -61,13 +61,13 @@ std::optional<JsonObject> HelperServer::Handle(const QString& word, const JsonOb
   return std::nullopt;
 }
 
-JsonObject HelperServer::AnswerStatus() const {
+JsonObject HelperServer::answerStatus() const {
   const HelperStatus status = status_();
   const QStringList titles = titles_();
   JsonObject reply = buildStatusResponse(titles, status);
   TsLog::d("helper", QString("send op=response_get_status_ts is_init=%1 user_status=%2 fb_count=%3")
-                         .arg(status.is_init ? "true" : "false")
-                         .arg(static_cast<int>(status.user_status))
+                         .arg(status.isInit ? "true" : "false")
+                         .arg(static_cast<int>(status.userStatus))
                          .arg(titles.size()));
   TsLog::v("helper", "send payload=" + QString::fromStdString(reply.ToText()));
   return reply;

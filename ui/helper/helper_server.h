@@ -8,8 +8,8 @@
 namespace ui {
 
 struct HelperStatus {
-  bool is_init = false;
-  UserStatus user_status = UserStatus::signedOut;
+  bool isInit = false;
+  UserStatus userStatus = UserStatus::signedOut;
 };
 
 JsonObject buildStatusResponse(const QStringList& titles, HelperStatus status);
@@ -35,8 +35,8 @@ class HelperServer : public QObject {
   void fbOpen(const QString& title);
 
  private:
-  std::optional<JsonObject> Handle(const QString& word, const JsonObject& message);
-  JsonObject AnswerStatus() const;
+  std::optional<JsonObject> handle(const QString& word, const JsonObject& message);
+  JsonObject answerStatus() const;
 
   const std::string path_;
   const std::function<HelperStatus()> status_;

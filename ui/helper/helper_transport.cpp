@@ -16,28 +16,28 @@ using platform::Received;
 
 constexpr auto kStepLimit = 1s;
 
-[[noreturn]] void ThrowErrno(const char* step) {
+[[noreturn]] void throwErrno(const char* step) {
   throw std::system_error(errno, std::generic_category(), step);
 }
 
-platform::UniqueFd Bind(const std::string& path) {
+platform::UniqueFd bind(const std::string& path) {
   if (platform::ConnectToOwnUser(path, 0ms) || errno == EAGAIN) throw HelperSocketBusy(path);
   if (platform::UniqueFd listener = platform::ListenForOwnUser(path)) return listener;
   unlink(path.c_str());  // The second try tells what is wrong.
   if (platform::UniqueFd listener = platform::ListenForOwnUser(path)) return listener;
-  ThrowErrno("bind");
+  throwErrno("bind");
 }
 
 }  // namespace
 
 HelperConnection::HelperConnection(const std::string& path)
     : socket_(platform::ConnectToOwnUser(path, kStepLimit)) {
-  if (!socket_) ThrowErrno("connect");
+  if (!socket_) throwErrno("connect");
 }
 
 void HelperConnection::write(const JsonObject& message) const {
   if (!platform::SendAll(socket_.get(), encodeHelperFrame(message), kStepLimit))
-    ThrowErrno("write");
+    throwErrno("write");
 }
 
 QString HelperConnection::read() const {
@@ -47,7 +47,7 @@ QString HelperConnection::read() const {
     const Received received =
         platform::Receive(socket_.get(), bytes, std::chrono::milliseconds(deadline.LeftMs()));
     if (received == Received::kEnd) errno = ECONNRESET;
-    if (received != Received::kBytes) ThrowErrno("read");
+    if (received != Received::kBytes) throwErrno("read");
     if (const QStringList bodies = decoder.add(bytes); !bodies.isEmpty()) return bodies.front();
   }
 }
@@ -58,7 +58,7 @@ class HelperServerHandle::Client : public QObject {
   Client(HelperServerHandle& server, platform::UniqueFd socket)
       : QObject(&server), server_(server), socket_(std::move(socket)) {
     connect(&readable_, &QSocketNotifier::activated, this, [this] {
-      if (ReadOn()) return;
+      if (readOn()) return;
       readable_.setEnabled(false);
       socket_.reset();
       deleteLater();
@@ -66,7 +66,7 @@ class HelperServerHandle::Client : public QObject {
   }
 
  private:
-  bool ReadOn() {
+  bool readOn() {
     std::string bytes;
     const Received received = platform::Receive(socket_.get(), bytes);
     if (received == Received::kError) {
@@ -76,7 +76,7 @@ class HelperServerHandle::Client : public QObject {
     if (received != Received::kBytes) return received == Received::kNothing;
     try {
       const QStringList bodies = decoder_.add(bytes);
-      for (const QString& body : bodies) Handle(body);
+      for (const QString& body : bodies) handle(body);
       return bodies.isEmpty();
     } catch (const HelperFrameError& error) {
       TsLog::w("helper", "프레임 규약 위반 — 연결을 끊는다", error);
@@ -86,7 +86,7 @@ class HelperServerHandle::Client : public QObject {
     return false;
   }
 
-  void Handle(const QString& body) {
+  void handle(const QString& body) {
     TsLog::v("helper", "recv payload=" + body);
     const std::optional<JsonObject> message = JsonObject::Parse(body.toStdString());
     if (!message) return TsLog::w("helper", "헬퍼 메시지가 JSON 이 아니다 — 버린다");
@@ -109,15 +109,15 @@ class HelperServerHandle::Client : public QObject {
 };
 
 HelperServerHandle::HelperServerHandle(const std::string& path, Handler handler)
-    : handler_(std::move(handler)), listener_(Bind(path)) {
+    : handler_(std::move(handler)), listener_(bind(path)) {
   connect(new QSocketNotifier(listener_.get(), QSocketNotifier::Read, this),
-          &QSocketNotifier::activated, this, &HelperServerHandle::Accept);
+          &QSocketNotifier::activated, this, &HelperServerHandle::accept);
 }
 
 // The notifier must go before its descriptor.
 HelperServerHandle::~HelperServerHandle() { qDeleteAll(QObjectList(children())); }
 
-void HelperServerHandle::Accept() {
+void HelperServerHandle::accept() {
   if (platform::UniqueFd socket = platform::AcceptOwnUser(listener_.get())) {
     new Client(*this, std::move(socket));
   } else if (errno != EAGAIN) {

@@ -44,7 +44,7 @@ class HelperServerHandle : public QObject {
  private:
   class Client;
 
-  void Accept();
+  void accept();
 
   const Handler handler_;
   const platform::UniqueFd listener_;

@@ -29,11 +29,11 @@ constexpr auto kPeerLimit = 1s;
 constexpr auto kLoopLimit = 5s;
 constexpr size_t kLongestLine = 1024 * 1024;
 
-bool IsPermissionError(int error) { return error == EPERM || error == EACCES; }
+bool isPermissionError(int error) { return error == EPERM || error == EACCES; }
 
 // Two starts at one moment would both find the socket dead, and the second would remove the
 // first's new one. Where the lock can't be had, the start goes on without it.
-platform::UniqueFd TakeTurnToAcquire() {
+platform::UniqueFd takeTurnToAcquire() {
   const std::string path = GetSettingsPath("instance.lock");
   if (!CreateDirectoryRecursively(ParentPath(path))) return {};
   platform::UniqueFd lock(open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
@@ -53,17 +53,17 @@ struct InstanceChannel::Errands {
     Connection asker;
   };
 
-  void Add(Errand errand) {
+  void add(Errand errand) {
     const std::lock_guard lock(mutex);
     if (waiting.empty()) patience = Deadline(kLoopLimit);
     waiting.push_back(std::move(errand));
   }
-  std::vector<Errand> Take() {
+  std::vector<Errand> take() {
     const std::lock_guard lock(mutex);
     return std::exchange(waiting, {});
   }
   // For `poll`: how much longer the loop may leave them all waiting.
-  int PatienceMs() {
+  int patienceMs() {
     const std::lock_guard lock(mutex);
     return waiting.empty() ? -1 : patience.LeftMs();
   }
@@ -81,38 +81,38 @@ InstanceChannel::~InstanceChannel() { close(); }
 
 SingleInstanceResult InstanceChannel::acquire() {
   if (closed_) throw std::logic_error("close() 한 InstanceChannel 은 재사용할 수 없다");
-  const platform::UniqueFd turn = TakeTurnToAcquire();
+  const platform::UniqueFd turn = takeTurnToAcquire();
   bool no_permission = false, stranger = false;
-  if (PrimaryAnswers(no_permission, stranger)) return SingleInstanceResult::secondary;
-  if (stranger) return Deny();
+  if (primaryAnswers(no_permission, stranger)) return SingleInstanceResult::secondary;
+  if (stranger) return deny();
 
   listener_ = platform::ListenForOwnUser(path_);
   if (!listener_) {
-    no_permission |= IsPermissionError(errno);
+    no_permission |= isPermissionError(errno);
     TsLog::w("app", "인스턴스 소켓이 남아 있다 — 지우고 다시 연다", platform::ErrorText(errno));
-    if (unlink(path_.c_str()) != 0) no_permission |= IsPermissionError(errno);
+    if (unlink(path_.c_str()) != 0) no_permission |= isPermissionError(errno);
     listener_ = platform::ListenForOwnUser(path_);
   }
   if (!listener_) {
-    if (no_permission || IsPermissionError(errno)) return Deny();
+    if (no_permission || isPermissionError(errno)) return deny();
     throw std::system_error(errno, std::generic_category(), path_);
   }
-  server_ = std::thread(&InstanceChannel::Serve, this);
+  server_ = std::thread(&InstanceChannel::serve, this);
   status_ = "인스턴스 채널 열림 " + QString::fromStdString(path_);
   TsLog::m("app", status_);
   return SingleInstanceResult::primary;
 }
 
-SingleInstanceResult InstanceChannel::Deny() {
+SingleInstanceResult InstanceChannel::deny() {
   status_ = "인스턴스 소켓이 권한으로 막혔다 — 샌드박스 안 실행일 수 있다(68212). 창 없이 끝낸다 " +
             QString::fromStdString(path_);
   return SingleInstanceResult::denied;
 }
 
-bool InstanceChannel::PrimaryAnswers(bool& no_permission, bool& stranger) const {
+bool InstanceChannel::primaryAnswers(bool& no_permission, bool& stranger) const {
   const platform::UniqueFd probe = platform::ConnectToOwnUser(path_, kPeerLimit, &stranger);
   if (!probe || !platform::SendAll(probe.get(), "ping\n", kPeerLimit)) {
-    no_permission = IsPermissionError(errno);
+    no_permission = isPermissionError(errno);
     return false;
   }
   const Deadline deadline(kLoopLimit);
@@ -134,7 +134,7 @@ bool InstanceChannel::PrimaryAnswers(bool& no_permission, bool& stranger) const 
   return false;
 }
 
-void InstanceChannel::Serve() {
+void InstanceChannel::serve() {
   struct Client {
     Connection socket;
     std::string unfinished;
@@ -143,9 +143,9 @@ void InstanceChannel::Serve() {
   while (true) {
     std::vector<pollfd> events{{stop_.fd(), POLLIN, 0}, {listener_.get(), POLLIN, 0}};
     for (const Client& client : clients) events.push_back({client.socket->get(), POLLIN, 0});
-    const int patience = must_quit_ ? errands_->PatienceMs() : -1;
+    const int patience = must_quit_ ? errands_->patienceMs() : -1;
     const int ready = poll(events.data(), events.size(), patience);
-    if (must_quit_ && errands_->PatienceMs() == 0) {
+    if (must_quit_ && errands_->patienceMs() == 0) {
       TsLog::w("app", "이벤트 루프가 멈춰 있다 — 정리 없이 끝낸다");
       std::_Exit(EXIT_SUCCESS);
     }
@@ -153,7 +153,7 @@ void InstanceChannel::Serve() {
     if (events[0].revents) return;
     for (size_t i = 0; i < clients.size(); ++i) {
       Client& client = clients[i];
-      if (events[i + 2].revents && !ReadLines(client.socket, client.unfinished)) {
+      if (events[i + 2].revents && !readLines(client.socket, client.unfinished)) {
         client.socket.reset();
       }
     }
@@ -168,7 +168,7 @@ void InstanceChannel::Serve() {
   }
 }
 
-bool InstanceChannel::ReadLines(const Connection& connection, std::string& unfinished) {
+bool InstanceChannel::readLines(const Connection& connection, std::string& unfinished) {
   const Received received = platform::Receive(connection->get(), unfinished);
   if (received == Received::kError) return false;
   if (received == Received::kEnd) unfinished += '\n';
@@ -177,33 +177,33 @@ bool InstanceChannel::ReadLines(const Connection& connection, std::string& unfin
   lines.pop_back();
   for (const std::string& line : lines) {
     if (!platform::IsUtf8(line)) return false;
-    HandleLine(connection, Trimmed(line));
+    handleLine(connection, Trimmed(line));
   }
   return received != Received::kEnd && unfinished.size() <= kLongestLine;
 }
 
-void InstanceChannel::HandleLine(const Connection& connection, const std::string& line) {
+void InstanceChannel::handleLine(const Connection& connection, const std::string& line) {
   if (line.empty()) return;
   if (line == "ping") {
-    errands_->Add({.asker = connection});
+    errands_->add({.asker = connection});
   } else if (const std::optional<InstanceOp> op = decodeInstanceOp(line)) {
     TsLog::m("app", QString("인스턴스 op 수신 ") + op->name());
     if (!op->path.empty())
       TsLog::v("app", "잠긴 파일 목록 경로: " + QString::fromStdString(op->path));
     must_quit_ |= op->kind == InstanceOp::Kind::quit;
-    errands_->Add({.op = op});
+    errands_->add({.op = op});
   } else {
     const QString echo = line.starts_with('{') ? "" : ": " + QString::fromStdString(line);
     return TsLog::d("app", "모르는 인스턴스 op 무시" + echo);
   }
-  RunErrands();
+  runErrands();
 }
 
 // Before anybody listens, they go on waiting.
-void InstanceChannel::RunErrands() {
-  PostToLoop([errands = errands_, greeting = "tsinst " + path_ + "\n"] {
+void InstanceChannel::runErrands() {
+  postToLoop([errands = errands_, greeting = "tsinst " + path_ + "\n"] {
     if (!errands->handler) return;
-    for (const Errands::Errand& errand : errands->Take()) {
+    for (const Errands::Errand& errand : errands->take()) {
       const auto handler = errands->handler;
       if (!handler) return;  // The one before has closed the channel.
       if (errand.op) {
@@ -218,7 +218,7 @@ void InstanceChannel::RunErrands() {
 
 void InstanceChannel::listen(std::function<void(const InstanceOp&)> handler) {
   errands_->handler = std::move(handler);
-  RunErrands();
+  runErrands();
 }
 
 void InstanceChannel::sendToPrimary(const InstanceOp& op) const {
@@ -234,7 +234,7 @@ void InstanceChannel::close() {
   if (server_.joinable()) server_.join();
   listener_.reset();
   errands_->handler = nullptr;
-  errands_->Take();  // Closes what still waits for an answer.
+  errands_->take();  // Closes what still waits for an answer.
 }
 
 }  // namespace ui

@@ -47,13 +47,13 @@ class InstanceChannel {
   struct Errands;
   using Connection = std::shared_ptr<const platform::UniqueFd>;
 
-  bool PrimaryAnswers(bool& no_permission, bool& stranger) const;
-  SingleInstanceResult Deny();
-  void Serve();
+  bool primaryAnswers(bool& no_permission, bool& stranger) const;
+  SingleInstanceResult deny();
+  void serve();
   // False when the connection is over.
-  bool ReadLines(const Connection& connection, std::string& unfinished);
-  void HandleLine(const Connection& connection, const std::string& line);
-  void RunErrands();
+  bool readLines(const Connection& connection, std::string& unfinished);
+  void handleLine(const Connection& connection, const std::string& line);
+  void runErrands();
 
   const std::string path_;
   QString status_;

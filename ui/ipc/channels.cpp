@@ -10,7 +10,7 @@ class Channels::CurrentAgent final : public AgentChannel {
   std::shared_ptr<AgentChannel> channel;
 
  private:
-  Task<IpcEnvelope> Send(JsonObject command, std::chrono::milliseconds timeout) override {
+  Task<IpcEnvelope> exchange(JsonObject command, std::chrono::milliseconds timeout) override {
     return channel->send(std::move(command), timeout);
   }
 };
@@ -28,31 +28,31 @@ Channels::Channels(AgentMaker make_agent, FsMaker make_fs)
       make_fs_(std::move(make_fs)),
       agent_(std::make_unique<CurrentAgent>()),
       fs_(std::make_unique<CurrentFs>()) {
-  Make();
+  make();
 }
 
-Channels::~Channels() { ShutDown(); }
+Channels::~Channels() { shutDown(); }
 
 AgentChannel& Channels::agent() const { return *agent_; }
 
 FsChannel& Channels::fs() const { return *fs_; }
 
 void Channels::renew() {
-  ShutDown();
-  Make();
+  shutDown();
+  make();
   emit renewed();
 }
 
-void Channels::Make() {
+void Channels::make() {
   agent_->channel = make_agent_();
   fs_->channel = make_fs_();
   connect(agent_->channel.get(), &AgentChannel::received, agent_.get(), &AgentChannel::received);
   connect(fs_->channel.get(), &FsChannel::received, fs_.get(), &FsChannel::received);
 }
 
-void Channels::ShutDown() {
-  Spawn(agent_->shutdown());
-  Spawn(fs_->shutdown());
+void Channels::shutDown() {
+  spawn(agent_->shutdown());
+  spawn(fs_->shutdown());
 }
 
 }  // namespace ui

@@ -35,8 +35,8 @@ class Channels : public QObject {
   class CurrentAgent;
   class CurrentFs;
 
-  void Make();
-  void ShutDown();
+  void make();
+  void shutDown();
 
   const AgentMaker make_agent_;
   const FsMaker make_fs_;

@@ -9,7 +9,7 @@
 namespace ui {
 namespace {
 
-void TakeLevel(const QString& name) {
+void takeLevel(const QString& name) {
   const std::optional<TsLogLevel> level = parseTsLogLevel(name);
   if (!level) {
     return TsLog::w("app", QString("알 수 없는 loglevel=\"%1\" — 현재 레벨(%2) 유지")
@@ -19,7 +19,7 @@ void TakeLevel(const QString& name) {
   TsLog::setLevel(*level);
 }
 
-void CompareFolder(const std::string& theirs) {
+void compareFolder(const std::string& theirs) {
   const std::optional<QString> ours = tsLogFolder();
   if (!ours || remove_tail_slashes(theirs) == remove_tail_slashes(ours->toStdString())) return;
   TsLog::w("app",
@@ -46,13 +46,13 @@ Task<> applyLogSettings(AgentChannel& agent) {
     TsLog::w("app", "get_settings 본문(data.data)이 객체가 아니다 — 레벨 유지");
     co_return;
   }
-  if (settings["loglevel"].IsText()) TakeLevel(QString::fromStdString(settings["loglevel"]));
-  if (settings["log_path"].IsText()) CompareFolder(settings["log_path"]);
+  if (settings["loglevel"].IsText()) takeLevel(QString::fromStdString(settings["loglevel"]));
+  if (settings["log_path"].IsText()) compareFolder(settings["log_path"]);
 }
 
 void followLogSettings(const StateHolder<BootstrapState>& gate, AgentChannel& agent) {
-  gate.Follow(&agent, [&gate, &agent] {
-    if (gate.state().ready()) Spawn(applyLogSettings(agent));
+  gate.follow(&agent, [&gate, &agent] {
+    if (gate.state().ready()) spawn(applyLogSettings(agent));
   });
 }
 

@@ -9,7 +9,7 @@ set(type_of_time "const QDateTime&")
 
 set(index 0)
 foreach(key IN LISTS plain_keys)
-  string(APPEND accessors "const QString& ${key}() const { return Plain(${index}); }\n")
+  string(APPEND accessors "const QString& ${key}() const { return plain(${index}); }\n")
   string(APPEND qml_properties "  Q_PROPERTY(QString ${key} READ ${key} CONSTANT)\n")
   string(APPEND qml_members "  const QString& ${key}() const { return texts_.${key}(); }\n")
   math(EXPR index "${index} + 1")
@@ -29,7 +29,7 @@ foreach(key IN LISTS message_keys)
   set(signature "${key}(${parameters}) const")
   string(APPEND accessors "QString ${signature};\n")
   string(APPEND definitions
-         "QString AppLocalizations::${signature} { return Format(${index}, {${values}}); }\n")
+         "QString AppLocalizations::${signature} { return format(${index}, {${values}}); }\n")
   string(APPEND qml_members
          "  Q_INVOKABLE QString ${signature} { return texts_.${key}(${names}); }\n")
   math(EXPR index "${index} + 1")

@@ -13,7 +13,7 @@ namespace ui {
 
 namespace {
 
-JsonObject ReadCatalogue(const QString& locale_name) {
+JsonObject readCatalogue(const QString& locale_name) {
   QFile file(":/ui/l10n/" + locale_name + ".json");
   std::optional<JsonObject> texts;
   if (file.open(QIODevice::ReadOnly)) texts = JsonObject::Parse(file.readAll().toStdString());
@@ -24,9 +24,9 @@ JsonObject ReadCatalogue(const QString& locale_name) {
 }  // namespace
 
 struct AppLocalizations::Catalogue {
-  explicit Catalogue(const QString& name) : locale_name(name), rules(name) {}
+  explicit Catalogue(const QString& name) : localeName(name), rules(name) {}
 
-  QString locale_name;
+  QString localeName;
   LocaleRules rules;
   std::vector<QString> plain;     // In the order of kPlainKeys.
   std::vector<Message> messages;  // In the order of kMessageKeys.
@@ -37,24 +37,24 @@ AppLocalizations::AppLocalizations(const QString& locale_name,
   const auto parse = [&](const char* key) {
     const QString text = text_of(key);
     if (text.isEmpty()) throw std::invalid_argument(locale_name.toStdString() + " lacks " + key);
-    return Message::Parse(text);
+    return Message::parse(text);
   };
   auto catalogue = std::make_shared<Catalogue>(locale_name);
   for (const char* key : kPlainKeys)
-    catalogue->plain.push_back(parse(key).Format({}, catalogue->rules));
+    catalogue->plain.push_back(parse(key).format({}, catalogue->rules));
   for (const char* key : kMessageKeys) catalogue->messages.push_back(parse(key));
   catalogue_ = std::move(catalogue);
 }
 
-const QString& AppLocalizations::localeName() const { return catalogue_->locale_name; }
+const QString& AppLocalizations::localeName() const { return catalogue_->localeName; }
 
 bool AppLocalizations::rightToLeft() const { return localeName() == QLatin1String("he"); }
 
-const QString& AppLocalizations::Plain(int index) const { return catalogue_->plain[index]; }
+const QString& AppLocalizations::plain(int index) const { return catalogue_->plain[index]; }
 
-QString AppLocalizations::Format(int index,
+QString AppLocalizations::format(int index,
                                  std::initializer_list<MessageArgument> arguments) const {
-  return catalogue_->messages[index].Format(arguments, catalogue_->rules);
+  return catalogue_->messages[index].format(arguments, catalogue_->rules);
 }
 
 AppLocalizations lookupAppLocalizations(const Locale& locale) {
@@ -63,10 +63,10 @@ AppLocalizations lookupAppLocalizations(const Locale& locale) {
                                 locale.toString().toStdString() + "\".");
   }
   const Locale supported = resolveAppLocale({locale});
-  const JsonObject own = ReadCatalogue(supported.toString());
+  const JsonObject own = readCatalogue(supported.toString());
   // A catalogue for a script leaves out what reads the same in its language's own.
   const JsonObject inherited =
-      supported.script.isEmpty() ? JsonObject() : ReadCatalogue(supported.language);
+      supported.script.isEmpty() ? JsonObject() : readCatalogue(supported.language);
   return AppLocalizations(supported.toString(), [&](const char* key) {
     return QString::fromStdString(own.TextAt(key, inherited.TextAt(key)));
   });

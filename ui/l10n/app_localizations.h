@@ -36,8 +36,8 @@ class AppLocalizations {
  private:
   struct Catalogue;
 
-  const QString& Plain(int index) const;
-  QString Format(int index, std::initializer_list<MessageArgument> arguments) const;
+  const QString& plain(int index) const;
+  QString format(int index, std::initializer_list<MessageArgument> arguments) const;
 
   std::shared_ptr<const Catalogue> catalogue_;
 };

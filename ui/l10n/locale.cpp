@@ -12,7 +12,7 @@ namespace {
 struct Language {
   const char* code;
   const char* script;
-  const char* own_name;
+  const char* ownName;
   QLocale::Language id;
 };
 
@@ -49,7 +49,7 @@ constexpr std::pair<const char*, const char*> kRetiredCodes[] = {
     {"in", "id"}, {"iw", "he"}, {"ji", "yi"}, {"jw", "jv"}, {"mo", "ro"}};
 
 // The entry for the language in that script, else for the language alone, else null.
-const Language* FindLanguage(const Locale& locale) {
+const Language* findLanguage(const Locale& locale) {
   const QString code = locale.languageCode();
   const Language* found = nullptr;
   for (const Language& language : kLanguages) {
@@ -58,7 +58,7 @@ const Language* FindLanguage(const Locale& locale) {
   return found;
 }
 
-QStringList Subtags(QString tag) { return tag.replace('_', '-').split('-', Qt::SkipEmptyParts); }
+QStringList subtagsOf(QString tag) { return tag.replace('_', '-').split('-', Qt::SkipEmptyParts); }
 
 }  // namespace
 
@@ -85,7 +85,7 @@ const std::vector<Locale>& supportedLocales() {
   return locales;
 }
 
-bool isSupported(const Locale& locale) { return FindLanguage(locale) != nullptr; }
+bool isSupported(const Locale& locale) { return findLanguage(locale) != nullptr; }
 
 std::vector<Locale> systemLocales() {
   const QStringList tags = QLocale::system().uiLanguages();
@@ -96,7 +96,7 @@ std::vector<Locale> localesFromSystemTags(const QStringList& tags) {
   std::vector<Locale> locales;
   for (const QString& tag : tags) {
     Locale locale = localeFromLanguageTag(tag);
-    for (const QString& subtag : Subtags(tag).mid(1)) {
+    for (const QString& subtag : subtagsOf(tag).mid(1)) {
       if (subtag.size() == 2) locale.region = subtag.toUpper();
     }
     if (locale.script.isEmpty()) {
@@ -125,7 +125,7 @@ QString languageTagOf(const Locale& locale) {
 }
 
 Locale localeFromLanguageTag(const QString& tag) {
-  const QStringList subtags = Subtags(tag);
+  const QStringList subtags = subtagsOf(tag);
   if (subtags.isEmpty()) return {tag};
   for (const QString& subtag : subtags.mid(1)) {
     if (subtag.size() == 4)
@@ -135,12 +135,12 @@ Locale localeFromLanguageTag(const QString& tag) {
 }
 
 QString languageNameOf(const Locale& locale) {
-  const Language* language = FindLanguage(locale);
-  return language ? QString::fromUtf8(language->own_name) : locale.languageCode();
+  const Language* language = findLanguage(locale);
+  return language ? QString::fromUtf8(language->ownName) : locale.languageCode();
 }
 
 int qtLanguageIdOf(const Locale& locale) {
-  const Language* language = FindLanguage(locale);
+  const Language* language = findLanguage(locale);
   return language ? language->id : QLocale::English;
 }
 

@@ -13,25 +13,25 @@ namespace ui {
 
 LocalizationScope::LocalizationScope(std::vector<Locale> system)
     : system_(std::move(system)), texts_(lookupAppLocalizations(resolveAppLocale(system_))) {
-  TranslateQt();
+  translateQt();
 }
 
 LocalizationScope::~LocalizationScope() = default;
 
 Locale LocalizationScope::locale() const { return localeFromLanguageTag(texts_.localeName()); }
 
-void LocalizationScope::SetLocale(const std::optional<Locale>& chosen) {
+void LocalizationScope::setLocale(const std::optional<Locale>& chosen) {
   const Locale resolved = resolveAppLocale(chosen ? std::vector{*chosen} : system_);
-  if (resolved != locale()) SetTexts(lookupAppLocalizations(resolved));
+  if (resolved != locale()) setTexts(lookupAppLocalizations(resolved));
 }
 
-void LocalizationScope::SetTexts(AppLocalizations texts) {
+void LocalizationScope::setTexts(AppLocalizations texts) {
   texts_ = std::move(texts);
-  TranslateQt();
+  translateQt();
   emit changed();
 }
 
-void LocalizationScope::ExposeTo(QQmlEngine& engine) const {
+void LocalizationScope::exposeTo(QQmlEngine& engine) const {
   // A new object for each language: every binding that read `l10n` runs again, also one that only
   // calls a function of it.
   const auto expose = [this, &engine] {
@@ -44,7 +44,7 @@ void LocalizationScope::ExposeTo(QQmlEngine& engine) const {
   connect(this, &LocalizationScope::changed, &engine, expose);
 }
 
-void LocalizationScope::TranslateQt() {
+void LocalizationScope::translateQt() {
   qt_texts_.reset();  // Which takes it out of the application.
   if (!QCoreApplication::instance()) return;
   qt_texts_ = std::make_unique<QTranslator>();

@@ -28,20 +28,20 @@ class LocalizationScope : public QObject {
 
   // The user's choice, or nothing to follow the system. A language without a catalogue gives
   // English. The new texts are in place when this returns, also in Qt's own dialogs.
-  void SetLocale(const std::optional<Locale>& chosen);
+  void setLocale(const std::optional<Locale>& chosen);
   // Switches to a catalogue that the caller made.
-  void SetTexts(AppLocalizations texts);
+  void setTexts(AppLocalizations texts);
 
   // Gives the engine's QML files `l10n`: `l10n.navDrives`, `l10n.drivesSubtitle(2, 1)`,
   // `l10n.localeName` and `l10n.rightToLeft`. Bindings to it follow a change of language.
   // Call it before a file is loaded. Either of the two may end first.
-  void ExposeTo(QQmlEngine& engine) const;
+  void exposeTo(QQmlEngine& engine) const;
 
  signals:
   void changed();
 
  private:
-  void TranslateQt();
+  void translateQt();
 
   const std::vector<Locale> system_;
   AppLocalizations texts_;

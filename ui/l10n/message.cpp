@@ -13,22 +13,22 @@
 namespace ui {
 namespace {
 
-icu::UnicodeString ToIcu(const QString& text) {
+icu::UnicodeString toIcu(const QString& text) {
   return {reinterpret_cast<const char16_t*>(text.utf16()), text.size()};
 }
 
-QString FromIcu(const icu::UnicodeString& text) {
+QString fromIcu(const icu::UnicodeString& text) {
   return QString::fromUtf16(text.getBuffer(), text.length());
 }
 
-[[noreturn]] void Fail(const QString& what) { throw std::invalid_argument(what.toStdString()); }
+[[noreturn]] void fail(const QString& what) { throw std::invalid_argument(what.toStdString()); }
 
-Message ReadMessage(const icu::MessagePattern& pattern, int start);
+Message readMessage(const icu::MessagePattern& pattern, int start);
 
 // The argument whose opening brace is the part at `start`.
-Message::Piece ReadArgument(const icu::MessagePattern& pattern, int start) {
+Message::Piece readArgument(const icu::MessagePattern& pattern, int start) {
   const auto text_of = [&](int part) {
-    return FromIcu(pattern.getSubstring(pattern.getPart(part)));
+    return fromIcu(pattern.getSubstring(pattern.getPart(part)));
   };
   const int end = pattern.getLimitPartIndex(start);
   const UMessagePatternArgType type = pattern.getPart(start).getArgType();
@@ -36,19 +36,19 @@ Message::Piece ReadArgument(const icu::MessagePattern& pattern, int start) {
   if (type == UMSGPAT_ARG_TYPE_PLURAL) {
     for (int form = start + 2; form < end; form = pattern.getLimitPartIndex(form + 1) + 1) {
       if (pattern.getPartType(form + 1) != UMSGPAT_PART_TYPE_MSG_START)
-        Fail("only plural categories choose a form of " + piece.argument);
-      piece.forms.emplace_back(text_of(form), ReadMessage(pattern, form + 1));
+        fail("only plural categories choose a form of " + piece.argument);
+      piece.forms.emplace_back(text_of(form), readMessage(pattern, form + 1));
     }
   } else if (type == UMSGPAT_ARG_TYPE_SIMPLE && start + 3 < end) {
     piece.skeleton = text_of(start + 3).section("::", 1);
   } else if (type != UMSGPAT_ARG_TYPE_NONE) {
-    Fail("unknown kind of argument " + piece.argument);
+    fail("unknown kind of argument " + piece.argument);
   }
   return piece;
 }
 
 // The message, or form of one, that opens with the part at `start`.
-Message ReadMessage(const icu::MessagePattern& pattern, int start) {
+Message readMessage(const icu::MessagePattern& pattern, int start) {
   std::vector<Message::Piece> pieces;
   const int end = pattern.getLimitPartIndex(start);
   int written = pattern.getPart(start).getLimit();
@@ -57,10 +57,10 @@ Message ReadMessage(const icu::MessagePattern& pattern, int start) {
     if (part.getType() == UMSGPAT_PART_TYPE_REPLACE_NUMBER) continue;  // "#" is a plain character.
     if (part.getIndex() > written) {
       pieces.push_back(
-          {FromIcu(pattern.getPatternString().tempSubStringBetween(written, part.getIndex()))});
+          {fromIcu(pattern.getPatternString().tempSubStringBetween(written, part.getIndex()))});
     }
     if (part.getType() == UMSGPAT_PART_TYPE_ARG_START) {
-      pieces.push_back(ReadArgument(pattern, index));
+      pieces.push_back(readArgument(pattern, index));
       index = pattern.getLimitPartIndex(index);
     }
     written = pattern.getPart(index).getLimit();
@@ -68,7 +68,7 @@ Message ReadMessage(const icu::MessagePattern& pattern, int start) {
   return Message(std::move(pieces));
 }
 
-const Message& ChooseForm(const Message::Piece& piece, qint64 count, const LocaleRules& rules) {
+const Message& chooseForm(const Message::Piece& piece, qint64 count, const LocaleRules& rules) {
   const auto form = [&](const QString& category) -> const Message* {
     for (const auto& [name, message] : piece.forms) {
       if (name == category) return &message;
@@ -77,7 +77,7 @@ const Message& ChooseForm(const Message::Piece& piece, qint64 count, const Local
   };
   const Message* chosen = count == 0 ? form("zero") : count == 1 ? form("one") : nullptr;
   if (!chosen) {
-    const QString category = rules.PluralCategory(count);
+    const QString category = rules.pluralCategory(count);
     chosen = form(category == "two" ? "few" : category);
   }
   return chosen ? *chosen : *form("other");  // The parser insists on that one.
@@ -97,39 +97,39 @@ LocaleRules::LocaleRules(const QString& locale_name) : icu_(std::make_unique<Icu
   UErrorCode error = U_ZERO_ERROR;
   icu_->locale = icu::Locale(locale_name.toUtf8().constData());
   icu_->plural.reset(icu::PluralRules::forLocale(icu_->locale, error));
-  if (U_FAILURE(error)) Fail("no plural rules for " + locale_name);
+  if (U_FAILURE(error)) fail("no plural rules for " + locale_name);
 }
 
 LocaleRules::~LocaleRules() = default;
 
-QString LocaleRules::PluralCategory(qint64 count) const {
-  return FromIcu(icu_->plural->select(static_cast<double>(count)));
+QString LocaleRules::pluralCategory(qint64 count) const {
+  return fromIcu(icu_->plural->select(static_cast<double>(count)));
 }
 
-QString LocaleRules::FormatTime(const QDateTime& time, const QString& skeleton) const {
+QString LocaleRules::formatTime(const QDateTime& time, const QString& skeleton) const {
   if (!time.isValid()) return {};
   const std::lock_guard lock(icu_->mutex);
   std::unique_ptr<icu::DateFormat>& format = icu_->dates[skeleton];
   if (!format) {
     UErrorCode error = U_ZERO_ERROR;
-    format.reset(icu::DateFormat::createInstanceForSkeleton(ToIcu(skeleton), icu_->locale, error));
-    if (!format) Fail("no date format " + skeleton);
+    format.reset(icu::DateFormat::createInstanceForSkeleton(toIcu(skeleton), icu_->locale, error));
+    if (!format) fail("no date format " + skeleton);
     // Qt applies the zone: ICU reads it once and would miss a change.
     format->setTimeZone(*icu::TimeZone::getGMT());
   }
   const qint64 wall_clock = time.toMSecsSinceEpoch() + time.toLocalTime().offsetFromUtc() * 1000LL;
   icu::UnicodeString text;
-  return FromIcu(format->format(static_cast<UDate>(wall_clock), text));
+  return fromIcu(format->format(static_cast<UDate>(wall_clock), text));
 }
 
-Message Message::Parse(const QString& text) {
+Message Message::parse(const QString& text) {
   UErrorCode error = U_ZERO_ERROR;
-  const icu::MessagePattern pattern(ToIcu(text), nullptr, error);
-  if (U_FAILURE(error)) Fail("malformed message: " + text);
-  return ReadMessage(pattern, 0);
+  const icu::MessagePattern pattern(toIcu(text), nullptr, error);
+  if (U_FAILURE(error)) fail("malformed message: " + text);
+  return readMessage(pattern, 0);
 }
 
-QString Message::Format(std::span<const MessageArgument> arguments,
+QString Message::format(std::span<const MessageArgument> arguments,
                         const LocaleRules& rules) const {
   QString text;
   for (const Piece& piece : pieces_) {
@@ -140,12 +140,12 @@ QString Message::Format(std::span<const MessageArgument> arguments,
     const auto argument = std::ranges::find_if(arguments, [&](const MessageArgument& given) {
       return piece.argument == QLatin1String(given.name);
     });
-    if (argument == arguments.end()) Fail("no argument " + piece.argument);
+    if (argument == arguments.end()) fail("no argument " + piece.argument);
     if (const auto* number = std::get_if<qint64>(&argument->value)) {
       text += piece.forms.empty() ? QString::number(*number)
-                                  : ChooseForm(piece, *number, rules).Format(arguments, rules);
+                                  : chooseForm(piece, *number, rules).format(arguments, rules);
     } else if (const auto* time = std::get_if<QDateTime>(&argument->value)) {
-      text += rules.FormatTime(*time, piece.skeleton);
+      text += rules.formatTime(*time, piece.skeleton);
     } else {
       text += std::get<QString>(argument->value);
     }

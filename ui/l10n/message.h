@@ -26,9 +26,9 @@ class LocaleRules {
   ~LocaleRules();
 
   // "zero", "one", "two", "few", "many" or "other".
-  QString PluralCategory(qint64 count) const;
+  QString pluralCategory(qint64 count) const;
   // In local time; empty for an invalid time.
-  QString FormatTime(const QDateTime& time, const QString& skeleton) const;
+  QString formatTime(const QDateTime& time, const QString& skeleton) const;
 
  private:
   struct Icu;
@@ -46,13 +46,13 @@ class Message {
   };
 
   // Throws std::invalid_argument when the text is malformed.
-  static Message Parse(const QString& text);
+  static Message parse(const QString& text);
 
   explicit Message(std::vector<Piece> pieces) : pieces_(std::move(pieces)) {}
 
   // Arguments are inserted whole and never read as syntax. Throws std::invalid_argument when one
   // that the text names is not given.
-  QString Format(std::span<const MessageArgument> arguments, const LocaleRules& rules) const;
+  QString format(std::span<const MessageArgument> arguments, const LocaleRules& rules) const;
 
   const std::vector<Piece>& pieces() const { return pieces_; }
 

@@ -25,12 +25,12 @@ class FileLogSink : public LogSink {
   void close() override;
 
  private:
-  void FlushInBatches();
+  void flushInBatches();
   // These need `mutex_`.
-  void Flush();
-  bool Open();
-  void Rotate();
-  void Report();
+  void flush();
+  bool openFile();
+  void rotate();
+  void report();
 
   const std::string path_;
   const size_t size_limit_;

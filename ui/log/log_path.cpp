@@ -5,7 +5,7 @@
 namespace ui {
 namespace {
 
-std::optional<QString> InLogFolder(const QString& name) {
+std::optional<QString> inLogFolder(const QString& name) {
   const auto folder = tsLogFolder();
   return folder ? std::optional(*folder + "/" + name) : std::nullopt;
 }
@@ -19,11 +19,11 @@ std::optional<QString> tsLogFolder() {
 
 std::optional<QString> tsLogFile() {
   const QString user = qEnvironmentVariable("USER").trimmed();
-  return InLogFolder("Tessara_" + (user.isEmpty() ? "unknown" : user) + ".log");
+  return inLogFolder("Tessara_" + (user.isEmpty() ? "unknown" : user) + ".log");
 }
 
 std::optional<QString> ts3svcLogFile(const QString& drive_name) {
-  return InLogFolder("ts3svc_" + drive_name + ".log");
+  return inLogFolder("ts3svc_" + drive_name + ".log");
 }
 
 std::optional<QString> uploadPopupLogFile(const std::optional<QString>& main_file) {

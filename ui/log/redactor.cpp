@@ -21,46 +21,46 @@ class Value {
  public:
   Value(const QString& text, int start, int depth) : text_(text), start_(start), depth_(depth) {}
 
-  int End() const {
-    if (OpensEscapedString(start_)) return EndOfEscapedString(start_);
-    if (IsQuote(start_)) return EndOfQuoted(start_);
-    if (At(start_) == '[') return EndOfBrackets('[', ']');
-    if (At(start_) == '{') return EndOfBrackets('{', '}');
+  int end() const {
+    if (opensEscapedString(start_)) return endOfEscapedString(start_);
+    if (isQuote(start_)) return endOfQuoted(start_);
+    if (at(start_) == '[') return endOfBrackets('[', ']');
+    if (at(start_) == '{') return endOfBrackets('{', '}');
     int end = start_;
     while (end < text_.size() && !QLatin1String(" \t\n\r,;}])&").contains(text_[end])) ++end;
     return end;
   }
 
-  QString Mask() const {
+  QString mask() const {
     QString quote;
-    if (OpensEscapedString(start_)) quote = text_.mid(start_, depth_ + 1);
-    if (depth_ == 0 && IsQuote(start_)) quote = At(start_);
+    if (opensEscapedString(start_)) quote = text_.mid(start_, depth_ + 1);
+    if (depth_ == 0 && isQuote(start_)) quote = at(start_);
     return quote + "***" + quote;
   }
 
  private:
-  QChar At(int position) const { return position < text_.size() ? text_[position] : QChar(); }
-  bool IsQuote(int position) const { return At(position) == '"' || At(position) == '\''; }
+  QChar at(int position) const { return position < text_.size() ? text_[position] : QChar(); }
+  bool isQuote(int position) const { return at(position) == '"' || at(position) == '\''; }
 
-  bool IsEscapedQuote(int position) const {
-    if (At(position) != '"') return false;
+  bool isEscapedQuote(int position) const {
+    if (at(position) != '"') return false;
     int first = position;
     while (first > 0 && text_[first - 1] == '\\') --first;
     return position - first == depth_;
   }
 
-  bool OpensEscapedString(int position) const {
-    return depth_ > 0 && At(position) == '\\' && IsEscapedQuote(position + depth_);
+  bool opensEscapedString(int position) const {
+    return depth_ > 0 && at(position) == '\\' && isEscapedQuote(position + depth_);
   }
 
-  int EndOfEscapedString(int opening) const {
+  int endOfEscapedString(int opening) const {
     for (int i = opening + depth_ + 1; i < text_.size(); ++i) {
-      if (IsEscapedQuote(i)) return i + 1;
+      if (isEscapedQuote(i)) return i + 1;
     }
     return text_.size();
   }
 
-  int EndOfQuoted(int opening) const {
+  int endOfQuoted(int opening) const {
     for (int i = opening + 1; i < text_.size(); ++i) {
       if (text_[i] == text_[opening]) return i + 1;
       if (text_[i] == '\\') ++i;
@@ -68,13 +68,13 @@ class Value {
     return text_.size();
   }
 
-  int EndOfBrackets(char opening, char closing) const {
+  int endOfBrackets(char opening, char closing) const {
     int level = 0;
     for (int i = start_; i < text_.size();) {
-      if (OpensEscapedString(i)) {
-        i = EndOfEscapedString(i);
-      } else if (depth_ == 0 && IsQuote(i)) {
-        i = EndOfQuoted(i);
+      if (opensEscapedString(i)) {
+        i = endOfEscapedString(i);
+      } else if (depth_ == 0 && isQuote(i)) {
+        i = endOfQuoted(i);
       } else {
         level += (text_[i] == opening) - (text_[i] == closing);
         ++i;
@@ -102,8 +102,8 @@ QString redactSensitive(const QString& text) {
     const QRegularExpressionMatch match = matches.next();
     if (match.capturedStart() < done) continue;
     const Value value(whole, match.capturedEnd(), match.capturedRef(1).count('\\'));
-    result += whole.midRef(done, match.capturedEnd() - done) + value.Mask();
-    done = value.End();
+    result += whole.midRef(done, match.capturedEnd() - done) + value.mask();
+    done = value.end();
   }
   return done == 0 ? text : result + whole.midRef(done);
 }

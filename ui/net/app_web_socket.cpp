@@ -13,7 +13,7 @@
 namespace ui {
 namespace {
 
-QNetworkProxy ToQt(const ProxyChoice& choice) {
+QNetworkProxy toQt(const ProxyChoice& choice) {
   if (const auto* http = std::get_if<HttpProxy>(&choice)) {
     return QNetworkProxy(QNetworkProxy::HttpProxy, http->host, http->port, http->user,
                          http->password);
@@ -25,31 +25,31 @@ QNetworkProxy ToQt(const ProxyChoice& choice) {
                        *socks->password);
 }
 
-std::exception_ptr Cause(const QString& text) {
+std::exception_ptr cause(const QString& text) {
   return std::make_exception_ptr(std::runtime_error(text.toStdString()));
 }
 
 class QtWebSocket final : public AppWebSocket {
  public:
   explicit QtWebSocket(ProxyChoice proxy) : proxy_(std::move(proxy)) {
-    socket_.setProxy(ToQt(proxy_));
+    socket_.setProxy(toQt(proxy_));
     QObject::connect(&socket_, &QWebSocket::connected, [this] {
       limit_.stop();
-      opened_.Complete();
+      opened_.complete();
     });
     QObject::connect(&socket_, &QWebSocket::textMessageReceived,
-                     [this](const QString& text) { Add(text); });
+                     [this](const QString& text) { add(text); });
     QObject::connect(&socket_, &QWebSocket::binaryMessageReceived,
-                     [this](const QByteArray& bytes) { Add(QString::fromUtf8(bytes)); });
+                     [this](const QByteArray& bytes) { add(QString::fromUtf8(bytes)); });
     QObject::connect(&socket_, qOverload<QAbstractSocket::SocketError>(&QWebSocket::error),
-                     [this](QAbstractSocket::SocketError error) { OnError(error); });
+                     [this](QAbstractSocket::SocketError error) { onError(error); });
     // Queued, since the error that explains it may come second.
     QObject::connect(
-        &socket_, &QWebSocket::disconnected, &socket_, [this] { End(nullptr); },
+        &socket_, &QWebSocket::disconnected, &socket_, [this] { end(nullptr); },
         Qt::QueuedConnection);
     QObject::connect(&limit_, &QTimer::timeout, [this] {
       const auto* socks = std::get_if<Socks5Proxy>(&proxy_);
-      Fail(HttpFailure::connectionTimeout, socks ? socks5Timeout(*socks) : Cause("timed out"));
+      fail(HttpFailure::connectionTimeout, socks ? socks5Timeout(*socks) : cause("timed out"));
     });
   }
 
@@ -58,20 +58,20 @@ class QtWebSocket final : public AppWebSocket {
     QtWebSocket::close();
   }
 
-  Task<> Open(const QUrl& address) {
+  Task<> open(const QUrl& address) {
     if (MaySendSecretsTo(address.toString().toStdString())) {
       if (address.scheme() == "wss") vivovoz::TrustBundledAuthorities(socket_);
       limit_.start(kSocks5HandshakeLimit);
       socket_.open(address);
     } else {
-      Fail(HttpFailure::connectionError, Cause("our server is not running"));
+      fail(HttpFailure::connectionError, cause("our server is not running"));
     }
-    return opened_.Wait();
+    return opened_.wait();
   }
 
   Task<std::optional<QString>> next() override {
     const std::shared_ptr<Inbox> inbox = inbox_;
-    while (inbox->messages.empty() && !inbox->ended) co_await inbox->changed.Wait();
+    while (inbox->messages.empty() && !inbox->ended) co_await inbox->changed.wait();
     if (inbox->messages.empty() && inbox->error) std::rethrow_exception(inbox->error);
     std::optional<QString> message;
     if (!inbox->messages.empty()) {
@@ -82,14 +82,14 @@ class QtWebSocket final : public AppWebSocket {
   }
 
   void close() override {
-    End(nullptr);
+    end(nullptr);
     socket_.close();
   }
 
  private:
   // A flow that waits for a message may outlive the socket.
   struct Inbox {
-    void Wake() { std::exchange(changed, Completer<>()).Complete(); }
+    void wake() { std::exchange(changed, Completer<>()).complete(); }
 
     std::deque<QString> messages;
     bool ended = false;
@@ -97,39 +97,39 @@ class QtWebSocket final : public AppWebSocket {
     Completer<> changed;
   };
 
-  void Add(const QString& message) {
+  void add(const QString& message) {
     inbox_->messages.push_back(message);
-    inbox_->Wake();
+    inbox_->wake();
   }
 
-  void OnError(QAbstractSocket::SocketError error) {
+  void onError(QAbstractSocket::SocketError error) {
     // The second is our reply to the peer's farewell, when that finds the connection closed.
     if (opened_.done() && (error == QAbstractSocket::RemoteHostClosedError ||
                            error == QAbstractSocket::UnknownSocketError)) {
-      return End(nullptr);
+      return end(nullptr);
     }
     if (error != QAbstractSocket::ProxyAuthenticationRequiredError) {
-      return Fail(error == QAbstractSocket::SslHandshakeFailedError ? HttpFailure::badCertificate
+      return fail(error == QAbstractSocket::SslHandshakeFailedError ? HttpFailure::badCertificate
                                                                     : HttpFailure::connectionError,
-                  Cause(socket_.errorString()));
+                  cause(socket_.errorString()));
     }
     const auto* socks = std::get_if<Socks5Proxy>(&proxy_);
-    Fail(HttpFailure::connectionError, socks ? std::make_exception_ptr(Socks5AuthException(*socks))
+    fail(HttpFailure::connectionError, socks ? std::make_exception_ptr(Socks5AuthException(*socks))
                                              : std::make_exception_ptr(ProxyTunnelException(407)));
   }
 
-  void Fail(HttpFailure kind, std::exception_ptr cause) {
-    End(std::make_exception_ptr(HttpException(kind, std::move(cause))));
+  void fail(HttpFailure kind, std::exception_ptr cause) {
+    end(std::make_exception_ptr(HttpException(kind, std::move(cause))));
   }
 
-  void End(std::exception_ptr error) {
+  void end(std::exception_ptr error) {
     if (std::exchange(inbox_->ended, true)) return;
     limit_.stop();
     inbox_->error = error;
-    inbox_->Wake();
-    opened_.Fail(error ? error
+    inbox_->wake();
+    opened_.fail(error ? error
                        : std::make_exception_ptr(HttpException(HttpFailure::connectionError,
-                                                               Cause("closed while opening"))));
+                                                               cause("closed while opening"))));
   }
 
   const ProxyChoice proxy_;
@@ -143,7 +143,7 @@ class QtWebSocket final : public AppWebSocket {
 
 Task<std::shared_ptr<AppWebSocket>> openAppWebSocket(AppProxyRoute route, QUrl address) {
   const auto socket = std::make_shared<QtWebSocket>(route.resolve(address));
-  co_await socket->Open(address);
+  co_await socket->open(address);
   co_return std::shared_ptr<AppWebSocket>(socket);
 }
 

@@ -12,7 +12,7 @@ namespace {
 constexpr int kUnauthorized = 401;
 constexpr int kProxyAuthenticationRequired = 407;
 
-std::string Describe(HttpFailure kind, const std::string& detail) {
+std::string describe(HttpFailure kind, const std::string& detail) {
   return std::string("HttpException [") + nameOf(kind) + "]: " + detail;
 }
 
@@ -40,7 +40,7 @@ JsonObject HttpResponse::json() const { return JsonObject::Parse(body).value_or(
 
 std::optional<QString> HttpResponse::header(const QString& name) const {
   QStringList values;
-  for (const QString& line : QString::fromStdString(header_block).split('\n')) {
+  for (const QString& line : QString::fromStdString(headerBlock).split('\n')) {
     if (line.startsWith(name + ":", Qt::CaseInsensitive)) values << line.section(':', 1).trimmed();
   }
   return values.size() == 1 ? std::optional(values.front()) : std::nullopt;
@@ -55,12 +55,12 @@ const char* nameOf(HttpFailure kind) {
 
 HttpException::HttpException(HttpResponse response)
     : std::runtime_error(
-          Describe(HttpFailure::badResponse, "HTTP " + std::to_string(response.status))),
+          describe(HttpFailure::badResponse, "HTTP " + std::to_string(response.status))),
       kind(HttpFailure::badResponse),
       response(std::move(response)) {}
 
 HttpException::HttpException(HttpFailure kind, std::exception_ptr cause)
-    : std::runtime_error(Describe(kind, ErrorText(cause).toStdString())),
+    : std::runtime_error(describe(kind, errorText(cause).toStdString())),
       kind(kind),
       cause(std::move(cause)) {}
 

@@ -35,7 +35,7 @@ struct HttpResponse {
 
   int status = 0;
   std::string body;
-  std::string header_block;
+  std::string headerBlock;
 };
 
 enum class HttpFailure {

@@ -8,7 +8,7 @@
 namespace ui {
 namespace {
 
-ProxyChoice FromEnvironment(const QUrl& url) {
+ProxyChoice fromEnvironment(const QUrl& url) {
   const ::ProxySettings proxy = ProxyFromEnvironment(url.toEncoded().toStdString());
   if (proxy.kind == ProxyKind::kNone) return {};
   const QString host = QString::fromStdString(proxy.host),
@@ -45,10 +45,10 @@ AppProxyRoute AppProxyRoute::socks5(Socks5Proxy proxy) {
 ProxyChoice AppProxyRoute::resolve(const QUrl& url) const {
   if (kind_ == Kind::direct || isLoopback(url.host())) return {};
   if (kind_ == Kind::socks5) return socks_;
-  return kind_ == Kind::proxy ? ResolveProxy(url) : FromEnvironment(url);
+  return kind_ == Kind::proxy ? resolveProxy(url) : fromEnvironment(url);
 }
 
-ProxyChoice AppProxyRoute::ResolveProxy(const QUrl& url) const {
+ProxyChoice AppProxyRoute::resolveProxy(const QUrl& url) const {
   const auto& address = isSecure(url) && proxies_.https ? proxies_.https : proxies_.http;
   const auto matches = [&](const QString& entry) { return bypassMatches(entry, url.host()); };
   if (!address || std::ranges::any_of(proxies_.bypass, matches)) return {};

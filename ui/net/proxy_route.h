@@ -39,7 +39,7 @@ class AppProxyRoute {
  private:
   enum class Kind { environment, direct, proxy, socks5 };
 
-  ProxyChoice ResolveProxy(const QUrl& url) const;
+  ProxyChoice resolveProxy(const QUrl& url) const;
 
   Kind kind_ = Kind::environment;
   SystemProxy proxies_;

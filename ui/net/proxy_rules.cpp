@@ -8,7 +8,7 @@
 namespace ui {
 namespace {
 
-bool BothGiven(const QString& user, const std::optional<QString>& password) {
+bool bothGiven(const QString& user, const std::optional<QString>& password) {
   return !user.isEmpty() && password && !password->isEmpty();
 }
 
@@ -40,7 +40,7 @@ bool bypassMatches(const QString& entry, const QString& host) {
 }
 
 std::optional<QString> authOf(const QString& user, const std::optional<QString>& password) {
-  if (!BothGiven(user, password)) return std::nullopt;
+  if (!bothGiven(user, password)) return std::nullopt;
   if (user.contains(QRegularExpression("[:@;]")) || user != user.trimmed() ||
       password->contains(';') || *password != password->trimmed()) {
     TsLog::w("app", "프록시 계정에 쓸 수 없는 글자가 있다 — 앱 요청은 인증 없이 나간다");
@@ -50,7 +50,7 @@ std::optional<QString> authOf(const QString& user, const std::optional<QString>&
 }
 
 bool socks5AuthUsable(const QString& user, const std::optional<QString>& password) {
-  if (!BothGiven(user, password)) return false;
+  if (!bothGiven(user, password)) return false;
   if (std::max(user.toUtf8().size(), password->toUtf8().size()) <= kLongestSocks5Text) return true;
   TsLog::w("app", "SOCKS 5 계정이 255 바이트를 넘는다 — 앱 요청은 인증 없이 나간다");
   return false;

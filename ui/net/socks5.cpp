@@ -9,12 +9,12 @@
 namespace ui {
 namespace {
 
-std::exception_ptr Failure(const Socks5Proxy& proxy, const QString& message) {
+std::exception_ptr failure(const Socks5Proxy& proxy, const QString& message) {
   return std::make_exception_ptr(Socks5Exception(message, proxy.port));
 }
 
 // libcurl tells the byte that it didn't like only for a refusal; "?" stands for the others.
-QString MessageOf(long code, const QString& detail) {
+QString messageOf(long code, const QString& detail) {
   const QString refused = "SOCKS 5 프록시가 연결을 거절했다 — ";
   switch (code) {
     case CURLPX_BAD_VERSION:
@@ -66,11 +66,11 @@ Socks5AuthException::Socks5AuthException(const Socks5Proxy& proxy)
 std::exception_ptr socks5TargetFailure(const Socks5Proxy& proxy, const QString& target_host) {
   const int size = target_host.toUtf8().size();
   if (size > 0 && size <= kLongestSocks5Text) return nullptr;
-  return Failure(proxy, QString("SOCKS 5 로 보낼 수 없는 목적지 이름이다(%1바이트)").arg(size));
+  return failure(proxy, QString("SOCKS 5 로 보낼 수 없는 목적지 이름이다(%1바이트)").arg(size));
 }
 
 std::exception_ptr socks5Timeout(const Socks5Proxy& proxy) {
-  return Failure(proxy, "SOCKS 5 프록시가 0:00:30.000000 안에 답하지 않았다");
+  return failure(proxy, "SOCKS 5 프록시가 0:00:30.000000 안에 답하지 않았다");
 }
 
 std::exception_ptr socks5Failure(const Socks5Proxy& proxy, long curl_proxy_code,
@@ -81,7 +81,7 @@ std::exception_ptr socks5Failure(const Socks5Proxy& proxy, long curl_proxy_code,
   if (curl_proxy_code == CURLPX_USER_REJECTED || (no_method && !proxy.hasAuth())) {
     return std::make_exception_ptr(Socks5AuthException(proxy));
   }
-  return Failure(proxy, MessageOf(curl_proxy_code, detail));
+  return failure(proxy, messageOf(curl_proxy_code, detail));
 }
 
 }  // namespace ui

@@ -11,7 +11,7 @@
 namespace ui {
 
 Task<std::optional<SystemProxy>> readSystemProxy() {
-  return RunOnWorker([]() -> std::optional<SystemProxy> {
+  return runOnWorker([]() -> std::optional<SystemProxy> {
     constexpr char kTool[] = "/usr/sbin/scutil";
     if (!QFileInfo::exists(kTool)) return std::nullopt;
     const platform::ToolResult result = platform::RunTool(

@@ -18,29 +18,29 @@ namespace {
 constexpr char kProduct[] = "Tessara3";
 constexpr char kDefaultApplied[] = "ui.launchAtStartupDefaultApplied";
 
-QString Home() { return QString::fromStdString(GetHomePath()); }
+QString home() { return QString::fromStdString(GetHomePath()); }
 
-QString AgentFile(const QString& label) {
-  return Home() + "/Library/LaunchAgents/" + label + ".plist";
+QString agentFile(const QString& label) {
+  return home() + "/Library/LaunchAgents/" + label + ".plist";
 }
 
-QString AutostartFile() {
+QString autostartFile() {
   const QString chosen = qEnvironmentVariable("XDG_CONFIG_HOME");
-  return (chosen.startsWith('/') ? chosen : Home() + "/.config") + "/autostart/" +
+  return (chosen.startsWith('/') ? chosen : home() + "/.config") + "/autostart/" +
          macLaunchAgentLabel({}, kProduct) + ".desktop";
 }
 
 // The desktop's own list of such programs removes the entry, or marks it so.
-bool DesktopStartsIt() {
+bool desktopStartsIt() {
   static const QRegularExpression off(
       R"(^\s*(Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$)",
       QRegularExpression::MultilineOption);
-  const std::optional<std::string> entry = ReadWholeFile(AutostartFile().toStdString());
+  const std::optional<std::string> entry = ReadWholeFile(autostartFile().toStdString());
   return entry && !QString::fromStdString(*entry).contains(off);
 }
 
 // A value is unescaped once as a text, and the Exec line then once more as a command.
-QString AutostartEntry(const QString& executable) {
+QString autostartEntry(const QString& executable) {
   const auto as_value = [](QString text) {
     return text.replace('\\', "\\\\").replace('\n', "\\n");
   };
@@ -50,26 +50,26 @@ QString AutostartEntry(const QString& executable) {
          "\nExec=\"" + as_value(quoted) + "\" --tray\n";
 }
 
-QString XmlString(QString text) {
+QString xmlString(QString text) {
   return "<string>" + text.replace('&', "&amp;").replace('<', "&lt;").replace('>', "&gt;") +
          "</string>";
 }
 
-[[noreturn]] void ThrowErrno(const std::string& path) {
+[[noreturn]] void throwErrno(const std::string& path) {
   throw std::system_error(errno, std::generic_category(), path);
 }
 
-void Write(const QString& file, const QString& text) {
+void write(const QString& file, const QString& text) {
   const std::string path = file.toStdString();
   if (!CreateDirectoryRecursively(ParentPath(path)) ||
       !ReplaceFile(path, text.toStdString(), 0644, Durability::kSurvivesProcess)) {
-    ThrowErrno(path);
+    throwErrno(path);
   }
 }
 
-void Remove(const QString& file) {
+void remove(const QString& file) {
   const std::string path = file.toStdString();
-  if (unlink(path.c_str()) != 0 && errno != ENOENT) ThrowErrno(path);
+  if (unlink(path.c_str()) != 0 && errno != ENOENT) throwErrno(path);
 }
 
 }  // namespace
@@ -80,25 +80,25 @@ LaunchAtStartup::LaunchAtStartup()
 LaunchAtStartup::LaunchAtStartup(QString executable, MacLegacyLoginItem legacy)
     : executable_(std::move(executable)), legacy_(std::move(legacy)) {}
 
-QString LaunchAtStartup::CurrentAgent() const {
-  return AgentFile(macLaunchAgentLabel(executable_, kProduct));
+QString LaunchAtStartup::currentAgent() const {
+  return agentFile(macLaunchAgentLabel(executable_, kProduct));
 }
 
-QString LaunchAtStartup::OlderAgent() const {
-  return AgentFile(macLaunchAgentLabel(executable_, {}));
+QString LaunchAtStartup::olderAgent() const {
+  return agentFile(macLaunchAgentLabel(executable_, {}));
 }
 
-bool LaunchAtStartup::PointsHere(const QString& agent) const {
+bool LaunchAtStartup::pointsHere(const QString& agent) const {
   const std::string path = agent.toStdString();
   const std::optional<std::string> text = ReadWholeFile(path);
-  if (!text && errno != ENOENT) ThrowErrno(path);
+  if (!text && errno != ENOENT) throwErrno(path);
   return text && macPlistProgramArguments(QString::fromStdString(*text)).value(0) == executable_;
 }
 
 bool LaunchAtStartup::isLaunchAtStartupEnabled() const {
   try {
-    if (PointsHere(CurrentAgent())) return DesktopStartsIt();
-    return PointsHere(OlderAgent()) || legacy_.pointsHere();
+    if (pointsHere(currentAgent())) return desktopStartsIt();
+    return pointsHere(olderAgent()) || legacy_.pointsHere();
   } catch (const std::exception& error) {
     TsLog::w("app", "시작 프로그램 상태를 읽지 못했다", error);
     return false;
@@ -107,14 +107,14 @@ bool LaunchAtStartup::isLaunchAtStartupEnabled() const {
 
 bool LaunchAtStartup::setLaunchAtStartup(bool enabled) const {
   try {
-    if (OlderAgent() != CurrentAgent() && PointsHere(OlderAgent())) Remove(OlderAgent());
+    if (olderAgent() != currentAgent() && pointsHere(olderAgent())) remove(olderAgent());
     // The launch agent is what the setting is read from, so it changes last.
     if (enabled) {
-      Write(AutostartFile(), AutostartEntry(executable_));
-      Write(CurrentAgent(), macLaunchAgentPlist(executable_));
+      write(autostartFile(), autostartEntry(executable_));
+      write(currentAgent(), macLaunchAgentPlist(executable_));
     } else {
-      Remove(AutostartFile());
-      Remove(CurrentAgent());
+      remove(autostartFile());
+      remove(currentAgent());
     }
     const bool removed = legacy_.remove();
     if (!removed) TsLog::w("app", "시작 프로그램: 옛 로그인 항목을 지우지 못했다");
@@ -160,8 +160,8 @@ QString macLaunchAgentPlist(const QString& executable) {
                  "\t<key>ProgramArguments</key>\n\t<array>\n\t\t%2\n\t\t%3\n\t</array>\n"
                  "\t<key>RunAtLoad</key>\n\t<true/>\n"
                  "</dict>\n</plist>\n")
-      .arg(XmlString(macLaunchAgentLabel(executable, kProduct)), XmlString(executable),
-           XmlString("--tray"));
+      .arg(xmlString(macLaunchAgentLabel(executable, kProduct)), xmlString(executable),
+           xmlString("--tray"));
 }
 
 QStringList macPlistProgramArguments(const QString& text) {

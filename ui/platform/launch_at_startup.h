@@ -28,9 +28,9 @@ class LaunchAtStartup {
   void applyLaunchAtStartupDefaultOnce() const;
 
  private:
-  QString CurrentAgent() const;
-  QString OlderAgent() const;
-  bool PointsHere(const QString& agent) const;
+  QString currentAgent() const;
+  QString olderAgent() const;
+  bool pointsHere(const QString& agent) const;
 
   QString executable_;
   MacLegacyLoginItem legacy_;

@@ -26,7 +26,7 @@ struct ToolOutput {
   QString text;
 };
 
-std::optional<ToolOutput> Run(const QString& tool, const QStringList& arguments) {
+std::optional<ToolOutput> run(const QString& tool, const QStringList& arguments) {
   std::vector<std::string> words;
   for (const QString& argument : arguments) words.push_back(argument.toStdString());
   const auto result = platform::RunTool(tool.toStdString(), words, platform::kNoToolTimeout);
@@ -43,7 +43,7 @@ std::optional<ToolOutput> Run(const QString& tool, const QStringList& arguments)
   return ToolOutput{result.status, text};
 }
 
-QString Escaped(QString path) {
+QString escaped(QString path) {
   return path.replace(QRegularExpression(R"(([\\.\[\]()*+?^${}|]))"), R"(\\1)");
 }
 
@@ -56,31 +56,31 @@ class Restart {
         patience_(patience) {}
 
   // False when it could not even be asked to end.
-  bool Perform() {
-    const std::optional<QString> program = LauncherProgram();
+  bool perform() {
+    const std::optional<QString> program = launcherProgram();
     const QString command = program
-                                ? Escaped(*program)
-                                : "([^ ]*/|" + Escaped(bundlePath("Helpers/")) + ")?" + service_;
+                                ? escaped(*program)
+                                : "([^ ]*/|" + escaped(bundlePath("Helpers/")) + ")?" + service_;
     pattern_ = QStringList{"-U", user_, "-f", "^" + command + "( -d)?$"};
-    old_ = Running();
-    const auto killed = Run("pkill", pattern_);
+    old_ = running();
+    const auto killed = run("pkill", pattern_);
     if (!killed || killed->status > 1) return false;
-    if (AwaitReplacement()) return true;
+    if (awaitReplacement()) return true;
 
-    if (const Pids survivors = Running() & old_; !survivors.isEmpty()) {
+    if (const Pids survivors = running() & old_; !survivors.isEmpty()) {
       TsLog::m("app", service_ + " 가 SIGTERM 에 안 죽었다 — 옛 PID 에 SIGKILL 로 간다");
-      Run("kill", QStringList("-9") + survivors.values());
+      run("kill", QStringList("-9") + survivors.values());
     } else {
       TsLog::m("app", service_ + " 옛 것은 죽었고 새 것이 아직 없다 — 더 기다린다");
     }
-    if (!AwaitReplacement()) StartAsLastResort();
+    if (!awaitReplacement()) startAsLastResort();
     return true;
   }
 
  private:
-  std::optional<QString> LauncherProgram() const {
+  std::optional<QString> launcherProgram() const {
     const QStringList arguments{"-ww", "-U", user_, "-o", "command"};
-    const auto list = Run("ps", arguments);
+    const auto list = run("ps", arguments);
     if (!list || list->status != 0) return std::nullopt;
     const std::optional<QString> path = launcherConfigPathFromPs(list->text, instance_name_);
     if (!path) return std::nullopt;
@@ -91,33 +91,33 @@ class Restart {
     return std::nullopt;
   }
 
-  Pids Running() const {
-    const auto found = Run("pgrep", pattern_);
+  Pids running() const {
+    const auto found = run("pgrep", pattern_);
     if (!found || found->status != 0) return {};
     const QStringList ids = found->text.simplified().split(' ', Qt::SkipEmptyParts);
     return Pids(ids.begin(), ids.end());
   }
 
-  bool AwaitReplacement() const {
+  bool awaitReplacement() const {
     for (const Deadline deadline(patience_); !deadline.HasPassed();) {
-      if (const Pids now = Running(); !now.isEmpty() && !now.intersects(old_)) return true;
+      if (const Pids now = running(); !now.isEmpty() && !now.intersects(old_)) return true;
       std::this_thread::sleep_for(kLookPause);
     }
     return false;
   }
 
-  void StartAsLastResort() const {
-    const std::optional<QString> program = LauncherProgram();
+  void startAsLastResort() const {
+    const std::optional<QString> program = launcherProgram();
     if (!program) return TsLog::w("app", service_ + " 재실행 경로를 못 찾았다 — 그대로 진행한다");
     TsLog::m("app", service_ + " 가 아직 없다 — launcher 가 떠 있어 한 번 더 기다린다");
-    if (AwaitReplacement()) return;
+    if (awaitReplacement()) return;
     try {
       startDetached(*program);
     } catch (const std::exception& error) {
       return TsLog::w("app", service_ + " 직접 재실행 실패 — 그대로 진행한다", error);
     }
     TsLog::m("app", service_ + " 직접 재실행(" + *program + ") → " +
-                        (AwaitReplacement() ? "살아났다" : "아직 안 보인다"));
+                        (awaitReplacement() ? "살아났다" : "아직 안 보인다"));
   }
 
   const QString service_, instance_name_;
@@ -136,9 +136,9 @@ const char* nameOf(KillServicesResult result) {
 
 Task<KillServicesResult> killBackgroundServices(QString instance_name,
                                                 std::chrono::milliseconds patience) {
-  return RunOnWorker([instance_name, patience] {
+  return runOnWorker([instance_name, patience] {
     for (const char* service : {"ts3svc", "tsagent"}) {
-      if (!Restart(service, instance_name, patience).Perform()) return KillServicesResult::failed;
+      if (!Restart(service, instance_name, patience).perform()) return KillServicesResult::failed;
     }
     return KillServicesResult::ok;
   });

@@ -19,7 +19,7 @@ LocaleController::LocaleController() : StateHolder(readSavedLocale()) {}
 void LocaleController::select(const std::optional<Locale>& locale) {
   // Stored first: an observer may tell another process to read it.
   writeUiPref(kLocaleKey, locale ? std::optional(languageTagOf(*locale)) : std::nullopt);
-  SetState(locale);
+  setState(locale);
 }
 
 }  // namespace ui

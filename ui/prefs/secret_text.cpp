@@ -6,7 +6,7 @@
 namespace ui {
 namespace {
 
-std::string Passphrase(const char* name) {
+std::string readPassphrase(const char* name) {
   const std::optional<std::string> passphrase = GetPassphrase(name);
   if (!passphrase) throw TsCryptoException("keys.ini 를 읽거나 쓰지 못했습니다.");
   return *passphrase;
@@ -15,11 +15,11 @@ std::string Passphrase(const char* name) {
 }  // namespace
 
 QString encodeSecretText(const QString& text, const char* passphrase_name) {
-  return QString::fromStdString(tsEncode(text.toStdString(), Passphrase(passphrase_name)));
+  return QString::fromStdString(tsEncode(text.toStdString(), readPassphrase(passphrase_name)));
 }
 
 QString decodeSecretText(const QString& stored, const char* passphrase_name) {
-  const auto text = strictUtf8(tsDecode(stored.toStdString(), Passphrase(passphrase_name)));
+  const auto text = strictUtf8(tsDecode(stored.toStdString(), readPassphrase(passphrase_name)));
   if (!text) throw TsCryptoException("복호한 결과가 UTF-8 이 아닙니다.");
   return *text;
 }

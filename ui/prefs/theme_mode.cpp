@@ -26,7 +26,7 @@ ThemeModeController::ThemeModeController()
 
 void ThemeModeController::setMode(ThemeMode mode) {
   writeUiPref(kThemeModeKey, themeModeName(mode));
-  SetState(mode);
+  setState(mode);
 }
 
 }  // namespace ui

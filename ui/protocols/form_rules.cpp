@@ -31,16 +31,16 @@ const Patterns& patterns() {
   return all;
 }
 
-std::vector<Match> Matches(const QRegularExpression& pattern, const QString& text) {
+std::vector<Match> matchesRule(const QRegularExpression& pattern, const QString& text) {
   std::vector<Match> all;
   for (auto matches = pattern.globalMatch(text); matches.hasNext();) all.push_back(matches.next());
   return all;
 }
 
-void Note(const QString& line) { TsLog::d("ui", "폼 규칙: " + line); }
+void note(const QString& line) { TsLog::d("ui", "폼 규칙: " + line); }
 
 // What stands between the brace at `index` and the one that closes it.
-std::optional<QString> BlockAt(const QString& text, int index) {
+std::optional<QString> blockAt(const QString& text, int index) {
   if (index < 0 || index >= text.size() || text[index] != '{') return std::nullopt;
   for (int i = index, depth = 0; i < text.size(); ++i) {
     if (text[i] == '{') ++depth;
@@ -53,12 +53,12 @@ struct Branches {
   QString then, otherwise;
 };
 
-std::optional<Branches> IfElse(const QString& body, int from) {
+std::optional<Branches> ifElse(const QString& body, int from) {
   const int open = body.indexOf('{', from);
-  const std::optional<QString> then = BlockAt(body, open);
+  const std::optional<QString> then = blockAt(body, open);
   if (!then) return std::nullopt;
   const int word = body.indexOf("else", open + then->size() + 2);
-  return Branches{*then, word < 0 ? "" : BlockAt(body, body.indexOf('{', word)).value_or("")};
+  return Branches{*then, word < 0 ? "" : blockAt(body, body.indexOf('{', word)).value_or("")};
 }
 
 // The handler of one control's signal.
@@ -66,98 +66,98 @@ class Handler {
  public:
   Handler(QString control, QString body, FormRules& rules)
       : control_(std::move(control)), body_(std::move(body)), rules_(rules) {
-    for (const Match& match : Matches(patterns().findChildVar, body_)) {
+    for (const Match& match : matchesRule(patterns().findChildVar, body_)) {
       variables_[match.captured(1)] = match.captured(2);
     }
   }
 
-  void Parse(const QString& signal) {
-    if (signal == "urlChanged") return ParseUrlChange();
-    if (!ParseSchemeSwitch() && !ParseDirectEnabling()) ParseIfElse(signal);
+  void parse(const QString& signal) {
+    if (signal == "urlChanged") return parseUrlChange();
+    if (!parseSchemeSwitch() && !parseDirectEnabling()) parseIfElse(signal);
   }
 
  private:
   // The control that the match's variable stands for.
-  std::optional<QString> KeyOf(const Match& match) const {
+  std::optional<QString> keyOf(const Match& match) const {
     const auto found = variables_.find(match.captured(1));
     return found == variables_.end() ? std::nullopt : std::optional(found->second);
   }
 
-  std::optional<QString> OtherKeyOf(const Match& match) const {
-    return KeyOf(match) == control_ ? std::nullopt : KeyOf(match);
+  std::optional<QString> otherKeyOf(const Match& match) const {
+    return keyOf(match) == control_ ? std::nullopt : keyOf(match);
   }
 
-  void Add(FormRule::Kind kind, const QString& target, bool value = false) {
+  void add(FormRule::Kind kind, const QString& target, bool value = false) {
     const FormRule rule{kind, control_, target, value};
     if (std::ranges::find(rules_, rule) == rules_.end()) rules_.push_back(rule);
     found_ = true;
   }
 
-  void Skip(const char* why, const QString& more = QString()) const {
-    Note(why + (" source=" + control_) + more);
+  void skip(const char* why, const QString& more = QString()) const {
+    note(why + (" source=" + control_) + more);
   }
 
-  void ParseUrlChange() {
-    for (const Match& match : Matches(patterns().checkedAssign, body_)) {
-      if (const auto key = KeyOf(match)) Add(FormRule::SyncUrlParts, *key);
+  void parseUrlChange() {
+    for (const Match& match : matchesRule(patterns().checkedAssign, body_)) {
+      if (const auto key = keyOf(match)) add(FormRule::SyncUrlParts, *key);
     }
-    if (!found_) Skip("urlChanged 핸들러를 해석하지 못했다");
+    if (!found_) skip("urlChanged 핸들러를 해석하지 못했다");
   }
 
-  bool ParseSchemeSwitch() {
+  bool parseSchemeSwitch() {
     const Match match = patterns().schemeAssign.match(body_);
     if (!match.hasMatch()) return false;
-    const auto key = KeyOf(match);
-    key ? Add(FormRule::SyncUrlParts, *key) : Skip("scheme 을 바꾸는 대상을 못 찾았다");
+    const auto key = keyOf(match);
+    key ? add(FormRule::SyncUrlParts, *key) : skip("scheme 을 바꾸는 대상을 못 찾았다");
     return true;
   }
 
-  std::optional<QString> ConditionOf(const QString& expression) const {
+  std::optional<QString> conditionOf(const QString& expression) const {
     const Match variable = patterns().varChecked.match(expression);
-    if (variable.hasMatch()) return KeyOf(variable);
+    if (variable.hasMatch()) return keyOf(variable);
     const Match direct = patterns().findChildInline.match(expression);
     return direct.hasMatch() ? std::optional(direct.captured(1)) : std::nullopt;
   }
 
-  bool ParseDirectEnabling() {
-    for (const Match& match : Matches(patterns().enabledAssign, body_)) {
-      const auto key = OtherKeyOf(match);
-      if (key && ConditionOf(match.captured(2)) == control_) Add(FormRule::SetEnabled, *key);
+  bool parseDirectEnabling() {
+    for (const Match& match : matchesRule(patterns().enabledAssign, body_)) {
+      const auto key = otherKeyOf(match);
+      if (key && conditionOf(match.captured(2)) == control_) add(FormRule::SetEnabled, *key);
     }
     return found_;
   }
 
-  void ParseIfElse(const QString& signal) {
+  void parseIfElse(const QString& signal) {
     const QString stays = " (필드는 활성으로 남는다)";
     const Match condition = patterns().ifChecked.match(body_);
-    if (!condition.hasMatch()) return Skip("조건을 못 찾아 건너뛴다", " event=" + signal + stays);
-    if (KeyOf(condition) != control_) {
-      return Skip("조건 변수를 컨트롤로 풀지 못했다", " var=" + condition.captured(1) + stays);
+    if (!condition.hasMatch()) return skip("조건을 못 찾아 건너뛴다", " event=" + signal + stays);
+    if (keyOf(condition) != control_) {
+      return skip("조건 변수를 컨트롤로 풀지 못했다", " var=" + condition.captured(1) + stays);
     }
-    const std::optional<Branches> branches = IfElse(body_, condition.capturedEnd());
-    if (!branches) return Skip("분기를 못 읽었다");
+    const std::optional<Branches> branches = ifElse(body_, condition.capturedEnd());
+    if (!branches) return skip("분기를 못 읽었다");
 
-    for (const Match& match : Matches(patterns().enabledAssign, branches->then)) {
-      const auto key = OtherKeyOf(match);
+    for (const Match& match : matchesRule(patterns().enabledAssign, branches->then)) {
+      const auto key = otherKeyOf(match);
       if (key && match.captured(2) == "true") {
-        Add(FormRule::SetEnabled, *key);
+        add(FormRule::SetEnabled, *key);
       } else if (key) {
-        Skip("반전 enabled 는 해석하지 않는다",
+        skip("반전 enabled 는 해석하지 않는다",
              " target=" + *key + " rhs=" + match.captured(2) + " (칸은 활성으로 남는다)");
       }
     }
-    for (const Match& match : Matches(patterns().setCheckedCall, branches->otherwise)) {
-      const auto key = OtherKeyOf(match);
-      if (key) Add(FormRule::SetChecked, *key, match.captured(2) == "true");
+    for (const Match& match : matchesRule(patterns().setCheckedCall, branches->otherwise)) {
+      const auto key = otherKeyOf(match);
+      if (key) add(FormRule::SetChecked, *key, match.captured(2) == "true");
     }
-    SkipAll(patterns().setCheckedCall, branches->then,
+    skipAll(patterns().setCheckedCall, branches->then,
             "켜지는 분기의 setChecked 는 해석하지 않는다");
-    SkipAll(patterns().placeholderAssign, body_, "placeholderText 변경은 해석하지 않는다");
+    skipAll(patterns().placeholderAssign, body_, "placeholderText 변경은 해석하지 않는다");
   }
 
-  void SkipAll(const QRegularExpression& pattern, const QString& text, const char* why) const {
-    for (const Match& match : Matches(pattern, text)) {
-      Skip(why, " target=" + KeyOf(match).value_or(match.captured(1)));
+  void skipAll(const QRegularExpression& pattern, const QString& text, const char* why) const {
+    for (const Match& match : matchesRule(pattern, text)) {
+      skip(why, " target=" + keyOf(match).value_or(match.captured(1)));
     }
   }
 
@@ -177,16 +177,16 @@ QString FormRule::toString() const {
 
 FormRules parseFormRules(const QString& script) {
   FormRules rules;
-  for (const Match& head : Matches(patterns().functionHead, script)) {
+  for (const Match& head : matchesRule(patterns().functionHead, script)) {
     const QString name = head.captured(1);
-    const std::optional<QString> body = BlockAt(script, head.capturedEnd() - 1);
+    const std::optional<QString> body = blockAt(script, head.capturedEnd() - 1);
     const Match handler = patterns().handlerName.match(name);
     if (!body) {
-      Note("함수 본문을 못 읽었다 name=" + name);
+      note("함수 본문을 못 읽었다 name=" + name);
     } else if (handler.hasMatch()) {
-      Handler(handler.captured(1), *body, rules).Parse(handler.captured(2));
+      Handler(handler.captured(1), *body, rules).parse(handler.captured(2));
     } else {
-      Note("모르는 이벤트 시그니처라 건너뛴다 name=" + name +
+      note("모르는 이벤트 시그니처라 건너뛴다 name=" + name +
            " (다루는 것: stateChanged_int · clicked · urlChanged)");
     }
   }

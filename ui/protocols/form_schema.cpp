@@ -11,7 +11,7 @@
 namespace ui {
 namespace {
 
-std::optional<ControlType> ControlTypeOf(const QString& name) {
+std::optional<ControlType> controlTypeOf(const QString& name) {
   using enum ControlType;
   constexpr std::pair<const char*, ControlType> kNames[] = {
       {"edit", edit},
@@ -27,16 +27,16 @@ std::optional<ControlType> ControlTypeOf(const QString& name) {
   return std::nullopt;
 }
 
-std::optional<qint64> Integer(const JsonObject& object, const char* name) {
+std::optional<qint64> integer(const JsonObject& object, const char* name) {
   const FormValue value = formValueOf(memberOf(object, name));
   const auto* number = std::get_if<qint64>(&value);
   return number ? std::optional(*number) : std::nullopt;
 }
 
-bool IsGroup(const JsonObject& json) { return textOrEmpty(json, "type") == "group"; }
+bool isGroup(const JsonObject& json) { return textOrEmpty(json, "type") == "group"; }
 
 // The keys of `object`: first those that `owner` lists in its "order".
-std::vector<std::string> Ordered(const JsonObject& object, const JsonObject& owner) {
+std::vector<std::string> ordered(const JsonObject& object, const JsonObject& owner) {
   std::vector<std::string> keys, rest = object.GetKeys();
   for (const JsonObject& listed : owner.ItemsAt("order")) {
     if (!listed.IsText()) continue;
@@ -52,32 +52,32 @@ class FormReader {
   FormReader(const QString& product, const FormTranslator& translator)
       : product_(product), translator_(translator) {}
 
-  ProtocolGroup Group(const QString& key, const JsonObject& json) const {
-    ProtocolGroup group{key, ShownText(json, "text")};
-    AddFields(key, json, QString(), group.fields);
+  ProtocolGroup readGroup(const QString& key, const JsonObject& json) const {
+    ProtocolGroup group{key, shownText(json, "text")};
+    addFields(key, json, QString(), group.fields);
     return group;
   }
 
  private:
-  QString ShownText(const JsonObject& object, const char* name) const {
+  QString shownText(const JsonObject& object, const char* name) const {
     const QString text = textOrEmpty(object, name);
     return hideBackendName(translator_ ? translator_(text) : text, product_);
   }
 
-  void AddFields(const QString& path, const JsonObject& group, const QString& subgroup,
+  void addFields(const QString& path, const JsonObject& group, const QString& subgroup,
                  std::vector<ProtocolField>& fields) const {
     const JsonObject controls = group["controls"];
     if (!controls.IsObject()) return TsLog::w("ui", "폼 스키마: controls 가 없다 group=" + path);
-    for (const std::string& name : Ordered(controls, group)) {
+    for (const std::string& name : ordered(controls, group)) {
       const QString key = QString::fromStdString(name);
       const JsonObject control = controls[name];
       if (!control.IsObject()) {
         TsLog::w("ui", "폼 스키마: 컨트롤이 객체가 아니다 group=" + path + " key=" + key);
-      } else if (IsGroup(control)) {
-        const QString title = control["text"].IsText() ? ShownText(control, "text") : subgroup;
-        AddFields(path + "/" + key, control, title, fields);
-      } else if (const auto type = ControlTypeOf(textOrEmpty(control, "type"))) {
-        fields.push_back(Field(key, *type, control));
+      } else if (isGroup(control)) {
+        const QString title = control["text"].IsText() ? shownText(control, "text") : subgroup;
+        addFields(path + "/" + key, control, title, fields);
+      } else if (const auto type = controlTypeOf(textOrEmpty(control, "type"))) {
+        fields.push_back(readField(key, *type, control));
         fields.back().subgroup = subgroup;
       } else {
         TsLog::d("ui", "폼 스키마: 모르는 컨트롤 타입이라 건너뛴다 key=" + key +
@@ -86,13 +86,13 @@ class FormReader {
     }
   }
 
-  ProtocolField Field(const QString& key, ControlType type, const JsonObject& control) const {
+  ProtocolField readField(const QString& key, ControlType type, const JsonObject& control) const {
     ProtocolField field{
         .key = key,
         .type = type,
-        .label = ShownText(control, "label"),
-        .text = ShownText(control, "text"),
-        .help = ShownText(control, "help"),
+        .label = shownText(control, "label"),
+        .text = shownText(control, "text"),
+        .help = shownText(control, "help"),
         .placeholder = hideBackendName(textOrEmpty(control, "placeholder"), product_),
         .property = textOrEmpty(control, "property"),
         .defaultValue = formValueOf(control["default"]),
@@ -100,16 +100,16 @@ class FormReader {
         .valueId = textOrEmpty(control, "value_id"),
         .value = textOrEmpty(control, "value"),
         .scheme = textOrEmpty(control, "scheme"),
-        .port = Integer(control, "port"),
-        .labelHours = ShownText(control, "label_hours"),
-        .labelMins = ShownText(control, "label_mins")};
+        .port = integer(control, "port"),
+        .labelHours = shownText(control, "label_hours"),
+        .labelMins = shownText(control, "label_mins")};
     if (type == ControlType::serverTimeOffset) {
       field.defaultValue =
-          ServerTimeOffset{static_cast<int>(Integer(control, "spinbox_hours").value_or(0)),
-                           static_cast<int>(Integer(control, "spinbox_mins").value_or(0))};
+          ServerTimeOffset{static_cast<int>(integer(control, "spinbox_hours").value_or(0)),
+                           static_cast<int>(integer(control, "spinbox_mins").value_or(0))};
     }
     if (const JsonObject validator = control["validator"]; validator.IsObject()) {
-      field.validator = {displayTextOf(validator["type"]), Integer(validator, "min_value")};
+      field.validator = {displayTextOf(validator["type"]), integer(validator, "min_value")};
     }
     return field;
   }
@@ -135,9 +135,9 @@ ProtocolForm parseProtocolForm(const QString& text, const QString& productName,
   }
   const FormReader reader(productName, translator);
   ProtocolForm form;
-  for (const std::string& key : Ordered(*top, *top)) {
+  for (const std::string& key : ordered(*top, *top)) {
     const JsonObject group = (*top)[key];
-    if (IsGroup(group)) form.groups.push_back(reader.Group(QString::fromStdString(key), group));
+    if (isGroup(group)) form.groups.push_back(reader.readGroup(QString::fromStdString(key), group));
   }
   form.rules = parseFormRules(textOrEmpty((*top)["events"], "script"));
   form.optionRequiredBeforeAuth = boolOf(*top, "option_required_before_auth");

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-FormTranslator Load(const QString& code) {
+FormTranslator load(const QString& code) {
   const QString name = code + ".json";
   QFile file(":/ui/assets/i18n/protocol_forms/" + name);
   if (!file.open(QFile::ReadOnly)) return nullptr;
@@ -54,7 +54,7 @@ FormTranslator formTranslatorFor(const Locale& locale) {
   static std::map<QString, FormTranslator> cache;
   const std::optional<QString> code = formTranslationLocaleOf(locale);
   if (!code) return nullptr;
-  if (!cache.contains(*code)) cache[*code] = Load(*code);
+  if (!cache.contains(*code)) cache[*code] = load(*code);
   return cache[*code];
 }
 

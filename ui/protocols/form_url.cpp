@@ -12,7 +12,7 @@ struct AddressParts {
   std::optional<qint64> port;
 };
 
-AddressParts Split(const QString& address) {
+AddressParts split(const QString& address) {
   static const QRegularExpression with_port(R"(^(.*):(\d+)$)");
   const QString host = address.section('/', 0, 0);
   const QString path = address.mid(host.size());
@@ -26,13 +26,13 @@ AddressParts Split(const QString& address) {
 FormUrl parseFormUrl(const QString& text, const QString& fallbackScheme,
                      std::optional<qint64> fallbackPort) {
   const int mark = text.indexOf("://");
-  const AddressParts parts = Split(mark < 0 ? text : text.mid(mark + 3));
+  const AddressParts parts = split(mark < 0 ? text : text.mid(mark + 3));
   return {mark < 0 ? fallbackScheme : text.left(mark), parts.host + parts.path,
           parts.port ? parts.port : fallbackPort};
 }
 
 QString formatFormUrl(const FormUrl& url) {
-  const AddressParts parts = Split(url.address);
+  const AddressParts parts = split(url.address);
   const std::optional<qint64> port = url.port ? url.port : parts.port;
   return url.scheme + "://" + parts.host + (port ? ":" + QString::number(*port) : "") + parts.path;
 }

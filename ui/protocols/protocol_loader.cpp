@@ -11,15 +11,15 @@ namespace ui {
 namespace {
 
 struct Answers {
-  int auth_code = -1;
-  std::optional<QString> auth_fields, opt_fields;
+  int authCode = -1;
+  std::optional<QString> authFields, optFields;
 };
 
-std::optional<QString> TextOf(const std::optional<std::string>& text) {
+std::optional<QString> textOf(const std::optional<std::string>& text) {
   return text ? std::optional(QString::fromStdString(*text)) : std::nullopt;
 }
 
-Answers AskConnector(const std::string& type) {
+Answers askConnector(const std::string& type) {
   ModuleLoadDiag diag;
   const std::unique_ptr<ConnectorLibrary> library = FindModule(type, diag);
   if (!library) {
@@ -28,11 +28,11 @@ Answers AskConnector(const std::string& type) {
     throw std::runtime_error("프로토콜 플러그인 (" + path.toStdString() + "): " + diag.step + " " +
                              diag.detail);
   }
-  return {library->AuthType().value_or(-1), TextOf(library->AuthForm(type)),
-          TextOf(library->OptionForm())};
+  return {library->AuthType().value_or(-1), textOf(library->AuthForm(type)),
+          textOf(library->OptionForm())};
 }
 
-QString SizeOf(const std::optional<QString>& text) {
+QString sizeOf(const std::optional<QString>& text) {
   return QString::number(text ? text->size() : -1) + "B";
 }
 
@@ -55,7 +55,7 @@ const char* nameOf(PtAuth auth) {
 ProtocolLoadException::ProtocolLoadException(const QString& type, const QString& message,
                                              std::exception_ptr cause)
     : std::runtime_error(("ProtocolLoadException(" + type + "): " + message +
-                          (cause ? "\n  원인: " + ErrorText(cause) : ""))
+                          (cause ? "\n  원인: " + errorText(cause) : ""))
                              .toStdString()),
       type(type),
       cause(cause) {}
@@ -68,22 +68,21 @@ Task<ProtocolRawSchema> loadProtocolSchema(QString type) {
   const Stopwatch watch;
   Answers answers;
   try {
-    auto job = [type] { return AskConnector(type.toStdString()); };
-    answers = co_await RunOnWorker(std::move(job));
+    auto job = [type] { return askConnector(type.toStdString()); };
+    answers = co_await runOnWorker(std::move(job));
   } catch (...) {
     const QString path = TsLibraryPaths::macLibraryPath(module);
     TsLog::e("ffi", "폼 스키마 로드 실패 type=" + type + " path=" + path, std::current_exception());
     throw ProtocolLoadException(type, "폼 스키마를 읽지 못했다", std::current_exception());
   }
-  ProtocolRawSchema schema{ptAuthFromCode(answers.auth_code), answers.auth_fields,
-                           answers.opt_fields};
+  ProtocolRawSchema schema{ptAuthFromCode(answers.authCode), answers.authFields, answers.optFields};
   if (schema.auth == PtAuth::unknown) {
     TsLog::d("ffi", "폼 스키마: 모르는 GetAuthType type=" + type +
-                        " code=" + QString::number(answers.auth_code));
+                        " code=" + QString::number(answers.authCode));
   }
   TsLog::d("ffi", "폼 스키마 로드 type=" + type + " module=" + module +
-                      " auth=" + nameOf(schema.auth) + " authFields=" + SizeOf(schema.authFields) +
-                      " optFields=" + SizeOf(schema.optFields) + watch.note());
+                      " auth=" + nameOf(schema.auth) + " authFields=" + sizeOf(schema.authFields) +
+                      " optFields=" + sizeOf(schema.optFields) + watch.note());
   co_return schema;
 }
 

@@ -14,7 +14,7 @@ namespace ui {
 namespace {
 
 // The running build's own page, where the server names one.
-Task<ReleaseHistory> FetchHistory(UpdateChecker& checker, ReleaseNotesApi api) {
+Task<ReleaseHistory> fetchHistory(UpdateChecker& checker, ReleaseNotesApi api) {
   const std::optional<CurrentBuildInfo> info = co_await checker.currentInfo();
   const QString url = info ? info->releaseNoteUrl : QString();
   ReleaseHistory history;
@@ -25,23 +25,23 @@ Task<ReleaseHistory> FetchHistory(UpdateChecker& checker, ReleaseNotesApi api) {
 
 }  // namespace
 
-void AddAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+void addAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
               SignIn& sign_in, Settings& settings) {
   Clock& clock = root.outside.clock;
   const Flavor& flavor = root.outside.flavor;
-  const AppRequestClient client = newAppRequestClient(backend.proxy_route, ownServerOptions());
-  auto& checker = root.Make<UpdateChecker>(
+  const AppRequestClient client = newAppRequestClient(backend.proxyRoute, ownServerOptions());
+  auto& checker = root.make<UpdateChecker>(
       UpdateChecker::Needs{.clock = clock,
                            .api = VersionApi(flavor.apiServer, client),
                            .version = kAppVersion,
                            .token = [&] { return sign_in.account.tokens.readToken(); },
                            .settings = [&] { return settings.controller.loaded(); },
-                           .device_guid = [&] { return deviceGuid(backend.channels.agent()); }});
-  auto& pending = root.Make<PendingUpdateOffer>();
-  auto& manual_check = root.Make<ManualVersionCheck>([&checker] { return checker.check(true); });
-  root.Make<UpdateScheduler>(
-      UpdateScheduler::Needs{clock, root.shell.signed_in, checker, pending, manual_check});
-  backend.links.check_version_again = [&manual_check] { manual_check.invalidate(); };
+                           .deviceGuid = [&] { return deviceGuid(backend.channels.agent()); }});
+  auto& pending = root.make<PendingUpdateOffer>();
+  auto& manual_check = root.make<ManualVersionCheck>([&checker] { return checker.check(true); });
+  root.make<UpdateScheduler>(
+      UpdateScheduler::Needs{clock, root.shell.signedIn, checker, pending, manual_check});
+  backend.links.checkVersionAgain = [&manual_check] { manual_check.invalidate(); };
 
   const ReleaseNotesApi notes(flavor.ssoServer, client);
   const AboutPageModel::Needs page{.l10n = appearance.l10n,
@@ -49,8 +49,8 @@ void AddAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives
                                    .dialogs = root.shell.dialogs,
                                    .flavor = flavor,
                                    .check = manual_check,
-                                   .history = root.Make<OnDemand<ReleaseHistory>>(
-                                       [&checker, notes] { return FetchHistory(checker, notes); })};
+                                   .history = root.make<OnDemand<ReleaseHistory>>(
+                                       [&checker, notes] { return fetchHistory(checker, notes); })};
   root.shell.pages[NavDestination::about] =
       Screen("about/AboutPage.qml", [page] { return std::make_shared<AboutPageModel>(page); });
 
@@ -62,8 +62,8 @@ void AddAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives
       .product = flavor.productName,
       .pending = pending,
       .settings = settings.controller,
-      .guidance_closed = [&] { return drives.guidance.whenClosed(); },
-      .info_toast = [&](const QString& text) { backend.tray.showInfoToast(text); }};
+      .guidanceClosed = [&] { return drives.guidance.whenClosed(); },
+      .infoToast = [&](const QString& text) { backend.tray.showInfoToast(text); }};
   root.shell.hosts.emplace(root.shell.hosts.begin(), "about/UpdatePopover.qml",
                            [host] { return std::make_shared<UpdateOfferModel>(host); });
 }

@@ -12,7 +12,7 @@ class AppRoot : public Foundation, public Features {
   explicit AppRoot(Surroundings surroundings);
 
   // Hidden at first. It must end before the root.
-  std::unique_ptr<MainWindow> MakeWindow();
+  std::unique_ptr<MainWindow> makeWindow();
 };
 
 }  // namespace ui

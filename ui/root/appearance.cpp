@@ -5,15 +5,14 @@
 
 namespace ui {
 
-Appearance& AddAppearance(Foundation& root) {
-  auto& locale = root.Make<LocaleController>();
-  auto& l10n = root.Make<LocalizationScope>();
-  locale.Follow(&l10n, [&] { l10n.SetLocale(locale.state()); });
+Appearance& addAppearance(Foundation& root) {
+  auto& locale = root.make<LocaleController>();
+  auto& l10n = root.make<LocalizationScope>();
+  locale.follow(&l10n, [&] { l10n.setLocale(locale.state()); });
 
-  auto& theme_mode = root.Make<ThemeModeController>();
-  auto& theme =
-      root.Make<Theme>(root.outside.flavor.brand, theme_mode, root.outside.system_is_dark);
-  return root.Make<Appearance>(locale, l10n, theme_mode, theme);
+  auto& theme_mode = root.make<ThemeModeController>();
+  auto& theme = root.make<Theme>(root.outside.flavor.brand, theme_mode, root.outside.systemIsDark);
+  return root.make<Appearance>(locale, l10n, theme_mode, theme);
 }
 
 }  // namespace ui

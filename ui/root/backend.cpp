@@ -9,26 +9,26 @@
 
 namespace ui {
 
-Backend& AddBackend(Foundation& root, Appearance& appearance) {
+Backend& addBackend(Foundation& root, Appearance& appearance) {
   Clock& clock = root.outside.clock;
-  auto& channels = root.Make<Channels>();
-  auto& gate = root.Make<Bootstrap>(channels, clock);
+  auto& channels = root.make<Channels>();
+  auto& gate = root.make<Bootstrap>(channels, clock);
   followLogSettings(gate, channels.agent());
-  auto& proxy_route = root.Make<ProxyRouteHolder>();
+  auto& proxy_route = root.make<ProxyRouteHolder>();
 
-  auto& links = root.Make<AppLinks>();
-  auto& window = root.Make<WindowControl>(clock);
-  auto& tray_start = root.Make<TrayStartWindow>(window);
-  auto& tray = root.Make<HelperChannel>(HelperChannel::Needs{
-      .display_name = root.outside.flavor.displayName,
+  auto& links = root.make<AppLinks>();
+  auto& window = root.make<WindowControl>(clock);
+  auto& tray_start = root.make<TrayStartWindow>(window);
+  auto& tray = root.make<HelperChannel>(HelperChannel::Needs{
+      .displayName = root.outside.flavor.displayName,
       .clock = clock,
       .agent = channels.agent(),
       .gate = gate,
       .locale = appearance.locale,
       .links = links,
-      .bring_to_front = [&] { tray_start.show(); },
-      .show_about_page = [&] { root.shell.navigation.Set(NavDestination::about); }});
-  return root.Make<Backend>(channels, gate, proxy_route, links, window, tray_start, tray);
+      .bringToFront = [&] { tray_start.show(); },
+      .showAboutPage = [&] { root.shell.navigation.set(NavDestination::about); }});
+  return root.make<Backend>(channels, gate, proxy_route, links, window, tray_start, tray);
 }
 
 }  // namespace ui

@@ -11,13 +11,13 @@ namespace ui {
 namespace {
 
 // For the tray, whose user may see no window.
-Task<> SignOut(Drives& drives, HelperChannel& channel) {
+Task<> signOut(Drives& drives, HelperChannel& channel) {
   const QPointer tray(&channel);
   const bool signed_out = co_await drives.controller.logout();
   if (tray && !signed_out) tray->showCriticalToast(tray->texts().logoutFailed());
 }
 
-std::optional<std::vector<TrayDrive>> ForTray(const AsyncValue<DriveList>& list) {
+std::optional<std::vector<TrayDrive>> forTray(const AsyncValue<DriveList>& list) {
   if (!list.value || list.error) return std::nullopt;
   std::vector<TrayDrive> drives;
   for (const Drive& drive : *list.value) {
@@ -29,25 +29,25 @@ std::optional<std::vector<TrayDrive>> ForTray(const AsyncValue<DriveList>& list)
 }  // namespace
 
 // The features that are added later fill in the rest of `drives.links`.
-Drives& AddDrives(Foundation& root, Appearance& appearance, Backend& backend) {
-  auto& drives = root.Make<Drives>(Drives::Needs{.clock = root.outside.clock,
+Drives& addDrives(Foundation& root, Appearance& appearance, Backend& backend) {
+  auto& drives = root.make<Drives>(Drives::Needs{.clock = root.outside.clock,
                                                  .agent = backend.channels.agent(),
                                                  .service = backend.channels.fs(),
                                                  .gate = backend.gate,
                                                  .shell = root.shell,
                                                  .l10n = appearance.l10n,
                                                  .desktop = root.outside.desktop,
-                                                 .mobile_app_site = TESSARA_MOBILE_APP_SITE});
-  root.shell.pages[NavDestination::drives] = DrivesScreen(drives);
+                                                 .mobileAppSite = TESSARA_MOBILE_APP_SITE});
+  root.shell.pages[NavDestination::drives] = drivesScreen(drives);
 
   AppLinks& app = backend.links;
-  drives.links.read_token = [&] { return app.read_token(); };
-  drives.links.open_in_browser = [&](const QString& guid) { app.open_in_browser(guid); };
-  drives.links.reveal_window = [&](const QString& why) { backend.tray_start.revealIfHidden(why); };
-  drives.links.window_visible = [&] { return backend.tray_start.whenVisible(); };
+  drives.links.readToken = [&] { return app.readToken(); };
+  drives.links.openInBrowser = [&](const QString& guid) { app.openInBrowser(guid); };
+  drives.links.revealWindow = [&](const QString& why) { backend.trayStart.revealIfHidden(why); };
+  drives.links.windowVisible = [&] { return backend.trayStart.whenVisible(); };
 
-  app.logout = [&] { return SignOut(drives, backend.tray); };
-  drives.controller.Follow(&drives, [&] { app.drives.Set(ForTray(drives.controller.state())); });
+  app.logout = [&] { return signOut(drives, backend.tray); };
+  drives.controller.follow(&drives, [&] { app.drives.set(forTray(drives.controller.state())); });
   return drives;
 }
 

@@ -38,7 +38,7 @@ struct AppLinks;
 struct Surroundings {
   Clock& clock;
   const Desktop& desktop;
-  const StateHolder<bool>& system_is_dark;
+  const StateHolder<bool>& systemIsDark;
   Flavor flavor;
 };
 
@@ -51,7 +51,7 @@ class Foundation {
 
   // Makes something that lives as long as this.
   template <class Made, class... Arguments>
-  Made& Make(Arguments&&... arguments) {
+  Made& make(Arguments&&... arguments) {
     const auto made = std::make_shared<Made>(std::forward<Arguments>(arguments)...);
     made_.push_back(made);
     return *made;
@@ -67,7 +67,7 @@ class Foundation {
 struct Appearance {
   LocaleController& locale;
   LocalizationScope& l10n;
-  ThemeModeController& theme_mode;
+  ThemeModeController& themeMode;
   Theme& theme;
 };
 
@@ -75,10 +75,10 @@ struct Appearance {
 struct Backend {
   Channels& channels;
   Bootstrap& gate;
-  Value<AppProxyRoute>& proxy_route;
+  Value<AppProxyRoute>& proxyRoute;
   AppLinks& links;
   WindowControl& window;
-  TrayStartWindow& tray_start;
+  TrayStartWindow& trayStart;
   HelperChannel& tray;
 };
 
@@ -99,25 +99,25 @@ struct SettingsPages {
 };
 
 // How many drives of the signed-in account are mounted.
-int MountedDrives(const Drives& drives, const AuthController& auth);
+int mountedDrives(const Drives& drives, const AuthController& auth);
 
 // What they take by reference must live as long as the root, as all does that they give.
-Appearance& AddAppearance(Foundation& root);
-Backend& AddBackend(Foundation& root, Appearance& appearance);
-Drives& AddDrives(Foundation& root, Appearance& appearance, Backend& backend);
-SignIn& AddSignIn(Foundation& root, Backend& backend, Drives& drives);
-Settings& AddSettings(Foundation& root, Backend& backend, Drives& drives, SignIn& sign_in);
-BrowseHost& AddBrowse(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+Appearance& addAppearance(Foundation& root);
+Backend& addBackend(Foundation& root, Appearance& appearance);
+Drives& addDrives(Foundation& root, Appearance& appearance, Backend& backend);
+SignIn& addSignIn(Foundation& root, Backend& backend, Drives& drives);
+Settings& addSettings(Foundation& root, Backend& backend, Drives& drives, SignIn& sign_in);
+BrowseHost& addBrowse(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
                       Settings& settings);
-SettingsPages& AddSettingsPages(Foundation& root, Appearance& appearance, Backend& backend,
+SettingsPages& addSettingsPages(Foundation& root, Appearance& appearance, Backend& backend,
                                 Drives& drives, Settings& settings, BrowseHost& browse);
-void AddSignInScreens(Foundation& root, Appearance& appearance, Drives& drives, SignIn& sign_in,
+void addSignInScreens(Foundation& root, Appearance& appearance, Drives& drives, SignIn& sign_in,
                       Settings& settings, SettingsPages& pages);
-void AddAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+void addAbout(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
               SignIn& sign_in, Settings& settings);
-UploadsController& AddUploads(Foundation& root, Appearance& appearance, Backend& backend,
+UploadsController& addUploads(Foundation& root, Appearance& appearance, Backend& backend,
                               Drives& drives, Settings& settings, BrowseHost& browse);
-Wizard& AddWizard(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+Wizard& addWizard(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
                   SignIn& sign_in, BrowseHost& browse);
 
 // What start-up, window and tests use of them.
@@ -125,7 +125,7 @@ struct Features {
   Appearance& appearance;
   Backend& backend;
   Drives& drives;
-  SignIn& sign_in;
+  SignIn& signIn;
   Settings& settings;
   BrowseHost& browse;
   UploadsController& uploads;

@@ -16,23 +16,23 @@
 namespace ui {
 namespace {
 
-Task<bool> AllowsPopup(const DriveProbes& probes) {
-  co_return isUploadPopupAllowed(co_await probes.fskit_status());
+Task<bool> allowsPopup(const DriveProbes& probes) {
+  co_return isUploadPopupAllowed(co_await probes.fskitStatus());
 }
 
-UploadsController& AddController(Foundation& root, Backend& backend, Drives& drives) {
-  auto& uploads = root.Make<UploadsController>(UploadsController::Needs{
+UploadsController& addController(Foundation& root, Backend& backend, Drives& drives) {
+  auto& uploads = root.make<UploadsController>(UploadsController::Needs{
       .clock = root.outside.clock,
       .service = backend.channels.fs(),
       .agent = &backend.channels.agent(),
-      .is_drive_mounted =
+      .isDriveMounted =
           [&](const UploadItem& item) {
             return isUploadDriveMounted(drives.controller.state().value, item);
           },
-      .save_by_copy = [&] { return usesFskit(drives.probes.fskit_status); },
-      .find_recovered =
+      .saveByCopy = [&] { return usesFskit(drives.probes.fskitStatus); },
+      .findRecovered =
           [](QStringList keys) {
-            return RunOnWorker(
+            return runOnWorker(
                 [keys] { return findRecoveredUploads(resolveRecoveredUploadsRoot(), keys); });
           }});
   QObject::connect(&backend.channels, &Channels::renewed, &uploads, &UploadsController::reset);
@@ -41,64 +41,64 @@ UploadsController& AddController(Foundation& root, Backend& backend, Drives& dri
                      if (textOrEmpty(event, "data/method") == "disconnected")
                        uploads.endMount(event);
                    });
-  uploads.Watch(&uploads, [&] { root.shell.active_uploads.Set(uploads.state().activeCount()); });
-  drives.links.reset_uploads = [&] { uploads.reset(); };
-  drives.links.failed_uploads_on = [&](const QString& name, const QString& path) {
+  uploads.watch(&uploads, [&] { root.shell.activeUploads.set(uploads.state().activeCount()); });
+  drives.links.resetUploads = [&] { uploads.reset(); };
+  drives.links.failedUploadsOn = [&](const QString& name, const QString& path) {
     return uploads.state().failedUploadsOn(name, path);
   };
   return uploads;
 }
 
-BurstNotifier* MakeToasts(Foundation& root, HelperChannel& tray, const char* kind,
+BurstNotifier* makeToasts(Foundation& root, HelperChannel& tray, const char* kind,
                           QString (AppLocalizations::*one)(const QString&) const,
                           QString (AppLocalizations::*many)(qint64) const) {
-  return &root.Make<BurstNotifier>(
+  return &root.make<BurstNotifier>(
       root.outside.clock, kind,
       [&tray, one](const QString& name) { tray.showCriticalToast((tray.texts().*one)(name)); },
       [&tray, many](int count) { tray.showCriticalToast((tray.texts().*many)(count)); });
 }
 
-void AddToasts(Foundation& root, HelperChannel& tray, const UploadsController& uploads,
+void addToasts(Foundation& root, HelperChannel& tray, const UploadsController& uploads,
                const BrowseTransferController& transfers) {
   using Texts = AppLocalizations;
   BurstNotifier* const of_uploads =
-      MakeToasts(root, tray, "실패", &Texts::uploadFailToastOne, &Texts::uploadFailToastMany);
-  QObject::connect(&uploads, &UploadsController::uploadFailed, of_uploads, &BurstNotifier::Add);
+      makeToasts(root, tray, "실패", &Texts::uploadFailToastOne, &Texts::uploadFailToastMany);
+  QObject::connect(&uploads, &UploadsController::uploadFailed, of_uploads, &BurstNotifier::add);
   QObject::connect(&transfers, &BrowseTransferController::uploadFailed, of_uploads,
-                   &BurstNotifier::Add);
+                   &BurstNotifier::add);
   QObject::connect(
       &uploads, &UploadsController::changeFailed,
-      MakeToasts(root, tray, "실패", &Texts::changeFailToastOne, &Texts::changeFailToastMany),
-      &BurstNotifier::Add);
+      makeToasts(root, tray, "실패", &Texts::changeFailToastOne, &Texts::changeFailToastMany),
+      &BurstNotifier::add);
   QObject::connect(&uploads, &UploadsController::itemStale,
-                   MakeToasts(root, tray, "바뀌어 막힌 파일", &Texts::staleItemToastOne,
+                   makeToasts(root, tray, "바뀌어 막힌 파일", &Texts::staleItemToastOne,
                               &Texts::staleItemToastMany),
-                   &BurstNotifier::Add);
+                   &BurstNotifier::add);
 }
 
-void AddPopupGate(Foundation& root, Backend& backend, const DriveProbes& probes,
+void addPopupGate(Foundation& root, Backend& backend, const DriveProbes& probes,
                   AgentSettingsController& settings, const UploadsController& uploads) {
-  auto& wanted = root.Make<Value<AsyncValue<bool>>>();
-  settings.Follow(&wanted, [&] {
+  auto& wanted = root.make<Value<AsyncValue<bool>>>();
+  settings.follow(&wanted, [&] {
     AsyncValue<bool> value{.loading = settings.state().loading};
     if (const auto known = settings.settings()) value.value = known->showUploadProgress;
-    wanted.Set(value);
+    wanted.set(value);
   });
-  auto& gate = root.Make<UploadPopupGate>(UploadPopupGate::Needs{
+  auto& gate = root.make<UploadPopupGate>(UploadPopupGate::Needs{
       .uploads = uploads,
-      .show_upload_progress = wanted,
-      .reload_settings =
+      .showUploadProgress = wanted,
+      .reloadSettings =
           [&] {
             // Earlier it would fail, and the settings read themselves once the gate is ready.
-            if (backend.gate.state().ready()) Spawn(settings.reload());
+            if (backend.gate.state().ready()) spawn(settings.reload());
           },
-      .allowed_here = [&] { return AllowsPopup(probes); },
+      .allowedHere = [&] { return allowsPopup(probes); },
       .spawn = [] { return spawnUploadPopupProcess(platform::ExecutablePath()); }});
   QObject::connect(&backend.channels, &Channels::renewed, &gate,
                    &UploadPopupGate::onServiceRestarted);
 }
 
-void AddScreens(Foundation& root, const LocalizationScope& l10n, Drives& drives,
+void addScreens(Foundation& root, const LocalizationScope& l10n, Drives& drives,
                 BrowseTransferController& transfers, UploadsController& uploads) {
   Shell& shell = root.shell;
   const SpoolCli tool(root.outside.clock,
@@ -106,14 +106,14 @@ void AddScreens(Foundation& root, const LocalizationScope& l10n, Drives& drives,
   const UploadsPageModel::Needs page{
       .uploads = uploads,
       .spool =
-          root.Make<SpoolController>(tool, [&] { return usesFskit(drives.probes.fskit_status); }),
+          root.make<SpoolController>(tool, [&] { return usesFskit(drives.probes.fskitStatus); }),
       .transfers = {.state = transfers,
-                    .cancel = [&](const QString& key) { Spawn(transfers.cancel(key)); },
-                    .retry = [&](const QString& key) { Spawn(transfers.retry(key)); },
+                    .cancel = [&](const QString& key) { spawn(transfers.cancel(key)); },
+                    .retry = [&](const QString& key) { spawn(transfers.retry(key)); },
                     .dismiss = [&](const QString& key) { transfers.dismiss(key); },
-                    .dismiss_finished_downloads = [&] { transfers.dismissFinishedDownloads(); }},
+                    .dismissFinishedDownloads = [&] { transfers.dismissFinishedDownloads(); }},
       .drives = drives.controller,
-      .window_active = shell.window_active,
+      .windowActive = shell.windowActive,
       .l10n = l10n,
       .dialogs = shell.dialogs,
       .desktop = root.outside.desktop};
@@ -124,22 +124,22 @@ void AddScreens(Foundation& root, const LocalizationScope& l10n, Drives& drives,
                                          .l10n = l10n,
                                          .dialogs = shell.dialogs,
                                          .desktop = root.outside.desktop,
-                                         .window_active = shell.window_active,
-                                         .recheck = drives.links.recovered_uploads_recheck,
-                                         .signed_in = shell.signed_in};
+                                         .windowActive = shell.windowActive,
+                                         .recheck = drives.links.recoveredUploadsRecheck,
+                                         .signedIn = shell.signedIn};
   shell.hosts.insert(shell.hosts.begin(),
                      {"", [host] { return std::make_shared<RecoveredUploadsHost>(host); }});
 }
 
 }  // namespace
 
-UploadsController& AddUploads(Foundation& root, Appearance& appearance, Backend& backend,
+UploadsController& addUploads(Foundation& root, Appearance& appearance, Backend& backend,
                               Drives& drives, Settings& settings, BrowseHost& browse) {
   BrowseTransferController& transfers = browse.browser.transfers;
-  UploadsController& uploads = AddController(root, backend, drives);
-  AddToasts(root, backend.tray, uploads, transfers);
-  AddPopupGate(root, backend, drives.probes, settings.controller, uploads);
-  AddScreens(root, appearance.l10n, drives, transfers, uploads);
+  UploadsController& uploads = addController(root, backend, drives);
+  addToasts(root, backend.tray, uploads, transfers);
+  addPopupGate(root, backend, drives.probes, settings.controller, uploads);
+  addScreens(root, appearance.l10n, drives, transfers, uploads);
   return uploads;
 }
 

@@ -12,10 +12,10 @@
 namespace ui {
 namespace {
 
-DriveOAuth StorageOAuth(Foundation& root, Appearance& appearance, Backend& backend,
+DriveOAuth storageOAuth(Foundation& root, Appearance& appearance, Backend& backend,
                         SignIn& sign_in) {
   const Flavor& flavor = root.outside.flavor;
-  Value<AppProxyRoute>& route = backend.proxy_route;
+  Value<AppProxyRoute>& route = backend.proxyRoute;
   return {.clock = root.outside.clock,
           .api = sign_in.api,
           .brokerBase = flavor.ssoServer,
@@ -28,33 +28,33 @@ DriveOAuth StorageOAuth(Foundation& root, Appearance& appearance, Backend& backe
           .refusalText = [&] { return appearance.l10n.texts().driveAddOauthFailed(); }};
 }
 
-void ConnectToDrives(Wizard& wizard, Drives& drives) {
-  drives.links.start_add_drive = [&] { Spawn(wizard.startAddDrive(drives.page)); };
-  drives.links.start_edit_drive = [&](const Drive& drive) {
-    Spawn(wizard.startEditDrive(drives.page, drive));
+void connectToDrives(Wizard& wizard, Drives& drives) {
+  drives.links.startAddDrive = [&] { spawn(wizard.startAddDrive(drives.page)); };
+  drives.links.startEditDrive = [&](const Drive& drive) {
+    spawn(wizard.startEditDrive(drives.page, drive));
   };
-  drives.links.ask_credentials = std::bind_front(&Wizard::askCredentials, &wizard);
+  drives.links.askCredentials = std::bind_front(&Wizard::askCredentials, &wizard);
 }
 
-void ConnectToBrowser(Wizard& wizard, BrowseHost& host) {
+void connectToBrowser(Wizard& wizard, BrowseHost& host) {
   host.signIn.usesOAuth = std::bind_front(&Wizard::usesOAuth, &wizard);
   host.signIn.askCredentials = std::bind_front(&Wizard::askBrowseCredentials, &wizard);
   host.signIn.silentRefresh = std::bind_front(&Wizard::silentRefresh, &wizard);
   host.signIn.signInInBrowser = std::bind_front(&Wizard::signInInBrowser, &wizard);
   wizard.driveEdited = [&](const QString& guid, bool root_changed, Task<> refresh) {
-    Spawn(host.browser.controller.driveEdited(guid, root_changed, std::move(refresh)));
+    spawn(host.browser.controller.driveEdited(guid, root_changed, std::move(refresh)));
   };
 }
 
 }  // namespace
 
-Wizard& AddWizard(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
+Wizard& addWizard(Foundation& root, Appearance& appearance, Backend& backend, Drives& drives,
                   SignIn& sign_in, BrowseHost& browse) {
-  auto& wizard = root.Make<Wizard>(drives, StorageOAuth(root, appearance, backend, sign_in));
-  root.shell.drive_editor = Screen("wizard/DriveAddPage.qml",
-                                   [&] { return std::make_shared<DriveAddPageModel>(wizard); });
-  ConnectToDrives(wizard, drives);
-  ConnectToBrowser(wizard, browse);
+  auto& wizard = root.make<Wizard>(drives, storageOAuth(root, appearance, backend, sign_in));
+  root.shell.driveEditor = Screen("wizard/DriveAddPage.qml",
+                                  [&] { return std::make_shared<DriveAddPageModel>(wizard); });
+  connectToDrives(wizard, drives);
+  connectToBrowser(wizard, browse);
   return wizard;
 }
 

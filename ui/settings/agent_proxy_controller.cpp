@@ -8,17 +8,19 @@ AgentProxyController::AgentProxyController(SettingsRepository& repository, Clock
     : StoredRecord(clock, Duration(600),
                    {"프록시 설정을 저장하지 못했다 — 되돌린다", "프록시 설정을 다시 읽지 못했다"}),
       repository_(repository) {
-  Spawn(Load(false));
+  spawn(load(false));
 }
 
-Task<AgentProxySettings> AgentProxyController::Read() { return repository_.getProxySettings(); }
+Task<AgentProxySettings> AgentProxyController::readRecord() {
+  return repository_.getProxySettings();
+}
 
-Task<> AgentProxyController::Write(AgentProxySettings record) {
+Task<> AgentProxyController::writeRecord(AgentProxySettings record) {
   return repository_.setProxySettings(std::move(record));
 }
 
-void AgentProxyController::Written(const AgentProxySettings&, AgentProxySettings& written,
-                                   AgentProxySettings& shown) {
+void AgentProxyController::recordWritten(const AgentProxySettings&, AgentProxySettings& written,
+                                         AgentProxySettings& shown) {
   written = written.committed();
   shown.passwordSet = written.passwordSet;
   shown.legacyPassword = written.legacyPassword;

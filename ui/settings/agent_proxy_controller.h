@@ -16,13 +16,13 @@ class AgentProxyController : public StoredRecord<AgentProxySettings> {
   AgentProxyController(SettingsRepository& repository, Clock& clock);
 
   // For typed text: it is written with the next edit or flushNow().
-  void draft(const Change& change) { Show(change); }
+  void draft(const Change& change) { show(change); }
 
  private:
-  Task<AgentProxySettings> Read() override;
-  Task<> Write(AgentProxySettings record) override;
-  void Written(const AgentProxySettings& before, AgentProxySettings& written,
-               AgentProxySettings& shown) override;
+  Task<AgentProxySettings> readRecord() override;
+  Task<> writeRecord(AgentProxySettings record) override;
+  void recordWritten(const AgentProxySettings& before, AgentProxySettings& written,
+                     AgentProxySettings& shown) override;
 
   SettingsRepository& repository_;
 };

@@ -9,7 +9,7 @@ namespace {
 
 // Calls visit(name, JSON key, field) for each field.
 template <class Settings, class Visit>
-void ForEachField(Settings& settings, Visit visit) {
+void forEachField(Settings& settings, Visit visit) {
   visit("openExplorer", "open_explorer", settings.openExplorer);
   visit("autoUpdate", "auto_update", settings.autoUpdate);
   visit("betaUpdate", "beta_update", settings.betaUpdate);
@@ -26,18 +26,18 @@ void ForEachField(Settings& settings, Visit visit) {
   visit("logPath", "log_path", settings.logPath);
 }
 
-void Read(const JsonObject& map, const char* key, bool& field) { field = boolOf(map, key); }
-void Read(const JsonObject& map, const char* key, qint64& field) {
+void read(const JsonObject& map, const char* key, bool& field) { field = boolOf(map, key); }
+void read(const JsonObject& map, const char* key, qint64& field) {
   field = looseIntegerOf(map, key);
 }
-void Read(const JsonObject& map, const char* key, QString& field) { field = looseTextOf(map, key); }
+void read(const JsonObject& map, const char* key, QString& field) { field = looseTextOf(map, key); }
 
-std::string Plain(const QString& field) { return field.toStdString(); }
-auto Plain(JsonNumber auto field) { return field; }
+std::string plain(const QString& field) { return field.toStdString(); }
+auto plain(JsonNumber auto field) { return field; }
 
-JsonObject AllFields(const AgentSettings& settings) {
+JsonObject allFields(const AgentSettings& settings) {
   JsonObject map;
-  ForEachField(settings, [&](auto, auto key, const auto& field) { map.Insert(key, Plain(field)); });
+  forEachField(settings, [&](auto, auto key, const auto& field) { map.Insert(key, plain(field)); });
   return map;
 }
 
@@ -45,20 +45,20 @@ JsonObject AllFields(const AgentSettings& settings) {
 
 AgentSettings AgentSettings::fromJson(const JsonObject& map) {
   AgentSettings settings;
-  ForEachField(settings, [&](auto, auto key, auto& field) { Read(map, key, field); });
+  forEachField(settings, [&](auto, auto key, auto& field) { read(map, key, field); });
   return settings;
 }
 
 JsonObject AgentSettings::toWire() const {
-  JsonObject map = AllFields(*this);
+  JsonObject map = allFields(*this);
   map.Remove("log_path");
   return map;
 }
 
 QString AgentSettings::toString() const {
-  const JsonObject map = AllFields(*this);
+  const JsonObject map = allFields(*this);
   QStringList fields;
-  ForEachField(*this, [&](const char* name, const char* key, const auto&) {
+  forEachField(*this, [&](const char* name, const char* key, const auto&) {
     fields << QString(name) + ": " + displayTextOf(map[key]);
   });
   return "AgentSettings(" + fields.join(", ") + ")";

@@ -5,7 +5,7 @@
 namespace ui {
 namespace {
 
-void ApplyAppLogLevel(const QString& text) {
+void applyAppLogLevel(const QString& text) {
   const std::optional<TsLogLevel> level = parseTsLogLevel(text);
   if (!level) {
     return TsLog::w("app", "알 수 없는 loglevel=\"" + text + "\" — 앱 로그 레벨은 그대로 둔다");
@@ -23,38 +23,38 @@ AgentSettingsController::AgentSettingsController(SettingsRepository& repository,
                    {"설정을 저장하지 못했다 — 되돌린다", "설정을 다시 읽지 못했다"}),
       repository_(repository),
       gate_(gate) {
-  gate.Watch(this, &AgentSettingsController::OnGate);
-  Spawn(Load(false));
+  gate.watch(this, &AgentSettingsController::onGate);
+  spawn(load(false));
 }
 
-Task<AgentSettings> AgentSettingsController::Read() {
+Task<AgentSettings> AgentSettingsController::readRecord() {
   asked_when_ready_ = gate_.state().ready();
   return repository_.getSettings();
 }
 
-Task<> AgentSettingsController::Write(AgentSettings record) {
+Task<> AgentSettingsController::writeRecord(AgentSettings record) {
   return repository_.setSettings(std::move(record));
 }
 
-void AgentSettingsController::Written(const AgentSettings& before, AgentSettings& written,
-                                      AgentSettings&) {
-  if (written.logLevel != before.logLevel) ApplyAppLogLevel(written.logLevel);
+void AgentSettingsController::recordWritten(const AgentSettings& before, AgentSettings& written,
+                                            AgentSettings&) {
+  if (written.logLevel != before.logLevel) applyAppLogLevel(written.logLevel);
 }
 
-bool AgentSettingsController::MayWrite() {
+bool AgentSettingsController::mayWrite() {
   if (!gate_.state().ready()) TsLog::m("ipc", "AGENT_READY 이전이라 set_settings 를 미룬다");
   return gate_.state().ready();
 }
 
 // The gate may have got ready while a read that came too early was still under way.
-void AgentSettingsController::ReadFailed() {
-  if (!asked_when_ready_) OnGate();
+void AgentSettingsController::readFailed() {
+  if (!asked_when_ready_) onGate();
 }
 
-void AgentSettingsController::OnGate() {
+void AgentSettingsController::onGate() {
   if (!gate_.state().ready()) return;
-  if (held_back()) Spawn(Flush());
-  if (state().error) Spawn(reload());
+  if (heldBack()) spawn(flush());
+  if (state().error) spawn(reload());
 }
 
 }  // namespace ui

@@ -19,12 +19,13 @@ class AgentSettingsController : public StoredRecord<AgentSettings> {
                           Clock& clock);
 
  private:
-  Task<AgentSettings> Read() override;
-  Task<> Write(AgentSettings record) override;
-  void Written(const AgentSettings& before, AgentSettings& written, AgentSettings& shown) override;
-  bool MayWrite() override;
-  void ReadFailed() override;
-  void OnGate();
+  Task<AgentSettings> readRecord() override;
+  Task<> writeRecord(AgentSettings record) override;
+  void recordWritten(const AgentSettings& before, AgentSettings& written,
+                     AgentSettings& shown) override;
+  bool mayWrite() override;
+  void readFailed() override;
+  void onGate();
 
   SettingsRepository& repository_;
   const StateHolder<BootstrapState>& gate_;

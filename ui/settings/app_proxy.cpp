@@ -16,7 +16,7 @@ constexpr char kPasswordKey[] = "orvel.proxy.password";
 constexpr char kPassphrase[] = "proxy_password";
 
 // Only the type of the error: its message might hold a piece of the password.
-void WarnOfCopy(const char* line) {
+void warnOfCopy(const char* line) {
   TsLog::w("app", QString(line).arg(errorTypeName(std::current_exception())));
 }
 
@@ -28,7 +28,7 @@ std::optional<QString> ProxyPasswordStore::read() const {
     const QString password = stored.isEmpty() ? "" : decodeSecretText(stored, kPassphrase);
     if (!password.isEmpty()) return password;
   } catch (...) {
-    WarnOfCopy("프록시 비밀번호 사본을 읽지 못했다 (%1) — 없는 것으로 본다");
+    warnOfCopy("프록시 비밀번호 사본을 읽지 못했다 (%1) — 없는 것으로 본다");
   }
   return std::nullopt;
 }
@@ -39,7 +39,7 @@ void ProxyPasswordStore::write(const QString& password) const {
     platform::WriteUserDefault(kPreferencesDomain, kPasswordKey,
                                encodeSecretText(password, kPassphrase).toStdString());
   } catch (...) {
-    WarnOfCopy("프록시 비밀번호 사본을 쓰지 못했다 (%1) — 다음 실행에서 다시 넣어야 한다");
+    warnOfCopy("프록시 비밀번호 사본을 쓰지 못했다 (%1) — 다음 실행에서 다시 넣어야 한다");
   }
 }
 
@@ -49,15 +49,15 @@ void ProxyPasswordStore::clear() const {
       platform::WriteUserDefault(kPreferencesDomain, kPasswordKey, std::nullopt);
     }
   } catch (...) {
-    WarnOfCopy("프록시 비밀번호 사본을 지우지 못했다 (%1)");
+    warnOfCopy("프록시 비밀번호 사본을 지우지 못했다 (%1)");
   }
 }
 
 Task<> AppProxy::apply(AgentProxySettings settings) {
   const QPointer alive(this);
   const int number = ++applies_;
-  SyncPassword(settings);
-  AppProxyRoute route = settings.useSystemProxy ? AppProxyRoute::environment() : OwnRoute(settings);
+  syncPassword(settings);
+  AppProxyRoute route = settings.useSystemProxy ? AppProxyRoute::environment() : ownRoute(settings);
   if (settings.useSystemProxy) {
     try {
       const std::optional<SystemProxy> system = co_await read_system_();
@@ -67,11 +67,11 @@ Task<> AppProxy::apply(AgentProxySettings settings) {
     }
   }
   if (!alive || number != applies_) co_return;
-  route_.Set(route);
+  route_.set(route);
   TsLog::m("app", "앱 요청 프록시 반영 — " + route.toString());
 }
 
-void AppProxy::SyncPassword(const AgentProxySettings& settings) {
+void AppProxy::syncPassword(const AgentProxySettings& settings) {
   if (!settings.password.isEmpty()) {
     password_ = settings.password;
     passwordStore.write(settings.password);
@@ -85,7 +85,7 @@ void AppProxy::SyncPassword(const AgentProxySettings& settings) {
   }
 }
 
-AppProxyRoute AppProxy::OwnRoute(const AgentProxySettings& settings) const {
+AppProxyRoute AppProxy::ownRoute(const AgentProxySettings& settings) const {
   if (settings.address.isEmpty() || portOrZero(settings.port) == 0) return AppProxyRoute::direct();
   if (settings.type == AgentProxySettings::kHttp) {
     const QString proxy = hostPort(settings.address, settings.port);

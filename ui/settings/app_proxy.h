@@ -28,8 +28,8 @@ class AppProxy : public QObject {
   const ProxyPasswordStore passwordStore{};
 
  private:
-  void SyncPassword(const AgentProxySettings& settings);
-  AppProxyRoute OwnRoute(const AgentProxySettings& settings) const;
+  void syncPassword(const AgentProxySettings& settings);
+  AppProxyRoute ownRoute(const AgentProxySettings& settings) const;
 
   ProxyRouteHolder& route_;
   const SystemReader read_system_;

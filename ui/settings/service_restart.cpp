@@ -14,7 +14,7 @@ Task<std::optional<KillServicesResult>> ServiceRestart::runServiceRestartFlow(
   if (!confirmed || !screen) co_return std::nullopt;
   if (beforeKill) co_await beforeKill();
   if (!screen) co_return std::nullopt;
-  KillServicesResult result = co_await KillBehindDialog();
+  KillServicesResult result = co_await killBehindDialog();
   if (!screen) co_return std::nullopt;
   if (result == KillServicesResult::ok) {
     needs_.reconnect();
@@ -24,13 +24,13 @@ Task<std::optional<KillServicesResult>> ServiceRestart::runServiceRestartFlow(
   co_return result;
 }
 
-Task<KillServicesResult> ServiceRestart::KillBehindDialog() {
+Task<KillServicesResult> ServiceRestart::killBehindDialog() {
   const auto progress = std::make_shared<DialogModel>();
-  progress->set_dismissible(false);
-  Spawn(needs_.dialogs.Show("settings/RestartProgressDialog.qml", progress));
+  progress->setDismissible(false);
+  spawn(needs_.dialogs.show("settings/RestartProgressDialog.qml", progress));
   KillServicesResult result = KillServicesResult::failed;
   try {
-    result = co_await WithTimeout(needs_.clock, kRestartLimit, needs_.kill(kProductWord));
+    result = co_await withTimeout(needs_.clock, kRestartLimit, needs_.kill(kProductWord));
   } catch (const TimeoutException&) {
     TsLog::w("app", "서비스 재시작이 제 시간에 끝나지 않았다");
   } catch (...) {

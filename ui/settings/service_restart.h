@@ -30,7 +30,7 @@ class ServiceRestart : public QObject {
                                                                 std::function<Task<>()> beforeKill);
 
  private:
-  Task<KillServicesResult> KillBehindDialog();
+  Task<KillServicesResult> killBehindDialog();
 
   const Needs needs_;
 };

@@ -12,7 +12,7 @@ namespace ui {
 namespace {
 
 // Gives a reply whose code is 0.
-Task<IpcEnvelope> Send(AgentChannel& agent, JsonObject request) {
+Task<IpcEnvelope> send(AgentChannel& agent, JsonObject request) {
   const QString command = looseTextOf(request, "cmd");
   IpcEnvelope reply;
   try {
@@ -26,21 +26,21 @@ Task<IpcEnvelope> Send(AgentChannel& agent, JsonObject request) {
   throw SettingsIpcException(command + " 가 실패했다 (code=" + code + ")");
 }
 
-Task<JsonObject> Get(AgentChannel& agent, const char* command) {
+Task<JsonObject> get(AgentChannel& agent, const char* command) {
   const JsonObject request = JsonOf({{"cmd", command}});
-  const IpcEnvelope reply = co_await Send(agent, request);
+  const IpcEnvelope reply = co_await send(agent, request);
   JsonObject body = memberOf(reply.data, "data");
   if (!body.IsObject()) throw SettingsIpcException(QString(command) + " 에 data.data 가 없다");
   co_return body;
 }
 
-Task<> Put(AgentChannel& agent, const char* command, JsonObject data) {
+Task<> put(AgentChannel& agent, const char* command, JsonObject data) {
   const JsonObject request = JsonOf({{"cmd", command}, {"data", data}});
-  co_await Send(agent, request);
+  co_await send(agent, request);
   TsLog::m("ipc", QString(command) + " 를 보냈다");
 }
 
-Task<> SyncProxy(SettingsRepository& repository) {
+Task<> syncProxy(SettingsRepository& repository) {
   try {
     co_await repository.getProxySettings();
   } catch (...) {
@@ -52,12 +52,12 @@ Task<> SyncProxy(SettingsRepository& repository) {
 }  // namespace
 
 Task<AgentSettings> SettingsRepository::getSettings() {
-  const JsonObject body = co_await Get(agent_, "get_settings");
+  const JsonObject body = co_await get(agent_, "get_settings");
   co_return AgentSettings::fromJson(body);
 }
 
 Task<> SettingsRepository::setSettings(AgentSettings settings) {
-  return Put(agent_, "set_settings", settings.toWire());
+  return put(agent_, "set_settings", settings.toWire());
 }
 
 Task<> SettingsRepository::mountAtStart() {
@@ -65,13 +65,13 @@ Task<> SettingsRepository::mountAtStart() {
   if (!token) throw SettingsIpcException("mount_at_start — 저장된 토큰이 없다");
   const JsonObject request =
       JsonOf({{"cmd", "mount_at_start"}, {"owner", token->toStdString()}, {"data", JsonOf({})}});
-  co_await Send(agent_, request);
+  co_await send(agent_, request);
   TsLog::m("ipc", "mount_at_start 를 보냈다 (결과는 이벤트로 온다)");
 }
 
 Task<AgentProxySettings> SettingsRepository::getProxySettings() {
   const QPointer alive(this);
-  const JsonObject body = co_await Get(agent_, "get_proxy_settings");
+  const JsonObject body = co_await get(agent_, "get_proxy_settings");
   AgentProxySettings settings = AgentProxySettings::fromJson(body);
   if (alive) co_await proxy_.apply(settings);
   co_return settings;
@@ -79,15 +79,15 @@ Task<AgentProxySettings> SettingsRepository::getProxySettings() {
 
 Task<> SettingsRepository::setProxySettings(AgentProxySettings settings) {
   const QPointer alive(this);
-  co_await Put(agent_, "set_proxy_settings", settings.toWire());
+  co_await put(agent_, "set_proxy_settings", settings.toWire());
   if (alive) co_await proxy_.apply(settings);
 }
 
 void followProxySettings(const StateHolder<BootstrapState>& gate, SettingsRepository& repository) {
   const auto reached = std::make_shared<bool>(false);
-  gate.Follow(&repository, [&gate, &repository, reached] {
+  gate.follow(&repository, [&gate, &repository, reached] {
     const bool now = gate.state().stage > BootstrapStage::connectingAgent;
-    if (!std::exchange(*reached, now) && now) Spawn(SyncProxy(repository));
+    if (!std::exchange(*reached, now) && now) spawn(syncProxy(repository));
   });
 }
 

@@ -16,7 +16,7 @@ struct EditedRecord {
   QString toString() const {
     return QString("%1(settings: %2, saveError: %3)")
         .arg(QString(Record::kStateName), settings.toString(),
-             saveError ? ErrorText(saveError) : "null");
+             saveError ? errorText(saveError) : "null");
   }
 
   Record settings;
@@ -38,109 +38,109 @@ class StoredRecord : public StateHolder<AsyncValue<EditedRecord<Record>>> {
   Task<Record> loaded() {
     if (!this->state().loading && !settings()) std::rethrow_exception(this->state().error);
     if (settings()) co_return *settings();
-    co_return co_await read_.Wait();
+    co_return co_await read_.wait();
   }
 
   // Ignored while nothing is loaded.
   void edit(const Change& change) {
-    if (Show(change)) debounce_ = clock_.After(pause_, [this] { Spawn(Flush()); });
+    if (show(change)) debounce_ = clock_.after(pause_, [this] { spawn(flush()); });
   }
 
   // Writes what is waiting, if anything, and ends when no write is under way. Never throws.
   Task<> flushNow() {
-    debounce_.Cancel();
-    if (dirty_) Spawn(Flush());
-    return writing_ ? writing_->Wait() : Ready();
+    debounce_.cancel();
+    if (dirty_) spawn(flush());
+    return writing_ ? writing_->wait() : readyTask();
   }
 
   // The old values stay on the screen meanwhile, and after a failure. Never throws.
-  Task<> reload() { return this->state().loading ? Ready() : Load(true); }
+  Task<> reload() { return this->state().loading ? readyTask() : load(true); }
 
  protected:
   using State = AsyncValue<EditedRecord<Record>>;
 
   struct LogLines {
-    const char* save_failed;
-    const char* reload_failed;
+    const char* saveFailed;
+    const char* reloadFailed;
   };
 
   StoredRecord(Clock& clock, Duration pause, LogLines lines)
       : clock_(clock), pause_(pause), lines_(lines) {}
 
-  virtual Task<Record> Read() = 0;
-  virtual Task<> Write(Record record) = 0;
+  virtual Task<Record> readRecord() = 0;
+  virtual Task<> writeRecord(Record record) = 0;
   // After a write: each record may be brought to what the agent has made of it.
-  virtual void Written(const Record& before, Record& written, Record& shown) = 0;
+  virtual void recordWritten(const Record& before, Record& written, Record& shown) = 0;
   // After a no, the edits wait for the next Flush.
-  virtual bool MayWrite() { return true; }
-  virtual void ReadFailed() {}
+  virtual bool mayWrite() { return true; }
+  virtual void readFailed() {}
 
   // An edit that sets no timer. Whether it was taken.
-  bool Show(const Change& change) {
+  bool show(const Change& change) {
     if (!last_saved_) return false;
     EditedRecord<Record> next = *this->state().value;
     change(next.settings);
     dirty_ = true;
     ++edits_;
-    this->SetState(State::Data(next));
+    this->setState(State::data(next));
     return true;
   }
 
-  bool held_back() const { return dirty_ && !debounce_.active(); }
+  bool heldBack() const { return dirty_ && !debounce_.active(); }
 
-  Task<> Load(bool again) {
+  Task<> load(bool again) {
     const QPointer alive(this);
     const Completer<Record> read = read_ = Completer<Record>();
     // An answer that may be older than an edit must not undo that.
     const int edits = dirty_ || writing_ ? -1 : edits_;
-    this->SetState(tsRefreshing(this->state()));
+    this->setState(tsRefreshing(this->state()));
     try {
-      const Record record = co_await Read();
+      const Record record = co_await readRecord();
       if (!alive) co_return;
       if (edits == edits_) last_saved_ = record;
-      this->SetState(State::Data(edits == edits_ ? EditedRecord<Record>{record, nullptr}
+      this->setState(State::data(edits == edits_ ? EditedRecord<Record>{record, nullptr}
                                                  : *this->state().value));
-      read.Complete(record);
+      read.complete(record);
     } catch (...) {
       if (!alive) co_return;
-      if (again) TsLog::w("app", lines_.reload_failed, std::current_exception());
-      read.Fail(std::current_exception());
-      this->SetState(State::Failure(std::current_exception(), this->state().value));
-      ReadFailed();
+      if (again) TsLog::w("app", lines_.reloadFailed, std::current_exception());
+      read.fail(std::current_exception());
+      this->setState(State::failure(std::current_exception(), this->state().value));
+      readFailed();
     }
   }
 
-  Task<> Flush() {
+  Task<> flush() {
     if (writing_) save_again_ = true;
     if (writing_) co_return;
     const QPointer alive(this);
     const Completer<> ended = writing_.emplace();
-    for (save_again_ = true; alive && std::exchange(save_again_, false) && dirty_ && MayWrite();) {
-      co_await WriteShown();
+    for (save_again_ = true; alive && std::exchange(save_again_, false) && dirty_ && mayWrite();) {
+      co_await writeShown();
     }
     if (alive) writing_.reset();
-    ended.Complete();
+    ended.complete();
   }
 
  private:
-  Task<> WriteShown() {
+  Task<> writeShown() {
     const QPointer alive(this);
     Record written = *settings();
     dirty_ = false;
     try {
-      co_await Write(written);
+      co_await writeRecord(written);
     } catch (...) {
-      TsLog::w("ipc", lines_.save_failed, std::current_exception());
+      TsLog::w("ipc", lines_.saveFailed, std::current_exception());
       if (!alive) co_return;
       dirty_ = false;
-      debounce_.Cancel();
-      co_return this->SetState(State::Data({*last_saved_, std::current_exception()}));
+      debounce_.cancel();
+      co_return this->setState(State::data({*last_saved_, std::current_exception()}));
     }
     if (!alive) co_return;
     Record shown = *settings();
-    Written(*last_saved_, written, shown);
+    recordWritten(*last_saved_, written, shown);
     last_saved_ = written;
-    this->SetState(State::Data({shown, nullptr}));
+    this->setState(State::data({shown, nullptr}));
   }
 
   Clock& clock_;

@@ -1,10 +1,10 @@
 // A dialog that is only texts and buttons:
 //
 //   Alert alert("drives.delete.dialog", texts.driveDeleteTitle(name));
-//   alert.Text(texts.driveDeleteBody())
-//       .Button("drives.delete.cancel", texts.commonCancel())
-//       .Danger("drives.delete.ok", texts.driveDeleteOk());
-//   const bool yes = co_await dialogs.Confirm(alert);
+//   alert.withText(texts.driveDeleteBody())
+//       .withButton("drives.delete.cancel", texts.commonCancel())
+//       .withDanger("drives.delete.ok", texts.driveDeleteOk());
+//   const bool yes = co_await dialogs.confirm(alert);
 #pragma once
 
 #include <vector>
@@ -40,21 +40,21 @@ struct AlertButton {
 
 struct Alert {
   Q_GADGET
-  Q_PROPERTY(QVariantList texts READ TextList CONSTANT)
-  Q_PROPERTY(QVariantList buttons READ ButtonList CONSTANT)
+  Q_PROPERTY(QVariantList texts READ textList CONSTANT)
+  Q_PROPERTY(QVariantList buttons READ buttonList CONSTANT)
 
  public:
   Alert() = default;
   Alert(QString key, QString title) : key(std::move(key)), title(std::move(title)) {}
 
   // Top to bottom, left to right.
-  Alert& Text(QString text, QString tone = QString(), QString key = QString());
-  Alert& Text(AlertText text);
-  Alert& Box(QString text, QString tone = tone::kWarning);
-  Alert& Check(QString key, QString label);
-  Alert& Button(QString key, QString label);  // A text button.
-  Alert& Filled(QString key, QString label);
-  Alert& Danger(QString key, QString label);
+  Alert& withText(QString text, QString tone = QString(), QString key = QString());
+  Alert& withText(AlertText text);
+  Alert& withBox(QString text, QString tone = tone::kWarning);
+  Alert& withCheck(QString key, QString label);
+  Alert& withButton(QString key, QString label);  // A text button.
+  Alert& withFilled(QString key, QString label);
+  Alert& withDanger(QString key, QString label);
 
   TS_FIELD(QString, key)
   TS_FIELD(QString, title)
@@ -64,8 +64,8 @@ struct Alert {
   std::vector<AlertButton> buttons;
 
  private:
-  QVariantList TextList() const;
-  QVariantList ButtonList() const;
+  QVariantList textList() const;
+  QVariantList buttonList() const;
 };
 
 struct AlertAnswer {

@@ -4,16 +4,16 @@
 
 namespace ui {
 
-void BurstNotifier::Add(const QString& name) {
+void BurstNotifier::add(const QString& name) {
   ++pending_;
   last_name_ = name;
-  if (!cool_down_.active()) TellPending();
+  if (!cool_down_.active()) tellPending();
 }
 
-void BurstNotifier::TellPending() {
+void BurstNotifier::tellPending() {
   const int count = std::exchange(pending_, 0);
   if (count == 0) return;
-  cool_down_ = clock_.After(std::chrono::seconds(30), [this] { TellPending(); });
+  cool_down_ = clock_.after(std::chrono::seconds(30), [this] { tellPending(); });
   try {
     TsLog::m("helper", kind_ + " 토스트를 보낸다");
     count == 1 ? one_(last_name_) : many_(count);

@@ -17,10 +17,10 @@ class BurstNotifier : public QObject {
   BurstNotifier(Clock& clock, QString kind, TellOne one, TellMany many)
       : clock_(clock), kind_(std::move(kind)), one_(std::move(one)), many_(std::move(many)) {}
 
-  void Add(const QString& name);
+  void add(const QString& name);
 
  private:
-  void TellPending();
+  void tellPending();
 
   Clock& clock_;
   const QString kind_;

@@ -23,7 +23,7 @@ class DialogModel : public QObject {
   // allowed.
   Q_INVOKABLE void dismiss();
 
-  void set_dismissible(bool dismissible) { dismissible_ = dismissible; }
+  void setDismissible(bool dismissible) { dismissible_ = dismissible; }
 
  signals:
   void closed(const QVariant& answer);
@@ -32,7 +32,7 @@ class DialogModel : public QObject {
   bool dismissible_ = true;
 };
 
-// The model behind Dialogs::Ask. It closes with the key of a button.
+// The model behind Dialogs::ask. It closes with the key of a button.
 class AlertModel : public DialogModel {
   Q_OBJECT
   Q_PROPERTY(ui::Alert alert READ alert NOTIFY alertChanged)
@@ -41,7 +41,7 @@ class AlertModel : public DialogModel {
  public:
   explicit AlertModel(Alert alert) : alert_(std::move(alert)) {}
   const Alert& alert() const { return alert_; }
-  void SetAlert(Alert alert);  // Also while it is open.
+  void setAlert(Alert alert);  // Also while it is open.
 
   bool checked = false;
 
@@ -65,17 +65,17 @@ class Dialogs : public StateHolder<std::vector<OpenDialog>> {
   ~Dialogs() override;  // Who still waits gets no answer.
 
   // The answer that the model was closed with; an invalid one when it was dismissed.
-  Task<QVariant> Show(QString qml, std::shared_ptr<DialogModel> model);
+  Task<QVariant> show(QString qml, std::shared_ptr<DialogModel> model);
 
-  Task<AlertAnswer> Ask(Alert alert);
-  Task<AlertAnswer> Ask(std::shared_ptr<AlertModel> dialog);
+  Task<AlertAnswer> ask(Alert alert);
+  Task<AlertAnswer> ask(std::shared_ptr<AlertModel> dialog);
   // Whether the last button was pressed.
-  Task<bool> Confirm(Alert alert);
+  Task<bool> confirm(Alert alert);
 
-  void DismissAll();
+  void dismissAll();
 
-  DialogModel* top() const;       // Null when none is open.
-  AlertModel* top_alert() const;  // Null also when the topmost is no alert.
+  DialogModel* top() const;      // Null when none is open.
+  AlertModel* topAlert() const;  // Null also when the topmost is no alert.
 };
 
 }  // namespace ui

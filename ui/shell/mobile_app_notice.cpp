@@ -16,10 +16,10 @@ constexpr char kOpenButton[] = "mobileAppNoticeOpen";
 Task<std::optional<MobileAppNoticeChoice>> showMobileAppNoticeDialog(
     Dialogs& dialogs, const AppLocalizations& texts) {
   Alert alert("mobileAppNoticeDialog", texts.mobileAppNoticeTitle());
-  alert.Text(texts.mobileAppNoticeBody())
-      .Button("mobileAppNoticeDontShow", texts.mobileAppNoticeDontShowAgain())
-      .Filled(kOpenButton, texts.mobileAppNoticeOpen());
-  const AlertAnswer answer = co_await dialogs.Ask(alert);
+  alert.withText(texts.mobileAppNoticeBody())
+      .withButton("mobileAppNoticeDontShow", texts.mobileAppNoticeDontShowAgain())
+      .withFilled(kOpenButton, texts.mobileAppNoticeOpen());
+  const AlertAnswer answer = co_await dialogs.ask(alert);
   std::optional<MobileAppNoticeChoice> choice;
   if (!answer.button.isEmpty()) {
     choice = answer.button == kOpenButton ? MobileAppNoticeChoice::open
@@ -29,16 +29,16 @@ Task<std::optional<MobileAppNoticeChoice>> showMobileAppNoticeDialog(
 }
 
 Task<> runMobileAppNotice(MobileAppNotice notice) {
-  if (notice.web_site.isEmpty() || readUiPref(kShownKey)) co_return;
+  if (notice.webSite.isEmpty() || readUiPref(kShownKey)) co_return;
   try {
-    co_await notice.wait_until_visible();
-    if (!notice.page_is_shown()) co_return;
+    co_await notice.waitUntilVisible();
+    if (!notice.pageIsShown()) co_return;
     writeUiPref(kShownKey, "1");
     TsLog::m("ui", "Tessara Mobile 안내: 띄웠다");
-    const auto choice = co_await notice.show_dialog();
+    const auto choice = co_await notice.showDialog();
     if (choice == MobileAppNoticeChoice::open) {
       TsLog::m("ui", "Tessara Mobile 안내: 앱 보기를 눌렀다");
-      co_await notice.open_address(notice.web_site + "/download/#mobile");
+      co_await notice.openAddress(notice.webSite + "/download/#mobile");
     } else {
       TsLog::m("ui", choice ? "Tessara Mobile 안내: 다시 보지 않기를 눌렀다"
                             : "Tessara Mobile 안내: 닫았다");

@@ -18,11 +18,11 @@ Task<std::optional<MobileAppNoticeChoice>> showMobileAppNoticeDialog(Dialogs& di
                                                                      const AppLocalizations& texts);
 
 struct MobileAppNotice {
-  QString web_site;  // Without one there is nothing to offer: no notice, and no preference.
-  std::function<Task<>()> wait_until_visible;
-  std::function<bool()> page_is_shown;
-  std::function<Task<std::optional<MobileAppNoticeChoice>>()> show_dialog;
-  std::function<Task<bool>(QString address)> open_address;
+  QString webSite;  // Without one there is nothing to offer: no notice, and no preference.
+  std::function<Task<>()> waitUntilVisible;
+  std::function<bool()> pageIsShown;
+  std::function<Task<std::optional<MobileAppNoticeChoice>>()> showDialog;
+  std::function<Task<bool>(QString address)> openAddress;
 };
 
 // Never throws.

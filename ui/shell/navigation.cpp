@@ -21,7 +21,7 @@ Task<bool> NavLeaveGuard::call() const {
 Task<> Navigation::go(NavDestination destination) {
   const QPointer alive(this);
   const bool may_leave = co_await guard.call();
-  if (alive && may_leave) Set(destination);
+  if (alive && may_leave) set(destination);
 }
 
 }  // namespace ui

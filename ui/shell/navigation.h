@@ -26,7 +26,7 @@ class NavLeaveGuard {
   std::function<Task<bool>()> confirm_leave_;
 };
 
-// Set() changes the page without asking the guard.
+// set() changes the page without asking the guard.
 class Navigation : public Value<NavDestination> {
  public:
   // What a click on the rail does. The guard is asked also for the page that is shown.

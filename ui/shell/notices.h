@@ -15,11 +15,11 @@ struct Notice {
   QString text;
   TsNoticeKind kind = TsNoticeKind::info;
   QString key;
-  bool show_close_icon = false;
+  bool showCloseIcon = false;
   // With a label the notice has a button, which closes it and calls `action`.
-  QString action_label;
+  QString actionLabel;
   std::function<void()> action;
-  QString action_key;
+  QString actionKey;
 };
 
 class Notices : public StateHolder<std::optional<Notice>> {
@@ -30,8 +30,8 @@ class Notices : public StateHolder<std::optional<Notice>> {
   void showTsSnackBar(Notice notice);
   void showTsSnackBar(QString text, TsNoticeKind kind = TsNoticeKind::info);
 
-  void Close();
-  void RunAction();
+  void close();
+  void runAction();
 
  private:
   Clock& clock_;

@@ -13,13 +13,13 @@ struct Screen {
 
   Screen() = default;
   Screen(QString qml, Maker make_model = nullptr)
-      : qml(std::move(qml)), make_model(std::move(make_model)), id(++count) {}
+      : qml(std::move(qml)), makeModel(std::move(make_model)), id(++count) {}
 
   // Below ui/screens/: "drives/DrivesPage.qml". Empty for a host that only asks through dialogs.
   QString qml;
   // Called each time the screen appears. The result is the file's `vm`, and is destroyed right
   // after the file's items, before the next screen's is made.
-  Maker make_model;
+  Maker makeModel;
   // Copies share it: they are the same screen.
   int id = 0;
 

@@ -16,8 +16,8 @@ namespace ui {
 // The button at the window's top right that offers an update. Its state is the label.
 class UpdatePill : public StateHolder<std::optional<QString>> {
  public:
-  void show(const QString& label) { SetState(label); }
-  void hide() { SetState(std::nullopt); }
+  void show(const QString& label) { setState(label); }
+  void hide() { setState(std::nullopt); }
 
   Observable pressed;
 };
@@ -28,28 +28,28 @@ struct Shell {
   Navigation navigation;
   Dialogs dialogs;
   Notices notices;
-  UpdatePill update_pill;
+  UpdatePill updatePill;
 
-  // Chooses between `sign_in` and the rail with its page. Its fall dismisses the open dialogs.
-  Value<bool> signed_in;
+  // Chooses between `signIn` and the rail with its page. Its fall dismisses the open dialogs.
+  Value<bool> signedIn;
   // The rail's badges. No count while the list is unknown; the other two are added up.
-  Value<std::optional<int>> drive_count;
-  Value<int> active_uploads;
-  Value<int> active_transfers;
+  Value<std::optional<int>> driveCount;
+  Value<int> activeUploads;
+  Value<int> activeTransfers;
 
   // Kept by the window. Visible is neither hidden nor minimised; active is in the foreground.
-  Value<bool> window_visible;
-  Value<bool> window_active;
+  Value<bool> windowVisible;
+  Value<bool> windowActive;
 
   // Filled by AppRoot, before the window is made.
-  Screen sign_in;
+  Screen signIn;
   std::map<NavDestination, Screen> pages;
-  Screen account_tile;  // At the foot of the rail, as wide as that and as high as it wants.
+  Screen accountTile;  // At the foot of the rail, as wide as that and as high as it wants.
   // Live while signed in, and lie over rail and page, the first one topmost.
   std::vector<Screen> hosts;
   // Takes the drives page's place while it is open.
-  Screen drive_editor;
-  Value<bool> drive_editor_open;
+  Screen driveEditor;
+  Value<bool> driveEditorOpen;
 };
 
 }  // namespace ui

@@ -12,10 +12,10 @@ Task<> tellPlaceUnlessOpened(Task<bool> opening, QString place, QString title, D
                              const AppLocalizations& texts) {
   const QPointer alive(&dialogs);
   Alert alert("unopenedPlace", title);  // The texts may be others by then.
-  alert.Text(place).Filled("unopenedPlace.close", texts.commonClose());
+  alert.withText(place).withFilled("unopenedPlace.close", texts.commonClose());
   if (co_await opening) co_return;
   TsLog::w("app", "열지 못했다");
-  if (alive) co_await alive->Ask(alert);
+  if (alive) co_await alive->ask(alert);
 }
 
 }  // namespace ui

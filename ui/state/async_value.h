@@ -10,8 +10,8 @@ namespace ui {
 // Starts as loading. A value may stand beside `loading` or `error`: the last one that was known.
 template <class T>
 struct AsyncValue {
-  static AsyncValue Data(T value) { return {false, std::move(value), nullptr}; }
-  static AsyncValue Failure(std::exception_ptr error, std::optional<T> last = std::nullopt) {
+  static AsyncValue data(T value) { return {false, std::move(value), nullptr}; }
+  static AsyncValue failure(std::exception_ptr error, std::optional<T> last = std::nullopt) {
     return {false, std::move(last), std::move(error)};
   }
 

@@ -15,44 +15,44 @@ struct Timer::Call {
 
 bool Timer::active() const { return call_ && call_->scheduled; }
 
-Timer Clock::After(Duration delay, std::function<void()> action) {
+Timer Clock::after(Duration delay, std::function<void()> action) {
   Timer timer;
   timer.call_ = std::make_shared<Timer::Call>(delay, false, std::move(action));
-  Arm(timer.call_);
+  arm(timer.call_);
   return timer;
 }
 
-Timer Clock::Every(Duration period, std::function<void()> action) {
-  Timer timer = After(period, std::move(action));
+Timer Clock::every(Duration period, std::function<void()> action) {
+  Timer timer = after(period, std::move(action));
   timer.call_->repeats = true;
   return timer;
 }
 
-Task<> Clock::Delay(Duration delay) {
+Task<> Clock::delay(Duration delay) {
   const Completer<> over;
-  const Timer timer = After(delay, [over] { over.Complete(); });
-  co_await over.Wait();
+  const Timer timer = after(delay, [over] { over.complete(); });
+  co_await over.wait();
 }
 
-void Clock::Arm(const std::shared_ptr<Timer::Call>& call) {
-  call->scheduled = Schedule(call->delay, [this, weak = std::weak_ptr(call)] {
+void Clock::arm(const std::shared_ptr<Timer::Call>& call) {
+  call->scheduled = schedule(call->delay, [this, weak = std::weak_ptr(call)] {
     const auto due = weak.lock();  // Keeps the action while it runs.
     if (!due) return;
     due->scheduled.reset();
-    if (due->repeats) Arm(due);
+    if (due->repeats) arm(due);
     due->action();
   });
 }
 
-std::chrono::system_clock::time_point SystemClock::Now() const {
+std::chrono::system_clock::time_point SystemClock::now() const {
   return std::chrono::system_clock::now();
 }
 
-Duration SystemClock::Elapsed() const {
+Duration SystemClock::elapsed() const {
   return duration_cast<Duration>(std::chrono::steady_clock::now().time_since_epoch());
 }
 
-std::shared_ptr<void> SystemClock::Schedule(Duration delay, std::function<void()> fire) {
+std::shared_ptr<void> SystemClock::schedule(Duration delay, std::function<void()> fire) {
   const QPointer<QTimer> timer = new QTimer(&context_);
   timer->setSingleShot(true);
   timer->setTimerType(Qt::PreciseTimer);

@@ -21,7 +21,7 @@ class [[nodiscard]] Timer {
   Timer& operator=(Timer&&) = default;
 
   bool active() const;  // False from the moment at which a single call begins.
-  void Cancel() { call_.reset(); }
+  void cancel() { call_.reset(); }
 
  private:
   friend class Clock;
@@ -33,30 +33,30 @@ class Clock {
  public:
   virtual ~Clock() = default;
 
-  virtual std::chrono::system_clock::time_point Now() const = 0;
+  virtual std::chrono::system_clock::time_point now() const = 0;
   // Since some fixed moment; never jumps. For measuring.
-  virtual Duration Elapsed() const = 0;
+  virtual Duration elapsed() const = 0;
 
-  Timer After(Duration delay, std::function<void()> action);
-  Timer Every(Duration period, std::function<void()> action);
+  Timer after(Duration delay, std::function<void()> action);
+  Timer every(Duration period, std::function<void()> action);
   // A Delay that outlives its clock never ends.
-  Task<> Delay(Duration delay);
+  Task<> delay(Duration delay);
 
  protected:
   // Calls `fire` once from the event loop, unless what it returns has been dropped by then.
-  virtual std::shared_ptr<void> Schedule(Duration delay, std::function<void()> fire) = 0;
+  virtual std::shared_ptr<void> schedule(Duration delay, std::function<void()> fire) = 0;
 
  private:
-  void Arm(const std::shared_ptr<Timer::Call>& call);
+  void arm(const std::shared_ptr<Timer::Call>& call);
 };
 
 class SystemClock final : public Clock {
  public:
-  std::chrono::system_clock::time_point Now() const override;
-  Duration Elapsed() const override;
+  std::chrono::system_clock::time_point now() const override;
+  Duration elapsed() const override;
 
  private:
-  std::shared_ptr<void> Schedule(Duration delay, std::function<void()> fire) override;
+  std::shared_ptr<void> schedule(Duration delay, std::function<void()> fire) override;
 
   QObject context_;
 };
@@ -68,12 +68,12 @@ class TimeoutException : public std::runtime_error {
 
 // The outcome of `task`, or TimeoutException after `limit`. The task runs on then, unheard.
 template <class T>
-Task<T> WithTimeout(Clock& clock, Duration limit, Task<T> task) {
+Task<T> withTimeout(Clock& clock, Duration limit, Task<T> task) {
   const Completer<T> outcome;
-  const Timer timer = clock.After(
-      limit, [outcome, limit] { outcome.Fail(std::make_exception_ptr(TimeoutException(limit))); });
-  CompleteWith(outcome, std::move(task));
-  co_return co_await outcome.Wait();
+  const Timer timer = clock.after(
+      limit, [outcome, limit] { outcome.fail(std::make_exception_ptr(TimeoutException(limit))); });
+  completeWith(outcome, std::move(task));
+  co_return co_await outcome.wait();
 }
 
 }  // namespace ui

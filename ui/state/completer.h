@@ -25,20 +25,20 @@ class Completer {
 
   bool done() const { return shared_->value || shared_->error; }
 
-  void Complete(Stored value) const {
+  void complete(Stored value) const {
     if (done()) return;
     shared_->value.emplace(std::move(value));
-    Wake();
+    wake();
   }
-  void Complete() const requires std::is_void_v<T> { Complete(Stored()); }
-  void Fail(std::exception_ptr error) const {
+  void complete() const requires std::is_void_v<T> { complete(Stored()); }
+  void fail(std::exception_ptr error) const {
     if (done()) return;
     shared_->error = std::move(error);
-    Wake();
+    wake();
   }
 
   // Any number of flows may wait, also afterwards; each gets a copy of the result.
-  Task<T> Wait() const { return Await(shared_); }
+  Task<T> wait() const { return await(shared_); }
 
  private:
   struct Shared {
@@ -54,16 +54,16 @@ class Completer {
     void await_resume() const {}
   };
 
-  static Task<T> Await(std::shared_ptr<Shared> shared) {
+  static Task<T> await(std::shared_ptr<Shared> shared) {
     Awaiter awaiter{shared.get()};
     co_await awaiter;
     if (shared->error) std::rethrow_exception(shared->error);
     if constexpr (!std::is_void_v<T>) co_return T(*shared->value);
   }
 
-  void Wake() const {
+  void wake() const {
     for (const auto flow : std::exchange(shared_->waiting, {}))
-      PostToLoop([flow] { flow.resume(); });
+      postToLoop([flow] { flow.resume(); });
   }
 
   std::shared_ptr<Shared> shared_;
@@ -71,17 +71,17 @@ class Completer {
 
 // Gives `completer` the outcome of `task`.
 template <class T>
-Task<> CompleteWith(Completer<T> completer, Task<T> task) {
+Task<> completeWith(Completer<T> completer, Task<T> task) {
   try {
     if constexpr (std::is_void_v<T>) {
       co_await task;
-      completer.Complete();
+      completer.complete();
     } else {
       T value = co_await task;
-      completer.Complete(std::move(value));
+      completer.complete(std::move(value));
     }
   } catch (...) {
-    completer.Fail(std::current_exception());
+    completer.fail(std::current_exception());
   }
 }
 

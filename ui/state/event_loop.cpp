@@ -12,29 +12,29 @@ struct Loop {
   QObject* receiver = nullptr;
 };
 
-Loop& TheLoop() {
+Loop& theLoop() {
   static Loop* const loop = new Loop;
   return *loop;
 }
 
-void SetReceiver(QObject* receiver) {
-  const std::lock_guard lock(TheLoop().mutex);
-  TheLoop().receiver = receiver;
+void setReceiver(QObject* receiver) {
+  const std::lock_guard lock(theLoop().mutex);
+  theLoop().receiver = receiver;
 }
 
-void FollowApplication() {
-  SetReceiver(QCoreApplication::instance());
-  qAddPostRoutine([] { SetReceiver(nullptr); });
+void followApplication() {
+  setReceiver(QCoreApplication::instance());
+  qAddPostRoutine([] { setReceiver(nullptr); });
 }
 
 }  // namespace
 
-void PostToLoop(std::function<void()> action) {
-  const std::lock_guard lock(TheLoop().mutex);
-  if (!TheLoop().receiver) return;
-  QMetaObject::invokeMethod(TheLoop().receiver, std::move(action), Qt::QueuedConnection);
+void postToLoop(std::function<void()> action) {
+  const std::lock_guard lock(theLoop().mutex);
+  if (!theLoop().receiver) return;
+  QMetaObject::invokeMethod(theLoop().receiver, std::move(action), Qt::QueuedConnection);
 }
 
-Q_COREAPP_STARTUP_FUNCTION(FollowApplication)
+Q_COREAPP_STARTUP_FUNCTION(followApplication)
 
 }  // namespace ui

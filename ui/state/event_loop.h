@@ -7,6 +7,6 @@ namespace ui {
 
 // Runs `action` on the loop, after what was posted before. Any thread may call it at any time:
 // without an application object, the action is dropped.
-void PostToLoop(std::function<void()> action);
+void postToLoop(std::function<void()> action);
 
 }  // namespace ui

@@ -13,7 +13,7 @@ constexpr int kGone = -1;
 constexpr int kMostSteps = 256;
 
 // Marks a longest rising subsequence: the rows that can stay where they are.
-std::vector<bool> Staying(const std::vector<int>& targets) {
+std::vector<bool> findStaying(const std::vector<int>& targets) {
   std::vector<int> ends;  // Of the best subsequence of each length.
   std::vector<int> before(targets.size(), -1);
   for (int i = 0; i < std::ssize(targets); ++i) {
@@ -32,13 +32,13 @@ std::vector<bool> Staying(const std::vector<int>& targets) {
 }
 
 // About how many removals, moves and insertions lead to `size` rows.
-int CountSteps(std::vector<int> targets, int size) {
+int countSteps(std::vector<int> targets, int size) {
   int steps = 0;
   for (size_t i = 0; i < targets.size(); ++i) {
     steps += targets[i] == kGone && (i == 0 || targets[i - 1] != kGone);
   }
   std::erase(targets, kGone);
-  steps += static_cast<int>(std::ranges::count(Staying(targets), false));
+  steps += static_cast<int>(std::ranges::count(findStaying(targets), false));
   std::vector<bool> known(size);
   for (const int target : targets) known[target] = true;
   for (int i = 0; i < size; ++i) steps += !known[i] && (i == 0 || known[i - 1]);
@@ -58,12 +58,12 @@ int KeyedListModel::rowCount(const QModelIndex& parent) const {
 
 QVariant KeyedListModel::data(const QModelIndex& index, int role) const {
   if (role != kRowRole || index.row() < 0 || index.row() >= count()) return {};
-  return RowAt(entries_[index.row()]);
+  return rowAt(entries_[index.row()]);
 }
 
 QHash<int, QByteArray> KeyedListModel::roleNames() const { return {{kRowRole, "row"}}; }
 
-void KeyedListModel::Apply(const std::vector<QString>& keys) {
+void KeyedListModel::apply(const std::vector<QString>& keys) {
   const int old_count = count();
   const int size = static_cast<int>(keys.size());
   QHash<QString, int> places;
@@ -77,19 +77,19 @@ void KeyedListModel::Apply(const std::vector<QString>& keys) {
     const auto place = places.find(entry.key);
     targets.push_back(place == places.end() ? kGone : std::exchange(*place, kGone));
   }
-  if (CountSteps(targets, size) > kMostSteps) std::ranges::fill(targets, kGone);
+  if (countSteps(targets, size) > kMostSteps) std::ranges::fill(targets, kGone);
 
-  RemoveMissing(targets);
-  Reorder(targets);
-  InsertNew(keys, targets);
+  removeMissing(targets);
+  reorder(targets);
+  insertNew(keys, targets);
 
   std::vector<bool> changed(size);
   for (int i = 0; i < size; ++i) {
-    changed[i] = !entries_[i].fresh && Differs(entries_[i].place, i);
+    changed[i] = !entries_[i].fresh && differs(entries_[i].place, i);
     entries_[i].place = i;
     entries_[i].fresh = false;
   }
-  Adopt();
+  adopt();
   for (int first = 0; first < size; ++first) {
     if (!changed[first]) continue;
     int last = first;
@@ -100,7 +100,7 @@ void KeyedListModel::Apply(const std::vector<QString>& keys) {
   if (size != old_count) emit countChanged();
 }
 
-void KeyedListModel::RemoveMissing(std::vector<int>& targets) {
+void KeyedListModel::removeMissing(std::vector<int>& targets) {
   for (int last = count() - 1; last >= 0; --last) {
     if (targets[last] != kGone) continue;
     int first = last;
@@ -113,8 +113,8 @@ void KeyedListModel::RemoveMissing(std::vector<int>& targets) {
   std::erase(targets, kGone);
 }
 
-void KeyedListModel::Reorder(std::vector<int>& targets) {
-  const std::vector<bool> staying = Staying(targets);
+void KeyedListModel::reorder(std::vector<int>& targets) {
+  const std::vector<bool> staying = findStaying(targets);
   std::vector<int> movers;
   for (size_t i = 0; i < targets.size(); ++i) {
     if (!staying[i]) movers.push_back(targets[i]);
@@ -148,7 +148,7 @@ void KeyedListModel::Reorder(std::vector<int>& targets) {
   }
 }
 
-void KeyedListModel::InsertNew(const std::vector<QString>& keys, const std::vector<int>& targets) {
+void KeyedListModel::insertNew(const std::vector<QString>& keys, const std::vector<int>& targets) {
   int first = 0;
   for (size_t i = 0; i <= targets.size(); ++i) {
     const int end = i < targets.size() ? targets[i] : static_cast<int>(keys.size());

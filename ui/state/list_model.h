@@ -36,17 +36,17 @@ class KeyedListModel : public QAbstractListModel {
   };
 
   // Afterwards every entry is a place in the new content, and is no longer `fresh`: the subclass
-  // makes that content the old one in Adopt().
-  void Apply(const std::vector<QString>& keys);
+  // makes that content the old one in adopt().
+  void apply(const std::vector<QString>& keys);
 
-  virtual QVariant RowAt(const Entry& entry) const = 0;
-  virtual bool Differs(int old_place, int new_place) const = 0;
-  virtual void Adopt() = 0;
+  virtual QVariant rowAt(const Entry& entry) const = 0;
+  virtual bool differs(int old_place, int new_place) const = 0;
+  virtual void adopt() = 0;
 
  private:
-  void RemoveMissing(std::vector<int>& targets);
-  void Reorder(std::vector<int>& targets);
-  void InsertNew(const std::vector<QString>& keys, const std::vector<int>& targets);
+  void removeMissing(std::vector<int>& targets);
+  void reorder(std::vector<int>& targets);
+  void insertNew(const std::vector<QString>& keys, const std::vector<int>& targets);
 
   std::vector<Entry> entries_;
 };
@@ -60,7 +60,7 @@ class ListModel : public KeyedListModel {
 
   const std::vector<Row>& rows() const { return rows_; }
 
-  void SetRows(std::vector<Row> rows) {
+  void setRows(std::vector<Row> rows) {
     // A view that reacts to one step may ask for new content at once; that comes next.
     waiting_ = std::move(rows);
     if (applying_) return;
@@ -70,19 +70,19 @@ class ListModel : public KeyedListModel {
       std::vector<QString> keys;
       keys.reserve(next_.size());
       for (const Row& row : next_) keys.push_back(row.key);
-      Apply(keys);
+      apply(keys);
     }
     applying_ = false;
   }
 
  private:
-  QVariant RowAt(const Entry& entry) const override {
+  QVariant rowAt(const Entry& entry) const override {
     return QVariant::fromValue((entry.fresh ? next_ : rows_)[entry.place]);
   }
-  bool Differs(int old_place, int new_place) const override {
+  bool differs(int old_place, int new_place) const override {
     return !(rows_[old_place] == next_[new_place]);
   }
-  void Adopt() override { rows_ = std::exchange(next_, {}); }
+  void adopt() override { rows_ = std::exchange(next_, {}); }
 
   std::vector<Row> rows_, next_;
   std::optional<std::vector<Row>> waiting_;

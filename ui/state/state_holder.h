@@ -18,14 +18,14 @@ class Observable : public QObject {
   // Calls `observer`, a function or a method of `owner`, after each change while that QObject
   // lives.
   template <class Owner, class Observer>
-  QMetaObject::Connection Watch(Owner* owner, Observer observer) const {
+  QMetaObject::Connection watch(Owner* owner, Observer observer) const {
     return connect(this, &Observable::changed, owner, std::move(observer));
   }
 
   // The same, and once at once.
   template <class Owner, class Observer>
-  QMetaObject::Connection Follow(Owner* owner, Observer observer) const {
-    auto connection = Watch(owner, observer);
+  QMetaObject::Connection follow(Owner* owner, Observer observer) const {
+    auto connection = watch(owner, observer);
     if constexpr (std::is_member_function_pointer_v<Observer>) {
       (owner->*observer)();
     } else {
@@ -51,7 +51,7 @@ class StateHolder : public Observable {
   std::shared_ptr<const State> snapshot() const { return state_; }
 
  protected:
-  void SetState(State next) {
+  void setState(State next) {
     if constexpr (std::equality_comparable<State>) {
       if (next == *state_) return;
     }
@@ -62,10 +62,10 @@ class StateHolder : public Observable {
 
   // Replaces the state by a copy that `edit(State&)` has changed.
   template <class Edit>
-  void Update(Edit edit) {
+  void update(Edit edit) {
     State next = *state_;
     edit(next);
-    SetState(std::move(next));
+    setState(std::move(next));
   }
 
  private:
@@ -77,7 +77,7 @@ template <class T>
 class Value : public StateHolder<T> {
  public:
   using StateHolder<T>::StateHolder;
-  void Set(T value) { this->SetState(std::move(value)); }
+  void set(T value) { this->setState(std::move(value)); }
 };
 
 }  // namespace ui

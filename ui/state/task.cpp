@@ -5,33 +5,33 @@
 namespace ui {
 namespace {
 
-std::function<void(std::exception_ptr)>& UnhandledErrorHandler() {
+std::function<void(std::exception_ptr)>& unhandledErrorHandler() {
   static std::function<void(std::exception_ptr)> handler;
   return handler;
 }
 
-Task<> Supervise(Task<> flow) {
+Task<> supervise(Task<> flow) {
   try {
     co_await flow;
   } catch (...) {
-    if (UnhandledErrorHandler()) {
-      UnhandledErrorHandler()(std::current_exception());
+    if (unhandledErrorHandler()) {
+      unhandledErrorHandler()(std::current_exception());
     } else {
       qWarning("Unhandled error in a flow: %s",
-               qUtf8Printable(ErrorText(std::current_exception())));
+               qUtf8Printable(errorText(std::current_exception())));
     }
   }
 }
 
 }  // namespace
 
-void Spawn(Task<> flow) { Supervise(std::move(flow)); }
+void spawn(Task<> flow) { supervise(std::move(flow)); }
 
-void SetUnhandledErrorHandler(std::function<void(std::exception_ptr)> handler) {
-  UnhandledErrorHandler() = std::move(handler);
+void setUnhandledErrorHandler(std::function<void(std::exception_ptr)> handler) {
+  unhandledErrorHandler() = std::move(handler);
 }
 
-QString ErrorText(const std::exception_ptr& error) {
+QString errorText(const std::exception_ptr& error) {
   if (!error) return {};
   try {
     std::rethrow_exception(error);

@@ -14,24 +14,24 @@ using Task = QCoro::Task<T>;
 
 // Lets a flow run on by itself. What it throws goes to the handler below, where a Task that is
 // merely dropped would swallow it.
-void Spawn(Task<> flow);
+void spawn(Task<> flow);
 
 template <class T>
-void Spawn(Task<T> flow) {
-  Spawn([](Task<T> awaited) -> Task<> { co_await awaited; }(std::move(flow)));
+void spawn(Task<T> flow) {
+  spawn([](Task<T> awaited) -> Task<> { co_await awaited; }(std::move(flow)));
 }
 
 // One for the process. Without one, such an error is a Qt warning.
-void SetUnhandledErrorHandler(std::function<void(std::exception_ptr)> handler);
+void setUnhandledErrorHandler(std::function<void(std::exception_ptr)> handler);
 
 // The text of whatever was thrown, a result code included; empty for no error.
-QString ErrorText(const std::exception_ptr& error);
+QString errorText(const std::exception_ptr& error);
 
 // A task that has its result already.
 template <class T>
-Task<T> Ready(T value) {
+Task<T> readyTask(T value) {
   co_return std::move(value);
 }
-inline Task<> Ready() { co_return; }
+inline Task<> readyTask() { co_return; }
 
 }  // namespace ui

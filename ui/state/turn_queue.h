@@ -9,21 +9,21 @@ namespace ui {
 class TurnQueue {
  public:
   // A place in the queue, from its making. The next one's turn comes when it is destroyed, which
-  // must not be before its own Wait() has ended.
+  // must not be before its own wait() has ended.
   class Turn {
    public:
     explicit Turn(TurnQueue& queue) : previous_(std::exchange(queue.tail_, over_)) {}
     Turn(const Turn&) = delete;
-    ~Turn() { over_.Complete(); }
+    ~Turn() { over_.complete(); }
 
-    Task<> Wait() const { return previous_.Wait(); }
+    Task<> wait() const { return previous_.wait(); }
 
    private:
     const Completer<> over_;
     const Completer<> previous_;
   };
 
-  TurnQueue() { tail_.Complete(); }
+  TurnQueue() { tail_.complete(); }
 
  private:
   Completer<> tail_;

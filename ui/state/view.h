@@ -25,7 +25,7 @@ namespace ui {
 // A short list of views for a Repeater, which makes all its items anew at each change. Long or
 // lively lists are a ListModel.
 template <class Views>
-QVariantList ToVariantList(const Views& views) {
+QVariantList toVariantList(const Views& views) {
   QVariantList list;
   for (const auto& view : views) list.append(QVariant::fromValue(view));
   return list;

@@ -19,7 +19,7 @@ struct WorkerAwaiter {
   void await_suspend(std::coroutine_handle<> flow) {
     std::thread([job = job, flow] {
       (*job)();
-      PostToLoop([flow] { flow.resume(); });
+      postToLoop([flow] { flow.resume(); });
     }).detach();
   }
   void await_resume() const {}
@@ -31,7 +31,7 @@ struct WorkerAwaiter {
 // the event loop, or throws there what it threw. The job must own all that it uses: its caller may
 // be gone before it ends. It is destroyed on the loop.
 template <class Job, class Result = std::invoke_result_t<Job&>>
-Task<Result> RunOnWorker(Job job) {
+Task<Result> runOnWorker(Job job) {
   std::packaged_task<Result()> task(std::move(job));
   std::future<Result> result = task.get_future();
   detail::WorkerAwaiter<Result> awaiter{&task};

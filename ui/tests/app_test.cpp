@@ -14,7 +14,7 @@ AppAloneTest::AppAloneTest() {
 
 AppAloneTest::~AppAloneTest() = default;
 
-ui::AppRoot& AppAloneTest::Root() {
+ui::AppRoot& AppAloneTest::root() {
   if (!root_) {
     root_ = std::make_unique<ui::AppRoot>(
         ui::Surroundings{*clock_, desktop_, system_is_dark_, flavor_});
@@ -22,36 +22,36 @@ ui::AppRoot& AppAloneTest::Root() {
   return *root_;
 }
 
-Driver& AppAloneTest::Show() {
-  Root().backend.gate.start();
-  window_ = Root().MakeWindow();
+Driver& AppAloneTest::show() {
+  root().backend.gate.start();
+  window_ = root().makeWindow();
   return driver_.emplace(window_->window());
 }
 
-Driver& AppAloneTest::Start() {
-  Driver& ui = Show();
-  ui.WaitUntil("the gate", [this] { return root_->backend.gate.state().ready(); });
+Driver& AppAloneTest::start() {
+  Driver& ui = show();
+  ui.waitUntil("the gate", [this] { return root_->backend.gate.state().ready(); });
   return ui;
 }
 
-void AppAloneTest::Quit() {
+void AppAloneTest::quit() {
   driver_.reset();
   window_.reset();
   if (!root_) return;
-  Await(root_->backend.channels.agent().shutdown());
-  Await(root_->backend.channels.fs().shutdown());
+  await(root_->backend.channels.agent().shutdown());
+  await(root_->backend.channels.fs().shutdown());
   root_.reset();
-  Settle();
+  settle();
 }
 
-Driver& AppTest::StartSignedIn() {
-  Root().sign_in.account.tokens.writeToken(QString::fromStdString(Token()));
-  Driver& ui = Start();
-  ui.Wait("shell");
+Driver& AppTest::startSignedIn() {
+  root().signIn.account.tokens.writeToken(QString::fromStdString(token()));
+  Driver& ui = start();
+  ui.wait("shell");
   return ui;
 }
 
-const std::string& AppTest::Token() {
+const std::string& AppTest::token() {
   if (token_.empty()) token_ = system_.SignIn();
   return token_;
 }

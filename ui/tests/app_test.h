@@ -20,13 +20,13 @@ class AppAloneTest : public testing::Test {
 
   // Makes the root, in English and light, unless the preferences say otherwise. For a test that
   // replaces something before Start.
-  ui::AppRoot& Root();
+  ui::AppRoot& root();
   // Starts the gate and shows the window.
-  Driver& Show();
+  Driver& show();
   // The same, and returns when the gate is through.
-  Driver& Start();
+  Driver& start();
   // As at the application's end. The other processes and the preferences stay.
-  void Quit();
+  void quit();
 
   FreshPrefs prefs_;
   ui::SystemClock system_clock_;
@@ -36,7 +36,7 @@ class AppAloneTest : public testing::Test {
   ui::Value<bool> system_is_dark_;
 
  private:
-  void TearDown() override { Quit(); }
+  void TearDown() override { quit(); }
 
   std::unique_ptr<ui::AppRoot> root_;
   std::unique_ptr<ui::MainWindow> window_;
@@ -46,9 +46,9 @@ class AppAloneTest : public testing::Test {
 class AppTest : public AppAloneTest {
  protected:
   // Start, for a user who was remembered from an earlier run; returns when the shell is shown.
-  Driver& StartSignedIn();
+  Driver& startSignedIn();
   // The token of ann@example.org, who is signed in at the agent from the first call on.
-  const std::string& Token();
+  const std::string& token();
 
   AgentSystem system_;
 

@@ -24,39 +24,39 @@ class DesktopFont : public testing::Environment {
 
 [[maybe_unused]] const auto* const kFont = testing::AddGlobalTestEnvironment(new DesktopFont);
 
-void Collect(QQuickItem* item, std::vector<QQuickItem*>& items) {
+void collect(QQuickItem* item, std::vector<QQuickItem*>& items) {
   if (!item->isVisible()) return;
   items.push_back(item);
-  for (QQuickItem* child : item->childItems()) Collect(child, items);
+  for (QQuickItem* child : item->childItems()) collect(child, items);
 }
 
-std::vector<QQuickItem*> VisibleItems(QQuickItem* root) {
+std::vector<QQuickItem*> visibleItems(QQuickItem* root) {
   std::vector<QQuickItem*> items;
-  Collect(root, items);
+  collect(root, items);
   return items;
 }
 
 // A pop-up is no item; the item that draws it stands for it.
-QString KeyOf(const QQuickItem* item) {
+QString keyOf(const QQuickItem* item) {
   return item->inherits("QQuickPopupItem") ? item->parent()->objectName() : item->objectName();
 }
 
 // Icons are texts too, but not of this kind.
-bool IsLabel(const QQuickItem* item) {
+bool isLabel(const QQuickItem* item) {
   return item->property("textStyle").isValid() && item->inherits("QQuickText");
 }
 
-QString TextOf(QQuickItem* item) {
+QString textOf(QQuickItem* item) {
   if (const QVariant text = item->property("text"); text.isValid()) return text.toString();
   QStringList lines;
-  for (const QQuickItem* inner : VisibleItems(item)) {
-    if (IsLabel(inner)) lines << inner->property("text").toString();
+  for (const QQuickItem* inner : visibleItems(item)) {
+    if (isLabel(inner)) lines << inner->property("text").toString();
   }
   lines.removeAll(QString());
   return lines.join('\n');
 }
 
-void ScrollIntoSight(QQuickItem* item) {
+void scrollIntoSight(QQuickItem* item) {
   for (QQuickItem* view = item->parentItem(); view; view = view->parentItem()) {
     if (!view->inherits("QQuickFlickable")) continue;
     const QRectF place = item->mapRectToItem(view, item->boundingRect());
@@ -71,80 +71,80 @@ void ScrollIntoSight(QQuickItem* item) {
 Driver::Driver(QQuickWindow& window) : window_(window) {
   window.show();
   window.requestActivate();
-  WaitUntil("an active window", [&] { return window.isExposed() && window.isActive(); });
-  Flush();
+  waitUntil("an active window", [&] { return window.isExposed() && window.isActive(); });
+  flush();
 }
 
-QQuickItem* Driver::Find(const QString& key) const {
-  const auto items = VisibleItems(window_.contentItem());
+QQuickItem* Driver::find(const QString& key) const {
+  const auto items = visibleItems(window_.contentItem());
   const auto found =
-      std::find_if(items.rbegin(), items.rend(), [&](auto* item) { return KeyOf(item) == key; });
+      std::find_if(items.rbegin(), items.rend(), [&](auto* item) { return keyOf(item) == key; });
   return found == items.rend() ? nullptr : *found;
 }
 
-bool Driver::Has(const QString& key) const {
-  Flush();
-  return Find(key) != nullptr;
+bool Driver::has(const QString& key) const {
+  flush();
+  return find(key) != nullptr;
 }
 
-void Driver::WaitUntil(const QString& what, const std::function<bool()>& condition) const {
+void Driver::waitUntil(const QString& what, const std::function<bool()>& condition) const {
   // What has failed already, as by a QML error, is unlikely to come.
   if (RunUntil(condition, std::chrono::seconds(testing::Test::HasFailure() ? 2 : 30))) return;
-  throw std::runtime_error(("Waited in vain for " + what + ". The window has: " + Keys().join(' ') +
-                            "\nand reads:\n" + TextOf(window_.contentItem()))
+  throw std::runtime_error(("Waited in vain for " + what + ". The window has: " + keys().join(' ') +
+                            "\nand reads:\n" + textOf(window_.contentItem()))
                                .toStdString());
 }
 
-QQuickItem& Driver::Wait(const QString& key) const {
+QQuickItem& Driver::wait(const QString& key) const {
   QQuickItem* item = nullptr;
-  WaitUntil(key, [&] { return (item = Find(key)) != nullptr; });
+  waitUntil(key, [&] { return (item = find(key)) != nullptr; });
   return *item;
 }
 
-void Driver::WaitGone(const QString& key) const {
-  WaitUntil("the end of " + key, [&] { return !Find(key); });
+void Driver::waitGone(const QString& key) const {
+  waitUntil("the end of " + key, [&] { return !find(key); });
 }
 
-void Driver::WaitText(const QString& key, const QString& text) const {
-  WaitUntil(key + " to read \"" + text + '"', [&] {
-    QQuickItem* item = Find(key);
-    return item && TextOf(item) == text;
+void Driver::waitText(const QString& key, const QString& text) const {
+  waitUntil(key + " to read \"" + text + '"', [&] {
+    QQuickItem* item = find(key);
+    return item && textOf(item) == text;
   });
 }
 
-QString Driver::Text(const QString& key) const { return TextOf(&Wait(key)); }
+QString Driver::text(const QString& key) const { return textOf(&wait(key)); }
 
-QVariant Driver::Property(const QString& key, const char* name) const {
-  return Wait(key).property(name);
+QVariant Driver::property(const QString& key, const char* name) const {
+  return wait(key).property(name);
 }
 
-bool Driver::Enabled(const QString& key) const { return Wait(key).isEnabled(); }
+bool Driver::enabled(const QString& key) const { return wait(key).isEnabled(); }
 
-QStringList Driver::Keys(const QString& prefix) const {
-  Flush();
-  auto items = VisibleItems(window_.contentItem());
+QStringList Driver::keys(const QString& prefix) const {
+  flush();
+  auto items = visibleItems(window_.contentItem());
   std::ranges::stable_sort(items, {}, [](const QQuickItem* item) {
     const QPointF place = item->mapToScene({});
     return std::pair(place.y(), place.x());
   });
   QStringList keys;
   for (const QQuickItem* item : items) {
-    if (!KeyOf(item).isEmpty() && KeyOf(item).startsWith(prefix)) keys << KeyOf(item);
+    if (!keyOf(item).isEmpty() && keyOf(item).startsWith(prefix)) keys << keyOf(item);
   }
   return keys;
 }
 
-QString Driver::FocusedKey() const {
+QString Driver::focusedKey() const {
   const QQuickItem* item = window_.activeFocusItem();
-  while (item && KeyOf(item).isEmpty()) item = item->parentItem();
-  return item ? KeyOf(item) : QString();
+  while (item && keyOf(item).isEmpty()) item = item->parentItem();
+  return item ? keyOf(item) : QString();
 }
 
-QStringList Driver::CutTexts() const {
-  Flush();
+QStringList Driver::cutTexts() const {
+  flush();
   QStringList texts;
-  for (const QQuickItem* item : VisibleItems(window_.contentItem())) {
-    if (!IsLabel(item)) continue;
+  for (const QQuickItem* item : visibleItems(window_.contentItem())) {
+    if (!isLabel(item)) continue;
     const QRectF place = item->mapRectToScene(item->boundingRect());
     if (item->property("truncated").toBool() || place.left() < -1 ||
         place.right() > window_.width() + 1) {
@@ -154,88 +154,88 @@ QStringList Driver::CutTexts() const {
   return texts;
 }
 
-QPoint Driver::Aim(const QString& key) {
+QPoint Driver::aim(const QString& key) {
   // A menu places the entries that are out of sight bit by bit; until then they lie at its top.
-  WaitUntil(key + " to be in its place", [&] {
-    const QQuickItem* item = Find(key);
+  waitUntil(key + " to be in its place", [&] {
+    const QQuickItem* item = find(key);
     return item &&
            !(item->inherits("QQuickMenuItem") && item->parentItem()->inherits("QQuickFlickable"));
   });
-  Flush();
-  ScrollIntoSight(&Wait(key));
-  Flush();
-  const QQuickItem& item = Wait(key);
+  flush();
+  scrollIntoSight(&wait(key));
+  flush();
+  const QQuickItem& item = wait(key);
   return item.mapToScene({item.width() / 2, item.height() / 2}).toPoint();
 }
 
-void Driver::Click(const QString& key, Qt::KeyboardModifiers modifiers) {
-  WaitUntil(key + " to be there and enabled", [&] { return Find(key) && Find(key)->isEnabled(); });
-  QTest::mouseClick(&window_, Qt::LeftButton, modifiers, Aim(key));
-  Settle();
+void Driver::click(const QString& key, Qt::KeyboardModifiers modifiers) {
+  waitUntil(key + " to be there and enabled", [&] { return find(key) && find(key)->isEnabled(); });
+  QTest::mouseClick(&window_, Qt::LeftButton, modifiers, aim(key));
+  settle();
 }
 
-void Driver::RightClick(const QString& key) {
-  QTest::mouseClick(&window_, Qt::RightButton, Qt::NoModifier, Aim(key));
-  Settle();
+void Driver::rightClick(const QString& key) {
+  QTest::mouseClick(&window_, Qt::RightButton, Qt::NoModifier, aim(key));
+  settle();
 }
 
-void Driver::DoubleClick(const QString& key) {
-  QTest::mouseDClick(&window_, Qt::LeftButton, Qt::NoModifier, Aim(key));
-  Settle();
+void Driver::doubleClick(const QString& key) {
+  QTest::mouseDClick(&window_, Qt::LeftButton, Qt::NoModifier, aim(key));
+  settle();
 }
 
-void Driver::ClickAt(int x, int y) {
-  Flush();
+void Driver::clickAt(int x, int y) {
+  flush();
   QTest::mouseClick(&window_, Qt::LeftButton, Qt::NoModifier, {x, y});
-  Settle();
+  settle();
 }
 
-void Driver::Hover(const QString& key) { QTest::mouseMove(&window_, Aim(key)); }
+void Driver::hover(const QString& key) { QTest::mouseMove(&window_, aim(key)); }
 
-QString Driver::Tooltip(const QString& key) {
-  Hover(key);
-  return Text("tooltip");
+QString Driver::tooltip(const QString& key) {
+  hover(key);
+  return text("tooltip");
 }
 
-void Driver::Wheel(const QString& key, int steps_down) {
-  const QPoint place = Aim(key);
+void Driver::wheel(const QString& key, int steps_down) {
+  const QPoint place = aim(key);
   QWheelEvent turn(place, window_.mapToGlobal(place), {}, {0, -120 * steps_down}, Qt::NoButton,
                    Qt::NoModifier, Qt::NoScrollPhase, false);
   QCoreApplication::sendEvent(&window_, &turn);
-  Flush();
+  flush();
 }
 
-void Driver::ScrollTo(const QString& list, const QString& key) {
-  QQuickItem& view = Wait(list);
+void Driver::scrollTo(const QString& list, const QString& key) {
+  QQuickItem& view = wait(list);
   view.setProperty("contentY", view.property("originY"));
-  while (!Has(key) && !view.property("atYEnd").toBool()) {
+  while (!has(key) && !view.property("atYEnd").toBool()) {
     view.setProperty("contentY", view.property("contentY").toDouble() + view.height() / 2);
   }
   QMetaObject::invokeMethod(&view, "returnToBounds");
-  Aim(key);
+  aim(key);
 }
 
-void Driver::Choose(const QString& dropdown, const QString& label) {
-  Click(dropdown);
+void Driver::choose(const QString& dropdown, const QString& label) {
+  click(dropdown);
   const QQuickItem* entry = nullptr;
-  WaitUntil("the entry \"" + label + "\" of " + dropdown, [&] {
-    for (QQuickItem* item : VisibleItems(window_.contentItem())) {
-      if (item->inherits("QQuickMenuItem") && TextOf(item) == label) entry = item;
+  waitUntil("the entry \"" + label + "\" of " + dropdown, [&] {
+    for (QQuickItem* item : visibleItems(window_.contentItem())) {
+      if (item->inherits("QQuickMenuItem") && textOf(item) == label) entry = item;
     }
     return entry != nullptr;
   });
-  Click(KeyOf(entry));
+  click(keyOf(entry));
 }
 
-void Driver::Type(const QString& key, const QString& text) {
-  WaitUntil(key + " to be there and enabled", [&] { return Find(key) && Find(key)->isEnabled(); });
-  Wait(key).forceActiveFocus();
-  Press(Qt::Key_A, Qt::ControlModifier);
-  if (text.isEmpty()) Press(Qt::Key_Backspace);
-  TypeText(text);
+void Driver::type(const QString& key, const QString& text) {
+  waitUntil(key + " to be there and enabled", [&] { return find(key) && find(key)->isEnabled(); });
+  wait(key).forceActiveFocus();
+  press(Qt::Key_A, Qt::ControlModifier);
+  if (text.isEmpty()) press(Qt::Key_Backspace);
+  typeText(text);
 }
 
-void Driver::TypeText(const QString& text) {
+void Driver::typeText(const QString& text) {
   for (const uint character : text.toUcs4()) {
     for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease}) {
       QKeyEvent event(type, static_cast<int>(QChar::toUpper(character)), Qt::NoModifier,
@@ -243,21 +243,21 @@ void Driver::TypeText(const QString& text) {
       QCoreApplication::sendEvent(&window_, &event);
     }
   }
-  Settle();
+  settle();
 }
 
-void Driver::Press(Qt::Key key, Qt::KeyboardModifiers modifiers) {
+void Driver::press(Qt::Key key, Qt::KeyboardModifiers modifiers) {
   QTest::keyClick(&window_, key, modifiers);
-  Settle();
+  settle();
 }
 
-void Driver::Resize(int width, int height) {
+void Driver::resize(int width, int height) {
   window_.resize(width, height);
-  Flush();
+  flush();
 }
 
-void Driver::Flush() const {
-  Settle();
+void Driver::flush() const {
+  settle();
   if (!window_.isExposed()) return;
   // What one frame lays out may make work for the next.
   for (int frame = 0; frame < 2; ++frame) {
@@ -271,10 +271,10 @@ void Driver::Flush() const {
   }
 }
 
-void Driver::Picture(const QString& page, const QString& state) const {
+void Driver::picture(const QString& page, const QString& state) const {
   const auto* theme = qmlContext(&window_)->contextProperty("theme").value<ui::Theme*>();
-  WaitUntil("the theme to come to rest", [&] { return !theme->changing(); });
-  Flush();
+  waitUntil("the theme to come to rest", [&] { return !theme->changing(); });
+  flush();
   if (!window_.screen()->grabWindow(window_.winId()).save(PicturePath(page, state))) {
     throw std::runtime_error("No picture of " + state.toStdString());
   }

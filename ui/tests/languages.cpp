@@ -18,7 +18,7 @@ namespace test {
 namespace {
 
 // The quoted texts of the QML files that are no key and no name of an icon.
-QSet<QString> QmlLiterals() {
+QSet<QString> qmlLiterals() {
   QSet<QString> literals;
   QDirIterator files(QString::fromStdString(SourcePath("ui/screens")), {"*.qml"}, QDir::Files,
                      QDirIterator::Subdirectories);
@@ -31,7 +31,7 @@ QSet<QString> QmlLiterals() {
   return literals - QSet<QString>{"Tessara", "G", "GB"};  // The same in every language.
 }
 
-bool LeavesItsPlace(const QQuickItem& label) {
+bool leavesItsPlace(const QQuickItem& label) {
   const bool whole = !label.property("truncated").toBool();
   if (whole && label.property("contentWidth").toDouble() > label.width() + 1) return true;
   for (const QQuickItem* around = label.parentItem(); around; around = around->parentItem()) {
@@ -43,62 +43,62 @@ bool LeavesItsPlace(const QQuickItem& label) {
 }
 
 // Where one or two lines are all that a text gets.
-bool MayBeCut(const QQuickItem* label) {
+bool mayBeCut(const QQuickItem* label) {
   static const QRegularExpression keys(
       R"(^(login\.statusText|drives\.row\..*\.error|uploads\.(row|spool)\..*)$)");
   while (label && label->objectName().isEmpty()) label = label->parentItem();
   return label && keys.match(label->objectName()).hasMatch();
 }
 
-void CollectMisfits(const QQuickItem& item, QStringList& texts) {
+void collectMisfits(const QQuickItem& item, QStringList& texts) {
   if (!item.isVisible()) return;
   if (item.inherits("QQuickText") && item.property("textStyle").isValid()) {
     const QString text = item.property("text").toString();
     const bool readable = !item.property("truncated").toBool() ||
-                          (MayBeCut(&item) && item.property("tooltip").toString().contains(text));
-    if (!text.isEmpty() && (!readable || LeavesItsPlace(item))) texts << text;
+                          (mayBeCut(&item) && item.property("tooltip").toString().contains(text));
+    if (!text.isEmpty() && (!readable || leavesItsPlace(item))) texts << text;
   }
-  for (const QQuickItem* child : item.childItems()) CollectMisfits(*child, texts);
+  for (const QQuickItem* child : item.childItems()) collectMisfits(*child, texts);
 }
 
 // The texts that no catalogue has given.
-QStringList OtherTexts(Driver& ui, ui::LocalizationScope& l10n) {
-  l10n.SetTexts(BracketedLanguage());
-  ui.Flush();
-  return UnbracketedTexts(*ui.window().contentItem());
+QStringList otherTexts(Driver& ui, ui::LocalizationScope& l10n) {
+  l10n.setTexts(bracketedLanguage());
+  ui.flush();
+  return unbracketedTexts(*ui.window().contentItem());
 }
 
 }  // namespace
 
-void ExpectFitsInEveryLanguage(Driver& ui, ui::LocalizationScope& l10n, const QString& state) {
+void expectFitsInEveryLanguage(Driver& ui, ui::LocalizationScope& l10n, const QString& state) {
   const ui::AppLocalizations language = l10n.texts();
   const QSize size = ui.window().size();
-  ui.Resize(900, 600);
+  ui.resize(900, 600);
 
-  QStringList data = OtherTexts(ui, l10n);
+  QStringList data = otherTexts(ui, l10n);
   std::map<QString, QStringList> misfits;
   for (const ui::Locale& locale : ui::supportedLocales()) {
     const QString name = locale.toString();
-    l10n.SetLocale(locale);
-    ui.Flush();
-    CollectMisfits(*ui.window().contentItem(), misfits[name]);
+    l10n.setLocale(locale);
+    ui.flush();
+    collectMisfits(*ui.window().contentItem(), misfits[name]);
     if (QStringList{"de", "fi", "he", "hy", "ja", "ru", "zh_Hant"}.contains(name)) {
-      ui.Picture("languages", state + "-" + name);
+      ui.picture("languages", state + "-" + name);
     }
   }
-  data += OtherTexts(ui, l10n);  // Some may have come meanwhile.
+  data += otherTexts(ui, l10n);  // Some may have come meanwhile.
 
   for (auto& [name, texts] : misfits) {
     for (const QString& text : data) texts.removeAll(text);
     EXPECT_EQ(texts.join('|').toStdString(), "") << qPrintable(state + " in " + name);
   }
-  static const QSet<QString> literals = QmlLiterals();
+  static const QSet<QString> literals = qmlLiterals();
   for (const QString& text : data) {
     EXPECT_FALSE(literals.contains(text)) << "Not from the catalogue: " << text.toStdString();
   }
 
-  l10n.SetTexts(language);
-  ui.Resize(size.width(), size.height());
+  l10n.setTexts(language);
+  ui.resize(size.width(), size.height());
 }
 
 }  // namespace test

@@ -16,6 +16,6 @@ class Driver;
 // file and not in the catalogue. Names and other data may be cut; so may what keeps the language
 // that it was made in, as an Alert does. Seven languages leave a picture,
 // build/pictures/languages/<state>-<language>.png.
-void ExpectFitsInEveryLanguage(Driver& ui, ui::LocalizationScope& l10n, const QString& state);
+void expectFitsInEveryLanguage(Driver& ui, ui::LocalizationScope& l10n, const QString& state);
 
 }  // namespace test

@@ -19,27 +19,27 @@ namespace test {
 class WindowTest : public testing::Test {
  protected:
   // Once the screens are in `shell_`.
-  Driver& Open() {
+  Driver& open() {
     window_.emplace(shell_, flavor_, theme_, l10n_);
     return driver_.emplace(window_->window());
   }
   // Of the smallest window, light and dark. No text may be cut in it, in any language.
-  void Pictures(const QString& page, const QString& state) {
-    driver_->Resize(900, 600);
+  void pictures(const QString& page, const QString& state) {
+    driver_->resize(900, 600);
     for (const ui::ThemeMode mode : {ui::ThemeMode::dark, ui::ThemeMode::light}) {
-      theme_mode_.Set(mode);
-      driver_->Picture(page, state + "-" + ui::themeModeName(mode));
+      theme_mode_.set(mode);
+      driver_->picture(page, state + "-" + ui::themeModeName(mode));
     }
-    EXPECT_EQ(driver_->CutTexts().join('|'), "") << state.toStdString();
-    ExpectFitsInEveryLanguage(*driver_, l10n_, page + "-" + state);
+    EXPECT_EQ(driver_->cutTexts().join('|'), "") << state.toStdString();
+    expectFitsInEveryLanguage(*driver_, l10n_, page + "-" + state);
   }
 
   // Here, the subclass's holders are still there.
   void TearDown() override {
     driver_.reset();
     window_.reset();
-    shell_.dialogs.DismissAll();
-    Settle();
+    shell_.dialogs.dismissAll();
+    settle();
   }
 
   FreshPrefs prefs_;

@@ -10,13 +10,13 @@
 namespace ui {
 namespace {
 
-QColor Mix(const QColor& from, const QColor& to, double t) {
+QColor mixColors(const QColor& from, const QColor& to, double t) {
   const auto mix = [t](double a, double b) { return qBound(0.0, std::lerp(a, b, t), 1.0); };
   return QColor::fromRgbF(mix(from.redF(), to.redF()), mix(from.greenF(), to.greenF()),
                           mix(from.blueF(), to.blueF()), mix(from.alphaF(), to.alphaF()));
 }
 
-TsTextStyle Style(double size, QFont::Weight weight, double line_height, double letter_spacing,
+TsTextStyle style(double size, QFont::Weight weight, double line_height, double letter_spacing,
                   const char* tone) {
   return {QGuiApplication::font().family(), qRound(size),   weight,
           qRound(size * line_height),       letter_spacing, tone};
@@ -66,11 +66,11 @@ TsTheme TsTheme::lerp(const TsTheme& other, double t) const {
         &T::brandSecondary, &T::onBrand,     &T::brandSoft,     &T::focusRing,    &T::appleButton,
         &T::onAppleButton,  &T::success,     &T::warning,       &T::danger,       &T::onDanger,
         &T::scrim}) {
-    between.*color = Mix(this->*color, other.*color, t);
+    between.*color = mixColors(this->*color, other.*color, t);
   }
   for (size_t i = 0; i < std::size(shadows); ++i) {
     const TsShadow &from = shadows[i], &to = other.shadows[i];
-    between.shadows[i] = {Mix(from.color, to.color, t), std::lerp(from.y, to.y, t),
+    between.shadows[i] = {mixColors(from.color, to.color, t), std::lerp(from.y, to.y, t),
                           std::lerp(from.blur, to.blur, t)};
   }
   if (!(t < 0.5)) between.brightness = other.brightness;
@@ -79,9 +79,9 @@ TsTheme TsTheme::lerp(const TsTheme& other, double t) const {
 
 QColor tsFilledStateColor(QColor base, const QColor& overlay, bool hovered, bool focused,
                           bool pressed) {
-  if (hovered) base = Mix(base, overlay, 0.08);
-  if (focused) base = Mix(base, overlay, 0.10);
-  if (pressed) base = Mix(Mix(base, overlay, 0.16), overlay, 0.16);
+  if (hovered) base = mixColors(base, overlay, 0.08);
+  if (focused) base = mixColors(base, overlay, 0.10);
+  if (pressed) base = mixColors(mixColors(base, overlay, 0.16), overlay, 0.16);
   return base;
 }
 
@@ -91,16 +91,16 @@ QColor tsOverlayColor(QColor foreground, bool hovered, bool focused, bool presse
 }
 
 TsTextStyles::TsTextStyles()
-    : titleLarge(Style(19, QFont::Bold, 1.3, -0.38, tone::kPrimary)),
-      headlineSmall(Style(16, QFont::Bold, 1.35, -0.32, tone::kPrimary)),
-      titleMedium(Style(14.5, QFont::DemiBold, 1.35, -0.174, tone::kPrimary)),
-      titleSmall(Style(13.5, QFont::Bold, 1.4, -0.135, tone::kPrimary)),
-      bodyLarge(Style(13.5, QFont::Normal, 1.5, 0, tone::kPrimary)),
-      bodyMedium(Style(13, QFont::Normal, 1.5, 0, tone::kPrimary)),
-      bodySmall(Style(12, QFont::Normal, 1.45, 0, tone::kMuted)),
-      labelLarge(Style(13, QFont::DemiBold, 1.2, 0, tone::kPrimary)),
-      labelMedium(Style(12, QFont::Medium, 1.4, 0, tone::kSecondary)),
-      labelSmall(Style(10.5, QFont::ExtraBold, 1.2, 1.155, tone::kMuted)) {
+    : titleLarge(style(19, QFont::Bold, 1.3, -0.38, tone::kPrimary)),
+      headlineSmall(style(16, QFont::Bold, 1.35, -0.32, tone::kPrimary)),
+      titleMedium(style(14.5, QFont::DemiBold, 1.35, -0.174, tone::kPrimary)),
+      titleSmall(style(13.5, QFont::Bold, 1.4, -0.135, tone::kPrimary)),
+      bodyLarge(style(13.5, QFont::Normal, 1.5, 0, tone::kPrimary)),
+      bodyMedium(style(13, QFont::Normal, 1.5, 0, tone::kPrimary)),
+      bodySmall(style(12, QFont::Normal, 1.45, 0, tone::kMuted)),
+      labelLarge(style(13, QFont::DemiBold, 1.2, 0, tone::kPrimary)),
+      labelMedium(style(12, QFont::Medium, 1.4, 0, tone::kSecondary)),
+      labelSmall(style(10.5, QFont::ExtraBold, 1.2, 1.155, tone::kMuted)) {
   QFont::insertSubstitutions(bodyMedium.family, {"Pretendard", "Inter"});
 }
 

@@ -8,8 +8,8 @@ namespace ui {
 Theme::Theme(const BrandPalette& brand, const StateHolder<ThemeMode>& mode,
              const StateHolder<bool>& system_is_dark)
     : brand_(brand), mode_(mode), system_is_dark_(system_is_dark) {
-  colors_ = from_ = to_ = Wanted();
-  PaintWidgets();
+  colors_ = from_ = to_ = wanted();
+  paintWidgets();
   change_.setDuration(200);
   change_.setStartValue(0.0);
   change_.setEndValue(1.0);
@@ -17,8 +17,8 @@ Theme::Theme(const BrandPalette& brand, const StateHolder<ThemeMode>& mode,
     colors_ = from_.lerp(to_, t.toDouble());
     emit changed();
   });
-  mode.Watch(this, [this] { BeginChange(); });
-  system_is_dark.Watch(this, [this] { BeginChange(); });
+  mode.watch(this, [this] { beginChange(); });
+  system_is_dark.watch(this, [this] { beginChange(); });
 }
 
 TsTextStyle Theme::mono(const TsTextStyle& style) const { return TsTextStyles::mono(style); }
@@ -37,24 +37,24 @@ QColor Theme::overlay(const QColor& foreground, bool hovered, bool focused, bool
   return tsOverlayColor(foreground, hovered, focused, pressed);
 }
 
-TsTheme Theme::Wanted() const {
+TsTheme Theme::wanted() const {
   const ThemeMode mode = mode_.state();
   return mode == ThemeMode::dark || (mode == ThemeMode::system && system_is_dark_.state())
              ? buildTheme(brand_.dark, Brightness::dark)
              : buildTheme(brand_.light, Brightness::light);
 }
 
-void Theme::BeginChange() {
-  if (Wanted().brightness == to_.brightness) return;
+void Theme::beginChange() {
+  if (wanted().brightness == to_.brightness) return;
   change_.stop();
   from_ = colors_;
-  to_ = Wanted();
-  PaintWidgets();
+  to_ = wanted();
+  paintWidgets();
   change_.start();
 }
 
 // For the file choosers, which are Qt's own.
-void Theme::PaintWidgets() const {
+void Theme::paintWidgets() const {
   QPalette palette(to_.surfaceRaised, to_.canvas);
   for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
     palette.setColor(role, to_.textPrimary);

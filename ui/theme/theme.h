@@ -28,7 +28,7 @@ class Theme : public QObject {
 
   bool dark() const { return colors_.brightness == Brightness::dark; }
   bool changing() const { return change_.state() == QAbstractAnimation::Running; }
-  QVariantList shadows() const { return ToVariantList(colors_.shadows); }
+  QVariantList shadows() const { return toVariantList(colors_.shadows); }
   QString iconFamily() const { return "Material Icons"; }
 
   TS_THEME_COLOR(canvas)
@@ -75,9 +75,9 @@ class Theme : public QObject {
   void changed();
 
  private:
-  TsTheme Wanted() const;
-  void BeginChange();
-  void PaintWidgets() const;
+  TsTheme wanted() const;
+  void beginChange();
+  void paintWidgets() const;
 
   const BrandPalette brand_;
   const StateHolder<ThemeMode>& mode_;

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 constexpr char kJournal[] = "kept.jsonl", kSeen[] = ".seen";
 
 // Newest first, where they are batches. One that can't be read hides no other.
-std::vector<fs::path> Subfolders(const fs::path& folder) {
+std::vector<fs::path> subfolders(const fs::path& folder) {
   std::vector<fs::path> folders;
   std::error_code error, not_a_folder;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
@@ -30,7 +30,7 @@ std::vector<fs::path> Subfolders(const fs::path& folder) {
   return folders;
 }
 
-std::vector<JsonObject> Lines(const std::string& journal) {
+std::vector<JsonObject> lines(const std::string& journal) {
   std::vector<JsonObject> lines;
   for (const std::string& text : tokenize(journal, '\n')) {
     if (auto line = JsonObject::Parse(text); line && line->IsObject())
@@ -47,14 +47,14 @@ QString resolveRecoveredUploadsRoot() {
 
 std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
   RecoveredUploads found;
-  for (const fs::path& drive : Subfolders(root.toStdString())) {
-    for (const fs::path& batch : Subfolders(drive)) {
+  for (const fs::path& drive : subfolders(root.toStdString())) {
+    for (const fs::path& batch : subfolders(drive)) {
       std::error_code unknown;
       if (fs::exists(batch / kSeen, unknown)) continue;
       const std::optional<std::string> journal = ReadWholeFile(batch / kJournal);
       if (!journal) continue;
       found.batches.push_back({batch, journal->size()});
-      for (const JsonObject& line : Lines(*journal)) {
+      for (const JsonObject& line : lines(*journal)) {
         const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
         const bool damaged = textOrEmpty(line, "reason") == "damaged";
@@ -73,9 +73,9 @@ QStringList recoveredUploadsPlaces(const QString& root) {
   std::error_code unknown;
   if (!fs::is_directory(path, unknown)) return {QString::fromStdString(path.parent_path())};
   QStringList places{root};
-  for (const fs::path& drive : Subfolders(path)) {
+  for (const fs::path& drive : subfolders(path)) {
     places << QString::fromStdString(drive);
-    for (const fs::path& batch : Subfolders(drive)) {
+    for (const fs::path& batch : subfolders(drive)) {
       places << QString::fromStdString(batch);
       const fs::path journal = batch / kJournal;
       if (fs::exists(journal, unknown)) places << QString::fromStdString(journal);
@@ -104,10 +104,10 @@ QHash<QString, QString> findRecoveredUploads(const QString& root, const QStringL
 
   QHash<QString, QString> copies;
   for (auto& [drive, paths] : sought) {
-    for (const fs::path& batch : Subfolders((root + '/' + drive).toStdString())) {
+    for (const fs::path& batch : subfolders((root + '/' + drive).toStdString())) {
       if (paths.isEmpty()) break;
       std::map<QString, QString> files;  // Without a name where the newest content was not kept.
-      for (const JsonObject& line : Lines(ReadWholeFile(batch / kJournal).value_or(""))) {
+      for (const JsonObject& line : lines(ReadWholeFile(batch / kJournal).value_or(""))) {
         const QString path = textOrEmpty(line, "path"), event = textOrEmpty(line, "event");
         const bool of_drive = !line["drive"].IsValid() || textOrEmpty(line, "drive") == drive;
         if (!of_drive || !paths.contains(path)) continue;

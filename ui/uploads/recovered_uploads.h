@@ -16,7 +16,7 @@ QString resolveRecoveredUploadsRoot();
 struct RecoveredUploads {
   struct Batch {
     std::filesystem::path folder;
-    std::uintmax_t journal_size;  // So much of it has been counted.
+    std::uintmax_t journalSize;  // So much of it has been counted.
     bool operator==(const Batch&) const = default;
   };
   bool operator==(const RecoveredUploads&) const = default;

@@ -20,19 +20,19 @@ class RecoveredUploadsHost : public QObject {
     const LocalizationScope& l10n;
     Dialogs& dialogs;
     const Desktop& desktop;
-    const StateHolder<bool>& window_active;
+    const StateHolder<bool>& windowActive;
     const Observable& recheck;
-    const StateHolder<bool>& signed_in;
+    const StateHolder<bool>& signedIn;
   };
   explicit RecoveredUploadsHost(Needs needs);
 
  private:
-  void Check();
-  void Watch(const QStringList& places);
-  Task<> CheckUntilSettled();
-  Task<> CheckOnce();
-  void Tell(const RecoveredUploads& found);
-  Task<> AwaitAnswer();
+  void check();
+  void watch(const QStringList& places);
+  Task<> checkUntilSettled();
+  Task<> checkOnce();
+  void tell(const RecoveredUploads& found);
+  Task<> awaitAnswer();
 
   const Needs needs_;
   bool running_ = false;

@@ -15,7 +15,7 @@ struct ToolOutput {
   QStringList out, errors;  // Lines.
 };
 
-QStringList Lines(const QByteArray& bytes) {
+QStringList lines(const QByteArray& bytes) {
   return QString::fromUtf8(bytes).replace("\r\n", "\n").split('\n');
 }
 
@@ -26,44 +26,44 @@ Task<ToolOutput> runSpoolCommandDirectly(const QString& path, const QStringList&
   QObject::connect(tool, &QProcess::errorOccurred, tool,
                    [tool, ended](QProcess::ProcessError error) {
                      if (error != QProcess::FailedToStart) return;
-                     ended.Fail(std::make_exception_ptr(std::runtime_error("ProcessException")));
+                     ended.fail(std::make_exception_ptr(std::runtime_error("ProcessException")));
                      tool->deleteLater();
                    });
   QObject::connect(
       tool, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), tool,
       [tool, ended](int code, QProcess::ExitStatus status) {
-        ended.Complete({status == QProcess::NormalExit ? code : -1,
-                        Lines(tool->readAllStandardOutput()), Lines(tool->readAllStandardError())});
+        ended.complete({status == QProcess::NormalExit ? code : -1,
+                        lines(tool->readAllStandardOutput()), lines(tool->readAllStandardError())});
         tool->deleteLater();
       });
   tool->start(path, QStringList("spool") + arguments);
   tool->closeWriteChannel();
-  return ended.Wait();
+  return ended.wait();
 }
 
-std::optional<QString> After(const QString& beginning, const QStringList& lines) {
+std::optional<QString> after(const QString& beginning, const QStringList& lines) {
   for (const QString& line : lines) {
     if (line.startsWith(beginning)) return line.mid(beginning.size());
   }
   return std::nullopt;
 }
 
-QString FirstLine(const QStringList& lines) {
+QString firstLine(const QStringList& lines) {
   for (const QString& line : lines) {
     if (!line.trimmed().isEmpty()) return line.trimmed();
   }
   return {};
 }
 
-SpoolListResult ListOf(const ToolOutput& output) {
+SpoolListResult listOf(const ToolOutput& output) {
   using enum SpoolListResult::Kind;
-  if (const auto reason = After("spool list failed: ", output.errors)) {
+  if (const auto reason = after("spool list failed: ", output.errors)) {
     return {.kind = failed, .reason = reason->trimmed()};
   }
   ParsedSpoolList parsed = parseSpoolListCounted(output.out.join('\n'));
   if (output.exitCode != 0 || !parsed.entries) {
     TsLog::m("app", "spool list: no spool, exit=" + QString::number(output.exitCode) + " " +
-                        FirstLine(output.errors));
+                        firstLine(output.errors));
     return {};
   }
   TsLog::m("app", QString("spool list: entries=%1 dropped=%2 merged=%3")
@@ -73,14 +73,14 @@ SpoolListResult ListOf(const ToolOutput& output) {
   return {.kind = listed, .entries = std::move(*parsed.entries)};
 }
 
-SpoolActionResult OutcomeOf(const QString& verb, const QString& uuid, const ToolOutput& output) {
-  if (output.exitCode == 0) return {true, After("Extracted to ", output.out).value_or("")};
-  const QString exit = "exit " + QString::number(output.exitCode), first = FirstLine(output.errors);
+SpoolActionResult outcomeOf(const QString& verb, const QString& uuid, const ToolOutput& output) {
+  if (output.exitCode == 0) return {true, after("Extracted to ", output.out).value_or("")};
+  const QString exit = "exit " + QString::number(output.exitCode), first = firstLine(output.errors);
   // What the tool says of an extraction names the user's folders.
   TsLog::w("app", "spool " + verb + ": " + exit + " uuid=" + uuid +
                       (verb == "extract" ? "" : " " + first));
   const QString reason =
-      After("spool " + verb + " failed: ", output.errors).value_or(first).trimmed();
+      after("spool " + verb + " failed: ", output.errors).value_or(first).trimmed();
   return {false, reason.isEmpty() ? exit : reason};
 }
 
@@ -99,8 +99,8 @@ Task<SpoolListResult> SpoolCli::list() const {
   const QStringList arguments = {"list", "--json"};
   try {
     const ToolOutput output =
-        co_await WithTimeout(clock_, kTimeLimit, runSpoolCommandDirectly(path_, arguments));
-    result = ListOf(output);
+        co_await withTimeout(clock_, kTimeLimit, runSpoolCommandDirectly(path_, arguments));
+    result = listOf(output);
   } catch (const TimeoutException&) {
     result.kind = SpoolListResult::Kind::failed;
     result.reason = "timeout";
@@ -122,9 +122,9 @@ Task<SpoolActionResult> SpoolCli::act(SpoolAction action, QString uuid, QString 
   if (extracts) arguments << folder;
   try {
     Task<ToolOutput> run = runSpoolCommandDirectly(path_, arguments);
-    if (!extracts) run = WithTimeout(clock_, kTimeLimit, std::move(run));
+    if (!extracts) run = withTimeout(clock_, kTimeLimit, std::move(run));
     const ToolOutput output = co_await run;
-    result = OutcomeOf(verb, uuid, output);
+    result = outcomeOf(verb, uuid, output);
   } catch (const TimeoutException&) {
     result.text = "timeout";
   } catch (const std::exception& error) {

@@ -3,24 +3,24 @@
 namespace ui {
 
 Task<> SpoolController::refresh(bool clearNotice) {
-  if (clearNotice) Update([](SpoolState& state) { state.notice.reset(); });
+  if (clearNotice) update([](SpoolState& state) { state.notice.reset(); });
   read_again_ = true;
-  if (reading_) return reading_->Wait();
+  if (reading_) return reading_->wait();
   const Completer<> read = reading_.emplace();
-  Spawn(CompleteWith(read, ReadUntilSettled()));
-  return read.Wait();
+  spawn(completeWith(read, readUntilSettled()));
+  return read.wait();
 }
 
-Task<> SpoolController::ReadUntilSettled() {
+Task<> SpoolController::readUntilSettled() {
   const QPointer alive(this);
   while (std::exchange(read_again_, false)) {
-    co_await ReadOnce();
+    co_await readOnce();
     if (!alive) co_return;
   }
   reading_.reset();
 }
 
-Task<> SpoolController::ReadOnce() {
+Task<> SpoolController::readOnce() {
   const QPointer alive(this);
   if (cli_.available() && !fskit_confirmed_) {
     const bool confirmed = co_await uses_fskit_();
@@ -28,7 +28,7 @@ Task<> SpoolController::ReadOnce() {
     fskit_confirmed_ = confirmed;
   }
   if (!cli_.available() || !fskit_confirmed_) {
-    Update([](SpoolState& state) {
+    update([](SpoolState& state) {
       state.entries.clear();
       state.notice.reset();
     });
@@ -36,7 +36,7 @@ Task<> SpoolController::ReadOnce() {
   }
   const SpoolListResult result = co_await cli_.list();
   if (!alive) co_return;
-  Update([&](SpoolState& state) {
+  update([&](SpoolState& state) {
     if (result.kind == SpoolListResult::Kind::failed) {
       state.notice = {SpoolNotice::Kind::listFailed, result.reason};
       return;
@@ -47,14 +47,14 @@ Task<> SpoolController::ReadOnce() {
   });
 }
 
-Task<> SpoolController::Act(SpoolAction action, SpoolEntry entry, QString folder) {
+Task<> SpoolController::act(SpoolAction action, SpoolEntry entry, QString folder) {
   const QString row = entry.rowId();
   if (state().busy.contains(row)) co_return;
   const QPointer alive(this);
-  Update([&](SpoolState& state) { state.busy.insert(row, action); });
+  update([&](SpoolState& state) { state.busy.insert(row, action); });
   const SpoolActionResult result = co_await cli_.act(action, entry.uuid, folder);
   if (!alive) co_return;
-  Update([&](SpoolState& state) {
+  update([&](SpoolState& state) {
     using enum SpoolNotice::Kind;
     if (!result.ok) {
       state.notice = {actionFailed, result.text, action};
@@ -67,7 +67,7 @@ Task<> SpoolController::Act(SpoolAction action, SpoolEntry entry, QString folder
     }
   });
   co_await refresh();
-  if (alive) Update([&](SpoolState& state) { state.busy.remove(row); });
+  if (alive) update([&](SpoolState& state) { state.busy.remove(row); });
 }
 
 }  // namespace ui

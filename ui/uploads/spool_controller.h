@@ -38,15 +38,15 @@ class SpoolController : public StateHolder<SpoolState> {
 
   // They end when the list has been read again, and do nothing for an entry that is busy.
   Task<> extract(SpoolEntry entry, QString folder) {
-    return Act(SpoolAction::extract, entry, folder);
+    return act(SpoolAction::extract, entry, folder);
   }
-  Task<> requeue(SpoolEntry entry) { return Act(SpoolAction::requeue, entry, QString()); }
-  Task<> remove(SpoolEntry entry) { return Act(SpoolAction::remove, entry, QString()); }
+  Task<> requeue(SpoolEntry entry) { return act(SpoolAction::requeue, entry, QString()); }
+  Task<> remove(SpoolEntry entry) { return act(SpoolAction::remove, entry, QString()); }
 
  private:
-  Task<> ReadUntilSettled();
-  Task<> ReadOnce();
-  Task<> Act(SpoolAction action, SpoolEntry entry, QString folder);
+  Task<> readUntilSettled();
+  Task<> readOnce();
+  Task<> act(SpoolAction action, SpoolEntry entry, QString folder);
 
   const SpoolCli cli_;
   const std::function<Task<bool>()> uses_fskit_;

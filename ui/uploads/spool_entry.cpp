@@ -11,13 +11,13 @@ namespace {
 
 constexpr char kOrphanPayload[] = "orphan payload";
 
-SpoolEntry::Time TimeMember(const JsonObject& item, const char* name) {
+SpoolEntry::Time timeMember(const JsonObject& item, const char* name) {
   constexpr qint64 kLatest = 8'640'000'000'000;
   const qint64 seconds = integerOf(item, name).value_or(0);
   return seconds > 0 && seconds <= kLatest ? std::optional(seconds) : std::nullopt;
 }
 
-std::optional<SpoolEntry> ParseOne(const JsonObject& item) {
+std::optional<SpoolEntry> parseOne(const JsonObject& item) {
   const QString kind = textOrEmpty(item, "kind"), uuid = textOrEmpty(item, "uuid");
   const QStringList notes = textOrEmpty(item, "note").split(", ", Qt::SkipEmptyParts);
   if ((kind != "failed" && kind != "forgotten") || !isValidSpoolUuid(uuid) ||
@@ -30,8 +30,8 @@ std::optional<SpoolEntry> ParseOne(const JsonObject& item) {
                     .remotePath = textOrEmpty(item, "remote_path"),
                     .name = textOrEmpty(item, "name"),
                     .size = integerOf(item, "size").value_or(0),
-                    .spooledAt = TimeMember(item, "spooled_at"),
-                    .quarantinedAt = TimeMember(item, "quarantined_at"),
+                    .spooledAt = timeMember(item, "spooled_at"),
+                    .quarantinedAt = timeMember(item, "quarantined_at"),
                     .resumeAttempts = integerOf(item, "resume_attempts").value_or(0),
                     .lastError = textOrEmpty(item, "last_error"),
                     .lastErrorCode = integerOf(item, "last_error_code").value_or(0),
@@ -43,7 +43,7 @@ std::optional<SpoolEntry> ParseOne(const JsonObject& item) {
                     .payloadSize = integerOf(item, "payload_size").value_or(0)};
 }
 
-SpoolEntry Merge(const std::vector<SpoolEntry>& group) {
+SpoolEntry merge(const std::vector<SpoolEntry>& group) {
   const auto content_rank = [](const SpoolEntry& entry) {
     return entry.hasPayload ? int{entry.incomplete} : 2;
   };
@@ -97,13 +97,13 @@ ParsedSpoolList parseSpoolListCounted(const QString& text) {
   if (!list || !list->IsArray()) return parsed;
   std::map<QString, std::vector<SpoolEntry>> groups;
   for (int i = 0; i < list->GetArraySize(); ++i) {
-    const auto entry = ParseOne((*list)[i]);
+    const auto entry = parseOne((*list)[i]);
     if (entry) groups[entry->uuid].push_back(*entry);
     parsed.dropped += !entry;
   }
   std::vector<SpoolEntry>& entries = parsed.entries.emplace();
   for (const auto& [uuid, group] : groups) {
-    entries.push_back(group.size() == 1 ? group.front() : Merge(group));
+    entries.push_back(group.size() == 1 ? group.front() : merge(group));
     parsed.merged += group.size() > 1;
   }
   std::ranges::sort(entries, {}, [](const SpoolEntry& entry) {

@@ -13,20 +13,20 @@ constexpr int kItemsPerTurn = 200;
 
 struct NeedsMount {};
 
-QString NameOf(UploadAction action) {
+QString nameOf(UploadAction action) {
   return action == UploadAction::cancel  ? "cancel"
          : action == UploadAction::retry ? "retry"
                                          : "saveAs";
 }
 
-Task<> NextTurn() {
+Task<> nextTurn() {
   const Completer<> turn;
-  PostToLoop([turn] { turn.Complete(); });
-  return turn.Wait();
+  postToLoop([turn] { turn.complete(); });
+  return turn.wait();
 }
 
 // The service's code, when that says that the drive no longer has the content.
-std::optional<int> CodeOfGoneContent(const std::exception_ptr& error) try {
+std::optional<int> codeOfGoneContent(const std::exception_ptr& error) try {
   std::rethrow_exception(error);
 } catch (const UploadCommandException& refusal) {
   return refusal.contentIsGone() ? refusal.code : std::nullopt;
@@ -37,55 +37,55 @@ std::optional<int> CodeOfGoneContent(const std::exception_ptr& error) try {
 }  // namespace
 
 Task<> UploadsController::retry(QStringList keys) {
-  return RunBatch(keys, UploadAction::retry, [this](Job job) { return Retry(job); });
+  return runBatch(keys, UploadAction::retry, [this](Job job) { return retryJob(job); });
 }
 
 Task<> UploadsController::cancel(QStringList keys, qint64 lastArrival) {
-  return RunBatch(keys, UploadAction::cancel, [this, lastArrival](Job job) {
-    return job.arrival > lastArrival ? Ready(false) : Cancel(job);
+  return runBatch(keys, UploadAction::cancel, [this, lastArrival](Job job) {
+    return job.arrival > lastArrival ? readyTask(false) : cancelJob(job);
   });
 }
 
 Task<> UploadsController::saveOne(QString key, QString targetPath) {
-  return RunBatch({key}, UploadAction::saveAs,
-                  [this, targetPath](Job job) { return Save(job, targetPath, nullptr); });
+  return runBatch({key}, UploadAction::saveAs,
+                  [this, targetPath](Job job) { return saveJob(job, targetPath, nullptr); });
 }
 
 Task<> UploadsController::saveToFolder(QString folder, QStringList keys) {
-  return RunBatch(keys, UploadAction::saveAs,
+  return runBatch(keys, UploadAction::saveAs,
                   [this, folder, targets = std::make_shared<FreeSaveTargets>()](Job job) {
-                    return Save(job, saveTargetFor(folder, job.item->originPath), targets);
+                    return saveJob(job, saveTargetFor(folder, job.item->originPath), targets);
                   });
 }
 
-Task<> UploadsController::RunBatch(QStringList keys, UploadAction action, Command command) {
+Task<> UploadsController::runBatch(QStringList keys, UploadAction action, Command command) {
   if (keys.isEmpty()) co_return;
   const QPointer alive(this);
   const int generation = generation_;
   live_.commandError.reset();
   live_.batchTotal += keys.size();
-  Publish();
+  publish();
 
   UploadCommandError counts;
   int& not_mounted = action == UploadAction::saveAs ? counts.saveNeedsMount : counts.needsMount;
   for (int done = 1; done <= keys.size(); ++done) {
-    const Outcome outcome = co_await RunOne(keys.at(done - 1), action, command);
-    if (done % kItemsPerTurn == 0) co_await NextTurn();
+    const Outcome outcome = co_await runOne(keys.at(done - 1), action, command);
+    if (done % kItemsPerTurn == 0) co_await nextTurn();
     if (!alive || generation != generation_) co_return;
     counts.skipped += outcome == Outcome::skipped;
     counts.failed += outcome == Outcome::failed;
     not_mounted += outcome == Outcome::needsMount;
     ++live_.batchDone;
-    if (done < keys.size()) PublishSoon();
+    if (done < keys.size()) publishSoon();
   }
   live_.batchTotal -= keys.size();
   live_.batchDone -= keys.size();
   live_.commandError = counts;
   if (counts == UploadCommandError()) live_.commandError.reset();
-  Publish();
+  publish();
 }
 
-Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAction action,
+Task<UploadsController::Outcome> UploadsController::runOne(QString key, UploadAction action,
                                                            Command command) {
   const UploadItemPtr item = live_.find(key);
   if (!item || item->busy) co_return Outcome::done;
@@ -94,7 +94,7 @@ Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAc
 
   const QPointer alive(this);
   const Job job{item, places_.value(key).arrival};
-  Change(job, [](UploadItem& row) {
+  change(job, [](UploadItem& row) {
     row.busy = true;
     row.failedAction.reset();
     row.failedNeedsMount = false;
@@ -106,14 +106,14 @@ Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAc
     if (!done) outcome = Outcome::skipped;
   } catch (const NeedsMount&) {
     outcome = Outcome::needsMount;
-    TsLog::m("ipc", "드라이브가 마운트돼 있지 않아 " + NameOf(action) + " 를 보내지 않았다");
+    TsLog::m("ipc", "드라이브가 마운트돼 있지 않아 " + nameOf(action) + " 를 보내지 않았다");
   } catch (...) {
     error = std::current_exception();
   }
-  if (alive && error) outcome = co_await AfterFailure(job, action, error);
+  if (alive && error) outcome = co_await afterFailure(job, action, error);
   if (!alive) co_return outcome;
 
-  Change(job, [&](UploadItem& row) {
+  change(job, [&](UploadItem& row) {
     row.busy = false;
     if (error && action == UploadAction::saveAs) row.saving = false;
     if (outcome == Outcome::failed || outcome == Outcome::needsMount) row.failedAction = action;
@@ -123,64 +123,64 @@ Task<UploadsController::Outcome> UploadsController::RunOne(QString key, UploadAc
 }
 
 // A drive that has been unmounted since the failure has put the content into the recovery folder.
-Task<UploadsController::Outcome> UploadsController::AfterFailure(Job job, UploadAction action,
+Task<UploadsController::Outcome> UploadsController::afterFailure(Job job, UploadAction action,
                                                                  std::exception_ptr error) {
   const QPointer alive(this);
   const QString key = job.item->originPath;
-  const std::optional<int> code = CodeOfGoneContent(error);
+  const std::optional<int> code = codeOfGoneContent(error);
   std::optional<RecoveredCopies> copies;
-  if (code && action != UploadAction::cancel) copies = co_await FindRecovered(QStringList(key));
+  if (code && action != UploadAction::cancel) copies = co_await findRecovered(QStringList(key));
   const bool kept = copies && copies->contains(key);
   const bool lost = copies && !kept && code == static_cast<int>(AERROR::CACHE_NOT_OPENED);
   if (!alive || (!kept && !lost)) {
     TsLog::w("ipc", "업로드 명령이 실패했다 (건너뛰지 않고 계속한다)", error);
     co_return Outcome::failed;
   }
-  Change(job, [&](UploadItem& row) {
+  change(job, [&](UploadItem& row) {
     row.recovery = lost ? UploadRecovery::lost : UploadRecovery::kept;
     row.recoveredPath = copies->value(key);
     row.failedAction.reset();
   });
-  TsLog::m("ipc", NameOf(action) + " 가 code=" + QString::number(*code) + " — 보관 폴더 " +
+  TsLog::m("ipc", nameOf(action) + " 가 code=" + QString::number(*code) + " — 보관 폴더 " +
                       (lost ? "lost" : "kept") + " (tessara3#1249)");
   co_return Outcome::done;
 }
 
-Task<> UploadsController::MarkRecovered(std::vector<Job> jobs) {
+Task<> UploadsController::markRecovered(std::vector<Job> jobs) {
   const QPointer alive(this);
   QStringList keys;
   for (const Job& job : jobs) keys << job.item->originPath;
-  const std::optional<RecoveredCopies> copies = co_await FindRecovered(keys);
+  const std::optional<RecoveredCopies> copies = co_await findRecovered(keys);
   if (!alive || !copies) co_return;
   for (const Job& job : jobs) {
     const QString copy = copies->value(job.item->originPath);
     if (copy.isEmpty()) continue;
-    Change(job, [&](UploadItem& row) {
+    change(job, [&](UploadItem& row) {
       row.recovery = UploadRecovery::kept;
       row.recoveredPath = copy;
       row.failedAction.reset();
     });
   }
-  PublishSoon();
+  publishSoon();
 }
 
-Task<std::optional<UploadsController::RecoveredCopies>> UploadsController::FindRecovered(
+Task<std::optional<UploadsController::RecoveredCopies>> UploadsController::findRecovered(
     QStringList keys) {
   const Needs needs = needs_;
-  const bool by_copy = co_await needs.save_by_copy();
+  const bool by_copy = co_await needs.saveByCopy();
   if (by_copy) co_return std::nullopt;
-  co_return co_await needs.find_recovered(keys);
+  co_return co_await needs.findRecovered(keys);
 }
 
-Task<bool> UploadsController::Retry(Job job) {
+Task<bool> UploadsController::retryJob(Job job) {
   co_await uploadCommand(*needs_.agent, "retry", job.item->id, job.item->mountPoint);
   co_return true;
 }
 
-Task<bool> UploadsController::Cancel(Job job) {
+Task<bool> UploadsController::cancelJob(Job job) {
   // The drive may be off, or have newer changes of that file, which a command would drop.
   if (job.item->recovery != UploadRecovery::none) {
-    Remove(job.item->originPath);
+    remove(job.item->originPath);
     co_return true;
   }
   if (isKnownUnmounted(*job.item)) throw NeedsMount();
@@ -192,46 +192,46 @@ Task<bool> UploadsController::Cancel(Job job) {
     TsLog::m("ipc", "upload_api_command cancel: 파일이 이미 없다(code=" +
                         QString::number(*refusal.code) + ") — 행을 지운다");
   }
-  if (alive && IsSameJob(job)) Remove(job.item->originPath);
+  if (alive && isSameJob(job)) remove(job.item->originPath);
   co_return true;
 }
 
 // Without `free_targets` the user has chosen the very name, and agreed to replace what has it.
-Task<bool> UploadsController::Save(Job job, QString target,
-                                   std::shared_ptr<FreeSaveTargets> free_targets) {
+Task<bool> UploadsController::saveJob(Job job, QString target,
+                                      std::shared_ptr<FreeSaveTargets> free_targets) {
   if (isKnownUnmounted(*job.item)) throw NeedsMount();
   if (target.isEmpty()) co_return false;
   const QPointer alive(this);
-  const bool by_copy = co_await needs_.save_by_copy();
+  const bool by_copy = co_await needs_.saveByCopy();
   auto prepare = [target, free_targets, mount = job.item->mountPoint] {
     checkSaveTarget(target, mount);
     if (free_targets) return free_targets->claim(target);
     makeParentFolder(target);
     return target;
   };
-  target = co_await RunOnWorker(std::move(prepare));
-  if (!alive || !IsSameJob(job)) co_return false;
+  target = co_await runOnWorker(std::move(prepare));
+  if (!alive || !isSameJob(job)) co_return false;
 
-  Change(job, [](UploadItem& row) { row.saving = true; });
-  PublishSoon();
+  change(job, [](UploadItem& row) { row.saving = true; });
+  publishSoon();
   if (by_copy) {
-    co_await CopyOne(job, target);
+    co_await copyOne(job, target);
   } else {
     co_await uploadCommand(*needs_.agent, "save_as", job.item->id, job.item->mountPoint, target);
   }
   co_return true;
 }
 
-Task<> UploadsController::CopyOne(Job job, QString target) {
+Task<> UploadsController::copyOne(Job job, QString target) {
   if (!job.item->path.startsWith('/')) {
     throw std::logic_error("업로드 행에 마운트 경로가 없다 — 복사할 곳을 모른다");
   }
   const QPointer alive(this);
-  Change(job, [](UploadItem& row) { row.savedPath.clear(); });
+  change(job, [](UploadItem& row) { row.savedPath.clear(); });
   auto copy = [source = job.item->path, target] { copyFromDrive(source, target); };
-  co_await RunOnWorker(std::move(copy));
+  co_await runOnWorker(std::move(copy));
   if (!alive) co_return;
-  Change(job, [&](UploadItem& row) {
+  change(job, [&](UploadItem& row) {
     row.saving = false;
     row.savedPath = target;
   });
@@ -239,19 +239,19 @@ Task<> UploadsController::CopyOne(Job job, QString target) {
 }
 
 bool UploadsController::isKnownUnmounted(const UploadItem& item) const {
-  return needs_.is_drive_mounted(item) == false;
+  return needs_.isDriveMounted(item) == false;
 }
 
 // Arrival numbers are never used twice, not after a reset either.
-bool UploadsController::IsSameJob(const Job& job) const {
+bool UploadsController::isSameJob(const Job& job) const {
   return places_.value(job.item->originPath).arrival == job.arrival;
 }
 
-void UploadsController::Change(const Job& job, const std::function<void(UploadItem&)>& edit) {
-  if (!IsSameJob(job)) return;
+void UploadsController::change(const Job& job, const std::function<void(UploadItem&)>& edit) {
+  if (!isSameJob(job)) return;
   UploadItem item = *live_.find(job.item->originPath);
   edit(item);
-  Store(std::move(item), false);
+  store(std::move(item), false);
 }
 
 }  // namespace ui

@@ -13,7 +13,7 @@ constexpr char kCancelDialog[] = "uploads.cancel.dialog", kClose[] = "uploads.ca
 constexpr char kSpoolCancel[] = "uploads.spool.dialog.cancel",
                kSpoolConfirm[] = "uploads.spool.dialog.confirm";
 
-AlertText LossWarning(const QString& text, const QString& note, bool saved) {
+AlertText lossWarning(const QString& text, const QString& note, bool saved) {
   return {.text = text,
           .box = tone::kWarning,
           .note = note,
@@ -21,9 +21,9 @@ AlertText LossWarning(const QString& text, const QString& note, bool saved) {
           .noteKey = "uploads.cancel.savedNote"};
 }
 
-Task<UploadCancelChoice> Choose(Dialogs& dialogs, Alert alert) {
+Task<UploadCancelChoice> choose(Dialogs& dialogs, Alert alert) {
   using enum UploadCancelChoice;
-  const AlertAnswer answer = co_await dialogs.Ask(alert);
+  const AlertAnswer answer = co_await dialogs.ask(alert);
   const QString& key = answer.button;
   co_return key == kOk    ? confirmed
   : key == kSave          ? saveInstead
@@ -37,45 +37,47 @@ Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocaliza
                                              int count, int unsaved) {
   const QString note =
       unsaved ? texts.uploadsCancelUnsaved(unsaved) : texts.uploadsCancelAllSaved();
-  return Choose(dialogs, Alert(kCancelDialog, texts.uploadsCancelManyTitle(count))
-                             .Text(LossWarning(texts.uploadsCancelManyBody(), note, !unsaved))
-                             .Button(kClose, texts.commonClose())
-                             .Danger(kOk, texts.uploadsCancelManyOk()));
+  return choose(dialogs, Alert(kCancelDialog, texts.uploadsCancelManyTitle(count))
+                             .withText(lossWarning(texts.uploadsCancelManyBody(), note, !unsaved))
+                             .withButton(kClose, texts.commonClose())
+                             .withDanger(kOk, texts.uploadsCancelManyOk()));
 }
 
 Task<UploadCancelChoice> confirmCancelUpload(Dialogs& dialogs, const AppLocalizations& texts,
                                              const UploadItem& item) {
   Alert alert(kCancelDialog, texts.uploadsCancelOneTitle(uploadFileName(item.path)));
   if (item.recovery == UploadRecovery::kept) {
-    alert.Box(texts.uploadsRowRecoveredKept()).Filled(kOpenRecovered, texts.recoveredUploadsOpen());
+    alert.withBox(texts.uploadsRowRecoveredKept())
+        .withFilled(kOpenRecovered, texts.recoveredUploadsOpen());
   } else if (item.recovery == UploadRecovery::lost) {
-    alert.Box(texts.uploadsRowRecoveredLost());
+    alert.withBox(texts.uploadsRowRecoveredLost());
   } else {
     const bool saved = !item.savedPath.isEmpty();
     const QString note = saved ? texts.uploadsCancelOneSaved() : texts.uploadsCancelOneUnsaved();
-    alert.Text(LossWarning(texts.uploadsCancelOneBody(), note, saved))
-        .Filled(kSave, texts.uploadsSaveLocal());
+    alert.withText(lossWarning(texts.uploadsCancelOneBody(), note, saved))
+        .withFilled(kSave, texts.uploadsSaveLocal());
   }
-  return Choose(dialogs,
-                alert.Button(kClose, texts.commonClose()).Danger(kOk, texts.uploadsCancelOneOk()));
+  return choose(
+      dialogs,
+      alert.withButton(kClose, texts.commonClose()).withDanger(kOk, texts.uploadsCancelOneOk()));
 }
 
 Task<bool> confirmSpoolDelete(Dialogs& dialogs, const AppLocalizations& texts,
                               const SpoolEntry& entry) {
-  return dialogs.Confirm(
+  return dialogs.confirm(
       Alert("uploads.spool.delete.dialog", texts.spoolDeleteTitle(entry.displayName()))
-          .Text(texts.spoolDeleteBody())
-          .Button(kSpoolCancel, texts.commonCancel())
-          .Danger(kSpoolConfirm, texts.spoolDelete()));
+          .withText(texts.spoolDeleteBody())
+          .withButton(kSpoolCancel, texts.commonCancel())
+          .withDanger(kSpoolConfirm, texts.spoolDelete()));
 }
 
 Task<bool> confirmSpoolRequeue(Dialogs& dialogs, const AppLocalizations& texts,
                                const SpoolEntry& entry) {
-  return dialogs.Confirm(
+  return dialogs.confirm(
       Alert("uploads.spool.requeue.dialog", texts.spoolRequeueTitle(entry.displayName()))
-          .Text(texts.spoolRequeueBody())
-          .Button(kSpoolCancel, texts.commonCancel())
-          .Filled(kSpoolConfirm, texts.spoolRequeue()));
+          .withText(texts.spoolRequeueBody())
+          .withButton(kSpoolCancel, texts.commonCancel())
+          .withFilled(kSpoolConfirm, texts.spoolRequeue()));
 }
 
 Task<> openRecoveredFolder(const Desktop& desktop, Dialogs& dialogs, const AppLocalizations& texts,

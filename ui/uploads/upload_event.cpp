@@ -7,7 +7,7 @@ namespace {
 
 using enum UploadEventKind;
 
-UploadItem Merged(const UploadItem* previous, const JsonObject& data, UploadEventKind kind) {
+UploadItem merged(const UploadItem* previous, const JsonObject& data, UploadEventKind kind) {
   UploadItem item;
   if (previous) {
     item = *previous;
@@ -55,7 +55,7 @@ std::optional<UploadItem> applyUploadEvent(const UploadItem* previous, const FsE
   const UploadEventKind kind = uploadEventKind(event);
   if (kind == unrelated) return std::nullopt;
   const JsonObject data = event.raw["data"];
-  UploadItem item = Merged(previous, data, kind);
+  UploadItem item = merged(previous, data, kind);
   switch (kind) {
     case begin:
       return UploadItem{item.originPath, item.path,       item.driveLabel,

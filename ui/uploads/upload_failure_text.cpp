@@ -27,7 +27,7 @@ constexpr std::pair<UploadFailureReason, const char*> kCauseNames[] = {
     {savedByOthers, "saved_by_others"},
     {lockedByOthers, "locked_by_others"}};
 
-QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
+QString reasonText(const AppLocalizations& texts, UploadFailureReason reason,
                    UploadDirection direction) {
   switch (reason) {
     case writeRejected:
@@ -65,13 +65,13 @@ QString ReasonText(const AppLocalizations& texts, UploadFailureReason reason,
                                                 : texts.uploadsReasonUnknown();
 }
 
-FailureText TextOf(const AppLocalizations& texts, UploadDirection direction, const QString& message,
+FailureText textOf(const AppLocalizations& texts, UploadDirection direction, const QString& message,
                    const QString& detail, const QString& cause = {}) {
   auto reason = uploadFailureReason(message);
   for (const auto& [meant, name] : kCauseNames) {
     if (cause == name) reason = meant;
   }
-  const QString headline = reason ? ReasonText(texts, *reason, direction) : message;
+  const QString headline = reason ? reasonText(texts, *reason, direction) : message;
   QStringList lines = {headline};
   if (!message.isEmpty() && message != headline) lines << message;
   if (!detail.isEmpty() && detail != message) lines << detail;
@@ -96,11 +96,11 @@ std::optional<UploadFailureReason> uploadFailureReason(const QString& text) {
 }
 
 FailureText uploadFailureText(const AppLocalizations& texts, const UploadItem& item) {
-  return TextOf(texts, item.direction, item.errorMessage, item.errorDetail, item.errorCause);
+  return textOf(texts, item.direction, item.errorMessage, item.errorDetail, item.errorCause);
 }
 
 FailureText spoolFailureText(const AppLocalizations& texts, const QString& lastError, qint64 code) {
-  return TextOf(texts, UploadDirection::upload, lastError, code ? QString::number(code) : "");
+  return textOf(texts, UploadDirection::upload, lastError, code ? QString::number(code) : "");
 }
 
 }  // namespace ui

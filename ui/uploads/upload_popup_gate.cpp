@@ -33,43 +33,43 @@ std::shared_ptr<platform::ChildProcess> spawnUploadPopupProcess(const std::strin
 }
 
 UploadPopupGate::UploadPopupGate(Needs needs) : needs_(std::move(needs)) {
-  needs_.show_upload_progress.Watch(this, [this] {
-    if (Wanted() == false) Kill();
+  needs_.showUploadProgress.watch(this, [this] {
+    if (wanted() == false) kill();
   });
-  needs_.uploads.Follow(this, &UploadPopupGate::OnUploads);
+  needs_.uploads.follow(this, &UploadPopupGate::onUploads);
 }
 
-UploadPopupGate::~UploadPopupGate() { Kill(); }
+UploadPopupGate::~UploadPopupGate() { kill(); }
 
 void UploadPopupGate::onServiceRestarted() {
   TsLog::m("app", "서비스가 다시 시작됐다 — 업로드 진행 팝업을 끝낸다");
-  Kill();
+  kill();
   shown_this_run_ = reload_asked_ = false;
 }
 
-void UploadPopupGate::OnUploads() {
+void UploadPopupGate::onUploads() {
   const auto state = needs_.uploads.snapshot();
-  if (!Wanted().has_value() && !needs_.show_upload_progress.state().loading &&
+  if (!wanted().has_value() && !needs_.showUploadProgress.state().loading &&
       !std::exchange(reload_asked_, true)) {
-    needs_.reload_settings();
+    needs_.reloadSettings();
   }
   // No event tells the pop-up of a failed upload that was cancelled here, or of a lost drive.
-  if (state->items.empty()) Kill();
+  if (state->items.empty()) kill();
 
   if (state->activeCount() == 0) {
     shown_this_run_ = reload_asked_ = false;
-  } else if (Wanted() == true && !std::exchange(shown_this_run_, true)) {
-    Spawn(SpawnPopup());
+  } else if (wanted() == true && !std::exchange(shown_this_run_, true)) {
+    spawn(spawnPopup());
   }
 }
 
-Task<> UploadPopupGate::SpawnPopup() {
-  Kill();
+Task<> UploadPopupGate::spawnPopup() {
+  kill();
   const QPointer alive(this);
   const int kills = kills_;
   bool allowed = false;
   try {
-    allowed = co_await needs_.allowed_here();
+    allowed = co_await needs_.allowedHere();
   } catch (...) {
     TsLog::w("app", "업로드 진행 팝업 — 이 기계를 묻지 못했다", std::current_exception());
   }
@@ -82,7 +82,7 @@ Task<> UploadPopupGate::SpawnPopup() {
   }
 }
 
-void UploadPopupGate::Kill() {
+void UploadPopupGate::kill() {
   ++kills_;
   if (const auto popup = std::exchange(popup_, nullptr)) popup->Signal(SIGTERM);
 }

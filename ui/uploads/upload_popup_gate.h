@@ -32,9 +32,9 @@ class UploadPopupGate : public QObject {
  public:
   struct Needs {
     const StateHolder<UploadsState>& uploads;
-    const StateHolder<AsyncValue<bool>>& show_upload_progress;
-    std::function<void()> reload_settings;
-    std::function<Task<bool>()> allowed_here;
+    const StateHolder<AsyncValue<bool>>& showUploadProgress;
+    std::function<void()> reloadSettings;
+    std::function<Task<bool>()> allowedHere;
     std::function<std::shared_ptr<platform::ChildProcess>()> spawn;
   };
   explicit UploadPopupGate(Needs needs);
@@ -43,10 +43,10 @@ class UploadPopupGate : public QObject {
   void onServiceRestarted();
 
  private:
-  void OnUploads();
-  Task<> SpawnPopup();
-  void Kill();
-  std::optional<bool> Wanted() const { return needs_.show_upload_progress.state().value; }
+  void onUploads();
+  Task<> spawnPopup();
+  void kill();
+  std::optional<bool> wanted() const { return needs_.showUploadProgress.state().value; }
 
   const Needs needs_;
   std::shared_ptr<platform::ChildProcess> popup_;

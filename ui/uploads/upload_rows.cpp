@@ -8,14 +8,14 @@ using Rows = std::vector<UploadRowItem>;
 
 constexpr int kWaitingShown = 3;
 
-UploadRowItem RowOf(Kind kind, const UploadItemPtr& item, bool fromBrowser) {
+UploadRowItem rowOf(Kind kind, const UploadItemPtr& item, bool fromBrowser) {
   return {.kind = kind,
           .key = "uploads.row." + item->originPath,
           .item = item,
           .fromBrowser = fromBrowser};
 }
 
-void AddSection(Rows& rows, UploadStatus status, const char* name, const UploadsState& uploads,
+void addSection(Rows& rows, UploadStatus status, const char* name, const UploadsState& uploads,
                 const BrowseTransferRows& browser, bool waitingExpanded) {
   const auto belongs = [&](const UploadItemPtr& item) { return item->status == status; };
   const int own = std::ranges::count_if(uploads.items, belongs);
@@ -33,7 +33,7 @@ void AddSection(Rows& rows, UploadStatus status, const char* name, const Uploads
   int room = folds && !waitingExpanded ? kWaitingShown : count;
   for (const bool fromBrowser : {false, true}) {
     for (const UploadItemPtr& item : fromBrowser ? browser.liveRows : uploads.items) {
-      if (belongs(item) && room-- > 0) rows.push_back(RowOf(Kind::entry, item, fromBrowser));
+      if (belongs(item) && room-- > 0) rows.push_back(rowOf(Kind::entry, item, fromBrowser));
     }
   }
   if (folds) {
@@ -89,14 +89,14 @@ Rows buildUploadRows(const UploadsState& uploads, const BrowseTransferRows& brow
                     .key = "uploads.spool.row." + entry.rowId(),
                     .spooled = std::make_shared<const SpoolEntry>(entry)});
   }
-  AddSection(rows, UploadStatus::uploading, "uploading", uploads, browser, waitingExpanded);
-  AddSection(rows, UploadStatus::waiting, "waiting", uploads, browser, waitingExpanded);
-  AddSection(rows, UploadStatus::failed, "failed", uploads, browser, waitingExpanded);
+  addSection(rows, UploadStatus::uploading, "uploading", uploads, browser, waitingExpanded);
+  addSection(rows, UploadStatus::waiting, "waiting", uploads, browser, waitingExpanded);
+  addSection(rows, UploadStatus::failed, "failed", uploads, browser, waitingExpanded);
   if (const int count = browser.finishedDownloadRows.size()) {
     rows.push_back({Kind::downloadedSection, "uploads.section.downloaded", count});
   }
   for (const UploadItemPtr& item : browser.finishedDownloadRows)
-    rows.push_back(RowOf(Kind::downloaded, item, true));
+    rows.push_back(rowOf(Kind::downloaded, item, true));
   return rows;
 }
 

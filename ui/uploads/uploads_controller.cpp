@@ -8,7 +8,7 @@ namespace {
 
 constexpr Duration kThrottle{200};
 
-bool IsOn(const UploadItem& item, const QString& mount, const QString& label) {
+bool isOn(const UploadItem& item, const QString& mount, const QString& label) {
   return (!mount.isEmpty() && item.mountPoint == mount) ||
          (!label.isEmpty() && item.driveLabel == label);
 }
@@ -16,7 +16,7 @@ bool IsOn(const UploadItem& item, const QString& mount, const QString& label) {
 }  // namespace
 
 UploadsController::UploadsController(Needs needs) : needs_(std::move(needs)) {
-  connect(&needs_.service, &FsChannel::received, this, &UploadsController::OnEvent);
+  connect(&needs_.service, &FsChannel::received, this, &UploadsController::onEvent);
 }
 
 void UploadsController::reset() {
@@ -24,16 +24,16 @@ void UploadsController::reset() {
   live_ = {};
   places_.clear();
   ordered_.clear();
-  Publish();
+  publish();
 }
 
-void UploadsController::OnEvent(const FsEvent& event) {
+void UploadsController::onEvent(const FsEvent& event) {
   using enum UploadEventKind;
   if (event.cmd == "fs_event" && event.method == "disconnected") return endMount(event.raw);
   // A new mount has no uploads yet: those shown are of one whose service has died.
   if (event.cmd == "fs_event" && event.method == "connected" &&
       integerOf(event.raw, "data/ret_code") == 0) {
-    return EndUnderWay(textOrEmpty(event.raw, "data/drive"), QString());
+    return endUnderWay(textOrEmpty(event.raw, "data/drive"), QString());
   }
   if (isLateRefusal(event)) {
     emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
@@ -45,53 +45,53 @@ void UploadsController::OnEvent(const FsEvent& event) {
     return;
   }
   const UploadItemPtr previous = live_.find(uploadEventKey(event));
-  std::optional<UploadItem> item = applyUploadEvent(previous.get(), event, needs_.clock.Now());
+  std::optional<UploadItem> item = applyUploadEvent(previous.get(), event, needs_.clock.now());
   if (!item) return;
 
   const UploadEventKind kind = uploadEventKind(event);
   if (kind == failed && !(previous && previous->isFailed())) {
     emit uploadFailed(uploadFileName(item->path));
   }
-  Store(std::move(*item), kind == begin);
-  kind == progress || kind == finished ? PublishLater() : PublishSoon();
+  store(std::move(*item), kind == begin);
+  kind == progress || kind == finished ? publishLater() : publishSoon();
 }
 
 void UploadsController::endMount(const JsonObject& event) {
   const QString mount = textOrEmpty(event, "data/drive");
   const QString label = textOrEmpty(event, "data/drive_label");
-  EndUnderWay(mount, label);
+  endUnderWay(mount, label);
   std::vector<Job> failed;
   for (const auto& [order, item] : ordered_) {
-    if (IsOn(*item, mount, label) && item->isFailed() && item->recovery == UploadRecovery::none)
+    if (isOn(*item, mount, label) && item->isFailed() && item->recovery == UploadRecovery::none)
       failed.push_back({item, places_.value(item->originPath).arrival});
   }
   // A drive whose process has died keeps its files only at its next mount.
   const bool keeps_later = textOrEmpty(event, "data/state") == "unexpected";
-  if (needs_.find_recovered && !failed.empty() && !keeps_later)
-    Spawn(MarkRecovered(std::move(failed)));
+  if (needs_.findRecovered && !failed.empty() && !keeps_later)
+    spawn(markRecovered(std::move(failed)));
 }
 
 // No event will end these uploads and saves, and a row that is being saved has no buttons.
-void UploadsController::EndUnderWay(const QString& mount, const QString& label) {
+void UploadsController::endUnderWay(const QString& mount, const QString& label) {
   QStringList ended;
   std::vector<UploadItem> unsaved;
   for (const auto& [order, item] : ordered_) {
-    if (!IsOn(*item, mount, label)) continue;
+    if (!isOn(*item, mount, label)) continue;
     if (!item->isFailed()) ended << item->originPath;
     if (item->isFailed() && item->saving) unsaved.push_back(*item);
   }
   if (ended.isEmpty() && unsaved.empty()) return;
-  for (const QString& key : ended) Remove(key);
+  for (const QString& key : ended) remove(key);
   if (!ended.isEmpty()) TsLog::m("ipc", "드라이브가 끊겨 진행 중이던 업로드를 목록에서 지웠다");
   for (UploadItem& item : unsaved) {
     item.saving = false;
     item.failedAction = UploadAction::saveAs;
-    Store(std::move(item), false);
+    store(std::move(item), false);
   }
-  PublishSoon();
+  publishSoon();
 }
 
-void UploadsController::Store(UploadItem item, bool begins) {
+void UploadsController::store(UploadItem item, bool begins) {
   const auto stored = std::make_shared<const UploadItem>(std::move(item));
   const QString& key = stored->originPath;
   Place& place = places_[key];
@@ -101,15 +101,15 @@ void UploadsController::Store(UploadItem item, bool begins) {
   if (!stored->isFailed()) live_.selected.remove(key);
 }
 
-void UploadsController::Remove(const QString& key) {
+void UploadsController::remove(const QString& key) {
   live_.selected.remove(key);
   live_.byKey.remove(key);
   ordered_.erase(places_.take(key).order);
 }
 
-void UploadsController::Publish() {
+void UploadsController::publish() {
   for (const UploadItemPtr& item : std::exchange(shown_finished_, {})) {
-    if (live_.find(item->originPath) == item) Remove(item->originPath);
+    if (live_.find(item->originPath) == item) remove(item->originPath);
   }
   UploadsState state = live_;
   state.lastArrival = sequence_;
@@ -118,18 +118,18 @@ void UploadsController::Publish() {
     state.items.push_back(item);
     if (item->finishedAt) shown_finished_.push_back(item);
   }
-  published_at_ = needs_.clock.Elapsed();
-  if (!shown_finished_.empty()) PublishLater();
-  SetState(std::move(state));
+  published_at_ = needs_.clock.elapsed();
+  if (!shown_finished_.empty()) publishLater();
+  setState(std::move(state));
 }
 
-void UploadsController::PublishLater() {
-  if (!throttle_.active()) throttle_ = needs_.clock.After(kThrottle, [this] { Publish(); });
+void UploadsController::publishLater() {
+  if (!throttle_.active()) throttle_ = needs_.clock.after(kThrottle, [this] { publish(); });
 }
 
-void UploadsController::PublishSoon() {
-  const bool recent = published_at_ && needs_.clock.Elapsed() - *published_at_ < kThrottle;
-  recent || throttle_.active() ? PublishLater() : Publish();
+void UploadsController::publishSoon() {
+  const bool recent = published_at_ && needs_.clock.elapsed() - *published_at_ < kThrottle;
+  recent || throttle_.active() ? publishLater() : publish();
 }
 
 void UploadsController::toggleSelected(const QString& key) {
@@ -138,7 +138,7 @@ void UploadsController::toggleSelected(const QString& key) {
     if (!item || !item->isFailed()) return;
     live_.selected.insert(key);
   }
-  Publish();
+  publish();
 }
 
 void UploadsController::selectAllFailed() {
@@ -146,13 +146,13 @@ void UploadsController::selectAllFailed() {
   for (const auto& [order, item] : ordered_) {
     if (item->isFailed()) live_.selected.insert(item->originPath);
   }
-  if (live_.selected.size() != before) Publish();
+  if (live_.selected.size() != before) publish();
 }
 
 void UploadsController::clearSelection() {
   if (live_.selected.isEmpty()) return;
   live_.selected.clear();
-  Publish();
+  publish();
 }
 
 }  // namespace ui

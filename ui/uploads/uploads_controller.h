@@ -26,10 +26,10 @@ class UploadsController : public StateHolder<UploadsState> {
     FsChannel& service;
     AgentChannel* agent = nullptr;  // The rest serves only failed uploads.
     // Nothing counts as mounted.
-    std::function<std::optional<bool>(const UploadItem&)> is_drive_mounted;
+    std::function<std::optional<bool>(const UploadItem&)> isDriveMounted;
     // Whether FSKit serves the drives: then a file is saved by copying, and is never kept.
-    std::function<Task<bool>()> save_by_copy;
-    std::function<Task<RecoveredCopies>(QStringList keys)> find_recovered;
+    std::function<Task<bool>()> saveByCopy;
+    std::function<Task<RecoveredCopies>(QStringList keys)> findRecovered;
   };
   explicit UploadsController(Needs needs);
 
@@ -78,28 +78,28 @@ class UploadsController : public StateHolder<UploadsState> {
   using Command = std::function<Task<bool>(Job)>;
 
   // ---- uploads_controller.cpp
-  void OnEvent(const FsEvent& event);
-  void EndUnderWay(const QString& mount, const QString& label);
-  void Store(UploadItem item, bool begins);
-  void Remove(const QString& key);
-  void Publish();
-  void PublishLater();
-  void PublishSoon();  // At once, unless the last time was a moment ago.
+  void onEvent(const FsEvent& event);
+  void endUnderWay(const QString& mount, const QString& label);
+  void store(UploadItem item, bool begins);
+  void remove(const QString& key);
+  void publish();
+  void publishLater();
+  void publishSoon();  // At once, unless the last time was a moment ago.
 
   // ---- upload_commands.cpp
-  Task<> RunBatch(QStringList keys, UploadAction action, Command command);
-  Task<Outcome> RunOne(QString key, UploadAction action, Command command);
-  Task<Outcome> AfterFailure(Job job, UploadAction action, std::exception_ptr error);
-  Task<> MarkRecovered(std::vector<Job> jobs);
+  Task<> runBatch(QStringList keys, UploadAction action, Command command);
+  Task<Outcome> runOne(QString key, UploadAction action, Command command);
+  Task<Outcome> afterFailure(Job job, UploadAction action, std::exception_ptr error);
+  Task<> markRecovered(std::vector<Job> jobs);
   // Nothing when the drives keep no files.
-  Task<std::optional<RecoveredCopies>> FindRecovered(QStringList keys);
-  Task<bool> Retry(Job job);
-  Task<bool> Cancel(Job job);
-  Task<bool> Save(Job job, QString target, std::shared_ptr<FreeSaveTargets> free_targets);
-  Task<> CopyOne(Job job, QString target);
-  bool IsSameJob(const Job& job) const;
+  Task<std::optional<RecoveredCopies>> findRecovered(QStringList keys);
+  Task<bool> retryJob(Job job);
+  Task<bool> cancelJob(Job job);
+  Task<bool> saveJob(Job job, QString target, std::shared_ptr<FreeSaveTargets> free_targets);
+  Task<> copyOne(Job job, QString target);
+  bool isSameJob(const Job& job) const;
   // Does nothing when the row no longer stands for that job.
-  void Change(const Job& job, const std::function<void(UploadItem&)>& edit);
+  void change(const Job& job, const std::function<void(UploadItem&)>& edit);
 
   const Needs needs_;
   UploadsState live_;  // Its `items` stay empty.

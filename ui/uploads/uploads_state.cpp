@@ -5,21 +5,21 @@
 namespace ui {
 namespace {
 
-QString NormalizeMount(const QString& path) {
+QString normalizeMount(const QString& path) {
   QString normal = path.toLower();
   while (normal.endsWith(':') || normal.endsWith('/') || normal.endsWith('\\')) normal.chop(1);
   return normal;
 }
 
-bool IsOnDrive(const UploadItem& item, const QString& name, const QString& mountPath) {
+bool isOnDrive(const UploadItem& item, const QString& name, const QString& mountPath) {
   if (!name.isEmpty() && item.driveLabel == name) return true;
-  const QString mount = NormalizeMount(mountPath);
-  return !mount.isEmpty() && NormalizeMount(item.mountPoint) == mount;
+  const QString mount = normalizeMount(mountPath);
+  return !mount.isEmpty() && normalizeMount(item.mountPoint) == mount;
 }
 
 }  // namespace
 
-UploadsState::Items UploadsState::With(UploadStatus status) const {
+UploadsState::Items UploadsState::with(UploadStatus status) const {
   Items chosen;
   for (const UploadItemPtr& item : items) {
     if (item->status == status) chosen.push_back(item);
@@ -34,7 +34,7 @@ int UploadsState::activeCount() const {
 int UploadsState::failedUploadsOn(const QString& driveName, const QString& mountPath) const {
   return std::ranges::count_if(items, [&](const UploadItemPtr& item) {
     return item->isFailed() && item->recovery == UploadRecovery::none &&
-           item->direction == UploadDirection::upload && IsOnDrive(*item, driveName, mountPath);
+           item->direction == UploadDirection::upload && isOnDrive(*item, driveName, mountPath);
   });
 }
 
@@ -43,7 +43,7 @@ std::optional<bool> isUploadDriveMounted(const std::optional<std::vector<Drive>>
   if (!drives) return std::nullopt;
   return std::ranges::any_of(*drives, [&](const Drive& drive) {
     return drive.state == DriveState::connected &&
-           IsOnDrive(item, drive.name, drive.mountPath.value_or(""));
+           isOnDrive(item, drive.name, drive.mountPath.value_or(""));
   });
 }
 

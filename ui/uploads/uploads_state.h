@@ -24,9 +24,9 @@ struct UploadsState {
   using Items = std::vector<UploadItemPtr>;
 
   UploadItemPtr find(const QString& key) const { return byKey.value(key); }  // Or null.
-  Items failed() const { return With(UploadStatus::failed); }
-  Items waiting() const { return With(UploadStatus::waiting); }
-  Items uploading() const { return With(UploadStatus::uploading); }
+  Items failed() const { return with(UploadStatus::failed); }
+  Items waiting() const { return with(UploadStatus::waiting); }
+  Items uploading() const { return with(UploadStatus::uploading); }
   int activeCount() const;  // All that have not failed.
   // Those whose content only the drive has. Either may be empty.
   int failedUploadsOn(const QString& driveName, const QString& mountPath) const;
@@ -41,7 +41,7 @@ struct UploadsState {
   qint64 lastArrival = 0;  // An upload that begins after this moment gets a higher number.
 
  private:
-  Items With(UploadStatus status) const;
+  Items with(UploadStatus status) const;
 };
 
 // Nothing while the list is not known.

@@ -19,11 +19,11 @@ void TrayStartWindow::watchTrayStart(const StateHolder<SignInKind>& sign_in) {
     if (kind != SignInKind::Success) return revealIfHidden(nameOf(kind));
     TsLog::m("app", "--tray: 로그인됨 — 창을 숨긴 채 둔다");
   };
-  sign_in_watch_ = sign_in.Watch(this, step);
+  sign_in_watch_ = sign_in.watch(this, step);
   step();
 }
 
-Task<> TrayStartWindow::whenVisible() const { return hidden_ ? shown_.Wait() : Ready(); }
+Task<> TrayStartWindow::whenVisible() const { return hidden_ ? shown_.wait() : readyTask(); }
 
 void TrayStartWindow::revealIfHidden(const QString& reason) {
   if (!hidden_) return;
@@ -32,7 +32,7 @@ void TrayStartWindow::revealIfHidden(const QString& reason) {
 }
 
 void TrayStartWindow::markShown() {
-  if (std::exchange(hidden_, false)) shown_.Complete();
+  if (std::exchange(hidden_, false)) shown_.complete();
 }
 
 void TrayStartWindow::show() {

@@ -13,7 +13,7 @@ namespace {
 constexpr int kDriftTolerance = 2;
 constexpr int kFrameHeight = 40;  // At most. The real one isn't known before the window is shown.
 
-std::optional<WindowGeometry> RestoredGeometry() {
+std::optional<WindowGeometry> restoredGeometry() {
   const std::optional<WindowGeometry> saved = TsWindowGeometryStore::load();
   if (!saved) return std::nullopt;
   std::vector<QRectF> displays;
@@ -35,20 +35,20 @@ std::optional<WindowGeometry> RestoredGeometry() {
 }
 
 // Smaller on a screen on which the window's foot would be out of sight.
-QSize UsualSize(const QWindow& window) {
+QSize usualSize(const QWindow& window) {
   const QSize room = window.screen()->availableSize() - QSize(0, kFrameHeight);
   return kDefaultWindowSize.boundedTo(room).expandedTo(kMinimumWindowSize);
 }
 
 // On a screen that is too small even for that, its title bar stays within reach.
-QPoint Centred(const QWindow& window) {
+QPoint centred(const QWindow& window) {
   const QRect area = window.screen()->availableGeometry();
   const QSize frame = window.size() + QSize(0, kFrameHeight);
   const QSize margin = (area.size() - frame).expandedTo({0, 0}) / 2;
   return area.topLeft() + QPoint(margin.width(), margin.height());
 }
 
-QString PointText(QPoint point) { return QString("%1.0,%2.0").arg(point.x()).arg(point.y()); }
+QString pointText(QPoint point) { return QString("%1.0,%2.0").arg(point.x()).arg(point.y()); }
 
 }  // namespace
 
@@ -56,12 +56,12 @@ void WindowControl::setupTsWindow(QWindow& window, const QString& title, bool st
                                   std::function<bool()> has_tray) {
   window_ = &window;
   has_tray_ = std::move(has_tray);
-  const std::optional<WindowGeometry> restored = RestoredGeometry();
+  const std::optional<WindowGeometry> restored = restoredGeometry();
   window.setTitle(title);
   window.setMinimumSize(kMinimumWindowSize);
-  window.resize(restored ? restored->rect().size().toSize() : UsualSize(window));
+  window.resize(restored ? restored->rect().size().toSize() : usualSize(window));
   if (restored) wanted_position_ = restored->rect().topLeft().toPoint();
-  window.setFramePosition(wanted_position_.value_or(Centred(window)));
+  window.setFramePosition(wanted_position_.value_or(centred(window)));
   window.installEventFilter(this);
 
   if (start_hidden) return TsLog::m("app", "창 숨김 유지 (--tray)");
@@ -101,7 +101,7 @@ bool WindowControl::eventFilter(QObject*, QEvent* event) {
   switch (event->type()) {
     case QEvent::Close:
       event->ignore();
-      OnClose();
+      onClose();
       return true;
     case QEvent::KeyPress: {
       const auto* key = static_cast<QKeyEvent*>(event);
@@ -113,18 +113,18 @@ bool WindowControl::eventFilter(QObject*, QEvent* event) {
       emit focused();
       return false;
     case QEvent::Expose:
-      CheckDrift();
+      checkDrift();
       return false;
     case QEvent::Move:
     case QEvent::Resize:
-      Remember();
+      remember();
       return false;
     default:
       return false;
   }
 }
 
-void WindowControl::OnClose() {
+void WindowControl::onClose() {
   TsLog::m("app", "창 닫기 — 숨긴다 (via=" + QGuiApplication::platformName() + ")");
   if (has_tray_()) {
     hide();
@@ -135,18 +135,18 @@ void WindowControl::OnClose() {
   TsLog::m("app", "창 숨김 완료");
 }
 
-void WindowControl::CheckDrift() {
+void WindowControl::checkDrift() {
   if (!wanted_position_ || !window_->isVisible() || !window_->isExposed()) return;
   const QPoint wanted = *std::exchange(wanted_position_, std::nullopt);
   const QPoint actual = window_->framePosition(), drift = actual - wanted;
   if (std::abs(drift.x()) < kDriftTolerance && std::abs(drift.y()) < kDriftTolerance) return;
-  TsLog::m("app", "창이 요청한 자리에 없다 " + PointText(actual) + " — " + PointText(wanted) +
+  TsLog::m("app", "창이 요청한 자리에 없다 " + pointText(actual) + " — " + pointText(wanted) +
                       " 로 한 번 다시 맞춘다");
   window_->setFramePosition(wanted);
 }
 
 // A window that is not on the screen is reported at places where it never was.
-void WindowControl::Remember() {
+void WindowControl::remember() {
   if (!window_->isExposed() || !window_->isVisible()) return;
   const QRectF place(window_->framePosition(), window_->size());
   store_.scheduleSave({place.x(), place.y(), place.width(), place.height()});

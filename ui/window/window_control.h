@@ -36,9 +36,9 @@ class WindowControl : public QObject {
 
  private:
   bool eventFilter(QObject* watched, QEvent* event) override;
-  void OnClose();
-  void CheckDrift();
-  void Remember();
+  void onClose();
+  void checkDrift();
+  void remember();
 
   TsWindowGeometryStore store_;
   QPointer<QWindow> window_;

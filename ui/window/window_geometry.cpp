@@ -20,9 +20,9 @@ constexpr std::pair<const char*, double WindowGeometry::*> kPreferences[] = {
     {"window.width", &WindowGeometry::width},
     {"window.height", &WindowGeometry::height}};
 
-QString Real(double number) { return QString::number(number, 'f', 1); }
+QString real(double number) { return QString::number(number, 'f', 1); }
 
-bool IsGrabbable(const QRectF& window, const std::vector<QRectF>& displays) {
+bool isGrabbable(const QRectF& window, const std::vector<QRectF>& displays) {
   return std::ranges::any_of(displays, [&](const QRectF& display) {
     const double shared_width =
         std::min(window.right(), display.right()) - std::max(window.left(), display.left());
@@ -32,7 +32,7 @@ bool IsGrabbable(const QRectF& window, const std::vector<QRectF>& displays) {
   });
 }
 
-const QRectF* BestOverlap(const QRectF& window, const std::vector<QRectF>& displays) {
+const QRectF* bestOverlap(const QRectF& window, const std::vector<QRectF>& displays) {
   const QRectF* best = nullptr;
   double largest = 0;
   for (const QRectF& display : displays) {
@@ -48,19 +48,19 @@ const QRectF* BestOverlap(const QRectF& window, const std::vector<QRectF>& displ
 }  // namespace
 
 QString WindowGeometry::toString() const {
-  return QString("WindowGeometry(%1, %2, %3x%4)").arg(Real(x), Real(y), Real(width), Real(height));
+  return QString("WindowGeometry(%1, %2, %3x%4)").arg(real(x), real(y), real(width), real(height));
 }
 
 std::optional<WindowGeometry> clampToVisible(const WindowGeometry& geometry,
                                              const std::vector<QRectF>& displays) {
-  const QRectF* display = BestOverlap(geometry.rect(), displays);
+  const QRectF* display = bestOverlap(geometry.rect(), displays);
   if (!display) return std::nullopt;
   WindowGeometry fitted = geometry;
   fitted.width =
       std::max<double>(kMinimumWindowSize.width(), std::min(geometry.width, display->width()));
   fitted.height =
       std::max<double>(kMinimumWindowSize.height(), std::min(geometry.height, display->height()));
-  if (IsGrabbable(fitted.rect(), displays)) return fitted;
+  if (isGrabbable(fitted.rect(), displays)) return fitted;
   fitted.x = std::max(display->left(), std::min(geometry.x, display->right() - fitted.width));
   fitted.y = std::max(display->top(), std::min(geometry.y, display->bottom() - fitted.height));
   return fitted;
@@ -85,19 +85,19 @@ std::optional<WindowGeometry> TsWindowGeometryStore::load() {
 
 void TsWindowGeometryStore::scheduleSave(const WindowGeometry& geometry) {
   latest_ = geometry;
-  timer_ = clock_.After(kSaveDelay, [this] { Save(); });
+  timer_ = clock_.after(kSaveDelay, [this] { save(); });
 }
 
 void TsWindowGeometryStore::flush() {
   if (!timer_.active()) return;
-  timer_.Cancel();
-  Save();
+  timer_.cancel();
+  save();
 }
 
-void TsWindowGeometryStore::Save() const {
+void TsWindowGeometryStore::save() const {
   try {
     for (const auto& [key, member] : kPreferences) {
-      platform::WriteUserDefault(kPreferencesDomain, key, Real(latest_.*member).toStdString());
+      platform::WriteUserDefault(kPreferencesDomain, key, real(latest_.*member).toStdString());
     }
   } catch (const std::exception& error) {
     TsLog::w("app", "창 위치를 저장하지 못했다", error);

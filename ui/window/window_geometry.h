@@ -40,7 +40,7 @@ class TsWindowGeometryStore {
   void flush();
 
  private:
-  void Save() const;
+  void save() const;
 
   Clock& clock_;
   WindowGeometry latest_;

@@ -15,7 +15,7 @@ WithoutOpenGl::WithoutOpenGl()
   if (applies_) qputenv(kIntegration, "none");
 }
 
-void WithoutOpenGl::Settle() const {
+void WithoutOpenGl::settle() const {
   if (!applies_) return;
   QOpenGLContext::supportsThreadedOpenGL();  // Makes Qt read the variable, once and for all.
   qunsetenv(kIntegration);

@@ -11,7 +11,7 @@ class WithoutOpenGl {
 
   // Call it once the application object exists: the programs that we start must not inherit the
   // setting.
-  void Settle() const;
+  void settle() const;
 
  private:
   const bool applies_;

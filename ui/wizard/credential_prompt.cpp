@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::chrono::seconds kReadLimit{3};
 
-FormValues FirstValues(const ProtocolForm& form, const std::optional<FormValues>& saved) {
+FormValues firstValues(const ProtocolForm& form, const std::optional<FormValues>& saved) {
   FormValues values = saved.value_or(FormValues());
   values.merge(initialFormValues(form));
   return values;
@@ -24,7 +24,7 @@ DriveCredentialsModel::DriveCredentialsModel(const Drives& drives, QString drive
                                              bool saved_rejected)
     : drive_name_(std::move(drive_name)),
       saved_rejected_(saved_rejected),
-      values_(FirstValues(*form, saved)),
+      values_(firstValues(*form, saved)),
       form_({.form = form,
              .onChanged =
                  [this, form](const QString& key, const FormValue& value) {
@@ -41,7 +41,7 @@ Task<std::optional<FormValues>> readSavedAuthValues(const Drives& drives, Drive 
                                                     const char* logTag) {
   try {
     const JsonObject record =
-        co_await WithTimeout(drives.needs.clock, kReadLimit, drives.edits.info(drive.id));
+        co_await withTimeout(drives.needs.clock, kReadLimit, drives.edits.info(drive.id));
     co_return parseDriveInfo(record).auth;
   } catch (const std::exception& error) {
     TsLog::w(logTag, "저장된 인증 값을 읽지 못했다 — 기본값으로 묻는다 type=" + drive.type, error);
@@ -62,7 +62,7 @@ Task<std::optional<JsonObject>> promptDriveCredentials(const Drives& drives,
   const auto model = std::make_shared<DriveCredentialsModel>(
       drives, question.drive.name, question.form, saved, question.savedRejected);
   const QVariant answer =
-      co_await drives.needs.shell.dialogs.Show("wizard/CredentialsDialog.qml", model);
+      co_await drives.needs.shell.dialogs.show("wizard/CredentialsDialog.qml", model);
   if (!answer.toBool()) co_return std::nullopt;
   co_return credentialsFor(*question.form, model->values());
 }

@@ -19,26 +19,26 @@ namespace ui {
 Task<> DriveAddController::connect(bool silent) {
   const std::optional<QString> type = state().values.type;
   if (!type || state().in<DriveAddSaving>() || leaving_) co_return;
-  if (!silent && WalkSubViews()) co_return;
-  const Turn turn = TakeTurn();
+  if (!silent && walkSubViews()) co_return;
+  const Turn turn = takeTurn();
   if (!silent && isOAuth(state().authType)) {
-    const bool signed_in = co_await RunOAuth(turn, *type);
+    const bool signed_in = co_await runOAuth(turn, *type);
     if (!signed_in) co_return;
   }
-  if (!silent) signed_in_anew_ = isOAuth(state().authType) || !HasStoredSignInValues();
-  co_await Test(turn, silent);
+  if (!silent) signed_in_anew_ = isOAuth(state().authType) || !hasStoredSignInValues();
+  co_await test(turn, silent);
 }
 
 void DriveAddController::disconnect() {
   if (leaving_) return;
-  TakeTurn();
-  EndConnectSequence();
-  DestroySession();
-  SetStage(DriveAddReady());
+  takeTurn();
+  endConnectSequence();
+  destroySession();
+  setStage(DriveAddReady());
 }
 
 // Shows the next form that the test needs. False when none is left.
-bool DriveAddController::WalkSubViews() {
+bool DriveAddController::walkSubViews() {
   if (!std::exchange(resuming_, true)) {
     const auto& options = state().optionsForm;
     if (options && options->optionRequiredBeforeAuth)
@@ -52,9 +52,9 @@ bool DriveAddController::WalkSubViews() {
   return true;
 }
 
-Task<bool> DriveAddController::RunOAuth(Turn turn, QString type) {
+Task<bool> DriveAddController::runOAuth(Turn turn, QString type) {
   auth_cancel_ = Completer<>();
-  SetStage(DriveAddAuthenticating());
+  setStage(DriveAddAuthenticating());
   try {
     const JsonObject info = co_await needs_.oauth.signIn(auth_cancel_, type);
     if (!turn) co_return false;
@@ -62,28 +62,28 @@ Task<bool> DriveAddController::RunOAuth(Turn turn, QString type) {
     connect_info_stored_ = false;
     co_return true;
   } catch (const DriveOAuthCancelled&) {
-    if (turn) SetStage(DriveAddReady());
+    if (turn) setStage(DriveAddReady());
   } catch (const DriveOAuthProxyAuthFailed&) {
     TsLog::w("ipc", "드라이브 OAuth — 전역 프록시가 인증을 거절했다 type=" + type);
-    if (turn) Fail(DriveAddFailureKind::proxyAuth);
+    if (turn) fail(DriveAddFailureKind::proxyAuth);
   } catch (const std::exception& error) {
     TsLog::w("ipc", "드라이브 OAuth 실패 type=" + type, error);
-    if (turn) Fail(DriveAddFailureKind::oauth);
+    if (turn) fail(DriveAddFailureKind::oauth);
   }
   co_return false;
 }
 
-Task<> DriveAddController::Test(Turn turn, bool silent) {
+Task<> DriveAddController::test(Turn turn, bool silent) {
   const DriveAddRepository repository = needs_.repository;
   const QString product = needs_.productName;
-  const DriveFormValues values = ReadableValues();
+  const DriveFormValues values = readableValues();
   const QString type = *values.type;
   ConnectionTest test{type,         values.auth,   values.options,
-                      values.proxy, connect_info_, SavedRcloneSession()};
-  if (silent && !test.connectInfo) test.connectInfo = originOAuth(OriginInfo());
+                      values.proxy, connect_info_, savedRcloneSession()};
+  if (silent && !test.connectInfo) test.connectInfo = originOAuth(originInfo());
   const LateTokens late{&needs_.drives, type, test.connectInfo.value_or(JsonObject()), ended_};
-  Spawn(repository.destroy(std::exchange(session_, ProtocolSession()).id));
-  Update([](DriveAddState& next) {
+  spawn(repository.destroy(std::exchange(session_, ProtocolSession()).id));
+  update([](DriveAddState& next) {
     next.stage = DriveAddConnecting();
     next.dirty = true;
   });
@@ -91,17 +91,17 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
   DriveAddFailed failure{DriveAddFailureKind::connect};
   bool timed_out = false;
   try {
-    const ProtocolSession session = co_await ConnectWithTfa(turn, test);
+    const ProtocolSession session = co_await connectWithTfa(turn, test);
     if (!turn) {
-      Spawn(keepLateTokens(late, session.protocolInfo));
-      co_return Spawn(repository.destroy(session.id));
+      spawn(keepLateTokens(late, session.protocolInfo));
+      co_return spawn(repository.destroy(session.id));
     }
     session_ = session;
     session_is_stored_ = silent && test.connectInfo;
-    if (silent && test.connectInfo) co_await StoreRenewedTokens(turn, type, *test.connectInfo);
+    if (silent && test.connectInfo) co_await storeRenewedTokens(turn, type, *test.connectInfo);
     if (!turn) co_return;
-    co_return Update([&](DriveAddState& next) {
-      if (next.values.name.isEmpty()) next.values.name = AutoName(type);
+    co_return update([&](DriveAddState& next) {
+      if (next.values.name.isEmpty()) next.values.name = autoName(type);
       next.stage = DriveAddConnected{session.userInfo};
       next.connectRequired = false;
     });
@@ -120,41 +120,41 @@ Task<> DriveAddController::Test(Turn turn, bool silent) {
     const bool answers = co_await repository.probeService();
     if (!answers) failure.kind = DriveAddFailureKind::serviceUnresponsive;
   }
-  if (turn) SetStage(failure);
+  if (turn) setStage(failure);
 }
 
 // The service has spent the stored refresh token if it renewed it for the test. The new one can't
 // wait for Save or Cancel: Disconnect, a mount and the application's end may all come before.
-Task<> DriveAddController::StoreRenewedTokens(Turn turn, QString type, JsonObject used) {
-  if (!textOf(session_.protocolInfo, "access_token")) return Ready();
+Task<> DriveAddController::storeRenewedTokens(Turn turn, QString type, JsonObject used) {
+  if (!textOf(session_.protocolInfo, "access_token")) return readyTask();
   connect_info_ = connectInfoWithLatestTokens(
       JsonOf({{"connect_info", used}, {"protocol_info", session_.protocolInfo}}));
   connect_info_stored_ = false;
   for (const char* key : kTokenKeys) session_.protocolInfo.Remove(key);
-  return SaveSilentRefresh(turn, type, *connect_info_);
+  return saveSilentRefresh(turn, type, *connect_info_);
 }
 
 // A listing in the folder picker may renew them too, however long after the test.
-void DriveAddController::OnServiceEvent(const FsEvent& event) {
+void DriveAddController::onServiceEvent(const FsEvent& event) {
   const std::optional<QString> pid = textOf(session_.protocolInfo, "pid");
   if (!pid) return;
-  const JsonObject used = UsedSignIn(), renewed = newTokensIn(event, *pid, used);
+  const JsonObject used = usedSignIn(), renewed = newTokensIn(event, *pid, used);
   if (renewed.GetKeys().empty()) return;
   session_.protocolInfo = overlaid(session_.protocolInfo, renewed);
   const QString type = *state().values.type;
   if (state().in<DriveAddSaving>() || leaving_) {
     // The record may be on its way already.
-    Spawn(keepLateTokens({&needs_.drives, type, used, ended_}, renewed));
+    spawn(keepLateTokens({&needs_.drives, type, used, ended_}, renewed));
   } else if (session_is_stored_) {
-    Spawn(StoreRenewedTokens(turn_.get(), type, used));
+    spawn(storeRenewedTokens(turn_.get(), type, used));
   }
 }
 
-JsonObject DriveAddController::UsedSignIn() const {
-  return connect_info_ ? *connect_info_ : originOAuth(OriginInfo()).value_or(JsonObject());
+JsonObject DriveAddController::usedSignIn() const {
+  return connect_info_ ? *connect_info_ : originOAuth(originInfo()).value_or(JsonObject());
 }
 
-Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTest test) {
+Task<ProtocolSession> DriveAddController::connectWithTfa(Turn turn, ConnectionTest test) {
   std::exception_ptr refusal;
   try {
     co_return co_await needs_.repository.connect(test);
@@ -173,22 +173,22 @@ Task<ProtocolSession> DriveAddController::ConnectWithTfa(Turn turn, ConnectionTe
   co_return co_await needs_.repository.connect(test);
 }
 
-bool DriveAddController::HasStoredSignInValues() const {
-  return unwrapValueNodes(memberOf(OriginInfo(), "connect_info")) == state().values.auth;
+bool DriveAddController::hasStoredSignInValues() const {
+  return unwrapValueNodes(memberOf(originInfo(), "connect_info")) == state().values.auth;
 }
 
-std::optional<QString> DriveAddController::SavedRcloneSession() const {
-  const auto session = textOf(memberOf(OriginInfo(), "protocol_info"), "rclone_session");
+std::optional<QString> DriveAddController::savedRcloneSession() const {
+  const auto session = textOf(memberOf(originInfo(), "protocol_info"), "rclone_session");
   if (!session) return std::nullopt;
-  if (HasStoredSignInValues()) return session;
+  if (hasStoredSignInValues()) return session;
   TsLog::m("ipc", "인증 폼 값이 저장본과 달라 저장된 세션을 싣지 않는다");
   return std::nullopt;
 }
 
-QString DriveAddController::AutoName(const QString& type) const {
+QString DriveAddController::autoName(const QString& type) const {
   constexpr int kLastNumber = 999;
   const QString base = providerLabel(type);
-  const QStringList names = ExistingNames();
+  const QStringList names = existingNames();
   for (int number = 0; number <= kLastNumber; ++number) {
     const QString name = number ? base + "(" + QString::number(number) + ")" : base;
     if (!names.contains(name)) return name;
@@ -196,7 +196,7 @@ QString DriveAddController::AutoName(const QString& type) const {
   return base;
 }
 
-bool DriveAddController::ConnectsByItself() const {
+bool DriveAddController::connectsByItself() const {
   const Drive& drive = *state().editingDrive;
   if (drive.state != DriveState::disconnected || !state().values.saveAuth ||
       needsPasswordToConnect(state().originInfo)) {
@@ -209,22 +209,22 @@ bool DriveAddController::ConnectsByItself() const {
   return true;
 }
 
-Task<> DriveAddController::AutoConnectOnEdit(Turn turn) {
-  if (!ConnectsByItself()) co_return;
+Task<> DriveAddController::autoConnectOnEdit(Turn turn) {
+  if (!connectsByItself()) co_return;
   TsLog::m("ipc",
-           "편집 진입 — 저장된 자격증명으로 자동 연결한다 " + describeAuthShape(OriginInfo()));
-  co_await Test(turn, true);
+           "편집 진입 — 저장된 자격증명으로 자동 연결한다 " + describeAuthShape(originInfo()));
+  co_await test(turn, true);
   if (!turn || !isOAuth(state().authType) || connect_info_) co_return;
   const auto* failure = state().in<DriveAddFailed>();
-  if (failure && failure->code) co_await SilentRefreshAndReconnect(turn, *state().values.type);
+  if (failure && failure->code) co_await silentRefreshAndReconnect(turn, *state().values.type);
 }
 
-Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
+Task<> DriveAddController::silentRefreshAndReconnect(Turn turn, QString type) {
   const DriveAddStage before = state().stage;
-  const QString shape = describeAuthShape(OriginInfo());
-  const JsonObject stored = originOAuth(OriginInfo()).value_or(JsonObject::GetEmptyObject());
+  const QString shape = describeAuthShape(originInfo());
+  const JsonObject stored = originOAuth(originInfo()).value_or(JsonObject::GetEmptyObject());
   const LateTokens late{&needs_.drives, type, stored, ended_};
-  SetStage(DriveAddConnecting());
+  setStage(DriveAddConnecting());
   TsLog::m("ipc", "편집 자동 연결 실패 — OAuth 토큰 무음 갱신을 시도한다 type=" + type);
   std::optional<JsonObject> renewed;
   try {
@@ -237,14 +237,14 @@ Task<> DriveAddController::SilentRefreshAndReconnect(Turn turn, QString type) {
     TsLog::w("ipc", "무음 갱신 실패(일시 장애) type=" + type +
                         " error=" + errorTypeName(std::current_exception()));
   }
-  if (!turn && renewed) Spawn(keepLateTokens(late, memberOf(*renewed, "results")));
+  if (!turn && renewed) spawn(keepLateTokens(late, memberOf(*renewed, "results")));
   if (!turn) co_return;
-  if (!renewed) co_return SetStage(before);
+  if (!renewed) co_return setStage(before);
   connect_info_ = renewed;
-  co_await SaveSilentRefresh(turn, type, *renewed);
+  co_await saveSilentRefresh(turn, type, *renewed);
   if (!turn) co_return;
   TsLog::m("ipc", "무음 갱신 성공 — 새 토큰으로 다시 연결한다 type=" + type);
-  co_await Test(turn, true);
+  co_await test(turn, true);
 }
 
 }  // namespace ui

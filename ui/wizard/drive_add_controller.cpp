@@ -13,31 +13,31 @@ namespace ui {
 
 DriveAddController::DriveAddController(Needs needs) : needs_(std::move(needs)) {
   QObject::connect(&needs_.drives.needs.service, &FsChannel::received, this,
-                   &DriveAddController::OnServiceEvent);
+                   &DriveAddController::onServiceEvent);
 }
 
 DriveAddController::~DriveAddController() {
   cancelAuthentication();
-  DestroySession();
-  ended_.Complete();
+  destroySession();
+  ended_.complete();
 }
 
-DriveAddController::Turn DriveAddController::TakeTurn() {
+DriveAddController::Turn DriveAddController::takeTurn() {
   cancelAuthentication();
   turn_ = std::make_unique<QObject>();
   return turn_.get();
 }
 
-void DriveAddController::SetStage(DriveAddStage stage) {
-  Update([&](DriveAddState& next) { next.stage = stage; });
+void DriveAddController::setStage(DriveAddStage stage) {
+  update([&](DriveAddState& next) { next.stage = stage; });
 }
 
 void DriveAddController::begin(const AccountRole& role, DriveItemType itemType) {
   DriveAddState first{
       .itemType = itemType, .maintainer = role.maintainer, .multiUser = role.multiUser};
   if (first.isTeam()) first.values.colorName = "purple";
-  SetState(std::move(first));
-  needs_.open.Set(true);
+  setState(std::move(first));
+  needs_.open.set(true);
 }
 
 Task<> DriveAddController::beginEdit(AccountRole role, Drive drive, JsonObject info,
@@ -52,21 +52,21 @@ Task<> DriveAddController::beginEdit(AccountRole role, Drive drive, JsonObject i
                       .editingDrive = drive,
                       .originInfo = info.Copy()};
   if (values.type) first.stage = DriveAddSchemaLoading();
-  const Turn turn = TakeTurn();
-  SetState(std::move(first));
-  needs_.open.Set(true);
+  const Turn turn = takeTurn();
+  setState(std::move(first));
+  needs_.open.set(true);
   if (!values.type) co_return;
-  co_await LoadSchemas(turn, *values.type, false);
-  if (turn) co_await AutoConnectOnEdit(turn);
+  co_await loadSchemas(turn, *values.type, false);
+  if (turn) co_await autoConnectOnEdit(turn);
 }
 
 Task<> DriveAddController::selectProtocol(QString type) {
   if (state().values.type == type || state().in<DriveAddSaving>() || leaving_) co_return;
-  const Turn turn = TakeTurn();
-  EndConnectSequence();
+  const Turn turn = takeTurn();
+  endConnectSequence();
   // A folder, a connection and tokens mean nothing to another storage.
-  DestroySession();
-  Update([&](DriveAddState& next) {
+  destroySession();
+  update([&](DriveAddState& next) {
     next.stage = DriveAddSchemaLoading();
     next.values.type = type;
     next.values.auth = next.values.options = FormValues();
@@ -76,20 +76,20 @@ Task<> DriveAddController::selectProtocol(QString type) {
     next.dirty = true;
     next.nameError = next.remotePathRequired = false;
   });
-  co_await LoadSchemas(turn, type, true);
+  co_await loadSchemas(turn, type, true);
 }
 
-Task<> DriveAddController::LoadSchemas(Turn turn, QString type, bool reset_values) {
+Task<> DriveAddController::loadSchemas(Turn turn, QString type, bool reset_values) {
   ProtocolSchemas schemas;
   try {
     schemas = co_await needs_.loadSchemas(type);
   } catch (const std::exception& error) {
     TsLog::w("ui", "폼 스키마를 열지 못했다 type=" + type, error);
-    if (turn) Fail(DriveAddFailureKind::schema);
+    if (turn) fail(DriveAddFailureKind::schema);
     co_return;
   }
   if (!turn) co_return;
-  Update([&](DriveAddState& next) {
+  update([&](DriveAddState& next) {
     next.stage = DriveAddReady();
     next.authType = schemas.authType;
     next.authForm = schemas.authForm;
@@ -103,7 +103,7 @@ Task<> DriveAddController::LoadSchemas(Turn turn, QString type, bool reset_value
 }
 
 void DriveAddController::setValues(DriveFormValues values) {
-  Update([&](DriveAddState& next) {
+  update([&](DriveAddState& next) {
     next.values = std::move(values);
     next.dirty = true;
     next.nameError = false;
@@ -111,14 +111,14 @@ void DriveAddController::setValues(DriveFormValues values) {
 }
 
 void DriveAddController::setAuthField(const QString& key, const FormValue& value) {
-  SetField(state().authForm.get(), &DriveFormValues::auth, key, value);
+  setField(state().authForm.get(), &DriveFormValues::auth, key, value);
 }
 
 void DriveAddController::setOptionField(const QString& key, const FormValue& value) {
-  SetField(state().optionsForm.get(), &DriveFormValues::options, key, value);
+  setField(state().optionsForm.get(), &DriveFormValues::options, key, value);
 }
 
-void DriveAddController::SetField(const ProtocolForm* form, FormValues DriveFormValues::*map,
+void DriveAddController::setField(const ProtocolForm* form, FormValues DriveFormValues::*map,
                                   const QString& key, const FormValue& value) {
   if (!form) return;
   DriveFormValues values = state().values;
@@ -127,7 +127,7 @@ void DriveAddController::SetField(const ProtocolForm* form, FormValues DriveForm
   setValues(values);
 }
 
-DriveFormValues DriveAddController::ReadableValues() const {
+DriveFormValues DriveAddController::readableValues() const {
   DriveFormValues values = state().values;
   if (const auto& form = state().authForm) values.auth = withReadableNumbers(*form, values.auth);
   if (const auto& form = state().optionsForm) {
@@ -142,7 +142,7 @@ void DriveAddController::setView(DriveAddView view) {
   } else {
     view_stack_.push_back({state().values, state().view});
   }
-  Update([&](DriveAddState& next) { next.view = view; });
+  update([&](DriveAddState& next) { next.view = view; });
 }
 
 Task<> DriveAddController::closeSubView(bool resume) {
@@ -152,23 +152,23 @@ Task<> DriveAddController::closeSubView(bool resume) {
     view_stack_.pop_back();
   }
   // The proxy's form opens above another, whose OK still has to connect.
-  if (!resume && below == DriveAddView::main) EndConnectSequence();
-  Update([&](DriveAddState& next) { next.view = below; });
+  if (!resume && below == DriveAddView::main) endConnectSequence();
+  update([&](DriveAddState& next) { next.view = below; });
   if (resuming_ && below == DriveAddView::main) co_await connect();
 }
 
 void DriveAddController::cancelSubView() {
-  if (view_stack_.empty()) return Spawn(closeSubView(false));
+  if (view_stack_.empty()) return spawn(closeSubView(false));
   const SubViewEntry below = std::move(view_stack_.back());
   view_stack_.pop_back();
-  if (below.view == DriveAddView::main) EndConnectSequence();
-  Update([&](DriveAddState& next) {
+  if (below.view == DriveAddView::main) endConnectSequence();
+  update([&](DriveAddState& next) {
     next.view = below.view;
     next.values = below.values;
   });
 }
 
-void DriveAddController::EndConnectSequence() {
+void DriveAddController::endConnectSequence() {
   resuming_ = false;
   pending_views_.clear();
 }
@@ -176,7 +176,7 @@ void DriveAddController::EndConnectSequence() {
 Task<QString> DriveAddController::remoteRootId(QPointer<QObject> asker) {
   const QPointer alive(this);
   const TurnQueue::Turn place(listings_);
-  co_await place.Wait();
+  co_await place.wait();
   if (!alive || !asker) co_return QString();
   co_return co_await needs_.repository.rootId(session_.id);
 }
@@ -185,7 +185,7 @@ Task<std::vector<RemoteFolder>> DriveAddController::listRemoteFolders(QPointer<Q
                                                                       QString parentId) {
   const QPointer alive(this);
   const TurnQueue::Turn place(listings_);
-  co_await place.Wait();
+  co_await place.wait();
   if (!alive || !asker) co_return std::vector<RemoteFolder>();
   co_return co_await needs_.repository.listFolders(session_.id, parentId);
 }
@@ -196,49 +196,49 @@ Task<> DriveAddController::applyRemoteFolder(QString root, QString path) {
   values.remotePath = path;
   setValues(values);
   if (!localDiskNeedsRemotePath(values.type.value_or(""), path)) {
-    Update([](DriveAddState& next) { next.remotePathRequired = false; });
+    update([](DriveAddState& next) { next.remotePathRequired = false; });
   }
   return closeSubView();
 }
 
 // Not waited for: the service answers only when a listing that hangs has ended.
-void DriveAddController::DestroySession() {
+void DriveAddController::destroySession() {
   if (const auto pid = textOf(session_.protocolInfo, "pid")) {
     const JsonObject latest = connectInfoWithLatestTokens(
-        JsonOf({{"connect_info", UsedSignIn()}, {"protocol_info", session_.protocolInfo}}));
+        JsonOf({{"connect_info", usedSignIn()}, {"protocol_info", session_.protocolInfo}}));
     keepTokensOfLeftCalls({&needs_.drives, state().values.type.value_or(""), latest, ended_}, *pid,
                           needs_.repository.callLimit);
   }
-  Spawn(needs_.repository.destroy(session_.id));
+  spawn(needs_.repository.destroy(session_.id));
   session_ = ProtocolSession();
   connect_info_.reset();
   connect_info_stored_ = signed_in_anew_ = false;
 }
 
-Task<> DriveAddController::cancel() { return Leave(false); }
-Task<> DriveAddController::discard() { return Leave(true); }
+Task<> DriveAddController::cancel() { return leave(false); }
+Task<> DriveAddController::discard() { return leave(true); }
 
-Task<> DriveAddController::Leave(bool reset) {
+Task<> DriveAddController::leave(bool reset) {
   if (std::exchange(leaving_, true)) co_return;
   const QPointer alive(this);
-  TakeTurn();
-  co_await SaveProtocolInfoOnCancel();
-  if (alive) Close(reset);
+  takeTurn();
+  co_await saveProtocolInfoOnCancel();
+  if (alive) close(reset);
 }
 
-void DriveAddController::Close(bool reset) {
+void DriveAddController::close(bool reset) {
   leaving_ = true;
-  DestroySession();
-  if (reset) SetState(DriveAddState());
-  needs_.open.Set(false);
+  destroySession();
+  if (reset) setState(DriveAddState());
+  needs_.open.set(false);
 }
 
-const JsonObject& DriveAddController::OriginInfo() const {
+const JsonObject& DriveAddController::originInfo() const {
   return saved_origin_info_ ? *saved_origin_info_ : state().originInfo;
 }
 
 // Of the other drives, a team drive's with its prefix.
-QStringList DriveAddController::ExistingNames() const {
+QStringList DriveAddController::existingNames() const {
   QStringList names;
   const std::optional<Drive>& own = state().editingDrive;
   for (const Drive& drive : needs_.drives.controller.state().value.value_or(DriveList())) {

@@ -58,7 +58,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
   // Unless it is silent, it first leads through the forms that the storage needs, or the browser.
   Task<> connect(bool silent = false);
   void disconnect();
-  void cancelAuthentication() { auth_cancel_.Complete(); }
+  void cancelAuthentication() { auth_cancel_.complete(); }
 
   // One at a time, since each holds one of the service's few workers. A question whose `asker` has
   // gone before its turn is not sent.
@@ -74,7 +74,7 @@ class DriveAddController : public StateHolder<DriveAddState> {
 
   // Asks for a storage's two-factor code; empty when there is none.
   std::function<Task<QString>(QString driveName)> tfaPrompt = [](QString) {
-    return Ready(QString());
+    return readyTask(QString());
   };
 
  private:
@@ -86,47 +86,47 @@ class DriveAddController : public StateHolder<DriveAddState> {
     DriveAddView view;
   };
 
-  Turn TakeTurn();
-  void SetStage(DriveAddStage stage);
-  void Fail(DriveAddFailureKind kind) { SetStage(DriveAddFailed{kind}); }
-  Task<> LoadSchemas(Turn turn, QString type, bool reset_values);
-  void SetField(const ProtocolForm* form, FormValues DriveFormValues::*map, const QString& key,
+  Turn takeTurn();
+  void setStage(DriveAddStage stage);
+  void fail(DriveAddFailureKind kind) { setStage(DriveAddFailed{kind}); }
+  Task<> loadSchemas(Turn turn, QString type, bool reset_values);
+  void setField(const ProtocolForm* form, FormValues DriveFormValues::*map, const QString& key,
                 const FormValue& value);
-  void EndConnectSequence();
-  void DestroySession();
-  Task<> Leave(bool reset);
-  void Close(bool reset);
-  const JsonObject& OriginInfo() const;
-  QStringList ExistingNames() const;
+  void endConnectSequence();
+  void destroySession();
+  Task<> leave(bool reset);
+  void close(bool reset);
+  const JsonObject& originInfo() const;
+  QStringList existingNames() const;
   // With a number in each field that wants one.
-  DriveFormValues ReadableValues() const;
+  DriveFormValues readableValues() const;
 
-  bool WalkSubViews();
-  Task<bool> RunOAuth(Turn turn, QString type);
-  Task<> Test(Turn turn, bool silent);
-  Task<> StoreRenewedTokens(Turn turn, QString type, JsonObject used);
-  void OnServiceEvent(const FsEvent& event);
-  JsonObject UsedSignIn() const;  // Null without one.
-  Task<ProtocolSession> ConnectWithTfa(Turn turn, ConnectionTest test);
-  bool HasStoredSignInValues() const;
-  std::optional<QString> SavedRcloneSession() const;
-  QString AutoName(const QString& type) const;
-  bool ConnectsByItself() const;
-  Task<> AutoConnectOnEdit(Turn turn);
-  Task<> SilentRefreshAndReconnect(Turn turn, QString type);
+  bool walkSubViews();
+  Task<bool> runOAuth(Turn turn, QString type);
+  Task<> test(Turn turn, bool silent);
+  Task<> storeRenewedTokens(Turn turn, QString type, JsonObject used);
+  void onServiceEvent(const FsEvent& event);
+  JsonObject usedSignIn() const;  // Null without one.
+  Task<ProtocolSession> connectWithTfa(Turn turn, ConnectionTest test);
+  bool hasStoredSignInValues() const;
+  std::optional<QString> savedRcloneSession() const;
+  QString autoName(const QString& type) const;
+  bool connectsByItself() const;
+  Task<> autoConnectOnEdit(Turn turn);
+  Task<> silentRefreshAndReconnect(Turn turn, QString type);
 
-  Task<> SaveNew();
-  Task<> SaveEdit(Drive drive);
-  void FinishEdit(const Drive& drive, const JsonObject& sent, const std::optional<QString>& new_id);
-  void Refused(int code);
-  DriveRecordInputs RecordInputs() const;
-  JsonObject BuildEditInfo() const;
-  void ApplyServerOwnedTeamKeys(JsonObject& record, bool cancelled) const;
-  Task<bool> ReadOriginAgain();
-  std::optional<JsonObject> NewSignIn() const;
-  std::optional<JsonObject> RecordForCancel() const;
-  Task<> SaveProtocolInfoOnCancel();
-  Task<> SaveSilentRefresh(Turn turn, QString type, JsonObject connect_info);
+  Task<> saveNew();
+  Task<> saveEdit(Drive drive);
+  void finishEdit(const Drive& drive, const JsonObject& sent, const std::optional<QString>& new_id);
+  void refused(int code);
+  DriveRecordInputs recordInputs() const;
+  JsonObject buildEditInfo() const;
+  void applyServerOwnedTeamKeys(JsonObject& record, bool cancelled) const;
+  Task<bool> readOriginAgain();
+  std::optional<JsonObject> newSignIn() const;
+  std::optional<JsonObject> recordForCancel() const;
+  Task<> saveProtocolInfoOnCancel();
+  Task<> saveSilentRefresh(Turn turn, QString type, JsonObject connect_info);
 
   const Needs needs_;
   std::unique_ptr<QObject> turn_;

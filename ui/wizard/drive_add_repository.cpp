@@ -18,15 +18,15 @@ namespace {
 constexpr int kListCheckCapacity = 65536, kListingCapacity = 524288;
 constexpr int kProbes = 3;
 
-std::string TestNameOf(const QString& type) { return "ts_conntest_" + type.toStdString(); }
+std::string testNameOf(const QString& type) { return "ts_conntest_" + type.toStdString(); }
 
-JsonObject ConnectionPart(const ConnectionTest& test) {
+JsonObject connectionPart(const ConnectionTest& test) {
   JsonObject part =
       test.connectInfo.value_or(JsonOf({{"values", protocolValueNodes(test.authValues)}}));
   if (isRcloneBackend(test.type)) {
     part.Insert("storage_type", test.type.toStdString());
     part.Insert("args",
-                overlaid(memberOf(part, "args"), JsonOf({{"guid", TestNameOf(test.type)}})));
+                overlaid(memberOf(part, "args"), JsonOf({{"guid", testNameOf(test.type)}})));
   }
   if (!test.tfaCode.isEmpty()) {
     const JsonObject values = memberOf(part, "values");
@@ -38,20 +38,20 @@ JsonObject ConnectionPart(const ConnectionTest& test) {
   return part;
 }
 
-void LogProxy(const ProxySettings& proxy) {
+void logProxy(const ProxySettings& proxy) {
   const auto given = [](const QString& text) { return text.isEmpty() ? "없음" : "있음"; };
   TsLog::m("ipc", "연결 옵션 proxy type=" + proxy.storedType() + " host=" + given(proxy.host) +
                       ":" + QString::number(proxy.port) + " 인증=" + given(proxy.user));
 }
 
-JsonObject DecodeObject(const std::string& text) {
+JsonObject decodeObject(const std::string& text) {
   const std::optional<JsonObject> json = JsonObject::Parse(text);
   if (!json && !text.empty()) TsLog::w("ipc", "protocol_info 를 파싱하지 못했다 — 빈 객체로 둔다");
   return json && json->IsObject() ? *json : JsonObject::GetEmptyObject();
 }
 
 // A connection that comes when nobody waits for it any more is destroyed.
-Task<ProtocolCreateRaw> CreateWhileAwaited(ProtocolCalls calls, ProtocolCreateRequest request,
+Task<ProtocolCreateRaw> createWhileAwaited(ProtocolCalls calls, ProtocolCreateRequest request,
                                            std::shared_ptr<bool> awaited) {
   ProtocolCreateRaw answer = co_await calls.create(request);
   if (!*awaited && answer.code > 0) co_await calls.destroy(answer.code);
@@ -83,10 +83,10 @@ std::vector<RemoteFolder> parseRemoteFolders(const std::string& text) {
 }
 
 template <class T>
-Task<T> DriveAddRepository::Bounded(QString label, Task<T> call) const {
+Task<T> DriveAddRepository::bounded(QString label, Task<T> call) const {
   const QString limit = QString::number(callLimit.count());
   try {
-    co_return co_await WithTimeout(clock_, callLimit, std::move(call));
+    co_return co_await withTimeout(clock_, callLimit, std::move(call));
   } catch (const TimeoutException&) {
     TsLog::e("ipc", "🔴 채널 B 가 " + limit + "ms 동안 응답하지 않았다 — 포기한다 (" + label +
                         "). ⚠️ 네이티브 호출은 계속 돈다");
@@ -94,19 +94,19 @@ Task<T> DriveAddRepository::Bounded(QString label, Task<T> call) const {
   }
 }
 
-Task<ProtocolCreateRaw> DriveAddRepository::Create(ProtocolCreateRequest request) const {
+Task<ProtocolCreateRaw> DriveAddRepository::create(ProtocolCreateRequest request) const {
   const auto awaited = std::make_shared<bool>(true);
   const ScopeExit give_up([awaited] { *awaited = false; });
   const QString label = QString::fromStdString("PROTOCOL_CREATE type=" + request.type);
-  co_return co_await Bounded(label, CreateWhileAwaited(calls, request, awaited));
+  co_return co_await bounded(label, createWhileAwaited(calls, request, awaited));
 }
 
-Task<ProtocolCommandRaw> DriveAddRepository::Command(int id, ProtocolCommand command) const {
-  return Bounded(QString::fromStdString("PROTOCOL_COMMAND " + command.cmd),
+Task<ProtocolCommandRaw> DriveAddRepository::runCommand(int id, ProtocolCommand command) const {
+  return bounded(QString::fromStdString("PROTOCOL_COMMAND " + command.cmd),
                  calls.command(id, command));
 }
 
-Task<JsonObject> DriveAddRepository::ProtocolPart(ConnectionTest test) const {
+Task<JsonObject> DriveAddRepository::protocolPart(ConnectionTest test) const {
   JsonObject part = JsonObject::GetEmptyObject();
   if (test.savedSession) part.Insert("rclone_session", test.savedSession->toStdString());
   if (!isRcloneBackend(test.type)) {
@@ -129,17 +129,17 @@ Task<JsonObject> DriveAddRepository::ProtocolPart(ConnectionTest test) const {
 Task<ProtocolSession> DriveAddRepository::connect(ConnectionTest test) const {
   const DriveAddRepository self = *this;
   const bool bridged = isRcloneBackend(test.type);
-  LogProxy(test.proxy);
-  const JsonObject protocol = co_await self.ProtocolPart(test);
+  logProxy(test.proxy);
+  const JsonObject protocol = co_await self.protocolPart(test);
   const Stopwatch watch;
   TsLog::m("ipc", "PROTOCOL_CREATE 시작 type=" + test.type + " rclone=" + boolText(bridged) +
                       " 2fa=" + boolText(!test.tfaCode.isEmpty()) +
                       " saved_session=" + boolText(test.savedSession.has_value()) +
                       " device_id=" + boolText(hasMember(protocol, "device_id")));
-  const ProtocolCreateRequest request{test.type.toStdString(), ConnectionPart(test).ToText(),
+  const ProtocolCreateRequest request{test.type.toStdString(), connectionPart(test).ToText(),
                                       buildOptionInfo(test.optionValues, test.proxy).ToText(),
                                       protocol.ToText()};
-  const ProtocolCreateRaw created = co_await self.Create(request);
+  const ProtocolCreateRaw created = co_await self.create(request);
   if (created.code <= 0) {
     TsLog::w("ipc", "PROTOCOL_CREATE 실패 type=" + test.type +
                         " rc=" + QString::number(created.code) + watch.note());
@@ -147,12 +147,12 @@ Task<ProtocolSession> DriveAddRepository::connect(ConnectionTest test) const {
   }
   TsLog::m("ipc", "PROTOCOL_CREATE 성공 type=" + test.type + watch.note());
 
-  ProtocolSession session{created.code, DecodeObject(created.text)};
+  ProtocolSession session{created.code, decodeObject(created.text)};
   std::exception_ptr failure;
   try {
-    co_await self.SetOpt(session.id, "disable_async_filelist", "on");
-    if (bridged) co_await self.CheckBridge(session.id, test.type);
-    session.userInfo = co_await self.TryUserInfo(session.id);
+    co_await self.setOpt(session.id, "disable_async_filelist", "on");
+    if (bridged) co_await self.checkBridge(session.id, test.type);
+    session.userInfo = co_await self.tryUserInfo(session.id);
     co_return session;
   } catch (...) {
     failure = std::current_exception();
@@ -162,11 +162,11 @@ Task<ProtocolSession> DriveAddRepository::connect(ConnectionTest test) const {
 }
 
 // The bridge signs in only when it is asked for something.
-Task<> DriveAddRepository::CheckBridge(int id, QString type) const {
-  co_await SetOpt(id, "type", type.toStdString());
-  co_await SetOpt(id, "pid", TestNameOf(type));
+Task<> DriveAddRepository::checkBridge(int id, QString type) const {
+  co_await setOpt(id, "type", type.toStdString());
+  co_await setOpt(id, "pid", testNameOf(type));
   const ProtocolCommand list{"list", R"({"id":"/"})", kListCheckCapacity, false};
-  const ProtocolCommandRaw answer = co_await Command(id, list);
+  const ProtocolCommandRaw answer = co_await runCommand(id, list);
   if (answer.code == 0 || answer.code == ret_code::kBufferTooSmall) co_return;
   const QString text = QString::fromStdString(answer.text);
   TsLog::w("ipc", "rclone list 검증 실패 type=" + type + " rc=" + QString::number(answer.code) +
@@ -175,20 +175,20 @@ Task<> DriveAddRepository::CheckBridge(int id, QString type) const {
                                  text.isEmpty() ? std::nullopt : std::optional(text));
 }
 
-Task<> DriveAddRepository::SetOpt(int id, std::string key, std::string value) const {
+Task<> DriveAddRepository::setOpt(int id, std::string key, std::string value) const {
   const QString label = QString::fromStdString("set_opt(" + key + ")");
   const ProtocolCommand command{.cmd = "set_opt",
                                 .param = JsonOf({{"key", key}, {"value", value}}).ToText(),
                                 .retryOnInsufficient = false};
   try {
-    const ProtocolCommandRaw answer = co_await Command(id, command);
+    const ProtocolCommandRaw answer = co_await runCommand(id, command);
     if (answer.code != 0) TsLog::w("ipc", label + " rc=" + QString::number(answer.code));
   } catch (const std::exception& error) {
     TsLog::w("ipc", label + " 실패", error);
   }
 }
 
-Task<std::optional<QString>> DriveAddRepository::TryUserInfo(int id) const {
+Task<std::optional<QString>> DriveAddRepository::tryUserInfo(int id) const {
   try {
     const QString text = co_await userInfo(id);
     if (!text.isEmpty()) co_return std::optional(text);
@@ -200,7 +200,7 @@ Task<std::optional<QString>> DriveAddRepository::TryUserInfo(int id) const {
 
 Task<QString> DriveAddRepository::userInfo(int id) const {
   const ProtocolCommand command{"userinfo"};
-  const ProtocolCommandRaw answer = co_await Command(id, command);
+  const ProtocolCommandRaw answer = co_await runCommand(id, command);
   QString text = QString::fromStdString(answer.text);
   TsLog::d("ipc", QString("userinfo rc=%1 len=%2").arg(answer.code).arg(text.size()));
   if (answer.code < 0) throw ProtocolConnectException("userinfo", answer.code);
@@ -209,7 +209,7 @@ Task<QString> DriveAddRepository::userInfo(int id) const {
 
 Task<QString> DriveAddRepository::rootId(int id) const {
   const ProtocolCommand command{"get_root_id"};
-  const ProtocolCommandRaw answer = co_await Command(id, command);
+  const ProtocolCommandRaw answer = co_await runCommand(id, command);
   if (answer.code != 0) throw ProtocolConnectException("get_root_id", answer.code);
   co_return QString::fromStdString(answer.text);
 }
@@ -218,16 +218,16 @@ Task<std::vector<RemoteFolder>> DriveAddRepository::listFolders(int id, QString 
   const ProtocolCommand command{
       "list", JsonOf({{"id", parentId.toStdString()}, {"folder_only", true}}).ToText(),
       kListingCapacity};
-  const ProtocolCommandRaw answer = co_await Command(id, command);
+  const ProtocolCommandRaw answer = co_await runCommand(id, command);
   if (answer.code != 0) throw ProtocolConnectException("list", answer.code);
   auto job = [text = answer.text] { return parseRemoteFolders(text); };
-  co_return co_await RunOnWorker(std::move(job));
+  co_return co_await runOnWorker(std::move(job));
 }
 
 Task<> DriveAddRepository::destroy(int id) const {
   if (id <= 0) co_return;
   try {
-    co_await Bounded("PROTOCOL_DESTROY", calls.destroy(id));
+    co_await bounded("PROTOCOL_DESTROY", calls.destroy(id));
   } catch (const std::exception& error) {
     TsLog::w("ipc", "PROTOCOL_DESTROY 실패", error);
   }
@@ -237,7 +237,7 @@ Task<bool> DriveAddRepository::probeService() const {
   const DriveAddRepository self = *this;
   for (int attempt = 1; attempt <= kProbes; ++attempt) {
     try {
-      co_await WithTimeout(self.clock_, self.probeLimit, self.calls.probe());
+      co_await withTimeout(self.clock_, self.probeLimit, self.calls.probe());
       co_return true;
     } catch (const TimeoutException&) {
       const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(self.probeLimit);

@@ -66,19 +66,19 @@ class DriveAddRepository {
   Task<bool> probeService() const;  // Whether the service answers at all.
 
   std::function<Task<QString>()> deviceId;
-  ProtocolCalls calls = ProtocolCalls::OfService();
+  ProtocolCalls calls = ProtocolCalls::ofService();
   Duration callLimit = std::chrono::seconds(180);
   Duration probeLimit = std::chrono::seconds(10);
 
  private:
   template <class T>
-  Task<T> Bounded(QString label, Task<T> call) const;
-  Task<ProtocolCreateRaw> Create(ProtocolCreateRequest request) const;
-  Task<ProtocolCommandRaw> Command(int id, ProtocolCommand command) const;
-  Task<JsonObject> ProtocolPart(ConnectionTest test) const;
-  Task<> SetOpt(int id, std::string key, std::string value) const;
-  Task<> CheckBridge(int id, QString type) const;
-  Task<std::optional<QString>> TryUserInfo(int id) const;
+  Task<T> bounded(QString label, Task<T> call) const;
+  Task<ProtocolCreateRaw> create(ProtocolCreateRequest request) const;
+  Task<ProtocolCommandRaw> runCommand(int id, ProtocolCommand command) const;
+  Task<JsonObject> protocolPart(ConnectionTest test) const;
+  Task<> setOpt(int id, std::string key, std::string value) const;
+  Task<> checkBridge(int id, QString type) const;
+  Task<std::optional<QString>> tryUserInfo(int id) const;
 
   Clock& clock_;
 };

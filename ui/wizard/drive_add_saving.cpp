@@ -13,9 +13,9 @@
 namespace ui {
 namespace {
 
-bool StaysOnDevice(const DriveAddState& state) { return !state.isTeam() && state.values.localItem; }
+bool staysOnDevice(const DriveAddState& state) { return !state.isTeam() && state.values.localItem; }
 
-QString RemotePathOf(const JsonObject& record) {
+QString remotePathOf(const JsonObject& record) {
   const QString path = looseTextOf(memberOf(record, "mount_info"), "remote_path");
   return path == "/" ? QString() : path;
 }
@@ -24,12 +24,12 @@ QString RemotePathOf(const JsonObject& record) {
 
 Task<> DriveAddController::save() {
   const DriveFormValues values = state().values;
-  if (!values.type || state().in<DriveAddSaving>() || leaving_) return Ready();
+  if (!values.type || state().in<DriveAddSaving>() || leaving_) return readyTask();
   DriveAddState next = state();
   next.saveErrorCode.reset();
   // With a slash, the drive could never be mounted.
   const bool unusable = values.name.contains('/') && !next.fieldLocked(DriveField::name);
-  if (unusable || ExistingNames().contains((next.isTeam() ? kTeamPrefix : "") + values.name)) {
+  if (unusable || existingNames().contains((next.isTeam() ? kTeamPrefix : "") + values.name)) {
     next.nameError = true;
   } else if (!next.isEdit() && !next.in<DriveAddConnected>()) {
     next.connectRequired = true;
@@ -41,14 +41,14 @@ Task<> DriveAddController::save() {
     next.stage = DriveAddSaving();
     next.nameError = false;
   }
-  SetState(next);
-  if (!next.in<DriveAddSaving>()) return Ready();
-  TakeTurn();  // An edit is saved without waiting for its test.
-  return next.isEdit() ? SaveEdit(*next.editingDrive) : SaveNew();
+  setState(next);
+  if (!next.in<DriveAddSaving>()) return readyTask();
+  takeTurn();  // An edit is saved without waiting for its test.
+  return next.isEdit() ? saveEdit(*next.editingDrive) : saveNew();
 }
 
-DriveRecordInputs DriveAddController::RecordInputs() const {
-  DriveRecordInputs inputs{.values = ReadableValues(),
+DriveRecordInputs DriveAddController::recordInputs() const {
+  DriveRecordInputs inputs{.values = readableValues(),
                            .authForm = state().authForm,
                            .authType = state().authType,
                            .itemType = state().itemType,
@@ -62,27 +62,27 @@ DriveRecordInputs DriveAddController::RecordInputs() const {
   return inputs;
 }
 
-Task<> DriveAddController::SaveNew() {
+Task<> DriveAddController::saveNew() {
   const QPointer alive(this);
-  DriveRecordInputs inputs = RecordInputs();
+  DriveRecordInputs inputs = recordInputs();
   int code = 0;
   try {
     inputs.deviceId = co_await needs_.repository.deviceId();
     if (!alive || leaving_) co_return;
-    code = co_await needs_.drives.edits.add(buildDriveInfo(inputs), StaysOnDevice(state()));
+    code = co_await needs_.drives.edits.add(buildDriveInfo(inputs), staysOnDevice(state()));
   } catch (const std::exception& error) {
     TsLog::w("ipc", "add_drive 를 보내지 못했다 type=" + *inputs.values.type, error);
-    if (alive) Fail(DriveAddFailureKind::save);
+    if (alive) fail(DriveAddFailureKind::save);
     co_return;
   }
   if (!alive) co_return;
-  if (code != 0) co_return Refused(code);
-  Spawn(needs_.drives.controller.refresh());
-  Close(true);
+  if (code != 0) co_return refused(code);
+  spawn(needs_.drives.controller.refresh());
+  close(true);
 }
 
-void DriveAddController::Refused(int code) {
-  Update([&](DriveAddState& next) {
+void DriveAddController::refused(int code) {
+  update([&](DriveAddState& next) {
     next.stage = DriveAddReady();
     if (session_.id > 0) next.stage = DriveAddConnected{session_.userInfo};
     if (code == agent_code::kNameTaken) {
@@ -95,7 +95,7 @@ void DriveAddController::Refused(int code) {
 
 // A mount or the browser may have renewed the tokens meanwhile, and the old ones are spent then.
 // False when the controller has gone.
-Task<bool> DriveAddController::ReadOriginAgain() {
+Task<bool> DriveAddController::readOriginAgain() {
   const QPointer alive(this);
   const JsonObject record = co_await needs_.drives.edits.info(state().editingDrive->id);
   if (alive) saved_origin_info_ = record;
@@ -103,28 +103,28 @@ Task<bool> DriveAddController::ReadOriginAgain() {
 }
 
 // What this run has got, and the record does not know yet.
-std::optional<JsonObject> DriveAddController::NewSignIn() const {
+std::optional<JsonObject> DriveAddController::newSignIn() const {
   return connect_info_stored_ ? std::nullopt : connect_info_;
 }
 
-JsonObject DriveAddController::BuildEditInfo() const {
-  const JsonObject& stored = OriginInfo();
-  DriveRecordInputs inputs = RecordInputs();
+JsonObject DriveAddController::buildEditInfo() const {
+  const JsonObject& stored = originInfo();
+  DriveRecordInputs inputs = recordInputs();
   std::erase_if(inputs.values.auth,
                 [](const auto& entry) { return entry.second == FormValue(QString()); });
   inputs.deviceId = textOrEmpty(stored, "device_id");
-  inputs.connectInfo = NewSignIn() ? NewSignIn() : originOAuth(stored);
+  inputs.connectInfo = newSignIn() ? newSignIn() : originOAuth(stored);
   inputs.protocolInfo =
-      protocolInfoForSave(NewSignIn(), memberOf(stored, "protocol_info"), session_.protocolInfo);
+      protocolInfoForSave(newSignIn(), memberOf(stored, "protocol_info"), session_.protocolInfo);
   if (session_.id <= 0) inputs.userInfo = textOf(stored, "user_info");
   JsonObject record = buildDriveInfo(inputs);
-  ApplyServerOwnedTeamKeys(record, false);
+  applyServerOwnedTeamKeys(record, false);
   return record;
 }
 
-void DriveAddController::ApplyServerOwnedTeamKeys(JsonObject& record, bool cancelled) const {
+void DriveAddController::applyServerOwnedTeamKeys(JsonObject& record, bool cancelled) const {
   if (!state().isTeam()) return;
-  const JsonObject& stored = OriginInfo();
+  const JsonObject& stored = originInfo();
   record.Insert("is_published", state().isPublished);
   if (stored["is_published"].IsValid()) record.Insert("is_published", stored["is_published"]);
   if (cancelled) return;  // That record is a copy of the stored one.
@@ -134,48 +134,48 @@ void DriveAddController::ApplyServerOwnedTeamKeys(JsonObject& record, bool cance
   record.Insert("team_drive_modified_by_member", !state().maintainer);
 }
 
-Task<> DriveAddController::SaveEdit(Drive drive) {
+Task<> DriveAddController::saveEdit(Drive drive) {
   const QPointer alive(this);
   try {
-    const bool there = co_await ReadOriginAgain();
+    const bool there = co_await readOriginAgain();
     if (!there || leaving_) co_return;
-    const JsonObject record = BuildEditInfo();
+    const JsonObject record = buildEditInfo();
     const EditDriveResult result =
-        co_await needs_.drives.edits.edit(drive, record, StaysOnDevice(state()));
+        co_await needs_.drives.edits.edit(drive, record, staysOnDevice(state()));
     if (!alive) co_return;
-    result.code == 0 ? FinishEdit(drive, record, result.newId) : Refused(result.code);
+    result.code == 0 ? finishEdit(drive, record, result.newId) : refused(result.code);
     co_return;
   } catch (const DrivesAuthException& error) {
     TsLog::m("ipc", QString("edit_drive 가 -1002 — 로그인 화면으로 (") + error.what() + ")");
-    if (alive) Close(true);
+    if (alive) close(true);
   } catch (const DriveCommandFailedException& error) {
-    if (alive) Refused(error.code);
+    if (alive) refused(error.code);
   } catch (const std::exception& error) {
     TsLog::w("ipc", "edit_drive 를 보내지 못했다 id=" + drive.id, error);
-    if (alive) Fail(DriveAddFailureKind::save);
+    if (alive) fail(DriveAddFailureKind::save);
   }
-  if (alive) Spawn(needs_.drives.controller.refresh());
+  if (alive) spawn(needs_.drives.controller.refresh());
 }
 
-void DriveAddController::FinishEdit(const Drive& drive, const JsonObject& sent,
+void DriveAddController::finishEdit(const Drive& drive, const JsonObject& sent,
                                     const std::optional<QString>& new_id) {
   Drives& drives = needs_.drives;
-  const bool root_changed = RemotePathOf(OriginInfo()) != RemotePathOf(sent);
+  const bool root_changed = remotePathOf(originInfo()) != remotePathOf(sent);
   if (new_id && *new_id != drive.id) {
     TsLog::m("ipc", "edit_drive 가 새 id 를 줬다 — 열쇠를 맞춘다");
     drives.controller.adoptNewDriveId(drive.id, *new_id);
     if (drive.guid.isEmpty()) drives.recent.replaceKey(driveRecentKey(drive), "#" + *new_id);
   }
   needs_.driveEdited(drive.guid, root_changed, drives.controller.refresh());
-  Close(true);
+  close(true);
 }
 
 // The stored record with the tokens that this run has renewed; nothing when there are none.
-std::optional<JsonObject> DriveAddController::RecordForCancel() const {
+std::optional<JsonObject> DriveAddController::recordForCancel() const {
   if (signed_in_anew_) return std::nullopt;
-  const JsonObject& stored = OriginInfo();
+  const JsonObject& stored = originInfo();
   const std::optional<JsonObject> stored_oauth = originOAuth(stored);
-  std::optional<JsonObject> connect_info = NewSignIn();
+  std::optional<JsonObject> connect_info = newSignIn();
   if (connect_info && stored_oauth && connect_info->ToText() == stored_oauth->ToText()) {
     connect_info.reset();
   }
@@ -190,35 +190,35 @@ std::optional<JsonObject> DriveAddController::RecordForCancel() const {
   JsonObject record = stored.Copy();
   record.Insert("protocol_info", merged);
   if (connect_info) record.Insert("connect_info", *connect_info);
-  ApplyServerOwnedTeamKeys(record, true);
+  applyServerOwnedTeamKeys(record, true);
   return record;
 }
 
-Task<> DriveAddController::SaveProtocolInfoOnCancel() {
+Task<> DriveAddController::saveProtocolInfoOnCancel() {
   // A save that is on its way must not be overwritten.
-  if (!state().editingDrive || state().in<DriveAddSaving>() || !RecordForCancel()) co_return;
+  if (!state().editingDrive || state().in<DriveAddSaving>() || !recordForCancel()) co_return;
   const QPointer alive(this);
   try {
-    const bool there = co_await ReadOriginAgain();
-    const std::optional<JsonObject> record = there ? RecordForCancel() : std::nullopt;
+    const bool there = co_await readOriginAgain();
+    const std::optional<JsonObject> record = there ? recordForCancel() : std::nullopt;
     if (!record) co_return;
-    const bool both = (*record)["connect_info"].ToText() != OriginInfo()["connect_info"].ToText();
+    const bool both = (*record)["connect_info"].ToText() != originInfo()["connect_info"].ToText();
     TsLog::m("ipc", QString("취소했지만 갱신된 인증 정보를 저장했다 (protocol_info") +
                         (both ? "·connect_info)" : ")"));
     co_await needs_.drives.edits.edit(*state().editingDrive, *record);
-    if (alive) Spawn(needs_.drives.controller.refresh());
+    if (alive) spawn(needs_.drives.controller.refresh());
   } catch (const std::exception& error) {
     TsLog::w("ipc", "취소 경로의 edit_drive 가 실패했다", error);
   }
 }
 
 // At once, whether or not the edit is saved: the old refresh token may be spent.
-Task<> DriveAddController::SaveSilentRefresh(Turn turn, QString type, JsonObject connect_info) {
+Task<> DriveAddController::saveSilentRefresh(Turn turn, QString type, JsonObject connect_info) {
   const QString warning = "무음 갱신 저장 실패(경고만) type=" + type;
   try {
-    co_await ReadOriginAgain();
+    co_await readOriginAgain();
     if (!turn) co_return;  // Saving and leaving store the tokens themselves.
-    const JsonObject record = mergeSilentRefreshInfo(OriginInfo(), connect_info);
+    const JsonObject record = mergeSilentRefreshInfo(originInfo(), connect_info);
     const EditDriveResult result = co_await needs_.drives.edits.edit(*state().editingDrive, record);
     if (result.code != 0)
       co_return TsLog::w("ipc", warning + " code=" + QString::number(result.code));

@@ -9,7 +9,7 @@ namespace {
 
 constexpr char kMask[] = "***";
 
-QString Listed(const FormValues& values, bool masked) {
+QString listed(const FormValues& values, bool masked) {
   QStringList entries;
   for (const auto& [key, value] : values)
     entries << key + ": " + (masked ? kMask : textFormOf(value));
@@ -41,7 +41,7 @@ QString DriveFormValues::toString() const {
          ", saveAuth: " + boolText(saveAuth) +
          ", useTeamAdminCredentials: " + boolText(useTeamAdminCredentials) +
          ", mount: " + mount.toString() + ", proxy: " + proxy.toString() +
-         ", auth: " + Listed(auth, true) + ", options: " + Listed(options, false) + ")";
+         ", auth: " + listed(auth, true) + ", options: " + listed(options, false) + ")";
 }
 
 }  // namespace ui

@@ -9,7 +9,7 @@
 namespace ui {
 namespace {
 
-HttpFields CommonArgs(const QString& product, const QString& device, const QString& type) {
+HttpFields commonArgs(const QString& product, const QString& device, const QString& type) {
   HttpFields args = {{"type", type}, {"app", product}};
   for (const auto& param : AuthApi::socialCallbackParams(device, type)) {
     if (param.first != "provider" && param.first != "app") args.push_back(param);
@@ -17,24 +17,24 @@ HttpFields CommonArgs(const QString& product, const QString& device, const QStri
   return args;
 }
 
-void InsertGiven(JsonObject& object, const char* name, const std::optional<QString>& text) {
+void insertGiven(JsonObject& object, const char* name, const std::optional<QString>& text) {
   if (text) object.Insert(name, text->toStdString());
 }
 
-HttpRequest TokenRequest(const QString& url, const HttpFields& args) {
+HttpRequest tokenRequest(const QString& url, const HttpFields& args) {
   JsonObject body;
-  for (const auto& [key, value] : args) InsertGiven(body, qUtf8Printable(key), value);
+  for (const auto& [key, value] : args) insertGiven(body, qUtf8Printable(key), value);
   HttpRequest request{.url = url};
   request.setJson(body);
   return request;
 }
 
-QString CauseOf(const HttpException& error) {
+QString causeOf(const HttpException& error) {
   return " (" + (error.status() ? QString::number(*error.status()) : nameOf(error.kind)) + ")";
 }
 
 template <class Error>
-JsonObject TokensOf(const HttpResponse& response, const QString& what) {
+JsonObject tokensOf(const HttpResponse& response, const QString& what) {
   if (response.body.empty()) throw Error(what + " 응답이 비어 있습니다");
   JsonObject tokens = response.json();
   if (!tokens.IsObject()) throw Error(what + " 응답이 JSON 이 아닙니다");
@@ -42,38 +42,38 @@ JsonObject TokensOf(const HttpResponse& response, const QString& what) {
   return tokens;
 }
 
-JsonObject ConnectInfo(const std::optional<QString>& client_id, const JsonObject& results) {
+JsonObject connectInfoOf(const std::optional<QString>& client_id, const JsonObject& results) {
   JsonObject args = JsonObject::GetEmptyObject();
-  InsertGiven(args, "client_id", client_id);
+  insertGiven(args, "client_id", client_id);
   return JsonOf({{"args", args}, {"results", results}});
 }
 
-Task<JsonObject> RoundTrip(DriveOAuth oauth, std::shared_ptr<DriveOAuthSession> session,
+Task<JsonObject> roundTrip(DriveOAuth oauth, std::shared_ptr<DriveOAuthSession> session,
                            QString type) {
   const HttpFields args = co_await oauth.start(session, type);
   const DriveOAuthCode code = co_await session->code();
   co_return co_await oauth.exchange(args, code);
 }
 
-Task<> FailWhen(Completer<> cancel, Completer<JsonObject> outcome) {
-  co_await cancel.Wait();
-  outcome.Fail(std::make_exception_ptr(DriveOAuthCancelled()));
+Task<> failWhen(Completer<> cancel, Completer<JsonObject> outcome) {
+  co_await cancel.wait();
+  outcome.fail(std::make_exception_ptr(DriveOAuthCancelled()));
 }
 
 }  // namespace
 
 JsonObject buildOAuthConnectInfo(const JsonObject& tokens, const DriveOAuthCode& code) {
   JsonObject results = tokens.Copy();
-  InsertGiven(results, "code", code.code);
-  InsertGiven(results, "hostname", code.hostname);
-  if (!tokens["client_id"].IsText()) InsertGiven(results, "client_id", code.clientId);
+  insertGiven(results, "code", code.code);
+  insertGiven(results, "hostname", code.hostname);
+  if (!tokens["client_id"].IsText()) insertGiven(results, "client_id", code.clientId);
   if (!textOf(tokens, "token_type")) results.Insert("token_type", "Bearer");
-  return ConnectInfo(textOf(results, "client_id"), results);
+  return connectInfoOf(textOf(results, "client_id"), results);
 }
 
 HttpFields DriveOAuth::buildAuthArgs(const QString& deviceGuid, const QString& redirectUri,
                                      const QString& storageType) const {
-  HttpFields args = CommonArgs(product, deviceGuid, storageType);
+  HttpFields args = commonArgs(product, deviceGuid, storageType);
   args.emplace_back("redirect_uri", redirectUri);
   return args;
 }
@@ -87,12 +87,12 @@ Task<JsonObject> DriveOAuth::signIn(Completer<> cancel, QString storageType) con
       std::make_shared<DriveOAuthSession>(brokerBase + "/auth_completed/", refusalText());
   const ScopeExit release([session, cancel] {
     session->close();
-    cancel.Complete();
+    cancel.complete();
   });
   const Completer<JsonObject> outcome;
-  Spawn(FailWhen(cancel, outcome));
-  Spawn(CompleteWith(outcome, RoundTrip(*this, session, storageType)));
-  co_return co_await outcome.Wait();
+  spawn(failWhen(cancel, outcome));
+  spawn(completeWith(outcome, roundTrip(*this, session, storageType)));
+  co_return co_await outcome.wait();
 }
 
 Task<HttpFields> DriveOAuth::start(std::shared_ptr<DriveOAuthSession> session,
@@ -126,11 +126,11 @@ Task<JsonObject> DriveOAuth::exchange(HttpFields args, DriveOAuthCode code) cons
   if (code.clientId) args.emplace_back("client_id", *code.clientId);
   if (code.hostname) args.emplace_back("hostname", *code.hostname);
   try {
-    const HttpResponse response = co_await client.send(TokenRequest(tokenBaseUrl(), args));
-    co_return buildOAuthConnectInfo(TokensOf<DriveOAuthException>(response, "토큰"), code);
+    const HttpResponse response = co_await client.send(tokenRequest(tokenBaseUrl(), args));
+    co_return buildOAuthConnectInfo(tokensOf<DriveOAuthException>(response, "토큰"), code);
   } catch (const HttpException& error) {
     if (isProxyAuthFailure(std::current_exception())) throw DriveOAuthProxyAuthFailed();
-    throw DriveOAuthException("토큰 교환에 실패했습니다" + CauseOf(error));
+    throw DriveOAuthException("토큰 교환에 실패했습니다" + causeOf(error));
   }
 }
 
@@ -143,21 +143,21 @@ Task<JsonObject> DriveOAuth::silentRefresh(JsonObject connectInfo, QString stora
   if (!client_id) client_id = textOf(old, "client_id");
 
   const QString device = co_await self.deviceId();
-  HttpFields args = CommonArgs(self.product, device, storageType);
+  HttpFields args = commonArgs(self.product, device, storageType);
   if (client_id) args.emplace_back("client_id", *client_id);
   args.emplace_back("refresh_token", *refresh_token);
   args.emplace_back("grant_type", "refresh_token");
   try {
     const HttpResponse response =
-        co_await self.client.send(TokenRequest(self.tokenBaseUrl(), args));
-    JsonObject results = overlaid(old, TokensOf<DriveOAuthRefreshTransient>(response, "무음 갱신"));
-    if (!textOf(results, "refresh_token")) InsertGiven(results, "refresh_token", refresh_token);
-    co_return ConnectInfo(client_id, results);
+        co_await self.client.send(tokenRequest(self.tokenBaseUrl(), args));
+    JsonObject results = overlaid(old, tokensOf<DriveOAuthRefreshTransient>(response, "무음 갱신"));
+    if (!textOf(results, "refresh_token")) insertGiven(results, "refresh_token", refresh_token);
+    co_return connectInfoOf(client_id, results);
   } catch (const HttpException& error) {
     if (error.status() >= 400 && error.status() < 500) {
-      throw DriveOAuthRefreshInvalid("무음 갱신 거부" + CauseOf(error));
+      throw DriveOAuthRefreshInvalid("무음 갱신 거부" + causeOf(error));
     }
-    throw DriveOAuthRefreshTransient("무음 갱신 실패" + CauseOf(error));
+    throw DriveOAuthRefreshTransient("무음 갱신 실패" + causeOf(error));
   }
 }
 

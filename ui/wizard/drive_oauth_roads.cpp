@@ -20,11 +20,11 @@ namespace {
 // A browser sends all the cookies that anybody has set for "localhost".
 constexpr int kLongestRequest = 256 * 1024;
 
-std::exception_ptr Failure(const char* message) {
+std::exception_ptr failure(const char* message) {
   return std::make_exception_ptr(DriveOAuthException(message));
 }
 
-QByteArray Response(const char* status, const QByteArray& header = {},
+QByteArray response(const char* status, const QByteArray& header = {},
                     const QByteArray& body = {}) {
   return "HTTP/1.1 " + (status + ("\r\n" + header)) +
          "content-length: " + QByteArray::number(body.size()) + "\r\nconnection: close\r\n\r\n" +
@@ -33,7 +33,7 @@ QByteArray Response(const char* status, const QByteArray& header = {},
 
 // Browsers try ::1 first for "localhost". Left free, that port would be another user's to take, and
 // with it the code.
-bool ListenOnLocalhost(QTcpServer& ip4, QTcpServer& ip6) {
+bool listenOnLocalhost(QTcpServer& ip4, QTcpServer& ip6) {
   constexpr int kMostAttempts = 10;  // What is free on one may be taken on the other.
   const QHostAddress local4 = QHostAddress::LocalHost, local6 = QHostAddress::LocalHostIPv6;
   if (!QNetworkInterface::allAddresses().contains(local6)) return ip4.listen(local4);
@@ -79,98 +79,98 @@ DriveOAuthRedirectServer::DriveOAuthRedirectServer(QString completedPage, QStrin
   for (QTcpServer* server : {ip4_.get(), ip6_.get()}) {
     server->setProxy(QNetworkProxy::NoProxy);
     QObject::connect(server, &QTcpServer::acceptError,
-                     [this] { code_.Fail(Failure("리다이렉트 수신 실패")); });
+                     [this] { code_.fail(failure("리다이렉트 수신 실패")); });
     QObject::connect(server, &QTcpServer::newConnection, [this, server] {
       while (QTcpSocket* socket = server->nextPendingConnection()) {
         QObject::connect(socket, &QTcpSocket::disconnected, socket, &QObject::deleteLater);
         // Another user's code would open a storage of theirs, and this user's files would go there.
         const int connection = static_cast<int>(socket->socketDescriptor());
         if (IsTrustedUser(platform::PeerUid(connection))) {
-          QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { Read(*socket); });
+          QObject::connect(socket, &QTcpSocket::readyRead, [this, socket] { read(*socket); });
         } else {
           socket->abort();
         }
       }
     });
   }
-  if (!ListenOnLocalhost(*ip4_, *ip6_)) {
+  if (!listenOnLocalhost(*ip4_, *ip6_)) {
     throw DriveOAuthException("리다이렉트 서버가 시작되지 않았다");
   }
 }
 
 DriveOAuthRedirectServer::~DriveOAuthRedirectServer() {
-  code_.Fail(Failure("코드를 받기 전에 닫혔다"));
+  code_.fail(failure("코드를 받기 전에 닫혔다"));
 }
 
 int DriveOAuthRedirectServer::port() const { return ip4_->serverPort(); }
 
-void DriveOAuthRedirectServer::Read(QTcpSocket& socket) {
+void DriveOAuthRedirectServer::read(QTcpSocket& socket) {
   if (socket.bytesAvailable() > kLongestRequest) return socket.abort();
   if (!socket.peek(socket.bytesAvailable()).contains("\r\n\r\n")) return;
-  socket.write(Answer(socket.readAll().split(' ').value(1)));
+  socket.write(answer(socket.readAll().split(' ').value(1)));
   socket.flush();  // The code may end the server on the loop's next turn.
   socket.disconnectFromHost();
 }
 
-QByteArray DriveOAuthRedirectServer::Answer(const QByteArray& target) {
-  if (!target.startsWith("/?")) return Response("404 Not Found");
+QByteArray DriveOAuthRedirectServer::answer(const QByteArray& target) {
+  if (!target.startsWith("/?")) return response("404 Not Found");
   const QUrlQuery query(target.mid(2).replace('+', "%20"));
   const auto value = [&](const char* key) {
     const QString text = query.queryItemValue(key, QUrl::FullyDecoded);
     return text.isEmpty() ? std::nullopt : std::optional(text);
   };
   if (const auto code = value("code")) {
-    code_.Complete({*code, value("hostname"), value("client_id")});
-    return Response("301 Moved Permanently",
+    code_.complete({*code, value("hostname"), value("client_id")});
+    return response("301 Moved Permanently",
                     "location: " + QUrl(completed_page_).toEncoded() + "\r\n");
   }
-  if (!value("error")) return Response("404 Not Found");
-  code_.Fail(std::make_exception_ptr(DriveOAuthRefused()));
-  return Response("200 OK", "content-type: text/plain; charset=utf-8\r\n", refusal_text_.toUtf8());
+  if (!value("error")) return response("404 Not Found");
+  code_.fail(std::make_exception_ptr(DriveOAuthRefused()));
+  return response("200 OK", "content-type: text/plain; charset=utf-8\r\n", refusal_text_.toUtf8());
 }
 
 DriveOAuthSession::DriveOAuthSession(QString completedPage, QString refusalText)
     : server_(std::in_place, completedPage, refusalText), port_(server_->port()) {
-  Spawn(Follow(server_->code()));
+  spawn(follow(server_->code()));
 }
 
 void DriveOAuthSession::addPushRoad(std::shared_ptr<AppWebSocket> socket) {
   if (done()) return socket->close();
   socket_ = socket;
-  Spawn(Follow(awaitDriveOAuthPush(socket)));
+  spawn(follow(awaitDriveOAuthPush(socket)));
 }
 
 void DriveOAuthSession::limit(Clock& clock, Duration time) {
   if (done()) return;
-  limit_ = clock.After(time, [this] { Fail(std::make_exception_ptr(DriveOAuthTimeout())); });
+  limit_ = clock.after(time, [this] { fail(std::make_exception_ptr(DriveOAuthTimeout())); });
 }
 
-void DriveOAuthSession::close() { Fail(std::make_exception_ptr(DriveOAuthCancelled())); }
+void DriveOAuthSession::close() { fail(std::make_exception_ptr(DriveOAuthCancelled())); }
 
-Task<> DriveOAuthSession::Follow(Task<DriveOAuthCode> road) {
+Task<> DriveOAuthSession::follow(Task<DriveOAuthCode> road) {
   const QPointer alive(this);
   ++roads_;
   try {
     const DriveOAuthCode code = co_await road;
     if (!alive) co_return;
-    code_.Complete(code);
-    Release();
+    code_.complete(code);
+    release();
   } catch (const DriveOAuthRefused&) {
-    if (alive) Fail(std::current_exception());
+    if (alive) fail(std::current_exception());
   } catch (const DriveOAuthException& error) {
     if (!alive || done()) co_return;
     TsLog::d("auth", "OAuth 수신 대기 하나 실패", error);
-    if (--roads_ == 0) Fail(Failure("인증 결과를 받지 못했습니다"));
+    if (--roads_ == 0) fail(failure("인증 결과를 받지 못했습니다"));
   }
 }
 
-void DriveOAuthSession::Fail(std::exception_ptr error) {
-  code_.Fail(std::move(error));
-  Release();
+void DriveOAuthSession::fail(std::exception_ptr error) {
+  code_.fail(std::move(error));
+  release();
 }
 
-void DriveOAuthSession::Release() {
-  limit_.Cancel();
+void DriveOAuthSession::release() {
+  limit_.cancel();
   if (const auto socket = std::exchange(socket_, nullptr)) socket->close();
   server_.reset();
 }

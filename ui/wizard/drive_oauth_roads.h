@@ -51,11 +51,11 @@ class DriveOAuthRedirectServer {
   ~DriveOAuthRedirectServer();
 
   int port() const;
-  Task<DriveOAuthCode> code() const { return code_.Wait(); }  // The first.
+  Task<DriveOAuthCode> code() const { return code_.wait(); }  // The first.
 
  private:
-  void Read(QTcpSocket& socket);
-  QByteArray Answer(const QByteArray& target);
+  void read(QTcpSocket& socket);
+  QByteArray answer(const QByteArray& target);
 
   const QString completed_page_, refusal_text_;
   const Completer<DriveOAuthCode> code_;
@@ -73,13 +73,13 @@ class DriveOAuthSession : public QObject {
   void addPushRoad(std::shared_ptr<AppWebSocket> socket);
   void limit(Clock& clock, Duration time);
   bool done() const { return code_.done(); }
-  Task<DriveOAuthCode> code() const { return code_.Wait(); }
+  Task<DriveOAuthCode> code() const { return code_.wait(); }
   void close();  // Ends the wait as cancelled.
 
  private:
-  Task<> Follow(Task<DriveOAuthCode> road);
-  void Fail(std::exception_ptr error);
-  void Release();
+  Task<> follow(Task<DriveOAuthCode> road);
+  void fail(std::exception_ptr error);
+  void release();
 
   const Completer<DriveOAuthCode> code_;
   std::optional<DriveOAuthRedirectServer> server_;

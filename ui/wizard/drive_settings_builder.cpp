@@ -10,20 +10,20 @@
 namespace ui {
 namespace {
 
-std::string RootFor(const QString& root, PtAuth auth) {
+std::string rootFor(const QString& root, PtAuth auth) {
   if (auth == PtAuth::unknown) return root.toStdString();
   if (isOAuth(auth)) return root == "/" ? "" : root.toStdString();
   return root.isEmpty() ? "/" : root.toStdString();
 }
 
-JsonObject BuildMountInfo(const DriveFormValues& values, PtAuth auth, bool team) {
+JsonObject buildMountInfo(const DriveFormValues& values, PtAuth auth, bool team) {
   const MountOptions& mount = values.mount;
   JsonObject info = JsonOf({{"name", (team ? kTeamPrefix : "") + values.name.toStdString()},
                             {"mount_path", mount.mountPath.toStdString()},
                             {"mount_type", mount.mountType.toStdString()},
                             {"auto_connect", mount.autoConnect},
-                            {"remote_root", RootFor(values.remoteRoot, auth)},
-                            {"remote_path", RootFor(values.remotePath, auth)},
+                            {"remote_root", rootFor(values.remoteRoot, auth)},
+                            {"remote_path", rootFor(values.remotePath, auth)},
                             {"sync_upload", mount.backgroundUpload ? 0 : 1},
                             {"onthefly", mount.onthefly ? 1 : 0},
                             {"read_only", !mount.writable}});
@@ -31,7 +31,7 @@ JsonObject BuildMountInfo(const DriveFormValues& values, PtAuth auth, bool team)
   return info;
 }
 
-FormValues WithoutUnsaved(FormValues auth, const ProtocolForm& form) {
+FormValues withoutUnsaved(FormValues auth, const ProtocolForm& form) {
   if (valueAt(auth, "saveuserpassword") == FormValue(false)) {
     for (const QString& key : credentialKeys(form)) auth.erase(key);
   }
@@ -41,7 +41,7 @@ FormValues WithoutUnsaved(FormValues auth, const ProtocolForm& form) {
   return auth;
 }
 
-JsonObject BuildConnectInfo(const DriveRecordInputs& inputs) {
+JsonObject buildConnectInfo(const DriveRecordInputs& inputs) {
   const DriveFormValues& values = inputs.values;
   JsonObject info;
   if (!values.saveAuth) {
@@ -51,14 +51,14 @@ JsonObject BuildConnectInfo(const DriveRecordInputs& inputs) {
   } else {
     const auto& form = inputs.authForm;
     info.Insert("values",
-                protocolValueNodes(form ? WithoutUnsaved(values.auth, *form) : values.auth));
+                protocolValueNodes(form ? withoutUnsaved(values.auth, *form) : values.auth));
   }
   const QString type = values.type.value_or("");
   if (isRcloneBackend(type)) info.Insert("storage_type", type.toStdString());
   return info;
 }
 
-JsonObject ProxyNode(const ProxySettings& proxy) {
+JsonObject proxyNode(const ProxySettings& proxy) {
   JsonObject value = JsonOf({{"type", proxy.storedType().toStdString()},
                              {"host", proxy.host.toStdString()},
                              {"port", proxy.port},
@@ -68,29 +68,29 @@ JsonObject ProxyNode(const ProxySettings& proxy) {
   return JsonOf({{"id", "proxy"}, {"value", value}});
 }
 
-QString Text(const JsonObject& object, const char* name, const QString& fallback = QString()) {
+QString textAt(const JsonObject& object, const char* name, const QString& fallback = QString()) {
   const JsonObject value = memberOf(object, name);
   return value.IsText() ? displayTextOf(value) : fallback;
 }
 
-bool Flag(const JsonObject& object, const char* name, bool fallback = false) {
+bool flagAt(const JsonObject& object, const char* name, bool fallback = false) {
   const QString text = displayTextOf(memberOf(object, name)).toLower();
   return text == "true" || (fallback && text != "false");
 }
 
-qint64 Integer(const JsonObject& object, const char* name) {
+qint64 integerAt(const JsonObject& object, const char* name) {
   return wholeNumberOf(looseTextOf(object, name)).value_or(0);
 }
 
-MountOptions ParseMountOptions(const JsonObject& info) {
+MountOptions parseMountOptions(const JsonObject& info) {
   MountOptions mount;
-  mount.mountType = Text(info, "mount_type", mount.mountType);
-  mount.mountPath = Text(info, "mount_path", mount.mountPath);
-  mount.autoConnect = Integer(info, "auto_connect");
-  mount.backgroundUpload = Integer(info, "sync_upload") == 0;
-  mount.onthefly = Integer(info, "onthefly") != 0;
-  mount.writable = !Flag(info, "read_only");
-  for (const MountSwitch& flag : kMountSwitches) mount.*flag.field = Flag(info, flag.key);
+  mount.mountType = textAt(info, "mount_type", mount.mountType);
+  mount.mountPath = textAt(info, "mount_path", mount.mountPath);
+  mount.autoConnect = integerAt(info, "auto_connect");
+  mount.backgroundUpload = integerAt(info, "sync_upload") == 0;
+  mount.onthefly = integerAt(info, "onthefly") != 0;
+  mount.writable = !flagAt(info, "read_only");
+  for (const MountSwitch& flag : kMountSwitches) mount.*flag.field = flagAt(info, flag.key);
   return mount;
 }
 
@@ -108,8 +108,8 @@ JsonObject buildDriveInfo(const DriveRecordInputs& inputs) {
                               {"item_type", team ? "team" : "personal"},
                               {"device_id", inputs.deviceId.toStdString()},
                               {"user_info", inputs.userInfo.value_or("").toStdString()},
-                              {"mount_info", BuildMountInfo(values, inputs.authType, team)},
-                              {"connect_info", BuildConnectInfo(inputs)},
+                              {"mount_info", buildMountInfo(values, inputs.authType, team)},
+                              {"connect_info", buildConnectInfo(inputs)},
                               {"option_info", buildOptionInfo(values.options, values.proxy)},
                               {"protocol_info", protocol_info}});
   record.Insert("team_drive_preserve_connection_info", values.useTeamAdminCredentials);
@@ -125,27 +125,27 @@ DriveFormValues parseDriveInfo(const JsonObject& record) {
   const JsonObject connection = memberOf(record, "connect_info");
   const JsonObject proxy = record.Find("option_info/values/proxy/value").value_or(JsonObject());
   DriveFormValues values{
-      .name = Text(mount, "name"),
-      .colorName = Text(record, "color", "blue"),
+      .name = textAt(mount, "name"),
+      .colorName = textAt(record, "color", "blue"),
       .type = textOf(record, "type"),
-      .remoteRoot = Text(mount, "remote_root"),
-      .remotePath = Text(mount, "remote_path"),
-      .saveAuth = Flag(connection, "save_auth", true),
-      .useTeamAdminCredentials = Flag(record, "team_drive_preserve_connection_info"),
-      .mount = ParseMountOptions(mount),
-      .proxy = {Text(proxy, "type"), Text(proxy, "host"), Integer(proxy, "port"),
-                Text(proxy, "user"), Text(proxy, "password"), Flag(proxy, "direct")},
+      .remoteRoot = textAt(mount, "remote_root"),
+      .remotePath = textAt(mount, "remote_path"),
+      .saveAuth = flagAt(connection, "save_auth", true),
+      .useTeamAdminCredentials = flagAt(record, "team_drive_preserve_connection_info"),
+      .mount = parseMountOptions(mount),
+      .proxy = {textAt(proxy, "type"), textAt(proxy, "host"), integerAt(proxy, "port"),
+                textAt(proxy, "user"), textAt(proxy, "password"), flagAt(proxy, "direct")},
       .auth = unwrapValueNodes(connection),
       .options = unwrapValueNodes(memberOf(record, "option_info"))};
   values.options.erase("proxy");
-  const bool team = driveItemTypeFromWire(Text(record, "item_type")) == DriveItemType::team;
+  const bool team = driveItemTypeFromWire(textAt(record, "item_type")) == DriveItemType::team;
   if (team && values.name.startsWith(kTeamPrefix)) values.name.remove(0, qstrlen(kTeamPrefix));
   return values;
 }
 
 JsonObject buildOptionInfo(const FormValues& options, const ProxySettings& proxy) {
   JsonObject nodes = protocolValueNodes(options);
-  nodes.Insert("proxy", ProxyNode(proxy));
+  nodes.Insert("proxy", proxyNode(proxy));
   return JsonOf({{"values", nodes}});
 }
 
@@ -174,8 +174,8 @@ FormValues unwrapValueNodes(const JsonObject& part) {
     if (hasMember(node, "value")) {
       values[key] = formValueOf(node["value"]);
     } else if (hasMember(node, "value_hours") && hasMember(node, "value_mins")) {
-      values[key] = ServerTimeOffset{static_cast<int>(Integer(node, "value_hours")),
-                                     static_cast<int>(Integer(node, "value_mins"))};
+      values[key] = ServerTimeOffset{static_cast<int>(integerAt(node, "value_hours")),
+                                     static_cast<int>(integerAt(node, "value_mins"))};
     }
   }
   return values;

@@ -13,17 +13,17 @@ FormField::FormField(DynamicForm& form, const ProtocolField& field, QString subg
       field_(field),
       subgroup_(std::move(subgroup)),
       editable_(editable),
-      holds_saved_text_(!Text().isEmpty()) {
-  Refresh();
+      holds_saved_text_(!text().isEmpty()) {
+  refresh();
 }
 
-void FormField::Refresh() {
+void FormField::refresh() {
   FormFieldView view{.key = "driveForm.field." + field_.key,
                      .heading = field_.label.isEmpty() ? QString() : subgroup_,
                      .label = field_.label.isEmpty() ? subgroup_ : field_.label,
                      .help = field_.help,
                      .hint = field_.placeholder,
-                     .enabled = Enabled()};
+                     .enabled = enabled()};
   const auto as_choice = [&](const char* kind, bool checked) {
     view.kind = kind;
     view.heading.clear();
@@ -36,10 +36,10 @@ void FormField::Refresh() {
     case ControlType::password:
     case ControlType::browse:
       view.kind = field_.type == ControlType::browse ? "browse" : "text";
-      view.text = Text();
-      view.error = Error();
+      view.text = text();
+      view.error = error();
       view.secret = field_.type == ControlType::password;
-      view.revealable = view.secret && !(holds_saved_text_ && form_.HidesSavedSecrets());
+      view.revealable = view.secret && !(holds_saved_text_ && form_.hidesSavedSecrets());
       break;
     case ControlType::checkbox:
       as_choice("checkbox", checkboxValue(valueAt(form_.values_, field_.key), field_.defaultValue));
@@ -53,7 +53,7 @@ void FormField::Refresh() {
       break;
     }
     case ControlType::url: {
-      const FormUrl url = Url();
+      const FormUrl url = currentUrl();
       view.kind = "url";
       view.scheme = url.scheme + "://";
       view.text = url.address;
@@ -62,8 +62,8 @@ void FormField::Refresh() {
     }
     case ControlType::serverTimeOffset:
       view.kind = "offset";
-      view.hours = QString::number(Offset().hours);
-      view.minutes = QString::number(Offset().minutes);
+      view.hours = QString::number(currentOffset().hours);
+      view.minutes = QString::number(currentOffset().minutes);
       view.hoursLabel = field_.labelHours;
       view.minutesLabel = field_.labelMins;
       break;
@@ -71,7 +71,7 @@ void FormField::Refresh() {
   if (std::exchange(view_, view) != view) emit changed();
 }
 
-bool FormField::Enabled() const {
+bool FormField::enabled() const {
   if (const auto& keys = form_.needs_.editableKeys) return keys->contains(field_.key);
   if (!editable_) return false;
   const auto source = form_.enabled_sources_.find(field_.key);
@@ -80,20 +80,20 @@ bool FormField::Enabled() const {
   return checkboxValue(valueAt(form_.values_, box), valueAt(form_.checkbox_defaults_, box));
 }
 
-QString FormField::Text() const {
+QString FormField::text() const {
   const FormValue value = valueAt(form_.values_, field_.key);
   return textFormOf(value == FormValue() ? field_.defaultValue : value);
 }
 
-QString FormField::Error() const {
-  if (!field_.wantsInteger() || Text().isEmpty()) return {};
+QString FormField::error() const {
+  if (!field_.wantsInteger() || text().isEmpty()) return {};
   const AppLocalizations& texts = form_.needs_.l10n.texts();
-  const std::optional<qint64> number = wholeNumberOf(Text()), least = field_.validator->minValue;
+  const std::optional<qint64> number = wholeNumberOf(text()), least = field_.validator->minValue;
   if (!number) return texts.driveFormIntegerRequired();
   return least && *number < *least ? texts.driveFormMinValue(*least) : QString();
 }
 
-FormUrl FormField::Url() const {
+FormUrl FormField::currentUrl() const {
   const QString text = textFormOf(valueAt(form_.values_, field_.key));
   FormUrl url = parseFormUrl(text, field_.scheme);
   if (url.port) return url;
@@ -102,7 +102,7 @@ FormUrl FormField::Url() const {
   return url.scheme == field_.scheme + 's' ? withSsl(url, true) : url;
 }
 
-ServerTimeOffset FormField::Offset() const {
+ServerTimeOffset FormField::currentOffset() const {
   for (const FormValue& value : {valueAt(form_.values_, field_.key), field_.defaultValue}) {
     if (const auto* offset = std::get_if<ServerTimeOffset>(&value)) return *offset;
   }
@@ -122,41 +122,41 @@ void FormField::press() {
   }
 }
 
-Task<> FormField::Browse() {
+Task<> FormField::browseFlow() {
   const QPointer alive(this);
   const std::optional<QString> path = co_await form_.needs_.desktop.chooseFile(QString());
   if (alive && path) setText(*path);
 }
 
 void FormField::typeHost(const QString& text) {
-  FormUrl url = Url();
+  FormUrl url = currentUrl();
   if (text.contains("://") || text.size() > url.address.size() + 1) return completeHost(text);
   url.address = text;
   unfinished_host_ = text;
-  SetUrl(url);
+  setUrl(url);
 }
 
 void FormField::completeHost(const QString& text) {
   unfinished_host_.reset();
-  SetUrl(withAddressOf(Url(), text));
+  setUrl(withAddressOf(currentUrl(), text));
 }
 
 void FormField::typePort(const QString& text) {
-  FormUrl url = Url();
+  FormUrl url = currentUrl();
   url.port = wholeNumberOf(text);
   if (url.port < 0) url.port.reset();  // It would read as a part of the host.
-  SetUrl(url);
+  setUrl(url);
 }
 
-void FormField::SetUrl(const FormUrl& url) {
+void FormField::setUrl(const FormUrl& url) {
   const FormValue value = formatFormUrl(url);
   if (value != valueAt(form_.values_, field_.key)) form_.needs_.onChanged(field_.key, value);
 }
 
-void FormField::SetOffset(int ServerTimeOffset::*part, const QString& text) {
-  ServerTimeOffset offset = Offset();
+void FormField::setOffset(int ServerTimeOffset::*part, const QString& text) {
+  ServerTimeOffset offset = currentOffset();
   offset.*part = static_cast<int>(wholeNumberOf(text).value_or(offset.*part));
-  if (offset != Offset()) form_.needs_.onChanged(field_.key, offset);
+  if (offset != currentOffset()) form_.needs_.onChanged(field_.key, offset);
 }
 
 DynamicForm::DynamicForm(Needs needs, FormValues values)
@@ -193,11 +193,11 @@ void DynamicForm::complete() {
   }
 }
 
-bool DynamicForm::HidesSavedSecrets() const { return needs_.isTeamMember || needs_.editableKeys; }
+bool DynamicForm::hidesSavedSecrets() const { return needs_.isTeamMember || needs_.editableKeys; }
 
 void DynamicForm::show(FormValues values) {
   values_ = std::move(values);
-  for (FormField* field : fields_) field->Refresh();
+  for (FormField* field : fields_) field->refresh();
 }
 
 }  // namespace ui

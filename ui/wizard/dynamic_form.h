@@ -62,12 +62,12 @@ class FormField : public QObject {
 
   Q_INVOKABLE void setText(const QString& text);
   Q_INVOKABLE void press();  // A check box or a radio choice.
-  Q_INVOKABLE void browse() { Spawn(Browse()); }
+  Q_INVOKABLE void browse() { spawn(browseFlow()); }
   Q_INVOKABLE void typeHost(const QString& text);
   Q_INVOKABLE void completeHost(const QString& text);
   Q_INVOKABLE void typePort(const QString& text);
-  Q_INVOKABLE void typeHours(const QString& text) { SetOffset(&ServerTimeOffset::hours, text); }
-  Q_INVOKABLE void typeMinutes(const QString& text) { SetOffset(&ServerTimeOffset::minutes, text); }
+  Q_INVOKABLE void typeHours(const QString& text) { setOffset(&ServerTimeOffset::hours, text); }
+  Q_INVOKABLE void typeMinutes(const QString& text) { setOffset(&ServerTimeOffset::minutes, text); }
 
  signals:
   void changed();
@@ -75,15 +75,15 @@ class FormField : public QObject {
  private:
   friend class DynamicForm;
 
-  void Refresh();
-  bool Enabled() const;
-  QString Text() const;
-  QString Error() const;
-  FormUrl Url() const;
-  ServerTimeOffset Offset() const;
-  void SetUrl(const FormUrl& url);
-  void SetOffset(int ServerTimeOffset::*part, const QString& text);
-  Task<> Browse();
+  void refresh();
+  bool enabled() const;
+  QString text() const;
+  QString error() const;
+  FormUrl currentUrl() const;
+  ServerTimeOffset currentOffset() const;
+  void setUrl(const FormUrl& url);
+  void setOffset(int ServerTimeOffset::*part, const QString& text);
+  Task<> browseFlow();
 
   DynamicForm& form_;
   const ProtocolField& field_;
@@ -122,7 +122,7 @@ class DynamicForm : public QObject {
  private:
   friend class FormField;
 
-  bool HidesSavedSecrets() const;
+  bool hidesSavedSecrets() const;
 
   const Needs needs_;
   const std::map<QString, QString> enabled_sources_;

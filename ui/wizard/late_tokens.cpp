@@ -28,7 +28,7 @@ Task<> keepLateTokens(LateTokens late, JsonObject renewed) {
     return textOf(memberOf(info, "results"), "refresh_token");
   };
   if (!refresh_token(late.spent) || !textOf(renewed, "access_token")) co_return;
-  co_await late.runEnded.Wait();
+  co_await late.runEnded.wait();
   try {
     // A save may have made the drive, or given it another id.
     if (late.drives) co_await late.drives->controller.refresh();
@@ -55,7 +55,7 @@ void keepTokensOfLeftCalls(const LateTokens& late, const QString& pid, Duration 
   auto* const listener = new QObject(late.drives);
   QObject::connect(&late.drives->needs.service, &FsChannel::received, listener,
                    [late, pid](const FsEvent& event) {
-                     Spawn(keepLateTokens(late, newTokensIn(event, pid, late.spent)));
+                     spawn(keepLateTokens(late, newTokensIn(event, pid, late.spent)));
                    });
   QTimer::singleShot(limit, listener, &QObject::deleteLater);
 }

@@ -8,7 +8,7 @@
 namespace ui {
 namespace {
 
-QString KindWithTokens(const JsonObject& value) {
+QString kindWithTokens(const JsonObject& value) {
   if (!value.IsObject()) return kindOf(value);
   QStringList tokens;
   if (textOf(value, "access_token")) tokens << "at";
@@ -44,12 +44,12 @@ QString describeAuthShape(const JsonObject& record) {
     QStringList members;
     for (const std::string& key : info.GetKeys()) {
       members << QString::fromStdString(key) + ":" +
-                     (key == "results" ? KindWithTokens(info[key]) : kindOf(info[key]));
+                     (key == "results" ? kindWithTokens(info[key]) : kindOf(info[key]));
     }
     shape = "{" + members.join(',') + "}";
   }
   return "connect_info" + shape +
-         " protocol_info:" + KindWithTokens(memberOf(record, "protocol_info"));
+         " protocol_info:" + kindWithTokens(memberOf(record, "protocol_info"));
 }
 
 }  // namespace ui

@@ -23,7 +23,7 @@ struct Attempt {
   std::string text;
 };
 
-ProtocolCreateRaw Create(const ProtocolCreateRequest& request) {
+ProtocolCreateRaw rawCreate(const ProtocolCreateRequest& request) {
   const auto call = [&](char* out, int* length) {
     return Ts3ApiBindings().TS3_PROTOCOL_CREATE(request.type.c_str(), request.connectInfo.c_str(),
                                                 request.optionInfo.c_str(),
@@ -36,7 +36,7 @@ ProtocolCreateRaw Create(const ProtocolCreateRequest& request) {
   return {attempt.code, attempt.text};
 }
 
-ProtocolCommandRaw Command(int id, const ProtocolCommand& command) {
+ProtocolCommandRaw rawCommand(int id, const ProtocolCommand& command) {
   const auto call = [&](char* out, int* length) {
     return Ts3ApiBindings().TS3_PROTOCOL_COMMAND(
         id, command.cmd.c_str(), command.param ? command.param->c_str() : nullptr, out, length);
@@ -48,9 +48,9 @@ ProtocolCommandRaw Command(int id, const ProtocolCommand& command) {
   return {attempt.code, attempt.text};
 }
 
-int Destroy(int id) { return Ts3ApiBindings().TS3_PROTOCOL_DESTROY(id); }
+int rawDestroy(int id) { return Ts3ApiBindings().TS3_PROTOCOL_DESTROY(id); }
 
-int Probe() {
+int rawProbe() {
   const auto call = [](char* out, int* length) {
     return Ts3ApiBindings().TS3_GET_DRIVE_LIST(out, length, 0, 0);
   };
@@ -58,16 +58,16 @@ int Probe() {
 }
 
 template <class Result, class... Arguments>
-auto OnWorker(Result (*function)(Arguments...)) {
+auto onWorker(Result (*function)(Arguments...)) {
   return [function](std::decay_t<Arguments>... arguments) {
-    return RunOnWorker([=] { return function(arguments...); });
+    return runOnWorker([=] { return function(arguments...); });
   };
 }
 
 }  // namespace
 
-ProtocolCalls ProtocolCalls::OfService() {
-  return {OnWorker(Create), OnWorker(Command), OnWorker(Destroy), OnWorker(Probe)};
+ProtocolCalls ProtocolCalls::ofService() {
+  return {onWorker(rawCreate), onWorker(rawCommand), onWorker(rawDestroy), onWorker(rawProbe)};
 }
 
 }  // namespace ui

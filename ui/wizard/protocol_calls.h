@@ -34,7 +34,7 @@ struct ProtocolCommand {
 // A test replaces single ones.
 struct ProtocolCalls {
   // Each runs on a worker of its own, for as long as the service takes.
-  static ProtocolCalls OfService();
+  static ProtocolCalls ofService();
 
   std::function<Task<ProtocolCreateRaw>(ProtocolCreateRequest)> create;
   std::function<Task<ProtocolCommandRaw>(int id, ProtocolCommand)> command;

@@ -17,7 +17,7 @@ const std::vector<ProtocolEntry>& protocolCatalogue() {
 }
 
 Task<std::vector<ProtocolEntry>> usableProtocols() {
-  return RunOnWorker([entries = protocolCatalogue()]() mutable {
+  return runOnWorker([entries = protocolCatalogue()]() mutable {
     const QStringList unusable = QString(TESSARA_UNUSABLE_STORAGES).split(',');
     std::erase_if(entries, [&](const ProtocolEntry& entry) {
       return unusable.contains(entry.type) || !isProtocolInstalled(entry.type);

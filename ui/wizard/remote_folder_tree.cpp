@@ -24,16 +24,16 @@ std::vector<const RemoteFolderNode*> flattenRemoteFolders(const RemoteFolderNode
 }
 
 RemoteFolderTree::RemoteFolderTree(DriveAddController& controller) : controller_(controller) {
-  Spawn(LoadRoot());
+  spawn(loadRoot());
 }
 
-Task<> RemoteFolderTree::LoadRoot() {
+Task<> RemoteFolderTree::loadRoot() {
   const QPointer alive(this);
   const auto* connected = controller_.state().in<DriveAddConnected>();
   const QString label = connected ? connected->userInfo.value_or("/") : "/";
   try {
     const QString id = co_await controller_.remoteRootId(this);
-    if (alive) Spawn(toggle(Add(id, label, nullptr)->number));
+    if (alive) spawn(toggle(add(id, label, nullptr)->number));
   } catch (const std::exception& error) {
     TsLog::w("ipc", "원격 루트 폴더를 얻지 못했다", error);
     if (!alive) co_return;
@@ -42,7 +42,7 @@ Task<> RemoteFolderTree::LoadRoot() {
   }
 }
 
-RemoteFolderNode* RemoteFolderTree::Add(const QString& id, const QString& name,
+RemoteFolderNode* RemoteFolderTree::add(const QString& id, const QString& name,
                                         const RemoteFolderNode* parent) {
   const RemoteFolderNode node{static_cast<int>(nodes_.size()), id, name,
                               parent ? parent->depth + 1 : 0, parent};
@@ -68,7 +68,7 @@ Task<> RemoteFolderTree::toggle(int number) {
   node.loading = false;
   if (folders) {
     node.children.emplace();
-    for (const auto& [id, name] : *folders) node.children->push_back(Add(id, name, &node));
+    for (const auto& [id, name] : *folders) node.children->push_back(add(id, name, &node));
   } else {
     node.expanded = false;
     if (!node.parent) {

@@ -43,8 +43,8 @@ class RemoteFolderTree : public Observable {
   void select(int number);
 
  private:
-  Task<> LoadRoot();
-  RemoteFolderNode* Add(const QString& id, const QString& name, const RemoteFolderNode* parent);
+  Task<> loadRoot();
+  RemoteFolderNode* add(const QString& id, const QString& name, const RemoteFolderNode* parent);
 
   DriveAddController& controller_;
   std::vector<std::unique_ptr<RemoteFolderNode>> nodes_;  // By number.

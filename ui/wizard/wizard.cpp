@@ -17,24 +17,24 @@ Wizard::Wizard(Drives& all_drives, DriveOAuth sign_in)
     return loadProtocolSchemas(type, oauth.product, formTranslatorFor(drives.needs.l10n.locale()));
   };
   Shell& shell = drives.needs.shell;
-  shell.signed_in.Watch(this, [&shell] { shell.drive_editor_open.Set(false); });
+  shell.signedIn.watch(this, [&shell] { shell.driveEditorOpen.set(false); });
   // From the loop: it is the run itself that closes the editor.
   const auto drop_closed_run = [this, &shell] {
-    if (!shell.drive_editor_open.state()) run_.reset();
+    if (!shell.driveEditorOpen.state()) run_.reset();
   };
-  connect(&shell.drive_editor_open, &Observable::changed, this, drop_closed_run,
+  connect(&shell.driveEditorOpen, &Observable::changed, this, drop_closed_run,
           Qt::QueuedConnection);
 }
 
-DriveAddController& Wizard::NewRun() {
+DriveAddController& Wizard::newRun() {
   run_ = std::make_shared<DriveAddController>(
       DriveAddController::Needs{drives, repository, oauth, loadSchemas, oauth.product,
-                                drives.needs.shell.drive_editor_open, driveEdited});
+                                drives.needs.shell.driveEditorOpen, driveEdited});
   return *run_;
 }
 
-bool Wizard::MayBegin(const QPointer<QObject>& screen) const {
-  return screen && !drives.needs.shell.drive_editor_open.state();
+bool Wizard::mayBegin(const QPointer<QObject>& screen) const {
+  return screen && !drives.needs.shell.driveEditorOpen.state();
 }
 
 Task<> Wizard::startAddDrive(QPointer<QObject> screen) {
@@ -42,12 +42,12 @@ Task<> Wizard::startAddDrive(QPointer<QObject> screen) {
   const AccountRole role = drives.links.role.state();
   DriveItemType type = DriveItemType::personal;
   if (role.multiUser && role.maintainer) {
-    const QVariant answer = co_await drives.needs.shell.dialogs.Show(
+    const QVariant answer = co_await drives.needs.shell.dialogs.show(
         "wizard/DriveTypeDialog.qml", std::make_shared<DialogModel>());
     if (!answer.isValid()) co_return;
     type = driveItemTypeFromWire(answer.toString());
   }
-  if (alive && MayBegin(screen)) NewRun().begin(role, type);
+  if (alive && mayBegin(screen)) newRun().begin(role, type);
 }
 
 Task<> Wizard::startEditDrive(QPointer<QObject> screen, Drive drive) {
@@ -59,11 +59,11 @@ Task<> Wizard::startEditDrive(QPointer<QObject> screen, Drive drive) {
   } catch (const std::exception& error) {
     TsLog::w("ipc", "드라이브 설정을 읽지 못했다 id=" + drive.id, error);
   }
-  if (!alive || !MayBegin(screen)) co_return;
+  if (!alive || !mayBegin(screen)) co_return;
   if (!record) co_return co_await drives.dialogs.showDriveInfoFailed();
   DriveFormValues values = parseDriveInfo(*record);
   if (values.mount.mountType == kLocalDrive) values.mount.mountType = kNetworkDrive;
-  co_await NewRun().beginEdit(role, drive, *record, values);
+  co_await newRun().beginEdit(role, drive, *record, values);
 }
 
 Task<bool> Wizard::confirmLeave() {
@@ -75,15 +75,15 @@ Task<bool> Wizard::confirmLeave() {
   }
   const AppLocalizations texts = drives.needs.l10n.texts();
   Alert question("driveAdd.discard.dialog", texts.driveAddDiscardTitle());
-  question.Text(texts.driveAddDiscardBody())
-      .Button("driveAdd.discard.keep", texts.driveAddKeepEditing())
-      .Filled("driveAdd.discard.ok", texts.driveAddDiscard());
-  const bool discard = co_await drives.needs.shell.dialogs.Confirm(question);
+  question.withText(texts.driveAddDiscardBody())
+      .withButton("driveAdd.discard.keep", texts.driveAddKeepEditing())
+      .withFilled("driveAdd.discard.ok", texts.driveAddDiscard());
+  const bool discard = co_await drives.needs.shell.dialogs.confirm(question);
   if (discard && run) co_await run->discard();
   co_return discard;
 }
 
-Task<ProtocolSchemas> Wizard::SchemasOrNone(QString type, const char* log_tag) {
+Task<ProtocolSchemas> Wizard::schemasOrNone(QString type, const char* log_tag) {
   try {
     co_return co_await loadSchemas(type);
   } catch (const std::exception& error) {
@@ -94,14 +94,14 @@ Task<ProtocolSchemas> Wizard::SchemasOrNone(QString type, const char* log_tag) {
 
 Task<std::optional<JsonObject>> Wizard::askCredentials(Drive drive, QPointer<QObject> asker) {
   const QPointer alive(this);
-  const ProtocolSchemas schemas = co_await SchemasOrNone(drive.type, "ui");
+  const ProtocolSchemas schemas = co_await schemasOrNone(drive.type, "ui");
   if (!alive || !asker || !schemas.authForm) co_return JsonObject::GetEmptyObject();
   const CredentialQuestion question{drive, schemas.authForm, asker};
   co_return co_await promptDriveCredentials(drives, question);
 }
 
 Task<bool> Wizard::usesOAuth(Drive drive) {
-  const ProtocolSchemas schemas = co_await SchemasOrNone(drive.type, "browse");
+  const ProtocolSchemas schemas = co_await schemasOrNone(drive.type, "browse");
   co_return isOAuth(schemas.authType);
 }
 
@@ -109,11 +109,11 @@ Task<std::optional<JsonObject>> Wizard::askBrowseCredentials(Drive drive, bool s
   // Stands for the page, and ends when another is shown.
   auto page = std::make_unique<QObject>();
   const QPointer<QObject> asker(page.get());
-  drives.needs.shell.navigation.Watch(page.get(), [&page] { page.reset(); });
-  drives.needs.shell.signed_in.Watch(page.get(), [&page] { page.reset(); });
+  drives.needs.shell.navigation.watch(page.get(), [&page] { page.reset(); });
+  drives.needs.shell.signedIn.watch(page.get(), [&page] { page.reset(); });
   connect(this, &QObject::destroyed, page.get(), [&page] { page.reset(); });
 
-  const ProtocolSchemas schemas = co_await SchemasOrNone(drive.type, "browse");
+  const ProtocolSchemas schemas = co_await schemasOrNone(drive.type, "browse");
   if (!asker || !schemas.authForm) co_return std::nullopt;
   const CredentialQuestion question{drive, schemas.authForm, asker, "browse", savedRejected};
   co_return co_await promptDriveCredentials(drives, question);

@@ -38,10 +38,10 @@ class Wizard : public QObject {
   DriveAddController::EditObserver driveEdited = [](auto&&...) {};
 
  private:
-  DriveAddController& NewRun();
-  bool MayBegin(const QPointer<QObject>& screen) const;
+  DriveAddController& newRun();
+  bool mayBegin(const QPointer<QObject>& screen) const;
   // Without a form and of no known kind when the connector can't be asked.
-  Task<ProtocolSchemas> SchemasOrNone(QString type, const char* log_tag);
+  Task<ProtocolSchemas> schemasOrNone(QString type, const char* log_tag);
 
   std::shared_ptr<DriveAddController> run_;
 };

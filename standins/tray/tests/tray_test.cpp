@@ -30,14 +30,14 @@ class TrayTest : public testing::Test {
                                ui::helperTranslationsDir());
   }
   void TearDown() override {
-    if (HasFailure()) std::cerr << log_.Text();
+    if (HasFailure()) std::cerr << log_.text();
   }
 
   void Attach() {
     channel_.attach([this] { done_.push_back("quit"); });
     ASSERT_TRUE(RunUntil([&] { return StatusQuestions() > 0; }));
   }
-  int StatusQuestions() const { return log_.Count("recv op=get_status_ts"); }
+  int StatusQuestions() const { return log_.count("recv op=get_status_ts"); }
 
   // The helper's windows that are on the screen, as `xdotool` sees them.
   bool Shows(const std::string& geometry_pattern) const {
@@ -113,16 +113,16 @@ TEST_F(TrayTest, TheMenuWorksTheInterfaceAndQuitsWithTheDrivesUnmounted) {
   const std::string token = system.SignIn();
   const std::string id = system.agent.AddDrive(token, FolderRecord("Work", folder.path()));
   system.agent.Mount(token, id);
-  Await(channels_.agent().connect());
-  gate_.Set({ui::BootstrapStage::ready});
-  links_.sign_in.Set(ui::SignInKind::Success);
-  links_.read_token = [&] { return QString::fromStdString(token); };
-  links_.drives.Set(std::vector<ui::TrayDrive>{{"1", "R&D", true}, {"2", "Photos"}});
-  links_.recent_drives = [] { return QStringList{"1", "2"}; };
-  links_.open_in_browser = [&](const QString& guid) { done_.push_back("browse " + guid); };
+  await(channels_.agent().connect());
+  gate_.set({ui::BootstrapStage::ready});
+  links_.signIn.set(ui::SignInKind::Success);
+  links_.readToken = [&] { return QString::fromStdString(token); };
+  links_.drives.set(std::vector<ui::TrayDrive>{{"1", "R&D", true}, {"2", "Photos"}});
+  links_.recentDrives = [] { return QStringList{"1", "2"}; };
+  links_.openInBrowser = [&](const QString& guid) { done_.push_back("browse " + guid); };
   links_.logout = [&] {
     done_.push_back("logout");
-    return ui::Ready();
+    return ui::readyTask();
   };
   Attach();
   Refresh();
@@ -140,7 +140,7 @@ TEST_F(TrayTest, TheMenuWorksTheInterfaceAndQuitsWithTheDrivesUnmounted) {
   EXPECT_TRUE(Did("quit"));
   EXPECT_EQ(helper_->AwaitExit(), 0);
   system.agent.AwaitState(token, id, 0);
-  Await(channels_.agent().shutdown());
+  await(channels_.agent().shutdown());
 }
 
 TEST_F(TrayTest, BeforeTheStartIsOverItOnlyOpensAndQuits) {
@@ -154,12 +154,12 @@ TEST_F(TrayTest, BeforeTheStartIsOverItOnlyOpensAndQuits) {
 }
 
 TEST_F(TrayTest, TheMenuOpensAndStaysOpenThoughTheStatusHasChanged) {
-  gate_.Set({ui::BootstrapStage::ready});
+  gate_.set({ui::BootstrapStage::ready});
   Attach();
   Refresh();
-  links_.sign_in.Set(ui::SignInKind::Success);  // No message tells the helper.
+  links_.signIn.set(ui::SignInKind::Success);  // No message tells the helper.
   OpenMenu();
-  links_.sign_in.Set(ui::SignInKind::Ready);
+  links_.signIn.set(ui::SignInKind::Ready);
   Refresh();
   desktop_.Do("key Down Return");
   EXPECT_TRUE(Did("front"));
@@ -179,10 +179,10 @@ TEST_F(TrayTest, TheMenuStaysOpenThoughItHasJustBeenClosed) {
 }
 
 TEST_F(TrayTest, FollowsTheLanguage) {
-  gate_.Set({ui::BootstrapStage::ready});
+  gate_.set({ui::BootstrapStage::ready});
   Attach();
   for (const char* language : {"ja", "zh", "ko"}) {
-    locale_.Set(ui::Locale{language});
+    locale_.set(ui::Locale{language});
     EXPECT_TRUE(RunUntil([&] {
       return ReadFile("/proc/" + std::to_string(helper_->pid()) + "/maps")
                  .find(string_format("languages/Tessara_helper_%s.qm", language)) !=
@@ -213,7 +213,7 @@ class NotificationServer : public QDBusVirtualObject {
   bool handleMessage(const QDBusMessage& call, const QDBusConnection& bus) override {
     if (call.member() != "Notify") return bus.send(call.createReply(QStringList("body-markup")));
     const std::string body = call.arguments().value(4).toString().toStdString();
-    ui::PostToLoop([this, body] { bodies.push_back(body); });
+    ui::postToLoop([this, body] { bodies.push_back(body); });
     return bus.send(call.createReply(1u));
   }
 

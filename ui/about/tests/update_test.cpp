@@ -14,9 +14,9 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Await;
+using test::await;
 
-const auto Ok = test::ScriptedBackend::Ok;
+const auto Ok = test::ScriptedBackend::ok;
 const std::string kNewer = R"({"version":"4.0.100","download_url":"https://d.test/")";
 
 TEST(VersionTest, ComparesThreeNumbers) {
@@ -31,13 +31,13 @@ class UpdateTest : public testing::Test {
  protected:
   UpdateTest() { backend_.pages["latest/"] = Ok(kNewer + "}"); }
 
-  QString Check(bool manual) {
-    const UpdateCheckResult result = Await(checker_.check(manual));
+  QString check(bool manual) {
+    const UpdateCheckResult result = await(checker_.check(manual));
     if (const auto* offer = std::get_if<UpdateOffer>(&result))
       return offer->force ? "forced" : "offer";
     return std::holds_alternative<UpToDate>(result) ? "current" : "unknown";
   }
-  UpdateOfferHost::Needs HostNeeds() {
+  UpdateOfferHost::Needs hostNeeds() {
     return {clock_,
             shell_,
             l10n_,
@@ -45,12 +45,12 @@ class UpdateTest : public testing::Test {
             "Tessara",
             pending_,
             backend_.settings,
-            [this] { return guidance_.Wait(); },
+            [this] { return guidance_.wait(); },
             [this](const QString& text) { toasts_ << text; }};
   }
-  void PressPill() {
-    emit shell_.update_pill.pressed.changed();
-    test::Settle();
+  void pressPill() {
+    emit shell_.updatePill.pressed.changed();
+    test::settle();
   }
 
   test::FreshPrefs prefs_;
@@ -58,10 +58,10 @@ class UpdateTest : public testing::Test {
   test::ScriptedSettings backend_{clock_};
   std::optional<QString> token_ = "T";
   AgentSettings settings_{.autoUpdate = true};
-  std::function<Task<AgentSettings>()> read_settings_ = [this] { return Ready(settings_); };
-  UpdateChecker checker_{{clock_, VersionApi("https://api.test", backend_.Client()), "4.0.95",
+  std::function<Task<AgentSettings>()> read_settings_ = [this] { return readyTask(settings_); };
+  UpdateChecker checker_{{clock_, VersionApi("https://api.test", backend_.client()), "4.0.95",
                           [this] { return token_; }, [this] { return read_settings_(); },
-                          [] { return Ready(QString("desk")); }}};
+                          [] { return readyTask(QString("desk")); }}};
   PendingUpdateOffer pending_;
   Shell shell_{clock_};
   LocalizationScope l10n_{std::vector{Locale{"en"}}};
@@ -84,106 +84,106 @@ TEST_F(UpdateTest, EachAnswerHasItsResult) {
       {{}, "unknown"}};
   for (const auto& [answer, result] : cases) {
     backend_.pages["latest/"] = answer;
-    EXPECT_EQ(Check(true), result) << answer.body;
+    EXPECT_EQ(check(true), result) << answer.body;
   }
   token_.reset();
   backend_.requests.clear();
-  EXPECT_EQ(Check(true), "unknown");
+  EXPECT_EQ(check(true), "unknown");
   EXPECT_TRUE(backend_.requests.empty());
 }
 
 TEST_F(UpdateTest, TheUsersWishesHoldOnlyForAutomaticChecksOfAnOrdinaryUpdate) {
   settings_.skipVersion = "4.0.100";
-  EXPECT_EQ(Check(false) + " " + Check(true), "unknown offer");
+  EXPECT_EQ(check(false) + " " + check(true), "unknown offer");
   backend_.pages["latest/"] = Ok(kNewer + R"(,"force":true})");
-  EXPECT_EQ(Check(false), "forced");
+  EXPECT_EQ(check(false), "forced");
   settings_.autoUpdate = false;
-  EXPECT_EQ(Check(false), "unknown");
-  EXPECT_EQ(Check(true), "forced");
+  EXPECT_EQ(check(false), "unknown");
+  EXPECT_EQ(check(true), "forced");
   EXPECT_EQ(backend_.requests.back().query.front().second, "false");
 
   backend_.pages["4.0.95/"] = Ok(R"({"is_beta":true})");
-  EXPECT_EQ(Check(false), "forced");
+  EXPECT_EQ(check(false), "forced");
   EXPECT_EQ(backend_.requests.back().query.front().second, "true");
   backend_.requests.clear();
-  Check(false);
+  check(false);
   EXPECT_EQ(backend_.requests.size(), 1u);
 }
 
 TEST_F(UpdateTest, ChecksAtSignInAndTwelveHoursAfterEachCheck) {
   ManualVersionCheck manual([this] { return checker_.check(true); });
-  const UpdateScheduler scheduler({clock_, shell_.signed_in, checker_, pending_, manual});
+  const UpdateScheduler scheduler({clock_, shell_.signedIn, checker_, pending_, manual});
   const Completer<AgentSettings> late;
-  read_settings_ = [late] { return late.Wait(); };
-  shell_.signed_in.Set(true);
-  test::Settle();
-  shell_.signed_in.Set(false);
-  clock_.Advance(5s);
+  read_settings_ = [late] { return late.wait(); };
+  shell_.signedIn.set(true);
+  test::settle();
+  shell_.signedIn.set(false);
+  clock_.advance(5s);
   EXPECT_FALSE(pending_.state());
   EXPECT_EQ(clock_.pending(), 0);
 
-  shell_.signed_in.Set(true);
-  clock_.Advance(5s);
+  shell_.signedIn.set(true);
+  clock_.advance(5s);
   EXPECT_TRUE(pending_.state());
   pending_.clear();
-  late.Complete(settings_);
-  clock_.Advance(12h - 1s);
+  late.complete(settings_);
+  clock_.advance(12h - 1s);
   EXPECT_FALSE(pending_.state());
-  clock_.Advance(1s);
+  clock_.advance(1s);
   EXPECT_TRUE(pending_.state());
   backend_.pages.clear();
-  clock_.Advance(12h);
+  clock_.advance(12h);
   EXPECT_TRUE(pending_.state());
   EXPECT_EQ(clock_.pending(), 1);
-  shell_.signed_in.Set(false);
+  shell_.signedIn.set(false);
   EXPECT_FALSE(pending_.state());
 }
 
 TEST_F(UpdateTest, AHiddenWindowGivesOneNoticeAndARequiredUpdateWaitsForIt) {
-  std::optional<UpdateOfferHost> host(HostNeeds());
+  std::optional<UpdateOfferHost> host(hostNeeds());
   const UpdateOffer offer{"5.0.0", "4.0.95", "https://d.test/", "", false, true};
   for (int round = 0; round < 2; ++round) {
     pending_.clear();
-    pending_.Set(offer);
+    pending_.set(offer);
   }
   EXPECT_EQ(toasts_.join('|'), "Tessara 5.0.0 is available. Open Tessara to update.");
-  shell_.window_visible.Set(true);
-  PressPill();
+  shell_.windowVisible.set(true);
+  pressPill();
   EXPECT_FALSE(shell_.dialogs.top());
-  guidance_.Complete();
-  test::Settle();
+  guidance_.complete();
+  test::settle();
   EXPECT_TRUE(isUpdateDialogOpen(shell_.dialogs));
 
   host.reset();
-  EXPECT_FALSE(shell_.update_pill.state());
-  shell_.dialogs.DismissAll();
-  host.emplace(HostNeeds());
-  PressPill();
+  EXPECT_FALSE(shell_.updatePill.state());
+  shell_.dialogs.dismissAll();
+  host.emplace(hostNeeds());
+  pressPill();
   EXPECT_EQ(shell_.dialogs.state().size(), 1u);
   EXPECT_FALSE(host->state());
   shell_.dialogs.top()->close();
-  test::Settle();
+  test::settle();
 }
 
 TEST_F(UpdateTest, WithoutTheSettingsThereIsNoSkipping) {
   const Completer<IpcEnvelope> silent;
-  backend_.commands["get_settings"] = [silent] { return silent.Wait(); };
+  backend_.commands["get_settings"] = [silent] { return silent.wait(); };
   AgentSettingsController waiting(backend_.repository, backend_.gate, clock_);
   UpdateOfferHost host({clock_, shell_, l10n_, desktop_, "Tessara", pending_, waiting, nullptr,
                         [](const QString&) {}});
-  pending_.Set(UpdateOffer{"5.0.0", "4.0.95", "https://d.test/"});
-  PressPill();
-  PressPill();
-  clock_.Advance(5s);
+  pending_.set(UpdateOffer{"5.0.0", "4.0.95", "https://d.test/"});
+  pressPill();
+  pressPill();
+  clock_.advance(5s);
   ASSERT_TRUE(host.state());
   EXPECT_FALSE(host.state()->canSkip);
   host.choose(UpdatePopoverChoice::primary);
-  clock_.Advance(5s);
+  clock_.advance(5s);
   EXPECT_FALSE(host.state());
   EXPECT_EQ(desktop_.addresses.join(' '), "https://d.test/");
-  EXPECT_EQ(shell_.update_pill.state(), "Update Available: 5.0.0");
-  silent.Complete(test::Reply(-1));
-  test::Settle();
+  EXPECT_EQ(shell_.updatePill.state(), "Update Available: 5.0.0");
+  silent.complete(test::reply(-1));
+  test::settle();
 }
 
 TEST_F(UpdateTest, ReleaseNotesFallBackToTheWholeHistory) {
@@ -205,8 +205,8 @@ TEST_F(UpdateTest, ReleaseNotesFallBackToTheWholeHistory) {
                                   "Sum & more",
                                   {{improved, {"a"}}, {etc, {"b"}}, {added, {"c"}}, {etc, {"d"}}}},
                                  {"4.0", "(7"}};
-  const ReleaseNotesApi api("https://sso.test", backend_.Client());
-  EXPECT_TRUE(Await(api.fetchPreferring("https://sso.test/own/")) == expected);
+  const ReleaseNotesApi api("https://sso.test", backend_.client());
+  EXPECT_TRUE(await(api.fetchPreferring("https://sso.test/own/")) == expected);
   EXPECT_EQ(backend_.requests.back().url,
             "https://sso.test/product_history/Tessara3/?app=Tessara3");
   EXPECT_EQ(expected[0].buildText(), "12");

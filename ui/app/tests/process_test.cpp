@@ -25,16 +25,16 @@ TEST(AppShutdown, GivesUpOnAStepThatHangs) {
   const LogCapture log;
   test::ManualClock clock;
   const Completer<> hung;
-  AppShutdown shutdown(clock, {[&] { return hung.Wait(); }});
+  AppShutdown shutdown(clock, {[&] { return hung.wait(); }});
   const Task<> first = shutdown.run("SIGTERM");
   EXPECT_TRUE(shutdown.run("SIGINT").isReady());
-  clock.Advance(2999ms);
+  clock.advance(2999ms);
   EXPECT_FALSE(first.isReady());
-  clock.Advance(1ms);
+  clock.advance(1ms);
   EXPECT_TRUE(first.isReady());
-  EXPECT_TRUE(log.Has("3초를 넘겨") && !log.Has("SIGINT"));
-  hung.Complete();
-  test::Settle();
+  EXPECT_TRUE(log.has("3초를 넘겨") && !log.has("SIGINT"));
+  hung.complete();
+  test::settle();
 }
 
 TEST(AppShutdown, EndsAtAStepThatFails) {
@@ -42,8 +42,8 @@ TEST(AppShutdown, EndsAtAStepThatFails) {
   test::ManualClock clock;
   AppShutdown shutdown(clock, {[]() -> Task<> { throw std::runtime_error("first"); },
                                []() -> Task<> { throw std::runtime_error("second"); }});
-  test::Await(shutdown.run("SIGTERM"));
-  EXPECT_TRUE(log.Has("종료 정리 실패 | first") && !log.Has("second"));
+  test::await(shutdown.run("SIGTERM"));
+  EXPECT_TRUE(log.has("종료 정리 실패 | first") && !log.has("second"));
 }
 
 }  // namespace

@@ -9,37 +9,37 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Await;
+using test::await;
 using test::ScriptedBackend;
 
-const auto Ok = ScriptedBackend::Ok;
+const auto Ok = ScriptedBackend::ok;
 constexpr char kTfaAnswer[] = R"({"wait_for_tfa":true,"token":"T","url":"/tfa/"})";
 
 class AuthControllerTest : public testing::Test {
  protected:
-  QString State() const {
+  QString stateText() const {
     const std::optional<QString> message = auth_.state().message;
     return auth_.state().toString() + (message ? " " + *message : "");
   }
-  QString Login() {
-    Await(auth_.login("a+b@example.org", "p%41", true));
-    return State();
+  QString startLogin() {
+    await(auth_.login("a+b@example.org", "p%41", true));
+    return stateText();
   }
-  QString Resume() {
+  QString resume() {
     auth_.startOver();
-    test::Settle();
-    return State();
+    test::settle();
+    return stateText();
   }
-  void Social(const std::optional<QString>& message) {
-    backend_.socket->Send(message);
-    test::Settle();
+  void social(const std::optional<QString>& message) {
+    backend_.socket->send(message);
+    test::settle();
   }
 
   test::FreshPrefs prefs_;
   test::ManualClock clock_;
   ScriptedBackend backend_{clock_};
   TokenStore& tokens_ = backend_.account.tokens;
-  AuthController auth_{backend_.AuthNeeds()};
+  AuthController auth_{backend_.authNeeds()};
 };
 
 TEST_F(AuthControllerTest, SaysWhoIsAskingAndHandsTheTokenOver) {
@@ -47,7 +47,7 @@ TEST_F(AuthControllerTest, SaysWhoIsAskingAndHandsTheTokenOver) {
   qunsetenv("LC_ALL");
   qunsetenv("USER");
   qputenv("LOGNAME", "ann");
-  EXPECT_EQ(Login(), "Success()");
+  EXPECT_EQ(startLogin(), "Success()");
   const HttpRequest login = backend_.requests[0], session = backend_.requests[1];
   EXPECT_EQ(login.url, "https://api.test/api/v1/rest-auth/login/");
   EXPECT_THAT(
@@ -57,14 +57,14 @@ TEST_F(AuthControllerTest, SaysWhoIsAskingAndHandsTheTokenOver) {
           "&email=a%2Bb%40example.org&password=p%2541"));
   EXPECT_EQ(encodeQuery(session.headers),
             "Authorization=Token%20T&Orvel-Device-ID=desk&Orvel-Product=Tessara3&Orvel-Locale=ko");
-  EXPECT_EQ(backend_.Sent("set_tscore").at(0)["data"].ToText(),
+  EXPECT_EQ(backend_.sent("set_tscore").at(0)["data"].ToText(),
             R"({"force":false,"remember":true,"session":"S","token":"T"})");
   qputenv("LANG", "C.UTF-8");
   EXPECT_EQ(systemOrvelLocale(), "en");
 
-  EXPECT_FALSE(Await(auth_.buildAccountConsoleUrl()));
+  EXPECT_FALSE(await(auth_.buildAccountConsoleUrl()));
   backend_.pages["sso_guard/"] = Ok(R"({"guard":"G"})");
-  EXPECT_EQ(Await(auth_.buildAccountConsoleUrl())->toStdString(),
+  EXPECT_EQ(await(auth_.buildAccountConsoleUrl())->toStdString(),
             "https://sso.test/accounts/login/?next=%2F&email=a%2Bb%40example.org&sso=" +
                 tsSha3Hex("T-G"));
 }
@@ -87,7 +87,7 @@ TEST_F(AuthControllerTest, EachAnswerOfTheServerHasItsState) {
       {"products/", {500}, "Failed(network)"}};
   for (const auto& [page, answer, state] : cases) {
     const HttpResponse usual = std::exchange(backend_.pages[page], answer);
-    EXPECT_EQ(Login(), state) << answer.status << answer.body;
+    EXPECT_EQ(startLogin(), state) << answer.status << answer.body;
     backend_.pages[page] = usual;
   }
   EXPECT_FALSE(tokens_.readToken() || tokens_.readLoginEmail());
@@ -95,70 +95,70 @@ TEST_F(AuthControllerTest, EachAnswerOfTheServerHasItsState) {
 
 TEST_F(AuthControllerTest, EachAnswerOfTheAgentHasItsState) {
   auto& set_tscore = backend_.commands["set_tscore"];
-  set_tscore = ScriptedBackend::Unreachable;
-  EXPECT_EQ(Login(), "Failed(agentUnreachable)");
-  set_tscore = ScriptedBackend::Code(-1);
-  EXPECT_EQ(Login(), "Failed(agentRejected)");
-  set_tscore = ScriptedBackend::Code(-1004, R"({"err_msg":"plain"})");
-  EXPECT_EQ(Login(), "AnotherUserLoggedIn() plain");
-  Await(auth_.resolveAnotherUser(true));
-  EXPECT_EQ(State(), "Ready()");
-  EXPECT_TRUE(backend_.Sent("set_tscore").back().BoolAt("data/force"));
-  backend_.commands["get_device_id"] = ScriptedBackend::Code(-1);
-  EXPECT_EQ(Login(), "Failed(deviceIdUnavailable)");
+  set_tscore = ScriptedBackend::unreachable;
+  EXPECT_EQ(startLogin(), "Failed(agentUnreachable)");
+  set_tscore = ScriptedBackend::code(-1);
+  EXPECT_EQ(startLogin(), "Failed(agentRejected)");
+  set_tscore = ScriptedBackend::code(-1004, R"({"err_msg":"plain"})");
+  EXPECT_EQ(startLogin(), "AnotherUserLoggedIn() plain");
+  await(auth_.resolveAnotherUser(true));
+  EXPECT_EQ(stateText(), "Ready()");
+  EXPECT_TRUE(backend_.sent("set_tscore").back().BoolAt("data/force"));
+  backend_.commands["get_device_id"] = ScriptedBackend::code(-1);
+  EXPECT_EQ(startLogin(), "Failed(deviceIdUnavailable)");
   EXPECT_FALSE(tokens_.readToken());
 }
 
 TEST_F(AuthControllerTest, OnlyATokenThatTheAgentDoesNotKnowIsDropped) {
-  backend_.PassGate();
+  backend_.passGate();
   tokens_.writeToken("old");
-  for (const auto& answer : {ScriptedBackend::Code(-1), {ScriptedBackend::Unreachable}}) {
+  for (const auto& answer : {ScriptedBackend::code(-1), {ScriptedBackend::unreachable}}) {
     backend_.commands["query_tscore"] = answer;
-    EXPECT_EQ(Resume(), "Ready()");
+    EXPECT_EQ(resume(), "Ready()");
     EXPECT_EQ(tokens_.readToken(), "old");
   }
-  backend_.commands["query_tscore"] = ScriptedBackend::Code(-1001);
-  EXPECT_EQ(Resume(), "Ready()");
+  backend_.commands["query_tscore"] = ScriptedBackend::code(-1001);
+  EXPECT_EQ(resume(), "Ready()");
   EXPECT_FALSE(tokens_.readToken() || tokens_.wasSignedOut());
-  EXPECT_TRUE(backend_.Sent("set_tscore").empty());
+  EXPECT_TRUE(backend_.sent("set_tscore").empty());
 
   backend_.legacy = {"old@example.org", "imported"};
-  EXPECT_EQ(Resume(), "Success()");
-  EXPECT_EQ(backend_.Sent("set_tscore").at(0).TextAt("owner"), "imported");
-  EXPECT_EQ(backend_.account.last_email.state(), "old@example.org");
+  EXPECT_EQ(resume(), "Success()");
+  EXPECT_EQ(backend_.sent("set_tscore").at(0).TextAt("owner"), "imported");
+  EXPECT_EQ(backend_.account.lastEmail.state(), "old@example.org");
   tokens_.clear(true);
-  EXPECT_EQ(Resume(), "Ready()");
+  EXPECT_EQ(resume(), "Ready()");
 }
 
 TEST_F(AuthControllerTest, AnAgentThatGetsReadyLateIsNoticed) {
-  backend_.commands["get_agent_status"] = ScriptedBackend::Code(3);
+  backend_.commands["get_agent_status"] = ScriptedBackend::code(3);
   backend_.gate.start();
   ASSERT_TRUE(test::RunUntil([&] { return auth_.state().checkingNetwork(); }));
-  clock_.Advance(130s);
-  EXPECT_EQ(State(), "ServiceUnavailable(agentNotReady)");
-  backend_.commands["get_agent_status"] = ScriptedBackend::Code(6);
-  clock_.Advance(5s);
-  EXPECT_TRUE(test::RunUntil([&] { return State() == "Ready()"; }));
+  clock_.advance(130s);
+  EXPECT_EQ(stateText(), "ServiceUnavailable(agentNotReady)");
+  backend_.commands["get_agent_status"] = ScriptedBackend::code(6);
+  clock_.advance(5s);
+  EXPECT_TRUE(test::RunUntil([&] { return stateText() == "Ready()"; }));
   EXPECT_EQ(clock_.pending(), 0);
 }
 
 TEST_F(AuthControllerTest, ApprovalIsPolledForThreeMinutes) {
   backend_.pages["login/"] = Ok(kTfaAnswer);
   backend_.pages["devices/"] = Ok(R"({"count":2,"results":[{"is_active":true}]})");
-  EXPECT_EQ(Login(), "AwaitingTfa(180s)");
+  EXPECT_EQ(startLogin(), "AwaitingTfa(180s)");
   EXPECT_EQ(auth_.state().url, "https://sso.test/tfa/");
-  clock_.Advance(179s);
-  EXPECT_EQ(State(), "AwaitingTfa(1s)");
+  clock_.advance(179s);
+  EXPECT_EQ(stateText(), "AwaitingTfa(1s)");
   EXPECT_EQ(backend_.requests.size(), 1 + 59u);
-  clock_.Advance(1s);
-  EXPECT_EQ(State(), "TfaExpired()");
+  clock_.advance(1s);
+  EXPECT_EQ(stateText(), "TfaExpired()");
   EXPECT_EQ(clock_.pending(), 0);
 
-  Login();
-  clock_.Advance(7s);
+  startLogin();
+  clock_.advance(7s);
   backend_.pages["devices/"] = Ok(R"({"count":1,"results":[{"is_active":true}]})");
-  clock_.Advance(2s);
-  EXPECT_EQ(State(), "Success()");
+  clock_.advance(2s);
+  EXPECT_EQ(stateText(), "Success()");
 }
 
 TEST_F(AuthControllerTest, TheFirstWordOfThePushChannelDecides) {
@@ -169,33 +169,33 @@ TEST_F(AuthControllerTest, TheFirstWordOfThePushChannelDecides) {
       {R"({"code":0})", "Failed(socialFailed)"},
       {R"({"code":0,"token":"T"})", "Success()"}};
   for (const auto& [message, state] : cases) {
-    Spawn(auth_.loginWithSocial(SocialProvider::apple, true));
-    test::Settle();
-    for (const char* noise : {"no JSON", "[1]", R"({"token":"T"})"}) Social(noise);
-    EXPECT_EQ(State(), "AwaitingSocial(apple)");
-    Social(message);
-    EXPECT_EQ(State(), state);
+    spawn(auth_.loginWithSocial(SocialProvider::apple, true));
+    test::settle();
+    for (const char* noise : {"no JSON", "[1]", R"({"token":"T"})"}) social(noise);
+    EXPECT_EQ(stateText(), "AwaitingSocial(apple)");
+    social(message);
+    EXPECT_EQ(stateText(), state);
     EXPECT_TRUE(backend_.socket->closed);
   }
   EXPECT_EQ(tokens_.readLoginEmail(), "");
 }
 
 TEST_F(AuthControllerTest, ASocialSignInRunsOutAndATokenBesideACancelIsDropped) {
-  Spawn(auth_.loginWithSocial(SocialProvider::google, true));
-  test::Settle();
+  spawn(auth_.loginWithSocial(SocialProvider::google, true));
+  test::settle();
   EXPECT_THAT(auth_.state().url.toStdString(),
               testing::StartsWith("https://sso.test/accounts/google/login/?process=login"
                                   "&next=%2Fauth_completed%2Fk%3Fguid%3Ddesk%26app"));
-  clock_.Advance(300s);
-  EXPECT_EQ(State(), "Failed(socialFailed)");
+  clock_.advance(300s);
+  EXPECT_EQ(stateText(), "Failed(socialFailed)");
 
-  Spawn(auth_.loginWithSocial(SocialProvider::google, true));
-  test::Settle();
-  backend_.socket->Send(R"({"code":0,"token":"T"})");
+  spawn(auth_.loginWithSocial(SocialProvider::google, true));
+  test::settle();
+  backend_.socket->send(R"({"code":0,"token":"T"})");
   auth_.cancelSocial();
-  test::Settle();
-  EXPECT_EQ(State(), "Ready()");
-  EXPECT_TRUE(backend_.Sent("set_tscore").empty());
+  test::settle();
+  EXPECT_EQ(stateText(), "Ready()");
+  EXPECT_TRUE(backend_.sent("set_tscore").empty());
 }
 
 }  // namespace

@@ -13,14 +13,14 @@ namespace test {
 
 class ScriptedSocket : public ui::AppWebSocket {
  public:
-  ui::Task<std::optional<QString>> next() override { return next_.Wait(); }
+  ui::Task<std::optional<QString>> next() override { return next_.wait(); }
   void close() override {
     closed = true;
-    Send(std::nullopt);
+    send(std::nullopt);
   }
   // Nothing ends it.
-  void Send(std::optional<QString> message) {
-    std::exchange(next_, {}).Complete(std::move(message));
+  void send(std::optional<QString> message) {
+    std::exchange(next_, {}).complete(std::move(message));
   }
 
   bool closed = false;
@@ -32,43 +32,43 @@ class ScriptedSocket : public ui::AppWebSocket {
 struct ScriptedBackend {
   using AgentAnswer = std::function<ui::Task<ui::IpcEnvelope>()>;
 
-  static AgentAnswer Code(int code, const std::string& data = "{}") {
-    return [=] { return ui::Ready(Reply(code, JsonObject(data))); };
+  static AgentAnswer code(int code, const std::string& data = "{}") {
+    return [=] { return ui::readyTask(reply(code, JsonObject(data))); };
   }
-  static ui::Task<ui::IpcEnvelope> Unreachable() {
-    co_await ui::Ready();
+  static ui::Task<ui::IpcEnvelope> unreachable() {
+    co_await ui::readyTask();
     throw ui::AgentChannelException("down");
   }
-  static ui::HttpResponse Ok(const std::string& body) { return {200, body, ""}; }
+  static ui::HttpResponse ok(const std::string& body) { return {200, body, ""}; }
 
   explicit ScriptedBackend(ui::Clock& clock) : clock(clock) {
-    agent->on_send = [this](const JsonObject& request) {
+    agent->onSend = [this](const JsonObject& request) {
       const auto known = commands.find(request.TextAt("cmd"));
-      return known == commands.end() ? ui::Ready(Reply(0)) : known->second();
+      return known == commands.end() ? ui::readyTask(reply(0)) : known->second();
     };
   }
 
-  void PassGate() {
+  void passGate() {
     gate.start();
     if (!RunUntil([&] { return gate.state().ready(); })) throw std::runtime_error("No gate.");
-    Settle();
+    settle();
   }
 
-  std::vector<JsonObject> Sent(const std::string& command) const {
+  std::vector<JsonObject> sent(const std::string& command) const {
     std::vector<JsonObject> found = agent->sent;
     std::erase_if(found, [&](const JsonObject& sent) { return sent.TextAt("cmd") != command; });
     return found;
   }
 
-  ui::AppRequestClient Client() {
-    return {[this](ui::HttpRequest request) { return Serve(std::move(request)); }};
+  ui::AppRequestClient client() {
+    return {[this](ui::HttpRequest request) { return serve(std::move(request)); }};
   }
 
-  ui::AuthController::Needs AuthNeeds() {
-    const ui::AuthApi api("https://api.test", Client());
+  ui::AuthController::Needs authNeeds() {
+    const ui::AuthApi api("https://api.test", client());
     const auto connect = [this](QUrl) {
       socket = std::make_shared<ScriptedSocket>();
-      return ui::Ready(std::shared_ptr<ui::AppWebSocket>(socket));
+      return ui::readyTask(std::shared_ptr<ui::AppWebSocket>(socket));
     };
     const ui::Flavor flavor{.ssoServer = "https://sso.test", .pushServer = "wss://push.test"};
     return {clock,
@@ -83,14 +83,14 @@ struct ScriptedBackend {
 
   ui::Clock& clock;
   std::map<std::string, AgentAnswer> commands = {
-      {"get_agent_status", Code(6)},
-      {"get_device_id", Code(0, R"({"data":{"guid":"desk"}})")},
-      {"get_settings", Code(0, R"({"data":{"auto_update":true,"cache_size":7}})")}};
+      {"get_agent_status", code(6)},
+      {"get_device_id", code(0, R"({"data":{"guid":"desk"}})")},
+      {"get_settings", code(0, R"({"data":{"auto_update":true,"cache_size":7}})")}};
   // By the end of the path. Status 0, or no entry, is no answer.
   std::map<QString, ui::HttpResponse> pages = {
-      {"login/", Ok(R"({"code":0,"token":"T"})")},
+      {"login/", ok(R"({"code":0,"token":"T"})")},
       {"products/", {200, "", "X-Orvel-Session-Key: S\r\n"}},
-      {"push_channel/", Ok(R"({"channel_id":"c","channel_lookup_key":"k"})")}};
+      {"push_channel/", ok(R"({"channel_id":"c","channel_lookup_key":"k"})")}};
   std::vector<ui::HttpRequest> requests;
   std::shared_ptr<ScriptedSocket> socket;
   std::optional<ui::LegacyCredentials> legacy;
@@ -101,7 +101,7 @@ struct ScriptedBackend {
   ui::Account account;
 
  private:
-  ui::Task<ui::HttpResponse> Serve(ui::HttpRequest request) {
+  ui::Task<ui::HttpResponse> serve(ui::HttpRequest request) {
     requests.push_back(request);
     ui::HttpResponse response;
     for (const auto& [end, page] : pages) {

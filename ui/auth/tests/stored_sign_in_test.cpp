@@ -27,7 +27,7 @@ TEST_F(TokenStoreTest, OnlyAKeptTokenOutlivesTheProcess) {
   store_.writeToken("kept-é");
   EXPECT_EQ(TokenStore().readToken(), "kept-é");
   EXPECT_FALSE(store_.wasSignedOut());
-  EXPECT_THAT(test::ReadFile(prefs_.File()), testing::Not(testing::HasSubstr("kept")));
+  EXPECT_THAT(test::ReadFile(prefs_.file()), testing::Not(testing::HasSubstr("kept")));
 }
 
 TEST_F(TokenStoreTest, TheLastAddressBecomesTheSuggestionOnlyWhereThereIsNone) {

@@ -13,9 +13,9 @@
 namespace ui {
 
 namespace fs = std::filesystem;
-using ::test::Await;
+using ::test::await;
 
-DiskTree TreeOf(const std::string& folder) {
+DiskTree treeOf(const std::string& folder) {
   DiskTree tree;
   for (const fs::directory_entry& entry : fs::recursive_directory_iterator(folder)) {
     const std::string path = entry.path().lexically_relative(folder);
@@ -30,7 +30,7 @@ DiskTree TreeOf(const std::string& folder) {
   return tree;
 }
 
-void WriteTree(const std::string& folder, const DiskTree& tree) {
+void writeTree(const std::string& folder, const DiskTree& tree) {
   for (const auto& [path, content] : tree) {
     if (path.ends_with('/')) {
       fs::create_directories(folder + "/" + path);
@@ -40,7 +40,7 @@ void WriteTree(const std::string& folder, const DiskTree& tree) {
   }
 }
 
-void WriteHugeFile(const std::string& path) {
+void writeHugeFile(const std::string& path) {
   ::test::WriteFile(path, "");
   fs::resize_file(path, 4LL << 30);
 }
@@ -71,41 +71,42 @@ void PrintTo(Remote::Kind kind, std::ostream* out) {
 BrowserTest::BrowserTest() {
   fake::ShortenPauses();
   const ::test::FreshPrefs fresh;
-  Restart();
+  restart();
   browser_->downloadDir.set(QString::fromStdString(downloads_.path()));
 }
 
-BrowserTest::~BrowserTest() { ShutDown(); }
+BrowserTest::~BrowserTest() { shutDown(); }
 
-void BrowserTest::ShutDown() {
+void BrowserTest::shutDown() {
   if (!browser_) return;
-  Await(browser_->transfers.cancelAll());
-  Await(browser_->closeAll());
+  await(browser_->transfers.cancelAll());
+  await(browser_->closeAll());
 }
 
-void BrowserTest::Restart() {
-  ShutDown();
+void BrowserTest::restart() {
+  shutDown();
   const auto drive_of = [this](QString guid) {
     std::optional<Drive> drive;
     if (records_.contains(guid))
       drive = {.id = guid, .guid = guid, .name = guid, .itemType = drives_type_};
-    return Ready(drive);
+    return readyTask(drive);
   };
   const auto save = [this](Drive drive, JsonObject info) {
     ++saves_;
     if (save_code_ == 0) records_[drive.id] = info;
-    return Ready(save_code_);
+    return readyTask(save_code_);
   };
-  browser_.emplace(clock_, l10n_,
-                   DriveDirectory{.driveOf = drive_of,
-                                  .loadInfo = [this](QString id) { return Ready(records_.at(id)); },
-                                  .saveDrive = save,
-                                  .needsTeamSetup = [](const Drive&) { return false; },
-                                  .deviceGuid = [] { return Ready(QString("this-device")); },
-                                  .accountToken = [this] { return Ready(account_token_); }});
+  browser_.emplace(
+      clock_, l10n_,
+      DriveDirectory{.driveOf = drive_of,
+                     .loadInfo = [this](QString id) { return readyTask(records_.at(id)); },
+                     .saveDrive = save,
+                     .needsTeamSetup = [](const Drive&) { return false; },
+                     .deviceGuid = [] { return readyTask(QString("this-device")); },
+                     .accountToken = [this] { return readyTask(account_token_); }});
 }
 
-void BrowserTest::AddDrive(const QString& name, const ::test::DriveSpec& storage) {
+void BrowserTest::addDrive(const QString& name, const ::test::DriveSpec& storage) {
   records_[name] = JsonOf({{"type", storage.type},
                            {"protocol_info", JsonOf({{"pid", "test"}})},
                            {"connect_info", JsonObject(storage.sign_in)},
@@ -113,34 +114,34 @@ void BrowserTest::AddDrive(const QString& name, const ::test::DriveSpec& storage
                            {"mount_info", JsonOf({{"remote_path", storage.root_path}})}});
 }
 
-void BrowserTest::Open(const QString& drive) {
-  Await(browser_->controller.openDrive(drive));
-  EXPECT_EQ(ErrorText(shown().error) + ErrorText(browser_->controller.state().error), "");
+void BrowserTest::open(const QString& drive) {
+  await(browser_->controller.openDrive(drive));
+  EXPECT_EQ(errorText(shown().error) + errorText(browser_->controller.state().error), "");
 }
 
-void BrowserTest::Enter(const QString& folder) {
-  Await(browser_->controller.enterFolder(Entry(folder)));
+void BrowserTest::enter(const QString& folder) {
+  await(browser_->controller.enterFolder(entry(folder)));
 }
 
-QStringList BrowserTest::Names() const {
+QStringList BrowserTest::names() const {
   QStringList names;
   for (const FileEntryRef& entry : browseVisibleEntries(shown())) names.append(entry->name);
   return names;
 }
 
-FileEntry BrowserTest::Entry(const QString& name) const {
+FileEntry BrowserTest::entry(const QString& name) const {
   const auto found = std::ranges::find(shown().entries, name, &FileEntry::name);
   if (found == shown().entries.end()) throw std::runtime_error("not listed: " + name.toStdString());
   return **found;
 }
 
-BrowseBatch BrowserTest::Select(const QStringList& names) {
+BrowseBatch BrowserTest::select(const QStringList& names) {
   browser_->controller.clearSelection();
-  for (const QString& name : names) browser_->controller.toggleSelect(Entry(name).path);
+  for (const QString& name : names) browser_->controller.toggleSelect(entry(name).path);
   return browser_->controller.selectedBatch();
 }
 
-void BrowserTest::AfterNextListing(std::function<void()> action) {
+void BrowserTest::afterNextListing(std::function<void()> action) {
   auto* const once = new QObject(&browser_->events);
   QObject::connect(&browser_->events, &TsbrEvents::chunk, once, [this, once, action] {
     browser_->events.disconnect(once);
@@ -148,31 +149,31 @@ void BrowserTest::AfterNextListing(std::function<void()> action) {
   });
 }
 
-BrowseUploadPlan BrowserTest::Plan(const QStringList& paths) {
+BrowseUploadPlan BrowserTest::planUpload(const QStringList& paths) {
   QStringList files, folders;
   for (const QString& path : paths) {
     const QString whole = QString::fromStdString(local_ / path.toStdString());
-    (Await(browser_->local.isDirectory(whole)) ? folders : files).append(whole);
+    (await(browser_->local.isDirectory(whole)) ? folders : files).append(whole);
   }
-  return Await(
+  return await(
       browser_->transfers.planUploads(shown().driveGuid, "label", shown().path, files, folders));
 }
 
-BrowseFailures BrowserTest::Upload(const QStringList& paths, BrowseConflictChoice choice) {
-  return Await(browser_->transfers.startUploads(Plan(paths), choice));
+BrowseFailures BrowserTest::upload(const QStringList& paths, BrowseConflictChoice choice) {
+  return await(browser_->transfers.startUploads(planUpload(paths), choice));
 }
 
-BrowseFailures BrowserTest::Download(const QStringList& names) {
-  return Await(
-      browser_->transfers.downloadEntries(shown().driveGuid, "label", Select(names).entries));
+BrowseFailures BrowserTest::download(const QStringList& names) {
+  return await(
+      browser_->transfers.downloadEntries(shown().driveGuid, "label", select(names).entries));
 }
 
-void BrowserTest::AwaitTransfers() {
+void BrowserTest::awaitTransfers() {
   ASSERT_TRUE(::test::RunUntil([&] { return browser_->transfers.state().activeCount == 0; },
                                std::chrono::minutes(3)));
 }
 
-std::map<QString, QString> BrowserTest::FailedRows() const {
+std::map<QString, QString> BrowserTest::failedRows() const {
   std::map<QString, QString> failed;
   for (const auto& row : browser_->transfers.state().transfers) {
     if (row->status == BrowseTransferStatus::failed) failed[row->remotePath] = row->errorMessage;
@@ -180,11 +181,11 @@ std::map<QString, QString> BrowserTest::FailedRows() const {
   return failed;
 }
 
-void BrowserTest::RetryFailedRows() {
+void BrowserTest::retryFailedRows() {
   for (const auto& row : browser_->transfers.state().liveRows()) {
-    Await(browser_->transfers.retry(row->key()));
+    await(browser_->transfers.retry(row->key()));
   }
-  AwaitTransfers();
+  awaitTransfers();
 }
 
 }  // namespace ui

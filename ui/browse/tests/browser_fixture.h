@@ -16,10 +16,10 @@ namespace ui {
 
 // Every file below a folder with its content; a folder is "name/" with none.
 using DiskTree = std::map<std::string, std::string>;
-DiskTree TreeOf(const std::string& folder);
-void WriteTree(const std::string& folder, const DiskTree& tree);
+DiskTree treeOf(const std::string& folder);
+void writeTree(const std::string& folder, const DiskTree& tree);
 // So large that no transfer of it ends before the test has stepped in; it takes no space.
-void WriteHugeFile(const std::string& path);
+void writeHugeFile(const std::string& path);
 
 // A storage whose files the test can see on the disk.
 struct Remote {
@@ -39,30 +39,30 @@ class BrowserTest : public testing::Test {
   ~BrowserTest() override;
 
   // Ends the browser as a shutdown does, and makes a new one with the same preferences and drives.
-  void Restart();
+  void restart();
   // The name is also its guid and its id.
-  void AddDrive(const QString& name, const ::test::DriveSpec& storage);
-  void Open(const QString& drive);
-  void Enter(const QString& folder);
+  void addDrive(const QString& name, const ::test::DriveSpec& storage);
+  void open(const QString& drive);
+  void enter(const QString& folder);
 
   const BrowserState& shown() const { return browser_->controller.value(); }
-  QStringList Names() const;
-  FileEntry Entry(const QString& name) const;
-  BrowseBatch Select(const QStringList& names);
+  QStringList names() const;
+  FileEntry entry(const QString& name) const;
+  BrowseBatch select(const QStringList& names);
 
   // Runs `action` once, when the server has listed a folder that is not empty and the browser has
   // yet to act on that.
-  void AfterNextListing(std::function<void()> action);
+  void afterNextListing(std::function<void()> action);
 
   // Both only queue. Paths are below local_.
-  BrowseFailures Upload(const QStringList& paths,
+  BrowseFailures upload(const QStringList& paths,
                         BrowseConflictChoice choice = BrowseConflictChoice::skip);
-  BrowseUploadPlan Plan(const QStringList& paths);
-  BrowseFailures Download(const QStringList& names);
-  void AwaitTransfers();
+  BrowseUploadPlan planUpload(const QStringList& paths);
+  BrowseFailures download(const QStringList& names);
+  void awaitTransfers();
   // Their messages, by remote path.
-  std::map<QString, QString> FailedRows() const;
-  void RetryFailedRows();
+  std::map<QString, QString> failedRows() const;
+  void retryFailedRows();
 
   SystemClock clock_;
   LocalizationScope l10n_{{Locale{"en"}}};
@@ -76,13 +76,13 @@ class BrowserTest : public testing::Test {
   std::optional<Browser> browser_;
 
  private:
-  void ShutDown();
+  void shutDown();
 };
 
 // The same on each kind of Remote, with its drive "Work".
 class EveryRemote : public BrowserTest, public testing::WithParamInterface<Remote::Kind> {
  protected:
-  EveryRemote() { AddDrive("Work", remote_.storage->Drive()); }
+  EveryRemote() { addDrive("Work", remote_.storage->Drive()); }
 
   Remote remote_{GetParam()};
 };

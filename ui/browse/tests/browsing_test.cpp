@@ -11,16 +11,16 @@ namespace ui {
 namespace {
 
 namespace fs = std::filesystem;
-using ::test::Await;
+using ::test::await;
 using ::test::Exists;
 using ::test::WriteFile;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 template <class T>
-bool FailsAs(FileOpErrorKind kind, Task<T> task) {
+bool failsAs(FileOpErrorKind kind, Task<T> task) {
   try {
-    Await(std::move(task));
+    await(std::move(task));
   } catch (const FileOpException& error) {
     return error.kind == kind;
   }
@@ -29,40 +29,40 @@ bool FailsAs(FileOpErrorKind kind, Task<T> task) {
 
 class LocalDrive : public BrowserTest {
  protected:
-  LocalDrive() { AddDrive("Work", remote_.storage->Drive()); }
+  LocalDrive() { addDrive("Work", remote_.storage->Drive()); }
   Remote remote_{Remote::Kind::kFolder};
 };
 
 TEST_P(EveryRemote, ADriveOpensAtItsLastFolderOrTheNearestAboveIt) {
-  WriteTree(remote_.root, {{"a/b/c/file", "x"}, {"other", "y"}});
-  Open("Work");
-  EXPECT_THAT(Names(), ElementsAre("a", "other"));
-  for (const char* folder : {"a", "b", "c"}) Enter(folder);
-  Await(browser_->controller.navigateTo(2));
-  Restart();
-  Open("Work");
+  writeTree(remote_.root, {{"a/b/c/file", "x"}, {"other", "y"}});
+  open("Work");
+  EXPECT_THAT(names(), ElementsAre("a", "other"));
+  for (const char* folder : {"a", "b", "c"}) enter(folder);
+  await(browser_->controller.navigateTo(2));
+  restart();
+  open("Work");
   EXPECT_EQ(shown().path, "a/b");
-  EXPECT_THAT(Names(), ElementsAre("c"));
+  EXPECT_THAT(names(), ElementsAre("c"));
 
   browser_->controller.goHome();
   fs::remove_all(remote_ / "a/b");
-  Open("Work");
+  open("Work");
   EXPECT_EQ(shown().path, "a");
 
   browser_->resumeLastPath.set(false);
-  Restart();
-  Open("Work");
+  restart();
+  open("Work");
   EXPECT_EQ(shown().path, "");
 }
 
 TEST_F(LocalDrive, OrderFilterAndSelectionActOnTheRightRows) {
-  WriteTree(remote_.root,
+  writeTree(remote_.root,
             {{"z/", ""}, {"B.txt", "22"}, {"a.txt", "22"}, {"c.pdf", "333"}, {"d.txt", ""}});
-  Open("Work");
+  open("Work");
   BrowseController& browser = browser_->controller;
-  EXPECT_THAT(Names(), ElementsAre("z", "a.txt", "B.txt", "c.pdf", "d.txt"));
+  EXPECT_THAT(names(), ElementsAre("z", "a.txt", "B.txt", "c.pdf", "d.txt"));
   browser.setSort(BrowserSortField::size, SortDirection::descending);
-  EXPECT_THAT(Names(), ElementsAre("z", "c.pdf", "a.txt", "B.txt", "d.txt"));
+  EXPECT_THAT(names(), ElementsAre("z", "c.pdf", "a.txt", "B.txt", "d.txt"));
   browser.setSort(BrowserSortField::name, SortDirection::descending);
 
   browser.toggleSelect("z");
@@ -73,43 +73,43 @@ TEST_F(LocalDrive, OrderFilterAndSelectionActOnTheRightRows) {
   EXPECT_TRUE(browser_->actions().state().canDelete && !browser_->actions().state().canRename);
 
   fs::remove(remote_ / "d.txt");
-  Await(browser.refresh());
-  EXPECT_THAT(Names(), ElementsAre("B.txt", "a.txt"));
+  await(browser.refresh());
+  EXPECT_THAT(names(), ElementsAre("B.txt", "a.txt"));
   EXPECT_THAT(shown().selectedPaths.paths(), ElementsAre("z", "a.txt", "B.txt"));
 }
 
 TEST_F(LocalDrive, ALongListingComesSortedAndOnlyTheNewestOneIsShown) {
   for (int i = 0; i < 1700; ++i) WriteFile(remote_ / ("long/" + std::to_string(i)), "");
-  Open("Work");
-  const Task<> superseded = browser_->controller.enterFolder(Entry("long"));
-  Await(browser_->controller.navigateTo(0));
+  open("Work");
+  const Task<> superseded = browser_->controller.enterFolder(entry("long"));
+  await(browser_->controller.navigateTo(0));
   EXPECT_TRUE(::test::RunUntil([&] { return superseded.isReady(); }));
-  EXPECT_THAT(Names(), ElementsAre("long"));
-  Enter("long");
+  EXPECT_THAT(names(), ElementsAre("long"));
+  enter("long");
   EXPECT_EQ(shown().loaded, 1700);
-  EXPECT_TRUE(Names().size() == 1700 && std::ranges::is_sorted(Names()));
+  EXPECT_TRUE(names().size() == 1700 && std::ranges::is_sorted(names()));
 }
 
 TEST_P(EveryRemote, NoChangeReplacesWhatWasMadeElsewhereSinceTheListing) {
-  WriteTree(remote_.root,
+  writeTree(remote_.root,
             {{"a.txt", "mine"}, {"a (1).txt", "also mine"}, {"dir/x", "x"}, {"to/", ""}});
-  Open("Work");
-  WriteTree(
+  open("Work");
+  writeTree(
       remote_.root,
       {{"Caf\u00e9", "theirs"}, {"full/keep", "k"}, {"to/A.TXT", "theirs"}, {"to/dir/keep", "k"}});
-  const DiskTree before = TreeOf(remote_.root);
+  const DiskTree before = treeOf(remote_.root);
   BrowseController& browser = browser_->controller;
   constexpr auto kTaken = FileOpErrorKind::alreadyExists;
-  EXPECT_TRUE(FailsAs(kTaken, browser.rename("Work", Entry("a.txt"), "cafe\u0301")));
-  EXPECT_TRUE(FailsAs(kTaken, browser.rename("Work", Entry("dir"), "full")));
-  EXPECT_TRUE(FailsAs(kTaken, browser.createFolder("Work", "", "FULL")));
-  EXPECT_EQ(TreeOf(remote_.root), before);
+  EXPECT_TRUE(failsAs(kTaken, browser.rename("Work", entry("a.txt"), "cafe\u0301")));
+  EXPECT_TRUE(failsAs(kTaken, browser.rename("Work", entry("dir"), "full")));
+  EXPECT_TRUE(failsAs(kTaken, browser.createFolder("Work", "", "FULL")));
+  EXPECT_EQ(treeOf(remote_.root), before);
 
-  EXPECT_THAT(Await(browser.moveSelected(Select({"a.txt", "a (1).txt", "dir"}), "to")), IsEmpty());
-  Await(browser.rename("Work", Entry("to"), "To"));
-  Await(browser.createFolder("Work", "", "a\\b"));
-  EXPECT_THAT(Names(), ElementsAre("a\\b", "To"));
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"Caf\u00e9", "theirs"},
+  EXPECT_THAT(await(browser.moveSelected(select({"a.txt", "a (1).txt", "dir"}), "to")), IsEmpty());
+  await(browser.rename("Work", entry("to"), "To"));
+  await(browser.createFolder("Work", "", "a\\b"));
+  EXPECT_THAT(names(), ElementsAre("a\\b", "To"));
+  EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"Caf\u00e9", "theirs"},
                                             {"full/keep", "k"},
                                             {"a\\b/", ""},
                                             {"To/A.TXT", "theirs"},
@@ -120,31 +120,31 @@ TEST_P(EveryRemote, NoChangeReplacesWhatWasMadeElsewhereSinceTheListing) {
 }
 
 TEST_P(EveryRemote, NorWhatIsMadeWhileABatchIsMoved) {
-  WriteTree(remote_.root, {{"1", "mine"}, {"2", "mine"}, {"to/other", "o"}});
-  Open("Work");
+  writeTree(remote_.root, {{"1", "mine"}, {"2", "mine"}, {"to/other", "o"}});
+  open("Work");
   // First the source is listed, and then the destination.
-  AfterNextListing([&] { AfterNextListing([&] { WriteFile(remote_ / "to/2", "theirs"); }); });
-  EXPECT_EQ(Await(browser_->controller.moveSelected(Select({"1", "2"}), "to")).size(), 1u);
-  EXPECT_EQ(TreeOf(remote_.root),
+  afterNextListing([&] { afterNextListing([&] { WriteFile(remote_ / "to/2", "theirs"); }); });
+  EXPECT_EQ(await(browser_->controller.moveSelected(select({"1", "2"}), "to")).size(), 1u);
+  EXPECT_EQ(treeOf(remote_.root),
             (DiskTree{{"2", "mine"}, {"to/1", "mine"}, {"to/2", "theirs"}, {"to/other", "o"}}));
 }
 
 TEST_P(EveryRemote, DeletingATreeSparesTheTargetsOfItsLinks) {
-  WriteTree(remote_.root, {{"target/keep", "k"}, {"tree/sub/file", "f"}, {"tree/empty/", ""}});
+  writeTree(remote_.root, {{"target/keep", "k"}, {"tree/sub/file", "f"}, {"tree/empty/", ""}});
   if (GetParam() != Remote::Kind::kWebDav) {
     fs::create_directory_symlink("../../target", remote_ / "tree/sub/link");
     fs::create_directory_symlink("target", remote_ / "top link");
   }
-  Open("Work");
-  QStringList doomed = Names();
+  open("Work");
+  QStringList doomed = names();
   doomed.removeAll("target");
-  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select(doomed))), IsEmpty());
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"target/keep", "k"}}));
+  EXPECT_THAT(await(browser_->controller.deleteSelected(select(doomed))), IsEmpty());
+  EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"target/keep", "k"}}));
 }
 
 TEST_P(EveryRemote, ALinkThatCannotBeDeletedKeepsItsTargetToo) {
   if (GetParam() == Remote::Kind::kWebDav) return;
-  WriteTree(remote_.root, {{"target/keep", "k"}, {"fixed/", ""}});
+  writeTree(remote_.root, {{"target/keep", "k"}, {"fixed/", ""}});
   const std::string fixed = remote_ / "fixed";
   fs::create_directory_symlink("../target", fixed + "/link");
   ASSERT_EQ(::test::Shell("mount --bind -o ro " + fixed + " " + fixed).status, 0);
@@ -152,96 +152,96 @@ TEST_P(EveryRemote, ALinkThatCannotBeDeletedKeepsItsTargetToo) {
     remote_.storage->Stop();
     remote_.storage->Start();
   }
-  Open("Work");
-  EXPECT_EQ(Await(browser_->controller.deleteSelected(Select({"fixed"}))).size(), 1u);
+  open("Work");
+  EXPECT_EQ(await(browser_->controller.deleteSelected(select({"fixed"}))).size(), 1u);
   EXPECT_EQ(::test::Shell("umount " + fixed).status, 0);
   EXPECT_TRUE(fs::exists(remote_ / "target/keep"));
 }
 
 TEST_F(BrowserTest, SoDoesALinkThatAnFtpServerListsAsAPlainFolder) {
   ::test::FtpStorage storage(::test::ServerKind::kProFtpd, {{"CONFIG", "ShowSymlinks off"}});
-  WriteTree(storage.OnDisk(""), {{"target/keep", "k"}, {"fixed/", ""}, {"free/sub/file", "f"}});
+  writeTree(storage.OnDisk(""), {{"target/keep", "k"}, {"fixed/", ""}, {"free/sub/file", "f"}});
   const std::string fixed = storage.OnDisk("/fixed");
   fs::create_directory_symlink("../target", fixed + "/link");
   fs::create_directory_symlink("../target", storage.OnDisk("/free/link"));
   ASSERT_EQ(::test::Shell("mount --bind -o ro " + fixed + " " + fixed).status, 0);
   storage.server().Restart();
-  AddDrive("Work", storage.Drive());
-  Open("Work");
-  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({"free"}))), IsEmpty());
-  Enter("fixed");
-  EXPECT_THAT(Await(browser_->repository.fileJsonFor(QString("Work"), Entry("link"))),
+  addDrive("Work", storage.Drive());
+  open("Work");
+  EXPECT_THAT(await(browser_->controller.deleteSelected(select({"free"}))), IsEmpty());
+  enter("fixed");
+  EXPECT_THAT(await(browser_->repository.fileJsonFor(QString("Work"), entry("link"))),
               testing::Not(testing::HasSubstr(R"("ctx":"link")")));
-  EXPECT_EQ(Await(browser_->controller.deleteSelected(Select({"link"}))).size(), 1u);
+  EXPECT_EQ(await(browser_->controller.deleteSelected(select({"link"}))).size(), 1u);
   EXPECT_EQ(::test::Shell("umount " + fixed).status, 0);
-  EXPECT_EQ(TreeOf(storage.OnDisk("")), (DiskTree{{"target/keep", "k"}, {"fixed/link", "link"}}));
+  EXPECT_EQ(treeOf(storage.OnDisk("")), (DiskTree{{"target/keep", "k"}, {"fixed/link", "link"}}));
 }
 
 TEST_P(EveryRemote, ADeleteThatFailsAloneStaysSelected) {
-  WriteTree(remote_.root, {{"1", ""}, {"2", ""}, {"3", ""}});
-  Open("Work");
+  writeTree(remote_.root, {{"1", ""}, {"2", ""}, {"3", ""}});
+  open("Work");
   fs::remove(remote_ / "2");
   WriteFile(remote_ / "2/somebody's work", "w");
   const BrowseFailures failures =
-      Await(browser_->controller.deleteSelected(Select({"1", "2", "3"})));
+      await(browser_->controller.deleteSelected(select({"1", "2", "3"})));
   ASSERT_EQ(failures.size(), 1u);
   EXPECT_EQ(failures[0].path, "2");
-  EXPECT_THAT(Names(), ElementsAre("2"));
+  EXPECT_THAT(names(), ElementsAre("2"));
   EXPECT_THAT(shown().selectedPaths.paths(), ElementsAre("2"));
   EXPECT_FALSE(shown().busy);
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"2/somebody's work", "w"}}));
+  EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"2/somebody's work", "w"}}));
 }
 
 TEST_P(EveryRemote, NoIdBelowARenamedFolderIsKept) {
   WriteFile(remote_ / "old/sub/file", "first");
-  Open("Work");
-  Enter("old");
-  Enter("sub");
-  Await(browser_->controller.navigateTo(0));
-  Await(browser_->controller.rename("Work", Entry("old"), "new"));
+  open("Work");
+  enter("old");
+  enter("sub");
+  await(browser_->controller.navigateTo(0));
+  await(browser_->controller.rename("Work", entry("old"), "new"));
   WriteFile(remote_ / "old/sub/file", "second");
-  Enter("new");
-  Enter("sub");
-  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({"file"}))), IsEmpty());
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"new/sub/", ""}, {"old/sub/file", "second"}}));
+  enter("new");
+  enter("sub");
+  EXPECT_THAT(await(browser_->controller.deleteSelected(select({"file"}))), IsEmpty());
+  EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"new/sub/", ""}, {"old/sub/file", "second"}}));
 }
 
 TEST_F(LocalDrive, WorkUnderWayEndsOnItsOwnDriveAndRoot) {
   const Remote other(Remote::Kind::kFolder);
-  AddDrive("Other", other.storage->Drive());
+  addDrive("Other", other.storage->Drive());
   DiskTree both;
   for (int i = 0; i < 20; ++i) both["doomed/" + std::to_string(i)] = "";
   both["file"] = both["last"] = "theirs";
-  WriteTree(other.root, both);
-  WriteTree(remote_.root, both);
+  writeTree(other.root, both);
+  writeTree(remote_.root, both);
   WriteFile(remote_ / "file", "ours");
-  Open("Work");
+  open("Work");
   Task<BrowseFailures> download =
-      browser_->transfers.downloadEntries("Work", "", Select({"file"}).entries);
-  Task<BrowseFailures> deletion = browser_->controller.deleteSelected(Select({"doomed", "last"}));
-  AddDrive("Work", other.storage->Drive());
-  Spawn(browser_->controller.driveEdited("Work", true, Ready()));
-  Open("Other");
-  EXPECT_THAT(Await(std::move(deletion)), IsEmpty());
-  Await(std::move(download));
-  AwaitTransfers();
-  EXPECT_THAT(Names(), ElementsAre("doomed", "file", "last"));
-  EXPECT_EQ(TreeOf(other.root), both);
-  EXPECT_EQ(TreeOf(remote_.root), (DiskTree{{"file", "ours"}}));
-  EXPECT_EQ(TreeOf(downloads_.path()), (DiskTree{{"file", "ours"}}));
+      browser_->transfers.downloadEntries("Work", "", select({"file"}).entries);
+  Task<BrowseFailures> deletion = browser_->controller.deleteSelected(select({"doomed", "last"}));
+  addDrive("Work", other.storage->Drive());
+  spawn(browser_->controller.driveEdited("Work", true, readyTask()));
+  open("Other");
+  EXPECT_THAT(await(std::move(deletion)), IsEmpty());
+  await(std::move(download));
+  awaitTransfers();
+  EXPECT_THAT(names(), ElementsAre("doomed", "file", "last"));
+  EXPECT_EQ(treeOf(other.root), both);
+  EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"file", "ours"}}));
+  EXPECT_EQ(treeOf(downloads_.path()), (DiskTree{{"file", "ours"}}));
 }
 
 TEST_F(LocalDrive, AfterItsRootWasChangedAFolderLandsInTheNewOne) {
   const Remote moved(Remote::Kind::kFolder);
   WriteFile(remote_ / "photos/old", "");
   WriteFile(local_ / "photos/new", "n");
-  Open("Work");
-  Enter("photos");
-  AddDrive("Work", moved.storage->Drive());
-  Await(browser_->controller.driveEdited("Work", true, Ready()));
-  Upload({"photos"});
-  AwaitTransfers();
-  EXPECT_EQ(TreeOf(moved.root), (DiskTree{{"photos/new", "n"}}));
+  open("Work");
+  enter("photos");
+  addDrive("Work", moved.storage->Drive());
+  await(browser_->controller.driveEdited("Work", true, readyTask()));
+  upload({"photos"});
+  awaitTransfers();
+  EXPECT_EQ(treeOf(moved.root), (DiskTree{{"photos/new", "n"}}));
   EXPECT_FALSE(Exists(remote_ / "photos/new"));
 }
 
@@ -250,19 +250,19 @@ TEST_F(BrowserTest, TwinsAreToldApartAlsoWhenTheirNumbersShift) {
   fake::Tree& tree = google.service().tree();
   for (const char* content : {"1", "2", "3"}) tree.AddFile(tree.root_id(), "a.txt", content);
   tree.AddFile(tree.root_id(), "a (1).txt", "real");
-  AddDrive("Google", google.Drive());
-  Open("Google");
-  ASSERT_THAT(Names(), ElementsAre("a (1).txt", "a (2).txt", "a (3).txt", "a.txt"));
-  Download(Names());
-  AwaitTransfers();
+  addDrive("Google", google.Drive());
+  open("Google");
+  ASSERT_THAT(names(), ElementsAre("a (1).txt", "a (2).txt", "a (3).txt", "a.txt"));
+  download(names());
+  awaitTransfers();
   DiskTree contents;
   for (const FileEntryRef& entry : shown().entries) {
     contents[entry->name.toStdString()] = tree.Get(entry->remoteId.toStdString())->content();
   }
-  EXPECT_EQ(TreeOf(downloads_.path()), contents);
+  EXPECT_EQ(treeOf(downloads_.path()), contents);
 
   for (const char* name : {"a.txt", "a (2).txt"}) {
-    EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({name}))), IsEmpty());
+    EXPECT_THAT(await(browser_->controller.deleteSelected(select({name}))), IsEmpty());
   }
   std::vector<std::string> left;
   for (const fake::Item& item : tree.Children(tree.root_id())) left.push_back(item.content());
@@ -270,9 +270,9 @@ TEST_F(BrowserTest, TwinsAreToldApartAlsoWhenTheirNumbersShift) {
 }
 
 TEST_F(BrowserTest, ADriveThatCannotBeOpenedSaysWhy) {
-  AddDrive("No connector", {.type = "s3"});
+  addDrive("No connector", {.type = "s3"});
   const auto text_for = [&](const char* drive) {
-    Await(browser_->controller.openDrive(drive));
+    await(browser_->controller.openDrive(drive));
     return browseErrorText(l10n_.texts(), shown().error);
   };
   EXPECT_EQ(text_for("No connector"),

@@ -10,7 +10,7 @@
 namespace ui {
 namespace {
 
-using ::test::Await;
+using ::test::await;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -39,18 +39,18 @@ class TeamDrive : public BrowserTest {
     id_ = server_.AddTeamDrive(bob_, "Work");
     drive_.id = drive_.guid = QString::number(id_);
     drives_type_ = DriveItemType::team;
-    WriteTree(remote_.root, {{"mine", ""}, {"docs/theirs", ""}});
-    AddDrive(drive_.guid, remote_.storage->Drive());
-    Await(channel_->init());
-    Open(drive_.guid);
+    writeTree(remote_.root, {{"mine", ""}, {"docs/theirs", ""}});
+    addDrive(drive_.guid, remote_.storage->Drive());
+    await(channel_->init());
+    open(drive_.guid);
   }
   ~TeamDrive() override {
-    Await(browser_->locks.syncTo(std::nullopt));
-    Await(channel_->shutdown());
+    await(browser_->locks.syncTo(std::nullopt));
+    await(channel_->shutdown());
   }
 
-  ActionAvailability ActionsFor(const QStringList& names) {
-    Select(names);
+  ActionAvailability actionsFor(const QStringList& names) {
+    select(names);
     return browser_->actions().state();
   }
 
@@ -67,84 +67,84 @@ TEST_F(TeamDrive, ALockBlocksChangesUntilItIsReleasedOrForcedOpen) {
   DriveLockController& locks = browser_->locks;
   for (int i = 0; i < 20; ++i) server_.Lock(bob_, id_, "/gone" + std::to_string(i), "bobs-device");
   server_.Lock(bob_, id_, "/docs/theirs", "bobs-device");
-  Spawn(
+  spawn(
       locks.syncTo(drive_));  // Superseded at once: its end must not close the next one's session.
-  Spawn(locks.syncTo(std::nullopt));
-  Await(locks.syncTo(drive_));
-  ASSERT_EQ(locks.state().lockedCount(), 21) << qUtf8Printable(ErrorText(locks.state().error));
-  EXPECT_TRUE(ActionsFor({"docs"}).deleteLockBlocked);
-  EXPECT_EQ(ActionsFor({"docs"}).lockBlock, BrowseLockBlock::folder);
+  spawn(locks.syncTo(std::nullopt));
+  await(locks.syncTo(drive_));
+  ASSERT_EQ(locks.state().lockedCount(), 21) << qUtf8Printable(errorText(locks.state().error));
+  EXPECT_TRUE(actionsFor({"docs"}).deleteLockBlocked);
+  EXPECT_EQ(actionsFor({"docs"}).lockBlock, BrowseLockBlock::folder);
 
-  EXPECT_TRUE(ActionsFor({"mine"}).canLock);
-  Await(locks.lockFile(*locks.state().serverPathOf("mine"), "id"));
-  EXPECT_TRUE(ActionsFor({"mine"}).canUnlock && !ActionsFor({"mine"}).canRename);
+  EXPECT_TRUE(actionsFor({"mine"}).canLock);
+  await(locks.lockFile(*locks.state().serverPathOf("mine"), "id"));
+  EXPECT_TRUE(actionsFor({"mine"}).canUnlock && !actionsFor({"mine"}).canRename);
   EXPECT_NE(server_.Lock(bob_, id_, "/mine", "bobs-device"), 0);
 
   drive_.mountPath = QString::fromStdString(remote_.root);
-  Await(locks.syncTo(drive_));
-  Await(browser_->lockPanel.open());
+  await(locks.syncTo(drive_));
+  await(browser_->lockPanel.open());
   EXPECT_EQ(locks.state().mineCount(), 1);
   EXPECT_EQ(browser_->lockPanel.state().missing.size(), 20);
 
-  Enter("docs");
-  EXPECT_TRUE(ActionsFor({"theirs"}).canForceUnlock);
-  EXPECT_THROW(Await(locks.unlockFile("/docs/theirs", false)), TflsFailedException);
-  Await(locks.unlockFile("/docs/theirs", true));
-  EXPECT_TRUE(ActionsFor({"theirs"}).canDelete);
+  enter("docs");
+  EXPECT_TRUE(actionsFor({"theirs"}).canForceUnlock);
+  EXPECT_THROW(await(locks.unlockFile("/docs/theirs", false)), TflsFailedException);
+  await(locks.unlockFile("/docs/theirs", true));
+  EXPECT_TRUE(actionsFor({"theirs"}).canDelete);
   EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 21u);
 }
 
 TEST_F(TeamDrive, ARefusedLockSaysWhy) {
-  Await(browser_->locks.syncTo(drive_));
+  await(browser_->locks.syncTo(drive_));
   server_.Lock(bob_, id_, "/mine", "bobs-device");
   Dialogs dialogs;
   Notices notices(clock_);
   const Desktop desktop;
   BrowseCommands commands(*browser_, dialogs, notices, desktop, l10n_);
-  Await(commands.runLock({{"id", "mine", "/mine"}}));
+  await(commands.runLock({{"id", "mine", "/mine"}}));
   ASSERT_TRUE(notices.state());
   EXPECT_EQ(notices.state()->text,
             "Could not lock the file.\nLocked by bob@example.org · name of bobs-device");
 
   server_.Stop();
-  Await(commands.runUnlock({{"id", "mine", "/mine"}}));
+  await(commands.runUnlock({{"id", "mine", "/mine"}}));
   EXPECT_EQ(notices.state()->text,
             "Could not unlock the file.\nCannot reach the server (connection error).");
 }
 
 TEST_F(TeamDrive, AfterARestartTheServiceHasItsSessionsAndLosesNobodyElses) {
   DriveLockController& locks = browser_->locks;
-  Await(locks.syncTo(drive_));
+  await(locks.syncTo(drive_));
   service_.Stop(SIGTERM);
   service_.Start();
   server_.Lock(bob_, id_, "/docs/theirs", "bobs-device");
   ASSERT_TRUE(::test::RunUntil([&] {
-    Await(locks.refresh());
+    await(locks.refresh());
     return locks.state().lockedCount() == 1;
   }));
-  Await(locks.lockFile("/mine", "id"));
+  await(locks.lockFile("/mine", "id"));
   EXPECT_EQ(server_.LockedPaths(bob_, id_).size(), 2u);
 
   // A mounted drive joins the same channel, and must keep it when the browser leaves.
   const QString channel = locks.state().channel;
   service_.Stop(SIGTERM);
   service_.Start();
-  ASSERT_TRUE(::test::RunUntil([&] { return !Await(browser_->lockCalls.service()).isEmpty(); }));
-  Await(browser_->lockCalls.createSession(channel, account_token_));
-  Await(locks.syncTo(std::nullopt));
-  EXPECT_TRUE(Await(browser_->lockCalls.waitChannelConnected(&clock_, channel)));
+  ASSERT_TRUE(::test::RunUntil([&] { return !await(browser_->lockCalls.service()).isEmpty(); }));
+  await(browser_->lockCalls.createSession(channel, account_token_));
+  await(locks.syncTo(std::nullopt));
+  EXPECT_TRUE(await(browser_->lockCalls.waitChannelConnected(&clock_, channel)));
 }
 
 TEST_F(TeamDrive, AReplaceLeavesAFileAloneThatWasLockedMeanwhile) {
   ::test::WriteFile(local_ / "mine", "new");
   for (const bool shown : {true, false}) {
-    Await(browser_->locks.syncTo(drive_));
-    const BrowseUploadPlan plan = Plan({"mine"});
+    await(browser_->locks.syncTo(drive_));
+    const BrowseUploadPlan plan = planUpload({"mine"});
     server_.Lock(bob_, id_, "/mine", "bobs-device");
-    if (!shown) Await(browser_->locks.syncTo(std::nullopt));
-    Await(browser_->transfers.startUploads(plan, BrowseConflictChoice::overwrite));
-    AwaitTransfers();
-    EXPECT_THAT(FailedRows(),
+    if (!shown) await(browser_->locks.syncTo(std::nullopt));
+    await(browser_->transfers.startUploads(plan, BrowseConflictChoice::overwrite));
+    awaitTransfers();
+    EXPECT_THAT(failedRows(),
                 ElementsAre(testing::Pair("mine", "A locked file cannot be overwritten.")));
     EXPECT_EQ(::test::ReadFile(remote_ / "mine"), "");
   }
@@ -156,10 +156,10 @@ TEST_F(TeamDrive, ALockCountsForAllWhoAskAtOnceAlsoWhenTheServiceIsJustBack) {
     server_.Lock(bob_, id_, "/" + path.toStdString(), "bobs-device");
     Task<bool> first = locks.isLocked(drive_.guid, path),
                second = locks.isLocked(drive_.guid, path);
-    EXPECT_TRUE(Await(std::move(first)) && Await(std::move(second))) << path.toStdString();
+    EXPECT_TRUE(await(std::move(first)) && await(std::move(second))) << path.toStdString();
   };
   service_.Stop(SIGTERM);
-  Await(locks.syncTo(drive_));
+  await(locks.syncTo(drive_));
   EXPECT_FALSE(locks.state().sessionReady);
   service_.Start();
   expect_locked("mine");
@@ -169,10 +169,10 @@ TEST_F(TeamDrive, ALockCountsForAllWhoAskAtOnceAlsoWhenTheServiceIsJustBack) {
 TEST_F(TeamDrive, WithoutALockServerAllElseWorksAtOnce) {
   server_.Stop();
   Task<> sync = browser_->locks.syncTo(drive_);
-  EXPECT_TRUE(ActionsFor({"mine"}).canDelete);
-  EXPECT_THAT(Await(browser_->controller.deleteSelected(Select({"mine"}))), IsEmpty());
-  EXPECT_THAT(Names(), ElementsAre("docs"));
-  Await(std::move(sync));
+  EXPECT_TRUE(actionsFor({"mine"}).canDelete);
+  EXPECT_THAT(await(browser_->controller.deleteSelected(select({"mine"}))), IsEmpty());
+  EXPECT_THAT(names(), ElementsAre("docs"));
+  await(std::move(sync));
   EXPECT_TRUE(browser_->locks.state().error && !browser_->locks.state().isLoading);
 }
 

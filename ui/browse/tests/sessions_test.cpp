@@ -8,25 +8,25 @@
 namespace ui {
 namespace {
 
-using ::test::Await;
+using ::test::await;
 using ::test::RunUntil;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
 class BoxDrive : public BrowserTest {
  protected:
-  BoxDrive() { AddDrive("Box", box_.Drive()); }
+  BoxDrive() { addDrive("Box", box_.Drive()); }
 
-  void SignInAgain() {
-    Await(browser_->controller.reconnectWith(
+  void signInAgain() {
+    await(browser_->controller.reconnectWith(
         {.connectInfo = JsonObject(box_.service().SignInText())}));
   }
   // A connector that is refused once while it signs in writes its tokens back.
-  void OpenWithWriteBack() {
+  void openWithWriteBack() {
     box_.service().Script({}, fake::Fault::Status(401));
-    Open("Box");
+    open("Box");
   }
-  std::string Stored(const char* key) { return records_["Box"]["protocol_info"].TextAt(key); }
+  std::string stored(const char* key) { return records_["Box"]["protocol_info"].TextAt(key); }
 
   fake::FakeStorage<fake::Box> box_{"box", "box"};
   fake::Tree& tree_ = box_.service().tree();
@@ -35,82 +35,82 @@ class BoxDrive : public BrowserTest {
 TEST_F(BrowserTest, APasswordThatIsNotSavedIsAskedForAndStaysUnsaved) {
   const Remote remote(Remote::Kind::kWebDav);
   ::test::WriteFile(remote / "file", "");
-  AddDrive("Work", remote.storage->Drive());
+  addDrive("Work", remote.storage->Drive());
   JsonObject values = records_["Work"]["connect_info"]["values"];
   values.Remove("password");
   values.Insert("saveuserpassword", JsonOf({{"value", false}}));
-  Await(browser_->controller.openDrive("Work"));
+  await(browser_->controller.openDrive("Work"));
   const auto asked = errorAs<ReauthRequiredException>(browser_->controller.state().error);
   ASSERT_TRUE(asked && asked->requirement == BrowseAuthRequirement::password);
 
   const std::string password = remote.storage->Secret();
-  Await(browser_->controller.reconnectWith({.credentials = JsonOf({{"password", password}})}));
-  EXPECT_THAT(Names(), ElementsAre("file"));
-  Restart();
+  await(browser_->controller.reconnectWith({.credentials = JsonOf({{"password", password}})}));
+  EXPECT_THAT(names(), ElementsAre("file"));
+  restart();
   EXPECT_EQ(records_["Work"].ToText().find(password), std::string::npos);
 }
 
 TEST_F(BoxDrive, OnlyWhatTheSessionChangedIsSavedAndThatAtTheLatestAtShutdown) {
   records_["Box"]["protocol_info"].Insert("renewed_by_mounts", "old");
-  OpenWithWriteBack();
+  openWithWriteBack();
   records_["Box"]["protocol_info"].Insert("renewed_by_mounts", "new");
-  Restart();
+  restart();
   EXPECT_EQ(saves_, 1);
-  EXPECT_EQ(Stored("access_token"), box_.Secret());
-  EXPECT_EQ(Stored("renewed_by_mounts"), "new");
+  EXPECT_EQ(stored("access_token"), box_.Secret());
+  EXPECT_EQ(stored("renewed_by_mounts"), "new");
 
-  OpenWithWriteBack();
+  openWithWriteBack();
   records_["Box"]["protocol_info"].Insert("access_token", "a mount's");
-  Restart();
-  EXPECT_EQ(Stored("access_token"), "a mount's");
+  restart();
+  EXPECT_EQ(stored("access_token"), "a mount's");
 }
 
 TEST_F(BoxDrive, ASignOutSavesNothingAndARefusedSaveIsLogged) {
-  OpenWithWriteBack();
-  Await(browser_->resetForSignOut());
+  openWithWriteBack();
+  await(browser_->resetForSignOut());
   EXPECT_TRUE(shown().driveGuid.isEmpty() && browser_->recent.state().empty());
-  Restart();
+  restart();
   EXPECT_EQ(saves_, 0);
 
   const LogCapture log;
   save_code_ = -1;
-  OpenWithWriteBack();
-  EXPECT_TRUE(RunUntil([&] { return log.Has("write-back 을 저장하지 못했다"); }));
+  openWithWriteBack();
+  EXPECT_TRUE(RunUntil([&] { return log.has("write-back 을 저장하지 못했다"); }));
 }
 
 TEST_F(BoxDrive, WithoutSaveAuthNoTokenIsStored) {
   records_["Box"].Insert("connect_info", JsonOf({{"save_auth", false}}));
-  Await(browser_->controller.openDrive("Box"));
-  SignInAgain();
+  await(browser_->controller.openDrive("Box"));
+  signInAgain();
   EXPECT_FALSE(shown().error || browser_->controller.state().error);
-  Restart();
+  restart();
   EXPECT_EQ(records_["Box"].ToText().find("token"), std::string::npos);
 }
 
 TEST_F(BoxDrive, AnExpiredTokenHoldsTheQueueUntilTheNewSignIn) {
   DiskTree files;
   for (int i = 0; i < 8; ++i) tree_.Put(std::to_string(i), files[std::to_string(i)] = "text");
-  Open("Box");
+  open("Box");
   box_.service().ExpireToken();
-  Download(Names());
-  ASSERT_TRUE(RunUntil([&] { return FailedRows().size() == 3; }));
+  download(names());
+  ASSERT_TRUE(RunUntil([&] { return failedRows().size() == 3; }));
   ASSERT_TRUE(RunUntil([&] { return isReauthRequired(browser_->controller.state().error); }));
   EXPECT_EQ(browser_->transfers.state().activeCount, 5);
 
-  SignInAgain();
-  AwaitTransfers();
-  EXPECT_THAT(FailedRows(), IsEmpty());
-  EXPECT_EQ(TreeOf(downloads_.path()), files);
-  EXPECT_EQ(Stored("access_token"), box_.Secret());
+  signInAgain();
+  awaitTransfers();
+  EXPECT_THAT(failedRows(), IsEmpty());
+  EXPECT_EQ(treeOf(downloads_.path()), files);
+  EXPECT_EQ(stored("access_token"), box_.Secret());
 }
 
 TEST_F(BoxDrive, ABatchThatAnExpiredTokenCutsShortSaysHowFarItGot) {
   for (const char* name : {"a", "b", "c"}) tree_.Put(name, "");
-  Open("Box");
+  open("Box");
   box_.service().Script({.method = "DELETE", .skip = 1},
                         fake::Fault::Before([&] { box_.service().ExpireToken(); }));
   try {
-    Await(browser_->controller.deleteSelected(Select(Names())));
+    await(browser_->controller.deleteSelected(select(names())));
   } catch (const ReauthRequiredException&) {
     browser_->controller.reportError(std::current_exception());
   }

@@ -26,78 +26,78 @@ class DesktopTest : public testing::Test {
   }
   ~DesktopTest() override { qputenv("PATH", path_); }
 
-  void Program(const std::string& name, const std::string& ending) {
+  void program(const std::string& name, const std::string& ending) {
     test::WriteFile(folder_ / "bin/" + name,
                     "#!/bin/sh\necho \"$*\" >> " + folder_ / name + "\n" + ending + "\n");
     ASSERT_EQ(chmod((folder_ / "bin/" + name).c_str(), 0755), 0);
   }
-  QString Path(const char* name) const { return QString::fromStdString(folder_ / name); }
+  QString path(const char* name) const { return QString::fromStdString(folder_ / name); }
 
   const QByteArray path_ = qgetenv("PATH");
   const test::TempDir folder_;
-  const Desktop desktop_ = SystemDesktop();
+  const Desktop desktop_ = systemDesktop();
 };
 
 TEST_F(DesktopTest, AnOpenerThatStaysIsASuccessAndOneThatFailsIsNot) {
   const LogCapture log;
-  EXPECT_FALSE(test::Await(desktop_.openPath(Path(""))));
-  EXPECT_TRUE(log.Has("파일 탐색기를 열지 못했다"));
-  Program("xdg-open", "exit 4");
-  EXPECT_FALSE(test::Await(desktop_.openPath(Path(""))));
-  Program("xdg-open", "exec /bin/sleep 600");
-  EXPECT_TRUE(test::Await(desktop_.openPath(Path(""))));
-  EXPECT_FALSE(test::Await(desktop_.openPath(Path("gone"))));
-  EXPECT_FALSE(test::Await(desktop_.openPath("")));
+  EXPECT_FALSE(test::await(desktop_.openPath(path(""))));
+  EXPECT_TRUE(log.has("파일 탐색기를 열지 못했다"));
+  program("xdg-open", "exit 4");
+  EXPECT_FALSE(test::await(desktop_.openPath(path(""))));
+  program("xdg-open", "exec /bin/sleep 600");
+  EXPECT_TRUE(test::await(desktop_.openPath(path(""))));
+  EXPECT_FALSE(test::await(desktop_.openPath(path("gone"))));
+  EXPECT_FALSE(test::await(desktop_.openPath("")));
 }
 
 TEST_F(DesktopTest, RevealsAFileOrElseOpensItsFolder) {
-  Program("xdg-open", "");
-  Program("dbus-send", "");
-  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("a, b.txt"))));
+  program("xdg-open", "");
+  program("dbus-send", "");
+  EXPECT_TRUE(test::await(desktop_.revealFile(path("a, b.txt"))));
   EXPECT_NE(test::ReadFile(folder_ / "dbus-send").find("file://" + folder_ / "a%2C%20b.txt"),
             std::string::npos);
   EXPECT_FALSE(test::Exists(folder_ / "xdg-open"));
 
-  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("moved away"))));
-  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("bin"))));
-  Program("dbus-send", "exit 1");
-  EXPECT_TRUE(test::Await(desktop_.revealFile(Path("a, b.txt"))));
+  EXPECT_TRUE(test::await(desktop_.revealFile(path("moved away"))));
+  EXPECT_TRUE(test::await(desktop_.revealFile(path("bin"))));
+  program("dbus-send", "exit 1");
+  EXPECT_TRUE(test::await(desktop_.revealFile(path("a, b.txt"))));
   const std::string line = folder_.path() + "\n";
   EXPECT_EQ(test::ReadFile(folder_ / "xdg-open"), line + line + line);
 }
 
 TEST_F(DesktopTest, OnlyWebAddressesReachTheBrowser) {
-  Program("xdg-open", "");
+  program("xdg-open", "");
   for (const char* address : {"file:///bin/sh", "/bin/sh", "--help", "ssh://host", "https:", ""}) {
-    EXPECT_FALSE(test::Await(desktop_.openExternalUrl(address))) << address;
+    EXPECT_FALSE(test::await(desktop_.openExternalUrl(address))) << address;
   }
-  EXPECT_TRUE(test::Await(desktop_.openExternalUrl("https://host/a b?c=%26#d")));
+  EXPECT_TRUE(test::await(desktop_.openExternalUrl("https://host/a b?c=%26#d")));
   EXPECT_EQ(test::ReadFile(folder_ / "xdg-open"), "https://host/a%20b?c=%26#d\n");
 }
 
 TEST_F(DesktopTest, NoPageOfAStrangerIsOpenedInPlaceOfOurServers) {
-  Program("xdg-open", "");
+  program("xdg-open", "");
   const QString address = QString::fromStdString(GetServerUrl() + "/accounts/google/login/");
   setfsuid(4711);
   platform::UniqueFd listener = platform::ListenOnLoopback(GetServerPort());
   setfsuid(0);
   ASSERT_TRUE(listener);
-  EXPECT_FALSE(test::Await(desktop_.openExternalUrl(address)));
+  EXPECT_FALSE(test::await(desktop_.openExternalUrl(address)));
   listener.reset();
   listener = platform::ListenOnLoopback(GetServerPort());
-  EXPECT_TRUE(test::Await(desktop_.openExternalUrl(address)));
+  EXPECT_TRUE(test::await(desktop_.openExternalUrl(address)));
 }
 
 TEST_F(DesktopTest, AChooserAnswersLater) {
-  auto saving = desktop_.chooseSavePath(Path("new.txt"));
+  auto saving = desktop_.chooseSavePath(path("new.txt"));
   static_cast<QDialog*>(QApplication::activeModalWidget())->accept();
-  EXPECT_EQ(test::Await(std::move(saving)), Path("new.txt"));
+  EXPECT_EQ(test::await(std::move(saving)), path("new.txt"));
 
-  auto cancelled = desktop_.chooseFolder(Path("bin"));
-  test::Settle();
+  auto cancelled = desktop_.chooseFolder(path("bin"));
+  test::settle();
   EXPECT_FALSE(cancelled.isReady());
   QApplication::activeModalWidget()->close();
-  EXPECT_FALSE(test::Await(std::move(cancelled)));
+  EXPECT_FALSE(test::await(std::move(cancelled)));
 }
 
 TEST_F(DesktopTest, TheChooserOfOneFileShowsHiddenFoldersForKeys) {
@@ -106,7 +106,7 @@ TEST_F(DesktopTest, TheChooserOfOneFileShowsHiddenFoldersForKeys) {
   ASSERT_TRUE(chooser);
   EXPECT_TRUE(chooser->filter().testFlag(QDir::Hidden));
   chooser->close();
-  EXPECT_FALSE(test::Await(std::move(choosing)));
+  EXPECT_FALSE(test::await(std::move(choosing)));
 }
 
 TEST(SystemAppearance, FollowsThePortalsSignal) {

@@ -7,13 +7,13 @@ namespace test {
 
 struct FakeDesktop : ui::Desktop {
   FakeDesktop() {
-    openPath = Noting(opened);
-    revealFile = Noting(revealed);
-    openExternalUrl = Noting(addresses);
-    openSystemSettings = Noting(addresses);
-    chooseFiles = [this](QString) { return ui::Ready(choice); };
+    openPath = noting(opened);
+    revealFile = noting(revealed);
+    openExternalUrl = noting(addresses);
+    openSystemSettings = noting(addresses);
+    chooseFiles = [this](QString) { return ui::readyTask(choice); };
     chooseFolder = chooseFile = chooseSavePath = [this](QString) {
-      return ui::Ready(choice.isEmpty() ? std::nullopt : std::optional(choice.first()));
+      return ui::readyTask(choice.isEmpty() ? std::nullopt : std::optional(choice.first()));
     };
   }
   FakeDesktop(const FakeDesktop&) = delete;
@@ -23,10 +23,10 @@ struct FakeDesktop : ui::Desktop {
   QStringList choice;  // Of the choosers; none is "Cancel".
 
  private:
-  std::function<ui::Task<bool>(QString)> Noting(QStringList& list) {
+  std::function<ui::Task<bool>(QString)> noting(QStringList& list) {
     return [this, &list](QString what) {
       list << what;
-      return ui::Ready(opens);
+      return ui::readyTask(opens);
     };
   }
 };

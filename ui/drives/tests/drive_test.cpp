@@ -7,10 +7,10 @@
 namespace ui {
 namespace {
 
-std::optional<Drive> Read(const char* entry) { return driveFromListItem(JsonObject(entry)); }
+std::optional<Drive> read(const char* entry) { return driveFromListItem(JsonObject(entry)); }
 
 TEST(Drive, ReadsAFullEntry) {
-  const auto drive = Read(R"({"id":"7_local","guid":"g","state":2,"mounted":"e","data":{"info":{
+  const auto drive = read(R"({"id":"7_local","guid":"g","state":2,"mounted":"e","data":{"info":{
       "type":"dav","item_type":"team","is_published":"TRUE","team_drive_can_unpublish":"no",
       "mount_info":{"name":"Work"},
       "connect_info":{"values":{"saveuserpassword":{"value":false}}}}}})");
@@ -25,7 +25,7 @@ TEST(Drive, ReadsAFullEntry) {
 
 TEST(Drive, FillsInWhatAnEntryLacksAndSkipsWhatIsNoDrive) {
   const auto drive =
-      Read(R"({"id":42,"guid":"1f2e3d4c","state":7,"data":{"info":{"type":"dav"}}})");
+      read(R"({"id":42,"guid":"1f2e3d4c","state":7,"data":{"info":{"type":"dav"}}})");
   ASSERT_TRUE(drive);
   EXPECT_TRUE(*drive == (Drive{.id = "42",
                                .guid = "1f2e3d4c",
@@ -35,7 +35,7 @@ TEST(Drive, FillsInWhatAnEntryLacksAndSkipsWhatIsNoDrive) {
       << qUtf8Printable(drive->toString());
   for (const char* entry : {R"({"guid":"ORDER_DRIVE","data":{"info":{"type":"dav"}}})",
                             R"({"data":{"info":3}})", R"({"data":{"info":{"type":""}}})"}) {
-    EXPECT_FALSE(Read(entry)) << entry;
+    EXPECT_FALSE(read(entry)) << entry;
   }
 }
 

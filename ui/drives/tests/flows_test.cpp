@@ -17,40 +17,40 @@ namespace {
 
 using namespace std::chrono_literals;
 using enum DriveState;
-using test::Await;
-using test::Settle;
+using test::await;
+using test::settle;
 
 constexpr auto kStale = FskitMountFailureReason::staleMountRecord;
 
 class Flows : public testing::Test {
  protected:
   Flows() {
-    script_.List("1", "Work");
-    drives_.links.clear_token = [this](bool by_user) { ends_ << (by_user ? "user" : "forced"); };
-    drives_.links.restart_sign_in = [this] { shell_.signed_in.Set(false); };
+    script_.list("1", "Work");
+    drives_.links.clearToken = [this](bool by_user) { ends_ << (by_user ? "user" : "forced"); };
+    drives_.links.restartSignIn = [this] { shell_.signedIn.set(false); };
   }
 
-  void Show() {
-    shell_.signed_in.Set(true);
+  void show() {
+    shell_.signedIn.set(true);
     visit_.emplace(drives_);
-    Settle();
+    settle();
   }
-  void Press(DriveAction action) {
-    Spawn(visit_->run("1", action));
-    Settle();
+  void press(DriveAction action) {
+    spawn(visit_->run("1", action));
+    settle();
   }
-  QString OpenDialog() {
-    Settle();
-    return shell_.dialogs.top_alert() ? shell_.dialogs.top_alert()->alert().key : "none";
+  QString openDialog() {
+    settle();
+    return shell_.dialogs.topAlert() ? shell_.dialogs.topAlert()->alert().key : "none";
   }
-  void Reply(const QString& answer) {
+  void reply(const QString& answer) {
     ASSERT_TRUE(shell_.dialogs.top()) << answer.toStdString();
     shell_.dialogs.top()->close(answer);
-    Settle();
+    settle();
   }
-  Drive Work() const { return controller_.find("1").value(); }
-  MountFailure Failure() const { return drives_.errors.of("1").value(); }
-  size_t Count(const std::string& command) const { return script_.Sent(command).size(); }
+  Drive work() const { return controller_.find("1").value(); }
+  MountFailure failure() const { return drives_.errors.of("1").value(); }
+  size_t count(const std::string& command) const { return script_.sent(command).size(); }
 
   test::FreshPrefs prefs_;
   test::ManualClock clock_;
@@ -65,9 +65,9 @@ class Flows : public testing::Test {
 };
 
 TEST_F(Flows, ABurstOfEventsCostsOneReadAndOthersNone) {
-  Show();
+  show();
   const auto push = [&](const char* owner, const char* guid) {
-    script_.agent.Publish(JsonOf({{"cmd", "push_msg"},
+    script_.agent.publish(JsonOf({{"cmd", "push_msg"},
                                   {"op", "item_updated"},
                                   {"ovuser_token", owner},
                                   {"item_guid", guid}}));
@@ -77,221 +77,221 @@ TEST_F(Flows, ABurstOfEventsCostsOneReadAndOthersNone) {
   EXPECT_EQ(clock_.pending(), 0);
   for (int i = 0; i < 5; ++i) {
     push("token", "g");
-    script_.PushMountResult("Work", 0);
-    clock_.Advance(199ms);
+    script_.pushMountResult("Work", 0);
+    clock_.advance(199ms);
   }
-  EXPECT_EQ(Count("get_drives_list"), 1u);
-  clock_.Advance(1ms);
-  EXPECT_EQ(Count("get_drives_list"), 2u);
+  EXPECT_EQ(count("get_drives_list"), 1u);
+  clock_.advance(1ms);
+  EXPECT_EQ(count("get_drives_list"), 2u);
   EXPECT_EQ(clock_.pending(), 0);
 }
 
 TEST_F(Flows, AnOvertakenReadDoesNotBringBackTheOldList) {
-  Show();
-  const auto slow = script_.AnswerLater("get_drives_list");
-  Spawn(controller_.refresh());
-  Await(controller_.refresh());
-  slow.Complete(
-      test::Reply(0, JsonOf({{"body", JsonOf({{"list", JsonObject::GetEmptyArray()}})}})));
-  Settle();
-  EXPECT_EQ(shell_.drive_count.state(), 1);
+  show();
+  const auto slow = script_.answerLater("get_drives_list");
+  spawn(controller_.refresh());
+  await(controller_.refresh());
+  slow.complete(
+      test::reply(0, JsonOf({{"body", JsonOf({{"list", JsonObject::GetEmptyArray()}})}})));
+  settle();
+  EXPECT_EQ(shell_.driveCount.state(), 1);
   EXPECT_FALSE(controller_.state().loading);
 }
 
 TEST_F(Flows, ARestartOfTheServicesKeepsTheListAndReadsItWhenTheGateIsThrough) {
   int asked = 0;
-  drives_.links.mount_at_start = [&] { return ++asked, Ready(); };
-  Show();
-  const auto reply = script_.AnswerLater("connect");
-  Press(DriveAction::connect);
-  script_.gate.Set({BootstrapStage::connectingAgent});
-  reply.Complete(test::Reply(-5));
-  Await(controller_.refresh());
-  EXPECT_EQ(Count("get_drives_list"), 1u);
-  EXPECT_EQ(shell_.drive_count.state(), 1);
-  script_.gate.Set({BootstrapStage::ready});
-  Settle();
-  EXPECT_EQ(Work().state, disconnected);
+  drives_.links.mountAtStart = [&] { return ++asked, readyTask(); };
+  show();
+  const auto reply = script_.answerLater("connect");
+  press(DriveAction::connect);
+  script_.gate.set({BootstrapStage::connectingAgent});
+  reply.complete(test::reply(-5));
+  await(controller_.refresh());
+  EXPECT_EQ(count("get_drives_list"), 1u);
+  EXPECT_EQ(shell_.driveCount.state(), 1);
+  script_.gate.set({BootstrapStage::ready});
+  settle();
+  EXPECT_EQ(work().state, disconnected);
   EXPECT_FALSE(drives_.errors.of("1"));
   EXPECT_EQ(asked, 1);
 }
 
 TEST_F(Flows, OnlyTheOwnLogoutEndsTheSessionAndOnce) {
-  Show();
+  show();
   const auto logout = [&](const char* owner, int process) {
-    script_.agent.Publish(JsonOf(
+    script_.agent.publish(JsonOf(
         {{"cmd", "push_msg"}, {"op", "logout"}, {"ovuser_token", owner}, {"to_process", process}}));
-    Settle();
+    settle();
   };
   logout("another's", 0);
   logout("token", getpid() + 1);
-  script_.Answer("logout_tscore", -1);
-  EXPECT_FALSE(Await(controller_.logout()));
-  EXPECT_TRUE(shell_.signed_in.state());
+  script_.answer("logout_tscore", -1);
+  EXPECT_FALSE(await(controller_.logout()));
+  EXPECT_TRUE(shell_.signedIn.state());
   logout("token", 0);
   logout("token", 0);
-  EXPECT_FALSE(shell_.drive_count.state());
+  EXPECT_FALSE(shell_.driveCount.state());
 
-  shell_.signed_in.Set(true);
-  EXPECT_TRUE(Await(controller_.logout()));
-  script_.Answer("get_drives_list", -1002);
-  shell_.signed_in.Set(true);
-  Settle();
+  shell_.signedIn.set(true);
+  EXPECT_TRUE(await(controller_.logout()));
+  script_.answer("get_drives_list", -1002);
+  shell_.signedIn.set(true);
+  settle();
   EXPECT_EQ(ends_.join(' '), "forced user forced");
-  EXPECT_THROW(Await(controller_.whenLoaded()), DrivesAuthException);
+  EXPECT_THROW(await(controller_.whenLoaded()), DrivesAuthException);
 }
 
 TEST_F(Flows, ASignOutThatAReadIsTheFirstToFindEndsWithTheAgentsAnswer) {
-  script_.SetState("1", connected);
-  Show();
-  const auto reply = script_.AnswerLater("logout_tscore");
-  Spawn(controller_.logout());
-  script_.Answer("get_drives_list", -1002);
-  Await(controller_.refresh());
+  script_.setState("1", connected);
+  show();
+  const auto reply = script_.answerLater("logout_tscore");
+  spawn(controller_.logout());
+  script_.answer("get_drives_list", -1002);
+  await(controller_.refresh());
   EXPECT_EQ(ends_.join(' '), "");
   // It may wait for uploads for long.
-  EXPECT_EQ(Work().state, disconnecting);
+  EXPECT_EQ(work().state, disconnecting);
   EXPECT_FALSE(controller_.state().error);
   // A restart of the services, which is offered for a slow unmount, would cut them.
-  clock_.Advance(1min);
+  clock_.advance(1min);
   EXPECT_TRUE(drives_.slowUnmounts.state().empty());
-  reply.Complete(test::Reply(0));
-  Settle();
+  reply.complete(test::reply(0));
+  settle();
   EXPECT_EQ(ends_.join(' '), "user");
 }
 
 TEST_F(Flows, AnUnmountOfTheAgentsOwnAccordOffersNoRestartAndItsFailureShows) {
-  script_.SetState("1", disconnecting);
-  Show();
-  clock_.Advance(1min);
+  script_.setState("1", disconnecting);
+  show();
+  clock_.advance(1min);
   EXPECT_TRUE(drives_.slowUnmounts.state().empty());
-  script_.SetState("1", connected);
-  script_.service.Publish(
+  script_.setState("1", connected);
+  script_.service.publish(
       JsonOf({{"cmd", "fs_event"}, {"data", JsonOf({{"method", "failed_to_disconnect"}})}}));
-  clock_.Advance(200ms);
-  EXPECT_EQ(Work().state, connected);
+  clock_.advance(200ms);
+  EXPECT_EQ(work().state, connected);
 }
 
 TEST_F(Flows, EachReplyToAMountLeavesItsRecord) {
   using enum MountFailureKind;
-  Show();
+  show();
   const std::pair<int, std::optional<MountFailureKind>> cases[] = {
       {-1007, busy}, {-1006, std::nullopt}, {-3, backend}, {1, transport}, {0, mountMissing}};
   for (const auto& [code, kind] : cases) {
-    script_.mounts_are_real = false;
-    if (code == 1) script_.Lose("connect");
-    if (code < 0) script_.Answer("connect", code);
-    Press(DriveAction::connect);
+    script_.mountsAreReal = false;
+    if (code == 1) script_.lose("connect");
+    if (code < 0) script_.answer("connect", code);
+    press(DriveAction::connect);
     const auto failure = drives_.errors.of("1");
     EXPECT_EQ(failure ? std::optional(failure->kind) : std::nullopt, kind) << code;
-    EXPECT_EQ(Work().state, code == 0 ? connected : disconnected) << code;
+    EXPECT_EQ(work().state, code == 0 ? connected : disconnected) << code;
   }
-  script_.mounts_are_real = true;
-  Await(controller_.refresh());
+  script_.mountsAreReal = true;
+  await(controller_.refresh());
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
 // An edit that is saved meanwhile may move the drive into the account, or out of it.
 TEST_F(Flows, AMountOrUnmountEndsAlsoUnderTheDrivesNewId) {
-  Show();
+  show();
   for (const bool mount : {true, false}) {
     const QString old_id = mount ? "1" : "2", new_id = mount ? "2" : "3";
-    const auto reply = script_.AnswerLater(mount ? "connect" : "disconnect");
+    const auto reply = script_.answerLater(mount ? "connect" : "disconnect");
     const Drive drive = controller_.find(old_id).value();
-    mount ? Spawn(controller_.connectDrive(drive))
-          : Spawn(controller_.disconnectDrive(drive, false));
-    Settle();
-    script_.List(new_id.toStdString(), "Work", mount ? connected : disconnected);
+    mount ? spawn(controller_.connectDrive(drive))
+          : spawn(controller_.disconnectDrive(drive, false));
+    settle();
+    script_.list(new_id.toStdString(), "Work", mount ? connected : disconnected);
     controller_.adoptNewDriveId(old_id, new_id);
-    Await(controller_.refresh());
+    await(controller_.refresh());
     EXPECT_EQ(controller_.find(new_id)->state, mount ? connecting : disconnecting);
-    reply.Complete(test::Reply(0));
-    Settle();
+    reply.complete(test::reply(0));
+    settle();
     EXPECT_EQ(controller_.find(new_id)->state, mount ? connected : disconnected);
   }
 }
 
 TEST_F(Flows, AnEjectIsNoFailureAlsoWhenACheckSeesItFirst) {
-  script_.SetState("1", connected);
-  script_.mounts_are_real = false;
-  Show();
+  script_.setState("1", connected);
+  script_.mountsAreReal = false;
+  show();
   const JsonObject data =
-      JsonOf({{"method", "disconnected"}, {"drive", Work().mountPath->toStdString()}});
-  script_.service.Publish(JsonOf({{"cmd", "fs_event"}, {"data", data}}));
-  Await(controller_.refresh());  // The agent has not heard of it yet.
-  script_.SetState("1", disconnected);
-  clock_.Advance(200ms);
+      JsonOf({{"method", "disconnected"}, {"drive", work().mountPath->toStdString()}});
+  script_.service.publish(JsonOf({{"cmd", "fs_event"}, {"data", data}}));
+  await(controller_.refresh());  // The agent has not heard of it yet.
+  script_.setState("1", disconnected);
+  clock_.advance(200ms);
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
 TEST_F(Flows, ANameThatIsNoFolderSendsNothing) {
-  script_.List("1", "../etc");
-  Show();
-  Press(DriveAction::connect);
-  EXPECT_EQ(Failure().error, MountError::wrongParam);
-  EXPECT_EQ(Count("connect"), 0u);
+  script_.list("1", "../etc");
+  show();
+  press(DriveAction::connect);
+  EXPECT_EQ(failure().error, MountError::wrongParam);
+  EXPECT_EQ(count("connect"), 0u);
 }
 
 TEST_F(Flows, APushedReasonReachesTheRecordInAnyOrder) {
-  Show();
+  show();
   for (const int moment : {0, 1, 2}) {
-    const auto reply = script_.AnswerLater("connect"),
-               list = script_.AnswerLater("get_drives_list");
-    Press(DriveAction::connect);
-    if (moment == 0) script_.PushMountResult("Work", -5, "stale_mount_record");
-    reply.Complete(test::Reply(-5));
-    Settle();
-    if (moment == 1) script_.PushMountResult("Work", -5, "stale_mount_record");
-    list.Complete(test::Reply(-1));
-    Settle();
-    if (moment == 2) script_.PushMountResult("Work", -5, "stale_mount_record");
-    EXPECT_EQ(Failure().reason, kStale) << moment;
+    const auto reply = script_.answerLater("connect"),
+               list = script_.answerLater("get_drives_list");
+    press(DriveAction::connect);
+    if (moment == 0) script_.pushMountResult("Work", -5, "stale_mount_record");
+    reply.complete(test::reply(-5));
+    settle();
+    if (moment == 1) script_.pushMountResult("Work", -5, "stale_mount_record");
+    list.complete(test::reply(-1));
+    settle();
+    if (moment == 2) script_.pushMountResult("Work", -5, "stale_mount_record");
+    EXPECT_EQ(failure().reason, kStale) << moment;
   }
 }
 
 TEST_F(Flows, OtherNamesAreTriedWhileTheyAreBlockedToo) {
-  script_.List("2", "work 2");
-  Show();
+  script_.list("2", "work 2");
+  show();
   const auto mount = [&] {
-    Spawn(visit_->connectUnderOtherName("1"));
-    Settle();
-    EXPECT_TRUE(shell_.dialogs.top_alert()->alert().texts[0].text.contains("/Volumes/Work 3_"));
-    Reply("drives.mountOtherName.ok");
+    spawn(visit_->connectUnderOtherName("1"));
+    settle();
+    EXPECT_TRUE(shell_.dialogs.topAlert()->alert().texts[0].text.contains("/Volumes/Work 3_"));
+    reply("drives.mountOtherName.ok");
   };
   for (const char* name : {"Work 3", "Work 4", "Work 5"}) {
-    script_.Answer("connect", -5, JsonOf({{"mount_name_override", name}}));
+    script_.answer("connect", -5, JsonOf({{"mount_name_override", name}}));
   }
   mount();
   for (int i = 0; i < 3; ++i) {
-    script_.PushMountResult("Work", -5, "stale_mount_record");
-    Settle();
+    script_.pushMountResult("Work", -5, "stale_mount_record");
+    settle();
   }
-  EXPECT_EQ(script_.Sent("connect").at(2).TextAt("data/mount_name_override"), "Work 5");
-  EXPECT_TRUE(Failure().otherNameExhausted);
+  EXPECT_EQ(script_.sent("connect").at(2).TextAt("data/mount_name_override"), "Work 5");
+  EXPECT_TRUE(failure().otherNameExhausted);
 
-  script_.Answer("connect", -5);  // An agent that doesn't know other names.
+  script_.answer("connect", -5);  // An agent that doesn't know other names.
   mount();
-  clock_.Advance(2s);
-  EXPECT_EQ(Count("connect"), 4u);
-  EXPECT_TRUE(Failure().otherNameExhausted);
+  clock_.advance(2s);
+  EXPECT_EQ(count("connect"), 4u);
+  EXPECT_TRUE(failure().otherNameExhausted);
 }
 
 TEST_F(Flows, ATwoFactorCodeIsAskedForUntilItFitsOrTheUserGivesUp) {
-  script_.List("1", "Work", disconnected,
+  script_.list("1", "Work", disconnected,
                JsonObject(R"({"connect_info":{"values":{"saveuserpassword":{"value":false}}}})"));
-  drives_.links.ask_credentials = [](Drive, QPointer<QObject>) {
-    return Ready(std::optional(JsonOf({{"password", "secret"}})));
+  drives_.links.askCredentials = [](Drive, QPointer<QObject>) {
+    return readyTask(std::optional(JsonOf({{"password", "secret"}})));
   };
-  Show();
-  for (int i = 0; i < 3; ++i) script_.Answer("connect", -16);
-  Press(DriveAction::connect);
-  Reply("");
+  show();
+  for (int i = 0; i < 3; ++i) script_.answer("connect", -16);
+  press(DriveAction::connect);
+  reply("");
   EXPECT_FALSE(drives_.errors.of("1"));
-  Press(DriveAction::connect);
-  Reply("111");
-  Reply("222");
-  EXPECT_EQ(Work().state, connected);
-  const JsonObject request = script_.Sent("connect").back();
+  press(DriveAction::connect);
+  reply("111");
+  reply("222");
+  EXPECT_EQ(work().state, connected);
+  const JsonObject request = script_.sent("connect").back();
   EXPECT_EQ(request["data"]["keyfile_passphrase"].ToText(), R"({"passphrase":"222","save":false})");
   EXPECT_EQ(request["data"]["userpassword"].ToText(), R"({"password":"secret","save":false})");
 }
@@ -312,243 +312,243 @@ TEST_F(Flows, EachGateStopsTheMountWithItsDialog) {
       {"{}", status(R"({"effective":"unavailable","onboarding":"not_registered"})"),
        "drives.fskitNotRegistered.dialog"},
   };
-  drives_.links.role.Set({.multiUser = true});
-  Show();
+  drives_.links.role.set({.multiUser = true});
+  show();
   for (const auto& one : cases) {
-    script_.List("1", "Work", disconnected, JsonObject(one.info));
+    script_.list("1", "Work", disconnected, JsonObject(one.info));
     script_.status = one.status;
-    Await(controller_.refresh());
-    Press(DriveAction::connect);
-    Press(DriveAction::connect);
-    EXPECT_EQ(OpenDialog(), one.dialog);
-    Reply("");
-    EXPECT_EQ(OpenDialog(), "none");
+    await(controller_.refresh());
+    press(DriveAction::connect);
+    press(DriveAction::connect);
+    EXPECT_EQ(openDialog(), one.dialog);
+    reply("");
+    EXPECT_EQ(openDialog(), "none");
   }
-  EXPECT_EQ(Count("connect"), 0u);
+  EXPECT_EQ(count("connect"), 0u);
 }
 
 TEST_F(Flows, ALocalDriveIsConvertedOnlyWhereItCannotMountAndMountedOnceThatIsSaved) {
-  script_.List("1", "Work", disconnected,
+  script_.list("1", "Work", disconnected,
                JsonObject(R"({"mount_info":{"mount_type":"local drive"}})"));
-  Show();
-  Press(DriveAction::connect);
-  EXPECT_EQ(Count("edit_drive"), 0u);
-  EXPECT_EQ(Work().state, connected);
+  show();
+  press(DriveAction::connect);
+  EXPECT_EQ(count("edit_drive"), 0u);
+  EXPECT_EQ(work().state, connected);
 
-  script_.List("1", "Work", disconnected,
+  script_.list("1", "Work", disconnected,
                JsonObject(R"({"mount_info":{"mount_type":"local drive"}})"));
   script_.status = parseFskitStatus(R"({"effective":"fskit"})");
-  Await(controller_.refresh());
-  script_.Answer("edit_drive", -1);
-  Press(DriveAction::connect);
-  Reply("drives.localConvert.ok");
-  EXPECT_EQ(Failure().message, l10n_.texts().localConvertFailed());
-  EXPECT_EQ(Count("connect"), 1u);
-  Press(DriveAction::retry);
-  Reply("drives.localConvert.ok");
-  EXPECT_EQ(script_.Sent("edit_drive").back().TextAt("data/info/mount_info/mount_type"),
+  await(controller_.refresh());
+  script_.answer("edit_drive", -1);
+  press(DriveAction::connect);
+  reply("drives.localConvert.ok");
+  EXPECT_EQ(failure().message, l10n_.texts().localConvertFailed());
+  EXPECT_EQ(count("connect"), 1u);
+  press(DriveAction::retry);
+  reply("drives.localConvert.ok");
+  EXPECT_EQ(script_.sent("edit_drive").back().TextAt("data/info/mount_info/mount_type"),
             "network drive");
-  EXPECT_EQ(Work().state, connected);
+  EXPECT_EQ(work().state, connected);
 }
 
 TEST_F(Flows, TheOnboardingComesOnceButAgainAfterAFailedQuery) {
-  script_.status = FskitStatusResult::Failed("timeout");
-  Show();
+  script_.status = FskitStatusResult::failed("timeout");
+  show();
   script_.status =
       parseFskitStatus(R"({"effective":"unavailable","onboarding":"enable_extension"})");
-  Show();
-  EXPECT_EQ(OpenDialog(), "drives.fskitEnable.dialog");
+  show();
+  EXPECT_EQ(openDialog(), "drives.fskitEnable.dialog");
   auto closed = drives_.guidance.whenClosed();
-  Press(DriveAction::connect);
+  press(DriveAction::connect);
   EXPECT_EQ(shell_.dialogs.state().size(), 1u);
   EXPECT_FALSE(closed.isReady());
   desktop_.opens = false;
-  Reply("drives.fskitEnable.open");
+  reply("drives.fskitEnable.open");
   EXPECT_TRUE(closed.isReady());
   EXPECT_EQ(desktop_.addresses.size(), 3);
-  Show();
-  EXPECT_EQ(OpenDialog(), "none");
+  show();
+  EXPECT_EQ(openDialog(), "none");
 }
 
 TEST_F(Flows, AfterAnUpdateAMountWaitsForTheRestOf30Seconds) {
   script_.status = parseFskitStatus(R"({"effective":"fskit","onboarding":"none"})");
-  drives_.probes.install_time = [installed = clock_.Now() - 10s] { return installed; };
-  Show();
-  Press(DriveAction::connect);
-  clock_.Advance(19999ms);
+  drives_.probes.installTime = [installed = clock_.now() - 10s] { return installed; };
+  show();
+  press(DriveAction::connect);
+  clock_.advance(19999ms);
   EXPECT_TRUE(drives_.settling.state());
-  EXPECT_EQ(Count("connect"), 0u);
-  clock_.Advance(1ms);
-  EXPECT_EQ(Work().state, connected);
+  EXPECT_EQ(count("connect"), 0u);
+  clock_.advance(1ms);
+  EXPECT_EQ(work().state, connected);
   EXPECT_FALSE(drives_.settling.state());
-  EXPECT_EQ(fskitInstallSettleWait(clock_.Now() + 1h, clock_.Now()), 30s);
+  EXPECT_EQ(fskitInstallSettleWait(clock_.now() + 1h, clock_.now()), 30s);
 }
 
 TEST_F(Flows, TheSpaceIsReadAgainUntilItChangesAndThenNoTimerRuns) {
-  drives_.links.open_explorer = [] { return Ready(true); };
+  drives_.links.openExplorer = [] { return readyTask(true); };
   script_.space = {100, 100};
-  Show();
-  Press(DriveAction::connect);
-  EXPECT_EQ(desktop_.opened, QStringList(*mountTargetOf(Work())));
-  clock_.Advance(12s);
+  show();
+  press(DriveAction::connect);
+  EXPECT_EQ(desktop_.opened, QStringList(*mountTargetOf(work())));
+  clock_.advance(12s);
   script_.space = {40, 100};
-  EXPECT_EQ(Work().usage->freeBytes, 100);
-  clock_.Advance(1s);
-  EXPECT_EQ(Work().usage->freeBytes, 40);
+  EXPECT_EQ(work().usage->freeBytes, 100);
+  clock_.advance(1s);
+  EXPECT_EQ(work().usage->freeBytes, 40);
   EXPECT_EQ(clock_.pending(), 0);
 }
 
 TEST_F(Flows, TheSpaceOfTheFolderBelowADriveIsNotTheDrives) {
-  script_.SetState("1", connected);
+  script_.setState("1", connected);
   script_.space = {100, 100};
-  Show();
-  script_.mounts_are_real = false;
-  Spawn(drives_.controller.refreshUsage(Work()));
-  clock_.Advance(2s);
-  EXPECT_FALSE(Work().usage);
-  script_.mounts_are_real = true;
-  Spawn(drives_.controller.refreshUsage(Work()));
-  EXPECT_EQ(Work().usage->freeBytes, 100);
+  show();
+  script_.mountsAreReal = false;
+  spawn(drives_.controller.refreshUsage(work()));
+  clock_.advance(2s);
+  EXPECT_FALSE(work().usage);
+  script_.mountsAreReal = true;
+  spawn(drives_.controller.refreshUsage(work()));
+  EXPECT_EQ(work().usage->freeBytes, 100);
 }
 
 TEST_F(Flows, TheSpaceIsThereAfterARestartOfTheServicesAndWhenALostMountIsBack) {
-  script_.SetState("1", connected);
+  script_.setState("1", connected);
   script_.space = {100, 100};
-  Show();
+  show();
   const auto restart = [&] {
-    script_.gate.Set({BootstrapStage::connectingAgent});
-    script_.gate.Set({BootstrapStage::ready});
-    Settle();
+    script_.gate.set({BootstrapStage::connectingAgent});
+    script_.gate.set({BootstrapStage::ready});
+    settle();
   };
   restart();
-  EXPECT_TRUE(Work().usage);
-  script_.mounts_are_real = false;
+  EXPECT_TRUE(work().usage);
+  script_.mountsAreReal = false;
   restart();
-  EXPECT_FALSE(Work().usage);
-  script_.mounts_are_real = true;
-  script_.PushMountResult("Work", 0);
-  Settle();
-  EXPECT_TRUE(Work().usage);
+  EXPECT_FALSE(work().usage);
+  script_.mountsAreReal = true;
+  script_.pushMountResult("Work", 0);
+  settle();
+  EXPECT_TRUE(work().usage);
 }
 
 TEST_F(Flows, FailedUploadsAskAlsoWhenTheUserWantsNoQuestions) {
-  script_.SetState("1", connected);
+  script_.setState("1", connected);
   drives_.skipUnmountConfirm.set();
-  drives_.links.failed_uploads_on = [](const QString&, const QString&) { return 3; };
-  Show();
-  Press(DriveAction::disconnect);
+  drives_.links.failedUploadsOn = [](const QString&, const QString&) { return 3; };
+  show();
+  press(DriveAction::disconnect);
   EXPECT_TRUE(
-      shell_.dialogs.top_alert()->alert().texts.at(1).text.startsWith("Files not uploaded: 3."));
-  Reply("drives.unmount.cancel");
-  EXPECT_EQ(Count("disconnect"), 0u);
+      shell_.dialogs.topAlert()->alert().texts.at(1).text.startsWith("Files not uploaded: 3."));
+  reply("drives.unmount.cancel");
+  EXPECT_EQ(count("disconnect"), 0u);
 
   script_.status.effective = FskitEffective::fskit;  // There they survive.
-  script_.Answer("disconnect", -11);
-  Press(DriveAction::disconnect);
-  EXPECT_EQ(shell_.dialogs.top_alert()->alert().title, "Files are open");
-  Reply("drives.unmountForce.ok");
-  EXPECT_TRUE(script_.Sent("disconnect").back().BoolAt("force"));
+  script_.answer("disconnect", -11);
+  press(DriveAction::disconnect);
+  EXPECT_EQ(shell_.dialogs.topAlert()->alert().title, "Files are open");
+  reply("drives.unmountForce.ok");
+  EXPECT_TRUE(script_.sent("disconnect").back().BoolAt("force"));
 }
 
 TEST_F(Flows, AnUnansweredUnmountIsToldUntilTheListShowsItDone) {
-  script_.SetState("1", connected);
+  script_.setState("1", connected);
   drives_.skipUnmountConfirm.set();
-  Show();
-  script_.Lose("disconnect");
-  Press(DriveAction::disconnect);
-  EXPECT_EQ(Failure().kind, MountFailureKind::unmountNoResponse);
-  script_.SetState("1", disconnected);
-  Await(controller_.refresh());
+  show();
+  script_.lose("disconnect");
+  press(DriveAction::disconnect);
+  EXPECT_EQ(failure().kind, MountFailureKind::unmountNoResponse);
+  script_.setState("1", disconnected);
+  await(controller_.refresh());
   EXPECT_FALSE(drives_.errors.of("1"));
 
-  script_.SetState("1", connected);
-  Await(controller_.refresh());
-  const auto reply = script_.AnswerLater("disconnect");
-  Press(DriveAction::disconnect);
-  script_.SetState("1", disconnected);
-  reply.Complete(test::Reply(-8));  // The service has died, and its volumes with it.
-  Settle();
+  script_.setState("1", connected);
+  await(controller_.refresh());
+  const auto reply = script_.answerLater("disconnect");
+  press(DriveAction::disconnect);
+  script_.setState("1", disconnected);
+  reply.complete(test::reply(-8));  // The service has died, and its volumes with it.
+  settle();
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
 TEST_F(Flows, AnOrphanIsAFailureWhileItStaysMounted) {
   script_.volumes = {"Work_" + currentOsUser()};
-  drives_.probes.cleanup = [](QString) { return Ready(CleanupResult::failed); };
+  drives_.probes.cleanup = [](QString) { return readyTask(CleanupResult::failed); };
   drives_.skipUnmountConfirm.set();
-  Show();
-  Press(DriveAction::disconnect);
-  Await(controller_.refresh());
-  EXPECT_EQ(Work().state, connected);
-  EXPECT_TRUE(Failure().ofUnmount);
+  show();
+  press(DriveAction::disconnect);
+  await(controller_.refresh());
+  EXPECT_EQ(work().state, connected);
+  EXPECT_TRUE(failure().ofUnmount);
   script_.volumes = {};  // Its last file was closed, and somebody else has taken it off.
-  Await(controller_.refresh());
-  Settle();
-  EXPECT_EQ(Work().state, disconnected);
+  await(controller_.refresh());
+  settle();
+  EXPECT_EQ(work().state, disconnected);
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 
 TEST_F(Flows, ACommandRunsOnceAndTellsItsFailure) {
-  script_.List("1", "Work", disconnected,
+  script_.list("1", "Work", disconnected,
                JsonObject(R"({"protocol_info":{"pid":"p","drive_id":1,"k":2}})"));
-  Show();
-  const auto reply = script_.AnswerLater("delete_drive");
-  Spawn(controller_.deleteDrive(Work()));
-  Await(controller_.deleteDrive(Work()));
+  show();
+  const auto reply = script_.answerLater("delete_drive");
+  spawn(controller_.deleteDrive(work()));
+  await(controller_.deleteDrive(work()));
   EXPECT_TRUE(controller_.isBusy("1"));
-  reply.Complete(test::Reply(-1001));
-  Settle();
-  EXPECT_EQ(Count("delete_drive"), 1u);
-  EXPECT_EQ(mountFailureText(l10n_.texts(), Failure()), "Could not delete the drive. (code -1001)");
+  reply.complete(test::reply(-1001));
+  settle();
+  EXPECT_EQ(count("delete_drive"), 1u);
+  EXPECT_EQ(mountFailureText(l10n_.texts(), failure()), "Could not delete the drive. (code -1001)");
 
-  script_.Lose("unpublish");
-  Await(controller_.setPublished(Work(), false));
-  EXPECT_EQ(Failure().kind, MountFailureKind::transport);
+  script_.lose("unpublish");
+  await(controller_.setPublished(work(), false));
+  EXPECT_EQ(failure().kind, MountFailureKind::transport);
 
-  script_.Answer("add_drive", -1002);
-  Await(controller_.duplicateDrive(Work(), "Copy"));
-  EXPECT_EQ(script_.Sent("add_drive").at(0)["data"]["info"].ToText(),
+  script_.answer("add_drive", -1002);
+  await(controller_.duplicateDrive(work(), "Copy"));
+  EXPECT_EQ(script_.sent("add_drive").at(0)["data"]["info"].ToText(),
             R"({"mount_info":{"name":"Copy"},"protocol_info":{"k":2},"type":"dav"})");
   EXPECT_EQ(ends_.join(' '), "forced");
 }
 
 TEST_F(Flows, ACommandThatSucceedsTakesOnlyACommandsFailureOffTheRow) {
-  Show();
-  const auto publish = [&] { Await(controller_.setPublished(Work(), true)); };
-  script_.Answer("publish", -1001);
+  show();
+  const auto publish = [&] { await(controller_.setPublished(work(), true)); };
+  script_.answer("publish", -1001);
   publish();
-  EXPECT_EQ(Failure().kind, MountFailureKind::command);
-  script_.Answer("publish", 0);
+  EXPECT_EQ(failure().kind, MountFailureKind::command);
+  script_.answer("publish", 0);
   publish();
   EXPECT_FALSE(drives_.errors.of("1"));
 
-  drives_.errors.record("1", MountFailure::Backend(-2));
+  drives_.errors.record("1", MountFailure::backend(-2));
   publish();
-  EXPECT_EQ(Failure().kind, MountFailureKind::backend);
+  EXPECT_EQ(failure().kind, MountFailureKind::backend);
 }
 
 // Each renewal of its sign-in would end the other's.
 TEST_F(Flows, TheCopyOfABoxDriveComesWithoutTheSignInAndIsOpenedForOne) {
-  script_.List("1", "Work", disconnected,
+  script_.list("1", "Work", disconnected,
                JsonObject(R"({"type":"box","connect_info":{"results":{"refresh_token":"first"}},
                               "protocol_info":{"access_token":"a","refresh_token":"b","k":2}})"));
   QString edited;
-  drives_.links.start_edit_drive = [&](const Drive& drive) { edited = drive.name; };
-  Show();
-  Spawn(visit_->run("1", DriveMenuAction::duplicate));
-  script_.List("2", "Work(1)", disconnected);
-  Reply("drives.duplicate.ok");
-  const JsonObject sent = script_.Sent("add_drive").at(0);
+  drives_.links.startEditDrive = [&](const Drive& drive) { edited = drive.name; };
+  show();
+  spawn(visit_->run("1", DriveMenuAction::duplicate));
+  script_.list("2", "Work(1)", disconnected);
+  reply("drives.duplicate.ok");
+  const JsonObject sent = script_.sent("add_drive").at(0);
   EXPECT_EQ(sent["data"]["info"]["connect_info"].ToText(), "{}");
   EXPECT_EQ(sent["data"]["info"]["protocol_info"].ToText(), R"({"k":2})");
   EXPECT_EQ(edited, "Work(1)");
 }
 
 TEST_F(Flows, WithoutAFileManagerOnlyALogThatIsThereIsNamed) {
-  Show();
+  show();
   desktop_.opens = false;
-  Press(DriveAction::log);
-  ASSERT_EQ(OpenDialog(), "unopenedPlace");
-  EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.front().text + "/ts3svc_Work.log",
+  press(DriveAction::log);
+  ASSERT_EQ(openDialog(), "unopenedPlace");
+  EXPECT_EQ(shell_.dialogs.topAlert()->alert().texts.front().text + "/ts3svc_Work.log",
             ts3svcLogFile("Work"));
 }
 

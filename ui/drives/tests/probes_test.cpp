@@ -11,7 +11,7 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Await;
+using test::await;
 
 TEST(MountPoints, TheCleanUpTakesOffVolumesButNoFile) {
   ASSERT_EQ(test::Shell("cd /Volumes; mkdir empty full idle used; echo mine > full/a; touch file\n"
@@ -41,16 +41,16 @@ TEST(MountPoints, AHungScanIsSharedAndClaimsNothing) {
   const Completer<QSet<QString>> hung;
   int scans = 0;
   const VolumeScan scan = guardedVolumeScan(
-      clock, [&] { return ++scans, hung.Wait(); }, 3s);
+      clock, [&] { return ++scans, hung.wait(); }, 3s);
   auto first = scan(), second = scan();
-  clock.Advance(3s);
-  EXPECT_TRUE(Await(std::move(first)).isEmpty() && Await(std::move(second)).isEmpty());
-  EXPECT_TRUE(log.Has("/Volumes 훑기가 0:00:03.000000 안에"));
+  clock.advance(3s);
+  EXPECT_TRUE(await(std::move(first)).isEmpty() && await(std::move(second)).isEmpty());
+  EXPECT_TRUE(log.has("/Volumes 훑기가 0:00:03.000000 안에"));
   auto third = scan();
-  hung.Complete({"Work"});
-  EXPECT_EQ(Await(std::move(third)).size(), 1);
+  hung.complete({"Work"});
+  EXPECT_EQ(await(std::move(third)).size(), 1);
   EXPECT_EQ(scans, 1);
-  Await(scan());
+  await(scan());
   EXPECT_EQ(scans, 2);
 }
 
@@ -66,10 +66,10 @@ TEST(FskitStatus, OnlyWhatCannotChangeIsAskedOnce) {
   test::ManualClock clock;
   for (const auto& [answer, expected] : cases) {
     int asked = 0;
-    const auto run = [&, &answer = answer] { return ++asked, Ready(answer); };
+    const auto run = [&, &answer = answer] { return ++asked, readyTask(answer); };
     const auto source = cachingFskitStatusSource([&] { return queryFskitStatus(clock, run); });
-    Await(source());
-    Await(source());
+    await(source());
+    await(source());
     EXPECT_EQ(asked, expected) << answer.code << answer.text;
   }
 }
@@ -77,10 +77,10 @@ TEST(FskitStatus, OnlyWhatCannotChangeIsAskedOnce) {
 TEST(FskitStatus, ASilentServiceLetsTheMountGoAhead) {
   test::ManualClock clock;
   const Completer<FskitStatusAnswer> silence;
-  auto status = queryFskitStatus(clock, [&] { return silence.Wait(); });
-  clock.Advance(10s);
-  EXPECT_EQ(decideConnectGate(Await(std::move(status))), FsExtensionStatus::unknown);
-  silence.Complete({});
+  auto status = queryFskitStatus(clock, [&] { return silence.wait(); });
+  clock.advance(10s);
+  EXPECT_EQ(decideConnectGate(await(std::move(status))), FsExtensionStatus::unknown);
+  silence.complete({});
 }
 
 TEST(FskitStatus, WithFuseTheKernelExtensionAndTheVersionDecide) {

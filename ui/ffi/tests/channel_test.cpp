@@ -15,19 +15,19 @@
 namespace ui {
 namespace {
 
-using test::Await;
+using test::await;
 using test::RunUntil;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 
-std::string Envelope(const std::string& request, const JsonObject& data) {
+std::string envelope(const std::string& request, const JsonObject& data) {
   const std::string cmd = JsonObject(request).TextAt("cmd");
   return JsonOf({{"cmd", "result"}, {"response_of", cmd}, {"data", data}}).ToText();
 }
 
 // An event that is published before the subscription has arrived is lost.
 template <class Events>
-void AwaitSubscription(ControlServer& server, Events& events) {
+void awaitSubscription(ControlServer& server, Events& events) {
   ASSERT_TRUE(test::Eventually([&] {
     server.Publish(R"({"cmd":"hello"})");
     return RunUntil([&] { return !events.empty(); }, std::chrono::milliseconds(50));
@@ -43,14 +43,14 @@ class AgentChannelTest : public testing::Test {
     QObject::connect(channel_.get(), &AgentChannel::received,
                      [this](const AgentEvent& event) { events_.push_back(event); });
   }
-  ~AgentChannelTest() override { Await(channel_->shutdown()); }
+  ~AgentChannelTest() override { await(channel_->shutdown()); }
 
   const LogCapture log_;
   std::atomic<int> requests_ = 0;
   ControlServer agent_{"tsagent.ini", [this](const std::string& request) {
                          ++requests_;
                          const std::string padding(JsonObject(request).NumberAt("size"), 'x');
-                         return Envelope(request, JsonOf({{"code", -7}, {"padding", padding}}));
+                         return envelope(request, JsonOf({{"code", -7}, {"padding", padding}}));
                        }};
   const std::shared_ptr<AgentChannel> channel_ = newFfiAgentChannel();
   std::vector<AgentEvent> events_;
@@ -58,50 +58,50 @@ class AgentChannelTest : public testing::Test {
 
 TEST_F(AgentChannelTest, SendsOnlyBetweenConnectAndShutdown) {
   const JsonObject request = JsonOf({{"cmd", "connect"}, {"owner", "t0ken"}});
-  EXPECT_THROW(Await(channel_->send(request)), AgentChannelException);
-  Await(channel_->connect());
-  const IpcEnvelope reply = Await(channel_->send(request));
+  EXPECT_THROW(await(channel_->send(request)), AgentChannelException);
+  await(channel_->connect());
+  const IpcEnvelope reply = await(channel_->send(request));
   EXPECT_EQ(reply.responseOf, "connect");
   EXPECT_EQ(reply.code, -7);
-  EXPECT_TRUE(log_.Has("send payload="));
-  EXPECT_FALSE(log_.Has("t0ken"));
-  Await(channel_->shutdown());
-  EXPECT_THROW(Await(channel_->send(request)), AgentChannelException);
-  EXPECT_THROW(Await(channel_->connect()), AgentChannelException);
+  EXPECT_TRUE(log_.has("send payload="));
+  EXPECT_FALSE(log_.has("t0ken"));
+  await(channel_->shutdown());
+  EXPECT_THROW(await(channel_->send(request)), AgentChannelException);
+  EXPECT_THROW(await(channel_->connect()), AgentChannelException);
 }
 
 TEST_F(AgentChannelTest, ALongReplyRepeatsOnlyAHarmlessQuestion) {
-  Await(channel_->connect());
+  await(channel_->connect());
   for (const auto& [cmd, times] :
        {std::pair("add_drive", 1), {"get_drives_list", 1}, {"get_settings", 2}}) {
     requests_ = 0;
-    const IpcEnvelope reply = Await(channel_->send(JsonOf({{"cmd", cmd}, {"size", 100000}})));
+    const IpcEnvelope reply = await(channel_->send(JsonOf({{"cmd", cmd}, {"size", 100000}})));
     EXPECT_EQ(reply.data.TextAt("padding").size(), 100000u);
     EXPECT_EQ(requests_, times) << cmd;
   }
 }
 
 TEST_F(AgentChannelTest, DeliversEventsInOrderAndDropsWhatIsNone) {
-  Await(channel_->connect());
-  AwaitSubscription(agent_, events_);
+  await(channel_->connect());
+  awaitSubscription(agent_, events_);
   for (const char* text : {"[1]", R"({"cmd":""})", R"({"cmd":5})", "no", "\xff"})
     agent_.Publish(text);
   for (int i = 0; i < 200; ++i) agent_.Publish(JsonOf({{"cmd", "push_msg"}, {"n", i}}).ToText());
   ASSERT_TRUE(RunUntil([&] { return events_.size() == 200; }));
   for (int i = 0; i < 200; ++i) EXPECT_EQ(events_[i].raw.NumberAt("n"), i);
-  EXPECT_EQ(log_.Count("이벤트 JSON 해석 실패"), 4);
-  EXPECT_EQ(log_.Count("한 건을 버린다"), 1);
+  EXPECT_EQ(log_.count("이벤트 JSON 해석 실패"), 4);
+  EXPECT_EQ(log_.count("한 건을 버린다"), 1);
 }
 
 TEST_F(AgentChannelTest, AShutdownDuringConnectLeavesTheNextChannelItsSession) {
   Task<> connecting = channel_->connect();
-  Spawn(channel_->shutdown());
+  spawn(channel_->shutdown());
   const auto next = newFfiAgentChannel();
-  Await(next->connect());
-  EXPECT_THAT([&] { Await(std::move(connecting)); },
+  await(next->connect());
+  EXPECT_THAT([&] { await(std::move(connecting)); },
               ThrowsMessage<AgentChannelException>(HasSubstr("shutdown()")));
-  EXPECT_EQ(Await(next->send(JsonOf({{"cmd", "a"}}))).code, -7);
-  Await(next->shutdown());
+  EXPECT_EQ(await(next->send(JsonOf({{"cmd", "a"}}))).code, -7);
+  await(next->shutdown());
 }
 
 TEST(CommandExchange, GivesUpOnALibraryThatNeverHasEnough) {
@@ -142,21 +142,21 @@ TEST(FsChannel, RetriesWhileTheServiceIsDownLeaveOneSession) {
   for (int retry = 0; retry < 20; ++retry) {
     const auto given_up = newFfiFsChannel();
     Task<> waiting = given_up->init();
-    if (retry % 2) test::Settle();
-    Spawn(given_up->shutdown());
+    if (retry % 2) test::settle();
+    spawn(given_up->shutdown());
   }
   const auto channel = newFfiFsChannel();
   std::vector<FsEvent> events;
   QObject::connect(channel.get(), &FsChannel::received,
                    [&](const FsEvent& event) { events.push_back(event); });
   Task<> opening = channel->init();
-  ASSERT_TRUE(RunUntil([&] { return log.Count("TS3_INIT 실패") == 20; }));
+  ASSERT_TRUE(RunUntil([&] { return log.count("TS3_INIT 실패") == 20; }));
 
   ControlServer service("ts3svc.ini", [](const std::string& request) {
-    return Envelope(request, JsonOf({{"ret_code", 1}}));
+    return envelope(request, JsonOf({{"ret_code", 1}}));
   });
-  Await(std::move(opening));
-  AwaitSubscription(service, events);
+  await(std::move(opening));
+  awaitSubscription(service, events);
   service.Publish(R"({"cmd":"fs_event","data":{"method":"upload"}})");
   service.Publish("[]");
   service.Publish(R"({"cmd":"last","data":{"method":5}})");
@@ -165,20 +165,20 @@ TEST(FsChannel, RetriesWhileTheServiceIsDownLeaveOneSession) {
   EXPECT_EQ(events[0].method, "upload");
   EXPECT_EQ(events[1].method, "");
 
-  Await(channel->shutdown());
+  await(channel->shutdown());
   EXPECT_EQ(Ts3ApiBindings().TS3_PROTOCOL_DESTROY(1), -100);
 }
 
 TEST(FsChannel, AShutdownThatMeetsTheSuccessClosesTheSession) {
   ControlServer service("ts3svc.ini", [](const std::string& request) {
-    return Envelope(request, JsonOf({{"ret_code", 1}}));
+    return envelope(request, JsonOf({{"ret_code", 1}}));
   });
   const auto channel = newFfiFsChannel();
   Task<> opening = channel->init();
   // The loop stands still meanwhile, so the channel has not heard of its success.
   ASSERT_TRUE(test::Eventually([] { return Ts3ApiBindings().TS3_PROTOCOL_DESTROY(1) == 1; }));
-  Await(channel->shutdown());
-  EXPECT_THROW(Await(std::move(opening)), FsChannelException);
+  await(channel->shutdown());
+  EXPECT_THROW(await(std::move(opening)), FsChannelException);
   EXPECT_EQ(Ts3ApiBindings().TS3_PROTOCOL_DESTROY(1), -100);
 }
 

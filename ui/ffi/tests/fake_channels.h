@@ -11,43 +11,43 @@
 namespace test {
 
 // A reply with that code beside the members of `data`.
-inline ui::IpcEnvelope Reply(int code, JsonObject data = JsonOf({})) {
+inline ui::IpcEnvelope reply(int code, JsonObject data = JsonOf({})) {
   data.Insert("code", code);
   return {"result", "", code, data};
 }
 
 class FakeAgentChannel : public ui::AgentChannel {
  public:
-  ui::Task<> connect() override { co_await on_connect(); }
-  ui::Task<> shutdown() override { return ui::Ready(); }
-  void Publish(const JsonObject& event) {
+  ui::Task<> connect() override { co_await onConnect(); }
+  ui::Task<> shutdown() override { return ui::readyTask(); }
+  void publish(const JsonObject& event) {
     emit received({QString::fromStdString(event.TextAt("cmd")), event});
   }
 
   // Both may throw.
-  std::function<ui::Task<>()> on_connect = [] { return ui::Ready(); };
-  std::function<ui::Task<ui::IpcEnvelope>(const JsonObject&)> on_send = [](const JsonObject&) {
-    return ui::Ready(Reply(0));
+  std::function<ui::Task<>()> onConnect = [] { return ui::readyTask(); };
+  std::function<ui::Task<ui::IpcEnvelope>(const JsonObject&)> onSend = [](const JsonObject&) {
+    return ui::readyTask(reply(0));
   };
   std::vector<JsonObject> sent;
 
  private:
-  ui::Task<ui::IpcEnvelope> Send(JsonObject command, std::chrono::milliseconds) override {
+  ui::Task<ui::IpcEnvelope> exchange(JsonObject command, std::chrono::milliseconds) override {
     sent.push_back(command.Copy());
-    co_return co_await on_send(command);
+    co_return co_await onSend(command);
   }
 };
 
 class FakeFsChannel : public ui::FsChannel {
  public:
-  ui::Task<> init() override { co_await on_init(); }
-  ui::Task<> shutdown() override { return ui::Ready(); }
-  void Publish(const JsonObject& event) {
+  ui::Task<> init() override { co_await onInit(); }
+  ui::Task<> shutdown() override { return ui::readyTask(); }
+  void publish(const JsonObject& event) {
     emit received({QString::fromStdString(event.TextAt("cmd")),
                    QString::fromStdString(event.TextAt("data/method")), event});
   }
 
-  std::function<ui::Task<>()> on_init = [] { return ui::Ready(); };
+  std::function<ui::Task<>()> onInit = [] { return ui::readyTask(); };
 };
 
 }  // namespace test

@@ -17,15 +17,15 @@ TEST(Flavor, TheOverrideInTheDefaultsMovesThePushServerToo) {
   EXPECT_EQ(flavor.apiServer, "https://a.test:8");
   EXPECT_EQ(flavor.pushServer, "wss://a.test:8/");
   EXPECT_EQ(flavor.ssoServer, Flavor::builtIn().ssoServer);
-  EXPECT_TRUE(log.Has("API=https://a.test:8 SSO="));
+  EXPECT_TRUE(log.has("API=https://a.test:8 SSO="));
 }
 
 TEST(Flavor, AnOverrideThatIsNoWebAddressIsIgnored) {
   for (const char* address : {"", " ", "ftp://a.test", "a.test", "https://", "file:///etc"}) {
     const LogCapture log;
     EXPECT_EQ(applyServerOverride(std::nullopt, address).ssoServer, Flavor::builtIn().ssoServer);
-    EXPECT_TRUE(log.Has(QString("SSOServer=\"%1\" 은(는)").arg(address))) << log.Text();
-    EXPECT_FALSE(log.Has("QSettings"));
+    EXPECT_TRUE(log.has(QString("SSOServer=\"%1\" 은(는)").arg(address))) << log.text();
+    EXPECT_FALSE(log.has("QSettings"));
   }
 }
 

@@ -18,10 +18,10 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::ThrowsMessage;
 
-std::string Frame(const char* json) { return encodeHelperFrame(JsonObject(json)); }
+std::string frame(const char* json) { return encodeHelperFrame(JsonObject(json)); }
 
 TEST(HelperWire, FramesAreBigEndianUtf16) {
-  EXPECT_EQ(Frame(R"({"op":"show"})").substr(0, 10), "\0\0\0\x1a\0{\0\"\0o"s);
+  EXPECT_EQ(frame(R"({"op":"show"})").substr(0, 10), "\0\0\0\x1a\0{\0\"\0o"s);
   HelperFrameDecoder decoder;
   EXPECT_TRUE(decoder.add("\0\0\0\4\xd8\x3d\xde"s).isEmpty());
   EXPECT_EQ(decoder.add("\0"s + "\0\0\0\0"s + "\0\0\0\2\0a\0"s), (QStringList{"😀", "", "a"}));
@@ -37,13 +37,13 @@ TEST(HelperWire, ALengthMustBeEvenAndWithinTheLimit) {
 
 class HelperTransportTest : public testing::Test {
  protected:
-  HelperServerHandle Serve() {
+  HelperServerHandle serve() {
     return {path_, [this](const QString& op, const JsonObject&) {
               ops_.push_back(op);
               return std::nullopt;
             }};
   }
-  void Send(const std::string& bytes) {
+  void send(const std::string& bytes) {
     EXPECT_TRUE(platform::SendAll(platform::ConnectToOwnUser(path_, 1s).get(), bytes, 1s));
   }
 
@@ -52,32 +52,32 @@ class HelperTransportTest : public testing::Test {
 };
 
 TEST_F(HelperTransportTest, ALeftOverFileIsReplacedAndALiveServerIsNot) {
-  Serve();
-  const HelperServerHandle server = Serve();
-  EXPECT_THROW(Serve(), HelperSocketBusy);
-  Send(Frame(R"({"op":"a"})") + Frame(R"({"op":"b","more":1})"));
+  serve();
+  const HelperServerHandle server = serve();
+  EXPECT_THROW(serve(), HelperSocketBusy);
+  send(frame(R"({"op":"a"})") + frame(R"({"op":"b","more":1})"));
   ASSERT_TRUE(test::RunUntil([&] { return ops_.size() == 2; }));
   EXPECT_THAT(ops_, ElementsAre("a", "b"));
 }
 
 TEST_F(HelperTransportTest, BadRequestsAndOtherUsersAreDropped) {
   const LogCapture log;
-  const HelperServerHandle server = Serve();
-  for (const std::string& bad : {"\0\0\0\7"s, "\0\0\0\2\0x"s, Frame("[]"), Frame(R"({"op":1})")}) {
-    Send(bad);
+  const HelperServerHandle server = serve();
+  for (const std::string& bad : {"\0\0\0\7"s, "\0\0\0\2\0x"s, frame("[]"), frame(R"({"op":1})")}) {
+    send(bad);
   }
   const auto stranger = [path = path_] {
-    return test::SendAsStranger(path, R"(b'\0\0\0\x1e' + '{"op":"logout"}'.encode('utf-16-be'))");
+    return test::sendAsStranger(path, R"(b'\0\0\0\x1e' + '{"op":"logout"}'.encode('utf-16-be'))");
   };
-  EXPECT_EQ(test::Await(RunOnWorker(stranger)), "");
-  Send(Frame(R"({"op":"good"})"));
+  EXPECT_EQ(test::await(runOnWorker(stranger)), "");
+  send(frame(R"({"op":"good"})"));
   ASSERT_TRUE(test::RunUntil([&] { return !ops_.empty(); }));
   EXPECT_THAT(ops_, ElementsAre("good"));
-  EXPECT_EQ(log.Count("[WARNING ]"), 4);
+  EXPECT_EQ(log.count("[WARNING ]"), 4);
 }
 
 TEST_F(HelperTransportTest, NothingIsSentToAnotherUsersSocket) {
-  ASSERT_TRUE(test::ListenAsStranger("/tmp/squatted"));
+  ASSERT_TRUE(test::listenAsStranger("/tmp/squatted"));
   EXPECT_THROW(HelperConnection("/tmp/squatted"), std::system_error);
 }
 

@@ -17,14 +17,14 @@ using testing::ElementsAre;
 
 class InstanceTest : public testing::Test {
  protected:
-  void Listen() {
+  void listen() {
     first_.listen([this](const InstanceOp& op) { ops_.push_back(encodeInstanceOp(op)); });
   }
-  static SingleInstanceResult Await(std::future<SingleInstanceResult>& result) {
+  static SingleInstanceResult await(std::future<SingleInstanceResult>& result) {
     EXPECT_TRUE(test::RunUntil([&] { return result.wait_for(0s) == std::future_status::ready; }));
     return result.get();
   }
-  void Send(const std::string& bytes) {
+  void send(const std::string& bytes) {
     EXPECT_TRUE(platform::SendAll(platform::ConnectToOwnUser(path_, 1s).get(), bytes, 1s));
   }
 
@@ -40,8 +40,8 @@ TEST_F(InstanceTest, RequestsWaitUntilTheLoopRuns) {
   auto result = std::async(&InstanceChannel::acquire, &second_);
   second_.sendToPrimary(InstanceFileLockList("/Volumes/a \"b\"\n"));
   EXPECT_EQ(result.wait_for(100ms), std::future_status::timeout);
-  Listen();
-  EXPECT_EQ(Await(result), secondary);
+  listen();
+  EXPECT_EQ(await(result), secondary);
   second_.sendToPrimary(InstanceQuit());
   ASSERT_TRUE(test::RunUntil([&] { return ops_.size() == 2; }));
   EXPECT_THAT(ops_, ElementsAre(R"({"op":"filelocklist","path":"/Volumes/a \"b\"\n"})", "quit"));
@@ -55,9 +55,9 @@ TEST_F(InstanceTest, RequestsWaitUntilTheLoopRuns) {
 
 TEST_F(InstanceTest, GarbageCostsAtMostItsConnection) {
   ASSERT_EQ(first_.acquire(), primary);
-  Listen();
-  Send("\xff\nquit\n");
-  Send(
+  listen();
+  send("\xff\nquit\n");
+  send(
       "SHOW\n\n[]\n{\"op\":\"filelocklist\",\"path\":\"\"}\n{\"op\":\"filelocklist\",\"path\":5}\n"
       "  show ");
   ASSERT_TRUE(test::RunUntil([&] { return !ops_.empty(); }));
@@ -76,7 +76,7 @@ TEST_F(InstanceTest, OneWhoseLoopStandsStillEndsWithoutIt) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto start_twice = [&] {
     first_.acquire();
-    Listen();
+    listen();
     second_.acquire();  // On the loop's own thread.
     std::_Exit(EXIT_FAILURE);
   };
@@ -92,36 +92,36 @@ TEST_F(InstanceTest, OfManyStartsOverALeftOverFileOneWins) {
       starts.back()->listen([](const InstanceOp&) {});
       results.push_back(std::async(&InstanceChannel::acquire, starts.back().get()));
     }
-    EXPECT_EQ(std::ranges::count_if(results, [](auto& got) { return Await(got) == primary; }), 1);
+    EXPECT_EQ(std::ranges::count_if(results, [](auto& got) { return await(got) == primary; }), 1);
   }
 }
 
 TEST_F(InstanceTest, AnotherUserIsNotHeard) {
   ASSERT_EQ(first_.acquire(), primary);
-  Listen();
+  listen();
   struct stat file;
   ASSERT_EQ(stat(path_.c_str(), &file), 0);
   EXPECT_EQ(file.st_mode & 0777, 0600u);
-  EXPECT_EQ(test::SendAsStranger(path_, R"(b'quit\nping\n')"), "");
-  Send("show\n");
+  EXPECT_EQ(test::sendAsStranger(path_, R"(b'quit\nping\n')"), "");
+  send("show\n");
   ASSERT_TRUE(test::RunUntil([&] { return !ops_.empty(); }));
   EXPECT_THAT(ops_, ElementsAre("show"));
 }
 
 TEST_F(InstanceTest, AnotherUsersSocketIsDenied) {
-  ASSERT_TRUE(test::ListenAsStranger(path_));
+  ASSERT_TRUE(test::listenAsStranger(path_));
   EXPECT_EQ(first_.acquire(), denied);
   EXPECT_TRUE(first_.status().contains("권한으로 막혔다"));
 }
 
 TEST_F(InstanceTest, AnotherUserWhoTakesTheUsualNameKeepsNoWindowShut) {
   const std::string usual = instanceSocketName();
-  ASSERT_TRUE(test::ListenAsStranger(usual));
+  ASSERT_TRUE(test::listenAsStranger(usual));
   InstanceChannel window, later;
   EXPECT_EQ(window.acquire(), primary);
   window.listen([](const InstanceOp&) {});
   auto result = std::async(&InstanceChannel::acquire, &later);
-  EXPECT_EQ(Await(result), secondary);
+  EXPECT_EQ(await(result), secondary);
   EXPECT_EQ(unlink(usual.c_str()), 0);
 }
 

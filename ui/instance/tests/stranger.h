@@ -11,7 +11,7 @@ inline constexpr char kAsStranger[] = "setpriv --reuid=65534 --regid=65534 --cle
 
 // Opens the socket's file to all first, as a loose umask would. `bytes` is a Python expression.
 // Gives what comes back until the connection is closed.
-inline std::string SendAsStranger(const std::string& path, const std::string& bytes) {
+inline std::string sendAsStranger(const std::string& path, const std::string& bytes) {
   const auto result =
       Shell("chmod 666 " + path + "; " + kAsStranger + "/usr/bin/python3 - <<'END'\n" +
             "import socket\ns = socket.socket(socket.AF_UNIX)\n" + "s.connect('" + path +
@@ -21,7 +21,7 @@ inline std::string SendAsStranger(const std::string& path, const std::string& by
 }
 
 // Listens there for a minute, or until the sandbox ends.
-inline bool ListenAsStranger(const std::string& path) {
+inline bool listenAsStranger(const std::string& path) {
   return Shell(std::string(kAsStranger) + "/usr/bin/python3 - <<'END'\n" +
                "import os, socket, time\nos.umask(0)\ns = socket.socket(socket.AF_UNIX)\n" +
                "s.bind('" + path + "')\ns.listen()\nif os.fork() == 0: time.sleep(60)\nEND")

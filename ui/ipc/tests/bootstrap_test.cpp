@@ -21,17 +21,17 @@ using testing::ElementsAre;
 class BootstrapTest : public testing::Test {
  protected:
   BootstrapTest() {
-    agent_->on_send = [](const JsonObject&) { return Ready(test::Reply(6)); };
-    gate_.Watch(&gate_, [this] { states_.push_back(gate_.state().toString().mid(15).chopped(1)); });
+    agent_->onSend = [](const JsonObject&) { return readyTask(test::reply(6)); };
+    gate_.watch(&gate_, [this] { states_.push_back(gate_.state().toString().mid(15).chopped(1)); });
   }
 
-  void Start() {
+  void start() {
     gate_.start();
-    AwaitProbe();
+    awaitProbe();
   }
-  void AwaitProbe() {
+  void awaitProbe() {
     ASSERT_TRUE(test::RunUntil([&] { return states_.back() != "loadingLibrary"; }));
-    test::Settle();
+    test::settle();
   }
 
   const LogCapture log_;
@@ -49,14 +49,14 @@ class BootstrapTest : public testing::Test {
 
 TEST_F(BootstrapTest, TellsEachNewStatusOnce) {
   std::deque<int> statuses{2, 2, -1, 3, 3, 6};
-  agent_->on_send = [&](const JsonObject&) {
+  agent_->onSend = [&](const JsonObject&) {
     const int status = statuses.front();
     statuses.pop_front();
     if (status < 0) throw AgentChannelException("lost");
-    return Ready(test::Reply(status));
+    return readyTask(test::reply(status));
   };
-  Start();
-  clock_.Advance(2500ms);
+  start();
+  clock_.advance(2500ms);
   EXPECT_THAT(states_, ElementsAre("loadingLibrary", "connectingAgent", "waitingAgentReady",
                                    "waitingAgentReady, agentStatus: 2",
                                    "waitingAgentReady, agentStatus: 3", "initFs", "ready"));
@@ -64,80 +64,80 @@ TEST_F(BootstrapTest, TellsEachNewStatusOnce) {
 
 TEST_F(BootstrapTest, EndsWithoutALibrary) {
   libraries_there_ = false;
-  Start();
+  start();
   EXPECT_EQ(states_.back(), "loadingLibrary, failure: libraryNotFound");
-  EXPECT_TRUE(log_.Has("the report"));
+  EXPECT_TRUE(log_.has("the report"));
 }
 
 TEST_F(BootstrapTest, TriesToConnectForAMinute) {
   std::vector<int> seconds;
-  agent_->on_connect = [&]() -> Task<> {
-    seconds.push_back(clock_.Elapsed() / 1s);
+  agent_->onConnect = [&]() -> Task<> {
+    seconds.push_back(clock_.elapsed() / 1s);
     throw AgentChannelException("down");
   };
-  Start();
-  clock_.Advance(100s);
+  start();
+  clock_.advance(100s);
   EXPECT_THAT(seconds, ElementsAre(0, 1, 3, 7, 12, 17, 22, 27, 32, 37, 42, 47, 52, 57));
   EXPECT_EQ(states_.back(), "connectingAgent, failure: agentUnreachable");
 }
 
 TEST_F(BootstrapTest, DoesNotQueueBehindAStuckConnect) {
-  agent_->on_connect = [&] { return later_.Wait(); };
-  Start();
-  clock_.Advance(89s);
+  agent_->onConnect = [&] { return later_.wait(); };
+  start();
+  clock_.advance(89s);
   EXPECT_EQ(states_.back(), "connectingAgent");
-  clock_.Advance(1s);
-  later_.Complete();
-  test::Settle();
+  clock_.advance(1s);
+  later_.complete();
+  test::settle();
   EXPECT_EQ(states_.back(), "connectingAgent, failure: agentConnectStuck");
 }
 
 TEST_F(BootstrapTest, GivesUpOnAnAgentThatNeverGetsReady) {
-  agent_->on_send = [](const JsonObject&) { return Ready(test::Reply(3)); };
-  Start();
-  clock_.Advance(120s);
+  agent_->onSend = [](const JsonObject&) { return readyTask(test::reply(3)); };
+  start();
+  clock_.advance(120s);
   EXPECT_EQ(states_.back(), "waitingAgentReady, failure: agentNotReady, agentStatus: 3");
   EXPECT_EQ(agent_->sent.size(), 240u);
 }
 
 TEST_F(BootstrapTest, ARetryIsNotDisturbedByTheRunBeforeIt) {
-  fs_->on_init = [&] { return later_.Wait(); };
-  Start();
-  clock_.Advance(10s);
+  fs_->onInit = [&] { return later_.wait(); };
+  start();
+  clock_.advance(10s);
   EXPECT_EQ(states_.back(), "initFs, failure: fsInitFailed");
   gate_.retry();
-  AwaitProbe();
+  awaitProbe();
   EXPECT_EQ(states_.back(), "initFs");
 
   int events = 0;
   QObject::connect(&channels_.fs(), &FsChannel::received, [&] { ++events; });
   fs_ = std::make_shared<test::FakeFsChannel>();
   gate_.retry();
-  AwaitProbe();
-  clock_.Advance(20s);
+  awaitProbe();
+  clock_.advance(20s);
   EXPECT_EQ(states_.back(), "ready");
-  fs_->Publish(JsonOf({{"cmd", "fs_event"}}));
+  fs_->publish(JsonOf({{"cmd", "fs_event"}}));
   EXPECT_EQ(events, 1);
-  later_.Complete();
-  test::Settle();
+  later_.complete();
+  test::settle();
 }
 
 TEST_F(BootstrapTest, TakesOverTheAgentsLogLevelWhenItIsThrough) {
   JsonObject settings =
       JsonOf({{"loglevel", "DEBUG "}, {"log_path", tsLogFolder()->toStdString() + "/\\"}});
-  agent_->on_send = [&](const JsonObject&) {
-    return Ready(test::Reply(6, JsonOf({{"data", settings}})));
+  agent_->onSend = [&](const JsonObject&) {
+    return readyTask(test::reply(6, JsonOf({{"data", settings}})));
   };
   followLogSettings(gate_, channels_.agent());
-  Start();
+  start();
   EXPECT_EQ(TsLog::level(), TsLogLevel::debug);
-  EXPECT_FALSE(log_.Has("log_path 불일치"));
+  EXPECT_FALSE(log_.has("log_path 불일치"));
 
   settings = JsonOf({{"loglevel", "loud"}, {"log_path", "/elsewhere"}});
   gate_.retry();
-  AwaitProbe();
-  EXPECT_TRUE(log_.Has("알 수 없는 loglevel=\"loud\" — 현재 레벨(DEBUG) 유지"));
-  EXPECT_TRUE(log_.Has("log_path 불일치"));
+  awaitProbe();
+  EXPECT_TRUE(log_.has("알 수 없는 loglevel=\"loud\" — 현재 레벨(DEBUG) 유지"));
+  EXPECT_TRUE(log_.has("log_path 불일치"));
 }
 
 }  // namespace

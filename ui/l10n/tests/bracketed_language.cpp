@@ -11,7 +11,7 @@ namespace {
 constexpr QChar kOpen = u'⟦';
 constexpr QChar kClose = u'⟧';
 
-bool HasLetterOutsideBrackets(const QString& text) {
+bool hasLetterOutsideBrackets(const QString& text) {
   int depth = 0;
   for (const QChar character : text) {
     depth += (character == kOpen) - (character == kClose);
@@ -22,21 +22,21 @@ bool HasLetterOutsideBrackets(const QString& text) {
 
 }  // namespace
 
-ui::AppLocalizations BracketedLanguage() {
-  const Texts english = ReadCatalogue("en");
+ui::AppLocalizations bracketedLanguage() {
+  const Texts english = readCatalogue("en");
   return {"en", [&](const char* key) { return kOpen + english.at(key) + kClose; }};
 }
 
-QStringList UnbracketedTexts(const QQuickItem& item) {
+QStringList unbracketedTexts(const QQuickItem& item) {
   if (!item.isVisible()) return {};
   QStringList found;
   // Controls draw their captions and placeholders through such items too.
   if (item.inherits("QQuickText") &&
       !item.property("font").value<QFont>().family().startsWith("Material")) {
     const QString text = item.property("text").toString();
-    if (HasLetterOutsideBrackets(text)) found += text;
+    if (hasLetterOutsideBrackets(text)) found += text;
   }
-  for (const QQuickItem* child : item.childItems()) found += UnbracketedTexts(*child);
+  for (const QQuickItem* child : item.childItems()) found += unbracketedTexts(*child);
   return found;
 }
 

@@ -1,7 +1,7 @@
 // A made-up language that shows which texts on a screen did not come from the catalogue.
 //
-//   scope.SetTexts(test::BracketedLanguage());
-//   EXPECT_THAT(test::UnbracketedTexts(*window.contentItem()), ElementsAre("my drive's name"));
+//   scope.setTexts(test::bracketedLanguage());
+//   EXPECT_THAT(test::unbracketedTexts(*window.contentItem()), ElementsAre("my drive's name"));
 #pragma once
 
 #include <QStringList>
@@ -13,10 +13,10 @@ class QQuickItem;
 namespace test {
 
 // English, with every text between "⟦" and "⟧".
-ui::AppLocalizations BracketedLanguage();
+ui::AppLocalizations bracketedLanguage();
 
 // The visible texts and placeholders at and below `item` that have letters outside the brackets:
 // literals, but also names and other data. Icons, whose texts are their names, are passed over.
-QStringList UnbracketedTexts(const QQuickItem& item);
+QStringList unbracketedTexts(const QQuickItem& item);
 
 }  // namespace test

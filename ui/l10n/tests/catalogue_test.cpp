@@ -19,13 +19,13 @@ namespace {
 using test::Texts;
 using Names = std::set<std::string>;
 
-Names Words(const QString& text) {
+Names wordsOf(const QString& text) {
   Names words;
   for (const QString& word : text.split(' ', Qt::SkipEmptyParts)) words.insert(word.toStdString());
   return words;
 }
 
-const Names kSameEverywhere = Words(
+const Names kSameEverywhere = wordsOf(
     "loginContinueWithApple loginContinueWithGoogle driveAddProxyHttp driveAddProxySocks5 "
     "proxyTypeHttp proxyTypeSocks5 aboutReleaseBeta aboutReleaseKindAdded aboutReleaseKindImproved "
     "aboutReleaseKindFixed aboutReleaseKindEtc aboutCopyright aboutReleaseBuild driveGroupCount "
@@ -33,15 +33,15 @@ const Names kSameEverywhere = Words(
 
 // A message taken apart, its plural forms included.
 struct Anatomy {
-  explicit Anatomy(const QString& text) { Add(Message::Parse(text)); }
+  explicit Anatomy(const QString& text) { add(Message::parse(text)); }
 
-  void Add(const Message& message) {
+  void add(const Message& message) {
     for (const Message::Piece& piece : message.pieces()) {
       literals += piece.literal;
       if (!piece.argument.isEmpty()) arguments.insert(piece.argument.toStdString());
       for (const auto& [name, form] : piece.forms) {
         forms.insert(name.toStdString());
-        Add(form);
+        add(form);
       }
     }
   }
@@ -51,13 +51,13 @@ struct Anatomy {
   Names forms;
 };
 
-Texts WithInherited(const std::string& language) {
-  Texts texts = test::ReadCatalogue(language);
-  if (language == "zh_Hant") texts.merge(test::ReadCatalogue("zh"));
+Texts withInherited(const std::string& language) {
+  Texts texts = test::readCatalogue(language);
+  if (language == "zh_Hant") texts.merge(test::readCatalogue("zh"));
   return texts;
 }
 
-std::vector<std::string> Languages() {
+std::vector<std::string> languages() {
   std::vector<std::string> names;
   for (const Locale& locale : supportedLocales()) names.push_back(locale.toString().toStdString());
   return names;
@@ -65,13 +65,13 @@ std::vector<std::string> Languages() {
 
 class CatalogueTest : public testing::TestWithParam<std::string> {
  protected:
-  bool IsOneOf(const char* languages) const { return Words(languages).contains(GetParam()); }
+  bool isOneOf(const char* languages) const { return wordsOf(languages).contains(GetParam()); }
 
-  const Texts english_ = test::ReadCatalogue("en");
-  const Texts texts_ = WithInherited(GetParam());
+  const Texts english_ = test::readCatalogue("en");
+  const Texts texts_ = withInherited(GetParam());
 };
 
-INSTANTIATE_TEST_SUITE_P(All, CatalogueTest, testing::ValuesIn(Languages()),
+INSTANTIATE_TEST_SUITE_P(All, CatalogueTest, testing::ValuesIn(languages()),
                          [](const auto& test) { return test.param; });
 
 TEST_P(CatalogueTest, HasEnglishsKeysAndArguments) {
@@ -108,21 +108,21 @@ TEST_P(CatalogueTest, HasItsLanguagesPluralForms) {
   for (const auto& [key, text] : texts_) {
     QString forms;
     if (key == "browseDragCount") {
-      forms = IsOneOf("cs sk")      ? "one few other"
-              : IsOneOf("pl ru uk") ? "one few many other"
-              : IsOneOf("lv")       ? "zero one other"
+      forms = isOneOf("cs sk")      ? "one few other"
+              : isOneOf("pl ru uk") ? "one few many other"
+              : isOneOf("lv")       ? "zero one other"
                                     : "one other";
     } else if (also_selecting.contains(key) &&
-               Words("ca de en es it nl " + also_selecting.at(key)).contains(GetParam())) {
+               wordsOf("ca de en es it nl " + also_selecting.at(key)).contains(GetParam())) {
       forms = "one other";
     }
-    EXPECT_EQ(Anatomy(text).forms, Words(forms)) << key;
+    EXPECT_EQ(Anatomy(text).forms, wordsOf(forms)) << key;
   }
 }
 
 // French and Armenian take the one form for 0; Latvian, Russian and Ukrainian for 21.
 TEST_P(CatalogueTest, ShowsTheCountThatItWasGiven) {
-  const Names never_zero = Words("browseDragCount uploadsCancelUnsaved uploadsErrorSkipped");
+  const Names never_zero = wordsOf("browseDragCount uploadsCancelUnsaved uploadsErrorSkipped");
   const LocaleRules rules(QString::fromStdString(GetParam()));
   for (const auto& [key, text] : texts_) {
     const Anatomy anatomy(text);
@@ -131,7 +131,7 @@ TEST_P(CatalogueTest, ShowsTheCountThatItWasGiven) {
       if (count == 0 && never_zero.contains(key)) continue;
       std::vector<MessageArgument> arguments;
       for (const std::string& name : anatomy.arguments) arguments.push_back({name.c_str(), count});
-      EXPECT_EQ(Message::Parse(text).Format(arguments, rules).count(QString::number(count)),
+      EXPECT_EQ(Message::parse(text).format(arguments, rules).count(QString::number(count)),
                 static_cast<int>(arguments.size()))
           << key << " with " << count;
     }
@@ -153,7 +153,7 @@ TEST_P(CatalogueTest, LeavesOnlyTheSharedTextsInEnglish) {
     }
     const QString literals = Anatomy(text).literals;
     EXPECT_TRUE(literals.contains(own_letter)) << key;
-    EXPECT_FALSE(!IsOneOf("en") && text == english_.at(key) && literals.contains(three_words))
+    EXPECT_FALSE(!isOneOf("en") && text == english_.at(key) && literals.contains(three_words))
         << key;
   }
 }
@@ -165,7 +165,7 @@ TEST_P(CatalogueTest, KeepsNamesAndNumbers) {
       "PikPak",  "Apple",       "tsagent",   "Local Disk",  "extensionKit", "516",
       "60",      "14",          "ⓘ",         "↗",           "*.$$$, *.BAK", "…",
       " · ",     "'Orvel Inc.'"};
-  if (!IsOneOf("ko"))
+  if (!isOneOf("ko"))
     names << "HWP"
           << "Google";
   for (const auto& [key, text] : texts_) {
@@ -182,7 +182,7 @@ TEST_P(CatalogueTest, UsesItsLanguagesQuotationMarks) {
       {"cs de sk", "„“"},     {"hu pl", "„”"},    {"fi sv", "”"}, {"ca es fr hy it ru uk", "«»"},
       {"ja zh_Hant", "「」"}, {"tr vi zh", "“”"}, {"nl", "‘"}};
   for (const auto& [languages, own] : marks) {
-    if (!IsOneOf(languages)) continue;
+    if (!isOneOf(languages)) continue;
     for (const auto& [key, text] : texts_) {
       for (const QChar mark : QString("\"„“”«»「」‘"))
         EXPECT_TRUE(own.contains(mark) || !text.contains(mark)) << key;
@@ -212,7 +212,7 @@ TEST_P(CatalogueTest, SaysOneThingOneWay) {
       {"browseOpErrorUnsupported", "browseErrorUnsupported", "ca it ko"},
   };
   for (const auto& [one, other, apart] : equal)
-    EXPECT_TRUE(IsOneOf(apart) || texts_.at(one) == texts_.at(other)) << one;
+    EXPECT_TRUE(isOneOf(apart) || texts_.at(one) == texts_.at(other)) << one;
 }
 
 TEST_P(CatalogueTest, CallsControlsByTheirCaptions) {
@@ -239,7 +239,7 @@ TEST_P(CatalogueTest, CallsControlsByTheirCaptions) {
 TEST(CataloguesTest, AHebrewTextRunsRightToLeftWhateverItsArguments) {
   const QString arguments =
       QString::fromStdString(test::ReadFile(test::SourcePath("ui/l10n/arguments.txt")));
-  for (const auto& [key, text] : test::ReadCatalogue("he")) {
+  for (const auto& [key, text] : test::readCatalogue("he")) {
     if (kSameEverywhere.contains(key)) continue;
     const QString declared =
         arguments.section('\n' + QString::fromStdString(key) + '(', 1).section(')', 0, 0) + ',';
@@ -249,7 +249,7 @@ TEST(CataloguesTest, AHebrewTextRunsRightToLeftWhateverItsArguments) {
       given.push_back({name.c_str(), qint64(3)});
       if (declared.contains(QString("text %1,").arg(name.c_str()))) given.back().value = "/Latin";
     }
-    const QString shown = Message::Parse(text).Format(given, LocaleRules("he"));
+    const QString shown = Message::parse(text).format(given, LocaleRules("he"));
     EXPECT_TRUE(shown.isRightToLeft()) << key;
     EXPECT_FALSE(QString(shown).remove(QRegularExpression("\u2068.*?\u2069")).contains("/Latin"))
         << key;
@@ -258,8 +258,8 @@ TEST(CataloguesTest, AHebrewTextRunsRightToLeftWhateverItsArguments) {
 
 TEST_P(CatalogueTest, HasAGlyphForEveryCharacter) {
   Texts texts = texts_;
-  if (!IsOneOf("en")) {
-    texts.merge(test::ReadTexts("ui/assets/i18n/protocol_forms/" + GetParam() + ".json"));
+  if (!isOneOf("en")) {
+    texts.merge(test::readTexts("ui/assets/i18n/protocol_forms/" + GetParam() + ".json"));
   }
   QSet<QChar> characters;
   for (const auto& [key, text] : texts) characters += QSet<QChar>(text.begin(), text.end());
@@ -271,8 +271,8 @@ TEST_P(CatalogueTest, HasAGlyphForEveryCharacter) {
 
 TEST(CataloguesTest, NoneIsACopyOfAnother) {
   std::map<std::string, Texts> earlier;
-  for (const std::string& language : Languages()) {
-    const Texts texts = WithInherited(language);
+  for (const std::string& language : languages()) {
+    const Texts texts = withInherited(language);
     for (const auto& [neighbour, theirs] : earlier) {
       size_t same = 0;
       for (const auto& [key, text] : texts) same += theirs.at(key) == text;
@@ -287,8 +287,8 @@ TEST(CataloguesTest, TraditionalChineseHasNoSimplifiedCharacter) {
   const std::unique_ptr<icu::Transliterator> to_traditional(
       icu::Transliterator::createInstance("Hans-Hant", UTRANS_FORWARD, error));
   ASSERT_TRUE(U_SUCCESS(error));
-  Texts texts = WithInherited("zh_Hant");
-  texts.merge(test::ReadTexts("ui/assets/i18n/protocol_forms/zh_Hant.json"));
+  Texts texts = withInherited("zh_Hant");
+  texts.merge(test::readTexts("ui/assets/i18n/protocol_forms/zh_Hant.json"));
   for (auto& [key, text] : texts) {
     text.remove(u'台');  // At home in both scripts.
     icu::UnicodeString converted = icu::UnicodeString::fromUTF8(text.toStdString());

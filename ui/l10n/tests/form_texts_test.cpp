@@ -16,15 +16,15 @@
 namespace ui {
 namespace {
 
-void CollectCaptions(const JsonObject& value, std::set<std::string>& captions) {
+void collectCaptions(const JsonObject& value, std::set<std::string>& captions) {
   if (!value.IsObject()) return;
   for (const char* name : {"label", "text", "help", "label_hours", "label_mins"}) {
     if (value[name].IsText() && !value.TextAt(name).empty()) captions.insert(value.TextAt(name));
   }
-  for (const std::string& name : value.GetKeys()) CollectCaptions(value[name], captions);
+  for (const std::string& name : value.GetKeys()) collectCaptions(value[name], captions);
 }
 
-std::set<std::string> CaptionsOfAllConnectors() {
+std::set<std::string> captionsOfAllConnectors() {
   std::set<std::string> captions;
   for (const auto& entry : std::filesystem::directory_iterator(test::BundlePath("Frameworks"))) {
     const std::string name = entry.path().filename();
@@ -33,20 +33,20 @@ std::set<std::string> CaptionsOfAllConnectors() {
     if (!handle) throw std::runtime_error(dlerror());
     const ConnectorLibrary connector(handle, entry.path());
     for (const auto& form : {connector.AuthForm(""), connector.OptionForm()}) {
-      if (form) CollectCaptions(JsonObject(*form), captions);
+      if (form) collectCaptions(JsonObject(*form), captions);
     }
   }
   return captions;
 }
 
 TEST(FormTextsTest, EachLanguageTranslatesExactlyTheConnectorsCaptions) {
-  const std::set<std::string> captions = CaptionsOfAllConnectors();
+  const std::set<std::string> captions = captionsOfAllConnectors();
   const QRegularExpression three_words("\\S+ \\S+ \\S");
   for (const Locale& locale : supportedLocales()) {
     if (locale == Locale{"en"}) continue;
     const std::string language = locale.toString().toStdString();
     SCOPED_TRACE(language);
-    test::Texts texts = test::ReadTexts("ui/assets/i18n/protocol_forms/" + language + ".json");
+    test::Texts texts = test::readTexts("ui/assets/i18n/protocol_forms/" + language + ".json");
     std::set<std::string> translated;
     for (const auto& [english, text] : texts) {
       translated.insert(english);

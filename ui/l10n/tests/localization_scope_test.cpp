@@ -15,9 +15,9 @@ namespace {
 
 class LocalizationScopeTest : public testing::Test {
  protected:
-  LocalizationScopeTest() { scope_.ExposeTo(engine_); }
+  LocalizationScopeTest() { scope_.exposeTo(engine_); }
 
-  std::unique_ptr<QQuickItem> Load(const QByteArray& members) {
+  std::unique_ptr<QQuickItem> load(const QByteArray& members) {
     QQmlComponent component(&engine_);
     component.setData("import QtQuick 2.15\nItem {" + members + "}", {});
     std::unique_ptr<QQuickItem> item(qobject_cast<QQuickItem*>(component.create()));
@@ -30,7 +30,7 @@ class LocalizationScopeTest : public testing::Test {
 };
 
 TEST_F(LocalizationScopeTest, BindingsFollowTheLanguage) {
-  const auto item = Load(R"(
+  const auto item = load(R"(
       property string texts: l10n.commonCancel + "|" + l10n.rightToLeft
       property string counts: l10n.browseStatusCounts(2, 1)
       property string time: l10n.browseModifiedAt(when, when)
@@ -41,30 +41,30 @@ TEST_F(LocalizationScopeTest, BindingsFollowTheLanguage) {
   };
   EXPECT_EQ(shown("counts"), "2 folders · 1 file");
 
-  scope_.SetLocale(Locale{"de"});
+  scope_.setLocale(Locale{"de"});
   EXPECT_EQ(shown("time"), "14.3.2025 15:07");
   EXPECT_EQ(QCoreApplication::translate("QPlatformTheme", "Cancel"), "Abbrechen");
 
-  scope_.SetLocale(Locale{"iw"});
+  scope_.setLocale(Locale{"iw"});
   EXPECT_EQ(shown("texts"), scope_.texts().commonCancel().toStdString() + "|true");
 
-  scope_.SetLocale(Locale{"zh", "Hant"});
+  scope_.setLocale(Locale{"zh", "Hant"});
   EXPECT_EQ(QCoreApplication::translate("QPlatformTheme", "Close"), "關閉");
 
-  scope_.SetLocale(std::nullopt);
+  scope_.setLocale(std::nullopt);
   EXPECT_EQ(shown("texts"), "Cancel|false");
   EXPECT_EQ(shown("time"), "3/14/2025 15:07");
   EXPECT_EQ(QCoreApplication::translate("QPlatformTheme", "Cancel"), "Cancel");
 }
 
 TEST_F(LocalizationScopeTest, TheBracketedLanguageShowsForgottenLiterals) {
-  const auto item = Load(R"(
+  const auto item = load(R"(
       Text { text: l10n.driveGroupCount(l10n.driveGroupRecent, 3) + " · 12" }
       Text { text: "Hidden"; visible: false }
       Item { Text { text: l10n.navAbout + " us" } })");
   ASSERT_TRUE(item);
-  scope_.SetTexts(test::BracketedLanguage());
-  EXPECT_EQ(test::UnbracketedTexts(*item).join('|').toStdString(), "⟦About⟧ us");
+  scope_.setTexts(test::bracketedLanguage());
+  EXPECT_EQ(test::unbracketedTexts(*item).join('|').toStdString(), "⟦About⟧ us");
 }
 
 TEST(CheckQmlTest, RefusesWhatFitsNoKey) {

@@ -19,7 +19,7 @@ TEST(MessageTest, ChoosesAFormByCount) {
   };
   for (const auto& [locale, text, count, form] : cases) {
     const MessageArgument arguments[] = {{"n", count}};
-    EXPECT_EQ(Message::Parse(text).Format(arguments, LocaleRules(locale)).toStdString(), form)
+    EXPECT_EQ(Message::parse(text).format(arguments, LocaleRules(locale)).toStdString(), form)
         << locale << " " << count;
   }
 }
@@ -27,9 +27,9 @@ TEST(MessageTest, ChoosesAFormByCount) {
 TEST(MessageTest, RefusesWhatItCannotFormat) {
   for (const char* text : {"{name", "{n, plural, one {x}}", "{n, select, other {x}}", "{n, number}",
                            "{n, plural, offset:1 other {x}}"}) {
-    EXPECT_THROW(Message::Parse(text), std::invalid_argument) << text;
+    EXPECT_THROW(Message::parse(text), std::invalid_argument) << text;
   }
-  EXPECT_THROW(Message::Parse("{name}").Format({}, LocaleRules("en")), std::invalid_argument);
+  EXPECT_THROW(Message::parse("{name}").format({}, LocaleRules("en")), std::invalid_argument);
 }
 
 TEST(MessageTest, InsertsArgumentsAsTheyAre) {

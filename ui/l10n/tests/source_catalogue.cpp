@@ -7,7 +7,7 @@
 
 namespace test {
 
-Texts ReadTexts(const std::string& below_checkout) {
+Texts readTexts(const std::string& below_checkout) {
   const std::string source = ReadFile(SourcePath(below_checkout));
   const JsonObject object(source);
   Texts texts;
@@ -21,8 +21,8 @@ Texts ReadTexts(const std::string& below_checkout) {
   return texts;
 }
 
-Texts ReadCatalogue(const std::string& locale_name) {
-  return ReadTexts("ui/l10n/" + locale_name + ".json");
+Texts readCatalogue(const std::string& locale_name) {
+  return readTexts("ui/l10n/" + locale_name + ".json");
 }
 
 }  // namespace test

@@ -10,9 +10,9 @@ namespace test {
 using Texts = std::map<std::string, QString>;
 
 // The members of a JSON file of texts. A key that stands twice fails the running test.
-Texts ReadTexts(const std::string& below_checkout);
+Texts readTexts(const std::string& below_checkout);
 
 // ui/l10n/<locale_name>.json, without what it inherits.
-Texts ReadCatalogue(const std::string& locale_name);
+Texts readCatalogue(const std::string& locale_name);
 
 }  // namespace test

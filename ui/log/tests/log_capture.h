@@ -13,12 +13,12 @@ class LogCapture {
   ~LogCapture() { TsLog::install(TsLogLevel::message, {}); }
 
   // All lines so far, as a file would hold them.
-  std::string Text() const {
+  std::string text() const {
     const std::lock_guard lock(sink_->mutex);
     return sink_->text.toStdString();
   }
-  int Count(const QString& piece) const { return QString::fromStdString(Text()).count(piece); }
-  bool Has(const QString& piece) const { return Count(piece) > 0; }
+  int count(const QString& piece) const { return QString::fromStdString(text()).count(piece); }
+  bool has(const QString& piece) const { return count(piece) > 0; }
 
  private:
   struct Sink : LogSink {

@@ -15,7 +15,7 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-LogRecord Record(TsLogLevel level, const QString& message) {
+LogRecord record(TsLogLevel level, const QString& message) {
   return {std::chrono::system_clock::now(), level, "app", message};
 }
 
@@ -65,9 +65,9 @@ TEST(TsLog, DropsLowLevelsMasksErrorsAndOutlivesABrokenSink) {
   TsLog::m("app", "quiet");
   TsLog::w("app", "loud", std::runtime_error("token=abc"));
   TsLog::e("app", "code", std::make_exception_ptr(AERROR::JSON_ERROR));
-  EXPECT_FALSE(log.Has("quiet"));
-  EXPECT_TRUE(log.Has("loud | token=***\n"));
-  EXPECT_TRUE(log.Has("JSON_ERROR"));
+  EXPECT_FALSE(log.has("quiet"));
+  EXPECT_TRUE(log.has("loud | token=***\n"));
+  EXPECT_TRUE(log.has("JSON_ERROR"));
   EXPECT_FALSE(parseTsLogLevel("loud"));
 }
 
@@ -75,14 +75,14 @@ TEST(FileLogSink, WritesErrorsAtOnceAndTheRestSoon) {
   const test::TempDir folder;
   const std::string path = folder / "new/ui.log";
   FileLogSink sink(path.c_str());
-  sink.write(Record(TsLogLevel::message, "first"));
-  sink.write(Record(TsLogLevel::error, "second"));
+  sink.write(record(TsLogLevel::message, "first"));
+  sink.write(record(TsLogLevel::error, "second"));
   EXPECT_THAT(test::ReadFile(path), testing::ContainsRegex("first\n.*second\n"));
-  sink.write(Record(TsLogLevel::message, "third"));
+  sink.write(record(TsLogLevel::message, "third"));
   EXPECT_TRUE(test::Eventually([&] { return test::ReadFile(path).ends_with("third\n"); }));
-  sink.write(Record(TsLogLevel::message, "last"));
+  sink.write(record(TsLogLevel::message, "last"));
   sink.close();
-  sink.write(Record(TsLogLevel::error, "late"));
+  sink.write(record(TsLogLevel::error, "late"));
   EXPECT_TRUE(test::ReadFile(path).ends_with("last\n"));
 }
 
@@ -90,7 +90,7 @@ TEST(FileLogSink, RotatesThroughFiveOlderFiles) {
   const test::TempDir folder;
   const std::string path = folder / "ui.log";
   FileLogSink sink(path.c_str(), 10);  // Every line is larger than that.
-  for (int i = 0; i < 8; ++i) sink.write(Record(TsLogLevel::error, "line" + QString::number(i)));
+  for (int i = 0; i < 8; ++i) sink.write(record(TsLogLevel::error, "line" + QString::number(i)));
   EXPECT_TRUE(test::ReadFile(path).ends_with("line7\n"));
   EXPECT_TRUE(test::ReadFile(path + ".0").ends_with("line6\n"));
   EXPECT_TRUE(test::ReadFile(path + ".4").ends_with("line2\n"));
@@ -100,8 +100,8 @@ TEST(FileLogSink, RotatesThroughFiveOlderFiles) {
 TEST(FileLogSink, TellsOnlyItsFirstFailure) {
   testing::internal::CaptureStderr();
   FileLogSink sink("/proc/none/ui.log");
-  sink.write(Record(TsLogLevel::error, "a"));
-  sink.write(Record(TsLogLevel::error, "b"));
+  sink.write(record(TsLogLevel::error, "a"));
+  sink.write(record(TsLogLevel::error, "b"));
   EXPECT_EQ(QString::fromStdString(testing::internal::GetCapturedStderr()).count("[TsLog]"), 1);
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace std::string_literals;
-using test::Await;
+using test::await;
 using test::ServerKind;
 using testing::HasSubstr;
 
@@ -43,7 +43,7 @@ class ScriptedServer : public QTcpServer {
       });
     });
   }
-  QString Url(const char* host) const {
+  QString url(const char* host) const {
     return QString("http://%1:%2/").arg(host).arg(serverPort());
   }
 
@@ -56,12 +56,12 @@ class AppHttpTest : public testing::Test {
     ASSERT_EQ(test::Shell("ip address replace "s + kFarHost + "/32 dev lo").status, 0);
   }
 
-  HttpResponse Send(const HttpRequest& request) {
-    return Await(newAppRequestClient(route_, options_).send(request));
+  HttpResponse send(const HttpRequest& request) {
+    return await(newAppRequestClient(route_, options_).send(request));
   }
 
   template <class Call>
-  static std::exception_ptr ErrorOf(Call call) {
+  static std::exception_ptr errorOf(Call call) {
     try {
       call();
     } catch (const HttpException&) {
@@ -69,13 +69,13 @@ class AppHttpTest : public testing::Test {
     }
     return nullptr;
   }
-  std::exception_ptr FailureOf(const QString& url) {
-    return ErrorOf([&] { Send({url}); });
+  std::exception_ptr failureOf(const QString& url) {
+    return errorOf([&] { send({url}); });
   }
 
-  void UseProxy(ServerKind kind, int port, const std::optional<QString>& password) {
+  void useProxy(ServerKind kind, int port, const std::optional<QString>& password) {
     const QString address = "127.0.0.1:" + QString::number(port);
-    route_.Set(
+    route_.set(
         kind == ServerKind::kSocksProxy
             ? AppProxyRoute::socks5({"127.0.0.1", port, test::kServerUser, password})
             : AppProxyRoute::proxy({address, address},
@@ -90,10 +90,10 @@ class AppHttpTest : public testing::Test {
 };
 
 TEST_F(AppHttpTest, SendsFieldsInOrderAndReadsTheAnswer) {
-  options_.baseUrl = web_.Url("127.0.0.1") + "api/";
+  options_.baseUrl = web_.url("127.0.0.1") + "api/";
   HttpRequest request{"login/", {{"z", "1"}, {"a", "é &"}}, {{"Orvel-Product", "Tessara3"}}};
   request.setForm({{"password", "a+b"}, {"email", "a@b"}});
-  const HttpResponse response = Send(request);
+  const HttpResponse response = send(request);
   EXPECT_THAT(web_.heard, HasSubstr("POST /api/login/?z=1&a=%C3%A9%20%26 "));
   EXPECT_THAT(web_.heard, HasSubstr("Orvel-Product: Tessara3\r\n"));
   EXPECT_THAT(web_.heard, HasSubstr("\r\n\r\npassword=a%2Bb&email=a%40b"));
@@ -107,31 +107,31 @@ TEST_F(AppHttpTest, TellsTheKindsOfFailureApart) {
   ScriptedServer refusing({"HTTP/1.1 401 No\r\nContent-Length: 0\r\n\r\n"}), silent({});
   test::Server self_signed(ServerKind::kApache, {{"TLS", "1"}});
   const std::pair<QString, const char*> cases[] = {
-      {refusing.Url("127.0.0.1"), "[badResponse]: HTTP 401"},
-      {silent.Url("127.0.0.1"), "[receiveTimeout]"},
+      {refusing.url("127.0.0.1"), "[badResponse]: HTTP 401"},
+      {silent.url("127.0.0.1"), "[receiveTimeout]"},
       {"http://127.0.0.1:1/", "[connectionError]"},
       {self_signed.Url("https").c_str(), "[badCertificate]"},
       {"file:///etc/passwd", "[unknown]"}};
   for (const auto& [url, text] : cases) {
-    const std::exception_ptr error = FailureOf(url);
-    EXPECT_THAT(ErrorText(error).toStdString(), HasSubstr(text));
+    const std::exception_ptr error = failureOf(url);
+    EXPECT_THAT(errorText(error).toStdString(), HasSubstr(text));
     EXPECT_FALSE(isProxyAuthFailure(error));
   }
 }
 
 TEST_F(AppHttpTest, DirectMeansDirectWhateverTheEnvironmentSays) {
   qputenv("http_proxy", "http://127.0.0.1:1");
-  EXPECT_TRUE(FailureOf(web_.Url(kFarHost)));
-  EXPECT_FALSE(FailureOf(web_.Url("127.0.0.1")));
-  route_.Set(AppProxyRoute::direct());
-  EXPECT_FALSE(FailureOf(web_.Url(kFarHost)));
+  EXPECT_TRUE(failureOf(web_.url(kFarHost)));
+  EXPECT_FALSE(failureOf(web_.url("127.0.0.1")));
+  route_.set(AppProxyRoute::direct());
+  EXPECT_FALSE(failureOf(web_.url(kFarHost)));
   qunsetenv("http_proxy");
 }
 
 class RealProxyTest : public AppHttpTest, public testing::WithParamInterface<ServerKind> {
  protected:
-  void Use(const std::optional<QString>& password) {
-    UseProxy(GetParam(), proxy_.port(), password);
+  void use(const std::optional<QString>& password) {
+    useProxy(GetParam(), proxy_.port(), password);
   }
 
   test::Server proxy_{GetParam(), {{"AUTH", "1"}}};
@@ -141,14 +141,14 @@ INSTANTIATE_TEST_SUITE_P(Both, RealProxyTest,
                          testing::Values(ServerKind::kHttpProxy, ServerKind::kSocksProxy));
 
 TEST_P(RealProxyTest, PassesRequestsAndTellsAWrongPassword) {
-  Use(test::kServerPassword);
-  EXPECT_EQ(Send({web_.Url(kFarHost)}).status, 200);
+  use(test::kServerPassword);
+  EXPECT_EQ(send({web_.url(kFarHost)}).status, 200);
   EXPECT_TRUE(test::Eventually([&] { return proxy_.Log().find(kFarHost) != std::string::npos; }));
-  Use(std::nullopt);
-  EXPECT_TRUE(isProxyAuthFailure(FailureOf(web_.Url(kFarHost))));
-  Use("wrong");
-  EXPECT_TRUE(isProxyAuthFailure(FailureOf(QString("https://%1/").arg(kFarHost))));
-  EXPECT_FALSE(FailureOf(web_.Url("127.0.0.1")));
+  use(std::nullopt);
+  EXPECT_TRUE(isProxyAuthFailure(failureOf(web_.url(kFarHost))));
+  use("wrong");
+  EXPECT_TRUE(isProxyAuthFailure(failureOf(QString("https://%1/").arg(kFarHost))));
+  EXPECT_FALSE(failureOf(web_.url("127.0.0.1")));
 }
 
 TEST_P(RealProxyTest, PassesWebSockets) {
@@ -163,16 +163,16 @@ TEST_P(RealProxyTest, PassesWebSockets) {
   });
   const QUrl address(QString("ws://%1:%2/channel").arg(kFarHost).arg(server.serverPort()));
 
-  Use(test::kServerPassword);
-  const auto socket = Await(openAppWebSocket(route_.state(), address));
-  EXPECT_EQ(Await(socket->next()), "one");
-  EXPECT_EQ(Await(socket->next()), "two");
+  use(test::kServerPassword);
+  const auto socket = await(openAppWebSocket(route_.state(), address));
+  EXPECT_EQ(await(socket->next()), "one");
+  EXPECT_EQ(await(socket->next()), "two");
   peer->close();
-  EXPECT_FALSE(Await(socket->next()));
+  EXPECT_FALSE(await(socket->next()));
 
-  Use(std::nullopt);
-  const auto error = ErrorOf([&] { Await(openAppWebSocket(route_.state(), address)); });
-  EXPECT_TRUE(isProxyAuthFailure(error)) << ErrorText(error).toStdString();
+  use(std::nullopt);
+  const auto error = errorOf([&] { await(openAppWebSocket(route_.state(), address)); });
+  EXPECT_TRUE(isProxyAuthFailure(error)) << errorText(error).toStdString();
 }
 
 TEST_F(AppHttpTest, LeavesTheNameToTheSocksProxyAndWordsItsRefusals) {
@@ -186,8 +186,8 @@ TEST_F(AppHttpTest, LeavesTheNameToTheSocksProxyAndWordsItsRefusals) {
       {{none, "\5\2\0\1\0\0\0\0\0\0"s}, "연결을 거절했다 — 규칙이 막았다(2)"}};
   for (const auto& [answers, text] : cases) {
     ScriptedServer proxy(answers);
-    UseProxy(ServerKind::kSocksProxy, proxy.serverPort(), "pw");
-    EXPECT_THAT(ErrorText(FailureOf("http://a.test/")).toStdString(), HasSubstr(text));
+    useProxy(ServerKind::kSocksProxy, proxy.serverPort(), "pw");
+    EXPECT_THAT(errorText(failureOf("http://a.test/")).toStdString(), HasSubstr(text));
     if (answers[0] == none) {
       EXPECT_EQ(proxy.heard, "\5\2\0\2"s + "\5\1\0\3\6a.test\0\x50"s);
     }

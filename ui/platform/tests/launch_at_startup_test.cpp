@@ -16,7 +16,7 @@ class LaunchAtStartupTest : public testing::Test {
  protected:
   LaunchAtStartupTest() { test::Shell("rm -rf ~/Library/LaunchAgents ~/.config"); }
 
-  static std::string Agent(const std::string& name) {
+  static std::string agent(const std::string& name) {
     return GetHomePath() + "/Library/LaunchAgents/com.orvel." + name + ".launchatlogin.plist";
   }
 
@@ -33,14 +33,14 @@ TEST_F(LaunchAtStartupTest, WritesAndRemovesBothFiles) {
   EXPECT_FALSE(installed_.isLaunchAtStartupEnabled());
   const auto read =
       test::Shell("python3 -c 'import plistlib, sys; print(plistlib.load(sys.stdin.buffer))' < " +
-                  Agent("Tessara3"));
+                  agent("Tessara3"));
   EXPECT_EQ(read.output,
             "{'Label': 'com.orvel.Tessara3.launchatlogin', 'ProgramArguments': "
             "['/a <&lt;> $b 5%/Tessara3', '--tray'], 'RunAtLoad': True}\n");
   EXPECT_THAT(test::ReadFile(entry_), HasSubstr(R"(Exec="/a <&lt;> \\$b 5%%/Tessara3" --tray)"));
 
   ASSERT_TRUE(setting.setLaunchAtStartup(false));
-  EXPECT_FALSE(test::Exists(entry_) || test::Exists(Agent("Tessara3")));
+  EXPECT_FALSE(test::Exists(entry_) || test::Exists(agent("Tessara3")));
 }
 
 TEST_F(LaunchAtStartupTest, IsOffOnceTheDesktopsOwnListHasRemovedIt) {
@@ -54,7 +54,7 @@ TEST_F(LaunchAtStartupTest, IsOffOnceTheDesktopsOwnListHasRemovedIt) {
 }
 
 TEST_F(LaunchAtStartupTest, RemovesAnOlderAgentOnlyWhenItIsOurs) {
-  test::WriteFile(Agent("Old"), macLaunchAgentPlist("/a/Old.bin").toStdString());
+  test::WriteFile(agent("Old"), macLaunchAgentPlist("/a/Old.bin").toStdString());
   EXPECT_TRUE(LaunchAtStartup("/b/Old.bin").setLaunchAtStartup(false));
   const LaunchAtStartup ours("/a/Old.bin");
   EXPECT_TRUE(ours.isLaunchAtStartupEnabled());

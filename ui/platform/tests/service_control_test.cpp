@@ -17,22 +17,22 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Await;
+using test::await;
 using test::BundlePath;
 using test::Eventually;
 
-std::string Description(const std::string& service, const std::string& agent) {
+std::string description(const std::string& service, const std::string& agent) {
   return JsonOf({{"0", JsonOf({{"name", "ts3svc"}, {"program", service}})},
                  {"1", JsonOf({{"name", "tsagent"}, {"program", agent}})}})
       .ToText();
 }
 
-std::string Pids(const std::string& pattern) {
+std::string pids(const std::string& pattern) {
   return test::Shell("pgrep -f '^" + pattern + "$'").output;
 }
 
 // A program that does nothing and has that command line, as a command of the shell.
-std::string Idler(const std::string& command_line, const char* prefix = "") {
+std::string idler(const std::string& command_line, const char* prefix = "") {
   return std::string(prefix) + "perl -e '$0 = q(" + command_line + "); sleep 100' &> /dev/null &";
 }
 
@@ -40,7 +40,7 @@ class ServiceControlTest : public testing::Test {
  protected:
   ~ServiceControlTest() override {
     test::Shell("kill -9 $(pgrep -f '^[^ ]*(launcher|ts3svc|tsagent)( |$)')");
-    if (HasFailure()) std::cerr << log_.Text();
+    if (HasFailure()) std::cerr << log_.text();
   }
 
   const LogCapture log_{TsLogLevel::message};
@@ -49,7 +49,7 @@ class ServiceControlTest : public testing::Test {
 
 TEST_F(ServiceControlTest, ARestartDuringAHungUploadKeepsTheFile) {
   const std::string service = BundlePath("Helpers/ts3svc"), agent = BundlePath("Helpers/tsagent");
-  test::WriteFile(folder_ / "programs.json", Description(service, agent));
+  test::WriteFile(folder_ / "programs.json", description(service, agent));
   test::Process launcher(BundlePath("Helpers/launcher"), {"Tessara3", folder_ / "programs.json"});
   SystemClock clock;
   Channels channels;
@@ -70,20 +70,20 @@ TEST_F(ServiceControlTest, ARestartDuringAHungUploadKeepsTheFile) {
   fputs("precious", file);
   ASSERT_EQ(fclose(file), 0);
   ASSERT_TRUE(test::RunUntil([&] { return uploads > 0; }));
-  const std::string old_service = Pids(service), old_agent = Pids(agent);
+  const std::string old_service = pids(service), old_agent = pids(agent);
 
-  EXPECT_EQ(Await(killBackgroundServices("Tessara3")), KillServicesResult::ok);
-  EXPECT_EQ(log_.Count("] pkill "), 2);
-  EXPECT_FALSE(log_.Has("SIGKILL") || log_.Has("더 기다린다"));
-  EXPECT_NE(Pids(service), old_service);
-  EXPECT_NE(Pids(agent), old_agent);
+  EXPECT_EQ(await(killBackgroundServices("Tessara3")), KillServicesResult::ok);
+  EXPECT_EQ(log_.count("] pkill "), 2);
+  EXPECT_FALSE(log_.has("SIGKILL") || log_.has("더 기다린다"));
+  EXPECT_NE(pids(service), old_service);
+  EXPECT_NE(pids(agent), old_agent);
   EXPECT_TRUE(Eventually([] { return test::KeptCopies("only copy").size() == 1; }));
   EXPECT_THAT(test::KeptCopies("only copy"), testing::ElementsAre("precious"));
 
   gate.retry();
   EXPECT_TRUE(test::RunUntil([&] { return gate.state().ready(); }));
-  Await(channels.agent().shutdown());
-  Await(channels.fs().shutdown());
+  await(channels.agent().shutdown());
+  await(channels.fs().shutdown());
 }
 
 TEST_F(ServiceControlTest, AStubbornServiceIsKilledAndStartedDirectly) {
@@ -91,39 +91,39 @@ TEST_F(ServiceControlTest, AStubbornServiceIsKilledAndStartedDirectly) {
   for (const std::string& program : {service, agent}) {
     test::WriteFile(program, "#!/usr/bin/perl\n$0 = '" + program + "'; sleep 100");
   }
-  test::WriteFile(folder_ / "programs.json", Description(service, agent));
+  test::WriteFile(folder_ / "programs.json", description(service, agent));
   test::Shell("chmod +x " + service + " " + agent + "; " +
-              Idler("launcher Tessara3 " + folder_ / "programs.json") +
-              Idler(service + " -c 1 Work") + Idler(service + " -d", "trap '' TERM; "));
+              idler("launcher Tessara3 " + folder_ / "programs.json") +
+              idler(service + " -c 1 Work") + idler(service + " -d", "trap '' TERM; "));
   ASSERT_TRUE(Eventually([&] {
-    return !Pids(".*/ts3svc -d").empty() && !Pids(".*/ts3svc -c 1 Work").empty() &&
-           !Pids("launcher .*").empty();
+    return !pids(".*/ts3svc -d").empty() && !pids(".*/ts3svc -c 1 Work").empty() &&
+           !pids("launcher .*").empty();
   }));
 
-  EXPECT_EQ(Await(killBackgroundServices("Tessara3", 300ms)), KillServicesResult::ok);
-  EXPECT_TRUE(log_.Has("ts3svc 가 SIGTERM 에 안 죽었다"));
-  EXPECT_EQ(Pids(".*/ts3svc -d"), "");
-  EXPECT_NE(Pids(".*/ts3svc -c 1 Work"), "");
-  EXPECT_TRUE(Eventually([&] { return !Pids("[^ ]*/ts3svc").empty() && !Pids(agent).empty(); }));
+  EXPECT_EQ(await(killBackgroundServices("Tessara3", 300ms)), KillServicesResult::ok);
+  EXPECT_TRUE(log_.has("ts3svc 가 SIGTERM 에 안 죽었다"));
+  EXPECT_EQ(pids(".*/ts3svc -d"), "");
+  EXPECT_NE(pids(".*/ts3svc -c 1 Work"), "");
+  EXPECT_TRUE(Eventually([&] { return !pids("[^ ]*/ts3svc").empty() && !pids(agent).empty(); }));
 }
 
 TEST_F(ServiceControlTest, AnotherUsersProcessesAreIgnored) {
-  test::WriteFile("/tmp/x.json", Description("/tmp/planted", "/tmp/planted"));
-  test::Shell(Idler("launcher Tessara3 /tmp/x.json", test::kAsStranger) +
-              Idler("/x/ts3svc", test::kAsStranger));
+  test::WriteFile("/tmp/x.json", description("/tmp/planted", "/tmp/planted"));
+  test::Shell(idler("launcher Tessara3 /tmp/x.json", test::kAsStranger) +
+              idler("/x/ts3svc", test::kAsStranger));
   ASSERT_TRUE(
-      Eventually([] { return !Pids("launcher .*").empty() && !Pids("/x/ts3svc").empty(); }));
+      Eventually([] { return !pids("launcher .*").empty() && !pids("/x/ts3svc").empty(); }));
 
-  EXPECT_EQ(Await(killBackgroundServices("Tessara3", 1ms)), KillServicesResult::ok);
-  EXPECT_FALSE(log_.Has("planted"));
-  EXPECT_EQ(log_.Count("재실행 경로를 못 찾았다"), 2);
-  EXPECT_NE(Pids("/x/ts3svc"), "");
+  EXPECT_EQ(await(killBackgroundServices("Tessara3", 1ms)), KillServicesResult::ok);
+  EXPECT_FALSE(log_.has("planted"));
+  EXPECT_EQ(log_.count("재실행 경로를 못 찾았다"), 2);
+  EXPECT_NE(pids("/x/ts3svc"), "");
 }
 
 TEST_F(ServiceControlTest, FailsWithoutTheTools) {
   const QByteArray path = qgetenv("PATH");
   qputenv("PATH", "/none");
-  EXPECT_EQ(Await(killBackgroundServices("Tessara3")), KillServicesResult::failed);
+  EXPECT_EQ(await(killBackgroundServices("Tessara3")), KillServicesResult::failed);
   qputenv("PATH", path);
 }
 

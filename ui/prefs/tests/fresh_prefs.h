@@ -10,9 +10,9 @@ namespace test {
 
 // As a member of a fixture, before the holders: each test starts without preferences.
 struct FreshPrefs {
-  FreshPrefs() { std::filesystem::remove(File()); }
+  FreshPrefs() { std::filesystem::remove(file()); }
 
-  static std::string File() {
+  static std::string file() {
     return platform::UserHome() + "/Library/Preferences/" + ui::kPreferencesDomain + ".ini";
   }
 };

@@ -35,13 +35,13 @@ TEST_F(Prefs, TheLookIsDarkUnlessAKnownOneIsStored) {
 TEST_F(Prefs, AChoiceThatCannotBeStoredHoldsForThisRun) {
   const LogCapture log;
   std::filesystem::create_directories(
-      std::filesystem::path(test::FreshPrefs::File()).parent_path());
-  std::filesystem::create_symlink(test::FreshPrefs::File(), test::FreshPrefs::File());
+      std::filesystem::path(test::FreshPrefs::file()).parent_path());
+  std::filesystem::create_symlink(test::FreshPrefs::file(), test::FreshPrefs::file());
   ThemeModeController modes;
   modes.setMode(ThemeMode::light);
   EXPECT_EQ(modes.state(), ThemeMode::light);
-  EXPECT_TRUE(log.Has("UI 설정을 읽지 못했다 (ui.themeMode)"));
-  EXPECT_TRUE(log.Has("UI 설정을 저장하지 못했다 (ui.themeMode)"));
+  EXPECT_TRUE(log.has("UI 설정을 읽지 못했다 (ui.themeMode)"));
+  EXPECT_TRUE(log.has("UI 설정을 저장하지 못했다 (ui.themeMode)"));
 }
 
 }  // namespace

@@ -14,11 +14,11 @@
 namespace ui {
 namespace {
 
-ProtocolSchemas Load(const char* type, const char* language = "en") {
-  return test::Await(loadProtocolSchemas(type, "Tessara3", formTranslatorFor(Locale{language})));
+ProtocolSchemas load(const char* type, const char* language = "en") {
+  return test::await(loadProtocolSchemas(type, "Tessara3", formTranslatorFor(Locale{language})));
 }
 
-std::string Described(const FormRules& rules) {
+std::string described(const FormRules& rules) {
   QStringList lines;
   for (const FormRule& rule : rules) lines << rule.toString();
   return lines.join(' ').toStdString();
@@ -29,7 +29,7 @@ TEST(ShippedForms, GiveTheirRules) {
   const struct {
     const char* type;
     PtAuth auth;
-    int auth_rules, option_rules;
+    int authRules, optionRules;
   } kCases[] = {
       {"ftp", PtAuth::custom, 6, 0},           {"dav", PtAuth::custom, 4, 0},
       {"swift", PtAuth::custom, 4, 0},         {"sftp", PtAuth::custom, 3, 2},
@@ -38,15 +38,15 @@ TEST(ShippedForms, GiveTheirRules) {
   const auto count = [](const auto& form) { return form ? std::ssize(form->rules) : kNoForm; };
   for (const auto& expected : kCases) {
     SCOPED_TRACE(expected.type);
-    const ProtocolSchemas schemas = Load(expected.type);
+    const ProtocolSchemas schemas = load(expected.type);
     EXPECT_EQ(schemas.authType, expected.auth);
-    EXPECT_EQ(count(schemas.authForm), expected.auth_rules);
-    EXPECT_EQ(count(schemas.optionsForm), expected.option_rules);
+    EXPECT_EQ(count(schemas.authForm), expected.authRules);
+    EXPECT_EQ(count(schemas.optionsForm), expected.optionRules);
   }
 }
 
 TEST(ShippedForms, FtpKeepsItsAddressAndItsBoxesInStep) {
-  const auto form = Load("ftp").authForm;
+  const auto form = load("ftp").authForm;
   FormValues values = initialFormValues(*form);
   EXPECT_EQ(values["url"], FormValue("ftp://:21"));
   const auto change = [&](const char* key, FormValue value) {
@@ -66,11 +66,11 @@ TEST(ShippedForms, FtpKeepsItsAddressAndItsBoxesInStep) {
 }
 
 TEST(ShippedForms, AreTranslatedButStoreEnglishValues) {
-  const ProtocolSchemas schemas = Load("ftp", "ko");
+  const ProtocolSchemas schemas = load("ftp", "ko");
   for (const auto& form : {schemas.authForm, schemas.optionsForm}) {
     EXPECT_EQ(initialFormValues(*form),
-              initialFormValues(form == schemas.authForm ? *Load("ftp").authForm
-                                                         : *Load("ftp").optionsForm));
+              initialFormValues(form == schemas.authForm ? *load("ftp").authForm
+                                                         : *load("ftp").optionsForm));
   }
   for (const ProtocolField& field : schemas.authForm->fields()) {
     EXPECT_NE(field.text, "Use SSL/TLS");
@@ -85,7 +85,7 @@ TEST(ShippedForms, AreTranslatedButStoreEnglishValues) {
 TEST(ProtocolLoader, RefusesWhatIsUnknownOrNotShipped) {
   for (const char* type : {"nonsense", "s3", "koofr"}) {
     EXPECT_FALSE(isProtocolInstalled(type)) << type;
-    EXPECT_THROW(Load(type), ProtocolLoadException) << type;
+    EXPECT_THROW(load(type), ProtocolLoadException) << type;
   }
   EXPECT_TRUE(isProtocolInstalled("ftps"));
 }
@@ -123,9 +123,9 @@ TEST(FormRules, GoOnAfterWhatIsNotUnderstood) {
       function on_open_clicked() { {
       function on_c_clicked() { var t = ui.findChild("t");
         t.enabled = ui.findChild("c").checked; t.enabled = ui.findChild("c").checked; })");
-  EXPECT_EQ(Described(rules), "SetChecked(b → t = true) SetEnabled(c → t)");
-  EXPECT_TRUE(log.Has("함수 본문을 못 읽었다 name=on_open_clicked"));
-  EXPECT_TRUE(log.Has("반전 enabled 는 해석하지 않는다 source=b target=t"));
+  EXPECT_EQ(described(rules), "SetChecked(b → t = true) SetEnabled(c → t)");
+  EXPECT_TRUE(log.has("함수 본문을 못 읽었다 name=on_open_clicked"));
+  EXPECT_TRUE(log.has("반전 enabled 는 해석하지 않는다 source=b target=t"));
 }
 
 TEST(FormUrl, TakesAPastedAddressWithoutGivingUpItsSecurity) {

@@ -19,7 +19,7 @@
 namespace ui {
 namespace {
 
-using test::Await;
+using test::await;
 using test::MountPathOf;
 using testing::HasSubstr;
 using testing::Not;
@@ -28,25 +28,25 @@ class AppRootTest : public test::AppTest {
  protected:
   ~AppRootTest() override {
     test::Shell("kill -9 $(pgrep -x Tessara_helper)");
-    if (HasFailure()) std::cerr << log_.Text();
+    if (HasFailure()) std::cerr << log_.text();
   }
 
   // Gives the key of its row.
-  QString AddDrive() {
-    id_ = system_.agent.AddDrive(Token(), test::StorageRecord("Work", storage_.Drive()));
+  QString addDrive() {
+    id_ = system_.agent.AddDrive(token(), test::StorageRecord("Work", storage_.Drive()));
     return "drives.row." + QString::fromStdString(id_);
   }
-  static void Mount(test::Driver& ui, const QString& row) {
-    ui.Click(row + ".action.connect");
-    ui.WaitText(row + ".status", "Mounted");
+  static void mount(test::Driver& ui, const QString& row) {
+    ui.click(row + ".action.connect");
+    ui.waitText(row + ".status", "Mounted");
   }
 
   // As the tray helper does it.
-  static void TellFromTray(const JsonObject& message) {
+  static void tellFromTray(const JsonObject& message) {
     HelperConnection(helperUiSocketName()).write(message);
   }
-  static JsonObject AskFromTray() {
-    return Await(RunOnWorker([] {
+  static JsonObject askFromTray() {
+    return await(runOnWorker([] {
       const HelperConnection interface(helperUiSocketName());
       interface.write(JsonOf({{"op", "get_status_ts"}}));
       return JsonObject(interface.read().toStdString());
@@ -61,51 +61,51 @@ class AppRootTest : public test::AppTest {
 TEST_F(AppRootTest, StartedBeforeTheServicesItTellsWhatItWaitsFor) {
   system_.agent.Stop(SIGTERM);
   system_.service.Stop(SIGTERM);
-  Root().backend.gate.start();
-  const std::unique_ptr<MainWindow> window = Root().MakeWindow();
+  root().backend.gate.start();
+  const std::unique_ptr<MainWindow> window = root().makeWindow();
   test::Driver ui(window->window());
-  ui.WaitText("login.statusText", "Connecting to the Tessara agent…");
-  EXPECT_FALSE(ui.Enabled("login.submit"));
-  ui.Picture("shell", "gate");
+  ui.waitText("login.statusText", "Connecting to the Tessara agent…");
+  EXPECT_FALSE(ui.enabled("login.submit"));
+  ui.picture("shell", "gate");
   system_.agent.Start();
-  ui.WaitText("login.statusText", "Preparing the SDK…");
+  ui.waitText("login.statusText", "Preparing the SDK…");
   system_.service.Start();
-  ui.WaitUntil("the form", [&] { return ui.Enabled("login.submit"); });
-  ui.WaitUntil("the settings", [&] { return Root().settings.controller.settings().has_value(); });
-  EXPECT_FALSE(log_.Has("설정을 다시 읽지 못했다"));
+  ui.waitUntil("the form", [&] { return ui.enabled("login.submit"); });
+  ui.waitUntil("the settings", [&] { return root().settings.controller.settings().has_value(); });
+  EXPECT_FALSE(log_.has("설정을 다시 읽지 못했다"));
 }
 
 TEST_F(AppRootTest, TheTrayOpensARecentDriveAndSignsOut) {
-  const QString row = AddDrive();
+  const QString row = addDrive();
   test::WriteFile(storage_.folder() / "a.txt", "a");
-  Root().backend.tray.attach(nullptr);
-  test::Driver& ui = StartSignedIn();
-  Mount(ui, row);
-  ui.Click("shell.nav.browse");
-  ui.Click("browse.launcher.card." +
-           QString::fromStdString(system_.agent.Entry(Token(), id_).TextAt("guid")));
-  ui.Wait("browse.row.a.txt");
-  const JsonObject status = AskFromTray();
+  root().backend.tray.attach(nullptr);
+  test::Driver& ui = startSignedIn();
+  mount(ui, row);
+  ui.click("shell.nav.browse");
+  ui.click("browse.launcher.card." +
+           QString::fromStdString(system_.agent.Entry(token(), id_).TextAt("guid")));
+  ui.wait("browse.row.a.txt");
+  const JsonObject status = askFromTray();
   EXPECT_EQ(status.NumberAt("user_status"), 2);
   ASSERT_EQ(status.ItemsAt("fb_list").size(), 1u);
 
-  TellFromTray(JsonOf({{"op", "checkupdate"}}));
-  ui.WaitGone("browse.row.a.txt");
-  EXPECT_EQ(Root().shell.navigation.state(), NavDestination::about);
-  TellFromTray(
+  tellFromTray(JsonOf({{"op", "checkupdate"}}));
+  ui.waitGone("browse.row.a.txt");
+  EXPECT_EQ(root().shell.navigation.state(), NavDestination::about);
+  tellFromTray(
       JsonOf({{"op", "fb_open"}, {"fb_title", status.ItemsAt("fb_list")[0].TextAt("fb_title")}}));
-  ui.Wait("browse.row.a.txt");
+  ui.wait("browse.row.a.txt");
 
-  TellFromTray(JsonOf({{"op", "logout"}}));
-  ui.WaitGone("shell");
-  ui.WaitUntil("the unmount", [] { return !platform::IsMounted(MountPathOf("Work")); });
-  EXPECT_FALSE(Root().sign_in.account.tokens.readToken());
-  ui.WaitUntil("the sign-in form", [] { return AskFromTray().NumberAt("user_status") == 0; });
-  EXPECT_THAT(AskFromTray().ItemsAt("fb_list"), testing::IsEmpty());
+  tellFromTray(JsonOf({{"op", "logout"}}));
+  ui.waitGone("shell");
+  ui.waitUntil("the unmount", [] { return !platform::IsMounted(MountPathOf("Work")); });
+  EXPECT_FALSE(root().signIn.account.tokens.readToken());
+  ui.waitUntil("the sign-in form", [] { return askFromTray().NumberAt("user_status") == 0; });
+  EXPECT_THAT(askFromTray().ItemsAt("fb_list"), testing::IsEmpty());
 }
 
 TEST_F(AppRootTest, ARestartDuringAHungUploadKeepsTheFileAndBringsTheListBack) {
-  const QString row = AddDrive();
+  const QString row = addDrive();
   system_.agent.Stop(SIGTERM);
   system_.service.Stop(SIGTERM);
   const test::TempDir folder;
@@ -116,49 +116,49 @@ TEST_F(AppRootTest, ARestartDuringAHungUploadKeepsTheFileAndBringsTheListBack) {
                   JsonOf({{"0", entry("ts3svc")}, {"1", entry("tsagent")}}).ToText());
   test::Process launcher(test::BundlePath("Helpers/launcher"),
                          {"Tessara3", folder / "programs.json"});
-  test::Driver& ui = StartSignedIn();
-  Mount(ui, row);
+  test::Driver& ui = startSignedIn();
+  mount(ui, row);
   FILE* file = fopen((MountPathOf("Work") + "/only copy").c_str(), "we");
   ASSERT_TRUE(file);
   storage_.Freeze();
   fputs("precious", file);
   ASSERT_EQ(fclose(file), 0);
-  ui.WaitText("shell.nav.uploading.badge", "1");
+  ui.waitText("shell.nav.uploading.badge", "1");
 
-  auto restarted = Root().drives.links.restart_services();
-  ui.Click("settings.restart.ok");
-  EXPECT_EQ(Await(std::move(restarted)), KillServicesResult::ok);
-  ui.WaitUntil("the rescue", [] { return !test::KeptCopies("only copy").empty(); });
+  auto restarted = root().drives.links.restartServices();
+  ui.click("settings.restart.ok");
+  EXPECT_EQ(await(std::move(restarted)), KillServicesResult::ok);
+  ui.waitUntil("the rescue", [] { return !test::KeptCopies("only copy").empty(); });
   EXPECT_THAT(test::KeptCopies("only copy"), testing::ElementsAre("precious"));
-  ui.WaitText(row + ".status", "Not mounted");
-  EXPECT_EQ(log_.Count("게이트 통과"), 2);
+  ui.waitText(row + ".status", "Not mounted");
+  EXPECT_EQ(log_.count("게이트 통과"), 2);
 
   storage_.Stop();
-  Quit();
+  quit();
   EXPECT_NE(launcher.Stop(SIGTERM), -1);
 }
 
 TEST_F(AppRootTest, TheMostTalkativeLogHoldsNoTokenAndNoPassword) {
   system_.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}}));
   system_.server.AddAccount("bob@example.org");
-  test::Driver& ui = Start();
-  ui.Type("login.email", "bob@example.org");
-  ui.Type("login.password", test::kAccountPassword);
-  ui.Click("login.submit");
-  ui.Wait("shell");
-  const std::string token = Root().sign_in.account.tokens.readToken().value().toStdString();
+  test::Driver& ui = start();
+  ui.type("login.email", "bob@example.org");
+  ui.type("login.password", test::kAccountPassword);
+  ui.click("login.submit");
+  ui.wait("shell");
+  const std::string token = root().signIn.account.tokens.readToken().value().toStdString();
 
-  const DriveEditRepository& edits = Root().drives.edits;
-  ASSERT_EQ(Await(edits.add(test::StorageRecord("Work", storage_.Drive()), false)), 0);
-  Await(Root().drives.controller.refresh());
-  const QString id = Root().drives.controller.state().value.value().at(0).id;
-  Mount(ui, "drives.row." + id);
-  ASSERT_THAT(Await(edits.info(id)).ToText(), HasSubstr(storage_.Secret()));
+  const DriveEditRepository& edits = root().drives.edits;
+  ASSERT_EQ(await(edits.add(test::StorageRecord("Work", storage_.Drive()), false)), 0);
+  await(root().drives.controller.refresh());
+  const QString id = root().drives.controller.state().value.value().at(0).id;
+  mount(ui, "drives.row." + id);
+  ASSERT_THAT(await(edits.info(id)).ToText(), HasSubstr(storage_.Secret()));
 
-  ASSERT_TRUE(log_.Has(R"("cmd":"add_drive")") && log_.Has("event payload="));
+  ASSERT_TRUE(log_.has(R"("cmd":"add_drive")") && log_.has("event payload="));
   for (const std::string& secret :
        {token, storage_.Secret(), std::string(test::kAccountPassword)}) {
-    EXPECT_THAT(log_.Text(), Not(HasSubstr(secret)));
+    EXPECT_THAT(log_.text(), Not(HasSubstr(secret)));
   }
 }
 

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int kShownNotes = 3;
 
-ReleaseItemView ItemView(ReleaseNoteKind kind, const QString& text, const AppLocalizations& texts) {
+ReleaseItemView itemView(ReleaseNoteKind kind, const QString& text, const AppLocalizations& texts) {
   switch (kind) {
     case ReleaseNoteKind::added:
       return {texts.aboutReleaseKindAdded(), tone::kSuccess, text};
@@ -25,17 +25,17 @@ ReleaseItemView ItemView(ReleaseNoteKind kind, const QString& text, const AppLoc
   }
 }
 
-ReleaseNoteView NoteView(const ReleaseNote& note, const AppLocalizations& texts) {
+ReleaseNoteView noteView(const ReleaseNote& note, const AppLocalizations& texts) {
   std::vector<ReleaseItemView> items;
   for (const auto& [kind, lines] : note.sections) {
-    for (const QString& line : lines) items.push_back(ItemView(kind, line, texts));
+    for (const QString& line : lines) items.push_back(itemView(kind, line, texts));
   }
   return {.key = aboutReleaseNoteKey(note.version),
           .version = note.version,
           .beta = note.beta,
           .meta = texts.aboutReleaseBuild(note.buildText(), note.releasedAt),
           .summary = note.summary.value_or(""),
-          .items = ToVariantList(items)};
+          .items = toVariantList(items)};
 }
 
 }  // namespace
@@ -43,24 +43,24 @@ ReleaseNoteView NoteView(const ReleaseNote& note, const AppLocalizations& texts)
 QString aboutReleaseNoteKey(const QString& version) { return "about.releaseNote." + version; }
 
 AboutPageModel::AboutPageModel(Needs needs) : needs_(needs) {
-  needs_.check.Follow(this, [this] {
+  needs_.check.follow(this, [this] {
     needs_.check.ask();
     emit checkChanged();
   });
-  needs_.history.Watch(this, &AboutPageModel::notesChanged);
+  needs_.history.watch(this, &AboutPageModel::notesChanged);
   needs_.history.ask();
   connect(&needs_.l10n, &LocalizationScope::changed, this, &AboutPageModel::checkChanged);
 }
 
 QString AboutPageModel::version() const { return kAppVersion; }
 
-UpdateCheckResult AboutPageModel::Result() const {
+UpdateCheckResult AboutPageModel::checkResult() const {
   return needs_.check.state().value.value_or(UpdateUnknown());
 }
 
 UpdateLineView AboutPageModel::updateLine() const {
   const AppLocalizations& texts = needs_.l10n.texts();
-  const UpdateCheckResult result = Result();
+  const UpdateCheckResult result = checkResult();
   if (const auto* offer = std::get_if<UpdateOffer>(&result)) {
     return {.key = "about.updateAvailable",
             .text = texts.aboutUpdateAvailable(offer->latest, offer->current),
@@ -77,7 +77,7 @@ QVariantList AboutPageModel::notes() const {
   QVariantList shown;
   for (const ReleaseNote& note : history->notes) {
     if (shown.size() == kShownNotes) break;
-    shown << QVariant::fromValue(NoteView(note, needs_.l10n.texts()));
+    shown << QVariant::fromValue(noteView(note, needs_.l10n.texts()));
   }
   return shown;
 }
@@ -88,23 +88,23 @@ bool AboutPageModel::moreNotes() const {
 }
 
 void AboutPageModel::download() const {
-  const UpdateCheckResult result = Result();
+  const UpdateCheckResult result = checkResult();
   if (const auto* offer = std::get_if<UpdateOffer>(&result)) {
-    Spawn(startUpdateDownload(needs_.desktop, *offer, needs_.dialogs, needs_.l10n.texts()));
+    spawn(startUpdateDownload(needs_.desktop, *offer, needs_.dialogs, needs_.l10n.texts()));
   }
 }
 
 void AboutPageModel::openLicenses() const {
   const AppLocalizations& texts = needs_.l10n.texts();
   const QString url = needs_.flavor.ssoServer + "/license/";
-  Spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.aboutOpenSource(),
+  spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.aboutOpenSource(),
                               needs_.dialogs, texts));
 }
 
 void AboutPageModel::openAllNotes() const {
   const std::optional<ReleaseHistory>& history = needs_.history.state().value;
   if (history)
-    Spawn(openReleaseNotes(needs_.desktop, history->url, needs_.dialogs, needs_.l10n.texts()));
+    spawn(openReleaseNotes(needs_.desktop, history->url, needs_.dialogs, needs_.l10n.texts()));
 }
 
 }  // namespace ui

@@ -88,7 +88,7 @@ class AboutPageModel : public QObject {
   void notesChanged();
 
  private:
-  UpdateCheckResult Result() const;
+  UpdateCheckResult checkResult() const;
 
   const Needs needs_;
 };

@@ -3,7 +3,7 @@
 namespace ui {
 
 UpdateOfferModel::UpdateOfferModel(UpdateOfferHost::Needs needs) : host_(std::move(needs)) {
-  host_.Watch(this, &UpdateOfferModel::changed);
+  host_.watch(this, &UpdateOfferModel::changed);
 }
 
 UpdatePopoverView UpdateOfferModel::popover() const {

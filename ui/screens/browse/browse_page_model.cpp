@@ -10,7 +10,7 @@ namespace {
 constexpr Duration kFilterPause = std::chrono::milliseconds(300);
 
 template <class T>
-bool Assign(T& target, T value) {
+bool assign(T& target, T value) {
   return std::exchange(target, value) != value;
 }
 
@@ -29,52 +29,52 @@ BrowsePageModel::BrowsePageModel(BrowseHost& host, Clock& clock, const Localizat
       rows_(host.browser, l10n, this),
       lock_rows_(this) {
   const Browser& browser = host.browser;
-  const auto update = [this] { Update(); };
-  const auto update_drives = [this] { UpdateDrives(false); };
-  const auto update_lock_rows = [this] { UpdateLockRows(); };
+  const auto update = [this] { updateView(); };
+  const auto update_drives = [this] { updateDrives(false); };
+  const auto update_lock_rows = [this] { updateLockRows(); };
   for (const Observable* source : std::initializer_list<const Observable*>{
            &controller_, &browser.locks, &browser.lockPanel, &browser.transfers.activeCount(),
            &host.currentDrive(), &host.reauth}) {
-    source->Watch(this, update);
+    source->watch(this, update);
   }
-  host.drives.Watch(this, update_drives);
-  host.currentDrive().Watch(this, update_drives);
-  browser.recent.Watch(this, update_drives);
-  browser.locks.Watch(this, update_lock_rows);
-  browser.lockPanel.Watch(this, update_lock_rows);
+  host.drives.watch(this, update_drives);
+  host.currentDrive().watch(this, update_drives);
+  browser.recent.watch(this, update_drives);
+  browser.locks.watch(this, update_lock_rows);
+  browser.lockPanel.watch(this, update_lock_rows);
   const auto update_all = [this] {
-    Update();
-    UpdateDrives(false);
-    UpdateLockRows();
+    updateView();
+    updateDrives(false);
+    updateLockRows();
   };
   connect(&l10n, &LocalizationScope::changed, this, update_all);
   update_all();
-  host.pageShown.Set(true);
+  host.pageShown.set(true);
 }
 
-BrowsePageModel::~BrowsePageModel() { host_.pageShown.Set(false); }
+BrowsePageModel::~BrowsePageModel() { host_.pageShown.set(false); }
 
-void BrowsePageModel::Update() {
+void BrowsePageModel::updateView() {
   const auto snapshot = controller_.snapshot();
   const BrowserState& state = *snapshot->value;
   rows_.update();
-  if (Assign(view_, browsePageViewOf(l10n_.texts(), host_, rows_.entries()))) emit viewChanged();
+  if (assign(view_, browsePageViewOf(l10n_.texts(), host_, rows_.entries()))) emit viewChanged();
   const std::optional<Drive>& drive = host_.currentDrive().state();
-  if (Assign(crumbs_, browseCrumbsOf(drive ? drive->name : state.driveGuid, state.path))) {
+  if (assign(crumbs_, browseCrumbsOf(drive ? drive->name : state.driveGuid, state.path))) {
     emit crumbsChanged();
   }
   // What was typed for another folder is dropped.
-  if (Assign(seen_filter_, {state.filter, browseTransferKey(state.driveGuid, state.path)})) {
-    filter_pause_.Cancel();
-    if (Assign(filter_text_, state.filter)) emit filterTextChanged();
+  if (assign(seen_filter_, {state.filter, browseTransferKey(state.driveGuid, state.path)})) {
+    filter_pause_.cancel();
+    if (assign(filter_text_, state.filter)) emit filterTextChanged();
   }
   if (!menu_open_) return;
   if (menu_selection_ != state.selectedPaths) return emit menuOutdated();
-  UpdateMenu();
+  updateMenu();
   if (menu_.empty()) emit menuOutdated();
 }
 
-void BrowsePageModel::UpdateDrives(bool always) {
+void BrowsePageModel::updateDrives(bool always) {
   const AppLocalizations& texts = l10n_.texts();
   const std::vector<Drive> all = host_.drives.state().value.value_or(std::vector<Drive>());
   const auto cards_of = [&](const std::vector<Drive>& drives) {
@@ -94,81 +94,81 @@ void BrowsePageModel::UpdateDrives(bool always) {
   }
   const std::optional<Drive>& current = host_.currentDrive().state();
   bool changed = always;
-  changed |= Assign(recent_cards_, recent);
-  changed |= Assign(all_cards_, cards_of(found));
-  changed |= Assign(chip_cards_, cards_of(browsableDrives(all, chip_query_)));
-  changed |= Assign(has_drives_, !browsableDrives(all, {}).empty());
-  changed |= Assign(drive_, current ? driveCardOf(texts, *current) : DriveCardView());
+  changed |= assign(recent_cards_, recent);
+  changed |= assign(all_cards_, cards_of(found));
+  changed |= assign(chip_cards_, cards_of(browsableDrives(all, chip_query_)));
+  changed |= assign(has_drives_, !browsableDrives(all, {}).empty());
+  changed |= assign(drive_, current ? driveCardOf(texts, *current) : DriveCardView());
   if (changed) emit drivesChanged();
 }
 
-void BrowsePageModel::UpdateMenu() {
+void BrowsePageModel::updateMenu() {
   const ActionAvailability& actions = host_.browser.actions().state();
-  if (Assign(menu_,
+  if (assign(menu_,
              browseMenuOf(l10n_.texts(), controller_.value(), actions, menu_on_background_))) {
     emit menuChanged();
   }
 }
 
-void BrowsePageModel::UpdateLockRows() {
+void BrowsePageModel::updateLockRows() {
   const DriveLockState& locks = host_.browser.locks.state();
   const LockedFilesPanelState& panel = host_.browser.lockPanel.state();
   const QSet<QString> missing =
       panel.driveGuid == locks.driveGuid ? panel.missing : QSet<QString>();
-  lock_rows_.SetRows(buildLockedFileRows(l10n_.texts(), locks, missing));
+  lock_rows_.setRows(buildLockedFileRows(l10n_.texts(), locks, missing));
 }
 
 QString BrowsePageModel::launcherQuery() const { return host_.launcherQuery.state(); }
 
 void BrowsePageModel::setLauncherQuery(const QString& query) {
-  host_.launcherQuery.Set(query);
-  UpdateDrives(true);
+  host_.launcherQuery.set(query);
+  updateDrives(true);
 }
 
 void BrowsePageModel::setChipQuery(const QString& query) {
-  if (Assign(chip_query_, query)) UpdateDrives(true);
+  if (assign(chip_query_, query)) updateDrives(true);
 }
 
 void BrowsePageModel::editFilter(const QString& text) {
-  if (Assign(filter_text_, text)) emit filterTextChanged();
-  filter_pause_ = clock_.After(kFilterPause, [this] { controller_.setFilter(filter_text_); });
+  if (assign(filter_text_, text)) emit filterTextChanged();
+  filter_pause_ = clock_.after(kFilterPause, [this] { controller_.setFilter(filter_text_); });
 }
 
 double BrowsePageModel::scrollOffset() const { return controller_.scrollOffset; }
 
 void BrowsePageModel::setScrollOffset(double offset) { controller_.scrollOffset = offset; }
 
-void BrowsePageModel::pick(const QString& driveGuid) { Spawn(controller_.openDrive(driveGuid)); }
+void BrowsePageModel::pick(const QString& driveGuid) { spawn(controller_.openDrive(driveGuid)); }
 
-void BrowsePageModel::navigateTo(int depth) { Spawn(controller_.navigateTo(depth)); }
+void BrowsePageModel::navigateTo(int depth) { spawn(controller_.navigateTo(depth)); }
 
 void BrowsePageModel::run(const QString& command) {
   BrowseCommands& commands = host_.commands;
   Browser& browser = host_.browser;
   const QString label = drive_.name;
   const std::map<QString, std::function<void()>> table = {
-      {"download", [&] { Spawn(commands.runDownload(label)); }},
-      {"rename", [&] { Spawn(commands.runRename()); }},
-      {"move", [&] { Spawn(commands.runMove()); }},
-      {"delete", [&] { Spawn(commands.runDelete()); }},
-      {"newFolder", [&] { Spawn(commands.runNewFolder()); }},
-      {"uploadFiles", [&] { Spawn(commands.runUploadFiles(label)); }},
-      {"uploadFolder", [&] { Spawn(commands.runUploadFolder(label)); }},
-      {"refresh", [&] { Spawn(controller_.refresh()); }},
-      {"refreshWithLocks", [&] { Spawn(commands.runRefresh()); }},
-      {"lock", [&] { Spawn(commands.runLock(commands.lockTargets())); }},
-      {"unlock", [&] { Spawn(commands.runUnlock(commands.lockTargets())); }},
-      {"forceUnlock", [&] { Spawn(commands.runForceUnlock(commands.lockTargets())); }},
-      {"lockedFiles", [&] { Spawn(browser.lockPanel.open()); }},
+      {"download", [&] { spawn(commands.runDownload(label)); }},
+      {"rename", [&] { spawn(commands.runRename()); }},
+      {"move", [&] { spawn(commands.runMove()); }},
+      {"delete", [&] { spawn(commands.runDelete()); }},
+      {"newFolder", [&] { spawn(commands.runNewFolder()); }},
+      {"uploadFiles", [&] { spawn(commands.runUploadFiles(label)); }},
+      {"uploadFolder", [&] { spawn(commands.runUploadFolder(label)); }},
+      {"refresh", [&] { spawn(controller_.refresh()); }},
+      {"refreshWithLocks", [&] { spawn(commands.runRefresh()); }},
+      {"lock", [&] { spawn(commands.runLock(commands.lockTargets())); }},
+      {"unlock", [&] { spawn(commands.runUnlock(commands.lockTargets())); }},
+      {"forceUnlock", [&] { spawn(commands.runForceUnlock(commands.lockTargets())); }},
+      {"lockedFiles", [&] { spawn(browser.lockPanel.open()); }},
       {"toggleLockPanel", [&] { browser.lockPanel.toggle(); }},
-      {"refreshLockPanel", [&] { Spawn(browser.lockPanel.refresh()); }},
+      {"refreshLockPanel", [&] { spawn(browser.lockPanel.refresh()); }},
       {"toggleAll",
        [&] { view_.allSelected ? controller_.clearSelection() : controller_.selectAll(); }},
       {"home", [&] { controller_.goHome(); }},
       {"cancelConnect", [&] { controller_.cancelConnect(); }},
-      {"reconnect", [&] { Spawn(controller_.reconnect()); }},
+      {"reconnect", [&] { spawn(controller_.reconnect()); }},
       {"cancelSignIn", [&] { host_.reauth.cancelSignIn(); }},
-      {"cancelTransfers", [&] { Spawn(browser.transfers.cancelAll()); }}};
+      {"cancelTransfers", [&] { spawn(browser.transfers.cancelAll()); }}};
   table.at(command)();
 }
 
@@ -185,9 +185,9 @@ bool BrowsePageModel::pressKey(int key) {
   if (key == Qt::Key_Escape) {
     controller_.clearSelection();
   } else if (key == Qt::Key_Delete && view_.canDelete) {
-    Spawn(host_.commands.runDelete());
+    spawn(host_.commands.runDelete());
   } else if (key == Qt::Key_Return && selected.size() == 1 && selected[0]->isDir) {
-    Spawn(controller_.enterFolder(*selected[0]));
+    spawn(controller_.enterFolder(*selected[0]));
   } else {
     return false;
   }
@@ -207,7 +207,7 @@ void BrowsePageModel::tap(const QString& path, bool shift) {
 }
 
 void BrowsePageModel::open(int row) {
-  if (const FileEntryRef entry = rows_.at(row)) Spawn(controller_.enterFolder(*entry));
+  if (const FileEntryRef entry = rows_.at(row)) spawn(controller_.enterFolder(*entry));
 }
 
 bool BrowsePageModel::prepareMenu(int row) {
@@ -217,7 +217,7 @@ bool BrowsePageModel::prepareMenu(int row) {
   if (!path.isEmpty() && !controller_.value().selectedPaths.contains(path))
     controller_.selectOnly(path);
   menu_selection_ = controller_.value().selectedPaths;
-  UpdateMenu();
+  updateMenu();
   return menu_open_ = !menu_.empty();
 }
 
@@ -234,20 +234,20 @@ bool BrowsePageModel::canDropInto(const QString& folder) const {
 }
 
 void BrowsePageModel::dropInto(const QString& folder) {
-  if (canDropInto(folder)) Spawn(host_.commands.runMoveToUnlocked(folder));
+  if (canDropInto(folder)) spawn(host_.commands.runMoveToUnlocked(folder));
   dragged_.clear();
 }
 
 void BrowsePageModel::dropUrls(const QList<QUrl>& urls) {
   QStringList paths;
   for (const QUrl& url : urls) paths.append(url.toLocalFile());
-  if (view_.folderReady) Spawn(host_.commands.runUploadPaths(drive_.name, paths));
+  if (view_.folderReady) spawn(host_.commands.runUploadPaths(drive_.name, paths));
 }
 
 void BrowsePageModel::goToLock(const QString& serverPath) {
   const auto path =
       lockEntryPathOf(host_.browser.locks.state().remotePath.value_or(""), serverPath);
-  if (path) Spawn(controller_.enterFolder({.path = browseParentOf(*path), .isDir = true}));
+  if (path) spawn(controller_.enterFolder({.path = browseParentOf(*path), .isDir = true}));
 }
 
 void BrowsePageModel::releaseLock(const QString& serverPath) {
@@ -256,7 +256,7 @@ void BrowsePageModel::releaseLock(const QString& serverPath) {
   const LockedFile lock = locks.byServerPath[serverPath];
   const std::vector<BrowseLockTarget> target = {
       {lock.remoteId, browseBasename(serverPath), lock.serverPath}};
-  Spawn(locks.isMine(lock) ? host_.commands.runUnlock(target)
+  spawn(locks.isMine(lock) ? host_.commands.runUnlock(target)
                            : host_.commands.runForceUnlock(target));
 }
 

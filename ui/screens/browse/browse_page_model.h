@@ -41,11 +41,11 @@ class BrowsePageModel : public QObject {
   void setLauncherQuery(const QString& query);
   QString chipQuery() const { return chip_query_; }
   void setChipQuery(const QString& query);
-  QVariantList recentCards() const { return ToVariantList(recent_cards_); }
-  QVariantList allCards() const { return ToVariantList(all_cards_); }
-  QVariantList chipCards() const { return ToVariantList(chip_cards_); }
-  QVariantList crumbs() const { return ToVariantList(crumbs_); }
-  QVariantList menu() const { return ToVariantList(menu_); }
+  QVariantList recentCards() const { return toVariantList(recent_cards_); }
+  QVariantList allCards() const { return toVariantList(all_cards_); }
+  QVariantList chipCards() const { return toVariantList(chip_cards_); }
+  QVariantList crumbs() const { return toVariantList(crumbs_); }
+  QVariantList menu() const { return toVariantList(menu_); }
   QString filterText() const { return filter_text_; }
   void editFilter(const QString& text);
   QObject* rows() { return &rows_; }
@@ -93,10 +93,10 @@ class BrowsePageModel : public QObject {
   void menuOutdated();
 
  private:
-  void Update();
-  void UpdateDrives(bool always);
-  void UpdateMenu();
-  void UpdateLockRows();
+  void updateView();
+  void updateDrives(bool always);
+  void updateMenu();
+  void updateLockRows();
 
   BrowseHost& host_;
   BrowseController& controller_;

@@ -26,7 +26,7 @@ constexpr std::pair<const char*, const char*> kBadges[] = {{"folder", kFolder},
                                                            {"code", kNeutral},
                                                            {"insert_drive_file", kNeutral}};
 
-QString LockTooltip(const AppLocalizations& texts, const BrowseRowLock& lock) {
+QString lockTooltip(const AppLocalizations& texts, const BrowseRowLock& lock) {
   if (lock.badge == BrowseLockBadge::folder) return texts.browseLockBadgeFolder();
   if (lock.badge == BrowseLockBadge::mine) return texts.browseLockBadgeMine();
   return browseLockedByText(texts, lock.user, lock.device);
@@ -74,7 +74,7 @@ QVariant BrowseTableModel::data(const QModelIndex& index, int) const {
     constexpr const char* kTones[] = {tone::kBrand, tone::kDanger, tone::kMuted};
     row.lockIcon = lock->badge == BrowseLockBadge::folder ? "lock_outline" : "lock";
     row.lockTone = kTones[static_cast<int>(lock->badge)];
-    row.lockTooltip = LockTooltip(texts, *lock);
+    row.lockTooltip = lockTooltip(texts, *lock);
   }
   return QVariant::fromValue(row);
 }

@@ -9,7 +9,7 @@
 namespace ui {
 namespace {
 
-QString LockBlockText(const AppLocalizations& texts, BrowseLockBlock block) {
+QString lockBlockText(const AppLocalizations& texts, BrowseLockBlock block) {
   switch (block) {
     case BrowseLockBlock::sessionFailed:
       return texts.browseLockSessionFailed();
@@ -25,7 +25,7 @@ QString LockBlockText(const AppLocalizations& texts, BrowseLockBlock block) {
   return {};
 }
 
-void FillToolbar(BrowsePageView& view, const AppLocalizations& texts,
+void fillToolbar(BrowsePageView& view, const AppLocalizations& texts,
                  const ActionAvailability& actions) {
   view.folderReady = actions.folderReady;
   view.canDownload = actions.canDownload;
@@ -42,7 +42,7 @@ void FillToolbar(BrowsePageView& view, const AppLocalizations& texts,
   view.deleteTooltip = tooltip(actions.deleteLockBlocked, texts.browseDelete());
 }
 
-void FillLocks(BrowsePageView& view, const AppLocalizations& texts, const BrowseHost& host) {
+void fillLocks(BrowsePageView& view, const AppLocalizations& texts, const BrowseHost& host) {
   constexpr int kLargestBadge = 99;
   const std::optional<Drive>& drive = host.currentDrive().state();
   const DriveLockState& locks = host.browser.locks.state();
@@ -56,7 +56,7 @@ void FillLocks(BrowsePageView& view, const AppLocalizations& texts, const Browse
   view.locked = texts.browseLockStatus(count, locks.mineCount());
 }
 
-void FillTable(BrowsePageView& view, const AppLocalizations& texts, const BrowserState& state,
+void fillTable(BrowsePageView& view, const AppLocalizations& texts, const BrowserState& state,
                const FileEntries& visible) {
   constexpr const char* kSortFields[] = {"name", "modified", "size"};
   view.sortField = kSortFields[static_cast<int>(state.sortField)];
@@ -147,9 +147,9 @@ BrowsePageView browsePageViewOf(const AppLocalizations& texts, const BrowseHost&
   QStringList location = browseSegmentsOf(state.path);
   if (const auto& drive = host.currentDrive().state()) location.prepend(drive->name);
   view.dropLocation = location.join(" › ");
-  FillToolbar(view, texts, browser.actions().state());
-  FillLocks(view, texts, host);
-  FillTable(view, texts, state, visible);
+  fillToolbar(view, texts, browser.actions().state());
+  fillLocks(view, texts, host);
+  fillTable(view, texts, state, visible);
   const int transfers = browser.transfers.activeCount().state();
   if (transfers > 0) view.transfers = texts.browseStatusTransfers(transfers);
   return view;
@@ -192,7 +192,7 @@ std::vector<MenuEntry> browseMenuOf(const AppLocalizations& texts, const Browser
     add("refresh", "refresh", texts.browseRefresh(), actions.folderReady);
   }
   if (count > 0 && actions.showLockActions) {
-    const QString why = LockBlockText(texts, actions.lockBlock);
+    const QString why = lockBlockText(texts, actions.lockBlock);
     group_begins = true;
     add("lock", "lock_outline", many ? texts.browseLockCount(count) : texts.browseLock(), true,
         actions.canLock, why);

@@ -6,7 +6,7 @@
 
 namespace ui {
 
-QObject* CreateFromQml(const QString& qml, QObject* vm, QQmlContext* context, QQuickItem* parent) {
+QObject* createFromQml(const QString& qml, QObject* vm, QQmlContext* context, QQuickItem* parent) {
   QQmlComponent component(context->engine(), QUrl("qrc:/ui/screens/" + qml));
   QObject* root = component.isReady() ? component.beginCreate(context) : nullptr;
   if (root) {
@@ -23,19 +23,19 @@ QObject* CreateFromQml(const QString& qml, QObject* vm, QQmlContext* context, QQ
 
 ScreenLoader::ScreenLoader() { setFlag(ItemIsFocusScope); }
 
-ScreenLoader::~ScreenLoader() { Unload(); }
+ScreenLoader::~ScreenLoader() { unload(); }
 
 void ScreenLoader::setScreen(const Screen& screen) {
   const bool other = screen.id != screen_.id;
   screen_ = screen;
   if (other && isComponentComplete() && !std::exchange(load_is_due_, true)) {
-    QMetaObject::invokeMethod(this, &ScreenLoader::Load, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &ScreenLoader::load, Qt::QueuedConnection);
   }
 }
 
 void ScreenLoader::componentComplete() {
   QQuickItem::componentComplete();
-  Load();
+  load();
 }
 
 void ScreenLoader::geometryChanged(const QRectF& now, const QRectF& before) {
@@ -43,12 +43,12 @@ void ScreenLoader::geometryChanged(const QRectF& now, const QRectF& before) {
   QQuickItem::geometryChanged(now, before);
 }
 
-void ScreenLoader::Unload() {
+void ScreenLoader::unload() {
   // Inner screens first: one that a Repeater has made would linger, and its model with it.
   const auto unload_below = [](const auto& self, QQuickItem* item) -> void {
     for (QQuickItem* child : item->childItems()) {
       if (auto* inner = qobject_cast<ScreenLoader*>(child)) {
-        inner->Unload();
+        inner->unload();
       } else {
         self(self, child);
       }
@@ -59,13 +59,13 @@ void ScreenLoader::Unload() {
   model_.reset();
 }
 
-void ScreenLoader::Load() {
+void ScreenLoader::load() {
   load_is_due_ = false;
-  Unload();
+  unload();
   const Screen screen = screen_;  // Making the model may ask for the next one.
-  if (screen.make_model) model_ = screen.make_model();
+  if (screen.makeModel) model_ = screen.makeModel();
   if (!screen.qml.isEmpty()) {
-    item_.reset(qobject_cast<QQuickItem*>(CreateFromQml(screen.qml, vm(), qmlContext(this), this)));
+    item_.reset(qobject_cast<QQuickItem*>(createFromQml(screen.qml, vm(), qmlContext(this), this)));
   }
   if (item_) {
     const auto follow = [this, item = item_.get()] {

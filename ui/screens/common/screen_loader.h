@@ -12,7 +12,7 @@ namespace ui {
 
 // The root object of a file below ui/screens/, with `vm` set unless that is null. After a warning,
 // null when the file doesn't load.
-QObject* CreateFromQml(const QString& qml, QObject* vm, QQmlContext* context, QQuickItem* parent);
+QObject* createFromQml(const QString& qml, QObject* vm, QQmlContext* context, QQuickItem* parent);
 
 // The screen's item fills it and lends it its implicit size. Another screen replaces it
 // on the loop's next turn, so a click may end the screen that it came from.
@@ -35,8 +35,8 @@ class ScreenLoader : public QQuickItem {
  private:
   void componentComplete() override;
   void geometryChanged(const QRectF& now, const QRectF& before) override;
-  void Unload();
-  void Load();
+  void unload();
+  void load();
 
   Screen screen_;
   bool load_is_due_ = false;

@@ -15,7 +15,7 @@
 namespace ui {
 namespace {
 
-bool PrepareQtQuick() {
+bool prepareQtQuick() {
   // Without a graphics card, OpenGL costs three times the memory and ten times the processor.
   if (!qEnvironmentVariableIsSet("QT_QUICK_BACKEND")) {
     QQuickWindow::setSceneGraphBackend(QSGRendererInterface::Software);
@@ -31,13 +31,13 @@ bool PrepareQtQuick() {
 
 ScreenWindow::ScreenWindow(const QString& qml, QObject* vm, Theme& theme,
                            const LocalizationScope& l10n) {
-  [[maybe_unused]] static const bool prepared = PrepareQtQuick();
+  [[maybe_unused]] static const bool prepared = prepareQtQuick();
   engine_ = std::make_unique<QQmlEngine>();
   engine_->rootContext()->setContextProperty("theme", &theme);
   engine_->rootContext()->setContextProperty("toolkit", new Toolkit(engine_.get()));
-  l10n.ExposeTo(*engine_);
+  l10n.exposeTo(*engine_);
   window_.reset(
-      qobject_cast<QQuickWindow*>(CreateFromQml(qml, vm, engine_->rootContext(), nullptr)));
+      qobject_cast<QQuickWindow*>(createFromQml(qml, vm, engine_->rootContext(), nullptr)));
   if (!window_) throw std::runtime_error(qml.toStdString() + " gives no window");
 }
 

@@ -8,19 +8,19 @@ namespace {
 
 constexpr int kDelayMs = 400;
 
-bool Holds(const QQuickItem* item, QPointF in_window) {
+bool holds(const QQuickItem* item, QPointF in_window) {
   return item->contains(item->mapFromScene(in_window));
 }
 
 // The topmost item there that has a tooltip, or else a pop-up that covers what lies below.
-QQuickItem* OwnerAt(QQuickItem* item, QPointF point) {
-  const bool inside = Holds(item, point);
+QQuickItem* ownerAt(QQuickItem* item, QPointF point) {
+  const bool inside = holds(item, point);
   if (!item->isVisible() || (item->clip() && !inside)) return nullptr;
   QList<QQuickItem*> children = item->childItems();
   std::stable_sort(children.begin(), children.end(),
                    [](QQuickItem* a, QQuickItem* b) { return a->z() < b->z(); });
   for (auto child = children.rbegin(); child != children.rend(); ++child) {
-    if (QQuickItem* owner = OwnerAt(*child, point)) return owner;
+    if (QQuickItem* owner = ownerAt(*child, point)) return owner;
   }
   if (!inside) return nullptr;
   return !item->property("tooltip").toString().isEmpty() || item->inherits("QQuickPopupItem")
@@ -40,8 +40,8 @@ bool TooltipWatch::eventFilter(QObject*, QEvent* event) {
     case QEvent::MouseMove: {
       const auto* move = static_cast<QMouseEvent*>(event);
       pointer_ = move->windowPos();
-      if (owner_ && Holds(owner_, pointer_)) break;
-      Hide();
+      if (owner_ && holds(owner_, pointer_)) break;
+      hide();
       if (move->buttons() == Qt::NoButton) rest_.start(kDelayMs, this);
       break;
     }
@@ -50,7 +50,7 @@ bool TooltipWatch::eventFilter(QObject*, QEvent* event) {
     case QEvent::KeyPress:
     case QEvent::Leave:
     case QEvent::Hide:
-      Hide();
+      hide();
       break;
     default:
       break;
@@ -60,11 +60,11 @@ bool TooltipWatch::eventFilter(QObject*, QEvent* event) {
 
 void TooltipWatch::timerEvent(QTimerEvent*) {
   rest_.stop();
-  QQuickItem* owner = window() ? OwnerAt(window()->contentItem(), pointer_) : nullptr;
+  QQuickItem* owner = window() ? ownerAt(window()->contentItem(), pointer_) : nullptr;
   if (!owner || owner->property("tooltip").toString().isEmpty()) return;
   owner_ = owner;
-  owner_hidden_ = connect(owner, &QQuickItem::visibleChanged, this, &TooltipWatch::Hide);
-  owner_gone_ = connect(owner, &QObject::destroyed, this, &TooltipWatch::Hide);
+  owner_hidden_ = connect(owner, &QQuickItem::visibleChanged, this, &TooltipWatch::hide);
+  owner_gone_ = connect(owner, &QObject::destroyed, this, &TooltipWatch::hide);
   text_ = owner->property("tooltip").toString();
   target_ = owner->mapRectToScene(owner->boundingRect());
   if (const double offset = owner->property("verticalOffset").toDouble(); offset > 0) {
@@ -73,7 +73,7 @@ void TooltipWatch::timerEvent(QTimerEvent*) {
   emit changed();
 }
 
-void TooltipWatch::Hide() {
+void TooltipWatch::hide() {
   rest_.stop();
   if (text_.isEmpty()) return;
   disconnect(owner_hidden_);

@@ -21,7 +21,7 @@ class TooltipWatch : public QQuickItem {
   void itemChange(ItemChange change, const ItemChangeData& data) override;
   bool eventFilter(QObject* watched, QEvent* event) override;
   void timerEvent(QTimerEvent* event) override;
-  void Hide();
+  void hide();
 
   QBasicTimer rest_;
   QPointF pointer_;

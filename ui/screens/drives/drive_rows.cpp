@@ -16,7 +16,7 @@ using Group = std::vector<const Drive*>;
 
 constexpr size_t kFewestForRecent = 9;
 
-Group RecentSection(const DriveList& drives, const QStringList& recent_keys) {
+Group recentSection(const DriveList& drives, const QStringList& recent_keys) {
   Group recent;
   if (drives.size() < kFewestForRecent) return recent;
   for (const QString& key : recent_keys) {
@@ -28,7 +28,7 @@ Group RecentSection(const DriveList& drives, const QStringList& recent_keys) {
   return recent;
 }
 
-QString ButtonLabel(DriveAction action, const AppLocalizations& texts) {
+QString buttonLabel(DriveAction action, const AppLocalizations& texts) {
   switch (action) {
     case DriveAction::open:
       return texts.driveActionOpen();
@@ -48,7 +48,7 @@ QString ButtonLabel(DriveAction action, const AppLocalizations& texts) {
   return {};
 }
 
-MenuEntry EntryOf(DriveMenuAction action, const AppLocalizations& texts) {
+MenuEntry entryOf(DriveMenuAction action, const AppLocalizations& texts) {
   using enum DriveMenuAction;
   switch (action) {
     case open:
@@ -71,18 +71,18 @@ MenuEntry EntryOf(DriveMenuAction action, const AppLocalizations& texts) {
   return {.label = texts.driveMenuLog(), .icon = "article"};
 }
 
-void AddActions(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
+void addActions(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
                 const AppLocalizations& texts) {
   for (const DriveAction action : driveActionsFor(drive.state, row.failed, drive.isLocal)) {
     if (action == DriveAction::more) continue;  // Every row has it.
     const bool mounts = action == DriveAction::connect || action == DriveAction::retry;
-    row.buttons.push_back({row.key + ".action." + nameOf(action), ButtonLabel(action, texts),
+    row.buttons.push_back({row.key + ".action." + nameOf(action), buttonLabel(action, texts),
                            mounts ? "filled" : "outlined", static_cast<int>(action)});
   }
   bool after_separator = false;
   for (const auto& action : driveMenuActions(drive, facts.role)) {
     if (action) {
-      MenuEntry& entry = row.menu.emplace_back(EntryOf(*action, texts));
+      MenuEntry& entry = row.menu.emplace_back(entryOf(*action, texts));
       entry.key = row.key + ".menu." + nameOf(*action);
       entry.value = static_cast<int>(*action);
       entry.startsGroup = after_separator;
@@ -91,7 +91,7 @@ void AddActions(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
   }
 }
 
-void AddFailure(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
+void addFailure(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
                 const AppLocalizations& texts) {
   const MountFailure& failure = *facts.failure;
   const bool unmounted = drive.state == DriveState::disconnected;
@@ -112,7 +112,7 @@ void AddFailure(DriveRowView& row, const Drive& drive, const DriveFacts& facts,
   }
 }
 
-QString SlowHint(KillServicesResult restart, const AppLocalizations& texts) {
+QString slowHint(KillServicesResult restart, const AppLocalizations& texts) {
   if (restart == KillServicesResult::ok) return texts.unmountSlowHint();
   return restart == KillServicesResult::failed ? texts.settingsRestartFailed()
                                                : texts.settingsRestartNeedsAdmin();
@@ -124,7 +124,7 @@ std::vector<DriveRowItem> buildDriveRows(const DriveList& drives, const QString&
                                          const QStringList& recentKeys) {
   using enum DriveState;
   const QString search = query.trimmed().toLower();
-  const Group recent = search.isEmpty() ? RecentSection(drives, recentKeys) : Group();
+  const Group recent = search.isEmpty() ? recentSection(drives, recentKeys) : Group();
   std::vector<DriveRowItem> items;
   const auto add = [&](const Group& group, std::optional<DriveState> state) {
     if (!group.empty()) items.push_back({nullptr, state, static_cast<int>(group.size())});
@@ -189,13 +189,13 @@ DriveRowView driveRowOf(const Drive& drive, const DriveFacts& facts,
   }
   if (drive.accountLabel) row.subtitle += " · " + *drive.accountLabel;
   if (row.pulsing && facts.settling) row.subtitle = texts.driveInstallSettling();
-  if (facts.failure) AddFailure(row, drive, facts, texts);
+  if (facts.failure) addFailure(row, drive, facts, texts);
   if (facts.slowUnmount) {
-    row.slowHint = SlowHint(*facts.slowUnmount, texts);
+    row.slowHint = slowHint(*facts.slowUnmount, texts);
     row.slowHintTone = facts.slowUnmount == KillServicesResult::ok ? tone::kWarning : tone::kDanger;
   }
   if (drive.state == DriveState::connected && drive.usage) row.quota = quotaOf(*drive.usage, texts);
-  AddActions(row, drive, facts, texts);
+  addActions(row, drive, facts, texts);
   return row;
 }
 

@@ -53,8 +53,8 @@ namespace ui {
 
 struct DriveRowView {
   Q_GADGET
-  Q_PROPERTY(QVariantList buttons READ ButtonList CONSTANT)
-  Q_PROPERTY(QVariantList menu READ MenuList CONSTANT)
+  Q_PROPERTY(QVariantList buttons READ buttonList CONSTANT)
+  Q_PROPERTY(QVariantList menu READ menuList CONSTANT)
 
  public:
   TS_FIELD(QString, key)
@@ -83,8 +83,8 @@ struct DriveRowView {
   bool operator==(const DriveRowView&) const = default;
 
  private:
-  QVariantList ButtonList() const { return ToVariantList(buttons); }
-  QVariantList MenuList() const { return ToVariantList(menu); }
+  QVariantList buttonList() const { return toVariantList(buttons); }
+  QVariantList menuList() const { return toVariantList(menu); }
 };
 
 // What is known of a drive beside its record.

@@ -6,7 +6,7 @@
 
 namespace ui {
 
-Screen DrivesScreen(Drives& drives) {
+Screen drivesScreen(Drives& drives) {
   return {"drives/DrivesPage.qml", [&drives] { return std::make_shared<DrivesPageModel>(drives); }};
 }
 
@@ -14,16 +14,16 @@ DrivesPageModel::DrivesPageModel(Drives& drives) : drives_(drives), visit_(drive
   for (const Observable* holder : std::initializer_list<const Observable*>{
            &drives.controller, &drives.errors, &drives.recent, &drives.query, &drives.settling,
            &drives.slowUnmounts, &drives.links.role, &visit_.localDiskUnsupported()}) {
-    holder->Watch(this, &DrivesPageModel::Update);
+    holder->watch(this, &DrivesPageModel::update);
   }
-  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DrivesPageModel::Update);
+  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DrivesPageModel::update);
   connect(&visit_, &DrivesVisit::scrollRequested, this, [this](DriveListScrollIntent intent) {
     emit intent == DriveListScrollIntent::reveal ? revealTop() : restoreScroll();
   });
-  Update();
+  update();
 }
 
-DriveFacts DrivesPageModel::FactsOf(const Drive& drive) const {
+DriveFacts DrivesPageModel::factsOf(const Drive& drive) const {
   const auto& slow = drives_.slowUnmounts.state();
   return {.failure = drives_.errors.of(drive.id),
           .role = drives_.links.role.state(),
@@ -33,7 +33,7 @@ DriveFacts DrivesPageModel::FactsOf(const Drive& drive) const {
           .slowUnmount = slow.contains(drive.id) ? std::optional(slow.at(drive.id)) : std::nullopt};
 }
 
-void DrivesPageModel::Update() {
+void DrivesPageModel::update() {
   const AppLocalizations& texts = drives_.needs.l10n.texts();
   const auto list = drives_.controller.snapshot();
   DrivesPageView view{.body = list->error && !list->loading ? "error" : "loading",
@@ -44,7 +44,7 @@ void DrivesPageModel::Update() {
   if (list->value) {
     const DriveList& drives = *list->value;
     for (const DriveRowItem& item : buildDriveRows(drives, view.query, drives_.recent.state())) {
-      rows.push_back(item.drive ? driveRowOf(*item.drive, FactsOf(*item.drive), texts)
+      rows.push_back(item.drive ? driveRowOf(*item.drive, factsOf(*item.drive), texts)
                                 : driveHeaderOf(item, texts));
     }
     const auto count = [&](DriveState state) {
@@ -57,27 +57,27 @@ void DrivesPageModel::Update() {
     view.refreshFailed = list->error != nullptr;
     if (count(DriveState::connecting) > 0) view.settling = false;  // Its row says so.
   }
-  rows_.SetRows(std::move(rows));
+  rows_.setRows(std::move(rows));
   if (std::exchange(view_, view) != view) emit changed();
 }
 
-void DrivesPageModel::refresh() { Spawn(drives_.controller.refresh()); }
-void DrivesPageModel::search(const QString& query) { drives_.query.Set(query); }
-void DrivesPageModel::addDrive() { drives_.links.start_add_drive(); }
+void DrivesPageModel::refresh() { spawn(drives_.controller.refresh()); }
+void DrivesPageModel::search(const QString& query) { drives_.query.set(query); }
+void DrivesPageModel::addDrive() { drives_.links.startAddDrive(); }
 
 void DrivesPageModel::press(const QString& id, int action) {
-  Spawn(visit_.run(id, static_cast<DriveAction>(action)));
+  spawn(visit_.run(id, static_cast<DriveAction>(action)));
 }
 
 void DrivesPageModel::choose(const QString& id, int menu_action) {
-  Spawn(visit_.run(id, static_cast<DriveMenuAction>(menu_action)));
+  spawn(visit_.run(id, static_cast<DriveMenuAction>(menu_action)));
 }
 
 void DrivesPageModel::mountUnderOtherName(const QString& id) {
-  Spawn(visit_.connectUnderOtherName(id));
+  spawn(visit_.connectUnderOtherName(id));
 }
 
-void DrivesPageModel::openExtensionSettings() { Spawn(visit_.openExtensionSettings()); }
-void DrivesPageModel::restartServices(const QString& id) { Spawn(visit_.restartServices(id)); }
+void DrivesPageModel::openExtensionSettings() { spawn(visit_.openExtensionSettings()); }
+void DrivesPageModel::restartServices(const QString& id) { spawn(visit_.restartServices(id)); }
 
 }  // namespace ui

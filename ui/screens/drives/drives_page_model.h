@@ -25,7 +25,7 @@ Q_DECLARE_METATYPE(ui::DrivesPageView)
 
 namespace ui {
 
-Screen DrivesScreen(Drives& drives);
+Screen drivesScreen(Drives& drives);
 
 class DrivesPageModel : public QObject {
   Q_OBJECT
@@ -53,8 +53,8 @@ class DrivesPageModel : public QObject {
   void restoreScroll();
 
  private:
-  void Update();
-  DriveFacts FactsOf(const Drive& drive) const;
+  void update();
+  DriveFacts factsOf(const Drive& drive) const;
 
   Drives& drives_;
   DrivesVisit visit_;

@@ -10,8 +10,8 @@
 namespace ui {
 
 AccountTileModel::AccountTileModel(Needs needs) : needs_(std::move(needs)) {
-  needs_.email.Watch(this, &AccountTileModel::changed);
-  needs_.theme_mode.Watch(this, &AccountTileModel::changed);
+  needs_.email.watch(this, &AccountTileModel::changed);
+  needs_.themeMode.watch(this, &AccountTileModel::changed);
 }
 
 QString AccountTileModel::initial() const {
@@ -20,21 +20,21 @@ QString AccountTileModel::initial() const {
   return address.left(characters.toNextBoundary()).toUpper();
 }
 
-QString AccountTileModel::themeMode() const { return themeModeName(needs_.theme_mode.state()); }
+QString AccountTileModel::themeMode() const { return themeModeName(needs_.themeMode.state()); }
 
 void AccountTileModel::setDark(bool dark) {
-  needs_.theme_mode.setMode(dark ? ThemeMode::dark : ThemeMode::light);
+  needs_.themeMode.setMode(dark ? ThemeMode::dark : ThemeMode::light);
 }
 
-void AccountTileModel::CloseMenu() {
+void AccountTileModel::closeMenu() {
   menu_open_ = false;
   emit changed();
 }
 
-Task<> AccountTileModel::ManageAccount() {
+Task<> AccountTileModel::manageAccountFlow() {
   const QPointer alive(this);
-  CloseMenu();
-  const std::optional<QString> url = co_await needs_.console_url();
+  closeMenu();
+  const std::optional<QString> url = co_await needs_.consoleUrl();
   bool opened = false;
   if (alive && url) opened = co_await needs_.desktop.openExternalUrl(*url);
   if (!alive || opened) co_return;
@@ -42,18 +42,18 @@ Task<> AccountTileModel::ManageAccount() {
                                       TsNoticeKind::error);
 }
 
-Task<> AccountTileModel::Logout() {
+Task<> AccountTileModel::logoutFlow() {
   const QPointer alive(this);
-  CloseMenu();
+  closeMenu();
   const AppLocalizations& texts = needs_.l10n.texts();
   Alert alert("shell.logout.dialog", texts.logoutConfirmTitle());
-  if (const int count = needs_.mounted_drives()) alert.Text(texts.logoutConfirmBody(count));
+  if (const int count = needs_.mountedDrives()) alert.withText(texts.logoutConfirmBody(count));
   // They end with the sign-in.
-  if (const int count = needs_.shell.active_transfers.state())
-    alert.Text(texts.browseStatusTransfers(count), tone::kWarning);
-  alert.Button("shell.logout.cancel", texts.logoutConfirmCancel())
-      .Filled("shell.logout.ok", texts.logoutConfirmOk());
-  const bool confirmed = co_await needs_.shell.dialogs.Confirm(alert);
+  if (const int count = needs_.shell.activeTransfers.state())
+    alert.withText(texts.browseStatusTransfers(count), tone::kWarning);
+  alert.withButton("shell.logout.cancel", texts.logoutConfirmCancel())
+      .withFilled("shell.logout.ok", texts.logoutConfirmOk());
+  const bool confirmed = co_await needs_.shell.dialogs.confirm(alert);
   if (!alive || !confirmed) co_return;
   const bool signed_out = co_await needs_.logout();
   if (!alive || signed_out) co_return;

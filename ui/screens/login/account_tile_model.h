@@ -24,9 +24,9 @@ class AccountTileModel : public QObject {
     const LocalizationScope& l10n;
     const Desktop& desktop;
     const StateHolder<std::optional<QString>>& email;
-    ThemeModeController& theme_mode;
-    std::function<Task<std::optional<QString>>()> console_url;
-    std::function<int()> mounted_drives;
+    ThemeModeController& themeMode;
+    std::function<Task<std::optional<QString>>()> consoleUrl;
+    std::function<int()> mountedDrives;
     std::function<Task<bool>()> logout;
   };
 
@@ -37,16 +37,16 @@ class AccountTileModel : public QObject {
   QString themeMode() const;
 
   Q_INVOKABLE void setDark(bool dark);
-  Q_INVOKABLE void manageAccount() { Spawn(ManageAccount()); }
-  Q_INVOKABLE void logout() { Spawn(Logout()); }
+  Q_INVOKABLE void manageAccount() { spawn(manageAccountFlow()); }
+  Q_INVOKABLE void logout() { spawn(logoutFlow()); }
 
  signals:
   void changed();
 
  private:
-  void CloseMenu();
-  Task<> ManageAccount();
-  Task<> Logout();
+  void closeMenu();
+  Task<> manageAccountFlow();
+  Task<> logoutFlow();
 
   const Needs needs_;
   bool menu_open_ = false;

@@ -18,7 +18,7 @@ QString cannotLoginUrlFor(const Flavor& flavor) {
 
 LoginModel::LoginModel(Needs needs)
     : needs_(std::move(needs)), email_(needs_.tokens.readLoginEmail().value_or("")) {
-  needs_.auth.Watch(this, &LoginModel::OnStateChanged);
+  needs_.auth.watch(this, &LoginModel::onStateChanged);
   connect(&needs_.l10n, &LocalizationScope::changed, this, &LoginModel::changed);
 }
 
@@ -28,25 +28,25 @@ LoginView LoginModel::view() const {
 
 bool LoginModel::hasLogFolder() const { return tsLogFolder().has_value(); }
 
-void LoginModel::OnStateChanged() {
+void LoginModel::onStateChanged() {
   const LoginUiState state = needs_.auth.state();
   emit changed();
   // A two-factor wait repeats its address each second.
   if (std::exchange(last_opened_url_, state.url) != state.url && !state.url.isEmpty()) {
-    OpenExternal(state.url);
+    openExternal(state.url);
   }
-  if (state.kind == SignInKind::AnotherUserLoggedIn) Spawn(AskAboutAnotherUser(state.message));
+  if (state.kind == SignInKind::AnotherUserLoggedIn) spawn(askAboutAnotherUser(state.message));
 }
 
-Task<> LoginModel::AskAboutAnotherUser(std::optional<QString> message) {
+Task<> LoginModel::askAboutAnotherUser(std::optional<QString> message) {
   if (std::exchange(asking_, true)) co_return;
   const QPointer alive(this);
   const AppLocalizations& texts = needs_.l10n.texts();
   Alert alert("login.anotherUser", texts.loginStatusAnotherUser());
-  alert.Text(message.value_or(texts.anotherUserQuestion()))
-      .Button("login.anotherUser.no", texts.commonNo())
-      .Filled("login.anotherUser.yes", texts.commonYes());
-  const bool replace = co_await needs_.dialogs.Confirm(alert);
+  alert.withText(message.value_or(texts.anotherUserQuestion()))
+      .withButton("login.anotherUser.no", texts.commonNo())
+      .withFilled("login.anotherUser.yes", texts.commonYes());
+  const bool replace = co_await needs_.dialogs.confirm(alert);
   if (!alive) co_return;
   asking_ = false;
   co_await needs_.auth.resolveAnotherUser(replace);
@@ -54,41 +54,41 @@ Task<> LoginModel::AskAboutAnotherUser(std::optional<QString> message) {
 
 void LoginModel::submit() {
   if (!view().formEnabled || email_.trimmed().isEmpty() || password_.isEmpty()) return;
-  Spawn(needs_.auth.login(email_.trimmed(), password_, remember_));
+  spawn(needs_.auth.login(email_.trimmed(), password_, remember_));
 }
 
-void LoginModel::SignInWith(SocialProvider provider) {
-  Spawn(needs_.auth.loginWithSocial(provider, remember_));
+void LoginModel::signInWith(SocialProvider provider) {
+  spawn(needs_.auth.loginWithSocial(provider, remember_));
 }
 
-void LoginModel::reopenBrowser() const { OpenExternal(needs_.auth.state().url); }
+void LoginModel::reopenBrowser() const { openExternal(needs_.auth.state().url); }
 
 void LoginModel::cancelWait() {
   AuthController& auth = needs_.auth;
   auth.state().kind == SignInKind::AwaitingSocial ? auth.cancelSocial() : auth.cancelTfa();
 }
 
-void LoginModel::cancelNetworkCheck() { Spawn(needs_.auth.cancelNetworkCheck()); }
+void LoginModel::cancelNetworkCheck() { spawn(needs_.auth.cancelNetworkCheck()); }
 
 void LoginModel::retry() { needs_.auth.retryBootstrap(); }
 
 void LoginModel::openLogs() const {
   const AppLocalizations& texts = needs_.l10n.texts();
   const QString folder = tsLogFolder().value_or("");
-  Spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
+  spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
                               needs_.dialogs, texts));
 }
 
-void LoginModel::restartServices() { Spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
+void LoginModel::restartServices() { spawn(needs_.restart.runServiceRestartFlow(this, nullptr)); }
 
-void LoginModel::OpenExternal(const QString& url) const {
+void LoginModel::openExternal(const QString& url) const {
   const AppLocalizations& texts = needs_.l10n.texts();
-  Spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.accountManageFailed(),
+  spawn(tellPlaceUnlessOpened(needs_.desktop.openExternalUrl(url), url, texts.accountManageFailed(),
                               needs_.dialogs, texts));
 }
 
-void LoginModel::ShowPage(const PageWithBack& page) {
-  page_ = page ? page([this] { ShowPage(nullptr); }) : Screen();
+void LoginModel::showPage(const PageWithBack& page) {
+  page_ = page ? page([this] { showPage(nullptr); }) : Screen();
   emit pageChanged();
 }
 

@@ -39,8 +39,8 @@ class LoginModel : public QObject {
     AuthController& auth;
     const TokenStore& tokens;
     ServiceRestart& restart;
-    PageWithBack proxy_page;
-    PageWithBack settings_page;
+    PageWithBack proxyPage;
+    PageWithBack settingsPage;
   };
 
   explicit LoginModel(Needs needs);
@@ -52,18 +52,18 @@ class LoginModel : public QObject {
   Screen page() const { return page_; }
 
   Q_INVOKABLE void submit();
-  Q_INVOKABLE void signInWithApple() { SignInWith(SocialProvider::apple); }
-  Q_INVOKABLE void signInWithGoogle() { SignInWith(SocialProvider::google); }
+  Q_INVOKABLE void signInWithApple() { signInWith(SocialProvider::apple); }
+  Q_INVOKABLE void signInWithGoogle() { signInWith(SocialProvider::google); }
   Q_INVOKABLE void reopenBrowser() const;
   Q_INVOKABLE void cancelWait();  // Also leaves the card of a wait that has run out.
   Q_INVOKABLE void cancelNetworkCheck();
   Q_INVOKABLE void retry();
   Q_INVOKABLE void openLogs() const;
   Q_INVOKABLE void restartServices();
-  Q_INVOKABLE void createAccount() const { OpenExternal(signupUrlFor(needs_.flavor)); }
-  Q_INVOKABLE void cannotSignIn() const { OpenExternal(cannotLoginUrlFor(needs_.flavor)); }
-  Q_INVOKABLE void openProxy() { ShowPage(needs_.proxy_page); }
-  Q_INVOKABLE void openSettings() { ShowPage(needs_.settings_page); }
+  Q_INVOKABLE void createAccount() const { openExternal(signupUrlFor(needs_.flavor)); }
+  Q_INVOKABLE void cannotSignIn() const { openExternal(cannotLoginUrlFor(needs_.flavor)); }
+  Q_INVOKABLE void openProxy() { showPage(needs_.proxyPage); }
+  Q_INVOKABLE void openSettings() { showPage(needs_.settingsPage); }
 
  signals:
   void changed();
@@ -71,12 +71,12 @@ class LoginModel : public QObject {
   void pageChanged();
 
  private:
-  void OnStateChanged();
-  Task<> AskAboutAnotherUser(std::optional<QString> message);
-  void SignInWith(SocialProvider provider);
+  void onStateChanged();
+  Task<> askAboutAnotherUser(std::optional<QString> message);
+  void signInWith(SocialProvider provider);
   // Without a browser here, the user can open the address elsewhere.
-  void OpenExternal(const QString& url) const;
-  void ShowPage(const PageWithBack& page);
+  void openExternal(const QString& url) const;
+  void showPage(const PageWithBack& page);
 
   const Needs needs_;
   QString email_, password_;

@@ -9,7 +9,7 @@ namespace {
 
 using Kind = SignInKind;
 
-QString FailureText(AuthFailure failure, const AppLocalizations& texts, const QString& product) {
+QString failureText(AuthFailure failure, const AppLocalizations& texts, const QString& product) {
   switch (failure) {
     case AuthFailure::deviceIdUnavailable:
       return texts.loginErrorDeviceId(product);
@@ -33,7 +33,7 @@ QString FailureText(AuthFailure failure, const AppLocalizations& texts, const QS
   return {};
 }
 
-StatusLineData StatusLineFor(const LoginUiState& state, const AppLocalizations& texts,
+StatusLineData statusLineFor(const LoginUiState& state, const AppLocalizations& texts,
                              const QString& product) {
   const auto problem = [&](const QString& text, const char* tone) {
     const bool repeats = state.kind == Kind::Failed && state.failure == AuthFailure::proxyAuth;
@@ -46,7 +46,7 @@ StatusLineData StatusLineFor(const LoginUiState& state, const AppLocalizations& 
   };
   switch (state.kind) {
     case Kind::Failed:
-      return problem(FailureText(state.failure, texts, product), tone::kDanger);
+      return problem(failureText(state.failure, texts, product), tone::kDanger);
     case Kind::UnsupportedAccount:
       return problem(texts.loginStatusSsoAccount(), tone::kWarning);
     case Kind::AnotherUserLoggedIn:
@@ -62,7 +62,7 @@ StatusLineData StatusLineFor(const LoginUiState& state, const AppLocalizations& 
   }
 }
 
-QString ServiceDownTitle(BootstrapFailure failure, const AppLocalizations& texts,
+QString serviceDownTitle(BootstrapFailure failure, const AppLocalizations& texts,
                          const QString& product) {
   switch (failure) {
     case BootstrapFailure::libraryNotFound:
@@ -79,7 +79,7 @@ QString ServiceDownTitle(BootstrapFailure failure, const AppLocalizations& texts
   return {};
 }
 
-LoginCardView WaitCard(const QString& title, const QString& body, const QString& waiting) {
+LoginCardView waitCard(const QString& title, const QString& body, const QString& waiting) {
   return {.key = "login.waitCard",
           .icon = "language",
           .tone = tone::kBrand,
@@ -88,7 +88,7 @@ LoginCardView WaitCard(const QString& title, const QString& body, const QString&
           .waiting = waiting};
 }
 
-LoginCardView CardFor(const LoginUiState& state, const AppLocalizations& texts,
+LoginCardView cardFor(const LoginUiState& state, const AppLocalizations& texts,
                       const QString& product) {
   const bool stuck = state.bootFailure == BootstrapFailure::agentConnectStuck;
   switch (state.kind) {
@@ -96,16 +96,16 @@ LoginCardView CardFor(const LoginUiState& state, const AppLocalizations& texts,
       return {.key = "login.serviceDown",
               .icon = "warning_amber",
               .tone = tone::kDanger,
-              .title = ServiceDownTitle(state.bootFailure, texts, product),
+              .title = serviceDownTitle(state.bootFailure, texts, product),
               .body = stuck ? texts.serviceDownBodyStuck(product) : texts.serviceDownBody(),
               .retry = !stuck,
               .openLogs = true,
               .restart = !stuck && state.bootFailure != BootstrapFailure::libraryNotFound};
     case Kind::AwaitingTfa:
-      return WaitCard(texts.loginStatusTfaWaiting(), texts.tfaWaitBody(),
+      return waitCard(texts.loginStatusTfaWaiting(), texts.tfaWaitBody(),
                       texts.tfaWaitRemaining(formatRemaining(state.remaining)));
     case Kind::AwaitingSocial:
-      return WaitCard(texts.socialWaitTitle(state.provider == SocialProvider::apple
+      return waitCard(texts.socialWaitTitle(state.provider == SocialProvider::apple
                                                 ? texts.loginContinueWithApple()
                                                 : texts.loginContinueWithGoogle()),
                       texts.socialWaitBody(), texts.authWaitWaiting());
@@ -127,8 +127,8 @@ LoginView loginViewOf(const LoginUiState& state, const AppLocalizations& texts,
                       const QString& product) {
   const bool idle = state.kind == Kind::Ready || state.kind == Kind::Failed ||
                     state.kind == Kind::UnsupportedAccount;
-  return {.card = CardFor(state, texts, product),
-          .status = StatusLineFor(state, texts, product),
+  return {.card = cardFor(state, texts, product),
+          .status = statusLineFor(state, texts, product),
           .formEnabled = idle || state.kind == Kind::TfaExpired,
           .socialEnabled = idle};
 }

@@ -6,8 +6,8 @@ using Proxy = AgentProxySettings;
 
 ProxyPageModel::ProxyPageModel(AgentProxyController& controller, std::function<void()> on_back)
     : controller_(controller), on_back_(std::move(on_back)) {
-  controller.Watch(this, &ProxyPageModel::changed);
-  Spawn(controller.reload());
+  controller.watch(this, &ProxyPageModel::changed);
+  spawn(controller.reload());
 }
 
 ProxyView ProxyPageModel::view() const {

@@ -44,7 +44,7 @@ class ProxyPageModel : public QObject {
   Q_INVOKABLE void typePort(const QString& text);
   Q_INVOKABLE void typeUser(const QString& text);
   Q_INVOKABLE void typePassword(const QString& text);
-  Q_INVOKABLE void commit() { Spawn(controller_.flushNow()); }
+  Q_INVOKABLE void commit() { spawn(controller_.flushNow()); }
 
  signals:
   void changed();

@@ -15,41 +15,41 @@ namespace {
 
 constexpr char kSystemLanguage[] = "system";
 
-QVariant Choice(const QVariant& value, const QString& label) {
+QVariant choice(const QVariant& value, const QString& label) {
   return QVariant::fromValue(MenuEntry{.label = label, .value = value});
 }
 
-QVariantList ThemeModes(const AppLocalizations& texts) {
-  return {Choice(themeModeName(ThemeMode::system), texts.settingsThemeModeSystem()),
-          Choice(themeModeName(ThemeMode::light), texts.themeModeLight()),
-          Choice(themeModeName(ThemeMode::dark), texts.themeModeDark())};
+QVariantList themeModes(const AppLocalizations& texts) {
+  return {choice(themeModeName(ThemeMode::system), texts.settingsThemeModeSystem()),
+          choice(themeModeName(ThemeMode::light), texts.themeModeLight()),
+          choice(themeModeName(ThemeMode::dark), texts.themeModeDark())};
 }
 
-QVariantList Languages(const AppLocalizations& texts) {
-  QVariantList choices = {Choice(kSystemLanguage, texts.settingsLanguageSystem())};
+QVariantList languages(const AppLocalizations& texts) {
+  QVariantList choices = {choice(kSystemLanguage, texts.settingsLanguageSystem())};
   for (const Locale& locale : supportedLocales()) {
-    choices << Choice(languageTagOf(locale), languageNameOf(locale));
+    choices << choice(languageTagOf(locale), languageNameOf(locale));
   }
   return choices;
 }
 
-QVariantList Sizes(std::vector<qint64> values, qint64 current) {
+QVariantList sizes(std::vector<qint64> values, qint64 current) {
   QVariantList choices;
   for (const qint64 size : optionsWith(std::move(values), current)) {
-    choices << Choice(static_cast<double>(size), QString::number(size));
+    choices << choice(static_cast<double>(size), QString::number(size));
   }
   return choices;
 }
 
-QVariantList LogLevels() {
+QVariantList logLevels() {
   QVariantList choices;
   for (const char* name : {"VERBOSE", "DEBUG", "MESSAGE", "WARNING", "ERROR", "CRITICAL"}) {
-    choices << Choice(name, name);
+    choices << choice(name, name);
   }
   return choices;
 }
 
-QString RestartFailureText(std::optional<KillServicesResult> result,
+QString restartFailureText(std::optional<KillServicesResult> result,
                            const AppLocalizations& texts) {
   if (!result) return {};
   return result == KillServicesResult::elevationDenied ? texts.settingsRestartNeedsAdmin()
@@ -68,24 +68,24 @@ std::vector<qint64> optionsWith(std::vector<qint64> values, qint64 current) {
 SettingsPageModel::SettingsPageModel(Needs needs, std::function<void()> on_back)
     : needs_(std::move(needs)),
       on_back_(std::move(on_back)),
-      launch_at_startup_(needs_.read_launch_at_startup()) {
+      launch_at_startup_(needs_.readLaunchAtStartup()) {
   for (const Observable* holder : std::initializer_list<const Observable*>{
-           &needs_.gate, &needs_.settings, &needs_.theme_mode, &needs_.locale, &needs_.download_dir,
-           &needs_.browse_resume}) {
-    holder->Watch(this, &SettingsPageModel::changed);
+           &needs_.gate, &needs_.settings, &needs_.themeMode, &needs_.locale, &needs_.downloadDir,
+           &needs_.browseResume}) {
+    holder->watch(this, &SettingsPageModel::changed);
   }
   connect(&needs_.l10n, &LocalizationScope::changed, this, &SettingsPageModel::changed);
-  needs_.gate.Follow(this, [this] { Spawn(AskBackEnd()); });
-  needs_.settings.Follow(this, [this] { Spawn(MeasureFreeSpace()); });
+  needs_.gate.follow(this, [this] { spawn(askBackEnd()); });
+  needs_.settings.follow(this, [this] { spawn(measureFreeSpace()); });
   reload();
 }
 
-SettingsPageModel::~SettingsPageModel() { Spawn(needs_.settings.flushNow()); }
+SettingsPageModel::~SettingsPageModel() { spawn(needs_.settings.flushNow()); }
 
 SettingsView SettingsPageModel::view() const {
   const AppLocalizations& texts = needs_.l10n.texts();
   const AsyncValue<SettingsState>& state = needs_.settings.state();
-  const AgentSettings agent = Shown();
+  const AgentSettings agent = shown();
   const qint64 cache_size = state.value ? agent.cacheSize : 1;
   const std::optional<Locale>& locale = needs_.locale.state();
   const bool ready = needs_.gate.state().ready();
@@ -95,17 +95,17 @@ SettingsView SettingsPageModel::view() const {
           .editable = ready && state.value,
           .launchAtStartup = launch_at_startup_,
           .startupFailed = startup_failed_,
-          .themeMode = themeModeName(needs_.theme_mode.state()),
+          .themeMode = themeModeName(needs_.themeMode.state()),
           .language = locale ? languageTagOf(*locale) : kSystemLanguage,
-          .openExplorerLabel = needs_.is_windows ? texts.settingsOpenExplorerWindows()
-                               : needs_.is_mac   ? texts.settingsOpenExplorerMac()
-                                                 : texts.settingsOpenFileManager(),
+          .openExplorerLabel = needs_.isWindows ? texts.settingsOpenExplorerWindows()
+                               : needs_.isMac   ? texts.settingsOpenExplorerMac()
+                                                : texts.settingsOpenFileManager(),
           .openExplorer = agent.openExplorer,
           .popupBlocked = popup_blocked_,
           .showUploadProgress = agent.showUploadProgress,
           .driveUnlock = agent.driveUnlock,
-          .downloadDir = needs_.download_dir.state(),
-          .browseResume = needs_.browse_resume.state(),
+          .downloadDir = needs_.downloadDir.state(),
+          .browseResume = needs_.browseResume.state(),
           .showFilePath = agent.fbFileOpenMsg,
           .autoUpdate = agent.autoUpdate,
           .betaUpdate = agent.betaUpdate,
@@ -118,19 +118,19 @@ SettingsView SettingsPageModel::view() const {
           .cacheSize = static_cast<double>(cache_size),
           .logLevel = agent.logLevel,
           .hasLogFolder = !agent.logPath.isEmpty(),
-          .restartFailure = RestartFailureText(restart_failure_, texts),
-          .themeModes = ThemeModes(texts),
-          .languages = Languages(texts),
-          .notifySizes = Sizes({0, 3, 5, 6, 7, 8, 9, 10, 15, 20}, agent.notifyCachePathSize),
-          .cacheSizes = Sizes({1, 2, 3, 4, 5, 10, 20, 50, 100, 200, 500, 1000}, cache_size),
-          .logLevels = LogLevels()};
+          .restartFailure = restartFailureText(restart_failure_, texts),
+          .themeModes = themeModes(texts),
+          .languages = languages(texts),
+          .notifySizes = sizes({0, 3, 5, 6, 7, 8, 9, 10, 15, 20}, agent.notifyCachePathSize),
+          .cacheSizes = sizes({1, 2, 3, 4, 5, 10, 20, 50, 100, 200, 500, 1000}, cache_size),
+          .logLevels = logLevels()};
 }
 
-Task<> SettingsPageModel::AskBackEnd() {
-  if (needs_.is_windows || !needs_.gate.state().ready()) co_return;
+Task<> SettingsPageModel::askBackEnd() {
+  if (needs_.isWindows || !needs_.gate.state().ready()) co_return;
   const QPointer alive(this);
-  Task<bool> asking_cache = needs_.fskit_manages_cache();
-  Task<bool> asking_popup = needs_.upload_popup_blocked();
+  Task<bool> asking_cache = needs_.fskitManagesCache();
+  Task<bool> asking_popup = needs_.uploadPopupBlocked();
   const bool manages_cache = co_await asking_cache;
   const bool blocked = co_await asking_popup;
   if (!alive) co_return;
@@ -139,27 +139,27 @@ Task<> SettingsPageModel::AskBackEnd() {
   emit changed();
 }
 
-Task<> SettingsPageModel::MeasureFreeSpace() {
-  const QString path = Shown().cachePath;
+Task<> SettingsPageModel::measureFreeSpace() {
+  const QString path = shown().cachePath;
   if (std::exchange(measured_path_, path) == path) co_return;
   const QPointer alive(this);
   free_space_.reset();
   emit changed();
   if (path.isEmpty()) co_return;
-  const std::optional<qint64> free_space = co_await needs_.free_space(path);
+  const std::optional<qint64> free_space = co_await needs_.freeSpace(path);
   if (!alive || path != measured_path_) co_return;
   free_space_ = free_space;
   emit changed();
 }
 
 void SettingsPageModel::setLaunchAtStartup(bool on) {
-  startup_failed_ = !needs_.write_launch_at_startup(on);
-  launch_at_startup_ = needs_.read_launch_at_startup();
+  startup_failed_ = !needs_.writeLaunchAtStartup(on);
+  launch_at_startup_ = needs_.readLaunchAtStartup();
   emit changed();
 }
 
 void SettingsPageModel::setThemeMode(const QString& name) {
-  if (const auto mode = decodeThemeMode(name)) needs_.theme_mode.setMode(*mode);
+  if (const auto mode = decodeThemeMode(name)) needs_.themeMode.setMode(*mode);
 }
 
 // The tray helper follows the LocaleController by itself.
@@ -168,42 +168,42 @@ void SettingsPageModel::selectLanguage(const QString& tag) {
       tag == kSystemLanguage ? std::nullopt : std::optional(localeFromLanguageTag(tag));
   needs_.locale.select(locale);
   const int number = qtLanguageIdOf(locale.value_or(systemLocales().front()));
-  Set(&AgentSettings::language, QString::number(number));
+  set(&AgentSettings::language, QString::number(number));
 }
 
-Task<> SettingsPageModel::BrowseDownloadDir() {
+Task<> SettingsPageModel::browseDownloadDirFlow() {
   const QPointer alive(this);
-  const auto path = co_await needs_.desktop.chooseFolder(needs_.download_dir.state());
-  if (alive && path) needs_.download_dir.set(*path);
+  const auto path = co_await needs_.desktop.chooseFolder(needs_.downloadDir.state());
+  if (alive && path) needs_.downloadDir.set(*path);
 }
 
-void SettingsPageModel::resetDownloadDir() { needs_.download_dir.reset(); }
+void SettingsPageModel::resetDownloadDir() { needs_.downloadDir.reset(); }
 
-void SettingsPageModel::setBrowseResume(bool on) { needs_.browse_resume.set(on); }
+void SettingsPageModel::setBrowseResume(bool on) { needs_.browseResume.set(on); }
 
-Task<> SettingsPageModel::BrowseCachePath() {
+Task<> SettingsPageModel::browseCachePathFlow() {
   const QPointer alive(this);
-  const QString start = Shown().cachePath;
+  const QString start = shown().cachePath;
   const auto path = co_await needs_.desktop.chooseFolder(start);
-  if (alive && path && !path->isEmpty()) Set(&AgentSettings::cachePath, *path);
+  if (alive && path && !path->isEmpty()) set(&AgentSettings::cachePath, *path);
 }
 
 void SettingsPageModel::openLogFolder() const {
   const AppLocalizations& texts = needs_.l10n.texts();
-  const QString folder = Shown().logPath;
-  Spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
+  const QString folder = shown().logPath;
+  spawn(tellPlaceUnlessOpened(needs_.desktop.openPath(folder), folder, texts.settingsSectionLog(),
                               needs_.dialogs, texts));
 }
 
 void SettingsPageModel::openProxy() {
-  proxy_page_ = needs_.proxy_page([this] {
+  proxy_page_ = needs_.proxyPage([this] {
     proxy_page_ = Screen();
     emit pageChanged();
   });
   emit pageChanged();
 }
 
-Task<> SettingsPageModel::RestartServices() {
+Task<> SettingsPageModel::restartServicesFlow() {
   const QPointer<QObject> alive(this);
   const std::function<Task<>()> save = [&settings = needs_.settings] {
     return settings.flushNow();

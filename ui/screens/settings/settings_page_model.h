@@ -76,20 +76,20 @@ class SettingsPageModel : public QObject {
     QString product;
     const StateHolder<BootstrapState>& gate;
     AgentSettingsController& settings;
-    ThemeModeController& theme_mode;
+    ThemeModeController& themeMode;
     LocaleController& locale;
-    BrowseDownloadDirController& download_dir;
-    BrowseResumeLastPathController& browse_resume;
+    BrowseDownloadDirController& downloadDir;
+    BrowseResumeLastPathController& browseResume;
     ServiceRestart& restart;
-    PageWithBack proxy_page;
-    std::function<bool()> read_launch_at_startup;
-    std::function<bool(bool on)> write_launch_at_startup;  // Whether it worked.
-    std::function<Task<std::optional<qint64>>(QString path)> free_space;
+    PageWithBack proxyPage;
+    std::function<bool()> readLaunchAtStartup;
+    std::function<bool(bool on)> writeLaunchAtStartup;  // Whether it worked.
+    std::function<Task<std::optional<qint64>>(QString path)> freeSpace;
     // Asked once the gate is ready.
-    std::function<Task<bool>()> fskit_manages_cache;
-    std::function<Task<bool>()> upload_popup_blocked;
-    bool is_windows = false;
-    bool is_mac = QSysInfo::kernelType() == "darwin";
+    std::function<Task<bool>()> fskitManagesCache;
+    std::function<Task<bool>()> uploadPopupBlocked;
+    bool isWindows = false;
+    bool isMac = QSysInfo::kernelType() == "darwin";
   };
 
   // Without `on_back` the page has no back arrow.
@@ -103,26 +103,26 @@ class SettingsPageModel : public QObject {
   Screen proxyPage() const { return proxy_page_; }
 
   Q_INVOKABLE void back() const { on_back_(); }
-  Q_INVOKABLE void reload() { Spawn(needs_.settings.reload()); }
+  Q_INVOKABLE void reload() { spawn(needs_.settings.reload()); }
   Q_INVOKABLE void setLaunchAtStartup(bool on);
   Q_INVOKABLE void setThemeMode(const QString& name);
   Q_INVOKABLE void selectLanguage(const QString& tag);
-  Q_INVOKABLE void setOpenExplorer(bool on) { Set(&AgentSettings::openExplorer, on); }
-  Q_INVOKABLE void setShowUploadProgress(bool on) { Set(&AgentSettings::showUploadProgress, on); }
-  Q_INVOKABLE void setDriveUnlock(bool on) { Set(&AgentSettings::driveUnlock, on); }
-  Q_INVOKABLE void browseDownloadDir() { Spawn(BrowseDownloadDir()); }
+  Q_INVOKABLE void setOpenExplorer(bool on) { set(&AgentSettings::openExplorer, on); }
+  Q_INVOKABLE void setShowUploadProgress(bool on) { set(&AgentSettings::showUploadProgress, on); }
+  Q_INVOKABLE void setDriveUnlock(bool on) { set(&AgentSettings::driveUnlock, on); }
+  Q_INVOKABLE void browseDownloadDir() { spawn(browseDownloadDirFlow()); }
   Q_INVOKABLE void resetDownloadDir();
   Q_INVOKABLE void setBrowseResume(bool on);
-  Q_INVOKABLE void setShowFilePath(bool on) { Set(&AgentSettings::fbFileOpenMsg, on); }
-  Q_INVOKABLE void setAutoUpdate(bool on) { Set(&AgentSettings::autoUpdate, on); }
-  Q_INVOKABLE void setBetaUpdate(bool on) { Set(&AgentSettings::betaUpdate, on); }
-  Q_INVOKABLE void browseCachePath() { Spawn(BrowseCachePath()); }
-  Q_INVOKABLE void setNotifySize(qint64 size) { Set(&AgentSettings::notifyCachePathSize, size); }
-  Q_INVOKABLE void setCacheSize(qint64 size) { Set(&AgentSettings::cacheSize, size); }
-  Q_INVOKABLE void setLogLevel(const QString& name) { Set(&AgentSettings::logLevel, name); }
+  Q_INVOKABLE void setShowFilePath(bool on) { set(&AgentSettings::fbFileOpenMsg, on); }
+  Q_INVOKABLE void setAutoUpdate(bool on) { set(&AgentSettings::autoUpdate, on); }
+  Q_INVOKABLE void setBetaUpdate(bool on) { set(&AgentSettings::betaUpdate, on); }
+  Q_INVOKABLE void browseCachePath() { spawn(browseCachePathFlow()); }
+  Q_INVOKABLE void setNotifySize(qint64 size) { set(&AgentSettings::notifyCachePathSize, size); }
+  Q_INVOKABLE void setCacheSize(qint64 size) { set(&AgentSettings::cacheSize, size); }
+  Q_INVOKABLE void setLogLevel(const QString& name) { set(&AgentSettings::logLevel, name); }
   Q_INVOKABLE void openLogFolder() const;
   Q_INVOKABLE void openProxy();
-  Q_INVOKABLE void restartServices() { Spawn(RestartServices()); }
+  Q_INVOKABLE void restartServices() { spawn(restartServicesFlow()); }
 
  signals:
   void changed();
@@ -130,15 +130,15 @@ class SettingsPageModel : public QObject {
 
  private:
   template <class T>
-  void Set(T AgentSettings::*field, const T& value) {
+  void set(T AgentSettings::*field, const T& value) {
     needs_.settings.edit([&](AgentSettings& settings) { settings.*field = value; });
   }
-  AgentSettings Shown() const { return needs_.settings.settings().value_or(AgentSettings()); }
-  Task<> AskBackEnd();
-  Task<> MeasureFreeSpace();
-  Task<> BrowseCachePath();
-  Task<> BrowseDownloadDir();
-  Task<> RestartServices();
+  AgentSettings shown() const { return needs_.settings.settings().value_or(AgentSettings()); }
+  Task<> askBackEnd();
+  Task<> measureFreeSpace();
+  Task<> browseCachePathFlow();
+  Task<> browseDownloadDirFlow();
+  Task<> restartServicesFlow();
 
   const Needs needs_;
   const std::function<void()> on_back_;

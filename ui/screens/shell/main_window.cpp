@@ -17,10 +17,10 @@ MainWindow::MainWindow(Shell& shell, const Flavor& flavor, Theme& theme,
   window().setIcon(QIcon(":/ui/" + flavor.logoAsset));
   QObject::connect(&window(), &QWindow::visibilityChanged, model_.get(),
                    [&shell](QWindow::Visibility now) {
-                     shell.window_visible.Set(now != QWindow::Hidden && now != QWindow::Minimized);
+                     shell.windowVisible.set(now != QWindow::Hidden && now != QWindow::Minimized);
                    });
   QObject::connect(&window(), &QWindow::activeChanged, model_.get(),
-                   [this, &shell] { shell.window_active.Set(window().isActive()); });
+                   [this, &shell] { shell.windowActive.set(window().isActive()); });
 }
 
 MainWindow::~MainWindow() { window().disconnect(model_.get()); }

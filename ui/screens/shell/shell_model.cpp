@@ -14,35 +14,34 @@ ShellModel::ShellModel(Shell& shell, const Flavor& flavor, const LocalizationSco
       app_shell_("shell/AppShell.qml",
                  [this] { return std::shared_ptr<QObject>(this, [](QObject*) {}); }) {
   using Holders = std::initializer_list<const Observable*>;
-  for (const auto* holder :
-       Holders{&shell.signed_in, &shell.navigation, &shell.drive_editor_open}) {
-    holder->Watch(this, &ShellModel::screenChanged);
+  for (const auto* holder : Holders{&shell.signedIn, &shell.navigation, &shell.driveEditorOpen}) {
+    holder->watch(this, &ShellModel::screenChanged);
   }
-  for (const auto* holder : Holders{&shell.navigation, &shell.drive_count, &shell.active_uploads,
-                                    &shell.active_transfers}) {
-    holder->Watch(this, &ShellModel::UpdateRail);
+  for (const auto* holder : Holders{&shell.navigation, &shell.driveCount, &shell.activeUploads,
+                                    &shell.activeTransfers}) {
+    holder->watch(this, &ShellModel::updateRail);
   }
-  connect(&l10n, &LocalizationScope::changed, this, &ShellModel::UpdateRail);
-  shell.notices.Watch(this, &ShellModel::noticeChanged);
-  shell.update_pill.Watch(this, &ShellModel::pillChanged);
-  shell.dialogs.Watch(this, &ShellModel::UpdateDialogs);
-  UpdateRail();
-  UpdateDialogs();
+  connect(&l10n, &LocalizationScope::changed, this, &ShellModel::updateRail);
+  shell.notices.watch(this, &ShellModel::noticeChanged);
+  shell.updatePill.watch(this, &ShellModel::pillChanged);
+  shell.dialogs.watch(this, &ShellModel::updateDialogs);
+  updateRail();
+  updateDialogs();
 }
 
 Screen ShellModel::rootScreen() const {
-  return shell_.signed_in.state() ? app_shell_ : shell_.sign_in;
+  return shell_.signedIn.state() ? app_shell_ : shell_.signIn;
 }
 
 Screen ShellModel::page() const {
   const NavDestination destination = shell_.navigation.state();
-  if (destination == NavDestination::drives && shell_.drive_editor_open.state()) {
-    return shell_.drive_editor;
+  if (destination == NavDestination::drives && shell_.driveEditorOpen.state()) {
+    return shell_.driveEditor;
   }
   return shell_.pages[destination];
 }
 
-Screen ShellModel::accountTile() const { return shell_.account_tile; }
+Screen ShellModel::accountTile() const { return shell_.accountTile; }
 int ShellModel::hostCount() const { return static_cast<int>(shell_.hosts.size()); }
 Screen ShellModel::host(int index) const { return shell_.hosts.at(index); }
 
@@ -60,25 +59,25 @@ NoticeView ShellModel::notice() const {
           .text = notice->text,
           .icon = icon,
           .tone = tone,
-          .actionLabel = notice->action_label,
-          .actionKey = notice->action_key,
-          .closable = notice->show_close_icon};
+          .actionLabel = notice->actionLabel,
+          .actionKey = notice->actionKey,
+          .closable = notice->showCloseIcon};
 }
 
 QVariant ShellModel::pill() const {
-  const std::optional<QString>& label = shell_.update_pill.state();
+  const std::optional<QString>& label = shell_.updatePill.state();
   return label ? QVariant(*label) : QVariant();
 }
 
 void ShellModel::go(int destination) {
-  Spawn(shell_.navigation.go(static_cast<NavDestination>(destination)));
+  spawn(shell_.navigation.go(static_cast<NavDestination>(destination)));
 }
 
-void ShellModel::runNoticeAction() { shell_.notices.RunAction(); }
-void ShellModel::closeNotice() { shell_.notices.Close(); }
-void ShellModel::pressPill() { emit shell_.update_pill.pressed.changed(); }
+void ShellModel::runNoticeAction() { shell_.notices.runAction(); }
+void ShellModel::closeNotice() { shell_.notices.close(); }
+void ShellModel::pressPill() { emit shell_.updatePill.pressed.changed(); }
 
-void ShellModel::UpdateRail() {
+void ShellModel::updateRail() {
   const auto item = [this](NavDestination destination, const char* icon, const QString& label,
                            std::optional<int> badge = std::nullopt) {
     return RailItem{.key = navItemKey(destination),
@@ -90,9 +89,9 @@ void ShellModel::UpdateRail() {
                     .separated = destination == NavDestination::about};
   };
   const AppLocalizations& texts = l10n_.texts();
-  const int active = shell_.active_uploads.state() + shell_.active_transfers.state();
-  rail_.SetRows({
-      item(NavDestination::drives, "storage", texts.navDrives(), shell_.drive_count.state()),
+  const int active = shell_.activeUploads.state() + shell_.activeTransfers.state();
+  rail_.setRows({
+      item(NavDestination::drives, "storage", texts.navDrives(), shell_.driveCount.state()),
       item(NavDestination::browse, "grid_view", texts.navBrowse()),
       item(NavDestination::uploading, "file_upload", texts.navUploading(),
            active ? std::optional(active) : std::nullopt),
@@ -101,14 +100,14 @@ void ShellModel::UpdateRail() {
   });
 }
 
-void ShellModel::UpdateDialogs() {
+void ShellModel::updateDialogs() {
   std::vector<DialogRow> rows;
   for (const OpenDialog& dialog : shell_.dialogs.state()) {
     // A row keeps its model, so no other can have that address meanwhile.
     rows.push_back({QString::number(reinterpret_cast<quintptr>(dialog.model.get())),
                     {dialog.qml, [model = dialog.model] { return model; }}});
   }
-  dialogs_.SetRows(std::move(rows));
+  dialogs_.setRows(std::move(rows));
 }
 
 }  // namespace ui

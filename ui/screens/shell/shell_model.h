@@ -92,8 +92,8 @@ class ShellModel : public QObject {
   void pillChanged();
 
  private:
-  void UpdateRail();
-  void UpdateDialogs();
+  void updateRail();
+  void updateDialogs();
 
   Shell& shell_;
   const LocalizationScope& l10n_;

@@ -16,7 +16,7 @@ namespace ui {
 namespace {
 
 // Qt has no word for it. On a hidden window it keeps what stands there already.
-void KeepOutOfTaskbar(const QWindow& window) {
+void keepOutOfTaskbar(const QWindow& window) {
   if (QGuiApplication::platformName() != "xcb") return;
   const auto id = static_cast<xcb_window_t>(window.winId());
   QGuiApplication::sync();  // The display must know the window.
@@ -45,10 +45,10 @@ UploadPopup::UploadPopup(const StateHolder<UploadsState>& uploads, Theme& theme,
     : uploads_(uploads), l10n_(l10n), window_("uploads/UploadPopup.qml", this, theme, l10n) {
   qRegisterMetaType<UploadLine>();
   window().setIcon(QIcon(":/ui/" + Flavor().logoAsset));
-  uploads_.Follow(this, &UploadPopup::Update);
+  uploads_.follow(this, &UploadPopup::update);
 }
 
-void UploadPopup::Update() {
+void UploadPopup::update() {
   const UploadPopupRows shown = uploadPopupRows(uploads_.state());
   if (shown.rows.empty()) {
     if (rows_.count() > 0) emit ended();
@@ -56,7 +56,7 @@ void UploadPopup::Update() {
   }
   std::vector<UploadPopupRow> rows;
   for (const UploadItemPtr& item : shown.rows) rows.push_back(popupRowView(l10n_.texts(), *item));
-  rows_.SetRows(std::move(rows));
+  rows_.setRows(std::move(rows));
   hidden_ = shown.hidden;
   emit changed();
 
@@ -76,7 +76,7 @@ void UploadPopup::Update() {
     window().resize(size);
   }
   if (!first) return;
-  KeepOutOfTaskbar(window());
+  keepOutOfTaskbar(window());
   window().setVisible(true);
   TsLog::m("app", "업로드 진행 팝업 창 표시(비활성)");
 }

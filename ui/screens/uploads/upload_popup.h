@@ -31,7 +31,7 @@ class UploadPopup : public QObject {
   void ended();
 
  private:
-  void Update();
+  void update();
 
   const StateHolder<UploadsState>& uploads_;
   const LocalizationScope& l10n_;

@@ -10,25 +10,25 @@
 namespace ui {
 namespace {
 
-QString Joined(QStringList parts, const QString& between) {
+QString joined(QStringList parts, const QString& between) {
   parts.removeAll(QString());
   return parts.join(between);
 }
 
-UploadLine LineOf(const FailureText& failure) {
+UploadLine lineOf(const FailureText& failure) {
   return {failure.headline, tone::kDanger, failure.tooltip};
 }
 
-QString Figures(const UploadItem& item) {
+QString figures(const UploadItem& item) {
   if (item.status != UploadStatus::uploading) return item.total > 0 ? formatSize(item.total) : "";
   // A server may take minutes to store a file that it has, and nothing moves any more.
   const bool moves = item.speed > 0 && (item.total == 0 || item.sent < item.total);
-  return Joined({item.total > 0 ? formatSizePair(item.sent, item.total) : "",
+  return joined({item.total > 0 ? formatSizePair(item.sent, item.total) : "",
                  moves ? formatUploadSpeed(item.speed) : ""},
                 " · ");
 }
 
-UploadLine Remark(const AppLocalizations& texts, const UploadItem& item, const QString& key) {
+UploadLine remark(const AppLocalizations& texts, const UploadItem& item, const QString& key) {
   if (item.recovery == UploadRecovery::kept)
     return {texts.uploadsRowRecoveredKept(), tone::kSecondary, "", key + ".recovered"};
   if (item.recovery == UploadRecovery::lost)
@@ -44,7 +44,7 @@ UploadLine Remark(const AppLocalizations& texts, const UploadItem& item, const Q
   return {text, tone::kDanger, "", key + ".actionFailed"};
 }
 
-void AddFailedActions(const AppLocalizations& texts, const UploadItem& item,
+void addFailedActions(const AppLocalizations& texts, const UploadItem& item,
                       UploadEntryView& view) {
   const bool enabled = item.canCommand() && !item.busy;
   if (item.recovery == UploadRecovery::none) {
@@ -57,7 +57,7 @@ void AddFailedActions(const AppLocalizations& texts, const UploadItem& item,
   view.last = {"cancel", texts.commonCancel(), enabled, true};
 }
 
-UploadLine SpoolReason(const AppLocalizations& texts, const SpoolEntry& entry) {
+UploadLine spoolReason(const AppLocalizations& texts, const SpoolEntry& entry) {
   if (!entry.hasPayload) return {texts.spoolRowNoContent(), tone::kDanger};
   if (entry.incomplete) {
     const bool alike = formatSize(entry.payloadSize) == formatSize(entry.size);
@@ -68,10 +68,10 @@ UploadLine SpoolReason(const AppLocalizations& texts, const SpoolEntry& entry) {
         entry.payloadSize == entry.size
             ? texts.spoolRowIncomplete()
             : texts.spoolRowIncompleteSize(size(entry.payloadSize), size(entry.size));
-    return {text, tone::kDanger, Joined({text, entry.incompleteReason, entry.lastError}, "\n")};
+    return {text, tone::kDanger, joined({text, entry.incompleteReason, entry.lastError}, "\n")};
   }
   if (entry.kind == SpoolKind::forgotten) return {texts.spoolReasonForgotten(), tone::kSecondary};
-  return LineOf(spoolFailureText(texts, entry.lastError, entry.lastErrorCode));
+  return lineOf(spoolFailureText(texts, entry.lastError, entry.lastErrorCode));
 }
 
 }  // namespace
@@ -87,22 +87,22 @@ UploadEntryView uploadView(const AppLocalizations& texts, const UploadRowItem& r
       .progress = item.status == UploadStatus::uploading ? uploadProgress(item) : -1};
   if (!item.savedPath.isEmpty()) view.savedTooltip = texts.uploadsSavedTooltip(item.savedPath);
   if (!item.isFailed()) {
-    view.subtitle = {Figures(item), tone::kMuted};
+    view.subtitle = {figures(item), tone::kMuted};
     view.status.text = item.status == UploadStatus::waiting
                            ? texts.uploadsWaitingStatus()
                            : QString::number(static_cast<int>(100 * view.progress)) + '%';
     if (row.fromBrowser) view.last = {"cancel", texts.commonCancel(), !item.busy, true};
     return view;
   }
-  view.subtitle = LineOf(uploadFailureText(texts, item));
-  view.remark = Remark(texts, item, row.key);
+  view.subtitle = lineOf(uploadFailureText(texts, item));
+  view.remark = remark(texts, item, row.key);
   if (row.fromBrowser) {
     view.first = {"retry", texts.uploadsRetry(), true};
     view.last = {"cancel", texts.uploadsDismissTransfer(), true, true};
   } else if (item.saving) {
     view.status = {.text = texts.uploadsSaving(), .key = row.key + ".saving"};
   } else {
-    AddFailedActions(texts, item, view);
+    addFailedActions(texts, item, view);
   }
   return view;
 }
@@ -127,8 +127,8 @@ UploadEntryView spoolView(const AppLocalizations& texts, const UploadRowItem& ro
   UploadEntryView view{.icon = "cloud_off",
                        .iconTone = tone::kMuted,
                        .title = {.text = entry.displayName(), .tooltip = entry.remotePath},
-                       .subtitle = {Joined(details, " · "), tone::kMuted},
-                       .remark = SpoolReason(texts, entry),
+                       .subtitle = {joined(details, " · "), tone::kMuted},
+                       .remark = spoolReason(texts, entry),
                        .progress = -1};
   if (running == SpoolAction::extract) {
     view.status = {.text = texts.uploadsSaving(), .key = row.key + ".busy"};
@@ -189,9 +189,9 @@ UploadLine spoolNoticeView(const AppLocalizations& texts, const SpoolNotice& not
 
 UploadPopupRow popupRowView(const AppLocalizations& texts, const UploadItem& item) {
   const QString key = "uploadPopup.row." + item.originPath, name = uploadFileName(item.path);
-  if (item.isFailed()) return {key, name, LineOf(uploadFailureText(texts, item)), 1, tone::kDanger};
+  if (item.isFailed()) return {key, name, lineOf(uploadFailureText(texts, item)), 1, tone::kDanger};
   const QString status = item.status == UploadStatus::waiting ? texts.uploadsWaitingStatus()
-                         : item.total > 0                     ? Figures(item)
+                         : item.total > 0                     ? figures(item)
                                                               : texts.uploadsPopupPreparing();
   return {key, name, {status, tone::kSecondary}, uploadProgress(item), tone::kBrand};
 }

@@ -9,14 +9,14 @@ namespace ui {
 
 using Kind = UploadRowItem::Kind;
 
-QString UploadsPageRow::Shape() const {
+QString UploadsPageRow::shape() const {
   if (row.item || row.spooled) return "entry";
   return row.kind == Kind::waitingMore ? "more" : row.kind == Kind::failedNote ? "note" : "header";
 }
 
-QString UploadsPageRow::Title() const { return sectionTitle(page->needs_.l10n.texts(), row); }
+QString UploadsPageRow::title() const { return sectionTitle(page->needs_.l10n.texts(), row); }
 
-UploadEntryView UploadsPageRow::Entry() const {
+UploadEntryView UploadsPageRow::entry() const {
   const AppLocalizations& texts = page->needs_.l10n.texts();
   if (row.spooled) return spoolView(texts, row, running);
   if (!row.item) return {};
@@ -36,26 +36,26 @@ UploadsPageModel::UploadsPageModel(Needs needs) : needs_(std::move(needs)) {
   qRegisterMetaType<UploadLine>();
   qRegisterMetaType<UploadButton>();
   qRegisterMetaType<UploadEntryView>();
-  needs_.uploads.Watch(this, &UploadsPageModel::Rebuild);
-  needs_.spool.Watch(this, &UploadsPageModel::Rebuild);
-  needs_.drives.Watch(this, &UploadsPageModel::Reword);
-  connect(&needs_.l10n, &LocalizationScope::changed, this, &UploadsPageModel::Reword);
-  needs_.transfers.state.Follow(this, [this] {
+  needs_.uploads.watch(this, &UploadsPageModel::rebuild);
+  needs_.spool.watch(this, &UploadsPageModel::rebuild);
+  needs_.drives.watch(this, &UploadsPageModel::reword);
+  connect(&needs_.l10n, &LocalizationScope::changed, this, &UploadsPageModel::reword);
+  needs_.transfers.state.follow(this, [this] {
     transfers_.update(needs_.transfers.state.state());
-    Rebuild();
+    rebuild();
   });
-  needs_.window_active.Watch(this, [this] {
-    if (needs_.window_active.state()) Spawn(needs_.spool.refresh());
+  needs_.windowActive.watch(this, [this] {
+    if (needs_.windowActive.state()) spawn(needs_.spool.refresh());
   });
-  Spawn(needs_.spool.refresh(true));
+  spawn(needs_.spool.refresh(true));
 }
 
-void UploadsPageModel::Reword() {
+void UploadsPageModel::reword() {
   ++revision_;
-  Rebuild();
+  rebuild();
 }
 
-void UploadsPageModel::Rebuild() {
+void UploadsPageModel::rebuild() {
   const AppLocalizations& texts = needs_.l10n.texts();
   const UploadsState& uploads = needs_.uploads.state();
   const SpoolState& spool = needs_.spool.state();
@@ -72,7 +72,7 @@ void UploadsPageModel::Rebuild() {
   batch_ = batchView(texts, uploads);
   command_error_ = uploads.commandError ? commandErrorText(texts, *uploads.commandError) : "";
   spool_notice_ = spool.notice ? spoolNoticeView(texts, *spool.notice) : UploadLine();
-  rows_.SetRows(std::move(rows));
+  rows_.setRows(std::move(rows));
   emit changed();
 }
 
@@ -81,28 +81,28 @@ void UploadsPageModel::press(const QString& rowKey, const QString& action) {
   if (found == rows_.rows().end()) return;
   const UploadRowItem row = found->row;
   if (row.spooled) {
-    Spawn(PressOnSpool(*row.spooled, action));
+    spawn(pressOnSpool(*row.spooled, action));
   } else if (row.fromBrowser) {
-    PressOnTransfer(*row.item, action);
+    pressOnTransfer(*row.item, action);
   } else if (row.item) {
-    PressOnUpload(row.item, action);
+    pressOnUpload(row.item, action);
   }
 }
 
-void UploadsPageModel::PressOnUpload(UploadItemPtr item, const QString& action) {
+void UploadsPageModel::pressOnUpload(UploadItemPtr item, const QString& action) {
   if (action == "check") needs_.uploads.toggleSelected(item->originPath);
-  if (action == "retry") Spawn(needs_.uploads.retry({item->originPath}));
-  if (action == "save") Spawn(SaveOne(item));
-  if (action == "cancel") Spawn(CancelOne(item));
-  if (action == "openRecovered") OpenRecovered(*item);
+  if (action == "retry") spawn(needs_.uploads.retry({item->originPath}));
+  if (action == "save") spawn(saveOne(item));
+  if (action == "cancel") spawn(cancelOne(item));
+  if (action == "openRecovered") openRecovered(*item);
 }
 
-void UploadsPageModel::PressOnTransfer(const UploadItem& item, const QString& action) {
+void UploadsPageModel::pressOnTransfer(const UploadItem& item, const QString& action) {
   if (action == "retry") {
     needs_.transfers.retry(item.originPath);
   } else if (action == "reveal") {
     const AppLocalizations& texts = needs_.l10n.texts();
-    Spawn(tellPlaceUnlessOpened(needs_.desktop.revealFile(item.savedPath), item.savedPath,
+    spawn(tellPlaceUnlessOpened(needs_.desktop.revealFile(item.savedPath), item.savedPath,
                                 texts.browseShowInFolder(), needs_.dialogs, texts));
   } else if (action == "cancel" && !item.isFailed()) {
     needs_.transfers.cancel(item.originPath);
@@ -111,22 +111,22 @@ void UploadsPageModel::PressOnTransfer(const UploadItem& item, const QString& ac
   }
 }
 
-Task<> UploadsPageModel::PressOnSpool(SpoolEntry entry, QString action) {
+Task<> UploadsPageModel::pressOnSpool(SpoolEntry entry, QString action) {
   const QPointer alive(this);
   if (action == "extract") {
     const std::optional<QString> folder = co_await needs_.desktop.chooseFolder(QString());
-    if (alive && folder && !folder->isEmpty()) Spawn(needs_.spool.extract(entry, *folder));
+    if (alive && folder && !folder->isEmpty()) spawn(needs_.spool.extract(entry, *folder));
   } else if (action == "requeue") {
     const bool yes = co_await confirmSpoolRequeue(needs_.dialogs, needs_.l10n.texts(), entry);
-    if (alive && yes) Spawn(needs_.spool.requeue(entry));
+    if (alive && yes) spawn(needs_.spool.requeue(entry));
   } else {
     const bool yes = co_await confirmSpoolDelete(needs_.dialogs, needs_.l10n.texts(), entry);
-    if (alive && yes) Spawn(needs_.spool.remove(entry));
+    if (alive && yes) spawn(needs_.spool.remove(entry));
   }
 }
 
 // For an unmounted drive nothing is asked: the controller then tells that it must be mounted.
-Task<> UploadsPageModel::SaveOne(UploadItemPtr item) {
+Task<> UploadsPageModel::saveOne(UploadItemPtr item) {
   QString target;
   if (!needs_.uploads.isKnownUnmounted(*item)) {
     const QPointer alive(this);
@@ -135,10 +135,10 @@ Task<> UploadsPageModel::SaveOne(UploadItemPtr item) {
     target = chosen.value_or("");
     if (!alive || target.isEmpty()) co_return;
   }
-  Spawn(needs_.uploads.saveOne(item->originPath, target));
+  spawn(needs_.uploads.saveOne(item->originPath, target));
 }
 
-Task<> UploadsPageModel::SaveMany(QStringList keys) {
+Task<> UploadsPageModel::saveManyFlow(QStringList keys) {
   const bool all_unmounted = std::ranges::all_of(std::as_const(keys), [this](const QString& key) {
     return needs_.uploads.isKnownUnmounted(*needs_.uploads.state().find(key));
   });
@@ -149,22 +149,22 @@ Task<> UploadsPageModel::SaveMany(QStringList keys) {
     folder = chosen.value_or("");
     if (!alive || folder.isEmpty()) co_return;
   }
-  Spawn(needs_.uploads.saveToFolder(folder, keys));
+  spawn(needs_.uploads.saveToFolder(folder, keys));
 }
 
-Task<> UploadsPageModel::CancelOne(UploadItemPtr item) {
+Task<> UploadsPageModel::cancelOne(UploadItemPtr item) {
   const qint64 asked_about = needs_.uploads.state().lastArrival;
   const QPointer alive(this);
   const UploadCancelChoice choice =
       co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), *item);
   if (!alive) co_return;
   if (choice == UploadCancelChoice::confirmed)
-    Spawn(needs_.uploads.cancel(QStringList(item->originPath), asked_about));
-  if (choice == UploadCancelChoice::saveInstead) Spawn(SaveOne(item));
-  if (choice == UploadCancelChoice::openRecovered) OpenRecovered(*item);
+    spawn(needs_.uploads.cancel(QStringList(item->originPath), asked_about));
+  if (choice == UploadCancelChoice::saveInstead) spawn(saveOne(item));
+  if (choice == UploadCancelChoice::openRecovered) openRecovered(*item);
 }
 
-Task<> UploadsPageModel::CancelMany(QStringList keys) {
+Task<> UploadsPageModel::cancelManyFlow(QStringList keys) {
   if (keys.isEmpty()) co_return;
   const qint64 asked_about = needs_.uploads.state().lastArrival;
   const int unsaved = std::ranges::count_if(std::as_const(keys), [this](const QString& key) {
@@ -174,11 +174,11 @@ Task<> UploadsPageModel::CancelMany(QStringList keys) {
   const UploadCancelChoice choice =
       co_await confirmCancelUpload(needs_.dialogs, needs_.l10n.texts(), keys.size(), unsaved);
   if (alive && choice == UploadCancelChoice::confirmed)
-    Spawn(needs_.uploads.cancel(keys, asked_about));
+    spawn(needs_.uploads.cancel(keys, asked_about));
 }
 
-void UploadsPageModel::OpenRecovered(const UploadItem& item) {
-  Spawn(openRecoveredFolder(needs_.desktop, needs_.dialogs, needs_.l10n.texts(),
+void UploadsPageModel::openRecovered(const UploadItem& item) {
+  spawn(openRecoveredFolder(needs_.desktop, needs_.dialogs, needs_.l10n.texts(),
                             item.recoveredPath.section('/', 0, -2)));
 }
 
@@ -188,21 +188,21 @@ void UploadsPageModel::toggleAll() {
 
 void UploadsPageModel::toggleWaiting() {
   waiting_expanded_ = !waiting_expanded_;
-  Rebuild();
+  rebuild();
 }
 
 void UploadsPageModel::retryMany() {
   const UploadsState& state = needs_.uploads.state();
-  Spawn(needs_.uploads.retry(withoutRecovered(state, batchTargets(state))));
+  spawn(needs_.uploads.retry(withoutRecovered(state, batchTargets(state))));
 }
 
 void UploadsPageModel::saveMany() {
   const UploadsState& state = needs_.uploads.state();
-  Spawn(SaveMany(withoutRecovered(state, batchTargets(state))));
+  spawn(saveManyFlow(withoutRecovered(state, batchTargets(state))));
 }
 
-void UploadsPageModel::cancelMany() { Spawn(CancelMany(batchTargets(needs_.uploads.state()))); }
+void UploadsPageModel::cancelMany() { spawn(cancelManyFlow(batchTargets(needs_.uploads.state()))); }
 
-void UploadsPageModel::clearDownloads() { needs_.transfers.dismiss_finished_downloads(); }
+void UploadsPageModel::clearDownloads() { needs_.transfers.dismissFinishedDownloads(); }
 
 }  // namespace ui

@@ -16,12 +16,12 @@ class UploadsPageModel;
 // There may be ten thousand, so a row is put into words only when it is drawn.
 struct UploadsPageRow {
   Q_GADGET
-  Q_PROPERTY(QString shape READ Shape CONSTANT)  // "header", "entry", "more" or "note".
-  Q_PROPERTY(QString title READ Title CONSTANT)
-  Q_PROPERTY(int count READ Count CONSTANT)
-  Q_PROPERTY(bool expanded READ Expanded CONSTANT)
-  Q_PROPERTY(bool warns READ Warns CONSTANT)
-  Q_PROPERTY(ui::UploadEntryView entry READ Entry CONSTANT)
+  Q_PROPERTY(QString shape READ shape CONSTANT)  // "header", "entry", "more" or "note".
+  Q_PROPERTY(QString title READ title CONSTANT)
+  Q_PROPERTY(int count READ count CONSTANT)
+  Q_PROPERTY(bool expanded READ expanded CONSTANT)
+  Q_PROPERTY(bool warns READ warns CONSTANT)
+  Q_PROPERTY(ui::UploadEntryView entry READ entry CONSTANT)
 
  public:
   bool operator==(const UploadsPageRow&) const = default;
@@ -34,12 +34,12 @@ struct UploadsPageRow {
   int revision = 0;  // Of the language and the drives.
 
  private:
-  QString Shape() const;
-  QString Title() const;
-  int Count() const { return row.count; }
-  bool Expanded() const { return row.expanded; }
-  bool Warns() const { return row.warns; }
-  UploadEntryView Entry() const;
+  QString shape() const;
+  QString title() const;
+  int count() const { return row.count; }
+  bool expanded() const { return row.expanded; }
+  bool warns() const { return row.warns; }
+  UploadEntryView entry() const;
 };
 
 class UploadsPageModel : public QObject {
@@ -53,14 +53,14 @@ class UploadsPageModel : public QObject {
   struct Transfers {
     const StateHolder<BrowseTransferState>& state;
     std::function<void(const QString&key)> cancel, retry, dismiss;
-    std::function<void()> dismiss_finished_downloads;
+    std::function<void()> dismissFinishedDownloads;
   };
   struct Needs {
     UploadsController& uploads;
     SpoolController& spool;
     Transfers transfers;
     const StateHolder<AsyncValue<std::vector<Drive>>>& drives;
-    const StateHolder<bool>& window_active;
+    const StateHolder<bool>& windowActive;
     const LocalizationScope& l10n;
     Dialogs& dialogs;
     const Desktop& desktop;
@@ -84,16 +84,16 @@ class UploadsPageModel : public QObject {
  private:
   friend struct UploadsPageRow;
 
-  void Rebuild();
-  void Reword();
-  void PressOnUpload(UploadItemPtr item, const QString& action);
-  void PressOnTransfer(const UploadItem& item, const QString& action);
-  Task<> PressOnSpool(SpoolEntry entry, QString action);
-  Task<> SaveOne(UploadItemPtr item);
-  Task<> CancelOne(UploadItemPtr item);
-  Task<> SaveMany(QStringList keys);
-  Task<> CancelMany(QStringList keys);
-  void OpenRecovered(const UploadItem& item);
+  void rebuild();
+  void reword();
+  void pressOnUpload(UploadItemPtr item, const QString& action);
+  void pressOnTransfer(const UploadItem& item, const QString& action);
+  Task<> pressOnSpool(SpoolEntry entry, QString action);
+  Task<> saveOne(UploadItemPtr item);
+  Task<> cancelOne(UploadItemPtr item);
+  Task<> saveManyFlow(QStringList keys);
+  Task<> cancelManyFlow(QStringList keys);
+  void openRecovered(const UploadItem& item);
 
   const Needs needs_;
   BrowseTransferRows transfers_;

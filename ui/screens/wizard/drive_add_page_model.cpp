@@ -18,40 +18,40 @@ DriveAddPageModel::DriveAddPageModel(Wizard& wizard)
   const Drives& drives = wizard.drives;
   drives.needs.shell.navigation.guard.install(this, [&wizard] { return wizard.confirmLeave(); });
   run_->tfaPrompt = [&drives, page = QPointer(this)](QString name) {
-    return page ? drives.dialogs.promptDriveTfaCode(name) : Ready(QString());
+    return page ? drives.dialogs.promptDriveTfaCode(name) : readyTask(QString());
   };
-  Enter(shown_->view);
-  run_->Follow(this, &DriveAddPageModel::Refresh);
-  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DriveAddPageModel::Refresh);
+  enter(shown_->view);
+  run_->follow(this, &DriveAddPageModel::refresh);
+  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &DriveAddPageModel::refresh);
 }
 
-void DriveAddPageModel::Refresh() {
+void DriveAddPageModel::refresh() {
   const auto before = std::exchange(shown_, run_->snapshot());
   const DriveAddView view = shown_->view;
   if (view != before->view) {
-    if (folders_) folders_->Close();
-    Enter(view);
+    if (folders_) folders_->close();
+    enter(view);
   }
   if (auth_form_ && view == DriveAddView::auth) auth_form_->show(shown_->values.auth);
   if (options_form_ && view == DriveAddView::options) options_form_->show(shown_->values.options);
-  UpdateFrame();
-  TellRefusals(*before);
+  updateFrame();
+  tellRefusals(*before);
 }
 
 // The model that is replaced lives until the screen has let go of it.
-void DriveAddPageModel::Enter(DriveAddView view) {
+void DriveAddPageModel::enter(DriveAddView view) {
   if (view == DriveAddView::auth || view == DriveAddView::options) {
     const auto old =
-        std::exchange(view == DriveAddView::auth ? auth_form_ : options_form_, MakeForm(view));
+        std::exchange(view == DriveAddView::auth ? auth_form_ : options_form_, makeForm(view));
     emit subViewsChanged();
   } else if (view == DriveAddView::folder) {
     const auto old = std::exchange(folders_, std::make_unique<FolderPickerModel>(*run_));
-    connect(folders_.get(), &FolderPickerModel::changed, this, &DriveAddPageModel::UpdateFrame);
+    connect(folders_.get(), &FolderPickerModel::changed, this, &DriveAddPageModel::updateFrame);
     emit subViewsChanged();
   }
 }
 
-std::unique_ptr<DynamicForm> DriveAddPageModel::MakeForm(DriveAddView view) {
+std::unique_ptr<DynamicForm> DriveAddPageModel::makeForm(DriveAddView view) {
   const bool auth = view == DriveAddView::auth;
   const auto form = auth ? shown_->authForm : shown_->optionsForm;
   if (!form) return nullptr;
@@ -66,7 +66,7 @@ std::unique_ptr<DynamicForm> DriveAddPageModel::MakeForm(DriveAddView view) {
       auth ? shown_->values.auth : shown_->values.options);
 }
 
-void DriveAddPageModel::UpdateFrame() {
+void DriveAddPageModel::updateFrame() {
   const DriveAddState& state = *shown_;
   const AppLocalizations& texts = wizard_.drives.needs.l10n.texts();
   const std::optional<QString>& type = state.values.type;
@@ -102,7 +102,7 @@ void DriveAddPageModel::UpdateFrame() {
   if (std::exchange(frame_, frame) != frame) emit frameChanged();
 }
 
-void DriveAddPageModel::TellRefusals(const DriveAddState& before) {
+void DriveAddPageModel::tellRefusals(const DriveAddState& before) {
   const AppLocalizations& texts = wizard_.drives.needs.l10n.texts();
   Notices& notices = wizard_.drives.needs.shell.notices;
   if (shown_->connectRequired && shown_->connectRequiredTick != before.connectRequiredTick) {
@@ -116,36 +116,36 @@ void DriveAddPageModel::TellRefusals(const DriveAddState& before) {
   }
 }
 
-void DriveAddPageModel::CompleteForm() {
+void DriveAddPageModel::completeForm() {
   if (auth_form_ && shown_->view == DriveAddView::auth) auth_form_->complete();
   if (options_form_ && shown_->view == DriveAddView::options) options_form_->complete();
 }
 
 void DriveAddPageModel::openProxy() {
-  CompleteForm();
+  completeForm();
   run_->setView(DriveAddView::proxy);
 }
 
 void DriveAddPageModel::back() {
   if (shown_->in<DriveAddAuthenticating>()) return run_->cancelAuthentication();
-  if (shown_->view == DriveAddView::main) return Spawn(wizard_.confirmLeave());
-  CompleteForm();
-  Spawn(run_->closeSubView(false));
+  if (shown_->view == DriveAddView::main) return spawn(wizard_.confirmLeave());
+  completeForm();
+  spawn(run_->closeSubView(false));
 }
 
 void DriveAddPageModel::cancel() {
   if (shown_->in<DriveAddAuthenticating>()) return run_->cancelAuthentication();
-  shown_->view == DriveAddView::main ? Spawn(run_->cancel()) : run_->cancelSubView();
+  shown_->view == DriveAddView::main ? spawn(run_->cancel()) : run_->cancelSubView();
 }
 
 void DriveAddPageModel::submit() {
   if (!frame_.canSubmit) return;
-  if (shown_->view == DriveAddView::main) return Spawn(run_->save());
-  CompleteForm();
+  if (shown_->view == DriveAddView::main) return spawn(run_->save());
+  completeForm();
   if (shown_->view == DriveAddView::proxy) proxy_.accept();
-  if (shown_->view != DriveAddView::folder) return Spawn(run_->closeSubView());
+  if (shown_->view != DriveAddView::folder) return spawn(run_->closeSubView());
   const RemoteFolderNode& folder = *folders_->selection();
-  Spawn(run_->applyRemoteFolder(folder.id, folder.path()));
+  spawn(run_->applyRemoteFolder(folder.id, folder.path()));
 }
 
 }  // namespace ui

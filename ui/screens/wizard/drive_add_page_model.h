@@ -53,12 +53,12 @@ class DriveAddPageModel : public QObject {
   void subViewsChanged();
 
  private:
-  void Refresh();
-  void Enter(DriveAddView view);
-  std::unique_ptr<DynamicForm> MakeForm(DriveAddView view);
-  void CompleteForm();
-  void UpdateFrame();
-  void TellRefusals(const DriveAddState& before);
+  void refresh();
+  void enter(DriveAddView view);
+  std::unique_ptr<DynamicForm> makeForm(DriveAddView view);
+  void completeForm();
+  void updateFrame();
+  void tellRefusals(const DriveAddState& before);
 
   Wizard& wizard_;
   const std::shared_ptr<DriveAddController> run_;

@@ -40,7 +40,7 @@ class FolderPickerModel : public QObject {
   const RemoteFolderNode* selection() const { return tree_ ? tree_->selection() : nullptr; }
 
   // Asks for nothing more. The rows stay as they are.
-  void Close() { tree_.reset(); }
+  void close() { tree_.reset(); }
 
   Q_INVOKABLE void toggle(const QString& key);
   Q_INVOKABLE void select(const QString& key);
@@ -49,7 +49,7 @@ class FolderPickerModel : public QObject {
   void changed();
 
  private:
-  void Refresh();
+  void refresh();
 
   std::optional<RemoteFolderTree> tree_;
   ListModel<RemoteFolderRow> rows_;

@@ -7,16 +7,16 @@
 namespace ui {
 namespace {
 
-ProtocolChoice ChoiceOf(const QString& type) {
+ProtocolChoice choiceOf(const QString& type) {
   return {type, providerLabel(type), providerIconAsset(type), providerInitials(type)};
 }
 
-QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed,
+QString failureText(const AppLocalizations& texts, const DriveAddFailed& failed,
                     const QString& type) {
   using enum DriveAddFailureKind;
   if (failed.kind == serviceUnresponsive) return texts.driveAddServiceUnresponsive();
   if (failed.code) {
-    const MountFailure failure = MountFailure::Backend(*failed.code, failed.message.value_or(""));
+    const MountFailure failure = MountFailure::backend(*failed.code, failed.message.value_or(""));
     return texts.driveAddConnectFailed() + " " + mountFailureText(texts, failure, type);
   }
   if (failed.kind == schema) return texts.driveAddSchemaFailed();
@@ -30,42 +30,42 @@ QString FailureText(const AppLocalizations& texts, const DriveAddFailed& failed,
 MainFormModel::MainFormModel(DriveAddController& run, Drives& drives) : run_(run), drives_(drives) {
   qRegisterMetaType<ProtocolChoice>();
   qRegisterMetaType<StorageView>();
-  run.Follow(this, &MainFormModel::Refresh);
-  drives.controller.Watch(this, &MainFormModel::Refresh);
-  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &MainFormModel::Refresh);
-  Spawn(FindOffers());
+  run.follow(this, &MainFormModel::refresh);
+  drives.controller.watch(this, &MainFormModel::refresh);
+  connect(&drives.needs.l10n, &LocalizationScope::changed, this, &MainFormModel::refresh);
+  spawn(findOffers());
 }
 
-Task<> MainFormModel::FindOffers() {
+Task<> MainFormModel::findOffers() {
   const QPointer alive(this);
   const std::vector<ProtocolEntry> installed = co_await usableProtocols();
   if (!alive) co_return;
   offered_ = installed;
-  Refresh();
-  const bool local_disk = co_await localDiskSupported(drives_.probes.fskit_status);
+  refresh();
+  const bool local_disk = co_await localDiskSupported(drives_.probes.fskitStatus);
   if (!alive || local_disk) co_return;
   std::erase_if(offered_, [](const ProtocolEntry& entry) { return entry.type == "localdisk"; });
-  Refresh();
+  refresh();
 }
 
 void MainFormModel::setFlag(const QString& key, bool on) {
   for (const MountSwitch& flag : kMountSwitches) {
-    if (key == flag.key) Set(flag.field, on);
+    if (key == flag.key) set(flag.field, on);
   }
 }
 
 void MainFormModel::unmount() {
-  if (const auto drive = EditedDrive()) Spawn(drives_.runDisconnectFlow(this, *drive));
+  if (const auto drive = editedDrive()) spawn(drives_.runDisconnectFlow(this, *drive));
 }
 
-void MainFormModel::restartServices() { Spawn(drives_.links.restart_services()); }
+void MainFormModel::restartServices() { spawn(drives_.links.restartServices()); }
 
-std::optional<Drive> MainFormModel::EditedDrive() const {
+std::optional<Drive> MainFormModel::editedDrive() const {
   const std::optional<Drive>& drive = run_.state().editingDrive;
   return drive ? drives_.controller.find(drive->id).value_or(*drive) : drive;
 }
 
-void MainFormModel::Refresh() {
+void MainFormModel::refresh() {
   const DriveAddState& state = run_.state();
   const DriveFormValues& values = state.values;
   const AppLocalizations& texts = drives_.needs.l10n.texts();
@@ -77,7 +77,7 @@ void MainFormModel::Refresh() {
                                                              : texts.driveAddNameExists(),
                     .color = values.colorName,
                     .colorLocked = state.fieldLocked(DriveField::color),
-                    .storage = Storage(),
+                    .storage = storage(),
                     .showsLocation = !state.fieldLocked(DriveField::itemLocation),
                     .localItem = values.localItem,
                     .mountType = values.mount.mountType,
@@ -93,11 +93,11 @@ void MainFormModel::Refresh() {
         state.isEdit() ? texts.driveEditSaveFailed(*code) : texts.driveAddSaveFailed(*code);
   }
   if (std::exchange(view_, view) != view) emit changed();
-  const std::vector<ProtocolChoice> choices = Choices();
+  const std::vector<ProtocolChoice> choices = offeredChoices();
   if (std::exchange(choices_, choices) != choices) emit choicesChanged();
 }
 
-std::vector<ProtocolChoice> MainFormModel::Choices() const {
+std::vector<ProtocolChoice> MainFormModel::offeredChoices() const {
   const AppLocalizations& texts = drives_.needs.l10n.texts();
   const QString headers[] = {texts.driveAddGroupCommon(), texts.driveAddGroupCloud(),
                              texts.driveAddGroupOther()};
@@ -107,24 +107,24 @@ std::vector<ProtocolChoice> MainFormModel::Choices() const {
     if (std::exchange(group, entry.group) != entry.group) {
       choices.push_back({.label = headers[static_cast<int>(entry.group)]});
     }
-    choices.push_back(ChoiceOf(entry.type));
+    choices.push_back(choiceOf(entry.type));
   }
   const std::optional<QString>& type = run_.state().values.type;
   if (type && std::ranges::count(offered_, *type, &ProtocolEntry::type) == 0) {
-    choices.push_back(ChoiceOf(*type));
+    choices.push_back(choiceOf(*type));
   }
   return choices;
 }
 
-StorageView MainFormModel::Storage() const {
+StorageView MainFormModel::storage() const {
   const DriveAddState& state = run_.state();
   const DriveFormValues& values = state.values;
-  const bool mounted = EditedDrive().value_or(Drive()).state != DriveState::disconnected;
+  const bool mounted = editedDrive().value_or(Drive()).state != DriveState::disconnected;
   const bool connecting = state.in<DriveAddConnecting>();
   const bool busy = connecting || state.in<DriveAddSaving>();
   const auto* connected = state.in<DriveAddConnected>();
   StorageView view{
-      .chosen = values.type ? ChoiceOf(*values.type) : ProtocolChoice(),
+      .chosen = values.type ? choiceOf(*values.type) : ProtocolChoice(),
       .canChoose = !state.fieldLocked(DriveField::protocol) && !state.isEdit() && !busy,
       .mounted = mounted,
       .connecting = connecting,
@@ -140,7 +140,7 @@ StorageView MainFormModel::Storage() const {
       .remotePathRequired = state.remotePathRequired};
   if (connected) view.account = connected->userInfo.value_or(view.chosen.label);
   if (const auto* failed = state.in<DriveAddFailed>()) {
-    view.failure = FailureText(drives_.needs.l10n.texts(), *failed, view.chosen.type);
+    view.failure = failureText(drives_.needs.l10n.texts(), *failed, view.chosen.type);
     view.offersRestart = failed->kind == DriveAddFailureKind::serviceUnresponsive;
   }
   return view;

@@ -74,23 +74,23 @@ class MainFormModel : public QObject {
  public:
   MainFormModel(DriveAddController& run, Drives& drives);
 
-  QVariantList choices() const { return ToVariantList(choices_); }
+  QVariantList choices() const { return toVariantList(choices_); }
 
-  Q_INVOKABLE void setName(const QString& name) { Set(&DriveFormValues::name, name); }
-  Q_INVOKABLE void setColor(const QString& color) { Set(&DriveFormValues::colorName, color); }
-  Q_INVOKABLE void setSaveAuth(bool on) { Set(&DriveFormValues::saveAuth, on); }
-  Q_INVOKABLE void setLocalItem(bool on) { Set(&DriveFormValues::localItem, on); }
+  Q_INVOKABLE void setName(const QString& name) { set(&DriveFormValues::name, name); }
+  Q_INVOKABLE void setColor(const QString& color) { set(&DriveFormValues::colorName, color); }
+  Q_INVOKABLE void setSaveAuth(bool on) { set(&DriveFormValues::saveAuth, on); }
+  Q_INVOKABLE void setLocalItem(bool on) { set(&DriveFormValues::localItem, on); }
   Q_INVOKABLE void setUseTeamAdminCredentials(bool on) {
-    Set(&DriveFormValues::useTeamAdminCredentials, on);
+    set(&DriveFormValues::useTeamAdminCredentials, on);
   }
-  Q_INVOKABLE void setMountType(const QString& type) { Set(&MountOptions::mountType, type); }
-  Q_INVOKABLE void setAutoConnect(int when) { Set<qint64>(&MountOptions::autoConnect, when); }
-  Q_INVOKABLE void setWritable(bool on) { Set(&MountOptions::writable, on); }
-  Q_INVOKABLE void setBackgroundUpload(bool on) { Set(&MountOptions::backgroundUpload, on); }
+  Q_INVOKABLE void setMountType(const QString& type) { set(&MountOptions::mountType, type); }
+  Q_INVOKABLE void setAutoConnect(int when) { set<qint64>(&MountOptions::autoConnect, when); }
+  Q_INVOKABLE void setWritable(bool on) { set(&MountOptions::writable, on); }
+  Q_INVOKABLE void setBackgroundUpload(bool on) { set(&MountOptions::backgroundUpload, on); }
   Q_INVOKABLE void setFlag(const QString& key, bool on);
 
-  Q_INVOKABLE void selectProtocol(const QString& type) { Spawn(run_.selectProtocol(type)); }
-  Q_INVOKABLE void connectStorage() { Spawn(run_.connect()); }
+  Q_INVOKABLE void selectProtocol(const QString& type) { spawn(run_.selectProtocol(type)); }
+  Q_INVOKABLE void connectStorage() { spawn(run_.connect()); }
   Q_INVOKABLE void disconnectStorage() { run_.disconnect(); }
   Q_INVOKABLE void openOptions() { run_.setView(DriveAddView::options); }
   Q_INVOKABLE void openFolders() { run_.setView(DriveAddView::folder); }
@@ -104,23 +104,23 @@ class MainFormModel : public QObject {
 
  private:
   template <class T>
-  void Set(T DriveFormValues::*field, T value) {
+  void set(T DriveFormValues::*field, T value) {
     DriveFormValues values = run_.state().values;
     values.*field = value;
     run_.setValues(values);
   }
   template <class T>
-  void Set(T MountOptions::*field, T value) {
+  void set(T MountOptions::*field, T value) {
     MountOptions mount = run_.state().values.mount;
     mount.*field = value;
-    Set(&DriveFormValues::mount, mount);
+    set(&DriveFormValues::mount, mount);
   }
 
-  Task<> FindOffers();
-  void Refresh();
-  std::vector<ProtocolChoice> Choices() const;
-  StorageView Storage() const;
-  std::optional<Drive> EditedDrive() const;  // As it is listed now.
+  Task<> findOffers();
+  void refresh();
+  std::vector<ProtocolChoice> offeredChoices() const;
+  StorageView storage() const;
+  std::optional<Drive> editedDrive() const;  // As it is listed now.
 
   DriveAddController& run_;
   Drives& drives_;

@@ -11,7 +11,7 @@ constexpr std::pair<const char*, const char*> kChoices[] = {{"system", ProxySett
 }  // namespace
 
 ProxyFormModel::ProxyFormModel(DriveAddController& run) : run_(run) {
-  run.Watch(this, &ProxyFormModel::changed);
+  run.watch(this, &ProxyFormModel::changed);
 }
 
 DriveProxyView ProxyFormModel::view() const {

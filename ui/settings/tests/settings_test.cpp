@@ -12,24 +12,24 @@ namespace ui {
 namespace {
 
 using namespace std::chrono_literals;
-using test::Await;
+using test::await;
 using test::ScriptedBackend;
 
 class SettingsTest : public testing::Test {
  protected:
-  void SetCacheSize(int size) {
+  void setCacheSize(int size) {
     settings_.edit([=](AgentSettings& settings) { settings.cacheSize = size; });
   }
-  std::vector<long long> WrittenSizes() const {
+  std::vector<long long> writtenSizes() const {
     std::vector<long long> sizes;
-    for (const auto& sent : agent_.Sent("set_settings"))
+    for (const auto& sent : agent_.sent("set_settings"))
       sizes.push_back(sent.NumberAt("data/cache_size"));
     return sizes;
   }
   // The command stays unanswered until the test completes the result.
-  Completer<IpcEnvelope> Hold(const char* command) {
+  Completer<IpcEnvelope> hold(const char* command) {
     const Completer<IpcEnvelope> reply;
-    agent_.commands[command] = [reply] { return reply.Wait(); };
+    agent_.commands[command] = [reply] { return reply.wait(); };
     return reply;
   }
 
@@ -49,69 +49,69 @@ TEST_F(SettingsTest, ReadsLooselyAndWritesThirteenMembers) {
             R"("drive_unlock":false,"fb_file_open_msg":false,"language":"","loglevel":"",)"
             R"("notify_cache_path_size":3,"open_explorer":false,"show_upload_progress":false,)"
             R"("skip_version":"","sort_by":"n"})");
-  EXPECT_THROW(Await(agent_.repository.mountAtStart()), SettingsIpcException);
-  EXPECT_TRUE(agent_.Sent("mount_at_start").empty());
+  EXPECT_THROW(await(agent_.repository.mountAtStart()), SettingsIpcException);
+  EXPECT_TRUE(agent_.sent("mount_at_start").empty());
 }
 
 TEST_F(SettingsTest, EditsWaitForTheGateAndForEachOther) {
-  for (int size = 1; size <= 20; ++size) SetCacheSize(size);
-  clock_.Advance(1s);
-  EXPECT_TRUE(WrittenSizes().empty());
-  const auto reply = Hold("set_settings");
-  agent_.PassGate();
-  SetCacheSize(30);
-  clock_.Advance(250ms);
-  SetCacheSize(40);
+  for (int size = 1; size <= 20; ++size) setCacheSize(size);
+  clock_.advance(1s);
+  EXPECT_TRUE(writtenSizes().empty());
+  const auto reply = hold("set_settings");
+  agent_.passGate();
+  setCacheSize(30);
+  clock_.advance(250ms);
+  setCacheSize(40);
   const Task<> flushed = settings_.flushNow();
-  test::Settle();
-  EXPECT_THAT(WrittenSizes(), testing::ElementsAre(20));
+  test::settle();
+  EXPECT_THAT(writtenSizes(), testing::ElementsAre(20));
   EXPECT_FALSE(flushed.isReady());
 
-  reply.Complete(test::Reply(0));
-  clock_.Advance(1s);
+  reply.complete(test::reply(0));
+  clock_.advance(1s);
   EXPECT_TRUE(flushed.isReady());
-  Await(settings_.flushNow());
-  EXPECT_THAT(WrittenSizes(), testing::ElementsAre(20, 40));
+  await(settings_.flushNow());
+  EXPECT_THAT(writtenSizes(), testing::ElementsAre(20, 40));
 }
 
 TEST_F(SettingsTest, AFailedWriteUndoesAllThatWasNotStored) {
-  agent_.PassGate();
-  const auto reply = Hold("set_settings");
+  agent_.passGate();
+  const auto reply = hold("set_settings");
   settings_.edit([](AgentSettings& settings) { settings.logLevel = "DEBUG"; });
-  clock_.Advance(250ms);
-  SetCacheSize(9);
-  reply.Complete(test::Reply(-1));
-  clock_.Advance(1s);
-  EXPECT_THAT(WrittenSizes(), testing::ElementsAre(7));
+  clock_.advance(250ms);
+  setCacheSize(9);
+  reply.complete(test::reply(-1));
+  clock_.advance(1s);
+  EXPECT_THAT(writtenSizes(), testing::ElementsAre(7));
   EXPECT_EQ(settings_.settings()->cacheSize, 7);
   EXPECT_TRUE(settings_.state().value->saveError);
   EXPECT_EQ(TsLog::level(), TsLogLevel::message);
 }
 
 TEST_F(SettingsTest, ASlowReadUndoesNoEdit) {
-  agent_.PassGate();
-  const auto reply = Hold("get_settings");
-  Spawn(settings_.reload());
-  SetCacheSize(9);
-  reply.Complete(test::Reply(0, JsonObject(R"({"data":{"cache_size":7}})")));
-  clock_.Advance(1s);
-  EXPECT_THAT(WrittenSizes(), testing::ElementsAre(9));
+  agent_.passGate();
+  const auto reply = hold("get_settings");
+  spawn(settings_.reload());
+  setCacheSize(9);
+  reply.complete(test::reply(0, JsonObject(R"({"data":{"cache_size":7}})")));
+  clock_.advance(1s);
+  EXPECT_THAT(writtenSizes(), testing::ElementsAre(9));
 }
 
 TEST_F(SettingsTest, AReadThatCameTooEarlyIsMadeAgain) {
   const auto usual = agent_.commands["get_settings"];
-  const auto slow_reply = Hold("get_settings");
+  const auto slow_reply = hold("get_settings");
   AgentSettingsController slow(agent_.repository, agent_.gate, clock_);
-  agent_.commands["get_settings"] = ScriptedBackend::Unreachable;
+  agent_.commands["get_settings"] = ScriptedBackend::unreachable;
   AgentSettingsController early(agent_.repository, agent_.gate, clock_);
-  EXPECT_THROW(Await(early.loaded()), SettingsIpcException);
+  EXPECT_THROW(await(early.loaded()), SettingsIpcException);
 
   agent_.commands["get_settings"] = usual;
-  agent_.PassGate();
-  slow_reply.Complete(test::Reply(-1));
-  test::Settle();
-  EXPECT_TRUE(Await(early.loaded()).autoUpdate);
-  EXPECT_TRUE(Await(slow.loaded()).autoUpdate);
+  agent_.passGate();
+  slow_reply.complete(test::reply(-1));
+  test::settle();
+  EXPECT_TRUE(await(early.loaded()).autoUpdate);
+  EXPECT_TRUE(await(slow.loaded()).autoUpdate);
 }
 
 TEST_F(SettingsTest, EachProxySettingHasItsRoute) {
@@ -125,30 +125,30 @@ TEST_F(SettingsTest, EachProxySettingHasItsRoute) {
       {R"({"type":1,"address":"[::2]","port":8,"user":"u","password_set":false})",
        "socks5 [::2]:8 인증=없음"}};
   for (const auto& [json, route] : cases) {
-    Await(agent_.proxy.apply(AgentProxySettings::fromJson(JsonObject(json))));
+    await(agent_.proxy.apply(AgentProxySettings::fromJson(JsonObject(json))));
     EXPECT_EQ(agent_.route.state().toString(), route) << json;
   }
 }
 
 TEST_F(SettingsTest, TheLastProxySettingWinsOverASlowerOne) {
   const Completer<std::optional<SystemProxy>> system;
-  AppProxy proxy(agent_.route, [system] { return system.Wait(); });
-  Spawn(proxy.apply({.useSystemProxy = true}));
-  Spawn(proxy.apply({}));
-  system.Complete(SystemProxy{"p:8"});
-  test::Settle();
+  AppProxy proxy(agent_.route, [system] { return system.wait(); });
+  spawn(proxy.apply({.useSystemProxy = true}));
+  spawn(proxy.apply({}));
+  system.complete(SystemProxy{"p:8"});
+  test::settle();
   EXPECT_EQ(agent_.route.state(), AppProxyRoute::direct());
 }
 
 TEST_F(SettingsTest, AnOlderAgentGetsItsPasswordBackUntilThatIsCleared) {
-  agent_.commands["get_proxy_settings"] = ScriptedBackend::Code(
+  agent_.commands["get_proxy_settings"] = ScriptedBackend::code(
       0, R"({"data":{"type":1,"address":"p","port":8,"user":"u","password":"old"}})");
   AgentProxyController controller(agent_.repository, clock_);
-  Await(controller.loaded());
+  await(controller.loaded());
   const auto write = [&](const AgentProxyController::Change& change) {
     controller.draft(change);
-    Await(controller.flushNow());
-    return agent_.Sent("set_proxy_settings").back();
+    await(controller.flushNow());
+    return agent_.sent("set_proxy_settings").back();
   };
   EXPECT_EQ(write([](auto& proxy) { proxy.port = 9; }).TextAt("data/password"), "old");
   write([](auto& proxy) { proxy.password = "new"; });
@@ -166,29 +166,29 @@ TEST_F(SettingsTest, ARestartReconnectsOnlyAfterItHasWorked) {
   bool confirmed = false;
   Completer<KillServicesResult> killed;
   QStringList steps;
-  ServiceRestart restart({clock_, dialogs, [&] { return Ready(confirmed); },
+  ServiceRestart restart({clock_, dialogs, [&] { return readyTask(confirmed); },
                           [&] { steps << "reconnect"; },
-                          [&](QString name) { return steps << "kill " + name, killed.Wait(); }});
+                          [&](QString name) { return steps << "kill " + name, killed.wait(); }});
   const auto run = [&] {
-    return restart.runServiceRestartFlow(&restart, [&] { return steps << "save", Ready(); });
+    return restart.runServiceRestartFlow(&restart, [&] { return steps << "save", readyTask(); });
   };
-  EXPECT_FALSE(Await(run()));
+  EXPECT_FALSE(await(run()));
   EXPECT_TRUE(steps.empty());
 
   confirmed = true;
   auto hanging = run();
-  clock_.Advance(39s);
-  dialogs.DismissAll();
+  clock_.advance(39s);
+  dialogs.dismissAll();
   EXPECT_TRUE(dialogs.top());
-  clock_.Advance(1s);
-  EXPECT_EQ(Await(std::move(hanging)), KillServicesResult::failed);
-  killed.Complete(KillServicesResult::ok);
-  EXPECT_EQ(Await(run()), KillServicesResult::ok);
+  clock_.advance(1s);
+  EXPECT_EQ(await(std::move(hanging)), KillServicesResult::failed);
+  killed.complete(KillServicesResult::ok);
+  EXPECT_EQ(await(run()), KillServicesResult::ok);
   EXPECT_EQ(steps.join(','), "save,kill Tessara3,save,kill Tessara3,reconnect");
 
   killed = {};
-  killed.Fail(std::make_exception_ptr(std::runtime_error("no ps")));
-  EXPECT_THROW(Await(run()), std::runtime_error);
+  killed.fail(std::make_exception_ptr(std::runtime_error("no ps")));
+  EXPECT_THROW(await(run()), std::runtime_error);
   EXPECT_FALSE(dialogs.top());
 }
 

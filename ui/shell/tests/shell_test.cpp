@@ -17,10 +17,12 @@ using namespace std::chrono_literals;
 
 class ShellTest : public testing::Test {
  protected:
-  static Alert Question() { return Alert("q", "Sure?").Button("no", "No").Filled("yes", "Yes"); }
+  static Alert makeQuestion() {
+    return Alert("q", "Sure?").withButton("no", "No").withFilled("yes", "Yes");
+  }
 
-  Task<> RunMobileNotice(const QString& site) {
-    return runMobileAppNotice({site, [this] { return visible_.Wait(); },
+  Task<> runMobileNotice(const QString& site) {
+    return runMobileAppNotice({site, [this] { return visible_.wait(); },
                                [this] { return page_shown_; },
                                [this] { return showMobileAppNoticeDialog(shell_.dialogs, texts_); },
                                desktop_.openExternalUrl});
@@ -38,57 +40,56 @@ class ShellTest : public testing::Test {
 TEST_F(ShellTest, TheGuardHoldsThePageWhileItsOwnerLives) {
   Navigation& navigation = shell_.navigation;
   auto page = std::make_unique<QObject>();
-  navigation.guard.install(page.get(), [&] { return shell_.dialogs.Confirm(Question()); });
+  navigation.guard.install(page.get(), [&] { return shell_.dialogs.confirm(makeQuestion()); });
   for (const auto& [answer, reached] :
        {std::pair("no", NavDestination::drives), std::pair("yes", NavDestination::settings)}) {
     auto going = navigation.go(NavDestination::settings);
     shell_.dialogs.top()->close(answer);
-    test::Await(std::move(going));
+    test::await(std::move(going));
     EXPECT_EQ(navigation.state(), reached);
   }
 
   navigation.guard.install(page.get(), []() -> Task<bool> { throw std::range_error("failed"); });
-  EXPECT_THROW(test::Await(navigation.go(NavDestination::about)), std::range_error);
+  EXPECT_THROW(test::await(navigation.go(NavDestination::about)), std::range_error);
   EXPECT_EQ(navigation.state(), NavDestination::settings);
   page.reset();
-  test::Await(navigation.go(NavDestination::about));
+  test::await(navigation.go(NavDestination::about));
   EXPECT_EQ(navigation.state(), NavDestination::about);
 }
 
 TEST_F(ShellTest, TheEndOfTheSessionAnswersNoButLeavesADialogThatMustStay) {
-  shell_.signed_in.Set(true);
+  shell_.signedIn.set(true);
   const auto progress = std::make_shared<DialogModel>();
-  progress->set_dismissible(false);
-  auto waiting = shell_.dialogs.Show("Progress.qml", progress);
-  auto question = shell_.dialogs.Confirm(Question());
-  shell_.signed_in.Set(false);
-  EXPECT_FALSE(test::Await(std::move(question)));
+  progress->setDismissible(false);
+  auto waiting = shell_.dialogs.show("Progress.qml", progress);
+  auto question = shell_.dialogs.confirm(makeQuestion());
+  shell_.signedIn.set(false);
+  EXPECT_FALSE(test::await(std::move(question)));
   EXPECT_EQ(shell_.dialogs.top(), progress.get());
   progress->close(7);
   progress->close(8);
-  EXPECT_EQ(test::Await(std::move(waiting)), 7);
+  EXPECT_EQ(test::await(std::move(waiting)), 7);
   EXPECT_FALSE(shell_.dialogs.top());
 }
 
 TEST_F(ShellTest, ANoticeReplacesTheLastAndHasItsOwnTime) {
   Notices& notices = shell_.notices;
   notices.showTsSnackBar("first");
-  clock_.Advance(3s);
-  const Notice with_action{.text = "second", .action_label = "Again", .action = [&] {
-                             notices.showTsSnackBar("third");
-                           }};
+  clock_.advance(3s);
+  const Notice with_action{
+      .text = "second", .actionLabel = "Again", .action = [&] { notices.showTsSnackBar("third"); }};
   notices.showTsSnackBar(with_action);
-  clock_.Advance(5999ms);
+  clock_.advance(5999ms);
   ASSERT_TRUE(notices.state());
   EXPECT_EQ(notices.state()->text, "second");
-  clock_.Advance(1ms);
+  clock_.advance(1ms);
   EXPECT_FALSE(notices.state());
 
   notices.showTsSnackBar(with_action);
-  notices.RunAction();
+  notices.runAction();
   ASSERT_TRUE(notices.state());
   EXPECT_EQ(notices.state()->text, "third");
-  clock_.Advance(4s);
+  clock_.advance(4s);
   EXPECT_FALSE(notices.state());
 }
 
@@ -97,34 +98,34 @@ TEST_F(ShellTest, TheFirstOfABurstIsToldAtOnceAndTheRestTogether) {
   BurstNotifier notifier(
       clock_, "test", [&](const QString& name) { told << name; },
       [&](int count) { told << QString::number(count); });
-  for (const char* name : {"a", "b", "c"}) notifier.Add(name);
+  for (const char* name : {"a", "b", "c"}) notifier.add(name);
   EXPECT_EQ(told.join(' '), "a");
-  clock_.Advance(30s);
-  notifier.Add("d");
+  clock_.advance(30s);
+  notifier.add("d");
   EXPECT_EQ(told.join(' '), "a 2");
-  clock_.Advance(60s);
+  clock_.advance(60s);
   EXPECT_EQ(told.join(' '), "a 2 d");
   EXPECT_EQ(clock_.pending(), 0);
 }
 
 TEST_F(ShellTest, TheMobileNoticeWaitsForTheWindowAndComesOnce) {
-  auto first = RunMobileNotice("https://site");
-  test::Settle();
+  auto first = runMobileNotice("https://site");
+  test::settle();
   EXPECT_FALSE(shell_.dialogs.top());
-  visible_.Complete();
+  visible_.complete();
   ASSERT_TRUE(test::RunUntil([&] { return shell_.dialogs.top(); }));
   EXPECT_EQ(readUiPref("ui.mobileAppNoticeShown"), "1");
   shell_.dialogs.top()->close("mobileAppNoticeOpen");
-  test::Await(std::move(first));
+  test::await(std::move(first));
   EXPECT_EQ(desktop_.addresses.join(' '), "https://site/download/#mobile");
-  EXPECT_TRUE(RunMobileNotice("https://site").isReady());
+  EXPECT_TRUE(runMobileNotice("https://site").isReady());
 }
 
 TEST_F(ShellTest, AMobileNoticeThatWasNotShownCanComeLater) {
-  visible_.Complete();
-  EXPECT_TRUE(RunMobileNotice("").isReady());
+  visible_.complete();
+  EXPECT_TRUE(runMobileNotice("").isReady());
   page_shown_ = false;
-  EXPECT_TRUE(RunMobileNotice("https://site").isReady());
+  EXPECT_TRUE(runMobileNotice("https://site").isReady());
   EXPECT_FALSE(readUiPref("ui.mobileAppNoticeShown"));
 }
 

@@ -45,7 +45,7 @@ struct Mirror {
   int steps = 0;
 };
 
-std::vector<TestRow> Rows(const QString& keys) {
+std::vector<TestRow> rowsOf(const QString& keys) {
   std::vector<TestRow> rows;
   for (const QChar key : keys) rows.push_back({key.toLower(), key.isUpper()});
   return rows;
@@ -58,10 +58,10 @@ TEST(ListModel, TakesTheFewestSteps) {
   for (const auto& [keys, steps] : cases) {
     ListModel<TestRow> model;
     Mirror mirror(model);
-    model.SetRows(Rows("abcdef"));
+    model.setRows(rowsOf("abcdef"));
     mirror.steps = 0;
-    model.SetRows(Rows(keys));
-    EXPECT_EQ(mirror.rows, Rows(keys)) << keys;
+    model.setRows(rowsOf(keys));
+    EXPECT_EQ(mirror.rows, rowsOf(keys)) << keys;
     EXPECT_EQ(mirror.steps, steps) << keys;
   }
 }
@@ -74,7 +74,7 @@ TEST(ListModel, AViewFollowsAnyChangeAlsoWithKeysTwice) {
     const unsigned range = round % 50 < 48 ? 20 : 3000;
     std::vector<TestRow> rows(random() % range);
     for (TestRow& row : rows) row = {QString::number(random() % range), int(random() % 2)};
-    model.SetRows(rows);
+    model.setRows(rows);
     ASSERT_EQ(mirror.rows, rows) << round;
     ASSERT_EQ(model.rows(), rows) << round;
   }

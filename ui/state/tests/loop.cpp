@@ -16,7 +16,7 @@ QStringList allowed_warnings = {
     "stopAnimationDriver: driver is not running",  // Qt's own, when two animations end at once.
 };
 
-void FailOnWarning(QtMsgType type, const QMessageLogContext&, const QString& message) {
+void failOnWarning(QtMsgType type, const QMessageLogContext&, const QString& message) {
   if (type == QtDebugMsg || type == QtInfoMsg) {
     fprintf(stderr, "%s\n", qUtf8Printable(message));
     return;
@@ -29,9 +29,9 @@ void FailOnWarning(QtMsgType type, const QMessageLogContext&, const QString& mes
 }
 
 class StrictWarnings : public testing::Environment {
-  void SetUp() override { qInstallMessageHandler(FailOnWarning); }
+  void SetUp() override { qInstallMessageHandler(failOnWarning); }
   void TearDown() override {
-    Settle();
+    settle();
     qInstallMessageHandler(nullptr);
   }
 };
@@ -40,7 +40,7 @@ class StrictWarnings : public testing::Environment {
 
 }  // namespace
 
-void Settle() {
+void settle() {
   // Each round runs one more link of a chain of flows that wake each other.
   for (int round = 0; round < 32; ++round) {
     QCoreApplication::processEvents();

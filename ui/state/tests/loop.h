@@ -10,11 +10,11 @@
 namespace test {
 
 // Runs what has been posted, and what that posts. Waits for no worker and no timer.
-void Settle();
+void settle();
 
 // Runs the loop until the task has ended. Gives its result or throws its error.
 template <class T>
-T Await(ui::Task<T> task, std::chrono::milliseconds timeout = std::chrono::seconds(60)) {
+T await(ui::Task<T> task, std::chrono::milliseconds timeout = std::chrono::seconds(60)) {
   if (!RunUntil([&] { return task.isReady(); }, timeout)) {
     throw std::runtime_error("The task did not end in time.");
   }

@@ -6,15 +6,15 @@
 
 namespace test {
 
-void ManualClock::Advance(Duration time) {
+void ManualClock::advance(Duration time) {
   const Duration end = elapsed_ + time;
-  Settle();
+  settle();
   while (!due_.empty() && due_.begin()->first <= end) {
     const auto next = due_.extract(due_.begin());
     elapsed_ = std::max(elapsed_, next.key());
     if (const auto fire = next.mapped().lock()) {
       (*fire)();
-      Settle();
+      settle();
     }
   }
   elapsed_ = end;
@@ -25,7 +25,7 @@ int ManualClock::pending() const {
       std::ranges::count_if(due_, [](const auto& entry) { return !entry.second.expired(); }));
 }
 
-std::shared_ptr<void> ManualClock::Schedule(Duration delay, std::function<void()> fire) {
+std::shared_ptr<void> ManualClock::schedule(Duration delay, std::function<void()> fire) {
   auto shared = std::make_shared<std::function<void()>>(std::move(fire));
   due_.emplace(elapsed_ + delay, shared);
   return shared;

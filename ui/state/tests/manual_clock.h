@@ -11,16 +11,16 @@ class ManualClock final : public ui::Clock {
  public:
   using Duration = ui::Duration;
 
-  std::chrono::system_clock::time_point Now() const override { return start_ + elapsed_; }
-  Duration Elapsed() const override { return elapsed_; }
+  std::chrono::system_clock::time_point now() const override { return start_ + elapsed_; }
+  Duration elapsed() const override { return elapsed_; }
 
   // Fires what falls due, in order, and lets the flows that this wakes run up to their next wait.
   // It doesn't wait for workers: first wait until the timer that the test means is pending().
-  void Advance(Duration time);
+  void advance(Duration time);
   int pending() const;
 
  private:
-  std::shared_ptr<void> Schedule(Duration delay, std::function<void()> fire) override;
+  std::shared_ptr<void> schedule(Duration delay, std::function<void()> fire) override;
 
   const std::chrono::system_clock::time_point start_ = std::chrono::system_clock::now();
   Duration elapsed_{0};

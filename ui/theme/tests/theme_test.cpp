@@ -30,11 +30,11 @@ TEST(Theme, FollowsTheSystemOnlyWhenAskedAndCanTurnBackMidway) {
   Value<ThemeMode> mode(ThemeMode::light);
   Value<bool> system_is_dark(false);
   const Theme theme(kBrand, mode, system_is_dark);
-  system_is_dark.Set(true);
+  system_is_dark.set(true);
   EXPECT_FALSE(theme.changing());
-  mode.Set(ThemeMode::system);
+  mode.set(ThemeMode::system);
   ASSERT_TRUE(test::RunUntil([&] { return theme.dark(); }));
-  system_is_dark.Set(false);
+  system_is_dark.set(false);
   ASSERT_TRUE(test::RunUntil([&] { return !theme.changing(); }));
   EXPECT_EQ(theme.canvas().name(), "#f6f7f9");
 }

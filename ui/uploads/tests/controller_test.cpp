@@ -18,19 +18,19 @@ using namespace std::chrono_literals;
 using namespace ui;
 using testing::ElementsAre;
 
-QString Q(const std::string& text) { return QString::fromStdString(text); }
+QString q(const std::string& text) { return QString::fromStdString(text); }
 
 class Uploads : public testing::Test {
  protected:
-  UploadItem Item(const char* name) {
+  UploadItem itemNamed(const char* name) {
     const UploadItemPtr item = uploads_.state().find(QString("Work/") + name);
     if (!item) throw std::runtime_error(std::string("no row for ") + name);
     return *item;
   }
-  void Answer(int code) {
-    agent_.on_send = [code](const JsonObject&) { return Ready(Reply(code)); };
+  void answer(int code) {
+    agent_.onSend = [code](const JsonObject&) { return readyTask(reply(code)); };
   }
-  void Tick() { clock_.Advance(200ms); }
+  void tick() { clock_.advance(200ms); }
 
   const AppLocalizations texts_ = lookupAppLocalizations(Locale{"en"});
   ManualClock clock_;
@@ -39,28 +39,28 @@ class Uploads : public testing::Test {
   std::optional<bool> mounted_ = true;
   bool fskit_ = false;
   std::function<Task<UploadsController::RecoveredCopies>()> find_recovered_ = [] {
-    return Ready(UploadsController::RecoveredCopies());
+    return readyTask(UploadsController::RecoveredCopies());
   };
   UploadsController uploads_{
       {clock_, service_, &agent_, [this](const UploadItem&) { return mounted_; },
-       [this] { return Ready(fskit_); }, [this](QStringList) { return find_recovered_(); }}};
+       [this] { return readyTask(fskit_); }, [this](QStringList) { return find_recovered_(); }}};
 };
 
 TEST_F(Uploads, ARowWaitsRunsAndIsShownOnceMoreWhenItHasFinished) {
-  service_.Begin("a");
-  EXPECT_EQ(Item("a").status, UploadStatus::waiting);
-  service_.Progress("a", 5, 10);
-  service_.About(
+  service_.begin("a");
+  EXPECT_EQ(itemNamed("a").status, UploadStatus::waiting);
+  service_.progress("a", 5, 10);
+  service_.about(
       "a",
       JsonOf({{"method", "upload"}, {"status", "uploading"}, {"sent", 7.9}, {"total", "text"}}));
-  service_.About("a", JsonOf({{"method", "error"}, {"op", "readdir"}}));
-  EXPECT_EQ(Item("a").sent, 0);
-  Tick();
-  EXPECT_EQ(uploadProgress(Item("a")), 0.7);
-  service_.Finish("a");
-  Tick();
-  EXPECT_TRUE(Item("a").finishedAt);
-  Tick();
+  service_.about("a", JsonOf({{"method", "error"}, {"op", "readdir"}}));
+  EXPECT_EQ(itemNamed("a").sent, 0);
+  tick();
+  EXPECT_EQ(uploadProgress(itemNamed("a")), 0.7);
+  service_.finish("a");
+  tick();
+  EXPECT_TRUE(itemNamed("a").finishedAt);
+  tick();
   EXPECT_TRUE(uploads_.state().items.empty());
   EXPECT_EQ(clock_.pending(), 0);
 }
@@ -68,40 +68,40 @@ TEST_F(Uploads, ARowWaitsRunsAndIsShownOnceMoreWhenItHasFinished) {
 TEST_F(Uploads, FinishedRowsLeaveWhileFilesKeepComingAndFewStatesArePublished) {
   int publications = 0;
   size_t most_rows = 0;
-  uploads_.Watch(&uploads_, [&] {
+  uploads_.watch(&uploads_, [&] {
     ++publications;
     most_rows = std::max(most_rows, uploads_.state().items.size());
   });
   for (int file = 0; file < 1000; ++file) {  // 100 a second
-    service_.Begin(std::to_string(file));
-    service_.Finish(std::to_string(file));
-    clock_.Advance(10ms);
+    service_.begin(std::to_string(file));
+    service_.finish(std::to_string(file));
+    clock_.advance(10ms);
   }
-  clock_.Advance(400ms);
+  clock_.advance(400ms);
   EXPECT_LE(publications, 53);
   EXPECT_LE(most_rows, 21u);
   EXPECT_TRUE(uploads_.state().items.empty());
 }
 
 TEST_F(Uploads, AnErrorAfterTheFinishWasPublishedKeepsTheRow) {
-  service_.Begin("a");
-  service_.Finish("a");
-  Tick();
-  service_.About("a", JsonOf({{"method", "error"}, {"op", "upload"}, {"protmsg", "No room"}}));
-  clock_.Advance(1s);
-  EXPECT_EQ(uploadFailureText(texts_, Item("a")).headline, "No room");
+  service_.begin("a");
+  service_.finish("a");
+  tick();
+  service_.about("a", JsonOf({{"method", "error"}, {"op", "upload"}, {"protmsg", "No room"}}));
+  clock_.advance(1s);
+  EXPECT_EQ(uploadFailureText(texts_, itemNamed("a")).headline, "No room");
   EXPECT_EQ(uploads_.state().failedUploadsOn("", "/volumes/work_ann/"), 1);
   EXPECT_EQ(uploads_.state().failedUploadsOn("Work", ""), 1);
   EXPECT_EQ(uploads_.state().failedUploadsOn("Other", "/Volumes/Other"), 0);
 }
 
 TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
-  service_.Fail("failed");
-  service_.Begin("waiting");
+  service_.fail("failed");
+  service_.begin("waiting");
   service_.mount = "/Volumes/Other";
-  service_.Begin("elsewhere");
-  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
-  Tick();
+  service_.begin("elsewhere");
+  service_.send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  tick();
   EXPECT_THAT(uploads_.state().byKey.keys(),
               testing::UnorderedElementsAre("Work/failed", "Work/elsewhere"));
 }
@@ -109,34 +109,34 @@ TEST_F(Uploads, OnlyFailedRowsOutliveTheirDrive) {
 // The service that knew of them has died and is back, or its drive could not be mounted again.
 TEST_F(Uploads, NoneUnderWayOutlivesItsService) {
   for (const bool mounted_again : {true, false}) {
-    service_.Fail("failed");
-    service_.Progress("a", 1, 2);
+    service_.fail("failed");
+    service_.progress("a", 1, 2);
     const auto news = [&](const char* method, int code) {
       return JsonOf({{"method", method}, {"drive", UploadEvents::kMount}, {"ret_code", code}});
     };
-    service_.Send(news("connected", -5));
-    Tick();
+    service_.send(news("connected", -5));
+    tick();
     EXPECT_EQ(uploads_.state().activeCount(), 1);
     if (mounted_again) {
-      service_.Send(news("connected", 0));
+      service_.send(news("connected", 0));
     } else {
       uploads_.endMount(JsonOf({{"cmd", "fs_event"}, {"data", news("disconnected", 0)}}));
     }
-    Tick();
+    tick();
     EXPECT_THAT(uploads_.state().byKey.keys(), ElementsAre("Work/failed")) << mounted_again;
   }
 }
 
 TEST_F(Uploads, ASaveEndsWithItsDriveButNotWithAnotherCommandsFailure) {
-  service_.Fail("a");
-  service_.Save("a", "begin", "/home/a");
-  Answer(-1);
-  Await(uploads_.retry({"Work/a"}));
-  EXPECT_TRUE(Item("a").saving);
-  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
-  Tick();
-  EXPECT_FALSE(Item("a").saving);
-  EXPECT_EQ(Item("a").failedAction, UploadAction::saveAs);
+  service_.fail("a");
+  service_.save("a", "begin", "/home/a");
+  answer(-1);
+  await(uploads_.retry({"Work/a"}));
+  EXPECT_TRUE(itemNamed("a").saving);
+  service_.send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  tick();
+  EXPECT_FALSE(itemNamed("a").saving);
+  EXPECT_EQ(itemNamed("a").failedAction, UploadAction::saveAs);
 }
 
 TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
@@ -149,54 +149,54 @@ TEST_F(Uploads, ARefusedRetryEndsInTheRecoveryFolderOrAsAFailure) {
                {3005, true, true, UploadRecovery::none},   {-1, true, false, UploadRecovery::none}};
   for (const auto& [code, kept, fskit, recovery] : cases) {
     SCOPED_TRACE(testing::Message() << code << kept << fskit);
-    service_.Fail("a");
-    Answer(code);
+    service_.fail("a");
+    answer(code);
     UploadsController::RecoveredCopies copies;
     if (kept) copies["Work/a"] = "/kept/a";
-    find_recovered_ = [copies] { return Ready(copies); };
+    find_recovered_ = [copies] { return readyTask(copies); };
     fskit_ = fskit;
-    Await(uploads_.retry({"Work/a"}));
-    EXPECT_EQ(Item("a").recovery, recovery);
-    EXPECT_EQ(Item("a").failedAction.has_value(), recovery == UploadRecovery::none);
+    await(uploads_.retry({"Work/a"}));
+    EXPECT_EQ(itemNamed("a").recovery, recovery);
+    EXPECT_EQ(itemNamed("a").failedAction.has_value(), recovery == UploadRecovery::none);
     EXPECT_EQ(uploads_.state().commandError.has_value(), recovery == UploadRecovery::none);
-    EXPECT_FALSE(Item("a").busy);
+    EXPECT_FALSE(itemNamed("a").busy);
   }
 }
 
 TEST_F(Uploads, WhatAnUnmountHasKeptNoLongerCountsAsUnsent) {
   const Completer<UploadsController::RecoveredCopies> found;
-  find_recovered_ = [&] { return found.Wait(); };
-  for (const char* name : {"kept", "not kept", "saved again"}) service_.Fail(name);
-  service_.Send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
-  service_.Fail("saved again");
-  found.Complete({{"Work/kept", "/kept/kept"}, {"Work/saved again", "/kept/saved again"}});
-  Settle();
-  Tick();
-  EXPECT_EQ(Item("kept").recoveredPath, "/kept/kept");
+  find_recovered_ = [&] { return found.wait(); };
+  for (const char* name : {"kept", "not kept", "saved again"}) service_.fail(name);
+  service_.send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  service_.fail("saved again");
+  found.complete({{"Work/kept", "/kept/kept"}, {"Work/saved again", "/kept/saved again"}});
+  settle();
+  tick();
+  EXPECT_EQ(itemNamed("kept").recoveredPath, "/kept/kept");
   EXPECT_EQ(uploads_.state().failedUploadsOn("Work", ""), 2);
 }
 
 TEST_F(Uploads, ALateAnswerLeavesANewUploadOfTheFileAlone) {
   for (const int code : {0, -1}) {
-    const Completer<IpcEnvelope> reply;
-    agent_.on_send = [&](const JsonObject&) { return reply.Wait(); };
-    service_.Fail("a");
+    const Completer<IpcEnvelope> late;
+    agent_.onSend = [&](const JsonObject&) { return late.wait(); };
+    service_.fail("a");
     Task<> cancel = uploads_.cancel({"Work/a"});
-    Await(uploads_.retry({"Work/a"}));  // It is busy.
-    service_.Begin("a");
-    reply.Complete(Reply(code));
-    Await(std::move(cancel));
-    EXPECT_EQ(Item("a").status, UploadStatus::waiting);
-    EXPECT_FALSE(Item("a").failedAction);
+    await(uploads_.retry({"Work/a"}));  // It is busy.
+    service_.begin("a");
+    late.complete(reply(code));
+    await(std::move(cancel));
+    EXPECT_EQ(itemNamed("a").status, UploadStatus::waiting);
+    EXPECT_FALSE(itemNamed("a").failedAction);
   }
   EXPECT_EQ(agent_.sent.size(), 2u);
 }
 
 TEST_F(Uploads, CancellingSparesAFileThatWasSavedAgainWhileTheUserWasAsked) {
-  service_.Fail("again");
-  service_.Fail("old");
-  service_.Begin("again");
-  Await(uploads_.cancel({"Work/again", "Work/old"}));
+  service_.fail("again");
+  service_.fail("old");
+  service_.begin("again");
+  await(uploads_.cancel({"Work/again", "Work/old"}));
   ASSERT_EQ(agent_.sent.size(), 1u);
   EXPECT_EQ(agent_.sent[0].TextAt("data/id"), "old");
   EXPECT_THAT(uploads_.state().byKey.keys(), ElementsAre("Work/again"));
@@ -204,17 +204,17 @@ TEST_F(Uploads, CancellingSparesAFileThatWasSavedAgainWhileTheUserWasAsked) {
 }
 
 TEST_F(Uploads, ABatchStopsWhenTheServiceHasBeenRestarted) {
-  const Completer<IpcEnvelope> reply;
-  agent_.on_send = [&](const JsonObject&) { return reply.Wait(); };
-  service_.Fail("a");
-  service_.Fail("b");
+  const Completer<IpcEnvelope> late;
+  agent_.onSend = [&](const JsonObject&) { return late.wait(); };
+  service_.fail("a");
+  service_.fail("b");
   Task<> batch = uploads_.retry({"Work/a", "Work/b"});
   EXPECT_EQ(uploads_.state().batchTotal, 2);
   uploads_.reset();
-  service_.Fail("b");
-  reply.Complete(Reply(0));
-  Await(std::move(batch));
-  Tick();
+  service_.fail("b");
+  late.complete(reply(0));
+  await(std::move(batch));
+  tick();
   EXPECT_EQ(agent_.sent.size(), 1u);
   EXPECT_EQ(uploads_.state().batchTotal + uploads_.state().batchDone, 0);
 }
@@ -222,18 +222,18 @@ TEST_F(Uploads, ABatchStopsWhenTheServiceHasBeenRestarted) {
 TEST_F(Uploads, SavingManyTakesNamesThatNeitherTheFolderNorTheBatchHas) {
   const TempDir folder;
   WriteFile(folder / "Work/a.txt", "mine");
-  for (const char* name : {"a.txt", "a (1).txt", "../../up.txt"}) service_.Fail(name);
-  Await(uploads_.saveToFolder(Q(folder.path()),
+  for (const char* name : {"a.txt", "a (1).txt", "../../up.txt"}) service_.fail(name);
+  await(uploads_.saveToFolder(q(folder.path()),
                               {"Work/a.txt", "Work/a (1).txt", "Work/../../up.txt"}));
   std::vector<std::string> targets;
   for (const JsonObject& sent : agent_.sent) targets.push_back(sent.TextAt("data/target_path"));
   EXPECT_THAT(targets, ElementsAre(folder / "Work/a (1).txt", folder / "Work/a (2).txt",
                                    folder / "Work/up.txt"));
 
-  Await(uploads_.saveToFolder("", {"Work/a.txt"}));
+  await(uploads_.saveToFolder("", {"Work/a.txt"}));
   EXPECT_EQ(uploads_.state().commandError, UploadCommandError{.skipped = 1});
   mounted_ = false;
-  Await(uploads_.saveToFolder("", {"Work/a.txt"}));
+  await(uploads_.saveToFolder("", {"Work/a.txt"}));
   EXPECT_EQ(uploads_.state().commandError, UploadCommandError{.saveNeedsMount = 1});
   EXPECT_EQ(agent_.sent.size(), 3u);
 }
@@ -244,45 +244,45 @@ TEST_F(Uploads, UnderFSKitASaveIsACopyThatNeverLandsOnTheDriveOrCutsAFile) {
   WriteFile(disk / "drive/a", "unsent");
   WriteFile(disk / "old", "old");
   std::filesystem::create_symlink("drive", disk / "link");
-  service_.Fail("a");
-  service_.Fail("gone");
+  service_.fail("a");
+  service_.fail("gone");
   fskit_ = true;
   const std::pair<const char*, std::string> refused[] = {
       {"a", disk / "link/a"}, {"a", "relative"}, {"gone", disk / "old"}};
   for (const auto& [name, target] : refused) {
-    Await(uploads_.saveOne(QString("Work/") + name, Q(target)));
-    EXPECT_EQ(Item(name).failedAction, UploadAction::saveAs) << target;
-    EXPECT_FALSE(Item(name).saving);
+    await(uploads_.saveOne(QString("Work/") + name, q(target)));
+    EXPECT_EQ(itemNamed(name).failedAction, UploadAction::saveAs) << target;
+    EXPECT_FALSE(itemNamed(name).saving);
   }
   EXPECT_EQ(ReadFile(disk / "old"), "old");
-  Await(uploads_.saveToFolder(Q(disk / "drive"), {"Work/a"}));
+  await(uploads_.saveToFolder(q(disk / "drive"), {"Work/a"}));
   EXPECT_FALSE(Exists(disk / "drive/Work"));
-  Await(uploads_.saveOne("Work/a", Q(disk / "old")));
+  await(uploads_.saveOne("Work/a", q(disk / "old")));
   EXPECT_EQ(ReadFile(disk / "old"), "unsent");
-  EXPECT_EQ(Item("a").savedPath, Q(disk / "old"));
+  EXPECT_EQ(itemNamed("a").savedPath, q(disk / "old"));
   EXPECT_EQ(Shell("ls -A " + disk.path()).output, "drive\nlink\nold\n");
 }
 
 TEST_F(Uploads, ASaveThatFailsAfterItsFinishIsNotSaved) {
-  service_.Fail("a");
-  service_.Save("a", "begin", "/home/a");
-  service_.Save("a", "finished", "/home/a");
-  service_.Send(JsonOf({{"method", "error"},
+  service_.fail("a");
+  service_.save("a", "begin", "/home/a");
+  service_.save("a", "finished", "/home/a");
+  service_.send(JsonOf({{"method", "error"},
                         {"op", "upload"},
                         {"origin_path", "Work/a"},
                         {"target_path", "/home/a"}}));
-  Tick();
-  EXPECT_EQ(Item("a").savedPath, "");
-  EXPECT_EQ(Item("a").failedAction, UploadAction::saveAs);
-  EXPECT_EQ(Item("a").path, "/Volumes/Work_ann/a");
+  tick();
+  EXPECT_EQ(itemNamed("a").savedPath, "");
+  EXPECT_EQ(itemNamed("a").failedAction, UploadAction::saveAs);
+  EXPECT_EQ(itemNamed("a").path, "/Volumes/Work_ann/a");
 }
 
 TEST_F(Uploads, AFailedUploadIsToldOnce) {
   QStringList told;
   QObject::connect(&uploads_, &UploadsController::uploadFailed,
                    [&](const QString& name) { told << name; });
-  for (const char* name : {"a", "docs/b"}) service_.Fail(name);
-  service_.About("docs/b", JsonOf({{"method", "error"}, {"op", "upload"}}));
+  for (const char* name : {"a", "docs/b"}) service_.fail(name);
+  service_.about("docs/b", JsonOf({{"method", "error"}, {"op", "upload"}}));
   EXPECT_THAT(told, ElementsAre("a", "b"));
 }
 
@@ -290,9 +290,9 @@ TEST_F(Uploads, OnlyALateRefusalOfADeleteOrRenameIsTold) {
   QStringList told;
   QObject::connect(&uploads_, &UploadsController::changeFailed,
                    [&](const QString& name) { told << name; });
-  service_.About("docs/told by rm", JsonOf({{"method", "error"}, {"op", "delete"}}));
-  service_.About("docs/a", JsonOf({{"method", "error"}, {"op", "delete"}, {"late", true}}));
-  service_.About("b", JsonOf({{"method", "error"}, {"op", "rename"}, {"late", true}}));
+  service_.about("docs/told by rm", JsonOf({{"method", "error"}, {"op", "delete"}}));
+  service_.about("docs/a", JsonOf({{"method", "error"}, {"op", "delete"}, {"late", true}}));
+  service_.about("b", JsonOf({{"method", "error"}, {"op", "rename"}, {"late", true}}));
   EXPECT_THAT(told, ElementsAre("a", "b"));
   EXPECT_TRUE(uploads_.state().items.empty());
 }
@@ -302,7 +302,7 @@ TEST_F(Uploads, AStaleItemIsToldByItsName) {
   QObject::connect(&uploads_, &UploadsController::itemStale,
                    [&](const QString& name) { told << name; });
   for (const char* path : {"docs/report.txt", "", "x\\last"}) {
-    service_.Send(JsonOf({{"method", "stale_item"}, {"path", path}}));
+    service_.send(JsonOf({{"method", "stale_item"}, {"path", path}}));
   }
   EXPECT_THAT(told, ElementsAre("report.txt", "last"));
 }

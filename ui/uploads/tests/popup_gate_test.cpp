@@ -20,72 +20,72 @@ class PopupGate : public testing::Test {
     WriteFile(folder_ / "popup", "#!/bin/sh\nexec sleep 600\n");
     Shell("chmod +x " + folder_ / "popup");
   }
-  void Tick() { clock_.Advance(400ms); }
-  bool HasEnded() { return started_.back()->WaitUntilEnded(30s); }
+  void tick() { clock_.advance(400ms); }
+  bool hasEnded() { return started_.back()->WaitUntilEnded(30s); }
 
   const TempDir folder_;
   ManualClock clock_;
   UploadEvents service_;
   FakeAgentChannel agent_;
   UploadsController uploads_{{clock_, service_, &agent_, [](const UploadItem&) { return true; }}};
-  Value<AsyncValue<bool>> wanted_{AsyncValue<bool>::Data(true)};
+  Value<AsyncValue<bool>> wanted_{AsyncValue<bool>::data(true)};
   int reloads_ = 0;
   Completer<bool> allowed_;
   std::vector<std::shared_ptr<platform::ChildProcess>> started_;
   UploadPopupGate gate_{
-      {uploads_, wanted_, [this] { ++reloads_; }, [this] { return allowed_.Wait(); },
+      {uploads_, wanted_, [this] { ++reloads_; }, [this] { return allowed_.wait(); },
        [this] { return started_.emplace_back(spawnUploadPopupProcess(folder_ / "popup")); }}};
 };
 
 TEST_F(PopupGate, OneStartsForEachRunAndEndsWithTheSetting) {
-  allowed_.Complete(true);
+  allowed_.complete(true);
   for (const size_t run : {1, 2}) {
     for (const char* name : {"a", "b"}) {
-      service_.Begin(name);
-      Tick();
+      service_.begin(name);
+      tick();
     }
-    service_.Finish("a");
-    service_.Finish("b");
-    Tick();
+    service_.finish("a");
+    service_.finish("b");
+    tick();
     EXPECT_EQ(started_.size(), run);
   }
   EXPECT_TRUE(started_.front()->WaitUntilEnded(30s));
-  wanted_.Set(AsyncValue<bool>::Data(false));
-  EXPECT_TRUE(HasEnded());
+  wanted_.set(AsyncValue<bool>::data(false));
+  EXPECT_TRUE(hasEnded());
 }
 
 TEST_F(PopupGate, ItEndsWhenTheFailuresThatItShowsWereCancelledHere) {
-  allowed_.Complete(true);
-  service_.Fail("failed");
-  service_.Begin("running");
-  Tick();
-  Await(uploads_.cancel({"Work/failed"}));
+  allowed_.complete(true);
+  service_.fail("failed");
+  service_.begin("running");
+  tick();
+  await(uploads_.cancel({"Work/failed"}));
   EXPECT_FALSE(started_.back()->WaitUntilEnded(50ms));
-  service_.Finish("running");
-  Tick();
-  EXPECT_TRUE(HasEnded());
+  service_.finish("running");
+  tick();
+  EXPECT_TRUE(hasEnded());
 }
 
 TEST_F(PopupGate, NoneStartsUnderFSKit) {
-  allowed_.Complete(false);
-  service_.Begin("a");
-  Tick();
+  allowed_.complete(false);
+  service_.begin("a");
+  tick();
   EXPECT_TRUE(started_.empty());
 }
 
 TEST_F(PopupGate, NoneStartsWhenTheSettingGoesOffMeanwhile) {
-  service_.Begin("a");
-  wanted_.Set(AsyncValue<bool>::Data(false));
-  allowed_.Complete(true);
-  Tick();
+  service_.begin("a");
+  wanted_.set(AsyncValue<bool>::data(false));
+  allowed_.complete(true);
+  tick();
   EXPECT_TRUE(started_.empty());
 }
 
 TEST_F(PopupGate, SettingsThatCouldNotBeReadAreAskedForOnce) {
-  wanted_.Set(AsyncValue<bool>::Failure(std::make_exception_ptr(std::runtime_error("no agent"))));
-  service_.Begin("a");
-  service_.Begin("b");
-  Tick();
+  wanted_.set(AsyncValue<bool>::failure(std::make_exception_ptr(std::runtime_error("no agent"))));
+  service_.begin("a");
+  service_.begin("b");
+  tick();
   EXPECT_EQ(reloads_, 1);
 }
 

@@ -20,28 +20,28 @@ using testing::HasSubstr;
 
 class Recovered : public testing::Test {
  protected:
-  void Journal(const std::string& batch, const std::string& line) {
+  void journal(const std::string& batch, const std::string& line) {
     const std::string path = root_ / ("Work/" + batch + "/kept.jsonl");
     WriteFile(path, (Exists(path) ? ReadFile(path) : "") + line + "\n");
   }
-  void Keep(const std::string& batch, const std::string& name) {
+  void keep(const std::string& batch, const std::string& name) {
     WriteFile(root_ / ("Work/" + batch + "/" + name), "unsent");
-    Journal(batch,
+    journal(batch,
             JsonOf({{"event", "kept"}, {"path", "/" + name}, {"file", name}, {"drive", "Work"}})
                 .ToText());
   }
-  void Show() {
+  void show() {
     host_.emplace(RecoveredUploadsHost::Needs{root(), l10n_, dialogs_, desktop_, active_, recheck_,
                                               signed_in_});
   }
-  std::vector<std::string> AwaitDialog() {
-    if (!RunUntil([&] { return dialogs_.top_alert(); })) return {};
+  std::vector<std::string> awaitDialog() {
+    if (!RunUntil([&] { return dialogs_.topAlert(); })) return {};
     std::vector<std::string> paragraphs;
-    for (const AlertText& text : dialogs_.top_alert()->alert().texts)
+    for (const AlertText& text : dialogs_.topAlert()->alert().texts)
       paragraphs.push_back(text.text.toStdString());
     return paragraphs;
   }
-  bool AwaitSeen(const std::string& batch) {
+  bool awaitSeen(const std::string& batch) {
     return RunUntil([&] { return Exists(root_ / ("Work/" + batch + "/.seen")); });
   }
   QString root() const { return QString::fromStdString(root_.path()); }
@@ -57,12 +57,12 @@ class Recovered : public testing::Test {
 };
 
 TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
-  Journal("1", R"({"event":"server","server":"left"})");
+  journal("1", R"({"event":"server","server":"left"})");
   EXPECT_FALSE(scanRecoveredUploads(root()));
-  Journal("2", "cut of");
-  Keep("2", "a");
-  Show();
-  EXPECT_THAT(AwaitDialog(),
+  journal("2", "cut of");
+  keep("2", "a");
+  show();
+  EXPECT_THAT(awaitDialog(),
               ElementsAre(HasSubstr("before 1 file"), HasSubstr("For 1, a cut-off")));
   dialogs_.top()->close("recoveredUploads.open");
   EXPECT_TRUE(RunUntil([&] { return desktop_.opened == QStringList(root()); }));
@@ -70,61 +70,61 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
 }
 
 TEST_F(Recovered, TheFolderIsNamedWhereNoProgramOpensIt) {
-  Keep("1", "a");
+  keep("1", "a");
   desktop_.opens = false;
-  Show();
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  show();
+  ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   dialogs_.top()->close("recoveredUploads.open");
-  EXPECT_THAT(AwaitDialog(), ElementsAre(root_.path()));
+  EXPECT_THAT(awaitDialog(), ElementsAre(root_.path()));
 }
 
 TEST_F(Recovered, WhatIsKeptWhileTheDialogIsOpenOrLaterIsToldToo) {
-  Keep("1", "a");
-  Show();
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
-  Keep("1", "b");
+  keep("1", "a");
+  show();
+  ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  keep("1", "b");
   EXPECT_TRUE(RunUntil(
-      [&] { return dialogs_.top_alert()->alert().texts.at(0).text.contains("before 2 file"); }));
+      [&] { return dialogs_.topAlert()->alert().texts.at(0).text.contains("before 2 file"); }));
   EXPECT_EQ(dialogs_.state().size(), 1);
-  Keep("1", "c");
+  keep("1", "c");
   dialogs_.top()->dismiss();
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 3 file")));
+  ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 3 file")));
   dialogs_.top()->dismiss();
-  ASSERT_TRUE(AwaitSeen("1"));
+  ASSERT_TRUE(awaitSeen("1"));
 
-  Journal("2", R"({"event":"not_kept","path":"/c"})");
-  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
+  journal("2", R"({"event":"not_kept","path":"/c"})");
+  EXPECT_THAT(awaitDialog(), ElementsAre(HasSubstr("1 could not be kept")));
 }
 
 TEST_F(Recovered, ABatchThatCannotBeMarkedIsToldOnceAllTheSame) {
-  Keep("1", "a");
+  keep("1", "a");
   std::filesystem::create_symlink("no folder/file", root_ / "Work/1/.seen");
-  Show();
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  show();
+  ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   dialogs_.top()->dismiss();
-  EXPECT_FALSE(RunUntil([&] { return dialogs_.top_alert(); }, 300ms));
+  EXPECT_FALSE(RunUntil([&] { return dialogs_.topAlert(); }, 300ms));
 }
 
 TEST_F(Recovered, AFileWhoseCopyEndsAfterItsBatchWasToldIsToldToo) {
-  Show();
-  Settle();
-  Keep("1", "a");
-  ASSERT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 1 file")));
+  show();
+  settle();
+  keep("1", "a");
+  ASSERT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 1 file")));
   dialogs_.top()->dismiss();
-  ASSERT_TRUE(AwaitSeen("1"));
-  EXPECT_FALSE(RunUntil([&] { return dialogs_.top_alert(); }, 300ms));
-  Journal("1", R"({"event":"kept","path":"/long copy","file":"long copy","drive":"Work"})");
+  ASSERT_TRUE(awaitSeen("1"));
+  EXPECT_FALSE(RunUntil([&] { return dialogs_.topAlert(); }, 300ms));
+  journal("1", R"({"event":"kept","path":"/long copy","file":"long copy","drive":"Work"})");
   std::filesystem::remove(root_ / "Work/1/.seen");
-  EXPECT_THAT(AwaitDialog(), ElementsAre(HasSubstr("before 2 file")));
+  EXPECT_THAT(awaitDialog(), ElementsAre(HasSubstr("before 2 file")));
 }
 
 TEST_F(Recovered, TheNewestCopyThatIsStillThereIsFound) {
-  for (const char* batch : {"1", "2", "3"}) Keep(batch, "docs/a");
-  Journal("4", R"({"event":"kept","path":"/docs/a","file":"kept.jsonl","drive":"Other"})");
+  for (const char* batch : {"1", "2", "3"}) keep(batch, "docs/a");
+  journal("4", R"({"event":"kept","path":"/docs/a","file":"kept.jsonl","drive":"Other"})");
   std::filesystem::remove(root_ / "Work/3/docs/a");
-  Keep("1", "b");
-  Keep("1", "saved again");
-  Journal("2", R"({"event":"not_kept","path":"/saved again"})");
+  keep("1", "b");
+  keep("1", "saved again");
+  journal("2", R"({"event":"not_kept","path":"/saved again"})");
   const QHash<QString, QString> copies =
       findRecoveredUploads(root(), {"Work/docs/a", "Work/b", "Work/saved again", "Work/docs/b",
                                     "Work", "/docs/a", "Other/docs/a"});

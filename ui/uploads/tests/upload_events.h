@@ -9,37 +9,37 @@ class UploadEvents : public FakeFsChannel {
  public:
   static constexpr char kMount[] = "/Volumes/Work_ann";
 
-  void Send(JsonObject data) { Publish(JsonOf({{"cmd", "fs_event"}, {"data", data}})); }
-  void About(const std::string& name, JsonObject data) {
+  void send(JsonObject data) { publish(JsonOf({{"cmd", "fs_event"}, {"data", data}})); }
+  void about(const std::string& name, JsonObject data) {
     data.Insert("origin_path", "Work/" + name);
     data.Insert("path", mount + "/" + name);
     data.Insert("id", name);
     data.Insert("mount_point", mount);
-    Send(data);
+    send(data);
   }
 
-  void Begin(const std::string& name) {
-    About(name, JsonOf({{"method", "upload"}, {"status", "begin"}, {"drive_label", "Work"}}));
+  void begin(const std::string& name) {
+    about(name, JsonOf({{"method", "upload"}, {"status", "begin"}, {"drive_label", "Work"}}));
   }
-  void Progress(const std::string& name, long long sent, long long total) {
-    About(name, JsonOf({{"method", "upload"},
+  void progress(const std::string& name, long long sent, long long total) {
+    about(name, JsonOf({{"method", "upload"},
                         {"status", "uploading"},
                         {"sent", sent},
                         {"total", total},
                         {"speed", 2.5e6}}));
   }
-  void Finish(const std::string& name) {
-    About(name, JsonOf({{"method", "upload"}, {"status", "finished"}}));
+  void finish(const std::string& name) {
+    about(name, JsonOf({{"method", "upload"}, {"status", "finished"}}));
   }
-  void Fail(const std::string& name, const std::string& message = "AERROR::FILE_WRITE_FAILED") {
-    Begin(name);
-    Finish(name);
-    About(name,
+  void fail(const std::string& name, const std::string& message = "AERROR::FILE_WRITE_FAILED") {
+    begin(name);
+    finish(name);
+    about(name,
           JsonOf({{"method", "error"}, {"op", "upload"}, {"status", 0}, {"message", message}}));
   }
   // These name the path inside the drive, and neither id nor mount point.
-  void Save(const std::string& name, const char* status, const std::string& target) {
-    Send(JsonOf({{"method", "uploadsave"},
+  void save(const std::string& name, const char* status, const std::string& target) {
+    send(JsonOf({{"method", "uploadsave"},
                  {"status", status},
                  {"origin_path", "Work/" + name},
                  {"path", "/" + name},

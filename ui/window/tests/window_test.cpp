@@ -35,7 +35,7 @@ TEST(ClampToVisible, MovesAWindowOnlyWhenItsTitleBarIsOutOfReach) {
 
 class WindowControlTest : public testing::Test {
  protected:
-  void SetUpWindow(bool hidden) {
+  void setUpWindow(bool hidden) {
     control_.setupTsWindow(window_, "Tessara", hidden, [] { return true; });
   }
 
@@ -49,28 +49,28 @@ class WindowControlTest : public testing::Test {
 
 TEST_F(WindowControlTest, SavesTwoSecondsAfterTheLastChange) {
   writeUiPref("window.x", "nan");
-  SetUpWindow(false);
+  setUpWindow(false);
   ASSERT_TRUE(RunUntil([&] { return window_.isExposed(); }));
   EXPECT_EQ(window_.size(), kMinimumWindowSize);  // The screen is smaller still.
   for (const int width : {1000, 950}) {
     window_.resize(width, 700);
     ASSERT_TRUE(RunUntil([&] { return window_.width() == width; }));
     QCoreApplication::processEvents();
-    clock_.Advance(1999ms);
+    clock_.advance(1999ms);
   }
   EXPECT_FALSE(TsWindowGeometryStore::load());
-  clock_.Advance(1ms);
+  clock_.advance(1ms);
   EXPECT_EQ(TsWindowGeometryStore::load().value_or(WindowGeometry()).width, 950);
 }
 
 TEST_F(WindowControlTest, ATrayStartStaysHiddenForARememberedAccount) {
-  SetUpWindow(true);
+  setUpWindow(true);
   tray_start_.watchTrayStart(sign_in_);
   const Task<> visible = tray_start_.whenVisible();
   for (const auto kind : {SignInKind::Resuming, SignInKind::Success, SignInKind::Ready}) {
-    sign_in_.Set(kind);
+    sign_in_.set(kind);
   }
-  test::Settle();
+  test::settle();
   EXPECT_FALSE(window_.isVisible() || visible.isReady());
 
   window_.show();
@@ -80,8 +80,8 @@ TEST_F(WindowControlTest, ATrayStartStaysHiddenForARememberedAccount) {
 }
 
 TEST_F(WindowControlTest, ATrayStartAppearsWhenTheUserIsNeeded) {
-  SetUpWindow(true);
-  sign_in_.Set(SignInKind::ServiceUnavailable);
+  setUpWindow(true);
+  sign_in_.set(SignInKind::ServiceUnavailable);
   tray_start_.watchTrayStart(sign_in_);
   EXPECT_TRUE(window_.isVisible());
   EXPECT_TRUE(tray_start_.whenVisible().isReady());

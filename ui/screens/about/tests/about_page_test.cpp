@@ -9,7 +9,7 @@ namespace {
 
 const UpdateOffer kOffer{"4.1.0", "4.0.95", "https://d.test/", "https://n.test/", true};
 
-ReleaseNotes FourReleases() {
+ReleaseNotes fourReleases() {
   using enum ReleaseNoteKind;
   return {
       {"4.1.0",
@@ -29,90 +29,90 @@ ReleaseNotes FourReleases() {
 class AboutPageTest : public test::WindowTest {
  protected:
   AboutPageTest() {
-    shell_.signed_in.Set(true);
-    shell_.navigation.Set(NavDestination::about);
+    shell_.signedIn.set(true);
+    shell_.navigation.set(NavDestination::about);
     shell_.pages[NavDestination::about] = Screen("about/AboutPage.qml", [this] {
       return std::make_shared<AboutPageModel>(
           AboutPageModel::Needs{l10n_, desktop_, shell_.dialogs, flavor_, check_, history_});
     });
     shell_.hosts.emplace_back("about/UpdatePopover.qml", [this] {
-      return std::make_shared<UpdateOfferModel>(
-          UpdateOfferHost::Needs{clock_, shell_, l10n_, desktop_, "Tessara", pending_,
-                                 backend_.settings, [] { return Ready(); }, [](const QString&) {}});
+      return std::make_shared<UpdateOfferModel>(UpdateOfferHost::Needs{
+          clock_, shell_, l10n_, desktop_, "Tessara", pending_, backend_.settings,
+          [] { return readyTask(); }, [](const QString&) {}});
     });
   }
 
   test::ScriptedSettings backend_{clock_};
   UpdateCheckResult result_ = UpToDate{"4.0.95"};
   int checks_ = 0;
-  ManualVersionCheck check_{[this] { return ++checks_, Ready(result_); }};
+  ManualVersionCheck check_{[this] { return ++checks_, readyTask(result_); }};
   Completer<ReleaseHistory> fetched_;
-  OnDemand<ReleaseHistory> history_{[this] { return fetched_.Wait(); }};
+  OnDemand<ReleaseHistory> history_{[this] { return fetched_.wait(); }};
   PendingUpdateOffer pending_;
 };
 
 TEST_F(AboutPageTest, ShowsTheCheckAndThreeOfFourReleases) {
-  test::Driver& ui = Open();
-  ui.Wait("about.upToDate");
-  EXPECT_TRUE(ui.Has("about.section.releaseNotes"));
-  fetched_.Complete({FourReleases(), "https://all.test/"});
-  EXPECT_TRUE(ui.Text("about.releaseNote.4.1.0").startsWith("4.1.0\nBETA\n412 · 2026-11-30"));
-  EXPECT_EQ(ui.Keys("about.releaseNote.").size(), 3);
-  Pictures("about", "up-to-date");
+  test::Driver& ui = open();
+  ui.wait("about.upToDate");
+  EXPECT_TRUE(ui.has("about.section.releaseNotes"));
+  fetched_.complete({fourReleases(), "https://all.test/"});
+  EXPECT_TRUE(ui.text("about.releaseNote.4.1.0").startsWith("4.1.0\nBETA\n412 · 2026-11-30"));
+  EXPECT_EQ(ui.keys("about.releaseNote.").size(), 3);
+  pictures("about", "up-to-date");
 
   result_ = kOffer;
-  shell_.navigation.Set(NavDestination::drives);
-  ui.WaitGone("about.page");
-  shell_.navigation.Set(NavDestination::about);
-  ui.Wait("about.upToDate");
-  ui.Click("about.checkUpdate");
-  ui.Wait("about.updateAvailable");
+  shell_.navigation.set(NavDestination::drives);
+  ui.waitGone("about.page");
+  shell_.navigation.set(NavDestination::about);
+  ui.wait("about.upToDate");
+  ui.click("about.checkUpdate");
+  ui.wait("about.updateAvailable");
   EXPECT_EQ(checks_, 2);
-  Pictures("about", "offer");
+  pictures("about", "offer");
   for (const char* key : {"about.download", "about.openSource", "about.releaseNotes.all"})
-    ui.Click(key);
+    ui.click(key);
   EXPECT_EQ(desktop_.addresses.join(' '), "https://d.test/ /license/ https://all.test/");
 
   desktop_.opens = false;  // No browser: the address is told.
   for (const char* key : {"about.download", "about.openSource", "about.releaseNotes.all"}) {
-    ui.Click(key);
-    EXPECT_TRUE(ui.Text("unopenedPlace").contains(desktop_.addresses.last())) << key;
-    ui.Click("unopenedPlace.close");
-    ui.WaitGone("unopenedPlace");
+    ui.click(key);
+    EXPECT_TRUE(ui.text("unopenedPlace").contains(desktop_.addresses.last())) << key;
+    ui.click("unopenedPlace.close");
+    ui.waitGone("unopenedPlace");
   }
 }
 
 TEST_F(AboutPageTest, WithoutNotesThereIsNoSection) {
   result_ = UpdateUnknown();
-  test::Driver& ui = Open();
-  fetched_.Complete({});
-  ui.WaitGone("about.section.releaseNotes");
-  EXPECT_FALSE(ui.Has("about.upToDate") || ui.Has("about.updateAvailable"));
+  test::Driver& ui = open();
+  fetched_.complete({});
+  ui.waitGone("about.section.releaseNotes");
+  EXPECT_FALSE(ui.has("about.upToDate") || ui.has("about.updateAvailable"));
 }
 
 TEST_F(AboutPageTest, ThePopoverClosesButARequiredUpdateStays) {
-  fetched_.Complete({FourReleases(), ""});
-  test::Driver& ui = Open();
-  pending_.Set(kOffer);
-  ui.Click("shell.updatePill");
-  ui.Click("about.updatePopover.notes");
-  ui.Wait("about.updatePopover.beta");
-  Pictures("about", "popover");
-  ui.ClickAt(500, 500);
-  ui.WaitGone("about.updatePopover");
-  ui.Click("shell.updatePill");
-  ui.Click("about.updatePopover.later");
-  ui.WaitGone("about.updatePopover");
+  fetched_.complete({fourReleases(), ""});
+  test::Driver& ui = open();
+  pending_.set(kOffer);
+  ui.click("shell.updatePill");
+  ui.click("about.updatePopover.notes");
+  ui.wait("about.updatePopover.beta");
+  pictures("about", "popover");
+  ui.clickAt(500, 500);
+  ui.waitGone("about.updatePopover");
+  ui.click("shell.updatePill");
+  ui.click("about.updatePopover.later");
+  ui.waitGone("about.updatePopover");
 
   UpdateOffer forced = kOffer;
   forced.force = true;
-  pending_.Set(forced);
-  ui.Wait("about.updateDialog");
-  ui.Press(Qt::Key_Escape);
-  ui.ClickAt(5, 300);
-  ui.Click("about.updateDialog.update");
-  Pictures("about", "required");
-  EXPECT_TRUE(ui.Has("about.updateDialog"));
+  pending_.set(forced);
+  ui.wait("about.updateDialog");
+  ui.press(Qt::Key_Escape);
+  ui.clickAt(5, 300);
+  ui.click("about.updateDialog.update");
+  pictures("about", "required");
+  EXPECT_TRUE(ui.has("about.updateDialog"));
   EXPECT_EQ(desktop_.addresses.join(' '), "https://n.test/ https://d.test/");
 }
 

@@ -11,31 +11,31 @@ TEST_F(UpdateSystem, ASkippedVersionStaysSkippedWhenTheAgentStartsLate) {
   const LogCapture log;
   system_.server.Set("RELEASE", "VERSION", "4.0.100");
   system_.server.Set("RELEASE", "DOWNLOAD_URL", "https://example.org/new");
-  test::Driver* ui = &StartSignedIn();
-  ui->WaitText("shell.updatePill", "Update Available: 4.0.100");
-  ui->Click("shell.updatePill");
-  ui->Click("about.updatePopover.primary");
-  ui->WaitUntil("the browser",
+  test::Driver* ui = &startSignedIn();
+  ui->waitText("shell.updatePill", "Update Available: 4.0.100");
+  ui->click("shell.updatePill");
+  ui->click("about.updatePopover.primary");
+  ui->waitUntil("the browser",
                 [&] { return desktop_.addresses.contains("https://example.org/new"); });
-  ui->Click("shell.updatePill");
-  ui->Click("about.updatePopover.skip");
-  ui->WaitGone("shell.updatePill");
+  ui->click("shell.updatePill");
+  ui->click("about.updatePopover.skip");
+  ui->waitGone("shell.updatePill");
 
-  Quit();
+  quit();
   system_.agent.Stop(SIGTERM);
-  ui = &Show();
-  ui->Wait("login");
+  ui = &show();
+  ui->wait("login");
   system_.agent.Start();
-  ui->WaitUntil("the check", [&] { return log.Has("업데이트 확인(자동): 알 수 없음"); });
-  ui->Click("shell.nav.about");
-  ui->Wait("about.updateAvailable");
-  EXPECT_FALSE(ui->Has("shell.updatePill"));
-  ui->Wait("about.releaseNote.4.0.95");
-  ui->Picture("about", "real");
+  ui->waitUntil("the check", [&] { return log.has("업데이트 확인(자동): 알 수 없음"); });
+  ui->click("shell.nav.about");
+  ui->wait("about.updateAvailable");
+  EXPECT_FALSE(ui->has("shell.updatePill"));
+  ui->wait("about.releaseNote.4.0.95");
+  ui->picture("about", "real");
 
   system_.server.Set("RELEASE", "VERSION", "");
-  ui->Click("about.checkUpdate");
-  ui->Wait("about.upToDate");
+  ui->click("about.checkUpdate");
+  ui->wait("about.upToDate");
 }
 
 }  // namespace

@@ -16,28 +16,28 @@
 namespace ui {
 namespace {
 
-using ::test::Await;
+using ::test::await;
 
-long long Milliseconds(const std::function<void()>& work) {
+long long milliseconds(const std::function<void()>& work) {
   QElapsedTimer timer;
   timer.start();
   work();
   return timer.elapsed();
 }
 
-long long MedianOfThree(const std::function<long long()>& measure) {
+long long medianOfThree(const std::function<long long()>& measure) {
   std::array times = {measure(), measure(), measure()};
   std::ranges::sort(times);
   return times[1];
 }
 
-long long ResidentMegabytes() {
+long long residentMegabytes() {
   long long size = 0, pages = 0;
   std::ifstream("/proc/self/statm") >> size >> pages;
   return pages * getpagesize() / 1000000;
 }
 
-qint64 ThreadMilliseconds() {
+qint64 threadMilliseconds() {
   timespec time{};
   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
   return time.tv_sec * 1000 + time.tv_nsec / 1000000;
@@ -49,8 +49,8 @@ struct StallMeter {
   StallMeter() {
     QObject::connect(&tick, &QTimer::timeout, [this] {
       longest = qMax(longest, since.restart());
-      const qint64 before = std::exchange(worked, ThreadMilliseconds());
-      longest_work = qMax(longest_work, worked - before);
+      const qint64 before = std::exchange(worked, threadMilliseconds());
+      longestWork = qMax(longestWork, worked - before);
     });
     since.start();
     tick.start(1);
@@ -58,18 +58,18 @@ struct StallMeter {
 
   QTimer tick;
   QElapsedTimer since;
-  qint64 longest = 0, longest_work = 0, worked = ThreadMilliseconds();
+  qint64 longest = 0, longestWork = 0, worked = threadMilliseconds();
 };
 
 class Measure : public BrowsePageTest {
  protected:
-  void RunUntil(const std::function<bool()>& condition) {
+  void runUntil(const std::function<bool()>& condition) {
     ASSERT_TRUE(::test::RunUntil(condition, std::chrono::minutes(10)));
   }
-  void Upload(const QString& guid, const QStringList& files, const QStringList& folders) {
-    const BrowseUploadPlan plan = Await(transfers_.planUploads(guid, "", "", files, folders));
-    Await(transfers_.startUploads(plan, BrowseConflictChoice::skip));
-    RunUntil([&] { return transfers_.activeCount().state() == 0; });
+  void upload(const QString& guid, const QStringList& files, const QStringList& folders) {
+    const BrowseUploadPlan plan = await(transfers_.planUploads(guid, "", "", files, folders));
+    await(transfers_.startUploads(plan, BrowseConflictChoice::skip));
+    runUntil([&] { return transfers_.activeCount().state() == 0; });
   }
 
   BrowseController& browser_ = host_.browser.controller;
@@ -82,25 +82,25 @@ TEST_F(Measure, TransfersBesideCurl) {
   for (const Remote::Kind kind : {Remote::Kind::kWebDav, Remote::Kind::kFtp, Remote::Kind::kSftp}) {
     const Remote remote(kind);
     const std::string name = testing::PrintToString(kind);
-    const QString guid = AddDrive(name, remote.storage->Drive());
-    Await(browser_.openDrive(guid));
+    const QString guid = addDrive(name, remote.storage->Drive());
+    await(browser_.openDrive(guid));
     std::string url = JsonObject(remote.storage->Drive().sign_in).TextAt("values/url/value");
     replace_all(url, " ", "%20");
     const std::string curl = "curl -fsk -u peer:" + remote.storage->Secret() + " " + url + "/file ";
     const auto time = [](const std::string& target, const std::function<void()>& transfer) {
-      return MedianOfThree([&] {
+      return medianOfThree([&] {
         std::filesystem::remove(target);
-        const long long taken = Milliseconds(transfer);
+        const long long taken = milliseconds(transfer);
         EXPECT_EQ(std::filesystem::file_size(target), 256u << 20);
         return taken;
       });
     };
     const auto curl_up = time(remote / "file", [&] { ::test::Shell(curl + "-T " + source); });
-    const auto up = time(remote / "file", [&] { Upload(guid, {source.c_str()}, {}); });
+    const auto up = time(remote / "file", [&] { upload(guid, {source.c_str()}, {}); });
     const auto curl_down = time(copy, [&] { ::test::Shell(curl + "-o " + copy); });
     const auto down = time(copy, [&] {
-      Await(transfers_.downloadEntries(guid, "", browser_.value().entries));
-      RunUntil([&] { return transfers_.activeCount().state() == 0; });
+      await(transfers_.downloadEntries(guid, "", browser_.value().entries));
+      runUntil([&] { return transfers_.activeCount().state() == 0; });
     });
     transfers_.dismissFinishedDownloads();
     printf("%-6s 256 MiB up %lld ms (curl %lld), down %lld ms (curl %lld)\n", name.c_str(), up,
@@ -114,8 +114,8 @@ TEST_F(Measure, AFolderOfAHundredThousand) {
     mknod((remote / ("Photo " + std::to_string(i * 7919 % 100003) + ".jpg")).c_str(),
           S_IFREG | 0644, 0);
   }
-  const QString guid = AddDrive("Huge", remote.storage->Drive());
-  const long long memory = ResidentMegabytes();
+  const QString guid = addDrive("Huge", remote.storage->Drive());
+  const long long memory = residentMegabytes();
   QElapsedTimer since_start;
   qint64 first_chunk = -1, first_rows = -1, last_chunk = 0;
   const QObject listener;
@@ -128,14 +128,14 @@ TEST_F(Measure, AFolderOfAHundredThousand) {
   });
   const StallMeter loop;
   since_start.start();
-  Spawn(browser_.openDrive(guid));
-  RunUntil([&] { return !browser_.value().isLoading; });
+  spawn(browser_.openDrive(guid));
+  runUntil([&] { return !browser_.value().isLoading; });
   printf(
       "chunks from %lld to %lld ms, first rows at %lld, all at %lld; longest stall %lld ms (work "
       "%lld); %lld "
       "MB\n",
-      first_chunk, last_chunk, first_rows, since_start.elapsed(), loop.longest, loop.longest_work,
-      ResidentMegabytes() - memory);
+      first_chunk, last_chunk, first_rows, since_start.elapsed(), loop.longest, loop.longestWork,
+      residentMegabytes() - memory);
 
   const std::pair<const char*, std::function<void()>> steps[] = {
       {"sort by time",
@@ -145,19 +145,19 @@ TEST_F(Measure, AFolderOfAHundredThousand) {
       {"filter", [&] { browser_.setFilter("o 1"); }},
       {"no filter", [&] { browser_.setFilter(""); }},
       {"select all", [&] { browser_.selectAll(); }}};
-  for (const auto& [name, step] : steps) printf("%s %lld ms\n", name, Milliseconds(step));
-  printf("%d live rows\n", Rows().size());
+  for (const auto& [name, step] : steps) printf("%s %lld ms\n", name, milliseconds(step));
+  printf("%d live rows\n", rows().size());
 }
 
 TEST_F(Measure, AQueueOfTenThousand) {
   const Remote remote(Remote::Kind::kFolder);
   for (int i = 0; i < 10000; ++i) ::test::WriteFile(local_ / ("many/" + std::to_string(i)), "x");
-  const QString guid = AddDrive("Many", remote.storage->Drive());
-  OpenDrive(guid);
+  const QString guid = addDrive("Many", remote.storage->Drive());
+  openDrive(guid);
   const StallMeter loop;
-  const long long taken = Milliseconds([&] { Upload(guid, {}, {(local_ / "many").c_str()}); });
+  const long long taken = milliseconds([&] { upload(guid, {}, {(local_ / "many").c_str()}); });
   printf("10,000 uploads %lld ms, longest stall %lld ms (work %lld)\n", taken, loop.longest,
-         loop.longest_work);
+         loop.longestWork);
 }
 
 }  // namespace

@@ -15,70 +15,70 @@ using BrowserInApplication = ::test::AppTest;
 
 TEST_F(BrowserInApplication, RemembersItsFolderUntilTheSignOut) {
   const ::test::TempDir folder;
-  WriteTree(folder.path(), {{"docs/a.txt", "a"}});
+  writeTree(folder.path(), {{"docs/a.txt", "a"}});
   const std::string id =
-      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
-  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
-  ::test::Driver& first = StartSignedIn();
-  first.Click("shell.nav.browse");
-  first.Click("browse.launcher.card." + guid);
-  first.DoubleClick("browse.row.docs");
-  first.Wait("browse.row.docs/a.txt");
-  first.Click("shell.nav.drives");
-  WriteTree(folder.path(), {{"docs/b.txt", "b"}});
-  Root().backend.links.open_in_browser(guid);
-  first.Wait("browse.row.docs/b.txt");
-  Quit();
+      system_.agent.AddDrive(token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(token(), id).TextAt("guid"));
+  ::test::Driver& first = startSignedIn();
+  first.click("shell.nav.browse");
+  first.click("browse.launcher.card." + guid);
+  first.doubleClick("browse.row.docs");
+  first.wait("browse.row.docs/a.txt");
+  first.click("shell.nav.drives");
+  writeTree(folder.path(), {{"docs/b.txt", "b"}});
+  root().backend.links.openInBrowser(guid);
+  first.wait("browse.row.docs/b.txt");
+  quit();
 
-  ::test::Driver& second = StartSignedIn();
-  EXPECT_EQ(Root().backend.links.recent_drives(), QStringList(guid));
-  Root().backend.links.open_in_browser(guid);
-  second.Wait("browse.row.docs/a.txt");
-  ::test::Await(Root().drives.controller.logout());
-  EXPECT_TRUE(Root().backend.links.recent_drives().isEmpty());
-  EXPECT_EQ(Root().browse.browser.controller.value().driveGuid, "");
+  ::test::Driver& second = startSignedIn();
+  EXPECT_EQ(root().backend.links.recentDrives(), QStringList(guid));
+  root().backend.links.openInBrowser(guid);
+  second.wait("browse.row.docs/a.txt");
+  ::test::await(root().drives.controller.logout());
+  EXPECT_TRUE(root().backend.links.recentDrives().isEmpty());
+  EXPECT_EQ(root().browse.browser.controller.value().driveGuid, "");
 }
 
 // As when the agent has been restarted, and knows an account no more that was not to be remembered.
 TEST_F(BrowserInApplication, ASignInThatEndsWithoutASignOutLeavesNothingOpen) {
   const ::test::TempDir folder;
-  WriteTree(folder.path(), {{"a.txt", "a"}});
+  writeTree(folder.path(), {{"a.txt", "a"}});
   const std::string id =
-      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
-  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
-  ::test::Driver& ui = StartSignedIn();
-  Root().backend.links.open_in_browser(guid);
-  ui.Wait("browse.row.a.txt");
-  Root().sign_in.account.tokens.clear();
-  Root().sign_in.auth.startOver();
-  ui.Wait("login.email");
-  EXPECT_EQ(Root().browse.browser.controller.value().driveGuid, "");
-  EXPECT_FALSE(Root().browse.browser.sessions.current(guid));
+      system_.agent.AddDrive(token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(token(), id).TextAt("guid"));
+  ::test::Driver& ui = startSignedIn();
+  root().backend.links.openInBrowser(guid);
+  ui.wait("browse.row.a.txt");
+  root().signIn.account.tokens.clear();
+  root().signIn.auth.startOver();
+  ui.wait("login.email");
+  EXPECT_EQ(root().browse.browser.controller.value().driveGuid, "");
+  EXPECT_FALSE(root().browse.browser.sessions.current(guid));
 }
 
 TEST_F(BrowserInApplication, ItsTransfersAreRetriedOnTheUploadsPage) {
   const ::test::TempDir folder, downloads;
-  WriteTree(folder.path(), {{"a.txt", "a"}});
+  writeTree(folder.path(), {{"a.txt", "a"}});
   const std::string id =
-      system_.agent.AddDrive(Token(), ::test::FolderRecord("Work", folder.path()));
-  const QString guid = QString::fromStdString(system_.agent.Entry(Token(), id).TextAt("guid"));
-  ::test::Driver& ui = StartSignedIn();
-  Root().browse.browser.downloadDir.set(QString::fromStdString(downloads.path()));
-  Root().backend.links.open_in_browser(guid);
-  ui.Click("browse.row.a.txt");
+      system_.agent.AddDrive(token(), ::test::FolderRecord("Work", folder.path()));
+  const QString guid = QString::fromStdString(system_.agent.Entry(token(), id).TextAt("guid"));
+  ::test::Driver& ui = startSignedIn();
+  root().browse.browser.downloadDir.set(QString::fromStdString(downloads.path()));
+  root().backend.links.openInBrowser(guid);
+  ui.click("browse.row.a.txt");
   std::filesystem::rename(folder / "a.txt", folder / "away");
-  ui.Click("browse.toolbar.download");
-  ui.Wait("browse.downloadFailed");
-  ui.Click("shell.nav.uploading");
+  ui.click("browse.toolbar.download");
+  ui.wait("browse.downloadFailed");
+  ui.click("shell.nav.uploading");
   const QString retry = "uploads.row." + guid + ":a.txt.retry";
-  ui.Wait(retry);
-  ui.Picture("browse", "transfer-failed");
+  ui.wait(retry);
+  ui.picture("browse", "transfer-failed");
   std::filesystem::rename(folder / "away", folder / "a.txt");
-  ui.Click(retry);
-  ui.WaitUntil("the download", [&] {
-    return !Root().browse.browser.transfers.state().finishedDownloadRows().isEmpty();
+  ui.click(retry);
+  ui.waitUntil("the download", [&] {
+    return !root().browse.browser.transfers.state().finishedDownloadRows().isEmpty();
   });
-  EXPECT_EQ(TreeOf(downloads.path()), (DiskTree{{"a.txt", "a"}}));
+  EXPECT_EQ(treeOf(downloads.path()), (DiskTree{{"a.txt", "a"}}));
 }
 
 }  // namespace

@@ -17,18 +17,18 @@ class TeamPage : public BrowsePageTest {
     record.Insert("item_type", "team");
     id_ = system_.server.AddDrive(bob_, record);
     system_.server.Publish(bob_, id_);
-    WriteTree(remote_.root,
+    writeTree(remote_.root,
               {{"mine.txt", ""}, {"theirs.txt", "old"}, {"docs/plan.docx", ""}, {"to/", ""}});
     for (const char* path : {"/theirs.txt", "/docs/plan.docx"})
       system_.server.Lock(bob_, id_, remote_.root + path, "bobs");
-    ui_.WaitUntil("the team's drive", [&] {
-      ReadDrives();
+    ui_.waitUntil("the team's drive", [&] {
+      readDrives();
       return !host_.drives.state().value->empty();
     });
     guid_ = host_.drives.state().value->front().guid;
   }
 
-  QString KeyOf(const char* control, const char* path) const {
+  QString keyOf(const char* control, const char* path) const {
     return control + QString::fromStdString(remote_ / path);
   }
 
@@ -39,11 +39,11 @@ class TeamPage : public BrowsePageTest {
 };
 
 TEST_F(TeamPage, LocksShowAndBlockUntilTheyAreReleasedOrForcedOpen) {
-  OpenDrive(guid_);
-  EXPECT_EQ(ui_.Tooltip("browse.row.docs.lock"), "Contains locked files");
-  ui_.RightClick("browse.row.mine.txt");
-  ui_.Click("browse.menu.lock");
-  ui_.WaitText("browse.table.locked", "3 locked · 1 yours");
+  openDrive(guid_);
+  EXPECT_EQ(ui_.tooltip("browse.row.docs.lock"), "Contains locked files");
+  ui_.rightClick("browse.row.mine.txt");
+  ui_.click("browse.menu.lock");
+  ui_.waitText("browse.table.locked", "3 locked · 1 yours");
   const ::test::Drive bobs =
       system_.service.Mount(::test::Drive("Bob's", remote_.storage->Drive())
                                 .With("protocol_info", "drive_id", std::to_string(id_))
@@ -54,116 +54,116 @@ TEST_F(TeamPage, LocksShowAndBlockUntilTheyAreReleasedOrForcedOpen) {
   system_.service.AwaitEvent(JsonOf({{"op", "file_locked"}, {"path", bobs / "mine.txt"}}));
   EXPECT_FALSE(std::ofstream(bobs / "mine.txt"));
   system_.service.Unmount(bobs);
-  ui_.RightClick("browse.row.mine.txt");
-  ui_.Click("browse.menu.unlock");
-  ui_.WaitGone("browse.row.mine.txt.lock");
+  ui_.rightClick("browse.row.mine.txt");
+  ui_.click("browse.menu.unlock");
+  ui_.waitGone("browse.row.mine.txt.lock");
 
-  Select("theirs.txt");
-  EXPECT_FALSE(ui_.Enabled("browse.toolbar.move") || ui_.Enabled("browse.toolbar.delete"));
-  DragRow("theirs.txt", "browse.drop.folder.to");
-  ui_.WaitGone("browse.row.mine.txt");
+  select("theirs.txt");
+  EXPECT_FALSE(ui_.enabled("browse.toolbar.move") || ui_.enabled("browse.toolbar.delete"));
+  dragRow("theirs.txt", "browse.drop.folder.to");
+  ui_.waitGone("browse.row.mine.txt");
   EXPECT_EQ(shell_.notices.state()->text, "1 locked item was not moved.");
-  shell_.notices.Close();
+  shell_.notices.close();
   ::test::WriteFile(local_ / "THEIRS.txt", "new");
-  DropFiles({"THEIRS.txt"});
-  ui_.Wait("browse.conflict.overwrite");
-  EXPECT_FALSE(ui_.Enabled("browse.conflict.overwrite"));
-  ui_.Click("browse.conflict.cancel");
+  dropFiles({"THEIRS.txt"});
+  ui_.wait("browse.conflict.overwrite");
+  EXPECT_FALSE(ui_.enabled("browse.conflict.overwrite"));
+  ui_.click("browse.conflict.cancel");
 
-  ui_.Click("browse.toolbar.lock");
-  ui_.Hover(KeyOf("browse.lockPanel.row.", "theirs.txt"));
-  Picture("lock-panel");
-  ui_.Click(KeyOf("browse.lockPanel.forceUnlock.", "theirs.txt"));
-  ui_.Wait(KeyOf("browse.forceUnlock.row.", "theirs.txt"));
-  Picture("force-unlock-dialog");
-  ui_.Click("browse.forceUnlock.ok");
-  ui_.WaitGone("browse.row.theirs.txt.lock");
+  ui_.click("browse.toolbar.lock");
+  ui_.hover(keyOf("browse.lockPanel.row.", "theirs.txt"));
+  picture("lock-panel");
+  ui_.click(keyOf("browse.lockPanel.forceUnlock.", "theirs.txt"));
+  ui_.wait(keyOf("browse.forceUnlock.row.", "theirs.txt"));
+  picture("force-unlock-dialog");
+  ui_.click("browse.forceUnlock.ok");
+  ui_.waitGone("browse.row.theirs.txt.lock");
   EXPECT_THAT(system_.server.LockedPaths(bob_, id_), ElementsAre(remote_ / "docs/plan.docx"));
-  ui_.Click(KeyOf("browse.lockPanel.goto.", "docs/plan.docx"));
-  ui_.Wait("browse.row.docs/plan.docx.lock");
-  ui_.Click("browse.lockPanel.close");
-  ui_.WaitGone("browse.lockPanel");
+  ui_.click(keyOf("browse.lockPanel.goto.", "docs/plan.docx"));
+  ui_.wait("browse.row.docs/plan.docx.lock");
+  ui_.click("browse.lockPanel.close");
+  ui_.waitGone("browse.lockPanel");
 }
 
 TEST_F(TeamPage, AFileThatWasLockedAfterThePageWasOpenedIsLeftAlone) {
   ::test::WriteFile(remote_ / "second.txt", "");
-  OpenDrive(guid_);
-  ui_.Wait("browse.row.docs.lock");
+  openDrive(guid_);
+  ui_.wait("browse.row.docs.lock");
   for (const auto& [command, file] : {std::pair("delete", "mine.txt"), {"move", "second.txt"}}) {
-    Select(file);
-    ui_.Click(QString("browse.toolbar.") + command);
-    ui_.Wait(QString("browse.%1.dialog").arg(command));
+    select(file);
+    ui_.click(QString("browse.toolbar.") + command);
+    ui_.wait(QString("browse.%1.dialog").arg(command));
     system_.server.Lock(bob_, id_, remote_ / file, "bobs");
-    if (ui_.Has("browse.move.dialog")) ui_.Click("browse.move.folder.to");
-    ui_.Click(QString("browse.%1.ok").arg(command));
-    ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
-    shell_.notices.Close();
+    if (ui_.has("browse.move.dialog")) ui_.click("browse.move.folder.to");
+    ui_.click(QString("browse.%1.ok").arg(command));
+    ui_.waitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
+    shell_.notices.close();
     host_.browser.controller.clearSelection();
     EXPECT_TRUE(std::ifstream(remote_ / file));
   }
 
-  ui_.Click("browse.toolbar.refresh");
-  AwaitListing();
+  ui_.click("browse.toolbar.refresh");
+  awaitListing();
   system_.server.Unlock(bob_, id_, remote_ / "mine.txt", "bobs");
-  Spawn(host_.browser.locks.refresh());
-  ui_.WaitGone("browse.row.mine.txt.lock");
-  Select("mine.txt");
-  ui_.Click("browse.toolbar.rename");
-  ui_.Type("browse.name.field", "renamed.txt");
+  spawn(host_.browser.locks.refresh());
+  ui_.waitGone("browse.row.mine.txt.lock");
+  select("mine.txt");
+  ui_.click("browse.toolbar.rename");
+  ui_.type("browse.name.field", "renamed.txt");
   system_.server.Lock(bob_, id_, remote_ / "mine.txt", "bobs");
-  ui_.Click("browse.name.ok");
-  ui_.WaitUntil("the refusal",
-                [&] { return ui_.Text("browse.name.dialog").contains("cannot be renamed"); });
-  ui_.Press(Qt::Key_Escape);
-  ui_.WaitGone("browse.name.dialog");
+  ui_.click("browse.name.ok");
+  ui_.waitUntil("the refusal",
+                [&] { return ui_.text("browse.name.dialog").contains("cannot be renamed"); });
+  ui_.press(Qt::Key_Escape);
+  ui_.waitGone("browse.name.dialog");
   for (const char* name : {"dragged.txt", "free.txt", "other.txt"})
     ::test::WriteFile(remote_ / name, "");
-  ui_.Click("browse.toolbar.refresh");
-  ui_.Wait("browse.row.dragged.txt");
-  AwaitListing();
+  ui_.click("browse.toolbar.refresh");
+  ui_.wait("browse.row.dragged.txt");
+  awaitListing();
   host_.browser.controller.clearSelection();
   system_.server.Lock(bob_, id_, remote_ / "dragged.txt", "bobs");
-  DragRow("dragged.txt", "browse.drop.folder.to");
-  ui_.WaitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
-  shell_.notices.Close();
+  dragRow("dragged.txt", "browse.drop.folder.to");
+  ui_.waitUntil("the notice", [&] { return shell_.notices.state().has_value(); });
+  shell_.notices.close();
   EXPECT_TRUE(std::ifstream(remote_ / "dragged.txt"));
   // What is selected while the server is asked for the locks does not go along.
   host_.browser.controller.selectOnly("free.txt");
-  Spawn(host_.commands.runMoveToUnlocked("to"));
+  spawn(host_.commands.runMoveToUnlocked("to"));
   host_.browser.controller.selectOnly("other.txt");
-  ui_.WaitGone("browse.row.free.txt");
-  AwaitListing();
+  ui_.waitGone("browse.row.free.txt");
+  awaitListing();
   EXPECT_TRUE(std::ifstream(remote_ / "other.txt"));
 
   ::test::WriteFile(remote_ / "third.txt", "old");
   ::test::WriteFile(local_ / "third.txt", "new");
-  DropFiles({"third.txt"});
-  ui_.Click("browse.conflict.overwrite");
+  dropFiles({"third.txt"});
+  ui_.click("browse.conflict.overwrite");
   system_.server.Lock(bob_, id_, remote_ / "third.txt", "bobs");
-  Spawn(host_.browser.locks.refresh());
-  ui_.WaitText("browse.table.locked", "6 locked · 0 yours");
-  ui_.Click("browse.conflict.apply");
-  ui_.WaitUntil("the second question", [&] { return !ui_.Enabled("browse.conflict.overwrite"); });
-  ui_.Click("browse.conflict.cancel");
+  spawn(host_.browser.locks.refresh());
+  ui_.waitText("browse.table.locked", "6 locked · 0 yours");
+  ui_.click("browse.conflict.apply");
+  ui_.waitUntil("the second question", [&] { return !ui_.enabled("browse.conflict.overwrite"); });
+  ui_.click("browse.conflict.cancel");
   EXPECT_EQ(::test::ReadFile(remote_ / "third.txt"), "old");
 }
 
 TEST_F(TeamPage, ADriveThatIsTakenBackIsClosed) {
-  OpenDrive(guid_);
-  host_.drives.Set(AsyncValue<std::vector<Drive>>::Data({}));
-  ui_.Wait("browse.launcher.empty");
+  openDrive(guid_);
+  host_.drives.set(AsyncValue<std::vector<Drive>>::data({}));
+  ui_.wait("browse.launcher.empty");
 }
 
 TEST_F(TeamPage, APathOnTheMountedDriveOpensItsLocks) {
   system_.server.Lock(bob_, id_, remote_ / "vanished.txt", "bobs");
   const std::string mount = system_.agent.Mount(token_, std::to_string(id_));
-  shell_.navigation.Set(NavDestination::drives);
-  host_.drives.Set({});
+  shell_.navigation.set(NavDestination::drives);
+  host_.drives.set({});
   host_.requestFileLockList(QString::fromStdString(mount + "/docs/plan.docx"));
-  ReadDrives();
-  ui_.Wait(KeyOf("browse.lockPanel.missing.", "vanished.txt"));
-  EXPECT_FALSE(ui_.Has(KeyOf("browse.lockPanel.missing.", "theirs.txt")) ||
-               ui_.Has(KeyOf("browse.lockPanel.goto.", "vanished.txt")));
+  readDrives();
+  ui_.wait(keyOf("browse.lockPanel.missing.", "vanished.txt"));
+  EXPECT_FALSE(ui_.has(keyOf("browse.lockPanel.missing.", "theirs.txt")) ||
+               ui_.has(keyOf("browse.lockPanel.goto.", "vanished.txt")));
 }
 
 }  // namespace

@@ -17,30 +17,30 @@ class BrowsePageTest : public ::test::WindowTest {
   void TearDown() override;
 
   // Gives its guid.
-  QString AddDrive(const std::string& name, const ::test::DriveSpec& storage);
-  QString AddDrive(const JsonObject& record);
-  void ReadDrives();
-  JsonObject Record(const QString& guid);
+  QString addDrive(const std::string& name, const ::test::DriveSpec& storage);
+  QString addDrive(const JsonObject& record);
+  void readDrives();
+  JsonObject record(const QString& guid);
   // By its card; waits for the listing.
-  void OpenDrive(const QString& guid);
-  void AwaitListing();
-  void AwaitTransfers();
+  void openDrive(const QString& guid);
+  void awaitListing();
+  void awaitTransfers();
 
   // The paths of the rows in sight, and of the selected ones.
-  QStringList Rows();
-  QStringList Selected() const {
+  QStringList rows();
+  QStringList selected() const {
     return host_.browser.controller.value().selectedPaths.paths().toList();
   }
   // A click, and the wait for it to count.
-  void Select(const QString& path);
-  QPoint MiddleOf(const QString& key);
+  void select(const QString& path);
+  QPoint middleOf(const QString& key);
   // Takes a picture before it lets go, when that has a name.
-  void DragRow(const QString& path, const QString& target_key, const QString& picture = {});
+  void dragRow(const QString& path, const QString& target_key, const QString& picture = {});
   // As a file manager does that would rather move them; paths are below local_. The action taken.
-  Qt::DropAction DropFiles(const QStringList& paths, const QString& picture = {});
-  void Picture(const QString& state) {
-    ui_.Picture("browse", state);
-    ExpectFitsInEveryLanguage(ui_, l10n_, "browse-" + state);
+  Qt::DropAction dropFiles(const QStringList& paths, const QString& picture = {});
+  void picture(const QString& state) {
+    ui_.picture("browse", state);
+    expectFitsInEveryLanguage(ui_, l10n_, "browse-" + state);
   }
 
   ::test::AgentSystem system_;
@@ -56,7 +56,7 @@ class BrowsePageTest : public ::test::WindowTest {
   ::test::Driver& ui_;
 
  private:
-  ::test::Driver& OpenPage();
+  ::test::Driver& openPage();
 };
 
 }  // namespace ui

@@ -9,8 +9,8 @@ namespace {
 
 using Answer = std::optional<JsonObject>;
 
-Task<Answer> UntilCancelled(Completer<> cancel) {
-  co_await cancel.Wait();
+Task<Answer> untilCancelled(Completer<> cancel) {
+  co_await cancel.wait();
   co_return Answer();
 }
 
@@ -18,17 +18,17 @@ class BoxPage : public BrowsePageTest {
  protected:
   BoxPage() {
     box_.service().tree().Put("/a.txt", "");
-    host_.signIn.usesOAuth = [](Drive) { return Ready(true); };
+    host_.signIn.usesOAuth = [](Drive) { return readyTask(true); };
     host_.signIn.silentRefresh = [this](Drive, JsonObject) {
       ++refreshes_;
-      return Ready(renewable_ ? FreshSignIn() : Answer());
+      return readyTask(renewable_ ? freshSignIn() : Answer());
     };
-    OpenDrive(guid_);
+    openDrive(guid_);
   }
-  Answer FreshSignIn() { return JsonObject(box_.service().SignInText()); }
+  Answer freshSignIn() { return JsonObject(box_.service().SignInText()); }
 
   fake::FakeStorage<fake::Box> box_{"box", "box"};
-  const QString guid_ = AddDrive("Box", box_.Drive());
+  const QString guid_ = addDrive("Box", box_.Drive());
   bool renewable_ = true;
   int refreshes_ = 0;
 };
@@ -40,57 +40,57 @@ TEST_F(BrowsePageTest, AnUnsavedPasswordIsAskedForUntilItIsRight) {
   record["connect_info"]["values"].Insert("saveuserpassword", JsonOf({{"value", false}}));
   std::string password = "wrong";
   host_.signIn.askCredentials = [&](Drive, bool) {
-    return Ready(Answer(JsonOf({{"password", password}})));
+    return readyTask(Answer(JsonOf({{"password", password}})));
   };
-  ui_.Click("browse.launcher.card." + AddDrive(record));
-  EXPECT_TRUE(ui_.Text("browse.failed").contains("Could not sign in again."));
+  ui_.click("browse.launcher.card." + addDrive(record));
+  EXPECT_TRUE(ui_.text("browse.failed").contains("Could not sign in again."));
   password = remote.storage->Secret();
-  ui_.Click("browse.retry");
-  ui_.Wait("browse.emptyFolder");
+  ui_.click("browse.retry");
+  ui_.wait("browse.emptyFolder");
 }
 
 TEST_F(BoxPage, AnExpiredTokenIsRenewedSilentlyButOnlyOnceAMinute) {
   box_.service().ExpireToken();
-  Select("a.txt");
-  ui_.Click("browse.toolbar.delete");
-  ui_.Click("browse.delete.ok");
-  EXPECT_TRUE(ui_.Text("browse.reauth.redo").contains("please do it again"));
-  EXPECT_EQ(Record(guid_).TextAt("protocol_info/access_token"), box_.Secret());
+  select("a.txt");
+  ui_.click("browse.toolbar.delete");
+  ui_.click("browse.delete.ok");
+  EXPECT_TRUE(ui_.text("browse.reauth.redo").contains("please do it again"));
+  EXPECT_EQ(record(guid_).TextAt("protocol_info/access_token"), box_.Secret());
 
   box_.service().ExpireToken();
-  ui_.Click("browse.toolbar.refresh");
-  ui_.Wait("browse.reauth.choice");
+  ui_.click("browse.toolbar.refresh");
+  ui_.wait("browse.reauth.choice");
   EXPECT_EQ(refreshes_, 1);
-  ui_.Click("browse.reauth.retry");
-  AwaitListing();
+  ui_.click("browse.reauth.retry");
+  awaitListing();
   EXPECT_EQ(refreshes_, 2);
 }
 
 TEST_F(BoxPage, WithoutARefreshTokenTheUserSignsInInTheBrowser) {
   renewable_ = false;
-  host_.signIn.signInInBrowser = [](Drive, Completer<> cancel) { return UntilCancelled(cancel); };
+  host_.signIn.signInInBrowser = [](Drive, Completer<> cancel) { return untilCancelled(cancel); };
   host_.browser.controller.goHome();
   box_.service().ExpireToken();
-  ui_.Click("browse.launcher.card." + guid_);
-  ui_.Wait("browse.reauth.wait");
-  Picture("sign-in-wait");
-  ui_.Click("browse.reauth.wait.cancel");
-  EXPECT_TRUE(ui_.Text("browse.failed").contains("Could not sign in again."));
+  ui_.click("browse.launcher.card." + guid_);
+  ui_.wait("browse.reauth.wait");
+  picture("sign-in-wait");
+  ui_.click("browse.reauth.wait.cancel");
+  EXPECT_TRUE(ui_.text("browse.failed").contains("Could not sign in again."));
 
-  host_.signIn.signInInBrowser = [this](Drive, Completer<>) { return Ready(FreshSignIn()); };
-  ui_.Click("browse.retry");
-  ui_.Click("browse.reauth.login");
-  ui_.Wait("browse.row.a.txt");
-  EXPECT_EQ(Record(guid_).TextAt("connect_info/results/access_token"), box_.Secret());
+  host_.signIn.signInInBrowser = [this](Drive, Completer<>) { return readyTask(freshSignIn()); };
+  ui_.click("browse.retry");
+  ui_.click("browse.reauth.login");
+  ui_.wait("browse.row.a.txt");
+  EXPECT_EQ(record(guid_).TextAt("connect_info/results/access_token"), box_.Secret());
 
-  host_.signIn.signInInBrowser = [](Drive, Completer<> cancel) { return UntilCancelled(cancel); };
+  host_.signIn.signInInBrowser = [](Drive, Completer<> cancel) { return untilCancelled(cancel); };
   box_.service().ExpireToken();
-  Select("a.txt");
-  ui_.Click("browse.toolbar.delete");
-  ui_.Click("browse.delete.ok");
-  ui_.Click("browse.reauth.login");
-  ui_.Wait("browse.reauth.wait");
-  EXPECT_FALSE(ui_.Enabled("browse.toolbar.newFolder"));
+  select("a.txt");
+  ui_.click("browse.toolbar.delete");
+  ui_.click("browse.delete.ok");
+  ui_.click("browse.reauth.login");
+  ui_.wait("browse.reauth.wait");
+  EXPECT_FALSE(ui_.enabled("browse.toolbar.newFolder"));
 }
 
 }  // namespace

@@ -10,21 +10,22 @@ namespace {
 
 using enum DriveState;
 
-const AppLocalizations& Texts() {
+const AppLocalizations& englishTexts() {
   static const AppLocalizations texts = lookupAppLocalizations({"en"});
   return texts;
 }
 
-QString Lines(const DriveList& drives, const QString& query, const QStringList& recent) {
+QString lines(const DriveList& drives, const QString& query, const QStringList& recent) {
   QStringList lines;
   for (const DriveRowItem& item : buildDriveRows(drives, query, recent)) {
-    lines << (item.drive ? item.drive->name : '[' + driveHeaderOf(item, Texts()).header + ']');
+    lines << (item.drive ? item.drive->name
+                         : '[' + driveHeaderOf(item, englishTexts()).header + ']');
   }
   return lines.join(' ');
 }
 
 template <class Entries>
-QString Words(const Entries& entries) {
+QString wordsOf(const Entries& entries) {
   QStringList words;
   for (const auto& entry : entries) {
     if constexpr (requires { entry.startsGroup; }) {
@@ -44,17 +45,17 @@ TEST(DriveRows, AreGroupedSortedAndSearched) {
   drives[4].state = connected;
   drives[5].type = "webdav";
   const QStringList recent = {"#h", "#e", "#gone", "#g"};
-  EXPECT_EQ(Lines(drives, "", recent),
+  EXPECT_EQ(lines(drives, "", recent),
             "[Mounted 1] e [Unmounting 1] b [Not mounted 6] Alpha alpha f g h Web");
   drives.push_back({.id = "i", .name = "i", .state = connecting});
-  EXPECT_EQ(Lines(drives, " ", recent),
+  EXPECT_EQ(lines(drives, " ", recent),
             "[Mounted 1] e [Mounting 1] i [Unmounting 1] b [Recently used 2] h g "
             "[Not mounted 4] Alpha alpha f Web");
-  EXPECT_EQ(Lines(drives, " WEB ", recent), "[Not mounted 2] f Web");
+  EXPECT_EQ(lines(drives, " WEB ", recent), "[Not mounted 2] f Web");
 }
 
 TEST(DriveRows, ShowStateFailureAndButtons) {
-  MountFailure unmount = MountFailure::Backend(-5);
+  MountFailure unmount = MountFailure::backend(-5);
   unmount.ofUnmount = true;
   const MountFailure copy{.code = 7, .command = "add_drive", .kind = MountFailureKind::command};
   const struct {
@@ -66,23 +67,23 @@ TEST(DriveRows, ShowStateFailureAndButtons) {
       {connecting, {}, "Mounting; WebDAV · ann; browse"},
       {connected, {}, "Mounted; WebDAV · ann; browse open disconnect"},
       {disconnecting, {}, "Unmounting; WebDAV · ann; browse"},
-      {disconnected, MountFailure::Backend(-1), "Failed; Access Denied.; browse log retry"},
-      {connecting, MountFailure::Backend(-3), "Mounting; Connection error.; browse"},
+      {disconnected, MountFailure::backend(-1), "Failed; Access Denied.; browse log retry"},
+      {connecting, MountFailure::backend(-3), "Mounting; Connection error.; browse"},
       {connected, unmount, "Mounted; Could not unmount. Mount Error.; browse open disconnect"},
       {connected, copy, "Mounted; Could not duplicate the drive. (code 7); browse open disconnect"},
   };
   for (const auto& [state, failure, shown] : cases) {
-    const DriveRowView row =
-        driveRowOf({.type = "dav", .state = state, .accountLabel = "ann"}, {failure}, Texts());
-    EXPECT_EQ(row.status + "; " + row.subtitle + "; " + Words(row.buttons), shown);
+    const DriveRowView row = driveRowOf({.type = "dav", .state = state, .accountLabel = "ann"},
+                                        {failure}, englishTexts());
+    EXPECT_EQ(row.status + "; " + row.subtitle + "; " + wordsOf(row.buttons), shown);
   }
-  EXPECT_EQ(Words(driveRowOf({.isLocal = true}, {}, Texts()).buttons), "connect");
+  EXPECT_EQ(wordsOf(driveRowOf({.isLocal = true}, {}, englishTexts()).buttons), "connect");
 }
 
 TEST(DriveRows, ATeamDriveSaysWhatIsToBeDone) {
   Drive drive{.itemType = DriveItemType::team, .teamModified = true};
   const auto told = [&](AccountRole role) {
-    return driveRowOf(drive, {.role = role}, Texts()).actionNeeded;
+    return driveRowOf(drive, {.role = role}, englishTexts()).actionNeeded;
   };
   const AccountRole maintainer{.multiUser = true, .maintainer = true}, member{.multiUser = true};
   EXPECT_EQ(told(maintainer), "Publish");
@@ -94,9 +95,9 @@ TEST(DriveRows, ATeamDriveSaysWhatIsToBeDone) {
 }
 
 TEST(DriveRows, TheMostTellingPartOfAFailureIsShown) {
-  const AppLocalizations& texts = Texts();
+  const AppLocalizations& texts = englishTexts();
   const auto with_reason = [](int code) {
-    MountFailure failure = MountFailure::Backend(code, "said");
+    MountFailure failure = MountFailure::backend(code, "said");
     failure.reason = FskitMountFailureReason::mountTimeout;
     return failure;
   };
@@ -107,12 +108,12 @@ TEST(DriveRows, TheMostTellingPartOfAFailureIsShown) {
       {with_reason(-110), texts.mountErrorFskitDisabled("Tessara")},
       {unregistered, texts.fskitNotRegisteredBody("Tessara")},
       {with_reason(-5), texts.mountErrorMountTimeout()},
-      {MountFailure::Backend(-5, "said"), "said"},
-      {MountFailure::Backend(-7), "No available drive letter."},
-      {MountFailure::Backend(-100), "Tessara is not initialized."},
-      {MountFailure::Backend(-9), "Mount failed (code -9)."},
-      {MountFailure::Of(MountFailureKind::transport), texts.mountFailedNoResponse()},
-      {MountFailure::Of(MountFailureKind::busy), texts.mountBusy()},
+      {MountFailure::backend(-5, "said"), "said"},
+      {MountFailure::backend(-7), "No available drive letter."},
+      {MountFailure::backend(-100), "Tessara is not initialized."},
+      {MountFailure::backend(-9), "Mount failed (code -9)."},
+      {MountFailure::of(MountFailureKind::transport), texts.mountFailedNoResponse()},
+      {MountFailure::of(MountFailureKind::busy), texts.mountBusy()},
   };
   for (const auto& [failure, text] : cases) EXPECT_EQ(mountFailureText(texts, failure), text);
   EXPECT_EQ(mountFailureText(texts, with_reason(-18), "sftp"), hostKeyText(texts));
@@ -138,16 +139,16 @@ TEST(DriveRows, TheMenuFollowsStateAndRole) {
        "open | edit | log"},
   };
   for (const auto& [drive, role, menu] : cases) {
-    EXPECT_EQ(Words(driveRowOf(drive, {.role = role}, Texts()).menu), menu);
+    EXPECT_EQ(wordsOf(driveRowOf(drive, {.role = role}, englishTexts()).menu), menu);
   }
 }
 
 TEST(DriveRows, TheGaugeTellsTheFreeSpaceOfANearlyEmptyDrive) {
   constexpr qint64 kGB = 1 << 30;
-  EXPECT_EQ(quotaOf({50 * kGB, 1000 * kGB}, Texts()),
+  EXPECT_EQ(quotaOf({50 * kGB, 1000 * kGB}, englishTexts()),
             (QuotaView{"950 / 1000 GB", 0.95, "warning"}));
-  EXPECT_EQ(quotaOf({2018 * kGB, 2048 * kGB}, Texts()).text, "2 TB free");
-  EXPECT_EQ(quotaOf({5, 0}, Texts()), (QuotaView{"0 B free", 0, "brand"}));
+  EXPECT_EQ(quotaOf({2018 * kGB, 2048 * kGB}, englishTexts()).text, "2 TB free");
+  EXPECT_EQ(quotaOf({5, 0}, englishTexts()), (QuotaView{"0 B free", 0, "brand"}));
 }
 
 }  // namespace

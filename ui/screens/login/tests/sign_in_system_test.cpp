@@ -31,37 +31,37 @@ class SignInSystem : public test::AppTest {
  protected:
   SignInSystem() { system_.agent.Ask("set_settings", {}, JsonOf({{"loglevel", "VERBOSE"}})); }
   ~SignInSystem() override {
-    if (HasFailure()) std::cerr << log_.Text();
+    if (HasFailure()) std::cerr << log_.text();
   }
 
-  static void SignIn(Driver& ui, const QString& password = test::kAccountPassword) {
-    ui.Type("login.email", kEmail);
-    ui.Type("login.password", password);
-    ui.Click("login.submit");
+  static void signIn(Driver& ui, const QString& password = test::kAccountPassword) {
+    ui.type("login.email", kEmail);
+    ui.type("login.password", password);
+    ui.click("login.submit");
   }
-  static void AwaitForm(Driver& ui) {
-    ui.WaitUntil("the form", [&] { return ui.Has("login.submit") && ui.Enabled("login.submit"); });
+  static void awaitForm(Driver& ui) {
+    ui.waitUntil("the form", [&] { return ui.has("login.submit") && ui.enabled("login.submit"); });
   }
-  Driver& Restart() {
-    Quit();
-    return Start();
+  Driver& restart() {
+    quit();
+    return start();
   }
-  std::string StoredToken() { return Root().sign_in.account.tokens.readToken()->toStdString(); }
+  std::string storedToken() { return root().signIn.account.tokens.readToken()->toStdString(); }
 
-  void ExpectKeptSecret(std::vector<std::string> secrets) {
-    const std::string token = StoredToken();
+  void expectKeptSecret(std::vector<std::string> secrets) {
+    const std::string token = storedToken();
     secrets.insert(
         secrets.end(),
         {token, kEmail, "a%2Bb%40example.org",
          system_.server.Call("GET", "/api/v1/me/products/", token).Header("X-Orvel-Session-Key")});
     for (const std::string& secret : secrets) {
-      EXPECT_FALSE(log_.Has(QString::fromStdString(secret))) << secret;
+      EXPECT_FALSE(log_.has(QString::fromStdString(secret))) << secret;
       const auto found =
           test::Shell("grep -rF -e '" + secret + "' ~/Library/Logs ~/Library/Preferences");
       EXPECT_EQ(found.output, "");
     }
     for (const std::string& file :
-         {prefs_.File(), GetSettingsPath("keys.ini"), GetSettingsPath("tscore.dat")}) {
+         {prefs_.file(), GetSettingsPath("keys.ini"), GetSettingsPath("tscore.dat")}) {
       EXPECT_EQ(test::Shell("stat -c %a '" + file + "'").output, "600\n") << file;
     }
   }
@@ -73,53 +73,53 @@ class SignInSystem : public test::AppTest {
 TEST_F(SignInSystem, ASignInIsKeptOnlyOnRequest) {
   const std::string password = "a+b &%41é ";
   ASSERT_EQ(system_.server.Command({"add", kEmail}, password).status, 0);
-  Driver* ui = &Start();
-  ui->Click("login.remember");
-  SignIn(*ui, QString::fromStdString(password));
-  ui->WaitText("shell.account.email", kEmail);
+  Driver* ui = &start();
+  ui->click("login.remember");
+  signIn(*ui, QString::fromStdString(password));
+  ui->waitText("shell.account.email", kEmail);
 
-  ui = &Restart();
-  AwaitForm(*ui);
-  EXPECT_EQ(ui->Text("login.email"), kEmail);
-  SignIn(*ui, QString::fromStdString(password));
-  ui->Wait("shell");
+  ui = &restart();
+  awaitForm(*ui);
+  EXPECT_EQ(ui->text("login.email"), kEmail);
+  signIn(*ui, QString::fromStdString(password));
+  ui->wait("shell");
 
-  ui = &Restart();
-  ui->Click("shell.account");
-  ui->Click("shell.account.manage");
-  ui->WaitUntil("the console", [&] { return !desktop_.addresses.empty(); });
+  ui = &restart();
+  ui->click("shell.account");
+  ui->click("shell.account.manage");
+  ui->waitUntil("the console", [&] { return !desktop_.addresses.empty(); });
   EXPECT_THAT(desktop_.addresses[0].toStdString(), HasSubstr("email=a%2Bb%40example.org&sso="));
-  ExpectKeptSecret({password, "a%2Bb%20%26"});
+  expectKeptSecret({password, "a%2Bb%20%26"});
 }
 
 TEST_F(SignInSystem, EachFailureHasItsTextAndTheFormWorksAgain) {
   system_.server.AddAccount(kEmail);
-  Driver& ui = Start();
-  SignIn(ui, "wrong");
-  ui.WaitText("login.statusText", "The email or password is incorrect.");
+  Driver& ui = start();
+  signIn(ui, "wrong");
+  ui.waitText("login.statusText", "The email or password is incorrect.");
   system_.server.Stop();
-  SignIn(ui);
-  ui.WaitText("login.statusText", kNoServer);
+  signIn(ui);
+  ui.waitText("login.statusText", kNoServer);
 
   system_.server.Start();
   system_.server.Freeze();
-  SignIn(ui);
-  ui.WaitText("login.statusText", "Signing in…");
-  EXPECT_TRUE(test::RunUntil([&] { return ui.Text("login.statusText") == kNoServer; }, 90s));
+  signIn(ui);
+  ui.waitText("login.statusText", "Signing in…");
+  EXPECT_TRUE(test::RunUntil([&] { return ui.text("login.statusText") == kNoServer; }, 90s));
   system_.server.Thaw();
-  SignIn(ui);
-  ui.Wait("shell");
+  signIn(ui);
+  ui.wait("shell");
 }
 
 TEST_F(SignInSystem, ApprovalOfTheDeviceSignsIn) {
   system_.server.AddAccount(kEmail, "--two-factor");
-  Driver& ui = Start();
-  SignIn(ui);
-  ui.WaitUntil("the count", [&] { return ui.Text("login.waitRemaining").contains(" 2:"); });
+  Driver& ui = start();
+  signIn(ui);
+  ui.waitUntil("the count", [&] { return ui.text("login.waitRemaining").contains(" 2:"); });
   system_.server.Approve(kEmail);
-  ui.Wait("shell");
+  ui.wait("shell");
   EXPECT_EQ(desktop_.addresses.join(' ').toStdString(), system_.server.url() + "/accounts/tfa/");
-  ExpectKeptSecret({});
+  expectKeptSecret({});
 }
 
 TEST_F(SignInSystem, ASocialTokenCountsOnlyWhileItIsAwaited) {
@@ -127,53 +127,53 @@ TEST_F(SignInSystem, ASocialTokenCountsOnlyWhileItIsAwaited) {
   provider.RegisterAt(system_.server, "login.google");
   provider.SetUser(kEmail);
   system_.server.AddAccount(kEmail, "--social");
-  Driver& ui = Start();
-  SignIn(ui);
-  ui.WaitText("login.statusText", "This account was created with social sign-in.");
+  Driver& ui = start();
+  signIn(ui);
+  ui.waitText("login.statusText", "This account was created with social sign-in.");
 
-  ui.Click("login.social.google");
-  ui.Click("login.cancelWait");
+  ui.click("login.social.google");
+  ui.click("login.cancelWait");
   test::Browse(desktop_.addresses.at(0).toStdString());
-  ui.Click("login.social.google");
-  ui.Wait("login.waitCard");
-  EXPECT_FALSE(log_.Has("set_tscore"));
+  ui.click("login.social.google");
+  ui.wait("login.waitCard");
+  EXPECT_FALSE(log_.has("set_tscore"));
   test::Browse(desktop_.addresses.at(1).toStdString());
-  ui.WaitText("shell.account.email", kEmail);
-  ExpectKeptSecret({});
+  ui.waitText("shell.account.email", kEmail);
+  expectKeptSecret({});
 }
 
 TEST_F(SignInSystem, AnotherAccountGoesOnlyOnAYes) {
-  const std::string other = Token();
-  Root().sign_in.account.tokens.clear(true);
+  const std::string other = token();
+  root().signIn.account.tokens.clear(true);
   system_.server.AddAccount(kEmail);
-  Driver& ui = Start();
-  SignIn(ui);
-  ui.Click("login.anotherUser.no");
-  AwaitForm(ui);
+  Driver& ui = start();
+  signIn(ui);
+  ui.click("login.anotherUser.no");
+  awaitForm(ui);
   EXPECT_EQ(system_.agent.Ask("get_drives_list", other), 0);
-  ui.Click("login.submit");
-  ui.Click("login.anotherUser.yes");
-  ui.WaitText("shell.account.email", kEmail);
+  ui.click("login.submit");
+  ui.click("login.anotherUser.yes");
+  ui.waitText("shell.account.email", kEmail);
   EXPECT_EQ(system_.agent.Ask("get_drives_list", other), agent_code::kNotSignedIn);
 }
 
 TEST_F(SignInSystem, SigningOutUnmountsAndImportsNothingAfterwards) {
   const test::TempDir folder;
-  const std::string id = system_.agent.AddDrive(Token(), test::FolderRecord("Work", folder.path()));
-  const std::string path = system_.agent.Mount(Token(), id);
-  Driver* ui = &Start();  // Without a token of its own: the agent's is imported.
-  ui->WaitText("drives.row." + QString::fromStdString(id) + ".status", "Mounted");
-  ui->Click("shell.account");
-  ui->Click("shell.account.logout");
-  EXPECT_TRUE(ui->Text("shell.logout.dialog").contains("1 mounted drive will be unmounted."));
-  ui->Click("shell.logout.ok");
-  AwaitForm(*ui);
+  const std::string id = system_.agent.AddDrive(token(), test::FolderRecord("Work", folder.path()));
+  const std::string path = system_.agent.Mount(token(), id);
+  Driver* ui = &start();  // Without a token of its own: the agent's is imported.
+  ui->waitText("drives.row." + QString::fromStdString(id) + ".status", "Mounted");
+  ui->click("shell.account");
+  ui->click("shell.account.logout");
+  EXPECT_TRUE(ui->text("shell.logout.dialog").contains("1 mounted drive will be unmounted."));
+  ui->click("shell.logout.ok");
+  awaitForm(*ui);
   EXPECT_TRUE(test::Eventually([&] { return !platform::IsMounted(path); }));
 
   system_.SignIn("bob@example.org");
-  ui = &Restart();
-  AwaitForm(*ui);
-  EXPECT_EQ(ui->Text("login.email"), "ann@example.org");
+  ui = &restart();
+  awaitForm(*ui);
+  EXPECT_EQ(ui->text("login.email"), "ann@example.org");
 }
 
 TEST_F(SignInSystem, AnOlderInterfacesFileWithTheKeccakKeySignsIn) {
@@ -186,30 +186,30 @@ TEST_F(SignInSystem, AnOlderInterfacesFileWithTheKeccakKeySignsIn) {
   const auto text = test::Shell("openssl aes-256-ecb -nopad -a -A -K " + key.toHex().toStdString() +
                                 " < '" + file + "' | tr -d '\\n' | od -An -v -tx1 | tr -d ' \\n'");
   test::WriteFile(file, text.output);
-  Start().WaitText("shell.account.email", kEmail);
+  start().waitText("shell.account.email", kEmail);
   std::filesystem::remove(file);
 }
 
 TEST_F(SignInSystem, WithoutTheAgentThereIsACardAndTheSettingsOpen) {
   system_.agent.Stop(SIGTERM);
   clock_ = &manual_clock_;
-  Driver& ui = Show();
-  ui.WaitUntil("the card", [&] { return manual_clock_.Advance(100ms), ui.Has("login.retry"); });
-  EXPECT_EQ(ui.Text("login.cardTitle"), "The Tessara service is not running");
-  ui.Click("login.settings");
-  ui.Wait("settings.note.notReady");
-  ui.Click("settings.proxyOpen");
-  ui.Wait("proxy.note.loadFailed");
-  ui.Click("proxy.back");
-  ui.Click("settings.back");
+  Driver& ui = show();
+  ui.waitUntil("the card", [&] { return manual_clock_.advance(100ms), ui.has("login.retry"); });
+  EXPECT_EQ(ui.text("login.cardTitle"), "The Tessara service is not running");
+  ui.click("login.settings");
+  ui.wait("settings.note.notReady");
+  ui.click("settings.proxyOpen");
+  ui.wait("proxy.note.loadFailed");
+  ui.click("proxy.back");
+  ui.click("settings.back");
 
   system_.agent.Start();
   system_.agent.AwaitReady();
-  ui.Click("login.retry");
-  AwaitForm(ui);
-  ui.Click("login.proxySettings");
-  ui.WaitUntil("the setting",
-               [&] { return ui.Has("proxy.useSystem") && ui.Enabled("proxy.useSystem"); });
+  ui.click("login.retry");
+  awaitForm(ui);
+  ui.click("login.proxySettings");
+  ui.waitUntil("the setting",
+               [&] { return ui.has("proxy.useSystem") && ui.enabled("proxy.useSystem"); });
 }
 
 // Gives the account server an address that is not a loopback one, since those pass no proxy.
@@ -227,7 +227,7 @@ class FarAddress : public QTcpServer {
       }
     });
   }
-  QString Url() const { return "http://10.9.9.9:" + QString::number(serverPort()); }
+  QString url() const { return "http://10.9.9.9:" + QString::number(serverPort()); }
 };
 
 class SignInThroughProxy : public SignInSystem, public testing::WithParamInterface<ServerKind> {};
@@ -239,36 +239,36 @@ TEST_P(SignInThroughProxy, ItsPasswordIsAskedForAndOutlivesARestart) {
   const test::Server proxy(GetParam(), {{"AUTH", "1"}});
   const FarAddress server(system_.server.port());
   // Without a tunnel, this HTTP proxy refuses a form by cutting the connection.
-  flavor_.apiServer = server.Url().replace("http:", "https:");
+  flavor_.apiServer = server.url().replace("http:", "https:");
   system_.server.AddAccount(kEmail);
-  Driver* ui = &Start();
+  Driver* ui = &start();
   const auto leave_with_password = [&](const QString& password) {
-    const int applied = log_.Count("인증=있음");
-    ui->Type("proxy.password", password);
-    ui->Click("proxy.back");
-    ui->WaitUntil("the route", [&] { return log_.Count("인증=있음") > applied; });
+    const int applied = log_.count("인증=있음");
+    ui->type("proxy.password", password);
+    ui->click("proxy.back");
+    ui->waitUntil("the route", [&] { return log_.count("인증=있음") > applied; });
   };
-  ui->Click("login.proxySettings");
-  ui->Click("proxy.useSystem");
-  ui->Click(GetParam() == ServerKind::kHttpProxy ? "proxy.type.3" : "proxy.type.1");
-  ui->Type("proxy.address", "127.0.0.1");
-  ui->Type("proxy.port", QString::number(proxy.port()));
-  ui->Type("proxy.user", test::kServerUser);
+  ui->click("login.proxySettings");
+  ui->click("proxy.useSystem");
+  ui->click(GetParam() == ServerKind::kHttpProxy ? "proxy.type.3" : "proxy.type.1");
+  ui->type("proxy.address", "127.0.0.1");
+  ui->type("proxy.port", QString::number(proxy.port()));
+  ui->type("proxy.user", test::kServerUser);
   leave_with_password("mistyped");
-  SignIn(*ui);
-  ui->WaitText("login.statusText", "Proxy password needed — enter it again in Proxy settings.");
+  signIn(*ui);
+  ui->waitText("login.statusText", "Proxy password needed — enter it again in Proxy settings.");
 
-  ui->Click("login.proxySettings");
-  ui->Wait("proxy.password.clear");
+  ui->click("login.proxySettings");
+  ui->wait("proxy.password.clear");
   leave_with_password(test::kServerPassword);
-  flavor_.apiServer = server.Url();
-  ui = &Restart();
+  flavor_.apiServer = server.url();
+  ui = &restart();
   const size_t logged = proxy.Log().size();
-  SignIn(*ui);
-  ui->Wait("shell");
-  ui->WaitUntil("the proxy's log",
+  signIn(*ui);
+  ui->wait("shell");
+  ui->waitUntil("the proxy's log",
                 [&] { return proxy.Log().find("10.9.9.9", logged) != std::string::npos; });
-  ExpectKeptSecret({"mistyped", test::kServerPassword, test::kAccountPassword});
+  expectKeptSecret({"mistyped", test::kServerPassword, test::kAccountPassword});
 }
 
 }  // namespace

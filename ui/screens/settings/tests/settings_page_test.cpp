@@ -18,21 +18,21 @@ using test::ScriptedBackend;
 class SettingsPageTest : public test::WindowTest {
  protected:
   SettingsPageTest() {
-    agent_.commands["get_proxy_settings"] = ScriptedBackend::Code(0, R"({"data":{"type":3,
+    agent_.commands["get_proxy_settings"] = ScriptedBackend::code(0, R"({"data":{"type":3,
         "address":"proxy.example.org","port":3128,"user":"ann","password_set":true}})");
-    shell_.signed_in.Set(true);
-    shell_.navigation.Set(NavDestination::settings);
+    shell_.signedIn.set(true);
+    shell_.navigation.set(NavDestination::settings);
     shell_.pages[NavDestination::settings] = Screen("settings/SettingsPage.qml", [this] {
-      return std::make_shared<SettingsPageModel>(Needs(), nullptr);
+      return std::make_shared<SettingsPageModel>(needs(), nullptr);
     });
   }
 
-  SettingsPageModel::Needs Needs() {
+  SettingsPageModel::Needs needs() {
     const auto proxy_page = [this](std::function<void()> back) {
       return Screen("settings/ProxyPage.qml",
                     [this, back] { return std::make_shared<ProxyPageModel>(proxy_, back); });
     };
-    const auto fskit = [this] { return Ready(fskit_); };
+    const auto fskit = [this] { return readyTask(fskit_); };
     return {l10n_,
             desktop_,
             shell_.dialogs,
@@ -47,13 +47,13 @@ class SettingsPageTest : public test::WindowTest {
             proxy_page,
             [] { return false; },
             [](bool) { return false; },
-            [](QString) { return Ready(std::optional<qint64>(1 << 30)); },
+            [](QString) { return readyTask(std::optional<qint64>(1 << 30)); },
             fskit,
             fskit,
             windows_};
   }
-  JsonObject LastProxyWrite() const {
-    return agent_.Sent("set_proxy_settings").back()["data"].Copy();
+  JsonObject lastProxyWrite() const {
+    return agent_.sent("set_proxy_settings").back()["data"].Copy();
   }
 
   test::ScriptedSettings agent_{clock_};
@@ -65,129 +65,129 @@ class SettingsPageTest : public test::WindowTest {
   BrowseDownloadDirController download_dir_;
   BrowseResumeLastPathController resume_;
   Completer<KillServicesResult> killed_;
-  ServiceRestart restart_{{clock_, shell_.dialogs, [] { return Ready(true); }, [] {},
-                           [this](QString) { return killed_.Wait(); }}};
+  ServiceRestart restart_{{clock_, shell_.dialogs, [] { return readyTask(true); }, [] {},
+                           [this](QString) { return killed_.wait(); }}};
   bool fskit_ = false, windows_ = false;
 };
 
 TEST_F(SettingsPageTest, BeforeTheAgentOnlyOurOwnSettingsWork) {
-  const auto usual = std::exchange(agent_.commands["get_settings"], ScriptedBackend::Unreachable);
+  const auto usual = std::exchange(agent_.commands["get_settings"], ScriptedBackend::unreachable);
   settings_ = &never_loaded_.emplace(agent_.repository, agent_.gate, clock_);
-  test::Driver& ui = Open();
-  ui.Wait("settings.note.loadFailed");
-  ui.Wait("settings.note.notReady");
-  Pictures("settings", "not-ready");
+  test::Driver& ui = open();
+  ui.wait("settings.note.loadFailed");
+  ui.wait("settings.note.notReady");
+  pictures("settings", "not-ready");
   for (const char* key :
        {"openExplorer", "showUploadProgress", "driveUnlock", "showFilePath", "autoUpdate",
         "betaUpdate", "cacheBrowse", "notifySize", "cacheSize", "logLevel", "openLogFolder"}) {
-    EXPECT_FALSE(ui.Enabled(QString("settings.") + key)) << key;
+    EXPECT_FALSE(ui.enabled(QString("settings.") + key)) << key;
   }
-  EXPECT_EQ(ui.Text("settings.cacheSize") + ui.Text("settings.notifySize"), "10");
-  ui.Click("settings.launchAtStartup");
-  ui.Wait("settings.note.startupFailed");
-  EXPECT_EQ(ui.Property("settings.launchAtStartup", "value"), false);
+  EXPECT_EQ(ui.text("settings.cacheSize") + ui.text("settings.notifySize"), "10");
+  ui.click("settings.launchAtStartup");
+  ui.wait("settings.note.startupFailed");
+  EXPECT_EQ(ui.property("settings.launchAtStartup", "value"), false);
   desktop_.choice << "/somewhere";
-  ui.Click("settings.browseDownloadDir.browse");
-  ui.WaitText("settings.browseDownloadDir", "/somewhere");
-  ui.Click("settings.browseDownloadDir.reset");
-  ui.WaitText("settings.browseDownloadDir", defaultBrowseDownloadDir());
+  ui.click("settings.browseDownloadDir.browse");
+  ui.waitText("settings.browseDownloadDir", "/somewhere");
+  ui.click("settings.browseDownloadDir.reset");
+  ui.waitText("settings.browseDownloadDir", defaultBrowseDownloadDir());
 
   agent_.commands["get_settings"] = usual;
-  ui.Click("settings.note.retry");
-  ui.WaitText("settings.cacheSize", "7");
-  EXPECT_FALSE(ui.Enabled("settings.cacheSize"));
+  ui.click("settings.note.retry");
+  ui.waitText("settings.cacheSize", "7");
+  EXPECT_FALSE(ui.enabled("settings.cacheSize"));
   EXPECT_THAT(optionsWith({1, 5, 10}, 7), testing::ElementsAre(1, 5, 7, 10));
 }
 
 TEST_F(SettingsPageTest, UnderFskitNotesTakeThePlaceOfWhatDoesNotApply) {
   fskit_ = true;
   agent_.commands["get_settings"] =
-      ScriptedBackend::Code(0, R"({"data":{"cache_path":"/cache","loglevel":"warning"}})");
-  agent_.PassGate();
-  test::Driver& ui = Open();
-  ui.Wait("settings.uploadProgressFskitNote");
-  EXPECT_FALSE(ui.Has("settings.showUploadProgress") || ui.Has("settings.cacheFree") ||
-               ui.Enabled("settings.cacheBrowse") || ui.Enabled("settings.cacheSize"));
-  EXPECT_EQ(ui.Text("settings.logLevel"), "");
-  ui.Resize(900, 600);
-  ui.Hover("settings.cacheSize");
-  ui.Wait("settings.cacheFskitNote");
-  Pictures("settings", "fskit");
+      ScriptedBackend::code(0, R"({"data":{"cache_path":"/cache","loglevel":"warning"}})");
+  agent_.passGate();
+  test::Driver& ui = open();
+  ui.wait("settings.uploadProgressFskitNote");
+  EXPECT_FALSE(ui.has("settings.showUploadProgress") || ui.has("settings.cacheFree") ||
+               ui.enabled("settings.cacheBrowse") || ui.enabled("settings.cacheSize"));
+  EXPECT_EQ(ui.text("settings.logLevel"), "");
+  ui.resize(900, 600);
+  ui.hover("settings.cacheSize");
+  ui.wait("settings.cacheFskitNote");
+  pictures("settings", "fskit");
 
-  EXPECT_EQ(SettingsPageModel(Needs(), nullptr).view().openExplorerLabel,
+  EXPECT_EQ(SettingsPageModel(needs(), nullptr).view().openExplorerLabel,
             "Open the file manager when a drive is mounted");
   windows_ = true;
-  const SettingsView view = SettingsPageModel(Needs(), nullptr).view();
+  const SettingsView view = SettingsPageModel(needs(), nullptr).view();
   EXPECT_EQ(view.openExplorerLabel, "Open File Explorer when a drive is mounted");
   EXPECT_FALSE(view.popupBlocked || view.fskitManagesCache);
 }
 
 TEST_F(SettingsPageTest, LongAndMirroredTextsFit) {
-  agent_.PassGate();
-  test::Driver& ui = Open();
-  ui.Resize(900, 600);
-  ui.Hover("settings.restart");
-  Pictures("settings", "lower-end");
+  agent_.passGate();
+  test::Driver& ui = open();
+  ui.resize(900, 600);
+  ui.hover("settings.restart");
+  pictures("settings", "lower-end");
 }
 
 TEST_F(SettingsPageTest, ARestartThatFailsLeavesItsNote) {
-  agent_.PassGate();
-  test::Driver& ui = Open();
-  ui.Click("settings.betaUpdate");
-  ui.Click("settings.restart");
-  ui.Wait("settings.restart.progress");
-  EXPECT_TRUE(agent_.Sent("set_settings").at(0).BoolAt("data/beta_update"));
-  ui.Press(Qt::Key_Escape);
-  Pictures("settings", "restarting");
-  clock_.Advance(40s);
-  ui.WaitText("settings.note.restartFailed", "Could not restart the background service.");
-  killed_.Complete(KillServicesResult::elevationDenied);
-  ui.Click("settings.restart");
-  ui.WaitUntil("the other note",
-               [&] { return ui.Text("settings.note.restartFailed").startsWith("Admin"); });
+  agent_.passGate();
+  test::Driver& ui = open();
+  ui.click("settings.betaUpdate");
+  ui.click("settings.restart");
+  ui.wait("settings.restart.progress");
+  EXPECT_TRUE(agent_.sent("set_settings").at(0).BoolAt("data/beta_update"));
+  ui.press(Qt::Key_Escape);
+  pictures("settings", "restarting");
+  clock_.advance(40s);
+  ui.waitText("settings.note.restartFailed", "Could not restart the background service.");
+  killed_.complete(KillServicesResult::elevationDenied);
+  ui.click("settings.restart");
+  ui.waitUntil("the other note",
+               [&] { return ui.text("settings.note.restartFailed").startsWith("Admin"); });
   killed_ = {};
-  killed_.Complete(KillServicesResult::ok);
-  ui.Click("settings.restart");
-  ui.WaitGone("settings.note.restartFailed");
+  killed_.complete(KillServicesResult::ok);
+  ui.click("settings.restart");
+  ui.waitGone("settings.note.restartFailed");
 }
 
 TEST_F(SettingsPageTest, TheProxyPageWritesTypedTextOnlyWhenItIsCommitted) {
-  test::Driver& ui = Open();
-  ui.Click("settings.proxyOpen");
-  ui.Wait("proxy.password.clear");
-  Pictures("proxy", "saved-password");
+  test::Driver& ui = open();
+  ui.click("settings.proxyOpen");
+  ui.wait("proxy.password.clear");
+  pictures("proxy", "saved-password");
   for (const char* no_port : {"", "x", "65536"}) {
-    ui.Type("proxy.port", no_port);
-    EXPECT_EQ(ui.Text("proxy.port"), "0");
+    ui.type("proxy.port", no_port);
+    EXPECT_EQ(ui.text("proxy.port"), "0");
   }
-  ui.Type("proxy.port", "8080");
-  clock_.Advance(1s);
-  EXPECT_TRUE(agent_.Sent("set_proxy_settings").empty());
-  ui.Press(Qt::Key_Return);
+  ui.type("proxy.port", "8080");
+  clock_.advance(1s);
+  EXPECT_TRUE(agent_.sent("set_proxy_settings").empty());
+  ui.press(Qt::Key_Return);
   EXPECT_EQ(
-      LastProxyWrite().ToText(),
+      lastProxyWrite().ToText(),
       R"({"address":"proxy.example.org","port":8080,"type":3,"use_system_proxy":false,"user":"ann"})");
 
-  ui.Click("proxy.password.clear");
-  ui.Click("proxy.type.2");
-  EXPECT_FALSE(ui.Enabled("proxy.user"));
-  ui.Click("proxy.type.1");
-  EXPECT_FALSE(ui.Has("proxy.password.clear"));
-  clock_.Advance(600ms);
-  EXPECT_TRUE(LastProxyWrite().BoolAt("password_clear"));
-  EXPECT_EQ(LastProxyWrite().NumberAt("type"), 1);
+  ui.click("proxy.password.clear");
+  ui.click("proxy.type.2");
+  EXPECT_FALSE(ui.enabled("proxy.user"));
+  ui.click("proxy.type.1");
+  EXPECT_FALSE(ui.has("proxy.password.clear"));
+  clock_.advance(600ms);
+  EXPECT_TRUE(lastProxyWrite().BoolAt("password_clear"));
+  EXPECT_EQ(lastProxyWrite().NumberAt("type"), 1);
 
   const Completer<IpcEnvelope> reply;
-  agent_.commands["set_proxy_settings"] = [reply] { return reply.Wait(); };
-  ui.Click("proxy.useSystem");
-  EXPECT_FALSE(ui.Enabled("proxy.type.1") || ui.Enabled("proxy.user"));
-  reply.Complete(test::Reply(-1));
-  clock_.Advance(600ms);
-  ui.Wait("proxy.note.saveFailed");
-  ui.Type("proxy.password", "typed last");
-  shell_.navigation.Set(NavDestination::about);
-  ui.WaitGone("proxy.page");
-  EXPECT_EQ(LastProxyWrite().TextAt("password"), "typed last");
+  agent_.commands["set_proxy_settings"] = [reply] { return reply.wait(); };
+  ui.click("proxy.useSystem");
+  EXPECT_FALSE(ui.enabled("proxy.type.1") || ui.enabled("proxy.user"));
+  reply.complete(test::reply(-1));
+  clock_.advance(600ms);
+  ui.wait("proxy.note.saveFailed");
+  ui.type("proxy.password", "typed last");
+  shell_.navigation.set(NavDestination::about);
+  ui.waitGone("proxy.page");
+  EXPECT_EQ(lastProxyWrite().TextAt("password"), "typed last");
 }
 
 }  // namespace

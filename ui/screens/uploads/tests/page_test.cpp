@@ -20,7 +20,7 @@ using testing::HasSubstr;
 
 class UploadsPage : public WindowTest {
  protected:
-  Driver& Show() {
+  Driver& show() {
     const auto noting = [this](const char* what) {
       return [this, what](const QString& key) { browser_calls_ << what + key; };
     };
@@ -29,30 +29,30 @@ class UploadsPage : public WindowTest {
                                         {transfers_, noting("cancel "), noting("retry "),
                                          noting("dismiss "), [this] { browser_calls_ << "clear"; }},
                                         drives_,
-                                        shell_.window_active,
+                                        shell_.windowActive,
                                         l10n_,
                                         shell_.dialogs,
                                         desktop_};
     shell_.pages[NavDestination::uploading] = {
         "uploads/UploadsPage.qml", [needs] { return std::make_shared<UploadsPageModel>(needs); }};
-    shell_.navigation.Set(NavDestination::uploading);
-    shell_.signed_in.Set(true);
-    return Open();
+    shell_.navigation.set(NavDestination::uploading);
+    shell_.signedIn.set(true);
+    return open();
   }
-  void Tick() { clock_.Advance(200ms); }
-  void Picture(const Driver& ui, const QString& state) {
+  void tick() { clock_.advance(200ms); }
+  void picture(const Driver& ui, const QString& state) {
     for (const ThemeMode mode : {ThemeMode::dark, ThemeMode::light}) {
-      theme_mode_.Set(mode);
+      theme_mode_.set(mode);
       ASSERT_TRUE(RunUntil([&] { return !theme_.changing(); }));
-      ui.Picture("uploads", state + "-" + themeModeName(mode));
+      ui.picture("uploads", state + "-" + themeModeName(mode));
     }
-    if (driver_ && &ui == &*driver_) ExpectFitsInEveryLanguage(*driver_, l10n_, "uploads-" + state);
+    if (driver_ && &ui == &*driver_) expectFitsInEveryLanguage(*driver_, l10n_, "uploads-" + state);
   }
-  void SetSpool(const std::string& list) {
+  void setSpool(const std::string& list) {
     WriteFile(disk_ / "ts3cmd", "#!/bin/sh\n[ $2 = list ] || exit 1\necho '" + list + "'");
     Shell("chmod +x " + disk_ / "ts3cmd");
   }
-  void Transfer(const QString& name, BrowseTransferStatus status) {
+  void transfer(const QString& name, BrowseTransferStatus status) {
     BrowseTransferState state = transfers_.state();
     state.transfers << std::make_shared<const BrowseTransfer>(
         BrowseTransfer{.driveGuid = "g",
@@ -62,14 +62,14 @@ class UploadsPage : public WindowTest {
                        .status = status,
                        .total = 8 << 20,
                        .sent = 2 << 20});
-    transfers_.Set(state);
+    transfers_.set(state);
   }
 
   const TempDir disk_;
   UploadEvents service_;
   FakeAgentChannel agent_;
   Value<AsyncValue<std::vector<Drive>>> drives_{
-      AsyncValue<std::vector<Drive>>::Data({Drive{.name = "Work",
+      AsyncValue<std::vector<Drive>>::data({Drive{.name = "Work",
                                                   .type = "dav",
                                                   .state = DriveState::connected,
                                                   .mountPath = UploadEvents::kMount}})};
@@ -77,167 +77,167 @@ class UploadsPage : public WindowTest {
   UploadsController uploads_{
       {clock_, service_, &agent_,
        [this](const UploadItem& item) { return isUploadDriveMounted(drives_.state().value, item); },
-       [] { return Ready(false); }, [this](QStringList) { return Ready(kept_); }}};
+       [] { return readyTask(false); }, [this](QStringList) { return readyTask(kept_); }}};
   SpoolController spool_{{clock_, QString::fromStdString(disk_ / "ts3cmd")},
-                         [] { return Ready(true); }};
+                         [] { return readyTask(true); }};
   Value<BrowseTransferState> transfers_;
   const Observable recheck_;
   QStringList browser_calls_;
 };
 
 TEST_F(UploadsPage, AllSectionsStandInTheirOrderAndTheirButtonsReachTheirOwners) {
-  Driver& ui = Show();
-  ui.Wait("uploads.empty");
-  Picture(ui, "empty");
-  ui.Resize(1100, 1300);
-  SetSpool(
+  Driver& ui = show();
+  ui.wait("uploads.empty");
+  picture(ui, "empty");
+  ui.resize(1100, 1300);
+  setSpool(
       R"([{"kind":"failed","uuid":"1","volume_key":"v","name":"notes.md","remote_path":"/docs/notes.md",
       "size":4096,"payload":true,"payload_size_ok":true,"spooled_at":1798280000,"last_error":"AERROR::TIMEDOUT"}])");
-  Await(spool_.refresh());
-  service_.Begin("film.mov");
-  service_.Progress("film.mov", 90 << 20, 200 << 20);
-  for (const char* name : {"1.txt", "2.txt", "3.txt", "4.txt", "5.txt"}) service_.Begin(name);
-  service_.Fail("<b>.txt");
-  Transfer("running.jpg", BrowseTransferStatus::active);
-  Transfer("failed.jpg", BrowseTransferStatus::failed);
-  Transfer("done.jpg", BrowseTransferStatus::completed);
-  Tick();
-  ui.Wait("uploads.section.downloaded");
+  await(spool_.refresh());
+  service_.begin("film.mov");
+  service_.progress("film.mov", 90 << 20, 200 << 20);
+  for (const char* name : {"1.txt", "2.txt", "3.txt", "4.txt", "5.txt"}) service_.begin(name);
+  service_.fail("<b>.txt");
+  transfer("running.jpg", BrowseTransferStatus::active);
+  transfer("failed.jpg", BrowseTransferStatus::failed);
+  transfer("done.jpg", BrowseTransferStatus::completed);
+  tick();
+  ui.wait("uploads.section.downloaded");
   EXPECT_THAT(
-      ui.Keys("uploads.section."),
+      ui.keys("uploads.section."),
       ElementsAre("uploads.section.spool", "uploads.section.uploading", "uploads.section.waiting",
                   "uploads.section.failed", "uploads.section.downloaded"));
-  EXPECT_THAT(ui.Text("uploads.row.Work/film.mov").toStdString(),
+  EXPECT_THAT(ui.text("uploads.row.Work/film.mov").toStdString(),
               testing::AllOf(HasSubstr("90 / 200 MB"), HasSubstr("MB/s"), HasSubstr("45%")));
-  Picture(ui, "all-sections");
+  picture(ui, "all-sections");
 
-  service_.Progress("film.mov", 200 << 20, 200 << 20);
-  Tick();
-  EXPECT_TRUE(RunUntil([&] { return ui.Text("uploads.row.Work/film.mov").contains("100%"); }));
-  EXPECT_FALSE(ui.Text("uploads.row.Work/film.mov").contains("/s")) << "the server is storing it";
+  service_.progress("film.mov", 200 << 20, 200 << 20);
+  tick();
+  EXPECT_TRUE(RunUntil([&] { return ui.text("uploads.row.Work/film.mov").contains("100%"); }));
+  EXPECT_FALSE(ui.text("uploads.row.Work/film.mov").contains("/s")) << "the server is storing it";
 
-  EXPECT_FALSE(ui.Has("uploads.row.Work/4.txt"));
-  ui.WaitText("uploads.waiting.more", "Show 2 more");
-  ui.Click("uploads.waiting.more");
-  ui.Wait("uploads.row.Work/5.txt");
-  ui.Click("uploads.waiting.more");
-  ui.WaitGone("uploads.row.Work/5.txt");
+  EXPECT_FALSE(ui.has("uploads.row.Work/4.txt"));
+  ui.waitText("uploads.waiting.more", "Show 2 more");
+  ui.click("uploads.waiting.more");
+  ui.wait("uploads.row.Work/5.txt");
+  ui.click("uploads.waiting.more");
+  ui.waitGone("uploads.row.Work/5.txt");
 
   for (const char* key : {"running.jpg.cancel", "failed.jpg.retry", "failed.jpg.cancel",
                           "done.jpg.reveal", "done.jpg.dismiss"}) {
-    ui.Click(QString("uploads.row.g:") + key);
+    ui.click(QString("uploads.row.g:") + key);
   }
-  ui.Click("uploads.downloaded.clear");
+  ui.click("uploads.downloaded.clear");
   EXPECT_THAT(browser_calls_, ElementsAre("cancel g:running.jpg", "retry g:failed.jpg",
                                           "dismiss g:failed.jpg", "dismiss g:done.jpg", "clear"));
   EXPECT_THAT(desktop_.revealed, ElementsAre("/home/ann/Downloads/done.jpg"));
 
-  ui.Click("uploads.spool.row.v/failed/1.delete");
-  ui.Wait("uploads.spool.delete.dialog");
-  ui.Click("uploads.spool.dialog.confirm");
-  ui.WaitText("uploads.spool.notice", "Could not delete the file.");
-  EXPECT_EQ(ui.Tooltip("uploads.spool.notice"), "exit 1");
+  ui.click("uploads.spool.row.v/failed/1.delete");
+  ui.wait("uploads.spool.delete.dialog");
+  ui.click("uploads.spool.dialog.confirm");
+  ui.waitText("uploads.spool.notice", "Could not delete the file.");
+  EXPECT_EQ(ui.tooltip("uploads.spool.notice"), "exit 1");
 }
 
 TEST_F(UploadsPage, ABatchActsOnTheSelectionAndLeavesRecoveredFilesToCancel) {
-  Driver& ui = Show();
-  ui.Resize(1000, 760);
+  Driver& ui = show();
+  ui.resize(1000, 760);
   for (const char* name : {"selected.docx", "saved.xlsx", "saving.pdf", "kept.txt", "lost.txt"})
-    service_.Fail(name);
-  service_.Save("saved.xlsx", "finished", "/home/ann/saved.xlsx");
-  service_.Save("saving.pdf", "begin", "/home/ann/saving.pdf");
-  agent_.on_send = [](const JsonObject&) { return Ready(Reply(3005)); };
-  Await(uploads_.retry({"Work/lost.txt"}));
+    service_.fail(name);
+  service_.save("saved.xlsx", "finished", "/home/ann/saved.xlsx");
+  service_.save("saving.pdf", "begin", "/home/ann/saving.pdf");
+  agent_.onSend = [](const JsonObject&) { return readyTask(reply(3005)); };
+  await(uploads_.retry({"Work/lost.txt"}));
   kept_["Work/kept.txt"] = "/Recovered/Work/1/kept.txt";
-  Await(uploads_.retry({"Work/kept.txt"}));
-  ui.Click("uploads.row.Work/selected.docx.check");
-  ui.Click("uploads.row.Work/kept.txt.check");
-  ui.WaitText("uploads.batch.retry", "Retry 1");
-  ui.WaitText("uploads.batch.cancel", "Cancel 2");
-  Picture(ui, "failed");
+  await(uploads_.retry({"Work/kept.txt"}));
+  ui.click("uploads.row.Work/selected.docx.check");
+  ui.click("uploads.row.Work/kept.txt.check");
+  ui.waitText("uploads.batch.retry", "Retry 1");
+  ui.waitText("uploads.batch.cancel", "Cancel 2");
+  picture(ui, "failed");
 
-  ui.Click("uploads.row.Work/kept.txt.cancel");
-  ui.Wait("uploads.cancel.dialog");
-  Picture(ui, "cancel-kept");
-  ui.Click("uploads.cancel.openRecovered");
-  ui.WaitUntil("the folder", [&] { return desktop_.opened == QStringList("/Recovered/Work/1"); });
-  ui.Click("uploads.row.Work/selected.docx.cancel");
-  ui.WaitText("uploads.cancel.savedNote", "It has not been saved locally yet.");
-  Picture(ui, "cancel-one");
-  ui.Press(Qt::Key_Escape);
-  ui.WaitGone("uploads.cancel.dialog");
+  ui.click("uploads.row.Work/kept.txt.cancel");
+  ui.wait("uploads.cancel.dialog");
+  picture(ui, "cancel-kept");
+  ui.click("uploads.cancel.openRecovered");
+  ui.waitUntil("the folder", [&] { return desktop_.opened == QStringList("/Recovered/Work/1"); });
+  ui.click("uploads.row.Work/selected.docx.cancel");
+  ui.waitText("uploads.cancel.savedNote", "It has not been saved locally yet.");
+  picture(ui, "cancel-one");
+  ui.press(Qt::Key_Escape);
+  ui.waitGone("uploads.cancel.dialog");
 
-  const Completer<IpcEnvelope> reply;
+  const Completer<IpcEnvelope> answer;
   agent_.sent.clear();
-  agent_.on_send = [&](const JsonObject&) { return reply.Wait(); };
-  ui.Click("uploads.selectAll");
-  ui.Click("uploads.batch.cancel");
-  ui.WaitText("uploads.cancel.savedNote", "4 of these have not been saved locally yet.");
-  Picture(ui, "cancel-many");
+  agent_.onSend = [&](const JsonObject&) { return answer.wait(); };
+  ui.click("uploads.selectAll");
+  ui.click("uploads.batch.cancel");
+  ui.waitText("uploads.cancel.savedNote", "4 of these have not been saved locally yet.");
+  picture(ui, "cancel-many");
   EXPECT_TRUE(agent_.sent.empty());
-  ui.Click("uploads.cancel.ok");
-  ui.WaitText("uploads.batch.progress", "Processing 0/5…");
-  Picture(ui, "batch");
-  reply.Complete(Reply(-1));
-  ui.WaitText("uploads.commandError", "3 could not be processed.");
-  Picture(ui, "error-note");
+  ui.click("uploads.cancel.ok");
+  ui.waitText("uploads.batch.progress", "Processing 0/5…");
+  picture(ui, "batch");
+  answer.complete(reply(-1));
+  ui.waitText("uploads.commandError", "3 could not be processed.");
+  picture(ui, "error-note");
 }
 
 TEST_F(UploadsPage, AYesToCancelDoesNotCoverASaveThatFailedWhileTheQuestionStood) {
-  Driver& ui = Show();
+  Driver& ui = show();
   for (const char* button : {"uploads.row.Work/a.cancel", "uploads.batch.cancel"}) {
     uploads_.reset();
-    service_.Fail("a");
-    service_.Save("a", "finished", "/home/ann/a");
-    Tick();
-    ui.Click(button);
-    ui.Wait("uploads.cancel.dialog");
-    service_.Fail("a");
-    Tick();
-    ui.Click("uploads.cancel.ok");
-    ui.WaitGone("uploads.cancel.dialog");
-    ui.WaitText("uploads.commandError", "1 was skipped because it cannot be processed.");
+    service_.fail("a");
+    service_.save("a", "finished", "/home/ann/a");
+    tick();
+    ui.click(button);
+    ui.wait("uploads.cancel.dialog");
+    service_.fail("a");
+    tick();
+    ui.click("uploads.cancel.ok");
+    ui.waitGone("uploads.cancel.dialog");
+    ui.waitText("uploads.commandError", "1 was skipped because it cannot be processed.");
     EXPECT_TRUE(agent_.sent.empty()) << button;
   }
 }
 
 TEST_F(UploadsPage, TooltipsTellWhereAFileWasSavedAndWhyItsButtonsAreOff) {
-  Driver& ui = Show();
-  service_.Save("a", "finished", "/home/ann/<b>");  // The row has no id.
-  ui.Wait("uploads.row.Work/a");
-  EXPECT_EQ(ui.Tooltip("uploads.row.Work/a.savedBadge"), "Saved to /home/ann/<b>");
-  EXPECT_FALSE(ui.Enabled("uploads.row.Work/a.retry"));
-  EXPECT_EQ(ui.Tooltip("uploads.row.Work/a.retry"), "This item cannot be processed.");
+  Driver& ui = show();
+  service_.save("a", "finished", "/home/ann/<b>");  // The row has no id.
+  ui.wait("uploads.row.Work/a");
+  EXPECT_EQ(ui.tooltip("uploads.row.Work/a.savedBadge"), "Saved to /home/ann/<b>");
+  EXPECT_FALSE(ui.enabled("uploads.row.Work/a.retry"));
+  EXPECT_EQ(ui.tooltip("uploads.row.Work/a.retry"), "This item cannot be processed.");
 }
 
 TEST_F(UploadsPage, TheLongestNameLeavesRoomForTheButtonsInTheSmallestWindow) {
-  Driver& ui = Show();
-  ui.Resize(900, 600);
+  Driver& ui = show();
+  ui.resize(900, 600);
   const std::string name = std::string(251, 'n') + ".txt";
-  service_.Fail(name);
-  service_.Save(name, "finished", "/home/ann/x");
-  Tick();
+  service_.fail(name);
+  service_.save(name, "finished", "/home/ann/x");
+  tick();
   const QString row = "uploads.row.Work/" + QString::fromStdString(name);
-  ui.Wait(row + ".savedBadge");
-  Picture(ui, "long-name");
-  ui.Click(row + ".cancel");
-  ui.Wait("uploads.cancel.ok");
-  Picture(ui, "long-name-cancel");
+  ui.wait(row + ".savedBadge");
+  picture(ui, "long-name");
+  ui.click(row + ".cancel");
+  ui.wait("uploads.cancel.ok");
+  picture(ui, "long-name-cancel");
 }
 
 TEST_F(UploadsPage, OfTenThousandRowsOnlyThoseInSightAreMade) {
-  Driver& ui = Show();
-  for (int file = 0; file < 10'000; ++file) service_.Fail(std::to_string(file));
-  Tick();
-  ui.Click("uploads.selectAll");
-  ui.WaitText("uploads.batch.retry", "Retry 10000");
-  EXPECT_LE(ui.Keys("uploads.row.").filter(".check").size(), 40);
+  Driver& ui = show();
+  for (int file = 0; file < 10'000; ++file) service_.fail(std::to_string(file));
+  tick();
+  ui.click("uploads.selectAll");
+  ui.waitText("uploads.batch.retry", "Retry 10000");
+  EXPECT_LE(ui.keys("uploads.row.").filter(".check").size(), 40);
 
   int publications = 0;
   const QObject watcher;
-  uploads_.Watch(&watcher, [&] { ++publications; });
-  ui.Click("uploads.batch.retry");
-  ui.WaitUntil("the batch",
+  uploads_.watch(&watcher, [&] { ++publications; });
+  ui.click("uploads.batch.retry");
+  ui.waitUntil("the batch",
                [&] { return agent_.sent.size() == 10'000 && !uploads_.state().batchTotal; });
   EXPECT_EQ(publications, 2);  // The clock stands.
 }
@@ -251,21 +251,21 @@ TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsA
                                           l10n_,
                                           shell_.dialogs,
                                           desktop_,
-                                          shell_.window_active,
+                                          shell_.windowActive,
                                           recheck_,
-                                          shell_.signed_in};
+                                          shell_.signedIn};
   shell_.hosts.push_back({"", [needs] { return std::make_shared<RecoveredUploadsHost>(needs); }});
-  Driver& ui = Show();
-  ui.Wait("recoveredUploads.dialog");
-  EXPECT_EQ(shell_.dialogs.top_alert()->alert().texts.size(), 4u);
-  Picture(ui, "recovered");
+  Driver& ui = show();
+  ui.wait("recoveredUploads.dialog");
+  EXPECT_EQ(shell_.dialogs.topAlert()->alert().texts.size(), 4u);
+  picture(ui, "recovered");
 
   // A sign-out closes it unread.
-  shell_.signed_in.Set(false);
-  ui.WaitGone("recoveredUploads.dialog");
-  Settle();
-  shell_.signed_in.Set(true);
-  ui.Wait("recoveredUploads.dialog");
+  shell_.signedIn.set(false);
+  ui.waitGone("recoveredUploads.dialog");
+  settle();
+  shell_.signedIn.set(true);
+  ui.wait("recoveredUploads.dialog");
   EXPECT_FALSE(Exists(disk_ / "Work/1/.seen"));
 }
 
@@ -274,23 +274,23 @@ TEST_F(UploadsPage, ThePopupComesWithItsFirstRowGrowsAndEndsWithItsLast) {
   int ends = 0;
   QObject::connect(&popup, &UploadPopup::ended, [&] { ++ends; });
   EXPECT_FALSE(popup.window().isVisible());
-  service_.Progress("0", 90 << 20, 200 << 20);
-  Tick();
+  service_.progress("0", 90 << 20, 200 << 20);
+  tick();
   ASSERT_TRUE(popup.window().isVisible());
   const QPoint corner = popup.window().geometry().bottomRight();
   EXPECT_EQ(popup.window().height(), 170);
   const AllowedWarning takes_no_focus("WindowDoesNotAcceptFocus");
   const Driver ui(popup.window());
-  Picture(ui, "popup-one");
+  picture(ui, "popup-one");
 
-  for (const char* name : {"1", "2"}) service_.Begin(name);
-  for (const char* name : {"3", "4", "5", "6"}) service_.Fail(name);
-  Tick();
-  ui.WaitText("uploadPopup.more", "2 more");
-  EXPECT_EQ(ui.Keys("uploadPopup.row.").size(), 5);
+  for (const char* name : {"1", "2"}) service_.begin(name);
+  for (const char* name : {"3", "4", "5", "6"}) service_.fail(name);
+  tick();
+  ui.waitText("uploadPopup.more", "2 more");
+  EXPECT_EQ(ui.keys("uploadPopup.row.").size(), 5);
   EXPECT_EQ(popup.window().height(), 440);
   EXPECT_EQ(popup.window().geometry().bottomRight(), corner);
-  Picture(ui, "popup-seven");
+  picture(ui, "popup-seven");
   EXPECT_EQ(ends, 0);
   uploads_.reset();
   EXPECT_EQ(ends, 1);

@@ -12,7 +12,7 @@ using testing::Not;
 
 class Editing : public WizardTest {
  protected:
-  QString StorageAddress() {
+  QString storageAddress() {
     return JsonObject(storage_.Drive().sign_in).TextAt("values/url/value").c_str();
   }
 
@@ -22,80 +22,80 @@ class Editing : public WizardTest {
 TEST_F(Editing, AnUnmountedDriveConnectsByItselfAndItsChangesHold) {
   JsonObject record = StorageRecord("Work", storage_.Drive());
   record["mount_info"].Insert("mount_type", "local drive");
-  system_.agent.AddDrive(Token(), record);
-  system_.agent.AddDrive(Token(), StorageRecord("Other", storage_.Drive()));
-  Edit("Work");
-  AwaitConnected();
-  EXPECT_EQ(ui().Text("driveAdd.mountType"), "Network drive");
-  ui().Type("driveAdd.name", "Other");
-  Submit();
-  ui().Wait("driveAdd.name.error");
-  ui().Type("driveAdd.name", "Archive");
-  ui().Click("driveAdd.access.readonly");
-  ui().Choose("driveAdd.location", "On this device only");
-  Save();
-  AwaitDestroyed(1);
-  EXPECT_TRUE(Row("Archive").endsWith("_local"));
-  EXPECT_FALSE(std::ofstream(Mount("Archive") + "/new"));
+  system_.agent.AddDrive(token(), record);
+  system_.agent.AddDrive(token(), StorageRecord("Other", storage_.Drive()));
+  edit("Work");
+  awaitConnected();
+  EXPECT_EQ(ui().text("driveAdd.mountType"), "Network drive");
+  ui().type("driveAdd.name", "Other");
+  submit();
+  ui().wait("driveAdd.name.error");
+  ui().type("driveAdd.name", "Archive");
+  ui().click("driveAdd.access.readonly");
+  ui().choose("driveAdd.location", "On this device only");
+  save();
+  awaitDestroyed(1);
+  EXPECT_TRUE(rowKeyOf("Archive").endsWith("_local"));
+  EXPECT_FALSE(std::ofstream(mount("Archive") + "/new"));
   EXPECT_EQ(errno, EROFS);
 }
 
 TEST_F(Editing, AMountedDrivesStorageIsLockedUntilItIsUnmounted) {
-  system_.agent.AddDrive(Token(), StorageRecord("Work", storage_.Drive()));
-  Mount("Work");
-  Edit("Work");
-  ui().Wait("driveEdit.lockBanner");
-  EXPECT_TRUE(ui().Has("driveEdit.applyLater"));
-  EXPECT_FALSE(ui().Enabled("driveAdd.connect"));
-  EXPECT_FALSE(ui().Enabled("driveAdd.options"));
-  EXPECT_FALSE(log_.Has("PROTOCOL_CREATE"));
-  Picture("locked");
-  ui().Click("driveEdit.disconnect");
-  ui().Click("drives.unmount.ok");
-  ui().WaitGone("driveEdit.lockBanner");
-  EXPECT_TRUE(ui().Enabled("driveAdd.connect"));
-  EXPECT_FALSE(ui().Enabled("driveAdd.protocol"));
+  system_.agent.AddDrive(token(), StorageRecord("Work", storage_.Drive()));
+  mount("Work");
+  edit("Work");
+  ui().wait("driveEdit.lockBanner");
+  EXPECT_TRUE(ui().has("driveEdit.applyLater"));
+  EXPECT_FALSE(ui().enabled("driveAdd.connect"));
+  EXPECT_FALSE(ui().enabled("driveAdd.options"));
+  EXPECT_FALSE(log_.has("PROTOCOL_CREATE"));
+  picture("locked");
+  ui().click("driveEdit.disconnect");
+  ui().click("drives.unmount.ok");
+  ui().waitGone("driveEdit.lockBanner");
+  EXPECT_TRUE(ui().enabled("driveAdd.connect"));
+  EXPECT_FALSE(ui().enabled("driveAdd.protocol"));
 
   // Cancel in a form takes back what was typed, also in the box that has the focus.
   const ui::DriveFormValues before = state().values;
-  Press("driveAdd.connect");
-  ui().Type(Field("url.host"), "elsewhere:81");
-  Press("driveAdd.cancel");
+  press("driveAdd.connect");
+  ui().type(field("url.host"), "elsewhere:81");
+  press("driveAdd.cancel");
   EXPECT_EQ(state().values, before);
-  ui().Click("driveAdd.cancel");
-  ui().Wait("drives.page");
-  EXPECT_FALSE(log_.Has("cmd=edit_drive"));
+  ui().click("driveAdd.cancel");
+  ui().wait("drives.page");
+  EXPECT_FALSE(log_.has("cmd=edit_drive"));
 }
 
 TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {
-  Begin("dav");
-  FillSignIn(StorageAddress());
-  ui().Click(Field("saveuserpassword"));
-  Submit();
-  AwaitConnected();
-  Save();
-  EXPECT_THAT(Record("WebDAV")["connect_info"].ToText(), Not(HasSubstr(kServerUser)));
+  begin("dav");
+  fillSignIn(storageAddress());
+  ui().click(field("saveuserpassword"));
+  submit();
+  awaitConnected();
+  save();
+  EXPECT_THAT(recordOf("WebDAV")["connect_info"].ToText(), Not(HasSubstr(kServerUser)));
 
-  const QString row = Row("WebDAV");
-  ui().Click(row + ".action.connect");
-  ui().Click("drives.credentials.cancel");
-  ui().WaitGone("drives.credentials.dialog");
-  EXPECT_FALSE(log_.Has("send cmd=connect"));
-  ui().Click(row + ".action.connect");
-  EXPECT_EQ(ui().Text(Field("url.host")).left(9), "127.0.0.1");
+  const QString row = rowKeyOf("WebDAV");
+  ui().click(row + ".action.connect");
+  ui().click("drives.credentials.cancel");
+  ui().waitGone("drives.credentials.dialog");
+  EXPECT_FALSE(log_.has("send cmd=connect"));
+  ui().click(row + ".action.connect");
+  EXPECT_EQ(ui().text(field("url.host")).left(9), "127.0.0.1");
   for (const char* key : {"url.host", "ssl", "saveuserpassword"}) {
-    EXPECT_FALSE(ui().Enabled(Field(key))) << key;
+    EXPECT_FALSE(ui().enabled(field(key))) << key;
   }
-  ui().WaitUntil("the focus", [&] { return ui().FocusedKey() == Field("user"); });
-  ui().TypeText(kServerUser);
-  ui().Type(Field("password"), kServerPassword);
-  Picture("credentials");
-  ui().Click("drives.credentials.ok");
-  ui().WaitText(row + ".status", "Mounted");
-  Upload(MountPathOf("WebDAV") + "/new", "hello");
+  ui().waitUntil("the focus", [&] { return ui().focusedKey() == field("user"); });
+  ui().typeText(kServerUser);
+  ui().type(field("password"), kServerPassword);
+  picture("credentials");
+  ui().click("drives.credentials.ok");
+  ui().waitText(row + ".status", "Mounted");
+  upload(MountPathOf("WebDAV") + "/new", "hello");
 
-  EXPECT_THAT(Record("WebDAV").ToText(), Not(HasSubstr(kServerPassword)));
-  EXPECT_THAT(log_.Text(), Not(HasSubstr(kServerPassword)));
+  EXPECT_THAT(recordOf("WebDAV").ToText(), Not(HasSubstr(kServerPassword)));
+  EXPECT_THAT(log_.text(), Not(HasSubstr(kServerPassword)));
   EXPECT_EQ(Shell(std::string("grep -rlsa ") + kServerPassword + " ~/Library || true").output, "");
 }
 
@@ -105,61 +105,61 @@ TEST_F(Editing, WhoIsAskedForAPasswordCannotReadASavedPassphrase) {
   record.Insert("type", "sftp");
   record.Insert("connect_info", JsonObject(R"({"values": {
     "saveuserpassword": {"value": false}, "passphrase": {"value": "her-word"}}})"));
-  system_.agent.AddDrive(Token(), record);
-  ui().Click(Row("Work") + ".action.connect");
-  EXPECT_EQ(ui().Property(Field("passphrase"), "text"), "her-word");
-  EXPECT_FALSE(ui().Has(Field("passphrase.reveal")));
-  EXPECT_TRUE(ui().Has(Field("password.reveal")));
+  system_.agent.AddDrive(token(), record);
+  ui().click(rowKeyOf("Work") + ".action.connect");
+  EXPECT_EQ(ui().property(field("passphrase"), "text"), "her-word");
+  EXPECT_FALSE(ui().has(field("passphrase.reveal")));
+  EXPECT_TRUE(ui().has(field("password.reveal")));
 }
 
 TEST_F(Editing, TheBrowserAsksAfterARejectionAndFollowsANewRoot) {
   WriteFile(storage_.folder() / "docs/a.txt", "text");
   DriveSpec wrong = storage_.Drive();
   wrong.sign_in = storage_.WrongSignIn();
-  system_.agent.AddDrive(Token(), StorageRecord("Work", wrong));
-  OpenInBrowser("Work");
-  EXPECT_THAT(ui().Text("drives.credentials.dialog").toStdString(), HasSubstr("was rejected"));
-  EXPECT_EQ(ui().Text(Field("password")), "");
-  ui().Type(Field("password"), kServerPassword);
-  ui().Press(Qt::Key_Return);
-  ui().Wait("browse.row.docs");
+  system_.agent.AddDrive(token(), StorageRecord("Work", wrong));
+  openInBrowser("Work");
+  EXPECT_THAT(ui().text("drives.credentials.dialog").toStdString(), HasSubstr("was rejected"));
+  EXPECT_EQ(ui().text(field("password")), "");
+  ui().type(field("password"), kServerPassword);
+  ui().press(Qt::Key_Return);
+  ui().wait("browse.row.docs");
 
-  ui().Click("shell.nav.drives");
-  Edit("Work");
-  ui().Wait("driveAdd.error");
-  FillSignIn(StorageAddress());
-  Submit();
-  AwaitConnected();
-  PickFolder("docs");
-  Save();
-  ui().Click("shell.nav.browse");
-  ui().Wait("browse.row.a.txt");
+  ui().click("shell.nav.drives");
+  edit("Work");
+  ui().wait("driveAdd.error");
+  fillSignIn(storageAddress());
+  submit();
+  awaitConnected();
+  pickFolder("docs");
+  save();
+  ui().click("shell.nav.browse");
+  ui().wait("browse.row.a.txt");
 
   // The former root has a folder of this name too.
   const TempDir local;
   WriteFile(local / "docs/new.txt", "new");
-  Await(Root().browse.commands.runUploadPaths("Work", {(local / "docs").c_str()}));
-  ui().WaitGone("browse.table.transfers");
+  await(root().browse.commands.runUploadPaths("Work", {(local / "docs").c_str()}));
+  ui().waitGone("browse.table.transfers");
   EXPECT_EQ(ReadFile(storage_.folder() / "docs/docs/new.txt"), "new");
 }
 
 TEST_F(Editing, TheBrowserAsksForAnUnsavedPasswordAndStoresNone) {
   WriteFile(storage_.folder() / "a.txt", "text");
-  Begin("dav");
-  FillSignIn(StorageAddress());
-  ui().Click(Field("saveuserpassword"));
-  Submit();
-  AwaitConnected();
-  Save();
-  OpenInBrowser("WebDAV");
-  ui().Click("drives.credentials.cancel");
-  ui().Click("browse.retry");
-  ui().Type(Field("user"), kServerUser);
-  ui().Type(Field("password"), kServerPassword);
-  ui().Click("drives.credentials.ok");
-  ui().Wait("browse.row.a.txt");
-  Quit();
-  EXPECT_THAT(log_.Text(), Not(HasSubstr(kServerPassword)));
+  begin("dav");
+  fillSignIn(storageAddress());
+  ui().click(field("saveuserpassword"));
+  submit();
+  awaitConnected();
+  save();
+  openInBrowser("WebDAV");
+  ui().click("drives.credentials.cancel");
+  ui().click("browse.retry");
+  ui().type(field("user"), kServerUser);
+  ui().type(field("password"), kServerPassword);
+  ui().click("drives.credentials.ok");
+  ui().wait("browse.row.a.txt");
+  quit();
+  EXPECT_THAT(log_.text(), Not(HasSubstr(kServerPassword)));
   EXPECT_EQ(Shell(std::string("grep -rlsa ") + kServerPassword + " ~/Library || true").output, "");
 }
 
@@ -168,48 +168,48 @@ TEST_F(Editing, ATeamsMemberChangesOnlyTheAccountAndCannotReadTheSavedPassword) 
   const std::string bob = system_.NewUser("bob@example.org");
   system_.server.JoinTeam("alice@example.org", "Sales", /*maintainer=*/true);
   system_.server.JoinTeam("bob@example.org", "Sales");
-  StartAs(alice);
-  ui().Click("drives.add");
-  ui().Wait("driveAdd.type.dialog");
-  Picture("type");
-  ui().Click("driveAdd.type.team");
-  Choose("dav");
-  FillSignIn(StorageAddress());
-  Submit();
-  AwaitConnected();
-  EXPECT_FALSE(ui().Has("driveAdd.location"));
-  ui().Click("driveAdd.teamLogin.admin");
-  Picture("team");
-  Save();
-  EXPECT_EQ(Record("TEAM_WebDAV").TextAt("color"), "purple");
-  system_.server.Publish(alice, Row("TEAM_WebDAV").section('.', 2).toInt());
-  StartAgain();
+  startAs(alice);
+  ui().click("drives.add");
+  ui().wait("driveAdd.type.dialog");
+  picture("type");
+  ui().click("driveAdd.type.team");
+  choose("dav");
+  fillSignIn(storageAddress());
+  submit();
+  awaitConnected();
+  EXPECT_FALSE(ui().has("driveAdd.location"));
+  ui().click("driveAdd.teamLogin.admin");
+  picture("team");
+  save();
+  EXPECT_EQ(recordOf("TEAM_WebDAV").TextAt("color"), "purple");
+  system_.server.Publish(alice, rowKeyOf("TEAM_WebDAV").section('.', 2).toInt());
+  startAgain();
 
-  StartAs(bob);
-  Edit("TEAM_WebDAV");
-  AwaitConnected();
+  startAs(bob);
+  edit("TEAM_WebDAV");
+  awaitConnected();
   for (const char* key : {"driveAdd.name", "driveAdd.color.blue", "driveAdd.browse"}) {
-    EXPECT_FALSE(ui().Enabled(key)) << key;
+    EXPECT_FALSE(ui().enabled(key)) << key;
   }
-  EXPECT_FALSE(ui().Has("driveAdd.teamLogin"));
-  Press("driveAdd.disconnect");
-  Press("driveAdd.connect");
-  EXPECT_FALSE(ui().Enabled(Field("url.host")));
-  EXPECT_TRUE(ui().Enabled(Field("ssl_no_verify")));
-  EXPECT_TRUE(ui().Has("driveForm.group.server.lock"));
-  EXPECT_FALSE(ui().Has(Field("password.reveal")));
-  Picture("member");
-  ui().Type(Field("password"), "");
-  ui().Press(Qt::Key_Z, Qt::ControlModifier);
-  EXPECT_EQ(ui().Property(Field("password"), "text"), "") << "the maintainer's password is back";
-  ui().TypeText(kServerPassword);
-  EXPECT_TRUE(ui().Has(Field("password.reveal")));
-  Submit();
-  AwaitConnected();
-  Save();
-  EXPECT_TRUE(Record("TEAM_WebDAV").BoolAt("team_drive_modified_by_member"));
-  EXPECT_TRUE(Record("TEAM_WebDAV").BoolAt("is_published"));
-  Upload(Mount("TEAM_WebDAV") + "/new", "hello");
+  EXPECT_FALSE(ui().has("driveAdd.teamLogin"));
+  press("driveAdd.disconnect");
+  press("driveAdd.connect");
+  EXPECT_FALSE(ui().enabled(field("url.host")));
+  EXPECT_TRUE(ui().enabled(field("ssl_no_verify")));
+  EXPECT_TRUE(ui().has("driveForm.group.server.lock"));
+  EXPECT_FALSE(ui().has(field("password.reveal")));
+  picture("member");
+  ui().type(field("password"), "");
+  ui().press(Qt::Key_Z, Qt::ControlModifier);
+  EXPECT_EQ(ui().property(field("password"), "text"), "") << "the maintainer's password is back";
+  ui().typeText(kServerPassword);
+  EXPECT_TRUE(ui().has(field("password.reveal")));
+  submit();
+  awaitConnected();
+  save();
+  EXPECT_TRUE(recordOf("TEAM_WebDAV").BoolAt("team_drive_modified_by_member"));
+  EXPECT_TRUE(recordOf("TEAM_WebDAV").BoolAt("is_published"));
+  upload(mount("TEAM_WebDAV") + "/new", "hello");
 }
 
 TEST_F(Editing, ATeamsDriveOpensInTheBrowserOnceItsMemberHasSignedIn) {
@@ -217,43 +217,43 @@ TEST_F(Editing, ATeamsDriveOpensInTheBrowserOnceItsMemberHasSignedIn) {
   const std::string bob = system_.NewUser("bob@example.org");
   system_.server.JoinTeam("alice@example.org", "Sales", /*maintainer=*/true);
   system_.server.JoinTeam("bob@example.org", "Sales");
-  StartAs(alice);
+  startAs(alice);
   JsonObject record = StorageRecord("TEAM_Work", storage_.Drive());
   record.Insert("item_type", "team");
   system_.agent.AddDrive(alice, record);
-  system_.server.Publish(alice, Row("TEAM_Work").section('.', 2).toInt());
-  StartAgain();
+  system_.server.Publish(alice, rowKeyOf("TEAM_Work").section('.', 2).toInt());
+  startAgain();
 
-  StartAs(bob);
-  OpenInBrowser("TEAM_Work");
-  EXPECT_THAT(ui().Text("browse.failed").toStdString(), HasSubstr("isn’t set up yet"));
-  ui().Click("shell.nav.drives");
-  Edit("TEAM_Work");
-  Press("driveAdd.connect");
-  ui().Type(Field("user"), kServerUser);
-  ui().Type(Field("password"), kServerPassword);
-  Submit();
-  AwaitConnected();
-  Save();
-  ui().Click("shell.nav.browse");
-  ui().Wait("browse.emptyFolder");
+  startAs(bob);
+  openInBrowser("TEAM_Work");
+  EXPECT_THAT(ui().text("browse.failed").toStdString(), HasSubstr("isn’t set up yet"));
+  ui().click("shell.nav.drives");
+  edit("TEAM_Work");
+  press("driveAdd.connect");
+  ui().type(field("user"), kServerUser);
+  ui().type(field("password"), kServerPassword);
+  submit();
+  awaitConnected();
+  save();
+  ui().click("shell.nav.browse");
+  ui().wait("browse.emptyFolder");
 }
 
 // Such a drive comes from another device.
 TEST_F(Editing, ATeamsDriveOfAStorageWithoutALibraryKeepsItsSharedSignIn) {
   const std::string alice = system_.NewUser("alice@example.org");
   system_.server.JoinTeam("alice@example.org", "Sales", /*maintainer=*/true);
-  StartAs(alice);
+  startAs(alice);
   JsonObject record = StorageRecord("TEAM_Work", storage_.Drive());
   record.Insert("type", "s3");
   record.Insert("item_type", "team");
   record.Insert("team_drive_preserve_connection_info", true);
   record["mount_info"].Insert("remote_root", "");
   system_.agent.AddDrive(alice, record);
-  Edit("TEAM_Work");
-  ui().Type("driveAdd.name", "Archive");
-  Save();
-  const JsonObject saved = Record("TEAM_Archive");
+  edit("TEAM_Work");
+  ui().type("driveAdd.name", "Archive");
+  save();
+  const JsonObject saved = recordOf("TEAM_Archive");
   EXPECT_TRUE(saved.BoolAt("team_drive_preserve_connection_info"));
   EXPECT_EQ(saved.TextAt("mount_info/remote_root", "none"), "");
 }

@@ -13,10 +13,10 @@ using testing::HasSubstr;
 
 class Trouble : public WizardTest {
  protected:
-  void ConnectTo(const Server& server) {
-    Begin("dav");
-    FillSignIn(Address(server));
-    Submit();
+  void connectTo(const Server& server) {
+    begin("dav");
+    fillSignIn(addressOf(server));
+    submit();
   }
 };
 
@@ -26,38 +26,38 @@ TEST_F(Trouble, AFailedTestSaysWhyAndKeepsWhatWasTyped) {
     QString address, password;
     const char* text;
   } kCases[] = {
-      {Address(plain), "wrong", "Could not connect. Access Denied."},
+      {addressOf(plain), "wrong", "Could not connect. Access Denied."},
       {"127.0.0.1:1", kServerPassword, "Could not connect. Connection error."},
-      {Address(plain, "/missing"), kServerPassword, "Could not connect. Path not found."},
-      {"https://" + Address(secure), kServerPassword, "certificate could not be verified"}};
-  Begin("dav");
+      {addressOf(plain, "/missing"), kServerPassword, "Could not connect. Path not found."},
+      {"https://" + addressOf(secure), kServerPassword, "certificate could not be verified"}};
+  begin("dav");
   for (const auto& [address, password, text] : kCases) {
-    FillSignIn(address, password);
+    fillSignIn(address, password);
     const ui::FormValues typed = state().values.auth;
-    Submit();
-    EXPECT_THAT(ui().Text("driveAdd.error").toStdString(), HasSubstr(text));
+    submit();
+    EXPECT_THAT(ui().text("driveAdd.error").toStdString(), HasSubstr(text));
     EXPECT_EQ(state().values.auth, typed);
   }
-  Picture("certificate");
-  Press("driveAdd.connect");
-  EXPECT_EQ(ui().Text(Field("password")), kServerPassword);
-  ui().WaitUntil("the focus", [&] { return ui().FocusedKey() == Field("password"); });
-  ui().Click(Field("ssl_no_verify"));
-  Submit();
-  AwaitConnected();
+  picture("certificate");
+  press("driveAdd.connect");
+  EXPECT_EQ(ui().text(field("password")), kServerPassword);
+  ui().waitUntil("the focus", [&] { return ui().focusedKey() == field("password"); });
+  ui().click(field("ssl_no_verify"));
+  submit();
+  awaitConnected();
 }
 
 TEST_F(Trouble, CancelLeavesAFrozenServerAtOnceAndTheLateConnectionGoes) {
   Server server(ServerKind::kApache);
   server.Freeze();
-  ConnectTo(server);
-  ui().Type("driveAdd.name", "Still alive");
-  ui().Click("driveAdd.cancel");
-  ui().Wait("drives.page");
-  EXPECT_FALSE(log_.Has("PROTOCOL_CREATE 실패"));
+  connectTo(server);
+  ui().type("driveAdd.name", "Still alive");
+  ui().click("driveAdd.cancel");
+  ui().wait("drives.page");
+  EXPECT_FALSE(log_.has("PROTOCOL_CREATE 실패"));
   server.Thaw();
-  ui().WaitUntil("the late answer", [&] { return log_.Has("PROTOCOL_CREATE 성공"); });
-  AwaitDestroyed(1);
+  ui().waitUntil("the late answer", [&] { return log_.has("PROTOCOL_CREATE 성공"); });
+  awaitDestroyed(1);
 }
 
 TEST_F(Trouble, ASilentServerIsToldFromASilentService) {
@@ -70,27 +70,27 @@ TEST_F(Trouble, ASilentServerIsToldFromASilentService) {
   };
   repository.callLimit = 300ms;
   server.Freeze();
-  ConnectTo(server);
-  ui().WaitText("driveAdd.error", "Could not connect.");
+  connectTo(server);
+  ui().waitText("driveAdd.error", "Could not connect.");
   server.Thaw();
-  ui().WaitUntil("the late connection's end", [&] { return destroyed == 1; });
-  AwaitDestroyed(1);
+  ui().waitUntil("the late connection's end", [&] { return destroyed == 1; });
+  awaitDestroyed(1);
 
   int restarts = 0;
-  Root().drives.links.restart_services = [&] {
+  root().drives.links.restartServices = [&] {
     ++restarts;
-    return ui::Ready(std::optional<ui::KillServicesResult>());
+    return ui::readyTask(std::optional<ui::KillServicesResult>());
   };
   repository.probeLimit = 50ms;
   kill(system_.service.pid(), SIGSTOP);
-  Press("driveAdd.connect");
-  Submit();
-  ui().Click("driveAdd.restartService");
+  press("driveAdd.connect");
+  submit();
+  ui().click("driveAdd.restartService");
   EXPECT_EQ(restarts, 1);
-  Picture("service-unresponsive");
+  picture("service-unresponsive");
   kill(system_.service.pid(), SIGCONT);
-  ui().WaitUntil("the late connection's end", [&] { return destroyed == 2; });
-  AwaitDestroyed(2);
+  ui().waitUntil("the late connection's end", [&] { return destroyed == 2; });
+  awaitDestroyed(2);
 }
 
 TEST_F(Trouble, AFailedListingIsNotAnEmptyFolder) {
@@ -105,28 +105,28 @@ TEST_F(Trouble, AFailedListingIsNotAnEmptyFolder) {
       return answer;
     });
   };
-  ConnectTo(server);
-  AwaitConnected();
-  Press("driveAdd.browse");
-  ui().WaitUntil("the listing", [&] { return ui().Keys("driveAdd.folder.toggle.").size() == 3; });
-  const QStringList toggles = ui().Keys("driveAdd.folder.toggle.").mid(1);
+  connectTo(server);
+  awaitConnected();
+  press("driveAdd.browse");
+  ui().waitUntil("the listing", [&] { return ui().keys("driveAdd.folder.toggle.").size() == 3; });
+  const QStringList toggles = ui().keys("driveAdd.folder.toggle.").mid(1);
   std::filesystem::rename(server.folder() / "a", server.folder() / "away");
   server.Freeze();
-  for (const QString& key : toggles) ui().Click(key);
+  for (const QString& key : toggles) ui().click(key);
   server.Thaw();
-  ui().WaitUntil("the listings", [&] { return ui().Keys("driveAdd.folder.spinner.").empty(); });
+  ui().waitUntil("the listings", [&] { return ui().keys("driveAdd.folder.spinner.").empty(); });
   EXPECT_EQ(most, 1);
   std::filesystem::rename(server.folder() / "away", server.folder() / "a");
-  const QStringList left = ui().Keys("driveAdd.folder.toggle.").mid(1);
+  const QStringList left = ui().keys("driveAdd.folder.toggle.").mid(1);
   ASSERT_EQ(left.size(), 1);
-  ui().Click(left[0]);
-  ui().WaitUntil("the second try", [&] { return ui().Keys("driveAdd.folder.row.").size() == 4; });
+  ui().click(left[0]);
+  ui().waitUntil("the second try", [&] { return ui().keys("driveAdd.folder.row.").size() == 4; });
 
-  Press("driveAdd.back");
+  press("driveAdd.back");
   server.Restart({{"CONFIG", "<Location />\nRequire all denied\n</Location>"}});
-  Press("driveAdd.browse");
-  ui().Wait("driveAdd.folder.error");
-  EXPECT_FALSE(ui().Enabled("driveAdd.submit"));
+  press("driveAdd.browse");
+  ui().wait("driveAdd.folder.error");
+  EXPECT_FALSE(ui().enabled("driveAdd.submit"));
 }
 
 TEST_F(Trouble, TenThousandFoldersOpen) {
@@ -135,53 +135,53 @@ TEST_F(Trouble, TenThousandFoldersOpen) {
     std::filesystem::create_directory(server.folder() /
                                       ("a rather long name " + std::to_string(i)));
   }
-  ConnectTo(server);
-  AwaitConnected();
-  ui().Click("driveAdd.browse");
-  ui().WaitUntil("the rows",
-                 [&] { return ui().Property("driveAdd.folder.tree", "count") == 10001; });
+  connectTo(server);
+  awaitConnected();
+  ui().click("driveAdd.browse");
+  ui().waitUntil("the rows",
+                 [&] { return ui().property("driveAdd.folder.tree", "count") == 10001; });
 }
 
 TEST_F(Trouble, ADriveWhoseRecordIsGoneIsNotOpened) {
-  ui().Wait("drives.page");
+  ui().wait("drives.page");
   ui::Drive gone;
   gone.id = "4711";
-  Root().drives.links.start_edit_drive(gone);
-  EXPECT_THAT(ui().Text("drives.infoFailed.dialog").toStdString(),
+  root().drives.links.startEditDrive(gone);
+  EXPECT_THAT(ui().text("drives.infoFailed.dialog").toStdString(),
               HasSubstr("Could not open the drive settings"));
-  Picture("info-failed");
-  ui().Click("drives.infoFailed.ok");
-  ui().WaitGone("drives.infoFailed.dialog");
-  EXPECT_FALSE(ui().Has("driveAdd.page"));
+  picture("info-failed");
+  ui().click("drives.infoFailed.ok");
+  ui().waitGone("drives.infoFailed.dialog");
+  EXPECT_FALSE(ui().has("driveAdd.page"));
 }
 
 TEST_F(Trouble, ASaveForAnAccountThatTheAgentHasForgottenLeadsToSigningIn) {
   const TempDir folder;
-  system_.agent.AddDrive(Token(), FolderRecord("Work", folder.path()));
-  Edit("Work");
-  AwaitConnected();
-  Root().sign_in.account.tokens.writeToken("forgotten");
-  ui().Click("driveAdd.submit");
-  ui().WaitGone("shell");
-  EXPECT_TRUE(log_.Has("edit_drive 가 -1002"));
-  EXPECT_FALSE(Root().shell.drive_editor_open.state());
-  AwaitDestroyed(1);
+  system_.agent.AddDrive(token(), FolderRecord("Work", folder.path()));
+  edit("Work");
+  awaitConnected();
+  root().signIn.account.tokens.writeToken("forgotten");
+  ui().click("driveAdd.submit");
+  ui().waitGone("shell");
+  EXPECT_TRUE(log_.has("edit_drive 가 -1002"));
+  EXPECT_FALSE(root().shell.driveEditorOpen.state());
+  awaitDestroyed(1);
 }
 
 TEST_F(Trouble, SlowFormsDoNotLandOnALaterChoice) {
   const ui::Completer<ui::ProtocolSchemas> slow;
   wizard().loadSchemas = [slow, real = wizard().loadSchemas](QString type) {
     if (type == "swift") throw ui::ProtocolLoadException(type, "gone");
-    return type == "ftp" ? slow.Wait() : real(type);
+    return type == "ftp" ? slow.wait() : real(type);
   };
-  Begin("dav");
-  Await(wizard().run()->selectProtocol("swift"));
-  ui().WaitText("driveAdd.error", "Could not load the settings for this storage.");
-  ui::Spawn(wizard().run()->selectProtocol("ftp"));
-  EXPECT_FALSE(ui().Enabled("driveAdd.connect"));
-  Choose("sftp");
-  slow.Complete({});
-  Settle();
+  begin("dav");
+  await(wizard().run()->selectProtocol("swift"));
+  ui().waitText("driveAdd.error", "Could not load the settings for this storage.");
+  ui::spawn(wizard().run()->selectProtocol("ftp"));
+  EXPECT_FALSE(ui().enabled("driveAdd.connect"));
+  choose("sftp");
+  slow.complete({});
+  settle();
   EXPECT_TRUE(state().authForm);
 }
 
@@ -190,23 +190,23 @@ TEST_F(Trouble, ABridgedStorageGetsItsSessionItsCodeAndAListing) {
   JsonObject record = FolderRecord("Cloud", "/tmp");
   record.Insert("type", "koofr");
   record.Insert("protocol_info", JsonObject(R"({"rclone_session": "kept"})"));
-  system_.agent.AddDrive(Token(), record);
+  system_.agent.AddDrive(token(), record);
   std::vector<ui::ProtocolCreateRequest> requests;
   int destroyed = 0;
   ui::ProtocolCalls& calls = wizard().repository.calls;
   calls.create = [&](auto request) {
     requests.push_back(request);
-    return ui::Ready(ui::ProtocolCreateRaw{requests.size() % 2 ? -16 : 7});
+    return ui::readyTask(ui::ProtocolCreateRaw{requests.size() % 2 ? -16 : 7});
   };
   calls.command = [](int, ui::ProtocolCommand command) {
-    return ui::Ready(ui::ProtocolCommandRaw{command.cmd == "list" ? -1 : 0, "rclone says no"});
+    return ui::readyTask(ui::ProtocolCommandRaw{command.cmd == "list" ? -1 : 0, "rclone says no"});
   };
-  calls.destroy = [&](int id) { return ui::Ready(destroyed = id); };
-  Edit("Cloud");
-  ui().Type("drives.tfa.field", "123 456");
-  ui().Click("drives.tfa.ok");
-  ui().WaitText("driveAdd.error", "Could not connect. Tessara3 says no");
-  EXPECT_EQ(ui().Text("driveAdd.protocol"), "Koofr");
+  calls.destroy = [&](int id) { return ui::readyTask(destroyed = id); };
+  edit("Cloud");
+  ui().type("drives.tfa.field", "123 456");
+  ui().click("drives.tfa.ok");
+  ui().waitText("driveAdd.error", "Could not connect. Tessara3 says no");
+  EXPECT_EQ(ui().text("driveAdd.protocol"), "Koofr");
   EXPECT_EQ(destroyed, 7);
   ASSERT_EQ(requests.size(), 2);
   const JsonObject connection(requests[1].connectInfo);
@@ -218,10 +218,10 @@ TEST_F(Trouble, ABridgedStorageGetsItsSessionItsCodeAndAListing) {
   ui::DriveFormValues values = state().values;
   values.auth["user"] = "another";
   wizard().run()->setValues(values);
-  ui().WaitGone("drives.tfa.dialog");
-  Press("driveAdd.connect");
-  ui().Click("drives.tfa.cancel");
-  ui().Wait("driveAdd.error");
+  ui().waitGone("drives.tfa.dialog");
+  press("driveAdd.connect");
+  ui().click("drives.tfa.cancel");
+  ui().wait("driveAdd.error");
   ASSERT_EQ(requests.size(), 3);
   EXPECT_FALSE(JsonObject(requests[2].protocolInfo).HasObject("rclone_session"));
 }

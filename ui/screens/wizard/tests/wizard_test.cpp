@@ -12,121 +12,121 @@
 namespace test {
 
 WizardTest::~WizardTest() {
-  if (HasFailure()) std::cerr << log_.Text();
+  if (HasFailure()) std::cerr << log_.text();
 }
 
 Driver& WizardTest::ui() {
-  if (!ui_) ui_ = &StartSignedIn();
+  if (!ui_) ui_ = &startSignedIn();
   ui::TsLog::setLevel(ui::TsLogLevel::debug);  // Reading the agent's settings raises it.
   return *ui_;
 }
 
-void WizardTest::StartAs(const std::string& token) {
+void WizardTest::startAs(const std::string& token) {
   user_ = token;
   ASSERT_EQ(system_.agent.SignIn(token), 0);
-  Root().sign_in.account.tokens.writeToken(QString::fromStdString(token));
-  ui_ = &Start();
-  ui_->Wait("shell");
+  root().signIn.account.tokens.writeToken(QString::fromStdString(token));
+  ui_ = &start();
+  ui_->wait("shell");
 }
 
-void WizardTest::StartAgain() {
-  Quit();
+void WizardTest::startAgain() {
+  quit();
   ui_ = nullptr;
 }
 
-QString WizardTest::Address(const Server& server, const char* path) {
+QString WizardTest::addressOf(const Server& server, const char* path) {
   return "127.0.0.1:" + QString::number(server.port()) + path;
 }
 
-void WizardTest::Begin(const QString& type) {
-  ui().Click("drives.add");
-  Choose(type);
+void WizardTest::begin(const QString& type) {
+  ui().click("drives.add");
+  choose(type);
 }
 
-void WizardTest::Choose(const QString& type) {
-  ui().Click("driveAdd.protocol");
-  ui().Click("driveAdd.protocol." + type);
-  ui().WaitUntil("the forms",
+void WizardTest::choose(const QString& type) {
+  ui().click("driveAdd.protocol");
+  ui().click("driveAdd.protocol." + type);
+  ui().waitUntil("the forms",
                  [&] { return state().values.type == type && state().in<ui::DriveAddReady>(); });
-  ui().WaitGone("driveAdd.protocol.menu");
+  ui().waitGone("driveAdd.protocol.menu");
 }
 
-void WizardTest::Edit(const QString& name) {
-  const QString row = Row(name);
-  ui().Click(row + ".action.more");
-  ui().Click(row + ".menu.edit");
-  ui().Wait("driveAdd.page");
-  ui().WaitUntil("the forms", [&] { return !state().in<ui::DriveAddSchemaLoading>(); });
+void WizardTest::edit(const QString& name) {
+  const QString row = rowKeyOf(name);
+  ui().click(row + ".action.more");
+  ui().click(row + ".menu.edit");
+  ui().wait("driveAdd.page");
+  ui().waitUntil("the forms", [&] { return !state().in<ui::DriveAddSchemaLoading>(); });
 }
 
-void WizardTest::FillSignIn(const QString& address, const QString& password) {
-  Press("driveAdd.connect");
-  ui().Type(Field("url.host"), address);
-  ui().Type(Field("user"), kServerUser);
-  ui().Type(Field("password"), password);
+void WizardTest::fillSignIn(const QString& address, const QString& password) {
+  press("driveAdd.connect");
+  ui().type(field("url.host"), address);
+  ui().type(field("user"), kServerUser);
+  ui().type(field("password"), password);
 }
 
-void WizardTest::Press(const QString& key) {
-  ui().Click(key);
-  AwaitFading();
+void WizardTest::press(const QString& key) {
+  ui().click(key);
+  awaitFading();
 }
 
-void WizardTest::AwaitFading() {
-  ui().WaitUntil("the end of the fading", [&] {
-    const QQuickItem* views = ui().Find("driveAdd.views");
+void WizardTest::awaitFading() {
+  ui().waitUntil("the end of the fading", [&] {
+    const QQuickItem* views = ui().find("driveAdd.views");
     return !views || std::ranges::all_of(views->childItems(), [](const QQuickItem* view) {
       return view->opacity() == (view->isEnabled() ? 1 : 0);
     });
   });
 }
 
-void WizardTest::Paste(const QString& key, const QString& text) {
+void WizardTest::paste(const QString& key, const QString& text) {
   QGuiApplication::clipboard()->setText(text);
-  ui().Type(key, "");
-  ui().Press(Qt::Key_V, Qt::ControlModifier);
+  ui().type(key, "");
+  ui().press(Qt::Key_V, Qt::ControlModifier);
 }
 
-void WizardTest::AwaitConnected() {
-  ui().WaitUntil("the test's end", [&] {
-    return ui().Has("driveAdd.account") || (ui().Has("driveAdd.error") && !state().isEdit());
+void WizardTest::awaitConnected() {
+  ui().waitUntil("the test's end", [&] {
+    return ui().has("driveAdd.account") || (ui().has("driveAdd.error") && !state().isEdit());
   });
-  if (!ui().Has("driveAdd.account")) throw std::runtime_error("The test has failed.");
-  AwaitFading();
+  if (!ui().has("driveAdd.account")) throw std::runtime_error("The test has failed.");
+  awaitFading();
 }
 
-void WizardTest::PickFolder(const QString& name) {
-  Press("driveAdd.browse");
+void WizardTest::pickFolder(const QString& name) {
+  press("driveAdd.browse");
   QString found;
-  ui().WaitUntil("the folder " + name, [&] {
-    for (const QString& key : ui().Keys("driveAdd.folder.row.")) {
-      if (ui().Text(key) == name) found = key;
+  ui().waitUntil("the folder " + name, [&] {
+    for (const QString& key : ui().keys("driveAdd.folder.row.")) {
+      if (ui().text(key) == name) found = key;
     }
     return !found.isEmpty();
   });
-  ui().Click(found);
-  Submit();
+  ui().click(found);
+  submit();
 }
 
-void WizardTest::Save() {
-  ui().Click("driveAdd.submit");
-  ui().Wait("drives.page");
+void WizardTest::save() {
+  ui().click("driveAdd.submit");
+  ui().wait("drives.page");
 }
 
-void WizardTest::Picture(const QString& name) {
-  AwaitFading();
-  ui().Picture("wizard", name);
-  EXPECT_EQ(ui().CutTexts().join('|'), "") << name.toStdString();
+void WizardTest::picture(const QString& name) {
+  awaitFading();
+  ui().picture("wizard", name);
+  EXPECT_EQ(ui().cutTexts().join('|'), "") << name.toStdString();
   // A request that is under way may not wait that long.
   const bool under_way = name == "connecting" || name == "service-unresponsive";
-  if (!under_way && Root().appearance.l10n.locale().language == "en") {
-    ExpectFitsInEveryLanguage(ui(), Root().appearance.l10n, "wizard-" + name);
+  if (!under_way && root().appearance.l10n.locale().language == "en") {
+    expectFitsInEveryLanguage(ui(), root().appearance.l10n, "wizard-" + name);
   }
 }
 
-QString WizardTest::Row(const QString& name) {
+QString WizardTest::rowKeyOf(const QString& name) {
   QString row;
-  ui().WaitUntil("the drive " + name, [&] {
-    for (const auto& drive : Root().drives.controller.state().value.value_or(ui::DriveList())) {
+  ui().waitUntil("the drive " + name, [&] {
+    for (const auto& drive : root().drives.controller.state().value.value_or(ui::DriveList())) {
       if (drive.name == name) row = "drives.row." + drive.id;
     }
     return !row.isEmpty();
@@ -134,35 +134,35 @@ QString WizardTest::Row(const QString& name) {
   return row;
 }
 
-JsonObject WizardTest::Record(const QString& name) {
-  const std::string id = Row(name).section('.', 2).toStdString();
-  return system_.agent.Record(user_.empty() ? Token() : user_, id);
+JsonObject WizardTest::recordOf(const QString& name) {
+  const std::string id = rowKeyOf(name).section('.', 2).toStdString();
+  return system_.agent.Record(user_.empty() ? token() : user_, id);
 }
 
-std::string WizardTest::Mount(const QString& name) {
-  const QString row = Row(name);
-  ui().Click(row + ".action.connect");
-  ui().WaitText(row + ".status", "Mounted");
+std::string WizardTest::mount(const QString& name) {
+  const QString row = rowKeyOf(name);
+  ui().click(row + ".action.connect");
+  ui().waitText(row + ".status", "Mounted");
   return MountPathOf(name.toStdString());
 }
 
-void WizardTest::OpenInBrowser(const QString& name) {
-  const QString id = Row(name).section('.', 2);
-  Root().drives.links.open_in_browser(Root().drives.controller.find(id)->guid);
+void WizardTest::openInBrowser(const QString& name) {
+  const QString id = rowKeyOf(name).section('.', 2);
+  root().drives.links.openInBrowser(root().drives.controller.find(id)->guid);
 }
 
-void WizardTest::Upload(const std::string& path, const std::string& content) {
+void WizardTest::upload(const std::string& path, const std::string& content) {
   WriteFile(path, content);
   system_.service.AwaitUpload(path);
 }
 
-bool WizardTest::Holds(int connection) {
-  return Await(ui::ProtocolCalls::OfService().command(connection, {"get_root_id"})).text !=
+bool WizardTest::holds(int connection) {
+  return await(ui::ProtocolCalls::ofService().command(connection, {"get_root_id"})).text !=
          "no_cmd";
 }
 
-void WizardTest::AwaitDestroyed(int connection) {
-  EXPECT_TRUE(Eventually([&] { return !Holds(connection); })) << "connection " << connection;
+void WizardTest::awaitDestroyed(int connection) {
+  EXPECT_TRUE(Eventually([&] { return !holds(connection); })) << "connection " << connection;
 }
 
 }  // namespace test

@@ -15,42 +15,42 @@ class WizardTest : public AppTest {
   ~WizardTest() override;  // Prints the log after a failure.
 
   Driver& ui();  // Starts the application, if need be.
-  void StartAs(const std::string& token);
-  void StartAgain();
-  ui::Wizard& wizard() { return Root().wizard; }
+  void startAs(const std::string& token);
+  void startAgain();
+  ui::Wizard& wizard() { return root().wizard; }
   const ui::DriveAddState& state() { return wizard().run()->state(); }
-  static QString Field(const char* key) { return QString("driveForm.field.") + key; }
-  static QString Address(const Server& server, const char* path = "");
+  static QString field(const char* key) { return QString("driveForm.field.") + key; }
+  static QString addressOf(const Server& server, const char* path = "");
 
   // ---- Steps that return when they are done ----
-  void Begin(const QString& type);
-  void Choose(const QString& type);
-  void Edit(const QString& name);
+  void begin(const QString& type);
+  void choose(const QString& type);
+  void edit(const QString& name);
   // Opens the sign-in form, and types the address and the servers' account.
-  void FillSignIn(const QString& address, const QString& password = kServerPassword);
-  void Submit() { Press("driveAdd.submit"); }
-  void Press(const QString& key);  // Also waits for the sub-views' fading.
-  void Paste(const QString& key, const QString& text);
-  void AwaitConnected();
-  void PickFolder(const QString& name);
-  void Save();
-  void Picture(const QString& name);
+  void fillSignIn(const QString& address, const QString& password = kServerPassword);
+  void submit() { press("driveAdd.submit"); }
+  void press(const QString& key);  // Also waits for the sub-views' fading.
+  void paste(const QString& key, const QString& text);
+  void awaitConnected();
+  void pickFolder(const QString& name);
+  void save();
+  void picture(const QString& name);
 
   // ---- The drives page, and what lies behind it ----
-  QString Row(const QString& name);
-  JsonObject Record(const QString& name);
-  std::string Mount(const QString& name);
-  void OpenInBrowser(const QString& name);
-  void Upload(const std::string& path, const std::string& content);
+  QString rowKeyOf(const QString& name);
+  JsonObject recordOf(const QString& name);
+  std::string mount(const QString& name);
+  void openInBrowser(const QString& name);
+  void upload(const std::string& path, const std::string& content);
   // Whether the service holds a test's connection.
-  bool Holds(int connection);
-  void AwaitDestroyed(int connection);
+  bool holds(int connection);
+  void awaitDestroyed(int connection);
 
   const ui::LogCapture log_;
-  std::string user_;  // The token of StartAs.
+  std::string user_;  // The token of startAs.
 
  private:
-  void AwaitFading();
+  void awaitFading();
 
   Driver* ui_ = nullptr;
 };
