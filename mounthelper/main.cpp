@@ -24,7 +24,8 @@ int Answer(const platform::HelperRequest& request) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const std::string name = MachServiceName(argc > 0 ? argv[0] : "");
+  // An argument names another service than the program's file does.
+  const std::string name = MachServiceName(argc > 0 ? argv[argc - 1] : "");
   const auto listener = platform::HelperListener::Open(name);
   if (!listener) {
     std::cerr << "tsmountd cannot listen on " << name << ": " << platform::ErrorText(errno) << "\n";

@@ -17,9 +17,10 @@ inline constexpr char kMountPointHelperName[] = "com.orvel.Tessara3.mountpoint";
 
 enum class HelperOperation : char { kCreate = 'c', kRemove = 'r' };
 
-// Asks the helper to act on the folder /Volumes/<name>. Returns its answer, 0 or an errno value.
-// Returns nothing, with errno set, when the helper is absent, refuses this program or is silent.
-// Any thread; each call has a connection of its own.
+// Asks the helper to act on the folder /Volumes/<name>: this user's own, which listens as
+// "com.orvel.Tessara3.<uid>.mountpoint", or else the machine's. Returns its answer, 0 or an errno
+// value. Returns nothing, with errno set, when the helper is absent, refuses this program or is
+// silent. Any thread; each call has a connection of its own.
 std::optional<int> CallMountPointHelper(
     HelperOperation operation, const std::string& name,
     std::chrono::milliseconds timeout = std::chrono::seconds(5));

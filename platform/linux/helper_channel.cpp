@@ -66,16 +66,26 @@ void ServeRequest(UniqueFd connection, const ucred& peer, const std::string& adm
   send(connection.get(), &answer, sizeof answer, MSG_NOSIGNAL);
 }
 
+UniqueFd ConnectToHelper(std::chrono::milliseconds timeout) {
+  const std::string own = "com.orvel.Tessara3." + std::to_string(getuid()) + ".mountpoint";
+  for (const std::string& name : {own, std::string(kMountPointHelperName)}) {
+    UniqueFd connection = NewSocket();
+    const UnixAddress address(SocketPath(name));
+    if (connection && SetTimeout(connection.get(), timeout) &&
+        connect(connection.get(), address.get(), address.size()) == 0) {
+      return connection;
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 std::optional<int> CallMountPointHelper(HelperOperation operation, const std::string& name,
                                         std::chrono::milliseconds timeout) {
-  const UniqueFd connection = NewSocket();
-  const UnixAddress address(SocketPath(kMountPointHelperName));
+  const UniqueFd connection = ConnectToHelper(timeout);
   const std::string packet = static_cast<char>(operation) + name;
-  if (!connection || !SetTimeout(connection.get(), timeout) ||
-      connect(connection.get(), address.get(), address.size()) != 0 ||
-      send(connection.get(), packet.data(), packet.size(), MSG_NOSIGNAL) < 0) {
+  if (!connection || send(connection.get(), packet.data(), packet.size(), MSG_NOSIGNAL) < 0) {
     return std::nullopt;
   }
   int32_t answer = 0;

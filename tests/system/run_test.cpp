@@ -325,6 +325,27 @@ TEST_P(Run, TheLockOfOneUserKeepsTheOtherFromWriting) {
   Say("./run stop; rm -r ~" + other + "/Library", other);
 }
 
+// Who has a checkout of his own, whose mount-point helper serves no other copy.
+TEST_P(Run, MountsOnWhileAnotherUserStartsAndStops) {
+  const std::string other = GetParam() == "root" ? "alice" : "root";
+  const std::string service = "/build/Tessara3.app/Contents/Helpers/ts3svc";
+  ASSERT_EQ(Shell("cp -rl /run/tessara /run/other; cp --remove-destination /run/{tessara,other}" +
+                  service)
+                .status,
+            0);
+  WriteSettings("[mount]\nbackend=fskit", "root");  // Else root needs no helper.
+  const auto mount = [&](const std::string& name) {
+    return Try(SendCommand(
+        Drive(name, folder_).With("mount_info", "osx_mount_path", Volume(name)).request()));
+  };
+  Say(start_);
+  Say("/run/other/tools/session start", other);
+  EXPECT_EQ(mount("Second").status, 0) << "after his start";
+  Say("/run/other/run stop; rm -r ~" + other + "/Library", other);
+  EXPECT_EQ(mount("Third").status, 0) << "after his stop";
+  Shell("rm -r /run/other");
+}
+
 TEST_P(Run, OfTwoStartsAtOnceNeitherEndsTheOther) {
   Say("(" + start_ + ") & (" + start_ + ") & wait -n && wait -n");
   EXPECT_EQ(Say("./run list"), Volume("Files") + "\n");
