@@ -25,6 +25,18 @@ keep_root() {
     < /dev/null &> /dev/null 9<&- &
 }
 
+# with_dots COMMAND...: runs it, and shows on standard error that it goes on.
+with_dots() {
+  local status=0 dots
+  setpriv --pdeathsig KILL bash -c 'while ! read -rt 2 <> <(:); do printf .; done' >&2 9<&- &
+  dots=$!
+  disown
+  "$@" || status=$?
+  kill $dots
+  echo >&2
+  return $status
+}
+
 # take_turn FOLDER WHAT: has it for this script alone until its end, and tells when it must wait for
 # another one's WHAT. Programs that outlive the script must be started with 9<&-
 take_turn() {
@@ -89,7 +101,7 @@ provide_libssh2() {
   version=$(dpkg-query -Wf '${Version}\n' libssh2-1 libssh2-1t64 2> /dev/null | sort -V | tail -n 1) || true
   [ ! -e .cache/libssh2.so.1 ] && dpkg --compare-versions "$version" lt 1.11 || return 0
   echo "Building a newer libssh2 ..."
-  tools/newer_libssh2 .cache || echo "tessara: going on with the system's libssh2: SFTP won't work" \
+  with_dots tools/newer_libssh2 .cache || echo "tessara: going on with the system's libssh2: SFTP won't work" \
     "with RSA keys, nor with servers that allow only ETM, GCM or ChaCha20" >&2
 }
 
