@@ -13,7 +13,7 @@ struct Screen {
 
   Screen() = default;
   Screen(QString qml, Maker make_model = nullptr)
-      : qml(std::move(qml)), makeModel(std::move(make_model)), id(++count) {}
+      : qml(std::move(qml)), makeModel(std::move(make_model)), id(++count_) {}
 
   // Below ui/screens/: "drives/DrivesPage.qml". Empty for a host that only asks through dialogs.
   QString qml;
@@ -24,7 +24,7 @@ struct Screen {
   int id = 0;
 
  private:
-  static inline int count = 0;
+  static inline int count_ = 0;
 };
 
 // Gives a page whose back arrow calls the argument.

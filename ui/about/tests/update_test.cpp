@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 using test::await;
 
-const auto Ok = test::ScriptedBackend::ok;
+const auto ok = test::ScriptedBackend::ok;
 const std::string kNewer = R"({"version":"4.0.100","download_url":"https://d.test/")";
 
 TEST(VersionTest, ComparesThreeNumbers) {
@@ -29,7 +29,7 @@ TEST(VersionTest, ComparesThreeNumbers) {
 
 class UpdateTest : public testing::Test {
  protected:
-  UpdateTest() { backend_.pages["latest/"] = Ok(kNewer + "}"); }
+  UpdateTest() { backend_.pages["latest/"] = ok(kNewer + "}"); }
 
   QString check(bool manual) {
     const UpdateCheckResult result = await(checker_.check(manual));
@@ -72,13 +72,13 @@ class UpdateTest : public testing::Test {
 
 TEST_F(UpdateTest, EachAnswerHasItsResult) {
   const std::pair<HttpResponse, const char*> cases[] = {
-      {Ok(kNewer + R"(,"force_update":"TRUE"})"), "forced"},
-      {Ok(kNewer + R"(,"force_update":1,"force":true})"), "offer"},
-      {Ok(kNewer + R"(,"force_update":null,"force":true})"), "forced"},
-      {Ok(kNewer + R"(,"code":401})"), "unknown"},
-      {Ok(R"({"version":"4.0.95"})"), "current"},
-      {Ok(R"({"version":"5.0.0"})"), "unknown"},
-      {Ok(R"({"version":"5.0.0","force":true,"download_url":"file:///bin/sh"})"), "unknown"},
+      {ok(kNewer + R"(,"force_update":"TRUE"})"), "forced"},
+      {ok(kNewer + R"(,"force_update":1,"force":true})"), "offer"},
+      {ok(kNewer + R"(,"force_update":null,"force":true})"), "forced"},
+      {ok(kNewer + R"(,"code":401})"), "unknown"},
+      {ok(R"({"version":"4.0.95"})"), "current"},
+      {ok(R"({"version":"5.0.0"})"), "unknown"},
+      {ok(R"({"version":"5.0.0","force":true,"download_url":"file:///bin/sh"})"), "unknown"},
       {{204}, "unknown"},
       {{500}, "unknown"},
       {{}, "unknown"}};
@@ -95,14 +95,14 @@ TEST_F(UpdateTest, EachAnswerHasItsResult) {
 TEST_F(UpdateTest, TheUsersWishesHoldOnlyForAutomaticChecksOfAnOrdinaryUpdate) {
   settings_.skipVersion = "4.0.100";
   EXPECT_EQ(check(false) + " " + check(true), "unknown offer");
-  backend_.pages["latest/"] = Ok(kNewer + R"(,"force":true})");
+  backend_.pages["latest/"] = ok(kNewer + R"(,"force":true})");
   EXPECT_EQ(check(false), "forced");
   settings_.autoUpdate = false;
   EXPECT_EQ(check(false), "unknown");
   EXPECT_EQ(check(true), "forced");
   EXPECT_EQ(backend_.requests.back().query.front().second, "false");
 
-  backend_.pages["4.0.95/"] = Ok(R"({"is_beta":true})");
+  backend_.pages["4.0.95/"] = ok(R"({"is_beta":true})");
   EXPECT_EQ(check(false), "forced");
   EXPECT_EQ(backend_.requests.back().query.front().second, "true");
   backend_.requests.clear();
@@ -187,8 +187,8 @@ TEST_F(UpdateTest, WithoutTheSettingsThereIsNoSkipping) {
 }
 
 TEST_F(UpdateTest, ReleaseNotesFallBackToTheWholeHistory) {
-  backend_.pages["own/"] = Ok("<p>nothing here");
-  backend_.pages["Tessara3/"] = Ok(R"html(
+  backend_.pages["own/"] = ok("<p>nothing here");
+  backend_.pages["Tessara3/"] = ok(R"html(
     <div class="x version_header"><b class=version> 4.1
       é</b><i class=build_number>( 12, Beta )</i><i class=released_at>May</i></div><hr>
     <div class="col-sm-12"><p> </p><p>Sum &amp; <b>more</b></p><p>second</p>

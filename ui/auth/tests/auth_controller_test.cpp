@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 using test::await;
 using test::ScriptedBackend;
 
-const auto Ok = ScriptedBackend::ok;
+const auto ok = ScriptedBackend::ok;
 constexpr char kTfaAnswer[] = R"({"wait_for_tfa":true,"token":"T","url":"/tfa/"})";
 
 class AuthControllerTest : public testing::Test {
@@ -63,7 +63,7 @@ TEST_F(AuthControllerTest, SaysWhoIsAskingAndHandsTheTokenOver) {
   EXPECT_EQ(systemOrvelLocale(), "en");
 
   EXPECT_FALSE(await(auth_.buildAccountConsoleUrl()));
-  backend_.pages["sso_guard/"] = Ok(R"({"guard":"G"})");
+  backend_.pages["sso_guard/"] = ok(R"({"guard":"G"})");
   EXPECT_EQ(await(auth_.buildAccountConsoleUrl())->toStdString(),
             "https://sso.test/accounts/login/?next=%2F&email=a%2Bb%40example.org&sso=" +
                 tsSha3Hex("T-G"));
@@ -75,14 +75,14 @@ TEST_F(AuthControllerTest, EachAnswerOfTheServerHasItsState) {
       {"login/", {503}, "Failed(network)"},
       {"login/", {401}, "Failed(loginRejected)"},
       {"login/", {407}, "Failed(proxyAuth)"},
-      {"login/", Ok(R"({"code":"0"})"), "Failed(network)"},
-      {"login/", Ok(R"({"code":0})"), "Failed(loginRejected)"},
-      {"login/", Ok(R"({"code":400,"msg":{"a":["x","y"],"b":2}})"),
+      {"login/", ok(R"({"code":"0"})"), "Failed(network)"},
+      {"login/", ok(R"({"code":0})"), "Failed(loginRejected)"},
+      {"login/", ok(R"({"code":400,"msg":{"a":["x","y"],"b":2}})"),
        "Failed(loginRejected) a: x · b: 2"},
-      {"login/", Ok(R"({"code":400,"url":"/u","msg":["x","y"]})"), "UnsupportedAccount() x"},
-      {"login/", Ok(R"({"wait_for_tfa":true,"token":"T","url":""})"),
+      {"login/", ok(R"({"code":400,"url":"/u","msg":["x","y"]})"), "UnsupportedAccount() x"},
+      {"login/", ok(R"({"wait_for_tfa":true,"token":"T","url":""})"),
        "Failed(tfaResponseMalformed)"},
-      {"products/", Ok(""), "Failed(sessionMissing)"},
+      {"products/", ok(""), "Failed(sessionMissing)"},
       {"products/", {403}, "Failed(sessionMissing)"},
       {"products/", {500}, "Failed(network)"}};
   for (const auto& [page, answer, state] : cases) {
@@ -143,8 +143,8 @@ TEST_F(AuthControllerTest, AnAgentThatGetsReadyLateIsNoticed) {
 }
 
 TEST_F(AuthControllerTest, ApprovalIsPolledForThreeMinutes) {
-  backend_.pages["login/"] = Ok(kTfaAnswer);
-  backend_.pages["devices/"] = Ok(R"({"count":2,"results":[{"is_active":true}]})");
+  backend_.pages["login/"] = ok(kTfaAnswer);
+  backend_.pages["devices/"] = ok(R"({"count":2,"results":[{"is_active":true}]})");
   EXPECT_EQ(startLogin(), "AwaitingTfa(180s)");
   EXPECT_EQ(auth_.state().url, "https://sso.test/tfa/");
   clock_.advance(179s);
@@ -156,7 +156,7 @@ TEST_F(AuthControllerTest, ApprovalIsPolledForThreeMinutes) {
 
   startLogin();
   clock_.advance(7s);
-  backend_.pages["devices/"] = Ok(R"({"count":1,"results":[{"is_active":true}]})");
+  backend_.pages["devices/"] = ok(R"({"count":1,"results":[{"is_active":true}]})");
   clock_.advance(2s);
   EXPECT_EQ(stateText(), "Success()");
 }

@@ -17,7 +17,8 @@ using testing::HasSubstr;
 using testing::Not;
 
 // Before the service, which inherits the fake's address.
-struct Cloud {
+class Cloud {
+ protected:
   fake::Running<fake::Box> box_;
   fake::Running<fake::OAuthProvider> provider_{&box_};
 };
