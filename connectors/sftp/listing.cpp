@@ -33,7 +33,9 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   std::vector<ListedItem> items;
   if (const Reply listed = read_dir(id, items); !listed.ok()) {
-    return ChangeFailure(listed, AERROR::FAILED);
+    // The host still shows what it alone has of a folder that is gone.
+    const bool is_gone = listed.code == CURLE_REMOTE_FILE_NOT_FOUND;
+    return ChangeFailure(listed, is_gone ? AERROR::FILE_NOT_FOUND : AERROR::FAILED);
   }
 
   const std::string folder = AbsoluteId(id);

@@ -177,6 +177,15 @@ TEST_F(Sftp, LinksShowAsTheirTargetsAndAreDeletedAlone) {
   EXPECT_EQ(ReadFile(storage_.OnDisk("/folder/file")), "12345");
 }
 
+TEST_F(Sftp, AFolderThatIsGoneIsNotTakenForAFailure) {
+  fs::create_directory(storage_.OnDisk("/folder"));
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  const Item folder = drive_->Child(root_, "folder");
+  fs::remove(storage_.OnDisk("/folder"));
+  std::vector<Item> items;
+  EXPECT_EQ(drive_->List(folder, &items), AERROR::FILE_NOT_FOUND);
+}
+
 TEST_F(Sftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   WriteFile(storage_.OnDisk("/a/file"), "x");
   fs::create_symlink("..", storage_.OnDisk("/a/up"));
