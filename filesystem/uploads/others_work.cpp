@@ -119,6 +119,6 @@ AERROR FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& i
 
 bool FileUpload::IsNewToServer() {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
-  return !HasServerId() &&
+  return !HasServerId() && !IsPutInFlight() &&
          !(protocol && ServerPlaces::Instance().KnownAt(*protocol, PlaceOnServer()).IsThere());
 }

@@ -285,14 +285,22 @@ TEST_P(Echo, ThatOurNextChangeHasOvertakenIsNotBelieved) {
   WriteFile(drive / "a", "first");
   WriteFile(drive / "deleted", "first");
   ASSERT_TRUE(drive.Settle());
-  _FS_FILE_V2 first, deleted;
+  const auto answer = server->HoldAnswer(Op::kUpload, "sending", 1);
+  WriteFile(drive / "sending", "first");
+  ASSERT_TRUE(answer->WaitForArrival());
+  _FS_FILE_V2 first, deleted, sending;
   ASSERT_EQ(server->GetFileInfo(server->IdOf("a").c_str(), &first, nullptr), AERROR::SUCCESS);
   ASSERT_EQ(server->GetFileInfo(server->IdOf("deleted").c_str(), &deleted, nullptr),
             AERROR::SUCCESS);
-  Sh("echo -n ' and second' >> a; rm deleted");
+  ASSERT_EQ(server->GetFileInfo(server->IdOf("sending").c_str(), &sending, nullptr),
+            AERROR::SUCCESS);
+  Sh("echo -n ' and second' >> a; rm deleted sending");
+  answer->Open();
   ASSERT_TRUE(drive.Settle());
 
   IFileChanges& sink = *static_cast<FileSystem*>(drive.operator->());
+  sink.Added(sending.parent.c_str(), &sending);
+  EXPECT_THAT(Names(drive.path()), ElementsAre("a"));
   for (const _FS_FILE_V2* late : {&first, &deleted}) sink.Added(late->parent.c_str(), late);
   Sh("echo -n ' and third' >> a");
   ASSERT_TRUE(drive.Settle());
