@@ -119,6 +119,14 @@ void FileHandles::OutdateHandles(bool content_seen) {
   }
 }
 
+bool FileHandles::HasMissedVersion(const std::string& process) const {
+  Table& table = table_.Get();
+  std::lock_guard lock(table.lock);
+  return std::ranges::any_of(table.handles, [&](const auto& handle) {
+    return handle->unconfirmed && handle->stale && handle->process == process;
+  });
+}
+
 int FileHandles::CountExcept(const std::deque<std::string>& processes) const {
   Table& table = table_.Get();
   std::lock_guard lock(table.lock);

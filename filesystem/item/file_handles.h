@@ -64,6 +64,9 @@ class FileHandles {
   // The file is another version now: makes stale the handles that know of the old one, if only
   // its size. `content_seen`: the kernel may have pages of it.
   void OutdateHandles(bool content_seen);
+  // Whether an open of that program has got no answer, and then missed another version: all that it
+  // writes is refused.
+  bool HasMissedVersion(const std::string& process) const;
 
   // Those of queued uploads count too. Takes no lock.
   bool ExistWriteHandle() const { return write_count_ != 0; }

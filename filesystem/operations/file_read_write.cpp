@@ -181,6 +181,9 @@ AERROR FileOperation::WriteDuringUpload(_WRITEDATA& request, const std::function
 
 AERROR FileOperation::ftruncate(_FS_HANDLE_EXT& handle, long long size) {
   if (size < 0 || IsFolder()) return AERROR::INVALID_PARAMETER;
+  // For `>` the kernel opens the file, and then empties it by its name. Who can't write it any more
+  // must not have emptied it.
+  if (HasMissedVersion(handle.process)) return AERROR::FILE_WRITE_FAILED;
   const Change change{.operation = __func__,
                       .handle = handle,
                       .remaining = size,

@@ -105,6 +105,21 @@ TEST_P(OneVersion, ALookUpThatFailsOnceDoesNotLeaveAGrownFileCut) {
   EXPECT_EQ(server->ContentOf("cached"), taken ? "one and two mine" : "one and two ");
 }
 
+TEST_P(OneVersion, ALookUpThatFailsOnceDoesNotLeaveAnEmptyFile) {
+  server->Put("a", "old");
+  Mount();
+  Sh("cat a");
+  ASSERT_TRUE(drive.Settle());
+  SaveUnnoticed("a", "a colleague's");
+  server->Fail(Op::kInfo, AERROR::FAILED, 1, "a");
+  LetTimePass();
+  const bool taken = Shell("printf mine > " + drive / "a").status == 0;
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), taken ? "mine" : "a colleague's");
+  Sh("printf mine > a");
+  ExpectEverywhere({{"a", "mine"}});
+}
+
 TEST_P(OneVersion, AReadAcrossAColleaguesSaveFails) {
   for (const int flags : {O_RDONLY, O_RDWR}) {
     const std::string name = std::to_string(flags);
