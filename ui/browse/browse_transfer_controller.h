@@ -46,9 +46,8 @@ class BrowseTransferController : public StateHolder<BrowseTransferState> {
                                      QStringList localFiles, QStringList localFolders);
   // Makes the folders and queues the files. When it throws, nothing is queued. `choice` is about
   // the conflicts of `plan`: only those are left out, or overwritten as long as they are unchanged.
-  // With `unasked`, also about the names that other uploads are about to take; else those fail.
-  Task<BrowseFailures> startUploads(BrowseUploadPlan plan, BrowseConflictChoice choice,
-                                    bool unasked = false);
+  // `keepBoth` also spares the names that other uploads are about to take; else those files fail.
+  Task<BrowseFailures> startUploads(BrowseUploadPlan plan, BrowseConflictChoice choice);
 
   // These two end when the cancels are issued; an active row stays so until its transfer has ended.
   Task<> cancel(QString key);

@@ -19,8 +19,7 @@ Task<BrowseUploadPlan> BrowseTransferController::planUploads(QString driveGuid, 
 }
 
 Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan plan,
-                                                            BrowseConflictChoice choice,
-                                                            bool unasked) {
+                                                            BrowseConflictChoice choice) {
   using enum BrowseConflictChoice;
   const int generation = cancel_generation_;
   // The new names are to be free now, however long the question was on the screen.
@@ -82,12 +81,11 @@ Task<BrowseFailures> BrowseTransferController::startUploads(BrowseUploadPlan pla
   };
 
   for (const BrowseUploadCandidate& file : plan.candidates) {
-    const bool conflict =
-        file.conflict || (unasked && is_under_way(joinBrowsePath(file.parentPath, file.name)));
-    if (!conflict) {
-      place(file, file.name, Upload(), nullptr);
-    } else if (choice == keepBoth) {
+    const bool taken_soon = is_under_way(joinBrowsePath(file.parentPath, file.name));
+    if (choice == keepBoth && (file.conflict || taken_soon)) {
       place(file, plan.existingNames[file.parentPath].claim(file.name), Upload(), nullptr);
+    } else if (!file.conflict) {
+      place(file, file.name, Upload(), nullptr);
     } else if (choice == overwrite && !file.existing.empty()) {
       place(file, file.existingName, Upload{file.existing}, nullptr);
     } else if (choice == overwrite) {
@@ -125,7 +123,7 @@ Task<BrowseFailures> BrowseTransferController::uploadFolder(Job folder, DriveAcc
     const BrowseUploadPlan plan =
         co_await makeUploadPlan(&needs_.repository, std::move(request), true);
     if (generation == cancel_generation_)
-      failures = co_await startUploads(plan, BrowseConflictChoice::keepBoth, true);
+      failures = co_await startUploads(plan, BrowseConflictChoice::keepBoth);
   } catch (...) {
     failures.push_back({row.name, row.remotePath, std::current_exception()});
   }
