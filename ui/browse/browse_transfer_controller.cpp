@@ -196,7 +196,7 @@ Task<> BrowseTransferController::run(Job job) {
   ++lanes_[row.driveGuid].active;
   TsLog::m("browse", "전송 시작 " + describe(row, true));
 
-  // Not within Dispatch: transfers that fail at once would nest as deep as the queue is long.
+  // Not within dispatch(): transfers that fail at once would nest as deep as the queue is long.
   const Completer<> turn;
   postToLoop([turn] { turn.complete(); });
   co_await whileAlive(this, turn.wait());

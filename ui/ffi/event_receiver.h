@@ -20,7 +20,7 @@ class EventReceiver {
   bool hasShim() const { return shim_callback_ != nullptr; }
 
   // From now on `handler` gets the events, in place of an earlier one. Gives the callback that is
-  // to be handed to the library. Event loop only, as is Close.
+  // to be handed to the library. Event loop only, as is close().
   void* open(const void* owner, Handler handler);
   // Does nothing when another owner has opened it since.
   void close(const void* owner);

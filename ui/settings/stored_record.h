@@ -71,7 +71,7 @@ class StoredRecord : public StateHolder<AsyncValue<EditedRecord<Record>>> {
   virtual Task<> writeRecord(Record record) = 0;
   // After a write: each record may be brought to what the agent has made of it.
   virtual void recordWritten(const Record& before, Record& written, Record& shown) = 0;
-  // After a no, the edits wait for the next Flush.
+  // After a no, the edits wait for the next flush().
   virtual bool mayWrite() { return true; }
   virtual void readFailed() {}
 

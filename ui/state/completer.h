@@ -13,8 +13,8 @@
 
 namespace ui {
 
-// Copies stand for the same result. The first Complete or Fail counts. Waiting flows go on from the
-// event loop, never inside these calls, so they may be made from a destructor. A flow whose
+// Copies stand for the same result. The first complete() or fail() counts. Waiting flows go on from
+// the event loop, never inside these calls, so they may be made from a destructor. A flow whose
 // completer is never completed stays suspended, and its memory with it. Event loop only.
 template <class T = void>
 class Completer {

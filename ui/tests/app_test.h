@@ -19,7 +19,7 @@ class AppAloneTest : public testing::Test {
   ~AppAloneTest() override;
 
   // Makes the root, in English and light, unless the preferences say otherwise. For a test that
-  // replaces something before Start.
+  // replaces something before start().
   ui::AppRoot& root();
   // Starts the gate and shows the window.
   Driver& show();
@@ -45,7 +45,7 @@ class AppAloneTest : public testing::Test {
 
 class AppTest : public AppAloneTest {
  protected:
-  // Start, for a user who was remembered from an earlier run; returns when the shell is shown.
+  // start(), for a user who was remembered from an earlier run; returns when the shell is shown.
   Driver& startSignedIn();
   // The token of ann@example.org, who is signed in at the agent from the first call on.
   const std::string& token();

@@ -40,7 +40,7 @@ class Driver {
   // Texts that end in an ellipsis or stick out of the window's sides.
   QStringList cutTexts() const;
 
-  // They scroll the control into sight; Click waits until it is enabled.
+  // They scroll the control into sight; click() waits until it is enabled.
   void click(const QString& key, Qt::KeyboardModifiers modifiers = Qt::NoModifier);
   void rightClick(const QString& key);
   void doubleClick(const QString& key);
