@@ -20,9 +20,11 @@ as_root() {
 # sudo forgets the password after some minutes, and gives up when nobody types it again: a build takes
 # longer. So the script asks once, at its start, and this goes on until its end.
 keep_root() {
+  local script=$BASHPID
   keeps_root=yes
-  setpriv --pdeathsig KILL bash -c 'while sudo -n -v; do read -rt 50 <> <(:) || true; done' \
-    < /dev/null &> /dev/null 9<&- &
+  # The script may have ended before its death could tell.
+  setpriv --pdeathsig KILL bash -c '[ $PPID = $0 ] || exit
+    while sudo -n -v; do read -rt 50 <> <(:) || true; done' "$script" < /dev/null &> /dev/null 9<&- &
 }
 
 # with_dots COMMAND...: runs it, and shows on standard error that it goes on.

@@ -369,6 +369,11 @@ TEST_P(Run, CtrlCEndsTheScriptWhateverRuns) {
   EXPECT_EQ(result.output, "");
 }
 
+TEST_P(Run, NothingKeepsSudoOpenOnceTheScriptHasEnded) {
+  Say("bash -c '. tools/setup.sh; as_root true'; sleep 0.5");
+  EXPECT_TRUE(Eventually([] { return Shell("pgrep -f 'sudo -n -[v]'").output.empty(); }));
+}
+
 // As when an installation that gives up starts the old copy again.
 TEST_P(Run, WhatAScriptDoesAsRootWhileItFailsSucceeds) {
   const auto result =
