@@ -35,9 +35,14 @@ AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
   _CURLRTN source, target;
   const AERROR found = Ask("Move", {"HEAD", to, ObjectItself()}, &target);
   if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
+  // What is joined from other objects or links to one is itself empty, as many files are.
+  const auto is_same = [&](const char* header) {
+    return source.Header(header) == target.Header(header);
+  };
   const bool is_copied = !IsPlaceholder(target) &&
                          Ask("Move", {"HEAD", from, ObjectItself()}, &source) == AERROR::SUCCESS &&
-                         source.Header("ETag") == target.Header("ETag");
+                         is_same("ETag") && is_same("X-Object-Manifest") &&
+                         is_same("X-Symlink-Target");
   return is_copied ? AERROR::SUCCESS : AERROR::ALREADY_EXISTS;
 }
 

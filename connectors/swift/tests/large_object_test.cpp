@@ -134,6 +134,18 @@ TEST_F(SwiftLargeObject, AVersionThatIsMovedAwayDuringAnUploadKeepsItsSegments) 
   EXPECT_TRUE(c_.Content(backup) == content_);
 }
 
+// As objects they are empty, too.
+TEST_F(SwiftLargeObject, ARenamedEmptyFileSparesWhatOtherProgramsHaveJoinedOrLinked) {
+  Store("parts/1", "theirs");
+  Store("joined", "", {{"X-Object-Manifest", URLEncode(top_.id + "parts/", false)}});
+  Store("link", "", {{"X-Symlink-Target", URLEncode(top_.id + "parts/1", false)}});
+  Item mine = c_.Put(top_, "mine", "");
+  for (const char* name : {"joined", "link"}) {
+    EXPECT_EQ(c_.Move(&mine, top_, top_, name), AERROR::ALREADY_EXISTS) << name;
+    EXPECT_EQ(Stored(name), "theirs");
+  }
+}
+
 // Listings call all of these empty.
 TEST_F(SwiftLargeObject, WhatOtherProgramsHaveJoinedOrLinkedShowsWithItsContent) {
   Store("parts/1", "first, ");
