@@ -81,8 +81,8 @@ class FTP final : public SessionConnector {
   AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
   AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
 
-  // Whether the server has a file of that id, and it isn't the one that is to be renamed.
-  bool IsNameTaken(const std::string& from, const std::string& to);
+  // ALREADY_EXISTS when the server has a file of the new id, and it isn't the one to be renamed.
+  AERROR CheckNewName(const std::string& from, const std::string& to);
   AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg);
   AERROR DescribeChanged(const std::string& id, _FS_FILE_V2& record);
 

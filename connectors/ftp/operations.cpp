@@ -47,7 +47,9 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   const std::optional<std::string> target = NewId(OrEmpty(folder), record->name);
   if (!target || !CanSend(id)) return AERROR::INVALID_NAME;
   if (*target == AbsoluteId(id)) return GetFileInfo(id, record, nullptr);
-  if (!(record->attr & kAttrFolder) && IsNameTaken(id, *target)) return AERROR::ALREADY_EXISTS;
+  if (!(record->attr & kAttrFolder)) {
+    if (const AERROR refusal = CheckNewName(id, *target)) return refusal;
+  }
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
                            .may_answer_late = !IsQuickMove(*record)});
@@ -56,18 +58,20 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
 }
 
 // Most servers put a renamed file in the place of one that has its name.
-bool FTP::IsNameTaken(const std::string& from, const std::string& to) {
-  if (IsAsideName(get_file_name(to))) return false;  // Nobody else makes such names.
+AERROR FTP::CheckNewName(const std::string& from, const std::string& to) {
+  if (IsAsideName(get_file_name(to))) return AERROR::SUCCESS;  // Nobody else makes such names.
   const Reply sized = Run({.path = ItemPath(to)});
-  if (!sized.ok() || !sized.size) return false;
+  if (sized.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::SUCCESS;
+  if (!sized.ok()) return ChangeFailure(sized, AERROR::TIMEDOUT);
+  if (!sized.size) return AERROR::SUCCESS;
   // Where capitals or accents don't count, it may be the file itself.
   std::vector<ListedItem> items;
   if (ParentPath(AbsoluteId(from)) != ParentPath(to) || !read_dir(ParentPath(to), items).ok())
-    return true;
+    return AERROR::ALREADY_EXISTS;
   const auto has = [&](const std::string& id) {
     return std::ranges::count(items, get_file_name(id), &ListedItem::name) > 0;
   };
-  return has(to) || !has(from);
+  return has(to) || !has(from) ? AERROR::ALREADY_EXISTS : AERROR::SUCCESS;
 }
 
 AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
@@ -124,7 +128,6 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFile;
-  record->id = *id;
   _FS_FILE_V2 stored = *record;
   const AERROR result = GetFileInfo(id->c_str(), &stored, nullptr);
   if (result == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);

@@ -10,6 +10,7 @@
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/ftp/tests/ftp_storage.h"
+#include "connectors/tests/fake/socket_server.h"
 #include "tests/support/support.h"
 
 CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
@@ -451,6 +452,29 @@ TEST_F(Ftp, WorksOnAfterTheServerDroppedIdleSessions) {
   drive_->MakeFolder(root_, "after a time-out");
 }
 
+// Somebody else's file may have it.
+TEST_F(Ftp, NothingIsRenamedUntilTheServerSaysThatTheNameIsFree) {
+  std::atomic<bool> asked = false, renamed = false;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line.starts_with("RNFR")) renamed = true;
+      if (line.starts_with("SIZE")) {
+        asked = true;
+        return;
+      }
+      fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  Item file;
+  file.id = "/f";
+  file.attr = kAttrFile;
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "g"), AERROR::TIMEDOUT);
+  EXPECT_TRUE(asked && !renamed);
+}
+
 TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   Serve({{"QUOTA", "1000"}});
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
@@ -482,6 +506,7 @@ TEST_F(Ftp, AnUploadWhoseFileSomebodyReplacesOrDeletesMeanwhileFails) {
     file.name = "f";
     const AERROR result = drive_->Upload(root_, &file, RandomBytes(kSize), sent);
     EXPECT_EQ(result, their_size > 0 ? AERROR::TIMEDOUT : AERROR::FILE_NOT_FOUND) << their_size;
+    EXPECT_EQ(file.id, "") << "the host would delete it as a part of ours";
   }
   EXPECT_THAT(drive_->message(), testing::HasSubstr("no longer on the server"));
 }
