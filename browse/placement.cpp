@@ -58,10 +58,6 @@ class Swap {
         std::ignore = server_.Rename(*old, note_->name, nullptr);  // Else PutRight does it.
         return AERROR::ALREADY_EXISTS;
       }
-      _FS_FILE_V2 found;
-      const std::string id = JoinPath(note_->folder, note_->name);
-      if (server_.renames_replace() && server_.LookUp(id, kAttrFile, &found) == AERROR::SUCCESS)
-        return AERROR::ALREADY_EXISTS;
     }
     if (const AERROR result = server_.Rename(draft, note_->name, message)) return result;
     *placed = draft;

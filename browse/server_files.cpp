@@ -44,7 +44,6 @@ ServerFiles::ServerFiles(IProtocol_V2& protocol) : protocol_(protocol) {
       CallProtocol(protocol, nullptr, [&](char**) { return protocol.GetType(&text); });
   const ProtocolRow& type = FindProtocol(result == AERROR::SUCCESS ? OrEmpty(text) : "");
   tells_kinds_ = type.Is(ProtocolRow::kShowsDisk);
-  renames_replace_ = type.Is(ProtocolRow::kSpeaksFtp);
   writes_in_place_ = type.Is(ProtocolRow::kWritesInPlace);
   keeps_twins_ = type.Is(ProtocolRow::kAllowsTwins);
   ids_are_paths_ = protocol.GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);

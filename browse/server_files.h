@@ -20,8 +20,6 @@ class ServerFiles {
   // Such a storage shows a file from its first byte on, and an upload over a file empties it first.
   bool writes_in_place() const { return writes_in_place_; }
 
-  // A rename there goes over what has the new name, and the server can't be told to look.
-  bool renames_replace() const { return renames_replace_; }
   // Whether a renamed file has the time that it had.
   bool renames_keep_times() const { return tells_kinds_; }
 
@@ -46,7 +44,6 @@ class ServerFiles {
   IProtocol_V2& protocol_;
   bool ids_are_paths_ = false;
   bool keeps_twins_ = false;
-  bool renames_replace_ = false;
   bool tells_kinds_ = false;  // When it is asked for an item of either kind.
   bool writes_in_place_ = false;
 };
