@@ -232,12 +232,12 @@ class LateWrites : public UploadTest {
       return server->Count(Op::kInfo) >= count;
     }));
   }
-  void ExpectUndone(const std::string& written = Document(1),
-                    const std::string& second = "second") {
-    server->Put("a", written);
+  void ExpectUndone(const std::string& written = Document(1), const std::string& second = "second",
+                    const std::string& name = "a") {
+    server->Put(name, written);
     EXPECT_TRUE(Eventually([&] {
       platform::AdvanceClockForTest(100ms);
-      return server->ContentOf("a") == second;
+      return server->ContentOf(name) == second;
     }));
   }
 };
@@ -246,6 +246,15 @@ INSTANTIATE_FOR_KINDS(LateWrites, kRealIds, kStoredPaths, kPathIds);
 TEST_P(LateWrites, AreUndone) {
   SaveAgainAfterFailedUploads({"a"});
   ExpectUndone();
+}
+
+TEST_P(LateWrites, AreUndoneAlsoInAFileThatWasRenamedWithItsFolder) {
+  SaveAgainAfterFailedUploads({"folder/a"});
+  EXPECT_EQ(Rename("folder/a", "folder/b"), 0);
+  EXPECT_EQ(Rename("folder", "moved"), 0);
+  ASSERT_TRUE(drive.Settle());
+  ExpectUndone(Document(1), "second", "moved/b");
+  EXPECT_TRUE(ReadFile(drive / "moved/b") == "second");
 }
 
 TEST_P(LateWrites, AreUndoneAlsoInTheSaveAfterTheOneThatWasRetried) {

@@ -269,7 +269,8 @@ bool File::Prune(Spare spare, Nodes& dropped) {
     return children().IsEmpty();
   }
   if (HoldsUnsentWork()) return false;
-  if (spare == Spare::kUnsentAndOpen && (HasAnyOpened() || QueuedTimeJobs() > 0)) return false;
+  const bool in_use = HasAnyOpened() || QueuedTimeJobs() > 0 || IsWatchedInPlace();
+  if (spare == Spare::kUnsentAndOpen && in_use) return false;
   // An open that has found the node and not yet counted itself either is seen here or sees the
   // state.
   const FILE_STATE before = GetState();

@@ -78,7 +78,7 @@ void InplaceWatch::Canceled(void*) { End(kGone); }
 const char* InplaceWatch::Look(File& node) {
   const std::shared_ptr<IProtocol_V2> protocol = node.GetProtocol();
   if (!protocol) return kGone;
-  if (node.IsUnlinked() || node.BuildPath('/') != path_) return "deleted or moved";
+  if (node.IsUnlinked()) return "deleted";
   if (node.IsModified() || node.GetUploadState() != UPLOAD_STATE::NONE) {
     return "changed again -- its own upload follows";
   }

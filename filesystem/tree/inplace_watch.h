@@ -12,8 +12,8 @@ class File;
 
 // A server that writes uploads into the file itself may apply the buffered writes of a failed one
 // late, or a part of them, over the next one. This looks at such a file for five minutes, and
-// uploads it again if that happens; unless the content is somebody else's. It keeps neither the
-// node nor the drive alive.
+// uploads it again if that happens; unless the content is somebody else's. It follows the file
+// through renames, as those writes do, and keeps neither the node nor the drive alive.
 class InplaceWatch final : private IAsyncObj {
  public:
   static void Start(std::weak_ptr<File> node, std::string path);
@@ -35,7 +35,7 @@ class InplaceWatch final : private IAsyncObj {
   void End(const char* why);
 
   const std::weak_ptr<File> node_;
-  const std::string path_;
+  const std::string path_;  // At the start, for the log.
   const platform::TimePoint started_ = platform::Now();
   Version last_seen_;
 };
