@@ -30,7 +30,7 @@ struct MountOptions {
 };
 
 // The options that a record holds as they are, under that key. filesystem/file_system_api.h says
-// what the drive makes of most.
+// what the drive makes of most; the controls are in ui/screens/wizard/MountSections.qml.
 struct MountSwitch {
   const char* key;
   const char* name;

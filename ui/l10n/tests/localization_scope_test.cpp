@@ -78,7 +78,7 @@ TEST(CheckQmlTest, RefusesWhatFitsNoKey) {
     const test::TempDir folder;
     test::WriteFile(folder / "page/Page.qml", std::string("Text { text: ") + binding + " }");
     const platform::ToolResult result = test::Shell("cmake -D FOLDER=" + folder.path() + " -P " +
-                                                    test::SourcePath("ui/l10n/check_qml.cmake"));
+                                                    test::SourcePath("ui/l10n/check_keys.cmake"));
     EXPECT_EQ(result.status == 0, good) << binding;
   }
 }

@@ -1,10 +1,25 @@
-# cmake -D FOLDER=... -P check_qml.cmake
+# cmake -D FOLDER=... -P check_keys.cmake
 #
 # Fails when a QML file under FOLDER names a key that does not exist, calls a plain text or leaves
 # out a message's arguments. QML itself would tell only once that screen is opened.
+#
+# Fails, too, when a language lacks a key: the application would not start in it.
 
 cmake_minimum_required(VERSION 3.25)
 include(${CMAKE_CURRENT_LIST_DIR}/keys.cmake)
+
+file(GLOB languages ${CMAKE_CURRENT_LIST_DIR}/*.json)
+list(FILTER languages EXCLUDE REGEX "/zh_Hant\\.json$")  # It inherits from zh.json.
+foreach(language IN LISTS languages)
+  file(READ ${language} texts)
+  foreach(key IN LISTS plain_keys message_keys)
+    string(FIND "${texts}" "\n  \"${key}\":" place)
+    if(place EQUAL -1)
+      message(SEND_ERROR "${language} lacks ${key}")
+    endif()
+  endforeach()
+endforeach()
+
 list(TRANSFORM message_keys APPEND "(")
 set(known ${plain_keys} ${message_keys} localeName rightToLeft)
 
