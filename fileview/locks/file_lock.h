@@ -43,7 +43,8 @@ class FileLock : public QObject {
   void LockFile(const FileTreeItem& item, std::function<void()> on_failure);
   void UnlockFile(const FileTreeItem& item, bool force, std::function<void()> on_failure);
 
-  // In place of the window that is open. `exists` is called on `workers`, also after the end.
+  // In place of the window that is open. `exists` is called on `workers`, also when
+  // this object has gone.
   void ShowLockedFilesList(std::string title, std::string type, FBLockedContext::Exists exists,
                            Workers& workers);
 
