@@ -210,6 +210,23 @@ TEST_P(UploadRetry, CancelKeepsItAlsoWhereNothingTellsOfUploadsInPlace) {
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"running", Document(1)}}));
 }
 
+// The retry has seen that part, and doesn't take it for somebody else's work.
+TEST_P(UploadRetry, CancelKeepsItAlsoAfterARetryThatHasChangedNothing) {
+  server->Put("a", "old");
+  Mount();
+  server->SetWritesInPlace(true);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  server->SetWritesInPlace(false);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED);
+  ASSERT_EQ(drive->UploadCacheRetry("a"), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  ASSERT_LT(server->ContentOf("a")->size(), Document(1).size());
+  EXPECT_EQ(drive->UploadCacheCancel("a"), AERROR::SUCCESS);
+  EXPECT_EQ(Summary(drive.Kept()), Summary({{"a", Document(1)}}));
+}
+
 class LateWrites : public UploadTest {
  protected:
   // The uploads of Document(1) fail, and the server may still write that into the files. Then each

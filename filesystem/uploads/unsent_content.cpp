@@ -68,14 +68,15 @@ bool UnsentContent::KeepIfServerCopyIsCut() {
   return KeepContent("CANCELLED-CUT-UPLOAD", "tessara3#1245");
 }
 
-// Some WebDAV servers write in place too, and nothing tells which.
+// Some WebDAV servers write in place too, and nothing tells which. What is known of the place won't
+// do: that may be the very part that an upload has left.
 bool UnsentContent::IsServerCopyWhole() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   _FS_FILE_V2 found;
   return protocol &&
          LookUpItem(*protocol, node_.BuildServerId(), node_.SnapshotData(), &found) ==
              AERROR::SUCCESS &&
-         node_.KnownCopy().IsKnown(found);
+         ServerCopy{.versions = node_.KnownVersions()}.IsKnown(found);
 }
 
 // Whether nothing is left to keep.
