@@ -94,8 +94,8 @@ AERROR Transfer::Send() {
       stored.id.empty()) {
     stored.id = JoinPath(parent_id, stored.name);  // There lies the part that has arrived.
   }
-  // Before the next attempt somebody else may save the file.
-  if (sending && result != AERROR::SUCCESS)
+  // Somebody else has saved a file there, or may do so before the next attempt.
+  if (prepared && result != AERROR::SUCCESS)
     ServerPlaces::Instance().NoteMayBeTaken(*protocol, place);
   node_.leftovers().SettlePut(*this, stored, result);
 
