@@ -105,9 +105,14 @@ void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place
   ServerCopy& copy = NoteLocked(server, place);
   if (may_come_late) copy.late_until = platform::Now() + kLateWrites;
   std::vector<SentContent>& known = copy.sent;
-  const auto same = std::ranges::find(known, sent.version(), &SentContent::version);
-  if (same == known.end()) return Append(known, std::move(sent), kMostContents);
-  if (sent.length() > same->length()) *same = std::move(sent);
+  const auto is_same = [&](const SentContent& other) { return other.version() == sent.version(); };
+  auto former = std::ranges::find_if(known, is_same);  // The longest stands first.
+  if (former != known.end() && sent.length() < former->length()) {
+    if (sent.length() == 0) return;  // It has left the file empty, or as it was.
+    ++former;
+  }
+  known.erase(std::remove_if(former, known.end(), is_same), known.end());
+  Append(known, std::move(sent), kMostContents);
 }
 
 void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,

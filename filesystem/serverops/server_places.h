@@ -67,7 +67,8 @@ class ServerPlaces {
   AERROR CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item, const _FS_FILE_V2& found,
                      Spared spared = Spared::kOthersWork);
 
-  // An upload has sent this there. Of several attempts with one content the longest counts.
+  // An upload has sent this there. Of several attempts with one content the longest and the last
+  // count: the server's copy may end where either was cut.
   // `may_come_late`: more of it may be written there yet, whatever lands meanwhile.
   void NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,
                 bool may_come_late);

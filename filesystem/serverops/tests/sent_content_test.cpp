@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "filesystem/serverops/server_places.h"
 #include "filesystem/tests/memory_server.h"
 #include "tests/support/support.h"
 
@@ -72,6 +73,32 @@ TEST(SentContent, KnowsWhatAnUploadLeavesAfterTheFileHasChanged) {
     if (!is_ours || found.empty()) continue;
     EXPECT_EQ(sent.Compare(server, server.IdOf("a"), std::ssize(found), handle, &is_whole),
               AERROR::FILE_READ_FAILED);
+  }
+}
+
+// On a bad line no attempt comes as far as the one before.
+TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
+  constexpr size_t kMiB = 1 << 20;
+  const std::string ours = RandomBytes(30 * kMiB);
+  Text source(ours);
+  MemoryServer server(kPathIds);
+  ServerPlaces places;
+  for (const size_t length : {25 * kMiB, 14 * kMiB, 3 * kMiB, size_t{0}}) {
+    SentContent sent(ours.size(), 1);
+    sent.Note(0, std::string_view(ours).substr(0, length));
+    sent.KeepEnd(source);
+    places.NoteSent(server, "a", std::move(sent), /*may_come_late=*/true);
+  }
+  for (const size_t left : {24 * kMiB + 5, 2 * kMiB + 5, size_t{0}}) {
+    server.Put("a", ours.substr(0, left));
+    _FS_FILE_V2 found;
+    found.size = left;
+    unsigned long long whole = 0;
+    const ServerCopy known = places.KnownAt(server, "a");
+    const auto handle = std::make_shared<_FS_HANDLE>();
+    EXPECT_EQ(known.CheckContent(server, server.IdOf("a"), found, handle, &whole), AERROR::SUCCESS)
+        << left;
+    EXPECT_EQ(whole, 0u);
   }
 }
 
