@@ -63,10 +63,14 @@ ServerCopy& ServerPlaces::NoteLocked(const IProtocol_V2& server, const std::stri
 
 bool ServerPlaces::IsEmpty() const {
   std::lock_guard lock(lock_);
-  std::erase_if(places_, [now = platform::Now()](const auto& entry) {
+  const platform::TimePoint now = platform::Now();
+  if (now < next_end_) return places_.empty();  // Thousands may wait for their deletes.
+  next_end_ = platform::TimePoint::max();
+  std::erase_if(places_, [&](const auto& entry) {
     const ServerCopy& copy = entry.second;
-    const bool is_settled = copy.noted_at == platform::TimePoint();
-    return is_settled && copy.late_until <= now;
+    if (copy.noted_at != platform::TimePoint()) return false;
+    if (copy.late_until > now) next_end_ = std::min(next_end_, copy.late_until);
+    return copy.late_until <= now;
   });
   return places_.empty();
 }
@@ -149,6 +153,7 @@ void ServerPlaces::Settle(const IProtocol_V2& server, const std::string& place,
   } else {
     ServerCopy& copy = known->second;
     copy = {.sent = std::move(copy.sent), .late_until = copy.late_until};
+    next_end_ = std::min(next_end_, copy.late_until);
   }
 }
 
