@@ -155,8 +155,7 @@ class FileOperation : public FileUpload {
   virtual void OweRelistForDeferredDetachUpload() = 0;
   // Whether a delete would take the server's item from where somebody else has moved it.
   virtual bool IsItemElsewhere() = 0;
-  // These three on a folder.
-  virtual std::shared_ptr<FileOperation> FindChild(const std::string& name) = 0;
+  // These two on a folder.
   virtual void OweRelist() = 0;
   virtual AERROR ConfirmEmpty() = 0;
 

@@ -174,9 +174,6 @@ class File final : public FileOperation {
 
   // file_folder.cpp
   AERROR ReadEntries(void* buffer, DirFiller filler, const std::shared_ptr<File>& above);
-  std::shared_ptr<FileOperation> FindChild(const std::string& name) override {
-    return GetFileWithNoFetch(name);
-  }
   void OweRelist() override { listing().Owe(); }
   void BeginChildUpload() override { listing().BeginUpload(); }
   void EndChildUpload() override;
