@@ -21,13 +21,14 @@ TakenNames& TakenNames::Instance() {
 bool TakenNames::MayHave(IProtocol_V2& server, const std::string& folder_id,
                          const std::string& name, std::chrono::milliseconds fresh) {
   std::promise<std::unique_ptr<const Names>> answer;
-  const platform::TimePoint asked = platform::Now();
+  const platform::TimePoint now = platform::Now();
   std::unique_lock lock(lock_);
-  std::erase_if(listings_, [&](const auto& listing) { return listing.second.good_until <= asked; });
+  std::erase_if(listings_, [&](const auto& listing) { return listing.second.next <= now; });
   const std::pair<const IProtocol_V2*, std::string> key(&server, folder_id);
-  const auto [listing, is_ours] = listings_.try_emplace(key);
+  const auto [listing, is_ours] = listings_.try_emplace(key, Listing{.asked = now});
   if (is_ours) listing->second.names = answer.get_future().share();
   const auto names = listing->second.names;
+  const platform::TimePoint asked = listing->second.asked;
   lock.unlock();
 
   if (is_ours) {
@@ -40,12 +41,12 @@ bool TakenNames::MayHave(IProtocol_V2& server, const std::string& folder_id,
     answer.set_value(result == AERROR::SUCCESS ? std::move(found) : nullptr);
     const platform::TimePoint ended = platform::Now();
     lock.lock();
-    if (const auto running = listings_.find(key); running != listings_.end()) {
-      running->second.good_until =
-          ended + std::max<platform::TimePoint::duration>(fresh, 10 * (ended - asked));
-    }
+    if (const auto running = listings_.find(key); running != listings_.end())
+      running->second.next = std::max(asked + fresh, ended + 10 * (ended - asked));
   }
-  return !names.get() || names.get()->contains(KeyOf(name));
+  const bool has_come = names.wait_for(asked + fresh - now) == std::future_status::ready;
+  if (!has_come || platform::Now() - asked > fresh || !names.get()) return true;
+  return names.get()->contains(KeyOf(name));
 }
 
 void TakenNames::Forget(const IProtocol_V2& server) {

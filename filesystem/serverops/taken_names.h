@@ -20,8 +20,8 @@ class TakenNames {
  public:
   static TakenNames& Instance();
 
-  // Whether the folder may have an item of that name; true also when the server doesn't answer.
-  // Lists it, unless that was done within `fresh`, or ten times as long as it took.
+  // Whether the folder may have an item of that name; true also when no listing tells that was
+  // asked for within `fresh`. Lists it, but for no more than a tenth of the time.
   bool MayHave(IProtocol_V2& server, const std::string& folder_id, const std::string& name,
                std::chrono::milliseconds fresh);
   // A new connector may have the address of one that is gone.
@@ -30,8 +30,9 @@ class TakenNames {
  private:
   using Names = std::unordered_set<std::string>;
   struct Listing {
-    std::shared_future<std::unique_ptr<const Names>> names;       // Null when it has failed.
-    platform::TimePoint good_until = platform::TimePoint::max();  // All wait while it runs.
+    platform::TimePoint asked;
+    std::shared_future<std::unique_ptr<const Names>> names;  // Null when it has failed.
+    platform::TimePoint next = platform::TimePoint::max();   // Not before its end.
   };
 
   std::mutex lock_;

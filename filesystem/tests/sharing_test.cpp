@@ -191,6 +191,29 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameAmongManySmallOnes) {
   EXPECT_LE(server->Count(Op::kList) + server->Count(Op::kInfo), 8) << server->DescribeCalls();
 }
 
+// A listing that has taken long is soon out of date all the same.
+TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameAmongManyOnASlowLine) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "simultaneous_background_upload=1"});
+  Sh("ls");
+  const auto first = WriteAndHold("first", "1");
+  Sh("for i in $(seq 9); do echo mine > $i; done");
+  server->OnCall(Op::kList, [](const Call&) {
+    platform::AdvanceClockForTest(2s);
+    return AERROR::SUCCESS;
+  });
+  server->OnCall(Op::kUpload, [this](const Call& call) {
+    if (call.path == "5") server->Put("7", "theirs");
+    if (call.path == "5") platform::AdvanceClockForTest(4s);
+    return AERROR::SUCCESS;
+  });
+  first->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("7"), "theirs");
+  EXPECT_EQ(ReadFile(drive / "7"), "mine\n");
+  EXPECT_EQ(server->ContentOf("9"), "mine\n");
+}
+
 TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
   const Tree theirs = {{"deleted", "theirs"}, {"retried", "theirs"}};
   Mount();
