@@ -127,6 +127,8 @@ class AzureBlob : public HttpConnector {
   void PreparePut(CURLImpl& curl, Request put, long long length, const Content& content) const;
 
   // copy.cpp
+  AERROR CopyFile(const std::string& from, const std::string& to);
+  std::string ChecksumOf(const std::string& path);
   AERROR Copy(const std::string& from, const std::string& to, bool must_be_new = false);
   std::string AwaitCopy(const std::string& to, const std::string& copy_id);
   std::string CopyStatus(const std::string& to, const std::string& copy_id);

@@ -18,6 +18,23 @@ bool HasEnded(const std::string& status) {
 
 }  // namespace
 
+// What has the new name stays.
+AERROR AzureBlob::CopyFile(const std::string& from, const std::string& to) {
+  if (ChecksNewNames()) return Copy(from, to, /*must_be_new=*/true);
+  const AERROR found = Ask("Move", {"HEAD", to});
+  if (found == AERROR::FILE_NOT_FOUND) return Copy(from, to);
+  return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
+}
+
+// With the size. Empty for a copy that is still being made: it has its source's already.
+std::string AzureBlob::ChecksumOf(const std::string& path) {
+  _CURLRTN answer;
+  if (Ask("Move", {"HEAD", path}, &answer) != AERROR::SUCCESS) return {};
+  const std::string copy = answer.Header("x-ms-copy-status"), md5 = answer.Header("Content-MD5");
+  const bool is_whole = copy.empty() || copy == kSuccess;
+  return is_whole && !md5.empty() ? answer.Header("Content-Length") + " " + md5 : "";
+}
+
 AERROR AzureBlob::Copy(const std::string& from, const std::string& to, bool must_be_new) {
   Request put = {"PUT", to, {}, {{"x-ms-copy-source", UrlOf(from)}}};
   if (must_be_new) put.headers.emplace("If-None-Match", "*");

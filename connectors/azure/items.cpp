@@ -95,24 +95,7 @@ AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
            from.c_str(), to.c_str());
     return AERROR::NOT_SUPPORTED;
   }
-  ObjectStore store = Objects();
-  store.copy = [this](const StoredObject& source, const std::string& target) {
-    if (!ChecksNewNames()) {
-      const AERROR found = Ask("Move", {"HEAD", target});
-      if (found == AERROR::SUCCESS) return AERROR::ALREADY_EXISTS;
-      if (found != AERROR::FILE_NOT_FOUND) return found;
-    }
-    return Copy(source.path, target, ChecksNewNames());
-  };
-  store.checksum = [this](const std::string& path) {
-    _CURLRTN answer;
-    if (Ask("Move", {"HEAD", path}, &answer) != AERROR::SUCCESS) return std::string();
-    // A copy that is still being made has its source's checksum already.
-    const std::string copy = answer.Header("x-ms-copy-status"), md5 = answer.Header("Content-MD5");
-    const bool is_whole = copy.empty() || copy == "success";
-    return is_whole && !md5.empty() ? answer.Header("Content-Length") + " " + md5 : "";
-  };
-  const AERROR moved = MoveObject(store, {from}, to);
+  const AERROR moved = MoveObject(Objects(), {from}, to);
   if (moved != AERROR::SUCCESS) return moved == AERROR::ALREADY_EXISTS ? moved : AERROR::FAILED;
   record->id = to;
   record->parent = PathOf(folder);
@@ -126,7 +109,8 @@ AERROR AzureBlob::MoveDir(const char* id, const char* folder, _FS_FILE_V2* recor
   const std::string from = PathOf(id), to = PathIn(folder, record->name);
   // A container can be neither renamed nor made of a folder.
   if (from != to && (IsContainer(from) || IsContainer(to))) return AERROR::ACCESS_DENIED;
-  if (from != to && MoveFolder(from, to) != AERROR::SUCCESS) return AERROR::FAILED;
+  const AERROR moved = from == to ? AERROR::SUCCESS : MoveFolder(from, to);
+  if (moved != AERROR::SUCCESS) return moved == AERROR::ALREADY_EXISTS ? moved : AERROR::FAILED;
   record->id = to;
   record->attr = kAttrFolder;
   record->size = 0;
@@ -184,7 +168,8 @@ ObjectStore AzureBlob::Objects() {
           [this](const StoredObject& source, const std::string& target) {
             const std::string name = get_file_name(source.path);
             const bool stub = source.marker && !name.empty() && name != kMarkerName;
-            return stub ? MakeStub(target) : Copy(source.path, target);
+            if (stub) return MakeStub(target);
+            return source.marker ? Copy(source.path, target) : CopyFile(source.path, target);
           },
       .remove =
           [this](const StoredObject& object) {
@@ -198,6 +183,7 @@ ObjectStore AzureBlob::Objects() {
           [this](const StoredObject& object) {
             return Ask("Move", {"HEAD", object.path});
           },
+      .checksum = std::bind_front(&AzureBlob::ChecksumOf, this),
       .undo_copy = true,
   };
 }

@@ -18,12 +18,12 @@ struct StoredObject {
 struct ObjectStore {
   // Every object whose path begins with `prefix`, from all pages, in name order.
   std::function<AERROR(const std::string& prefix, std::vector<StoredObject>& objects)> list;
-  // SUCCESS only when the copy is complete. ALREADY_EXISTS when it spares what has the name.
+  // SUCCESS only when the copy is complete. A file spares what has its name (ALREADY_EXISTS).
   std::function<AERROR(const StoredObject& source, const std::string& target)> copy;
   // TIMEDOUT when the deletion may still take place.
   std::function<AERROR(const StoredObject& object)> remove;
   std::function<AERROR(const StoredObject& object)> look_up;
-  // The service's checksum of the content; empty when it can't be had. For a `copy` that spares.
+  // The service's checksum of the content; empty when it can't be had.
   std::function<std::string(const std::string& path)> checksum = {};
   // Whether a copy is deleted again when its source turns out to be undeletable.
   bool undo_copy = false;

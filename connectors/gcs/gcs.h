@@ -89,8 +89,7 @@ class GoogleCloudStorage final : public OAuthService {
   AERROR LookUpFolder(const Location& folder, _FS_FILE_V2* out);
 
   ObjectStore Store(char** msg);
-  AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out,
-                    bool must_be_new = false);
+  AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out, bool is_file);
   AERROR DeleteOne(const Location& location);
   AERROR Remove(const Location& location);
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);

@@ -14,13 +14,22 @@ ObjectStore GoogleCloudStorage::Store(char** msg) {
       .copy =
           [this](const StoredObject& source, const std::string& target) {
             _FS_FILE_V2 copy;
-            return CopyObject(Location(source.path), Location(target), &copy);
+            return CopyObject(Location(source.path), Location(target), &copy, !source.marker);
           },
       .remove = [this](const StoredObject& object) { return Remove(Location(object.path)); },
       .look_up =
           [this](const StoredObject& object) {
             _FS_FILE_V2 record;
             return LookUp(Location(object.path), &record);
+          },
+      .checksum =
+          [this](const std::string& path) {
+            std::string checksum;
+            const auto ask = [&](CURLImpl& curl) { return Get(curl, UrlOf(Location(path))); };
+            const auto read = [&](const JsonObject& object) {
+              checksum = object.TextAt("md5Hash");
+            };
+            return Ask("Move", ask, OnJson(read)) == AERROR::SUCCESS ? checksum : "";
           },
   };
 }
@@ -46,15 +55,9 @@ AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2*
   moved.id = target.Id();
   ObjectStore store = Store(msg);
   store.copy = [&](const StoredObject&, const std::string&) {
-    const AERROR copied = CopyObject(source, target, &moved, /*must_be_new=*/true);
+    const AERROR copied = CopyObject(source, target, &moved, /*is_file=*/true);
     return copied == AERROR::SUCCESS || copied == AERROR::ALREADY_EXISTS ? copied
                                                                          : AERROR::ACCESS_DENIED;
-  };
-  store.checksum = [this](const std::string& path) {
-    std::string checksum;
-    const auto ask = [&](CURLImpl& curl) { return Get(curl, UrlOf(Location(path))); };
-    const auto read = [&](const JsonObject& object) { checksum = object.TextAt("md5Hash"); };
-    return Ask("Move", ask, OnJson(read)) == AERROR::SUCCESS ? checksum : "";
   };
   const AERROR result = MoveObject(store, {source.Id()}, target.Id());
   if (result == AERROR::SUCCESS) *record = std::move(moved);
@@ -97,13 +100,13 @@ AERROR GoogleCloudStorage::MoveDir(const char* id, const char* folder, _FS_FILE_
 
 // A large object that changes its region or storage class takes several requests.
 AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& target,
-                                      _FS_FILE_V2* out, bool must_be_new) {
+                                      _FS_FILE_V2* out, bool is_file) {
   std::string token;
   const auto ask = [&](CURLImpl& curl) {
     curl.SetURL(UrlOf(source) + "/rewriteTo" + PathOf(target));
     if (!token.empty()) curl.AddQuery("rewriteToken", token);
-    if (must_be_new) curl.AddQuery("ifGenerationMatch", 0);
-    curl.AddHeader("Content-Type", "");  // libcurl's own would become the copy's
+    if (is_file) curl.AddQuery("ifGenerationMatch", 0);  // What has the name stays.
+    curl.AddHeader("Content-Type", "");                  // libcurl's own would become the copy's
     curl.ExpectLateAnswer();
     Sign(curl);
     return curl.PerformPost("");

@@ -18,7 +18,6 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!to) return AERROR::INVALID_NAME;
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
-    if (const AERROR result = CheckNewName(from, *to); result != AERROR::SUCCESS) return result;
     if (const AERROR result = MoveInternal(from, *to); result != AERROR::SUCCESS) return result;
     if (LookUp(*to, Kind::kFile, record) != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s [%s] is moved, but its new time is not known", __func__,
@@ -47,10 +46,11 @@ AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
 }
 
 // Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
-// source.
+// source, ALREADY_EXISTS when somebody else's file has the name.
 AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
   if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
+  if (const AERROR refusal = CheckNewName(from, to); refusal != AERROR::SUCCESS) return refusal;
   Segments segments;
   if (const AERROR found = segments_.Find(from, segments); found != AERROR::SUCCESS) return found;
   if (const AERROR noted = segments_.Share(segments, from, to); noted != AERROR::SUCCESS) {

@@ -218,7 +218,7 @@ TEST_P(Conformance, FilesAreRenamedAndMoved) {
 
 // A colleague may have made it since the folder was listed.
 TEST_P(Conformance, AMoveSparesWhatHasTheName) {
-  if (!row().moves_files || row().moves_replace) GTEST_SKIP() << "the host can only look first";
+  if (!row().moves_files) GTEST_SKIP() << "it can't move files";
   Connection& c = *connection_;
   const Item other = c.MakeFolder(folder_, "other");
   const Item beside = c.Put(folder_, "taken", "theirs"),
@@ -233,6 +233,21 @@ TEST_P(Conformance, AMoveSparesWhatHasTheName) {
     if (result != AERROR::SUCCESS) {
       EXPECT_EQ(c.Content(c.Child(folder_, name)), "mine");
     }
+  }
+}
+
+// A colleague may have made that, too.
+TEST_P(Conformance, AMovedFolderSparesWhatIsInItsNamesake) {
+  if (!row().moves_folders) GTEST_SKIP() << "it can't move folders";
+  Connection& c = *connection_;
+  const Item taken = c.MakeFolder(folder_, "taken"), theirs = c.Put(taken, "f", "theirs");
+  Item mine = c.MakeFolder(folder_, "mine");
+  const Item file = c.Put(mine, "f", "mine");
+  mine.attr |= kAttrMustBeNew;
+  const AERROR result = c.Move(&mine, folder_, folder_, "taken");
+  EXPECT_EQ(c.Content(theirs), "theirs");
+  if (result != AERROR::SUCCESS) {
+    EXPECT_EQ(c.Content(file), "mine");
   }
 }
 

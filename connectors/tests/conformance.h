@@ -51,7 +51,6 @@ struct ConformanceRow {
   bool has_server = true;   // Without one there is nothing to stop or freeze.
   bool moves_files = true;  // Otherwise a rename or move must fail and change nothing.
   bool moves_folders = true;
-  bool moves_replace = false;      // It can't check the new name while it moves.
   bool uploads_in_place = false;   // A broken upload may spoil the old content.
   std::string forbidden_in_names;  // Characters.
 };
