@@ -11,6 +11,7 @@
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/part_upload.h"
 #include "connectors/common/shown_items.h"
+#include "connectors/common/unanswered_uploads.h"
 
 namespace microsoft365 {
 
@@ -34,8 +35,8 @@ class DriveApi : public OAuthService {
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
 
-  // drive_upload.cpp. Addresses the file by folder and name, and replaces one of that name, unless
-  // Graph is told that the name must be new.
+  // drive_upload.cpp. Replaces only the file that the record's id names: a new one finds its name
+  // free, or gets ALREADY_EXISTS.
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
@@ -65,7 +66,8 @@ class DriveApi : public OAuthService {
   struct UploadSession {
     long long from_size;
     const char* action;
-    JsonObject item;  // what the opening request says about the file
+    const char* conflict_option;  // "fail" spares what has the name
+    JsonObject item;              // what the opening request says about the file
   };
 
   // The address of an item; nothing for an id that names none on the service.
@@ -109,13 +111,22 @@ class DriveApi : public OAuthService {
   StatusHandlers Fills(const char* context, _FS_FILE_V2* record) const;
   AERROR Remember(AERROR result, const char* folder, const _FS_FILE_V2& record);
 
-  // `refused`: the handlers of a refusal to replace a file; empty when it may be replaced.
-  AERROR UploadSimpleItem(const std::string& url, _UPLOADCTX& content, const StatusHandlers& stored,
-                          const StatusHandlers& refused);
-  AERROR UploadLargeItem(const std::string& url, const UploadSession& session, PartUpload& parts,
-                         const StatusHandler& stored, const StatusHandlers& refused);
+  // To store a file at one address.
+  struct Attempt {
+    std::string url;  // of the file, up to the name of the action
+    bool must_be_new = false;
+    bool may_be_stored = false;  // after a failure
+  };
+
+  AERROR Store(Attempt& attempt, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+               ICacheIO& source, _FS_FILE_V2* record);
+  AERROR UploadSimpleItem(Attempt& attempt, const UploadSession& session, _UPLOADCTX& content,
+                          const StatusHandlers& stored);
+  AERROR UploadLargeItem(Attempt& attempt, const UploadSession& session, PartUpload& parts,
+                         const StatusHandler& stored);
   void CancelBrokenSession(const std::string& url);
 
+  UnansweredUploads unanswered_;
   std::mutex sessions_mutex_;
   std::map<std::string, std::string> broken_sessions_;  // their addresses, by that of the file
 };

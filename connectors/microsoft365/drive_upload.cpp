@@ -1,5 +1,6 @@
 // Storing a file: in one request, or in the pieces of an upload session.
 #include "common/log.h"
+#include "common/text.h"
 #include "connectors/microsoft365/drive_api.h"
 
 namespace microsoft365 {
@@ -8,7 +9,7 @@ namespace {
 constexpr long long kGraphSessionsFrom = 4 << 20;
 constexpr long long kPieceSize = 10 << 20;  // the service wants a multiple of 320 KiB
 constexpr long kCancelTimeoutSeconds = 5;
-constexpr char kConflictBehavior[] = "@microsoft.graph.conflictBehavior";
+constexpr char kConflictOption[] = "@microsoft.graph.conflictBehavior";
 
 // The answer 202: the service has the piece and waits for more.
 AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
@@ -28,66 +29,98 @@ AERROR OnConflict(const _CURLRTN& answer) {
   return taken ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
 }
 
+// What the answer to the request that names the file means.
+StatusHandlers Refusals(bool must_be_new) {
+  if (must_be_new) return {{http::kConflict, OnConflict}};
+  return {{http::kNotFound, AERROR::FILE_NOT_FOUND}};
+}
+
 }  // namespace
 
 DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const {
-  return {kGraphSessionsFrom, "createUploadSession", JsonOf({{kConflictBehavior, "replace"}})};
+  return {kGraphSessionsFrom, "createUploadSession", kConflictOption,
+          JsonOf({{kConflictOption, "replace"}})};
 }
 
 AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                        _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
+                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
     return refusal;
   }
-  TS_LOG(DEBUG, kLogProtocol, "%s file [%s] length [%lld]", __func__, record->name.c_str(),
-         record->size);
-  const std::string url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(record->name) + ":/";
-  const StatusHandlers stored = Fills(parent, record);
-  CancelBrokenSession(url);  // if that could not be done at once
-  UploadSession session = SessionFor(record->name);
-  StatusHandlers refused;
-  if (flag == UPLOAD_FLAG::kNewName && session.item.Find(kConflictBehavior)) {
-    session.item.Insert(kConflictBehavior, "fail");
-    refused = {{http::kConflict, OnConflict}};
+  const std::string folder = OrEmpty(parent), name = record->name;
+  TS_LOG(DEBUG, kLogProtocol, "%s file [%s] length [%lld]", __func__, name.c_str(), record->size);
+  if (!record->id.empty()) {
+    const std::optional<std::string> url = GetUrl(record->id.c_str());
+    if (!url) return AERROR::FAILED;
+    Attempt over = {.url = *url + "/"};
+    const AERROR result = Store(over, parent, handle, *source, record);
+    record->name = name;  // A rename elsewhere comes as a notice of its own.
+    // A file that was deleted elsewhere while it was edited here is created anew.
+    if (result != AERROR::FILE_NOT_FOUND) return result;
   }
-  if (record->size < session.from_size) {
-    _UPLOADCTX content(std::move(handle), source, 0, record->size);
-    return Remember(UploadSimpleItem(url, content, stored, refused), parent, *record);
+
+  Attempt anew = {.url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name) + ":/",
+                  .must_be_new = !unanswered_.Contains(folder, name)};
+  const AERROR result = Store(anew, parent, std::move(handle), *source, record);
+  if (result == AERROR::SUCCESS) {
+    unanswered_.Remove(folder, name);
+  } else if (anew.may_be_stored) {
+    unanswered_.Add(folder, name);
   }
-  PartUpload parts(record->size, kPieceSize, std::move(handle), source);
-  return Remember(UploadLargeItem(url, session, parts, stored.at(http::k2xx), refused), parent,
-                  *record);
+  return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
 }
 
-AERROR DriveApi::UploadSimpleItem(const std::string& url, _UPLOADCTX& content,
-                                  const StatusHandlers& stored, const StatusHandlers& refused) {
+AERROR DriveApi::Store(Attempt& attempt, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+                       ICacheIO& source, _FS_FILE_V2* record) {
+  const StatusHandlers stored = Fills(parent, record);
+  CancelBrokenSession(attempt.url);  // if that could not be done at once
+  UploadSession session = SessionFor(record->name);
+  if (attempt.must_be_new) session.item.Insert(session.conflict_option, "fail");
+  if (record->size < session.from_size) {
+    _UPLOADCTX content(std::move(handle), &source, 0, record->size);
+    return Remember(UploadSimpleItem(attempt, session, content, stored), parent, *record);
+  }
+  PartUpload parts(record->size, kPieceSize, std::move(handle), &source);
+  return Remember(UploadLargeItem(attempt, session, parts, stored.at(http::k2xx)), parent, *record);
+}
+
+AERROR DriveApi::UploadSimpleItem(Attempt& attempt, const UploadSession& session,
+                                  _UPLOADCTX& content, const StatusHandlers& stored) {
   const auto send = [&](CURLImpl& curl) {
-    curl.SetURL(url + "content");
-    if (!refused.empty()) curl.AddQuery(kConflictBehavior, "fail");
+    curl.SetURL(attempt.url + "content");
+    if (attempt.must_be_new) curl.AddQuery(session.conflict_option, "fail");
     curl.SetRequest("PUT");
     curl.AddHeader("Content-Type", "application/octet-stream");  // libcurl would call it a form
     Sign(curl);
     return Send(curl, content);
   };
-  return Query("UploadSimpleItem", send, stored, refused);
+  _CURLRTN answer;
+  const AERROR result =
+      Query("UploadSimpleItem", send, stored, Refusals(attempt.must_be_new), {}, &answer);
+  attempt.may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
+  return result;
 }
 
-AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& session,
-                                 PartUpload& parts, const StatusHandler& stored,
-                                 const StatusHandlers& refused) {
+AERROR DriveApi::UploadLargeItem(Attempt& attempt, const UploadSession& session, PartUpload& parts,
+                                 const StatusHandler& stored) {
   std::string upload_url;
   const auto open = [&](CURLImpl& curl) {
-    return SendJson(curl, "POST", url + session.action, JsonOf({{"item", session.item}}));
+    return SendJson(curl, "POST", attempt.url + session.action, JsonOf({{"item", session.item}}));
   };
   const auto read = [&](const JsonObject& opened) {
     upload_url = opened.TextAt("uploadUrl");
     return !upload_url.empty() && opened.HasObject("expirationDateTime") ? AERROR::SUCCESS
                                                                          : AERROR::FAILED;
   };
-  if (Query("UploadLargeItem", open, OnJson(read)) != AERROR::SUCCESS) {
-    return AERROR::FILE_WRITE_FAILED;
+  const AERROR opened = Query("UploadLargeItem", open, OnJson(read), Refusals(attempt.must_be_new));
+  if (opened == AERROR::FILE_NOT_FOUND) return opened;
+  if (opened == AERROR::ALREADY_EXISTS) {
+    // Or another session for that name is open, perhaps since a crash.
+    const std::string file = attempt.url.substr(0, attempt.url.rfind(':'));
+    return FetchId("UploadLargeItem", file).empty() ? AERROR::FILE_WRITE_FAILED : opened;
   }
+  if (opened != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
 
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
@@ -103,13 +136,16 @@ AERROR DriveApi::UploadLargeItem(const std::string& url, const UploadSession& se
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
-  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}}, refused);
+  _CURLRTN answer;
+  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}},
+                              attempt.must_be_new ? Refusals(true) : StatusHandlers(), {}, &answer);
+  attempt.may_be_stored = parts.last() && UnansweredUploads::MayBeStored(answer);
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);
-      broken_sessions_[url] = upload_url;
+      broken_sessions_[attempt.url] = upload_url;
     }
-    CancelBrokenSession(url);
+    CancelBrokenSession(attempt.url);
   }
   return result;
 }

@@ -47,7 +47,8 @@ AERROR OlderOneDrive::Connect(IProtocolAuth* auth, const char* sign_in_json) {
 }
 
 DriveApi::UploadSession OlderOneDrive::SessionFor(const std::string& name) const {
-  return {kSessionsFrom, "upload.createSession", JsonOf({{"name", name}})};
+  return {kSessionsFrom, "upload.createSession", "@name.conflictBehavior",
+          JsonOf({{"name", name}})};
 }
 
 void OlderOneDrive::AddCommonHandlers(StatusHandlers& exact_handlers) {

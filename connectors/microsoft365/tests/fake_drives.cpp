@@ -11,7 +11,9 @@ constexpr size_t kDefaultPageSize = 200;
 constexpr size_t kPieceUnit = 320 * 1024;
 constexpr char kRootId[] = "01ROOT";
 constexpr char kPermission[] = "tempauth=anyones-way-in";
-constexpr char kConflictBehavior[] = "@microsoft.graph.conflictBehavior";
+// As Graph and the API before it call the option.
+constexpr const char* kConflictOptions[] = {"@microsoft.graph.conflictBehavior",
+                                            "@name.conflictBehavior"};
 
 // Takes the text up to `separator`, or all of it, and the separator off the front of `text`.
 std::string TakeUntil(std::string& text, char separator) {
@@ -116,7 +118,10 @@ Response Drives::Serve(const std::string& drive_id, std::string path, const Requ
   const std::string action = request.method + " " + path.substr(path.starts_with('/'));
 
   if (action == "PUT content") {
-    const bool refused = at.name.empty() && request.Query(kConflictBehavior) == "fail";
+    const bool refused =
+        at.name.empty() && std::ranges::any_of(kConflictOptions, [&](auto* option) {
+          return request.Query(option) == "fail";
+        });
     return refused ? Error(409, "nameAlreadyExists") : Store(at, request.body);
   }
   if (action == "POST createUploadSession" || action == "POST upload.createSession") {
@@ -230,8 +235,10 @@ Response Drives::OpenSession(const Address& target, const Request& request) {
     return other.drive == target.drive && other.item.id == target.item.id &&
            Lower(other.name) == Lower(target.name);
   });
+  const Value item = request.BodyJson()["item"];
   const bool refused =
-      target.name.empty() && request.BodyJson()["item"][kConflictBehavior] == "fail";
+      target.name.empty() &&
+      std::ranges::any_of(kConflictOptions, [&](auto* option) { return item[option] == "fail"; });
   if (refused || (busy && drive_type_ != "personal")) return Error(409, "nameAlreadyExists");
   const std::string id = tree().NewId();
   sessions_.emplace(id, Session{target});

@@ -24,7 +24,7 @@ TEST_F(OlderOneDriveTest, SessionsBeginAt100MiB) {
   EXPECT_EQ(drive().Put(root_, "a b", content).size, 100 << 20);
   EXPECT_THAT(Pieces(), SizeIs(10));
   EXPECT_EQ(service().Requests("POST", ":/upload.createSession").at(0).body,
-            R"({"item":{"name":"a b"}})");
+            R"({"item":{"@name.conflictBehavior":"fail","name":"a b"}})");
 }
 
 TEST_F(OlderOneDriveTest, ARefusedAccountIsToldFromARefusedSignIn) {

@@ -150,14 +150,26 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
   EXPECT_TRUE(tree().ContentOf("large") == content);
 }
 
-TEST_F(OneDriveTest, AFileThatMustBeNewSparesWhatHasItsName) {
-  tree().Put("f", "theirs");
+TEST_F(OneDriveTest, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
   for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
-    Item file = Named("f");
-    EXPECT_NE(drive().Upload(Top(), &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+    const std::string name = std::to_string(data.size());
+    Item file = Named(name);
+    service().Script({"PUT"}, Fault::LostAnswer());
+    EXPECT_NE(drive().Upload(Top(), &file, data), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Upload(Top(), &file, data + "."), AERROR::SUCCESS);
+    EXPECT_EQ(tree().ContentOf(name), data + ".");
+  }
+}
+
+// The save of many a program: the new file is made beside the old one, and then gets its name.
+TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
+  for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
+    Item file = drive().Put(Top(), "f", "old");
+    tree().RemovePath("f");
+    tree().Put("f", "theirs");
+    EXPECT_EQ(drive().Upload(Top(), &file, data), AERROR::ALREADY_EXISTS);
     EXPECT_EQ(tree().ContentOf("f"), "theirs");
-    file = Named("new" + std::to_string(data.size()));
-    EXPECT_EQ(drive().Upload(Top(), &file, data, {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+    tree().RemovePath("f");
   }
 }
 
