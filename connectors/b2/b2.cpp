@@ -112,10 +112,11 @@ void BackBlazeB2::AddressAt(CURLImpl& curl, const std::string& origin, const cha
 }
 
 AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObject& body,
-                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
+                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers,
+                         _CURLRTN* copy) {
   const auto ask = [&](CURLImpl& curl) {
     Address(curl, function);
     return PerformJson(curl, "POST", body);
   };
-  return Query<BusyBackoff>(name, ask, class_handlers, std::move(exact_handlers));
+  return Query<BusyBackoff>(name, ask, class_handlers, std::move(exact_handlers), {}, copy);
 }

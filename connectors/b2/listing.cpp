@@ -124,13 +124,16 @@ AERROR BackBlazeB2::FindNewest(const Place& file, _FS_FILE_V2* out) {
   std::string name;
   const AERROR result =
       FindFile(file.rest, [&](const JsonObject& known) { name = known.GetObject("fileName"); });
-  if (result != AERROR::SUCCESS) return result;
-  JsonObject request = FirstPage(file.bucket, name, 1);
+  return result == AERROR::SUCCESS ? FindNamed({file.bucket, name}, out) : result;
+}
+
+AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out) {
+  JsonObject request = FirstPage(object.bucket, object.rest, 1);
   const auto read = [&](const JsonObject& page) {
     const std::vector<JsonObject> files = ListAt(page, "files");
     if (files.empty() && TurnPage(page, request) == AERROR::RETRY) return AERROR::RETRY;
-    if (files.empty() || files[0].TextAt("fileName") != name) return AERROR::FILE_NOT_FOUND;
-    b2::DescribeFile(file.bucket, files[0], out);
+    if (files.empty() || files[0].TextAt("fileName") != object.rest) return AERROR::FILE_NOT_FOUND;
+    b2::DescribeFile(object.bucket, files[0], out);
     return AERROR::SUCCESS;
   };
   return Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));

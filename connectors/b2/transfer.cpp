@@ -15,6 +15,7 @@ struct BackBlazeB2::FileToSend {
   long long part_size;
   std::shared_ptr<_FS_HANDLE> handle;
   ICacheIO* source;
+  bool* may_be_stored;
 };
 
 namespace {
@@ -80,14 +81,40 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   const Place object = Place::Of(JoinPath(parent, record->name));
   if (object.rest.empty()) return AERROR::ACCESS_DENIED;
 
+  // A newer version would hide what somebody else has put there, and deletes take all versions.
+  const std::string name = record->name;
+  if (record->id.empty() && !unanswered_.Contains(parent, name)) {
+    _FS_FILE_V2 theirs;
+    const AERROR found = FindNamed(object, &theirs);
+    if (found != AERROR::FILE_NOT_FOUND)
+      return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
+  }
+
+  bool may_be_stored = false;
+  const AERROR result = Store(object, std::move(handle), *source, record, &may_be_stored);
+  if (result == AERROR::SUCCESS) {
+    unanswered_.Remove(parent, name);
+  } else if (may_be_stored) {
+    unanswered_.Add(parent, name);
+  }
+  return result;
+}
+
+AERROR BackBlazeB2::Store(const Place& object, std::shared_ptr<_FS_HANDLE> handle, ICacheIO& source,
+                          _FS_FILE_V2* record, bool* may_be_stored) {
   const auto read = [&](const JsonObject& file) { b2::DescribeFile(object.bucket, file, record); };
   // B2 refuses a large file that has only one part.
   if (const long long usual = session().part_size; usual > 0 && record->size > usual) {
     const long long part_size = std::max(usual, (record->size + kMostParts - 1) / kMostParts);
-    return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
+    return UploadLargeFile(
+        {object, record->size, part_size, std::move(handle), &source, may_be_stored}, read);
   }
-  _UPLOADCTX content(std::move(handle), source, 0, record->size);
-  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read);
+  _UPLOADCTX content(std::move(handle), &source, 0, record->size);
+  _CURLRTN answer;
+  const AERROR result =
+      UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read, &answer);
+  *may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
+  return result;
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
@@ -98,7 +125,7 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
 }
 
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
-                                    _UPLOADCTX& content, const Reader& read) {
+                                    _UPLOADCTX& content, const Reader& read, _CURLRTN* copy) {
   const auto send = [&](CURLImpl& curl) {
     UploadUrl address;
     if (GetUploadUrl("GetUploadUrl", "b2_get_upload_url", JsonOf({{"bucketId", object.bucket}}),
@@ -114,7 +141,7 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
   };
   for (int attempt = 1;; ++attempt) {
     const AERROR result =
-        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
+        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors(), copy);
     if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
     if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
   }
@@ -176,7 +203,11 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
   } while (costs_one_part(result) && ++attempts < kMostAttempts);
   if (result != AERROR::SUCCESS) return result;
 
-  return Call(kName, "b2_finish_large_file", request, OnJson(read),
-              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
-               {http::kInternalServerError, AERROR::RETRY_UPLOAD}});
+  _CURLRTN answer;
+  result = Call(kName, "b2_finish_large_file", request, OnJson(read),
+                {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
+                 {http::kInternalServerError, AERROR::RETRY_UPLOAD}},
+                &answer);
+  *file.may_be_stored = UnansweredUploads::MayBeStored(answer);
+  return result;
 }

@@ -128,6 +128,7 @@ TEST_F(B2Test, OnlyFilesAboveThePartSizeGoUpInParts) {
     service().ForgetRequests();
     const std::string content = test::RandomBytes(size);
     EXPECT_TRUE(drive().Content(drive().Put(box_, "f", content)) == content);
+    service().Discard("f");
     EXPECT_EQ(Calls("upload_part/"), parts);
     EXPECT_EQ(Calls("upload_file/"), parts ? 0u : 1u);
   }
@@ -145,18 +146,19 @@ TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
   const auto third = [](const fake::Request& part) {
     return part.Header("X-Bz-Part-Number") == "3";
   };
+  Item file = Named("f");
   for (const int status : {401, 503}) {
     service().ForgetRequests();
     service().Script({.times = 4, .where = third}, Fault::Status(status));
     // The account's token, which the finish needs, is simply renewed.
     service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireToken(); }));
-    drive().Put(box_, "f", content);
+    EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::SUCCESS);
     EXPECT_EQ(Calls("upload_part/"), 3u + 4);
     EXPECT_EQ(Calls("get_upload_part_url"), 1u + 4);
     EXPECT_EQ(Calls("start_large_file"), 1u);
   }
   service().Script({.where = third}, Fault::Drop());
-  Item file = drive().Put(box_, "f", content);
+  EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::SUCCESS);
 
   service().ForgetRequests();
   service().Script({.times = fake::kAlways, .where = third}, Fault::Status(503));
@@ -167,14 +169,26 @@ TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
 }
 
 TEST_F(B2Test, ASpentAddressIsReplacedFourTimesAtMost) {
+  Item file = Named("f");
   for (const int status : {401, 408, 500, 503}) {
     for (const int times : {4, 5}) {
       service().ForgetRequests();
       service().Script({.path = "upload_file/", .times = times}, Fault::Status(status));
-      Item file = Named("f");
       EXPECT_EQ(drive().Upload(box_, &file, "data"), times == 4 ? AERROR::SUCCESS : AERROR::FAILED);
       EXPECT_EQ(Calls("get_upload_url"), 5u);
     }
+  }
+}
+
+TEST_F(B2Test, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
+  const std::pair<const char*, size_t> cases[] = {{"upload_file/", kPart}, {"finish", 2 * kPart}};
+  for (const auto& [request, size] : cases) {
+    const std::string name = std::to_string(size), content = test::RandomBytes(size);
+    service().Script({.path = request, .times = 5}, Fault::LostAnswer());
+    Item file = Named(name);
+    EXPECT_NE(drive().Upload(box_, &file, content), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Upload(box_, &file, "edited"), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Content(drive().Child(box_, name)), "edited");
   }
 }
 
