@@ -66,8 +66,8 @@ struct IProtocol_V2 : IRefObject {
   virtual AERROR Read(const char* id, long long offset, long long length,
                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) = 0;
   // Sends rec->size bytes, read in order; stops when the handle is closed or a read fails. To
-  // overwrite, rec->id names the existing item. On success `rec` is the server's item. A connector
-  // that replaces by name heeds kNewName where the server can check that in the same request.
+  // overwrite, rec->id names the existing item; where ids aren't paths, no other is ever replaced.
+  // Else kNewName is heeded where the server can see to it. On success `rec` is the server's item.
   virtual AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                         _FS_FILE_V2* rec, UPLOAD_FLAG flag, char** msg) = 0;
   // An empty text leaves that time alone. NOT_SUPPORTED: the service keeps its own times.

@@ -84,11 +84,12 @@ void MEGA::Abandon(std::unique_ptr<Listener> read) {
 }
 
 AERROR MEGA::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                    _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                    _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!client_ || !parent || !source || !record) return AERROR::INVALID_PARAMETER;
   const char* const name = record->name.c_str();
   const std::string path = JoinPath(parent, name);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, path.c_str());
+  if (flag == UPLOAD_FLAG::kNewName && Find(path)) return AERROR::ALREADY_EXISTS;
   for (int retries = 0; !IsClosed(handle); ++retries) {
     const int status = TryUpload(parent, handle, *source, *record);
     if (status == kSdkOk) {

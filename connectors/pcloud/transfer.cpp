@@ -66,16 +66,18 @@ AERROR PCloud::Read(const char* id, long long offset, long long length,
 }
 
 AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                      _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
   if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;
   const std::string path = JoinPath(parent, record->name);
+  const bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   _UPLOADCTX file(std::move(handle), source, 0, record->size);
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(api_base_ + "/uploadfile");
     if (*parent) curl.AddQuery("path", parent);
     curl.AddQuery("filename", record->name);
     curl.AddQuery("nopartial", 1);  // or a broken upload's stump replaces the file
+    if (must_be_new) curl.AddQuery("renameifexists", 1);
     if (file.length() > 0) {
       curl.SetRequest("PUT");
       curl.AddHeader("Content-Type", kOctetStream);
@@ -87,13 +89,28 @@ AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   // "No error" is also the answer to a request in which the service has found no file; the look-up
   // would then describe the old one.
-  const auto stored = [](_CURLRTN& answer) {
+  std::string renamed_file;
+  const auto stored = [&](_CURLRTN& answer) {
     const AERROR result = OnResult().at(http::k2xx)(answer);
     const JsonObject json = answer.Json();
-    return json.Find("fileids") && json.ItemsAt("fileids").empty() ? AERROR::FAILED : result;
+    const std::vector<JsonObject> ids = json.ItemsAt("fileids");
+    if (json.Find("fileids") && ids.empty()) return AERROR::FAILED;
+    const std::string name = json["metadata"][0].TextAt("name", record->name);
+    if (result == AERROR::SUCCESS && must_be_new && name != record->name)
+      renamed_file = std::to_string(static_cast<long long>(ids.at(0)));
+    return result;
   };
   const AERROR result = Ask("Upload", send, {{http::k2xx, stored}});
   links_.Drop(path);
+  if (!renamed_file.empty()) {
+    const AERROR removed =
+        Ask("Upload", Api("POST", "/deletefile", {{"fileid", renamed_file}}), OnResult());
+    if (removed != AERROR::SUCCESS) {
+      TS_LOG(WARNING, kLogProtocol, "Upload [%s] the name is taken, and a copy stays beside it",
+             path.c_str());
+    }
+    return AERROR::ALREADY_EXISTS;
+  }
   return result == AERROR::SUCCESS ? Refill(path, record) : result;
 }
 

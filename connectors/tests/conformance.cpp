@@ -194,6 +194,27 @@ TEST_P(Conformance, OverwritingReplacesTheContent) {
   }
 }
 
+// A colleague may have made it since the folder was listed. Where ids aren't paths the host can't
+// look for it first, at no attempt.
+TEST_P(Conformance, ANewFileSparesWhatHasItsName) {
+  if (row().uploads_in_place) GTEST_SKIP() << "the host looks first";
+  Connection& c = *connection_;
+  const bool can_look = c->GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
+  for (const long long size : {4LL, kLarge}) {
+    const std::string name = "taken" + std::to_string(size), data = RandomBytes(size);
+    Item theirs = c.Put(folder_, name, "theirs");
+    for (const UPLOAD_FLAG flag :
+         {UPLOAD_FLAG::kNewName, UPLOAD_FLAG::kFileSystem, UPLOAD_FLAG::kBrowser}) {
+      if (can_look && flag != UPLOAD_FLAG::kNewName) break;
+      Item mine;
+      mine.name = name;
+      c.Upload(folder_, &mine, data, {}, flag);
+      ASSERT_EQ(c.Info(&theirs), AERROR::SUCCESS);
+      EXPECT_EQ(c.Content(theirs), "theirs") << static_cast<int>(flag);
+    }
+  }
+}
+
 TEST_P(Conformance, FilesAreRenamedAndMoved) {
   Connection& c = *connection_;
   const Item other = c.MakeFolder(folder_, "other");

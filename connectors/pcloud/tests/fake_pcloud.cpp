@@ -176,8 +176,10 @@ Value PCloud::Upload(const Request& request) {
   if (form ? request.method != "POST" : request.method != "PUT" || request.body.empty()) {
     return Object({{"fileids", Array()}, {"metadata", Array()}});
   }
-  Item file = Store({Need(request, /*folder=*/true).id, request.Query("filename")},
-                    form ? request.Parts().back().content : request.body);
+  Place place = {Need(request, /*folder=*/true).id, request.Query("filename")};
+  if (request.Number("renameifexists") && tree().Child(place.parent, place.name))
+    place.name += " (2)";
+  Item file = Store(place, form ? request.Parts().back().content : request.body);
   file = tree().Edit(file.id,
                      [&](Item& item) { item.modified = request.Number("mtime", item.modified); });
   return Object({{"fileids", Array({std::stoi(file.id)})},
