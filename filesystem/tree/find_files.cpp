@@ -80,6 +80,7 @@ void FindFiles::Process(void*) {
   AERROR outcome = AERROR::FAILED;
   try {
     outcome = AskServer(&message);
+    answered_at_ = platform::Now();
     // The server may have renamed the folder, or half of what is in it, before it was asked.
     if (folder_->IsIdChanging()) folder_->listing().OutdateRunning();
     if (outcome == AERROR::SUCCESS) Apply();

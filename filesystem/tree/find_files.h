@@ -39,6 +39,8 @@ class FindFiles final : public IFileList, public IAsyncObj {
   const Reason reason;
   const bool complete;
   platform::TimePoint asked_at() const { return asked_at_; }
+  platform::TimePoint answered_at() const { return answered_at_; }  // Once it has ended.
+  std::chrono::nanoseconds slept_before() const { return slept_before_; }
 
   // Under the folder's listing lock.
   bool awaited = false;   // Somebody is to be told of a failure.
@@ -65,6 +67,8 @@ class FindFiles final : public IFileList, public IAsyncObj {
 
   const std::shared_ptr<File> folder_;
   const platform::TimePoint asked_at_ = platform::Now();
+  const std::chrono::nanoseconds slept_before_ = platform::TotalSleep();  // The machine.
+  platform::TimePoint answered_at_ = asked_at_;
   std::string mount_point_;
   std::string folder_id_;
 

@@ -65,7 +65,9 @@ void FolderListing::End(AERROR result) {
   folder_.tree().vain_waits = 0;
   changed_meanwhile_.clear();
   if (!job->obsolete) {
-    NoteTime();
+    // Not from now on: programs have seen what is new, and may have waited for it to grow old.
+    time_ = job->answered_at();
+    slept_before_ = job->slept_before();
     failed_ = result != AERROR::SUCCESS;
     slow_ = !failed_ && time_ - job->asked_at() >= kRelistPatience;
     if (!failed_ || only_here) listed_ = ever_listed_ = true;
@@ -115,11 +117,6 @@ void FolderListing::RelistIfDue(Lock& lock) {
     const bool follows_closely = folder_.HasDriveFeature(FF_NO_DELAYED_LISTING);
     StartListing(lock, follows_closely ? Reason::kWanted : Reason::kBackground);
   }
-}
-
-void FolderListing::NoteTime() {
-  time_ = platform::Now();
-  slept_before_ = platform::TotalSleep();
 }
 
 // Then what the service reports may take minutes to come: its connection has died in the sleep, and
@@ -198,7 +195,8 @@ void FolderListing::RelistIfOwed() {
 void FolderListing::MarkNewAndEmpty() {
   std::lock_guard lock(lock_);
   listed_ = ever_listed_ = true;
-  NoteTime();
+  time_ = platform::Now();
+  slept_before_ = platform::TotalSleep();
 }
 
 void FolderListing::OutdateRunning() {

@@ -94,7 +94,6 @@ class FolderListing {
   std::shared_ptr<FindFiles> StartListing(Lock& lock, ListingReason reason);
   bool AwaitListing(Lock& lock, std::shared_ptr<FindFiles> job, std::chrono::milliseconds limit);
   std::chrono::milliseconds MaxAge() const;
-  void NoteTime();
   bool HasSleptSince() const;
   void RelistIfDue(Lock& lock);
   bool AwaitRunning(Lock& lock);
@@ -112,8 +111,8 @@ class FolderListing {
   std::unordered_multiset<std::string> being_vacated_;  // By renames that are still queued.
   std::unordered_set<std::string> not_vacated_;         // By those that have failed.
 
-  platform::TimePoint time_;                 // When the last listing ended.
-  std::chrono::nanoseconds slept_before_{};  // The machine, until then.
+  platform::TimePoint time_;                 // When the server answered the last listing.
+  std::chrono::nanoseconds slept_before_{};  // The machine, until it was asked.
   bool listed_ = false;                      // The children are complete.
   bool ever_listed_ = false;
   bool failed_ = false;  // The last listing did.

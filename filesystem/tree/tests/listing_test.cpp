@@ -414,6 +414,20 @@ TEST_P(FollowedListing, IsRenewedOnceTheMachineHasSlept) {
   EXPECT_TRUE(Eventually([&] { return Sh("stat -c %s document") == "13\n"; }));
 }
 
+TEST_P(FollowedListing, IsRenewedAlsoWhenTheMachineSleptBeforeTheAnswerCame) {
+  Mount({.flags = MT_NO_DELAYED_LISTING});
+  const auto gate = server->HoldAnswer(Op::kList, "", 1);
+  auto names = std::async([&] { return Names(drive.path()); });
+  ASSERT_TRUE(gate->WaitForArrival());
+  server->SetReporting(false);
+  server->Put("document", "a colleague's");
+  platform::SleepForTest(1h);
+  gate->Open();
+  EXPECT_THAT(names.get(), IsEmpty());
+  platform::AdvanceClockForTest(6s);
+  EXPECT_TRUE(Eventually([&] { return Names(drive.path()).size() == 1; }));
+}
+
 using WallClockServer = test::DriveTest;
 INSTANTIATE_FOR_KINDS(WallClockServer, test::kPathIds | kFeatureLocalTimes,
                       test::kStoredPaths | kFeatureLocalTimes);
