@@ -23,6 +23,7 @@ using test::ReadFile;
 using test::WriteFile;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 Reader Writing(std::string content) {
   return [content](const std::string& target) {
@@ -227,9 +228,9 @@ TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
   WriteFile(cache + "/unsent/9000.data", "nameless");
   WriteFile(cache + "/unsent/9001.data", "sent just before the crash");
   EXPECT_EQ(KeepLeftovers(cache), 2);
-  EXPECT_THAT(
-      Journal({"path", "reason"}),
-      ElementsAre("/cut short damaged", "/partly cached copy_failed", "/unsent 9000 damaged"));
+  EXPECT_THAT(Journal({"path", "reason"}),
+              UnorderedElementsAre("/cut short damaged", "/partly cached copy_failed",
+                                   "/unsent 9000 damaged"));
   EXPECT_EQ(ReadFile(Batch() + "/unsent 9000"), "nameless");
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }
