@@ -217,8 +217,10 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   if (node.status == http::kNotFound) return AERROR::FILE_NOT_FOUND;
   FillRecord(node, address().IdOf(node.href).value_or(id), out);
   if (node.folder) return AERROR::SUCCESS;
-  // A weak tag stands for no certain version, and SharePoint makes new ones of its documents.
-  const bool is_sure = node.tag.starts_with('"') && knows_its_tags_ && !sharepoint_;
+  // By the tag the host leaves it to the server to spare other versions. A weak one stands for no
+  // certain version, and SharePoint makes new ones of its documents.
+  const bool is_sure =
+      node.tag.starts_with('"') && compares_tags_.load().value_or(false) && !sharepoint_;
   out->ctx = is_sure ? node.tag : "";
   const auto known = true_sizes_.Find(out->id, ListedAs(node));
   if (known) out->size = known->size;

@@ -10,6 +10,7 @@ namespace {
 
 constexpr long kConnectSeconds = 30;
 constexpr long kStallSeconds = 120;
+constexpr long long kLongestTrial = 64 << 10;  // It may have to be sent again.
 
 void SetTransferLimits(CURLImpl& curl) {
   curl.SetConnectionTimeout(kConnectSeconds);
@@ -96,6 +97,11 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
   bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   std::string replaced_tag = flag == UPLOAD_FLAG::kFileSystem ? record->ctx : "";
+  // Many servers tell tags and yet don't compare them, which shows by one that no version has. It
+  // does no harm: without a tag the host has looked at the file itself.
+  bool is_trial = flag == UPLOAD_FLAG::kFileSystem && !record->id.empty() && replaced_tag.empty() &&
+                  !sharepoint_ && !compares_tags_.load() && record->size <= kLongestTrial;
+  if (is_trial) replaced_tag = "\"none\"";
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
     curl.SetRequest("PUT");
@@ -117,6 +123,11 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (!has_condition) return AERROR::FAILED;
+    if (std::exchange(is_trial, false)) {
+      compares_tags_ = answer.status == http::kPreconditionFailed;
+      replaced_tag.clear();
+      return AERROR::RETRY;
+    }
     const bool is_heard = answer.status != http::kBadRequest;
     if (is_heard && (must_be_new || !IsRefusedInVain(*id, replaced_tag)))
       return AERROR::ALREADY_EXISTS;
@@ -146,6 +157,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (is_refused && !may_be_stored && body.handle())
     body.handle()->position = _FS_HANDLE::kNothingStored;
   if (result == AERROR::SUCCESS) {
+    if (is_trial) compares_tags_ = false;
     record->ctx.clear();  // That was the replaced version's.
     true_sizes_.NoteRead(*id, body.length());
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
@@ -160,7 +172,7 @@ bool WebDAV::IsRefusedInVain(const std::string& id, const std::string& tag) {
   const AERROR look = _GetFileInfo(id, &found);
   if (look != AERROR::SUCCESS) return look == AERROR::FILE_NOT_FOUND;
   if (found.ctx != tag) return false;
-  knows_its_tags_ = false;
+  compares_tags_ = false;
   return true;
 }
 

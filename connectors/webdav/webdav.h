@@ -143,7 +143,9 @@ class WebDAV : public HttpConnector {
   std::atomic<bool> wants_folder_slash_ = false;
   std::atomic<bool> takes_url_as_destination_ = true;
   std::atomic<bool> port_in_urls_ = true;
-  std::atomic<bool> knows_its_tags_ = true;
+  // Whether it refuses an upload that is to replace a version with another tag. Nothing is known
+  // before the first upload over a file.
+  std::atomic<std::optional<bool>> compares_tags_;
 };
 
 }  // namespace WEBDAV

@@ -340,6 +340,8 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
     const timespec times[] = {time, time};                               // Apache isn't sure.
     ASSERT_EQ(utimensat(AT_FDCWD, OnServer(name).c_str(), times, 0), 0);
   };
+  Item first = c.Put(root_, "first", "old");
+  EXPECT_EQ(c.Upload(root_, &first, "new"), AERROR::SUCCESS) << "after this, tags are told";
   for (const char* name : {"f", "gone", "strange"}) save_as_colleague(name, "old");
   Item file = File("f"), gone = File("gone"), strange = File("strange");
   for (Item* item : {&file, &gone, &strange}) ASSERT_EQ(c.Info(item), AERROR::SUCCESS);
@@ -359,6 +361,24 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
   EXPECT_EQ(c.Upload(root_, &gone, "mine"), AERROR::SUCCESS);
   EXPECT_EQ(c.Upload(root_, &strange, "mine"), AERROR::SUCCESS) << "it doesn't know its own tags";
   EXPECT_EQ(ReadFile(OnServer("strange")), "mine");
+}
+
+// Or the host would leave it to the server to spare a colleague's save.
+TEST_F(WebDav, ATagIsToldOnlyWhereTheServerComparesIt) {
+  for (const bool compares : {true, false}) {
+    Connection& c = Start({{"MODULES", "alias headers rewrite"},
+                           {"CONFIG", compares ? "" : "RequestHeader unset If-Match early"}});
+    WriteFile(OnServer("f"), "old");
+    const timespec times[] = {{.tv_sec = 1'600'000'000}, {.tv_sec = 1'600'000'000}};
+    ASSERT_EQ(utimensat(AT_FDCWD, OnServer("f").c_str(), times, 0), 0);
+    Item file = File("f"), other = c.Put(root_, "other", "old");
+    ASSERT_EQ(c.Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(file.ctx, "") << "not known yet";
+    EXPECT_EQ(c.Upload(root_, &other, "new"), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(OnServer("other")), "new");
+    ASSERT_EQ(c.Info(&file), AERROR::SUCCESS);
+    EXPECT_EQ(file.ctx.empty(), !compares);
+  }
 }
 
 TEST_F(WebDav, WorkThatIsDoneCountsWhenOnlyItsConfirmationIsLost) {
