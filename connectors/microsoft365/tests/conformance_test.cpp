@@ -78,12 +78,18 @@ TEST(MountedOneDrive, ANewFileSparesAColleaguesThatIsNotReportedYet) {
   const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
   EXPECT_EQ(test::Shell("ls '" + drive / "My Drive'").output, "");
   storage.service().Script({.path = "/delta", .times = fake::kAlways}, fake::Fault::Status(500));
-  storage.service().tree().Put("new", "theirs");
-  test::WriteFile(drive / "My Drive/new", "mine");
-  service.AwaitUpload(drive / "My Drive/new");
+  const std::map<std::string, std::string> ours = {{"new", "mine"},
+                                                   {"large", std::string(4 << 20, 'x')}};
+  for (const auto& [name, content] : ours) {
+    storage.service().tree().Put(name, "theirs");
+    test::WriteFile(drive / ("My Drive/" + name), content);
+    service.AwaitUpload(drive / ("My Drive/" + name));
+  }
   service.Unmount(drive);
-  EXPECT_EQ(storage.service().tree().ContentOf("new"), "theirs");
-  EXPECT_EQ(test::KeptCopies("new"), std::vector<std::string>{"mine"});
+  for (const auto& [name, content] : ours) {
+    EXPECT_EQ(storage.service().tree().ContentOf(name), "theirs");
+    EXPECT_TRUE(test::KeptCopies(name) == std::vector{content}) << name;
+  }
 }
 
 }  // namespace
