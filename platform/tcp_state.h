@@ -4,6 +4,8 @@
 
 #include <chrono>
 
+#include "platform/unique_fd.h"
+
 namespace platform {
 
 // Bytes that were written and that the other machine hasn't acknowledged yet.
@@ -13,5 +15,17 @@ long long UnacknowledgedBytes(int socket);
 // from, as after a change of network, or something was sent and the other machine has acknowledged
 // nothing at all for `time`.
 bool IsLineCut(int socket, std::chrono::milliseconds time);
+
+// Tells when this machine gets or loses a network address. Asking costs much less than IsLineCut.
+class AddressChanges {
+ public:
+  AddressChanges();
+
+  // Whether there has been one since the last call, or may have been.
+  bool Happened();
+
+ private:
+  UniqueFd news_;
+};
 
 }  // namespace platform

@@ -6,8 +6,6 @@
 
 #include <algorithm>
 
-#include "platform/tcp_state.h"
-
 namespace {
 
 // Whether what hasn't been sent when the socket closes is dropped. Else the system goes on sending,
@@ -83,10 +81,6 @@ bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) {
 }
 
 bool OpenSockets::EndStranded() {
-  constexpr std::chrono::seconds kLookHoldsFor{1};
   constexpr std::chrono::milliseconds kNever = std::chrono::hours(24 * 365);
-  const auto now = std::chrono::steady_clock::now();
-  if (now - looked_for_stranded_ < kLookHoldsFor) return false;
-  looked_for_stranded_ = now;
-  return EndCut(kNever);
+  return address_changes_.Happened() && EndCut(kNever);
 }

@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/tcp_state.h"
+
 // The sockets of one libcurl handle. They tell a line that is cut from a server that is slow.
 class OpenSockets {
  public:
@@ -43,9 +45,8 @@ class OpenSockets {
   // new one.
   bool EndCut(std::chrono::milliseconds unanswered);
 
-  // Before a request: the same for connections that a change of network has cut off. Each look
-  // costs about as much as a small answer, so requests that follow each other within a second share
-  // one.
+  // Before a request: the same for connections that a change of network has cut off since the last
+  // one. What went out over them would be missed only ten seconds later.
   bool EndStranded();
 
  private:
@@ -56,7 +57,7 @@ class OpenSockets {
 
   std::vector<curl_socket_t> sockets_;
   std::vector<curl_socket_t> given_up_;
-  std::chrono::steady_clock::time_point looked_for_stranded_;
+  platform::AddressChanges address_changes_;
   bool server_hung_up_ = false;
   bool keeps_last_words_ = false;
   std::string last_words_;

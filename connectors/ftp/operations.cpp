@@ -81,9 +81,12 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
   const std::optional<std::string> id = NewId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply = Run(__func__, *id, {.commands = {"MKD " + CommandPath(*id)}});
+  if (reply.IsInDoubt()) return AERROR::TIMEDOUT;  // The host will look.
   if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFolder;
-  return DescribeChanged(*id, *record);
+  // It is there, also when this look fails. A caller who heard of a failure would find it taken.
+  static_cast<void>(GetFileInfo(id->c_str(), record, nullptr));
+  return AERROR::SUCCESS;
 }
 
 AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }

@@ -17,20 +17,6 @@ constexpr int kFallbackSessions = 3;
 constexpr auto kServerLimitKept = 30s;
 constexpr auto kHangUpNoticedWithin = 3s;
 
-// Whether the request ended by an answer of the server or by our own choice.
-bool LeavesSessionUsable(CURLcode code) {
-  switch (code) {
-    case CURLE_OK:
-    case CURLE_REMOTE_ACCESS_DENIED:
-    case CURLE_REMOTE_FILE_NOT_FOUND:
-    case CURLE_QUOTE_ERROR:
-    case CURLE_WRITE_ERROR:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // An FTP server that is out of ports for data connections mostly has one a moment later.
 Reply ExecWithPatience(connection& session, const Request& request) {
   constexpr int kMostRuns = 6;
@@ -63,14 +49,13 @@ Reply pool::Run(const Request& request) {
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
-    const ScopeExit give_back(
-        [&] { push_con(std::move(session), LeavesSessionUsable(reply.code)); });
+    const ScopeExit give_back([&] { push_con(std::move(session), reply.IsAnswered()); });
     const bool signed_in = get_con(session) == AERROR::SUCCESS;
     if (signed_in) reply = ExecWithPatience(*session, request);
     if (session->WasTurnedAway()) {
       reply = {};
       if (ExpectRoom()) continue;
-    } else if (signed_in && (!LeavesSessionUsable(reply.code) || reply.code == CURLE_WRITE_ERROR)) {
+    } else if (signed_in && (!reply.IsAnswered() || reply.code == CURLE_WRITE_ERROR)) {
       NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
       if (session->WentAstray() && std::exchange(may_repeat, false)) continue;
     }

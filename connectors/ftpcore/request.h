@@ -56,6 +56,23 @@ struct Reply {
   std::optional<time_t> time;     // of the same, with `want_time`
 
   bool ok() const { return code == CURLE_OK; }
+
+  // Whether the request ended by an answer of the server or by our own choice.
+  bool IsAnswered() const {
+    switch (code) {
+      case CURLE_OK:
+      case CURLE_REMOTE_ACCESS_DENIED:
+      case CURLE_REMOTE_FILE_NOT_FOUND:
+      case CURLE_QUOTE_ERROR:
+      case CURLE_WRITE_ERROR:
+        return true;
+      default:
+        return false;
+    }
+  }
+
+  // Whether the server may have carried it out, and only the answer was lost.
+  bool IsInDoubt() const { return !IsAnswered() && code != kNoSession; }
 };
 
 }  // namespace _FTP

@@ -85,8 +85,9 @@ AERROR SFTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg
   const std::string id = JoinPath(AbsoluteId(parent), record->name);
   Request request = Command("mkdir", {id});
   folder_mode_.ApplyTo(request.new_folder_mode);
-  return Outcome(Run(__func__, id, request), AERROR::FOLDER_CREATION_FAILED, id, kAttrFolder,
-                 *record);
+  const Reply reply = Run(__func__, id, request);
+  if (reply.IsInDoubt()) return AERROR::TIMEDOUT;  // The host will look.
+  return Outcome(reply, AERROR::FOLDER_CREATION_FAILED, id, kAttrFolder, *record);
 }
 
 AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {

@@ -339,11 +339,13 @@ TEST_P(PathsForIds, ASaveByRenameReplacesTheDocumentAlsoWhereItsCapitalsHaveChan
   }
 }
 
-TEST_P(PathsForIds, AFolderWhoseAnswerIsLostIsMade) {
+TEST_P(PathsForIds, AFolderIsMadeWhetherItsRequestOrOnlyTheAnswerIsLost) {
   Mount();
   server->FailAfterDoing(Op::kMakeDir, AERROR::TIMEDOUT);
   Sh("mkdir new && touch new/a");
-  ExpectEverywhere({{"new/", ""}, {"new/a", ""}});
+  server->Fail(Op::kMakeDir, AERROR::TIMEDOUT);
+  Sh("mkdir other && touch other/b");
+  ExpectEverywhere({{"new/", ""}, {"new/a", ""}, {"other/", ""}, {"other/b", ""}});
 }
 
 TEST_P(PathsForIds, WhatTheServerHasMadeInSpiteOfAFailureShows) {

@@ -136,16 +136,21 @@ AERROR File::CreateDirectory(const std::string& name) {
   item.name = name;
   item.attr = kAttrFolder;
   std::string message;
-  AERROR result = CallProtocol(*connector, &message, [&](char** msg) {
-    return connector->CreateDirectory(id.c_str(), &item, msg);
-  });
-  // The server may have made it, and only the answer was lost.
-  _FS_FILE_V2 made;
-  if (result == AERROR::TIMEDOUT && server().ids_are_paths &&
-      LookUpItem(*connector, JoinPath(id, name), item, &made) == AERROR::SUCCESS &&
-      made.attr & kAttrFolder) {
-    item = std::move(made);
-    result = AERROR::SUCCESS;
+  const auto make = [&] {
+    return CallProtocol(*connector, &message, [&](char** msg) {
+      return connector->CreateDirectory(id.c_str(), &item, msg);
+    });
+  };
+  AERROR result = make();
+  if (result == AERROR::TIMEDOUT && server().ids_are_paths) {
+    _FS_FILE_V2 made;
+    const AERROR found = LookUpItem(*connector, JoinPath(id, name), item, &made);
+    if (IsNotFound(found)) {
+      result = make();  // The request was lost, as by a change of network.
+    } else if (found == AERROR::SUCCESS && made.attr & kAttrFolder) {
+      item = std::move(made);  // Only the answer was lost.
+      result = AERROR::SUCCESS;
+    }
   }
   // Somebody else may have made it since the last listing.
   constexpr AERROR kMayExist[] = {AERROR::FAILED, AERROR::ALREADY_EXISTS, AERROR::CAN_NOT_MAKE,

@@ -1,5 +1,6 @@
 #include "platform/tcp_state.h"
 
+#include <linux/rtnetlink.h>
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -7,8 +8,6 @@
 #include <sys/socket.h>
 
 #include <cerrno>
-
-#include "platform/unique_fd.h"
 
 namespace platform {
 namespace {
@@ -44,6 +43,22 @@ bool IsLineCut(int socket, std::chrono::milliseconds time) {
   const bool is_unanswered =
       info.tcpi_unacked > 0 && std::chrono::milliseconds(info.tcpi_last_ack_recv) >= time;
   return is_unanswered || IsOwnAddressGone(socket);
+}
+
+AddressChanges::AddressChanges()
+    : news_(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE)) {
+  sockaddr_nl wanted = {};
+  wanted.nl_family = AF_NETLINK;
+  wanted.nl_groups = RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR;
+  if (bind(news_.get(), reinterpret_cast<sockaddr*>(&wanted), sizeof wanted) != 0) news_.reset();
+}
+
+bool AddressChanges::Happened() {
+  bool happened = false;
+  char ignored;
+  while (recv(news_.get(), &ignored, sizeof ignored, MSG_DONTWAIT) >= 0 || errno == ENOBUFS)
+    happened = true;
+  return happened || errno != EAGAIN;
 }
 
 }  // namespace platform

@@ -155,6 +155,8 @@ TEST_F(Ftp, AListingThatTheServerCutsShortFails) {
     EXPECT_EQ(drive_->List(drive_->Child(root_, folder), &items), AERROR::FAILED);
     EXPECT_THAT(drive_->log(), HasSubstr(folder + "]: 226 Output truncated"));
   }
+  std::filesystem::permissions(storage_->OnDisk("/many"), std::filesystem::perms::all);
+  drive_->MakeFolder(drive_->Child(root_, "many"), "made all the same");
 }
 
 TEST_F(Ftp, AFileThatIsCalledLikeAnOptionHidesNoOther) {

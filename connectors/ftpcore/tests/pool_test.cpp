@@ -29,12 +29,25 @@ class Pool : public testing::TestWithParam<Settings::Type> {
               .password = test::kServerPassword,
               .max_sessions = 1}};
   const Request listing_{.receive = [](std::string_view) { return true; }};
+  const Request new_folder_{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
+
+  void InOwnNetwork(const std::function<void(const test::Server&, pool&)>& test) const {
+    std::thread([&] {
+      ASSERT_EQ(unshare(CLONE_NEWNET), 0);
+      ASSERT_EQ(std::system("ip link set lo up"), 0);
+      const test::Server server(sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd);
+      pool pool({.type = GetParam(),
+                 .url = server.Url(sftp_ ? "sftp" : "ftp"),
+                 .user = test::kServerUser,
+                 .password = test::kServerPassword});
+      test(server, pool);
+    }).join();
+  }
 };
 
 // libcurl's own limit on slowness does not cover the steps before a file flows.
 TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
-  const Request command{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
-  for (Request request : {listing_, command, Request{.path = "/file"}}) {
+  for (Request request : {listing_, new_folder_, Request{.path = "/file"}}) {
     ASSERT_TRUE(pool_.Run(listing_).ok());
     server_.Freeze();
     request.stall_limit = 1s;
@@ -55,24 +68,37 @@ TEST_P(Pool, ASilentServerIsNotWaitedForAtEachSignIn) {
 }
 
 // As after a suspend, when a router on the way has forgotten the connection.
-TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgain) {
-  std::thread([this] {
-    ASSERT_EQ(unshare(CLONE_NEWNET), 0);
-    ASSERT_EQ(std::system("ip link set lo up"), 0);
-    const test::Server server(sftp_ ? test::ServerKind::kOpenSsh : test::ServerKind::kProFtpd);
-    pool pool({.type = GetParam(),
-               .url = server.Url(sftp_ ? "sftp" : "ftp"),
-               .user = test::kServerUser,
-               .password = test::kServerPassword});
-    ASSERT_TRUE(pool.Run(listing_).ok());
+TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
+  InOwnNetwork([this](const test::Server& server, pool& pool) {
+    ASSERT_EQ(std::system("ip rule add priority 1 table local && ip rule del priority 0"), 0);
     const std::string forget = string_format(
-        "set -e; port=$(ss -tnH dport = :%d | awk '{sub(/.*:/, \"\", $4); print $4}');"
-        "ip rule add priority 1 table local; ip rule del priority 0;"
+        "port=$(ss -tnH state established dport = :%d | awk '{sub(/.*:/, \"\", $3); print $3}');"
         "ip rule add priority 0 ipproto tcp dport $port blackhole",
         server.port());
+    ASSERT_TRUE(pool.Run(listing_).ok());
     ASSERT_EQ(std::system(forget.c_str()), 0);
     EXPECT_TRUE(pool.Run(listing_).ok());
-  }).join();
+    ASSERT_EQ(std::system(forget.c_str()), 0);
+    EXPECT_TRUE(pool.Run(new_folder_).IsInDoubt());
+    EXPECT_EQ(pool.Run(new_folder_).code, CURLE_QUOTE_ERROR) << "only the answer was lost";
+  });
+}
+
+TEST_P(Pool, AChangeOfNetworkBetweenTwoRequestsCostsNeitherOfThem) {
+  InOwnNetwork([this](const test::Server&, pool& pool) {
+    ASSERT_EQ(std::system("ip address add 10.9.9.1/32 dev lo;"
+                          "ip route replace local 127.0.0.1 dev lo src 10.9.9.1 table local"),
+              0);
+    ASSERT_TRUE(pool.Run(listing_).ok());
+    ASSERT_EQ(std::system("ss -tn src 10.9.9.1 | grep -q ESTAB &&"
+                          "ip route delete local 127.0.0.1 dev lo table local &&"
+                          "ip address delete 10.9.9.1/32 dev lo"),
+              0);
+    const auto began = std::chrono::steady_clock::now();
+    const Reply reply = pool.Run(new_folder_);
+    EXPECT_TRUE(reply.ok()) << reply.code << reply.words;
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 8s);
+  });
 }
 
 // A server may store a whole file only when it has all of it.
@@ -100,7 +126,6 @@ TEST_P(Pool, AnUploadThatHasArrivedMayBeAnsweredLate) {
 }
 
 TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
-  const Request command{.commands = {sftp_ ? "mkdir /new" : "MKD new"}};
   ASSERT_TRUE(pool_.Run(listing_).ok());
   server_.Freeze();
   const std::jthread thaw([&] {
@@ -113,7 +138,7 @@ TEST_P(Pool, WaitingForAnAnswerCostsNoProcessorTime) {
     return std::chrono::seconds(used.tv_sec) + std::chrono::nanoseconds(used.tv_nsec);
   };
   const auto before = processor_time();
-  EXPECT_TRUE(pool_.Run(command).ok());
+  EXPECT_TRUE(pool_.Run(new_folder_).ok());
   EXPECT_LT(processor_time() - before, 100ms);
 }
 
