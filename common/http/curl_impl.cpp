@@ -244,9 +244,9 @@ CURLcode CURLImpl::Exchange() {
     progress_.Begin();
     progress_.connecting = true;
     code = curl_easy_perform(curl_);
-    const bool away = code == CURLE_COULDNT_CONNECT;
-    const bool unconnected = code == CURLE_OPERATION_TIMEDOUT && progress_.connecting;
-    if (unconnected) progress_.line->NoteSilence(progress_.begun);
+    const bool silent = code == CURLE_OPERATION_TIMEDOUT && progress_.connecting;
+    if (silent) progress_.line->NoteSilence(progress_.begun);
+    const bool away = code == CURLE_COULDNT_CONNECT || silent;
     if (dns_) dns_->set_outdated(away || progress_.connecting || progress_.line_cut);
     // The server may have another address by now. One that has answered is there, and has only
     // redirected us to one that isn't: it would do so each time.

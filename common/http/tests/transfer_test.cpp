@@ -248,6 +248,32 @@ TEST_F(Transfers, ASilentServerIsNotWaitedForAtEachSignIn) {
   EXPECT_LT(wait(), 4s);
 }
 
+TEST_F(Transfers, AServerIsFoundUnderItsNewAddress) {
+  const Server server(ServerKind::kApache,
+                      OpenApache("Listen 127.0.0.2:4000\nListen 127.0.0.3:4000\n"));
+  WriteFile(server.folder() / "f", "data");
+  ASSERT_EQ(Shell("ip rule add priority 2 table local && ip rule del priority 0").status, 0);
+  const auto move = [](const std::string& from, const std::string& to) {
+    WriteFile("/etc/hosts", to + " moving");
+    ASSERT_EQ(
+        Shell("ip rule del priority 1 || true; ip rule add priority 1 from " + from + " blackhole")
+            .status,
+        0);
+  };
+  const auto get = [&] { return QueryWithBackoff(pool_, "Get", Get("http://moving:4000/f")); };
+  pool_.SetConnectTimeout(2);
+  move("127.0.0.3", "127.0.0.2");
+  ASSERT_EQ(get(), AERROR::SUCCESS);
+  move("127.0.0.2", "127.0.0.3");
+  EXPECT_EQ(get(), AERROR::SUCCESS) << "with a connection to the old one";
+  for (int i = 0; i < 2; ++i) {  // Only then is the new address kept, too.
+    ASSERT_EQ(get(), AERROR::SUCCESS);
+    pool_.Release();
+  }
+  move("127.0.0.3", "127.0.0.2");
+  EXPECT_EQ(get(), AERROR::SUCCESS) << "without one";
+}
+
 // Or it would never be stored, only sent again and again.
 TEST_F(Transfers, ALargeFileMayBeStoredForLongThoughTheServerAnswersNothingElse) {
   const auto now = TransferProgress::Clock::now();
