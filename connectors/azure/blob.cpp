@@ -6,7 +6,6 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "common/text_result.h"
-#include "connectors/common/form_scripts.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/options.h"
 
@@ -17,12 +16,11 @@ constexpr char kServiceVersion[] = "2017-11-09";
 
 std::string AzureBlob::AuthForm() {
   return forms::Form()
-      .AddUnlisted(forms::Group(
-          "account", "Account",
-          {forms::AccountEdit("access_id", "Storage account name"),
-           forms::AccountPassword("access_key", "Storage access key"),
-           forms::Checkbox("saveuserpassword", "Save account name and access key", true)}))
-      .Script(forms::SaveBoxScript({"access_id", "access_key"}))
+      .AddUnlisted(forms::Group("account", "Account",
+                                {forms::AccountEdit("access_id", "Storage account name"),
+                                 forms::AccountPassword("access_key", "Storage access key"),
+                                 forms::SaveAccountBox({"access_id", "access_key"})
+                                     .With("text", "Save account name and access key")}))
       .Text();
 }
 

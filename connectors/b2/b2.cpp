@@ -4,7 +4,6 @@
 #include "common/crypto.h"
 #include "common/text.h"
 #include "common/text_result.h"
-#include "connectors/common/form_scripts.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/options.h"
 
@@ -14,12 +13,11 @@ constexpr char kApiPath[] = "/b2api/v2/";
 
 std::string BackBlazeB2::AuthForm() {
   return forms::Form()
-      .AddUnlisted(
-          forms::Group("account", "Account",
-                       {forms::AccountEdit("account_id", "keyID"),
-                        forms::AccountPassword("application_key", "applicationKey"),
-                        forms::SaveAccountBox().With("text", "Save keyID and applicationKey")}))
-      .Script(forms::SaveBoxScript({"account_id", "application_key"}))
+      .AddUnlisted(forms::Group("account", "Account",
+                                {forms::AccountEdit("account_id", "keyID"),
+                                 forms::AccountPassword("application_key", "applicationKey"),
+                                 forms::SaveAccountBox({"account_id", "application_key"})
+                                     .With("text", "Save keyID and applicationKey")}))
       .Text();
 }
 

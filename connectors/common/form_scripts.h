@@ -9,8 +9,7 @@ namespace forms {
 
 // While `box` is checked, `edits` and `boxes` are enabled; otherwise they are disabled, the edits
 // emptied and the boxes unchecked.
-std::string SaveBoxScript(const std::vector<std::string>& edits = {"user", "password"},
-                          const std::string& box = "saveuserpassword",
+std::string SaveBoxScript(const std::vector<std::string>& edits, const std::string& box,
                           const std::vector<std::string>& boxes = {});
 
 // `control` is enabled while `box` is checked.

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "connectors/common/form_scripts.h"
+
 namespace forms {
 
 Control::Control(std::string control_name, const char* type) : name(std::move(control_name)) {
@@ -11,11 +13,13 @@ Control::Control(std::string control_name, const char* type) : name(std::move(co
 Control Group(const char* name, const char* title, const std::vector<Control>& controls) {
   JsonObject members;
   JsonObject order;
+  Control group(name, "group");
   for (const Control& control : controls) {
     members.Insert(control.name.c_str(), control.json);
     order.InsertArrayItem(control.name);
+    group.script += control.script;
   }
-  return Control(name, "group").With("text", title).With("controls", members).With("order", order);
+  return group.With("text", title).With("controls", members).With("order", order);
 }
 
 Control Edit(const char* name, const char* label) {
@@ -57,7 +61,12 @@ Control AccountPassword(const char* name, const char* label) {
   return Password(name, label).With("property", "password");
 }
 
-Control SaveAccountBox() { return Checkbox("saveuserpassword", "Save user and password ", true); }
+Control SaveAccountBox(const std::vector<std::string>& edits,
+                       const std::vector<std::string>& boxes) {
+  Control box = Checkbox("saveuserpassword", "Save user and password ", true);
+  box.script = SaveBoxScript(edits, box.name, boxes);
+  return box;
+}
 
 Control UseServerTime() { return Checkbox("use_server_time", "Use server time for files/folders"); }
 
@@ -86,7 +95,7 @@ Form& Form::Add(const Control& group) {
 
 Form& Form::AddUnlisted(const Control& group) {
   json_.Insert(group.name.c_str(), group.json);
-  return *this;
+  return group.script.empty() ? *this : Script(group.script);
 }
 
 Form& Form::Set(const char* member, bool value) {

@@ -28,6 +28,7 @@ struct Control {
 
   std::string name;
   JsonObject json;
+  std::string script;  // Its handlers, which the form takes over: see form_scripts.h.
 };
 
 Control Group(const char* name, const char* title, const std::vector<Control>& controls);
@@ -42,8 +43,10 @@ Control Url(const char* name, const char* scheme, int port);
 // Controls that most sign-in forms have.
 Control AccountEdit(const char* name = "user", const char* label = "User");
 Control AccountPassword(const char* name = "password", const char* label = "Password");
-Control SaveAccountBox();  // "saveuserpassword"
-Control UseServerTime();   // "use_server_time"
+// "saveuserpassword", which disables and empties `edits`, and unchecks `boxes`, while it is off.
+Control SaveAccountBox(const std::vector<std::string>& edits = {"user", "password"},
+                       const std::vector<std::string>& boxes = {});
+Control UseServerTime();  // "use_server_time"
 
 // Groups that most forms have.
 Control Account();            // "account": the three account controls with their default names

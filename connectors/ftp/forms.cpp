@@ -35,12 +35,11 @@ std::string FTP::AuthForm() {
       .Add(Group("server", "Server",
                  {Url("url", "ftp", kFtpPort), Checkbox("ssl", "Use SSL/TLS"),
                   Checkbox("active", "Use active mode")}))
-      .Add(Group(
-          "account", "Account",
-          {AccountEdit(), AccountPassword(), Checkbox("anonymous", "Anonymous"), SaveAccountBox()}))
+      .Add(Group("account", "Account",
+                 {AccountEdit(), AccountPassword(), Checkbox("anonymous", "Anonymous"),
+                  SaveAccountBox({"user", "password"}, {"anonymous"})}))
       .Script(SecureUrlScript("ftp", kFtpPort, "ftps", kImplicitTlsPort))
       .Script(kAnonymousScript)
-      .Script(SaveBoxScript({"user", "password"}, "saveuserpassword", {"anonymous"}))
       .Text();
 }
 

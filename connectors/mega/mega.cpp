@@ -4,7 +4,6 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "common/text_result.h"
-#include "connectors/common/form_scripts.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/options.h"
 
@@ -25,9 +24,7 @@ std::string ProxyUrl(const ProxySettings& proxy) {
 
 }  // namespace
 
-std::string MEGA::AuthForm() {
-  return forms::Form().Add(forms::Account()).Script(forms::SaveBoxScript()).Text();
-}
+std::string MEGA::AuthForm() { return forms::Form().Add(forms::Account()).Text(); }
 
 std::string MEGA::OptionForm() {
   return forms::Form()

@@ -15,7 +15,6 @@ std::string SFTP::AuthForm() {
       .AddUnlisted(Group("keyfile", "SSH Key",
                          {Control("key_file", "browse"), Password("passphrase", "Passphrase"),
                           Checkbox("savepassphrase", "Save passphrase", true)}))
-      .Script(SaveBoxScript())
       .Script(SaveBoxScript({"passphrase"}, "savepassphrase"))
       .Text();
 }

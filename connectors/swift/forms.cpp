@@ -6,11 +6,10 @@ namespace SWIFT {
 using namespace forms;
 
 Form& Swift::AddAccount(Form& form) {
-  return form
-      .Add(Group("account", "Account",
-                 {AccountEdit(), AccountPassword("api_key", "API Key"),
-                  Checkbox("saveuserpassword", "Save user and API key", true)}))
-      .Script(SaveBoxScript({"user", "api_key"}));
+  return form.Add(
+      Group("account", "Account",
+            {AccountEdit(), AccountPassword("api_key", "API Key"),
+             SaveAccountBox({"user", "api_key"}).With("text", "Save user and API key")}));
 }
 
 std::string Swift::AuthForm() {

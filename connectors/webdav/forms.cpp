@@ -14,7 +14,6 @@ std::string WebDAV::AuthForm() {
                  Checkbox("ssl_no_verify", "Ignore certificate errors (self-signed certificate)")}))
       .Add(Account())
       .Script(SecureUrlScript())
-      .Script(SaveBoxScript())
       .Text();
 }
 
