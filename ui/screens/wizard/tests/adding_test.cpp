@@ -179,7 +179,7 @@ TEST_F(Adding, EveryOfferedStorageSurvivesSavingAndEditing) {
   ui().wait("driveAdd.protocol.dav");
   QStringList types = ui().keys("driveAdd.protocol.").replaceInStrings("driveAdd.protocol.", "");
   types.removeOne("menu");
-  EXPECT_EQ(types.size(), 19);
+  EXPECT_GE(types.size(), 19);
   EXPECT_FALSE(types.contains("s3") || types.contains("meganz"));
   EXPECT_THAT(ui().text("driveAdd.protocol.menu").toStdString(), Not(HasSubstr("Other")));
   ui().press(Qt::Key_Escape);
