@@ -1,8 +1,8 @@
 #pragma once
 
 // What the lock server answers to a request for a lock, beside 0. The mount service passes them on
-// as a "ret_code" (result_codes.h). Both hosts word each of them: `browseLockErrorText` in ui/, and
-// `ReasonOf` in fileview/.
+// as a "ret_code" (result_codes.h). Both hosts say what each means to the user: `ReasonOf` in
+// fileview/, and `browseLockErrorText` in ui/, which leaves to the lock's holder what he explains.
 namespace lock_code {
 
 enum Refusal : int {

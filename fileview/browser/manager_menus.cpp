@@ -90,9 +90,11 @@ void FileBrowserManager::ShowLockedFilesList() {
     const std::shared_ptr<IProtocol_V2> connector = protocol();
     _FS_FILE_V2 file;
     file.attr = kAttrFile;
-    return CallProtocol(*connector, nullptr, [&](char** msg) {
-             return connector->GetFileInfo(id.c_str(), &file, msg);
-           }) == AERROR::SUCCESS;
+    const AERROR result = CallProtocol(*connector, nullptr, [&](char** msg) {
+      return connector->GetFileInfo(id.c_str(), &file, msg);
+    });
+    // Without an answer it may well be there.
+    return result != AERROR::FILE_NOT_FOUND && result != AERROR::PATH_NOT_FOUND;
   };
   file_lock_->ShowLockedFilesList(drive_name_, drive_type_, exists, request_threads_);
 }

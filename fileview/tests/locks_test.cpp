@@ -234,7 +234,7 @@ TEST_F(Locks, WithoutTheServiceTheWindowsCloseAndNoChannelIsLeft) {
 }
 
 // The list asks the storage whether each file still exists.
-TEST_F(Locks, TheListOfASilentStorageClosesAtOnce) {
+TEST_F(Locks, WithoutAnAnswerNoFileIsMissingAndTheListClosesAtOnce) {
   Service service;
   ASSERT_EQ(server.Lock(bob, drive, "/notes.txt", "laptop"), 0);
   Server apache(ServerKind::kApache);
@@ -244,6 +244,8 @@ TEST_F(Locks, TheListOfASilentStorageClosesAtOnce) {
   record["data"]["info"].Insert("item_type", "team");
   User user(record);
   ASSERT_TRUE(Shows(user, "notes.txt", "Locked"));
+  proxy.Script({"*status 401"});
+  EXPECT_EQ(ListWith(user, 1)->model()->index(0, 3).data().toString(), "");
   user.CloseWhileSilent(proxy, "notes.txt", "Locked files list");
 }
 
