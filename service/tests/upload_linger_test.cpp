@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <memory>
 #include <thread>
+#include <vector>
 
 #include "tests/support/support.h"
 
@@ -16,6 +18,8 @@ TEST(UploadsAtLogOut, TheUserLingersOnlyWhileLongUploadsRunAndOnlyUnlessHeDoesAn
   const std::string calls = folder / "calls";
   const std::string path = std::getenv("PATH");
   setenv("PATH", (folder.path() + ":" + path).c_str(), 1);
+  // Never freed: their threads may still be at their end.
+  static auto& kept = *new std::vector<std::unique_ptr<UploadLinger>>;
   for (const auto& [lingers, upload, expected] :
        {std::tuple{"no", 1500ms, "show-user enable-linger disable-linger "},
         {"yes", 500ms, "show-user "},
@@ -24,8 +28,8 @@ TEST(UploadsAtLogOut, TheUserLingersOnlyWhileLongUploadsRunAndOnlyUnlessHeDoesAn
     test::WriteFile(folder / "loginctl",
                     "#!/bin/sh\necho -n \"$1 \" >> " + calls + "\necho Linger=" + lingers + "\n");
     ASSERT_EQ(test::Shell("chmod 755 " + folder / "loginctl").status, 0);
-    auto* const linger =
-        new UploadLinger(folder / "ini", 400ms, 800ms);  // Its thread may still be at its end.
+    const auto& linger =
+        kept.emplace_back(std::make_unique<UploadLinger>(folder / "ini", 400ms, 800ms));
     const auto end = std::chrono::steady_clock::now() + upload;
     do {
       linger->NoteUpload();
