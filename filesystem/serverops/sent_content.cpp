@@ -57,18 +57,20 @@ void SentContent::KeepEnd(ICacheIO& source) {
   if (complete) end_ = Hold(std::move(text));
 }
 
-bool SentContent::Matches(long long offset, std::string_view block, bool* zeros) const {
+// A full disk may refuse one piece and take the next, so what hasn't arrived can lie anywhere.
+bool SentContent::Matches(long long offset, std::string_view block, bool* has_zeros) const {
   const long long sent = std::clamp(length_ - offset, 0LL, kBlock);
-  if (!*zeros && sent == std::ssize(block) && AddTo(0, block) == sums_[offset / kBlock])
-    return true;
+  if (sent == std::ssize(block) && AddTo(0, block) == sums_[offset / kBlock]) return true;
   std::string_view ours;
   const long long end_begins = length_ - (end_ ? std::ssize(*end_) : 0);
-  if (end_ && !*zeros && offset >= end_begins && offset < length_)
+  if (end_ && offset >= end_begins && offset < length_)
     ours = std::string_view(*end_).substr(offset - end_begins, kBlock);
-  const size_t same = std::ranges::mismatch(block, ours).in1 - block.begin();
-  if (same == block.size()) return true;
-  *zeros = true;
-  return block.find_first_not_of('\0', same) == std::string_view::npos;
+  for (size_t at = 0; at < block.size(); ++at) {
+    if (at < ours.size() && block[at] == ours[at]) continue;
+    if (block[at] != '\0') return false;
+    *has_zeros = true;
+  }
+  return true;
 }
 
 // Receives the server's copy, from the beginning of a block on.
@@ -95,8 +97,7 @@ class SentContent::Comparison final : public IFetchCallback {
 
  private:
   void CheckBlock() {
-    const bool may_have_zeros = size_ == sent_.size();
-    differs_ |= !sent_.Matches(offset_, block_, &zeros_) || (zeros_ && !may_have_zeros);
+    differs_ |= !sent_.Matches(offset_, block_, &zeros_);
     offset_ += std::ssize(block_);
     block_.clear();
   }

@@ -26,10 +26,10 @@ class SentContent {
   long long length() const { return length_; }
   unsigned long long version() const { return version_; }
 
-  // Whether a copy of that size on the server is what such an upload leaves: all of it, a part, or,
-  // where the file gets its full length first, a part and zeros. SUCCESS, ALREADY_EXISTS when it is
-  // something else, or FILE_READ_FAILED when the server doesn't give it. Of a large part only both
-  // ends are read.
+  // Whether a copy of that size on the server is what such an upload leaves: each byte is what was
+  // sent there, or a zero. That is all of it or a part; only where the file gets its full length
+  // first it is longer than what was sent. SUCCESS, ALREADY_EXISTS when it is something else, or
+  // FILE_READ_FAILED when the server doesn't give it. Of a large part only both ends are read.
   AERROR Compare(IProtocol_V2& protocol, const std::string& id, long long size,
                  const std::shared_ptr<_FS_HANDLE>& handle, bool* is_whole) const;
 
@@ -37,8 +37,8 @@ class SentContent {
   class Comparison;
   static constexpr long long kBlock = 1 << 20;
 
-  // `zeros`: the part has ended before this block; set when it ends in it.
-  bool Matches(long long offset, std::string_view block, bool* zeros) const;
+  // `has_zeros` is set when there are any in the place of what has not arrived.
+  bool Matches(long long offset, std::string_view block, bool* has_zeros) const;
 
   long long size_;
   unsigned long long version_;
