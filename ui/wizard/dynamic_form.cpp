@@ -75,7 +75,8 @@ bool FormField::enabled() const {
   if (const auto& keys = form_.needs_.editableKeys) return keys->contains(field_.key);
   if (!editable_) return false;
   const auto source = form_.enabled_sources_.find(field_.key);
-  if (source == form_.enabled_sources_.end()) return field_.enabled;
+  // An account that isn't to be saved must still be typed, to connect.
+  if (source == form_.enabled_sources_.end() || field_.isCredential()) return field_.enabled;
   const QString& box = source->second;
   return checkboxValue(valueAt(form_.values_, box), valueAt(form_.checkbox_defaults_, box));
 }

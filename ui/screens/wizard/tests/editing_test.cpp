@@ -148,6 +148,7 @@ TEST_F(Editing, TheBrowserAsksForAnUnsavedPasswordAndStoresNone) {
   begin("dav");
   fillSignIn(storageAddress());
   ui().click(field("saveuserpassword"));
+  ui().type(field("password"), kServerPassword);  // The test of the connection needs it.
   submit();
   awaitConnected();
   save();
