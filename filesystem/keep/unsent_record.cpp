@@ -29,10 +29,16 @@ std::mutex g_folder_mutex;
 std::string g_folder;
 long long g_last_number = 0;
 
-// Empty without a folder.
+// Empty without a folder. A folder that could not be listed may have pairs of an earlier mount.
 std::string NextStem() {
   std::lock_guard lock(g_folder_mutex);
-  return g_folder.empty() ? "" : JoinPath(g_folder, std::to_string(++g_last_number));
+  if (g_folder.empty()) return "";
+  for (;;) {
+    const std::string stem = JoinPath(g_folder, std::to_string(++g_last_number));
+    const bool is_free =
+        access((stem + kRecord).c_str(), F_OK) != 0 && access((stem + kData).c_str(), F_OK) != 0;
+    if (is_free) return stem;
+  }
 }
 
 // A crash between a new pair and the end of the old one leaves both. The older would cut the data,
@@ -92,8 +98,6 @@ std::vector<std::string> OpenUnsentFolder(const std::string& folder) {
   if (error) {
     TS_LOG(ERROR, kLogFileSystem, "UNSENT cannot list %s: %s", folder.c_str(),
            error.message().c_str());
-    // A new pair must not meet one that is there. The next mount finds both.
-    g_last_number = std::max<long long>(g_last_number, time(nullptr));
   }
   for (const fs::directory_entry& entry : entries) {
     const fs::path& path = entry.path();

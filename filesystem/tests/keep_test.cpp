@@ -312,7 +312,6 @@ TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
   EXPECT_TRUE(ReadFile(Batch() + "/big") == content);
 }
 
-// The last one, as the numbers of the records go on from here.
 TEST_F(KeepFolder, WhatCanNotBeListedIsNotWrittenOver) {
   LeaveUnsent("/first", "1");
   const std::string unsent = cache + "/unsent/", first = Names(unsent).front();
