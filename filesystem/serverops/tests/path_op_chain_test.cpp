@@ -5,7 +5,9 @@
 
 #include "common/path.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_ticket.h"
+#include "filesystem/serverops/server_places.h"
 #include "filesystem/tests/memory_server.h"
 #include "tests/support/support.h"
 
@@ -25,6 +27,9 @@ class Chain : public testing::Test {
     InitAsyncQ(16, &created, 0);
     queue = ShareRefObject(created);
     BindMetaQueue(created);
+    // It may have the address of an earlier test's.
+    ForgetOutages(*server);
+    ServerPlaces::Instance().Forget(*server);
   }
   ~Chain() override {
     server->Heal();
