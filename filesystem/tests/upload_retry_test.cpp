@@ -332,6 +332,21 @@ TEST_P(LateWrites, AreNoColleaguesFileWhileTheyAreUnderWay) {
   ExpectUndone();
 }
 
+TEST_P(LateWrites, HideNoColleaguesSaveOnceTheyCanComeNoMore) {
+  server->Put("a", "old");
+  server->SetWritesInPlace(true);
+  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
+  Mount();
+  WriteFile(drive / "a", Document(1));
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(4min);
+  WriteFile(drive / "a", "second");
+  ASSERT_TRUE(drive.Settle());
+  platform::AdvanceClockForTest(70s);
+  server->Put("a", "a colleague's");
+  EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "a") == "a colleague's"; }));
+}
+
 TEST_P(LateWrites, HoldNoUnmountUpWhileAFileIsReadForThem) {
   SaveAgainAfterFailedUploads({"a"});
   server->LetTimePass(1min);

@@ -99,5 +99,5 @@ void File::WatchForLateWrites() {
          "(#1188)",
          path.c_str(), Size());
   ++inplace_watches_;
-  InplaceWatch::Start(Self(), path);
+  InplaceWatch::Start(Self(), path, KnownCopy().late_until);
 }

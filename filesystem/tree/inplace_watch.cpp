@@ -52,8 +52,8 @@ class Likeness final : public IFetchCallback {
 
 }  // namespace
 
-void InplaceWatch::Start(std::weak_ptr<File> node, std::string path) {
-  (new InplaceWatch(std::move(node), std::move(path)))->ScheduleNextLook();
+void InplaceWatch::Start(std::weak_ptr<File> node, std::string path, platform::TimePoint until) {
+  (new InplaceWatch(std::move(node), std::move(path), until))->ScheduleNextLook();
 }
 
 // Only the pause has a thread of its own. The look is a job of the meta queue, for which an unmount
@@ -83,8 +83,7 @@ const char* InplaceWatch::Look(File& node) {
     return "changed again -- its own upload follows";
   }
 
-  const char* const not_seen =
-      platform::Now() - started_ >= ServerPlaces::kLateWrites ? "no late writes seen" : nullptr;
+  const char* const not_seen = platform::Now() >= until_ ? "no late writes seen" : nullptr;
   _FS_FILE_V2 found = node.ReadData(AsLastReported);
   if (RefreshItem(*protocol, node.PlaceOnServer(), &found, nullptr) != AERROR::SUCCESS ||
       node.KnownCopy().IsKnown(found)) {

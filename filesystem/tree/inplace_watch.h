@@ -11,18 +11,18 @@
 class File;
 
 // A server that writes uploads into the file itself may apply the buffered writes of a failed one
-// late, or a part of them, over the next one. This looks at such a file for five minutes, and
-// uploads it again if that happens; unless the content is somebody else's. It follows the file
-// through renames, as those writes do, and keeps neither the node nor the drive alive.
+// late, or a part of them, over the next one. This looks at such a file for as long as they may
+// come, and uploads it again if that happens; unless the content is somebody else's. It follows the
+// file through renames, as those writes do, and keeps neither the node nor the drive alive.
 class InplaceWatch final : private IAsyncObj {
  public:
-  static void Start(std::weak_ptr<File> node, std::string path);
+  static void Start(std::weak_ptr<File> node, std::string path, platform::TimePoint until);
 
  private:
   using Version = std::pair<long long, std::string>;  // Its size and time.
 
-  InplaceWatch(std::weak_ptr<File> node, std::string path)
-      : node_(std::move(node)), path_(std::move(path)) {}
+  InplaceWatch(std::weak_ptr<File> node, std::string path, platform::TimePoint until)
+      : node_(std::move(node)), path_(std::move(path)), until_(until) {}
 
   void ScheduleNextLook();
   void Process(void* context) override;
@@ -36,6 +36,6 @@ class InplaceWatch final : private IAsyncObj {
 
   const std::weak_ptr<File> node_;
   const std::string path_;  // At the start, for the log.
-  const platform::TimePoint started_ = platform::Now();
+  const platform::TimePoint until_;
   Version last_seen_;
 };
