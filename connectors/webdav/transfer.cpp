@@ -97,6 +97,14 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   _UPLOADCTX body(std::move(handle), source, 0, record->size);
   bool must_be_new = flag == UPLOAD_FLAG::kNewName;
   std::string replaced_tag = flag == UPLOAD_FLAG::kFileSystem ? record->ctx : "";
+  if (must_be_new && !spares_taken_names_.load().value_or(false)) {
+    _FS_FILE_V2 theirs;
+    const AERROR look = _GetFileInfo(*id, &theirs);
+    if (look != AERROR::FILE_NOT_FOUND) {
+      if (body.handle()) body.handle()->position = _FS_HANDLE::kNothingStored;
+      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : AERROR::TIMEDOUT;
+    }
+  }
   // Many servers tell tags and yet don't compare them, which shows by one that no version has. It
   // does no harm: without a tag the host has looked at the file itself.
   bool is_trial = flag == UPLOAD_FLAG::kFileSystem && !record->id.empty() && replaced_tag.empty() &&
@@ -104,15 +112,10 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   if (is_trial) replaced_tag = "\"none\"";
   bool has_condition = false, may_be_stored = false;
   const auto put = [&](CURLImpl& curl) {
-    curl.SetRequest("PUT");
     has_condition = must_be_new || !replaced_tag.empty();
     if (must_be_new) curl.AddHeader("If-None-Match", "*");
     if (!replaced_tag.empty()) curl.AddHeader("If-Match", replaced_tag.c_str());
-    curl.SetURL(address().UrlOf(*id));
-    curl.AddHeader("Content-Type", "");
-    curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
-    SetTransferLimits(curl);
-    _CURLRTN answer = Send(curl, body);
+    _CURLRTN answer = Put(curl, *id, body);
     may_be_stored |= !HasRefused(answer);
     return answer;
   };
@@ -160,11 +163,36 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (is_trial) compares_tags_ = false;
     record->ctx.clear();  // That was the replaced version's.
     true_sizes_.NoteRead(*id, body.length());
+    if (must_be_new && !by_page && !spares_taken_names_.load()) TryTakenName(*id, body, *source);
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
   return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
+}
+
+// Many servers ignore the condition that a name be new. That shows when a file that has just been
+// stored is sent again.
+void WebDAV::TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source) {
+  if (sent.length() > kLongestTrial) return;
+  _UPLOADCTX body(sent.handle(), &source, 0, sent.length());
+  const auto put = [&](CURLImpl& curl) {
+    curl.AddHeader("If-None-Match", "*");
+    return Put(curl, id, body);
+  };
+  _CURLRTN answer;
+  const AERROR result = Query<NoBackoff>("Upload", put, {}, {}, {}, &answer);
+  const bool is_spared = answer.status == http::kPreconditionFailed;
+  if (result == AERROR::SUCCESS || is_spared) spares_taken_names_ = is_spared;
+}
+
+_CURLRTN WebDAV::Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body) {
+  curl.SetRequest("PUT");
+  curl.SetURL(address().UrlOf(id));
+  curl.AddHeader("Content-Type", "");
+  curl.AddHeader("Expect", "");  // It costs a round trip, and some servers never answer it.
+  SetTransferLimits(curl);
+  return Send(curl, body);
 }
 
 bool WebDAV::IsRefusedInVain(const std::string& id, const std::string& tag) {

@@ -100,6 +100,8 @@ class WebDAV : public HttpConnector {
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
+  _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
+  void TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);
   // Whether the server has refused the very version that it has, or has none left to spare.
   bool IsRefusedInVain(const std::string& id, const std::string& tag);
   // Asks for the file itself how long it is, and remembers that for `node`.
@@ -146,6 +148,8 @@ class WebDAV : public HttpConnector {
   // Whether it refuses an upload that is to replace a version with another tag. Nothing is known
   // before the first upload over a file.
   std::atomic<std::optional<bool>> compares_tags_;
+  // Whether it refuses an upload whose name must be new, and isn't. The first small one finds out.
+  std::atomic<std::optional<bool>> spares_taken_names_;
 };
 
 }  // namespace WEBDAV

@@ -63,6 +63,8 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   ExpectCost("ls -l list; ls -l list; ! ls list/missing", {{"PROPFIND", 1}});
   ExpectCost("ls -lR tree", {{"PROPFIND", 31}});
   ExpectCost("cat list/*; cat list/*", {{"GET", 50}});
+  // The first new file finds out whether the server spares others' of its name.
+  ExpectCost("echo first > first", {{"PUT", 2}, {"PROPFIND", 2}});
   // Each change but a delete is read back once.
   ExpectCost("cp -r list copy", {{"MKCOL", 1}, {"PUT", 50}, {"PROPFIND", 51}});
   // A folder's new name is looked up first, and a folder is listed afresh before it goes.
@@ -96,7 +98,7 @@ TEST_F(RequestCount, ANewDotNameIsLookedUpUntilAListingHasShownOne) {
   ASSERT_EQ(Shell("cd " + server_.folder().string() + "; mkdir dots; : > dots/.a").status, 0);
   service_.Mount(drive_);
   ExpectCost("df .; ls", {{"PROPFIND", 4}});
-  ExpectCost("echo x > .one", {{"PUT", 1}, {"PROPFIND", 2}});
+  ExpectCost("echo x > .one", {{"PUT", 2}, {"PROPFIND", 3}});  // The drive's first new file.
   ExpectCost("ls dots", {{"PROPFIND", 1}});
   ExpectCost("echo x > .two", {{"PUT", 1}, {"PROPFIND", 1}});
 }

@@ -363,6 +363,23 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
   EXPECT_EQ(ReadFile(OnServer("strange")), "mine");
 }
 
+TEST_F(WebDav, ANewFileSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
+  Connection& c = Start({{"MODULES", "alias headers rewrite"},
+                         {"CONFIG",
+                          "RequestHeader unset If-Match early\n"
+                          "RequestHeader unset If-None-Match early"}});
+  WriteFile(OnServer("f"), "theirs");
+  for (const char* known : {"nothing", "that it heeds none"}) {
+    Item file, other;
+    file.name = "f";
+    other.name = known;
+    EXPECT_EQ(c.Upload(root_, &file, "mine", {}, UPLOAD_FLAG::kNewName), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(ReadFile(OnServer("f")), "theirs") << known;
+    EXPECT_EQ(c.Upload(root_, &other, "new", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+    EXPECT_EQ(ReadFile(OnServer(known)), "new");
+  }
+}
+
 // Or the host would leave it to the server to spare a colleague's save.
 TEST_F(WebDav, ATagIsToldOnlyWhereTheServerComparesIt) {
   for (const bool compares : {true, false}) {
@@ -412,7 +429,9 @@ TEST_F(WebDav, AFolderWhoseMoveHasLostItsAnswerIsNotCalledMissing) {
 
 TEST_F(WebDav, ALoginPageConfirmsNothing) {
   Connection& c = Start();
-  Item file = c.Put(root_, "a", "old");
+  Item file;
+  file.name = "a";
+  ASSERT_EQ(c.Upload(root_, &file, "old", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
   Item created, folder;
   created.name = "theirs";
   folder.name = "folder";
