@@ -223,7 +223,17 @@ AERROR FTP::ftp_get_info(const std::string& id, _FS_FILE_V2& record) {
   if (reply.size) record.size = *reply.size;
   if (reply.time) SetTimes(record, *reply.time + manual_offset_);  // as in listings
   if (reply.size && record.attr == 0) record.attr = kAttrFile;
-  return AERROR::SUCCESS;
+  return reply.time ? AERROR::SUCCESS : TakeListedTime(id, record);
+}
+
+// The caller's own would pass for the server's word that nobody has saved the file since.
+AERROR FTP::TakeListedTime(const std::string& id, _FS_FILE_V2& record) {
+  std::vector<ListedItem> items;
+  if (const Reply listed = read_dir(ParentPath(id), items); !listed.ok() && !Refused(listed))
+    return LookupFailure(listed);
+  record.ctime = record.atime = record.mtime = "";
+  const auto found = std::ranges::find(items, get_file_name(id), &ListedItem::name);
+  return found == items.end() || Describe(*found, record) ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
 }  // namespace _FTP

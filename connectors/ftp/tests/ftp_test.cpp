@@ -286,6 +286,18 @@ TEST_F(Ftp, EveryListingTellsTheSameWhateverTheServersZone) {
   });
 }
 
+// Else nobody would notice that a colleague has changed a digit in it.
+TEST_F(Ftp, AFileHasItsListedTimeWhereTheServerTellsNoOther) {
+  Serve({{"MLSD", "off"}, {"CONFIG", "<Limit MDTM>\nDenyAll\n</Limit>\n"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item file = drive_->Put(root_, "f", "old");
+  EXPECT_EQ(file.mtime, drive_->Child(root_, "f").mtime);
+  const utimbuf times = {86400, 86400};
+  ASSERT_EQ(utime(storage_->OnDisk("/f").c_str(), &times), 0);
+  EXPECT_EQ(drive_->Info(&file), AERROR::SUCCESS);
+  EXPECT_THAT(file.mtime, testing::StartsWith("1970-01-0"));
+}
+
 TEST_F(Ftp, ALookUpTellsMissingFromPresent) {
   OnEveryServer([&] {
     WriteFile(storage_->OnDisk("/folder/.hidden/file"), "x");
