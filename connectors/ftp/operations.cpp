@@ -53,7 +53,7 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
                            .may_answer_late = !IsQuickMove(*record)});
-  if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
+  if (!reply.ok()) return CommandFailure(reply, AERROR::FILE_WRITE_FAILED);
   return DescribeChanged(*target, *record);
 }
 
@@ -81,8 +81,7 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
   const std::optional<std::string> id = NewId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply = Run(__func__, *id, {.commands = {"MKD " + CommandPath(*id)}});
-  if (reply.IsInDoubt()) return AERROR::TIMEDOUT;  // The host will look.
-  if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
+  if (!reply.ok()) return CommandFailure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFolder;
   // It is there, also when this look fails. A caller who heard of a failure would find it taken.
   static_cast<void>(GetFileInfo(id->c_str(), record, nullptr));

@@ -82,6 +82,12 @@ inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
   return no_right ? AERROR::ACCESS_DENIED : otherwise;
 }
 
+// The same for one that consists of commands alone. It may have been carried out, and only the
+// answer was lost: then TIMEDOUT has the host look.
+inline AERROR CommandFailure(const Reply& reply, AERROR otherwise) {
+  return reply.IsInDoubt() ? AERROR::TIMEDOUT : ChangeFailure(reply, otherwise);
+}
+
 // The result of an upload that the server has confirmed, and whose file it doesn't have any more.
 // Somebody may have deleted it, so it is no success. But the host doesn't send it again: a server
 // that prints or books what arrives takes it away, and would do so each time.

@@ -21,10 +21,10 @@ using Clock = std::chrono::system_clock;
 // Clocks that are kept in step still differ by some milliseconds.
 constexpr std::chrono::milliseconds kClocksInStep{50};
 
-// The result of a change. After a success the record is the item `id`.
+// The result of a move or of a new folder. After a success the record is the item `id`.
 AERROR Outcome(const Reply& reply, AERROR failure, const std::string& id, unsigned kind,
                _FS_FILE_V2& record) {
-  if (!reply.ok()) return ChangeFailure(reply, failure);
+  if (!reply.ok()) return CommandFailure(reply, failure);
   record.id = id;
   record.attr = kind;
   return AERROR::SUCCESS;
@@ -85,9 +85,8 @@ AERROR SFTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg
   const std::string id = JoinPath(AbsoluteId(parent), record->name);
   Request request = Command("mkdir", {id});
   folder_mode_.ApplyTo(request.new_folder_mode);
-  const Reply reply = Run(__func__, id, request);
-  if (reply.IsInDoubt()) return AERROR::TIMEDOUT;  // The host will look.
-  return Outcome(reply, AERROR::FOLDER_CREATION_FAILED, id, kAttrFolder, *record);
+  return Outcome(Run(__func__, id, request), AERROR::FOLDER_CREATION_FAILED, id, kAttrFolder,
+                 *record);
 }
 
 AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {
@@ -131,15 +130,16 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
   const time_t began = Clock::to_time_t(Clock::now() - kClocksInStep);
   const Reply reply = Store(id, std::move(request), source, *record);
-  if (reply.ok()) {
-    ForgetModeOfReplaced(id);
-    time_t time = 0;
-    const AERROR lost = FindStoredTime(id, record->size, began, time);
-    if (lost == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);
-    if (lost != AERROR::SUCCESS) return lost;  // The host will look whose it is.
-    SetTimes(*record, time);
-  }
-  return Outcome(reply, AERROR::FILE_WRITE_FAILED, id, kAttrFile, *record);
+  if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
+  ForgetModeOfReplaced(id);
+  time_t time = 0;
+  const AERROR lost = FindStoredTime(id, record->size, began, time);
+  if (lost == AERROR::FILE_NOT_FOUND) return FileIsGone(msg);
+  if (lost != AERROR::SUCCESS) return lost;  // The host will look whose it is.
+  SetTimes(*record, time);
+  record->id = id;
+  record->attr = kAttrFile;
+  return AERROR::SUCCESS;
 }
 
 // A host takes a file whose time is not the one told here for somebody else's version. But asking
