@@ -83,11 +83,13 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 
   // A newer version would hide what somebody else has put there, and deletes take all versions.
   const std::string name = record->name;
-  if (record->id.empty() && !unanswered_.Contains(parent, name)) {
-    _FS_FILE_V2 theirs;
-    const AERROR found = FindNamed(object, &theirs);
-    if (found != AERROR::FILE_NOT_FOUND)
-      return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
+  const long long size = record->size;
+  if (record->id.empty()) {
+    _FS_FILE_V2 found;
+    const AERROR look = FindNamed(object, &found);
+    const bool is_free =
+        look == AERROR::FILE_NOT_FOUND || unanswered_.SizesOf(parent, name).contains(found.size);
+    if (!is_free) return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
   }
 
   bool may_be_stored = false;
@@ -95,7 +97,7 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   if (result == AERROR::SUCCESS) {
     unanswered_.Remove(parent, name);
   } else if (may_be_stored) {
-    unanswered_.Add(parent, name);
+    unanswered_.Add(parent, name, size);
   }
   return result;
 }

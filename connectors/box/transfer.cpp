@@ -68,17 +68,23 @@ AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
 
 AERROR Box::UploadNewFile(const std::string& parent, _UPLOADCTX& content, _FS_FILE_V2* record) {
   const std::string name = record->name;
+  const long long size = record->size;
   _CURLRTN answer;
   AERROR result = PostContent(parent, "", content, record, answer);
-  if (answer.status == http::kConflict && unanswered_.Contains(parent, name)) {
-    const std::string ours = ConflictingFile(answer);
-    if (!ours.empty()) result = PostContent(parent, ours, content, record, answer);
+  const std::set<long long> sent = unanswered_.SizesOf(parent, name);
+  if (answer.status == http::kConflict && !sent.empty()) {
+    _FS_FILE_V2 found;
+    const std::string holder = ConflictingFile(answer);
+    const bool is_ours = !holder.empty() &&
+                         GetFileInfo(holder.c_str(), &found, nullptr) == AERROR::SUCCESS &&
+                         sent.contains(found.size);
+    if (is_ours) result = PostContent(parent, holder, content, record, answer);
   }
   if (result == AERROR::SUCCESS) {
     unanswered_.Remove(parent, name);
     tracker_.shown().Placed(parent, *record);
   } else if (content.left() == 0 && UnansweredUploads::MayBeStored(answer)) {
-    unanswered_.Add(parent, name);
+    unanswered_.Add(parent, name, size);
   }
   return result;
 }

@@ -70,7 +70,7 @@ class DropboxBiz : public OAuthService {
                 _FS_FILE_V2* record);
   AERROR FindLink(const std::string& path, std::string& link);
 
-  AERROR FindRevision(const std::string& path, std::string& revision);
+  AERROR FindRevision(const std::string& path, std::string& revision, long long& size);
   AERROR SendContent(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, long long size,
                      std::string& session);
   AERROR Commit(const std::string& session, const std::string& path, const std::string& revision,

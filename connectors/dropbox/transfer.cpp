@@ -23,13 +23,6 @@ std::string RemoveMilliSecond(time_t time) {
   return text.substr(0, text.find('.')) + "Z";
 }
 
-// libcurl sends a commit again when the connection dies before its answer; the session is gone by
-// then.
-bool MayBeCommitted(const _CURLRTN& answer) {
-  return UnansweredUploads::MayBeStored(answer) ||
-         ErrorTextAt(answer, "error/.tag") == "lookup_failed";
-}
-
 }  // namespace
 
 AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
@@ -54,9 +47,14 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
   const std::string path = records_.StoredPath(Records::PathOf(parent), name);
   // Without a revision Dropbox refuses to replace a file, which protects somebody else's.
   std::string revision;
-  if (!record->id.empty() || unanswered_.Contains(parent, name)) {
-    const std::string existing = record->id.empty() ? path : Records::PathOf(record->id);
-    if (FindRevision(existing, revision) != AERROR::SUCCESS) return AERROR::FAILED;
+  const bool is_new = record->id.empty();
+  const long long size = record->size;
+  const std::set<long long> sent = unanswered_.SizesOf(parent, name);
+  if (!is_new || !sent.empty()) {
+    long long found = 0;
+    const std::string existing = is_new ? path : Records::PathOf(record->id);
+    if (FindRevision(existing, revision, found) != AERROR::SUCCESS) return AERROR::FAILED;
+    if (is_new && !sent.contains(found)) revision.clear();
   }
   std::string session;
   if (SendContent(std::move(handle), source, record->size, session) != AERROR::SUCCESS) {
@@ -66,18 +64,19 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
   const AERROR result = Commit(session, path, revision, record, answer);
   if (result == AERROR::SUCCESS) {
     unanswered_.Remove(parent, name);
-  } else if (MayBeCommitted(answer)) {
-    unanswered_.Add(parent, name);
+  } else if (UnansweredUploads::MayBeStored(answer)) {
+    unanswered_.Add(parent, name, size);
   }
   return result;
 }
 
 // None for a file that was deleted elsewhere while it was edited here: it is created anew.
-AERROR DropboxBiz::FindRevision(const std::string& path, std::string& revision) {
+AERROR DropboxBiz::FindRevision(const std::string& path, std::string& revision, long long& size) {
   JsonObject metadata;
   _CURLRTN answer;
   const AERROR result = GetMetadata("Upload", path, metadata, answer);
   revision = metadata.TextAt("rev");
+  size = metadata.NumberAt("size");
   return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
 }
 

@@ -60,13 +60,22 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
     if (result != AERROR::FILE_NOT_FOUND) return result;
   }
 
-  Attempt anew = {.url = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name) + ":/",
-                  .must_be_new = !unanswered_.Contains(folder, name)};
-  const AERROR result = Store(anew, parent, std::move(handle), *source, record);
+  const long long size = record->size;
+  const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
+  Attempt anew = {.url = file + ":/", .must_be_new = true};
+  AERROR result = Store(anew, parent, handle, *source, record);
+  if (result == AERROR::ALREADY_EXISTS) {
+    long long found = 0;
+    const auto read = [&](const JsonObject& item) { found = item.NumberAt("size"); };
+    // Else another session for that name is open, perhaps since a crash.
+    if (GetJson(__func__, file, read) != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
+    anew.must_be_new = !unanswered_.SizesOf(folder, name).contains(found);
+    if (!anew.must_be_new) result = Store(anew, parent, std::move(handle), *source, record);
+  }
   if (result == AERROR::SUCCESS) {
     unanswered_.Remove(folder, name);
   } else if (anew.may_be_stored) {
-    unanswered_.Add(folder, name);
+    unanswered_.Add(folder, name, size);
   }
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
 }
@@ -114,12 +123,7 @@ AERROR DriveApi::UploadLargeItem(Attempt& attempt, const UploadSession& session,
                                                                          : AERROR::FAILED;
   };
   const AERROR opened = Query("UploadLargeItem", open, OnJson(read), Refusals(attempt.must_be_new));
-  if (opened == AERROR::FILE_NOT_FOUND) return opened;
-  if (opened == AERROR::ALREADY_EXISTS) {
-    // Or another session for that name is open, perhaps since a crash.
-    const std::string file = attempt.url.substr(0, attempt.url.rfind(':'));
-    return FetchId("UploadLargeItem", file).empty() ? AERROR::FILE_WRITE_FAILED : opened;
-  }
+  if (opened == AERROR::FILE_NOT_FOUND || opened == AERROR::ALREADY_EXISTS) return opened;
   if (opened != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
 
   // The address carries its own permission, and is refused together with a token.

@@ -189,6 +189,12 @@ TEST_F(B2Test, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
     EXPECT_NE(drive().Upload(box_, &file, content), AERROR::SUCCESS);
     EXPECT_EQ(drive().Upload(box_, &file, "edited"), AERROR::SUCCESS);
     EXPECT_EQ(drive().Content(drive().Child(box_, name)), "edited");
+
+    service().Script({.path = request, .times = 5}, Fault::LostAnswer());
+    Item since_edited = Named(name + ".txt");
+    EXPECT_NE(drive().Upload(box_, &since_edited, content), AERROR::SUCCESS);
+    service().Put(name + ".txt", "a colleague's");
+    EXPECT_EQ(drive().Upload(box_, &since_edited, "edited"), AERROR::ALREADY_EXISTS);
   }
 }
 

@@ -114,10 +114,19 @@ TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
 
 TEST_F(BoxTest, OnlyOurOwnUnansweredUploadIsOverwritten) {
   Item ours = Named("ours"), theirs = Named("theirs");
+  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
+    service().Script({"POST", "/content"}, fault);
+    EXPECT_NE(drive().Upload(root_, &ours, "first"), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::SUCCESS);
+    EXPECT_EQ(tree().ContentOf("ours"), "second");
+    tree().RemovePath("ours");
+    ours = Named("ours");
+  }
   service().Script({"POST", "/content"}, Fault::LostAnswer());
   EXPECT_NE(drive().Upload(root_, &ours, "first"), AERROR::SUCCESS);
-  EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::SUCCESS);
-  EXPECT_EQ(tree().ContentOf("ours"), "second");
+  tree().Put("ours", "edited by a colleague");
+  EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::FAILED);
+  EXPECT_EQ(tree().ContentOf("ours"), "edited by a colleague");
 
   service().Stop();
   EXPECT_NE(drive().Upload(root_, &theirs, "mine"), AERROR::SUCCESS);

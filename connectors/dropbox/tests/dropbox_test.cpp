@@ -80,11 +80,20 @@ TEST_F(DropboxTest, AnUploadReplacesOnlyWhatIsOurs) {
   ASSERT_EQ(drive().Upload(root_, &edited, "third"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("edited"), "third");
 
-  Item unanswered = Named("unanswered");
+  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
+    Item unanswered = Named("unanswered");
+    service().Script({.path = "finish"}, fault);
+    EXPECT_NE(drive().Upload(root_, &unanswered, "first"), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Upload(root_, &unanswered, "second"), AERROR::SUCCESS);
+    EXPECT_EQ(tree().ContentOf("unanswered"), "second");
+    tree().RemovePath("unanswered");
+  }
+  Item since_edited = Named("since edited");
   service().Script({.path = "finish"}, Fault::LostAnswer());
-  EXPECT_NE(drive().Upload(root_, &unanswered, "first"), AERROR::SUCCESS);
-  EXPECT_EQ(drive().Upload(root_, &unanswered, "second"), AERROR::SUCCESS);
-  EXPECT_EQ(tree().ContentOf("unanswered"), "second");
+  EXPECT_NE(drive().Upload(root_, &since_edited, "first"), AERROR::SUCCESS);
+  tree().Put("since edited", "by a colleague");
+  EXPECT_EQ(drive().Upload(root_, &since_edited, "second"), AERROR::FAILED);
+  EXPECT_EQ(tree().ContentOf("since edited"), "by a colleague");
 
   Item theirs = Named("theirs");
   tree().Put("theirs", "a colleague's work");

@@ -151,13 +151,23 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
 }
 
 TEST_F(OneDriveTest, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
-  for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
-    const std::string name = std::to_string(data.size());
-    Item file = Named(name);
-    service().Script({"PUT"}, Fault::LostAnswer());
-    EXPECT_NE(drive().Upload(Top(), &file, data), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Upload(Top(), &file, data + "."), AERROR::SUCCESS);
-    EXPECT_EQ(tree().ContentOf(name), data + ".");
+  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
+    for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
+      Item file = Named("f");
+      service().Script({"PUT"}, fault);
+      EXPECT_NE(drive().Upload(Top(), &file, data), AERROR::SUCCESS);
+      EXPECT_EQ(drive().Upload(Top(), &file, data + "."), AERROR::SUCCESS);
+      EXPECT_EQ(tree().ContentOf("f"), data + ".");
+      tree().RemovePath("f");
+
+      Item edited = Named("edited");
+      service().Script({"PUT"}, fault);
+      EXPECT_NE(drive().Upload(Top(), &edited, data), AERROR::SUCCESS);
+      tree().Put("edited", "by a colleague, since");
+      EXPECT_EQ(drive().Upload(Top(), &edited, data), AERROR::ALREADY_EXISTS);
+      EXPECT_EQ(tree().ContentOf("edited"), "by a colleague, since");
+      tree().RemovePath("edited");
+    }
   }
 }
 

@@ -32,7 +32,8 @@ struct Match {
 
 // How an answer reaches the client.
 struct Delivery {
-  enum class Ending { kComplete, kClose, kSilence };
+  // kVanish: without a byte. Over a reused connection libcurl then sends the request again.
+  enum class Ending { kComplete, kClose, kSilence, kVanish };
 
   Ending ending = Ending::kComplete;
   // Of an incomplete answer: the headers and so much of the body are sent. None: not even headers.
@@ -58,6 +59,7 @@ struct Fault {
 
   // The work is done.
   static Fault LostAnswer() { return {.delivery = {Delivery::Ending::kClose}}; }
+  static Fault SentTwice() { return {.delivery = {Delivery::Ending::kVanish}}; }
   static Fault CutAfter(size_t bytes) { return {.delivery = {Delivery::Ending::kClose, bytes}}; }
   static Fault StallAfter(size_t bytes) {
     return {.delivery = {Delivery::Ending::kSilence, bytes}};

@@ -73,6 +73,7 @@ std::string IncompleteText(const Response& response, const Delivery& delivery) {
 void SendIncomplete(evhttp_request* wire, const Response& response, const Delivery& delivery) {
   evhttp_connection* connection = evhttp_request_get_connection(wire);
   if (connection == nullptr) return evhttp_request_free(wire);
+  if (delivery.ending == Delivery::Ending::kVanish) return evhttp_connection_free(connection);
   const bufferevent_data_cb close_when_sent = [](bufferevent*, void* context) {
     evhttp_connection_free(static_cast<evhttp_connection*>(context));
   };
