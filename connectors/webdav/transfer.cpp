@@ -163,7 +163,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (is_trial) compares_tags_ = false;
     record->ctx.clear();  // That was the replaced version's.
     true_sizes_.NoteRead(*id, body.length());
-    if (must_be_new && !by_page && !spares_taken_names_.load()) TryTakenName(*id, body, *source);
+    const bool is_untried = must_be_new && !by_page && !spares_taken_names_.load();
+    if (is_untried && !TryTakenName(*id, body, *source)) return AERROR::TIMEDOUT;
     result = by_page ? ConfirmContent(*id, body, *source, record) : ConfirmStored(*id, record);
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;
@@ -173,8 +174,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 
 // Many servers ignore the condition that a name be new. That shows when a file that has just been
 // stored is sent again.
-void WebDAV::TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source) {
-  if (sent.length() > kLongestTrial) return;
+bool WebDAV::TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source) {
+  if (sent.length() > kLongestTrial) return true;
   _UPLOADCTX body(sent.handle(), &source, 0, sent.length());
   const auto put = [&](CURLImpl& curl) {
     curl.AddHeader("If-None-Match", "*");
@@ -183,7 +184,9 @@ void WebDAV::TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheI
   _CURLRTN answer;
   const AERROR result = Query<NoBackoff>("Upload", put, {}, {}, {}, &answer);
   const bool is_spared = answer.status == http::kPreconditionFailed;
-  if (result == AERROR::SUCCESS || is_spared) spares_taken_names_ = is_spared;
+  const bool has_ended = result == AERROR::SUCCESS || is_spared;
+  if (has_ended) spares_taken_names_ = is_spared;
+  return has_ended;
 }
 
 _CURLRTN WebDAV::Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body) {

@@ -101,7 +101,8 @@ class WebDAV : public HttpConnector {
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
-  void TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);
+  // False when that may have damaged the file.
+  bool TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);
   // Whether the server has refused the very version that it has, or has none left to spare.
   bool IsRefusedInVain(const std::string& id, const std::string& tag);
   // Asks for the file itself how long it is, and remembers that for `node`.

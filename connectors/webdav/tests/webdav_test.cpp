@@ -380,6 +380,15 @@ TEST_F(WebDav, ANewFileSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
   }
 }
 
+// By sending it again, which may have cut the file.
+TEST_F(WebDav, ANewFileIsStoredOnlyOnceTheTrialOfItsNameHasEnded) {
+  Connection& c = Start();
+  proxy_->Script({"ok", "ok", "*cut 0"});
+  Item file;
+  file.name = "f";
+  EXPECT_EQ(c.Upload(root_, &file, "new", {}, UPLOAD_FLAG::kNewName), AERROR::TIMEDOUT);
+}
+
 // Or the host would leave it to the server to spare a colleague's save.
 TEST_F(WebDav, ATagIsToldOnlyWhereTheServerComparesIt) {
   for (const bool compares : {true, false}) {
