@@ -186,13 +186,18 @@ TEST_P(FileContentOnce, AFailedDownloadIsAnErrorAndNoShorterFile) {
 
 TEST_P(FileContentOnce, EverySpellingOfANameShowsTheSameBytes) {
   Mount();
+  // The kernel lets go of a closed file a moment later, and hears of an open one's other spellings
+  // after that.
+  const auto is_closed = [&] { return Eventually([&] { return drive.OpenFiles() == 0; }); };
   WriteFile(drive / "Note", "first");
   EXPECT_EQ(ReadFile(drive / "note"), "first");
   OpenFile(drive / "Note", O_WRONLY).Write("FIRST");
   EXPECT_EQ(ReadFile(drive / "note"), "FIRST");
+  ASSERT_TRUE(is_closed());
   OpenFile(drive / "note", O_WRONLY).Write("second, longer");
   EXPECT_EQ(ReadFile(drive / "Note"), "second, longer");
 
+  ASSERT_TRUE(is_closed());
   ASSERT_EQ(unlink((drive / "Note").c_str()), 0);
   EXPECT_FALSE(Exists(drive / "note"));
   WriteFile(drive / "note", "third");

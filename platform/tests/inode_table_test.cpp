@@ -79,6 +79,17 @@ TEST(InodeTable, PagesOutlastACloseOnlyWhileNothingCanHaveChanged) {
   EXPECT_FALSE(open(Item(2)).pages_valid);
 }
 
+// A late notice about them makes the kernel miss the new end.
+TEST(InodeTable, AWriteUnderAnotherSpellingIsToldOfThePagesOnlyWhileTheyAreInUse) {
+  InodeTable table;
+  const InodeId written = table.Remember(kRootInode, "doc", Item(1));
+  const InodeId other = table.Remember(kRootInode, "DOC", Item(1));
+  const auto told = [&] { return table.Written(written).at(0).what; };
+  EXPECT_EQ(told(), Stale::kAttributes);
+  table.Opened(other, {.handle = 1, .attributes = Item(1)});
+  EXPECT_EQ(told(), Stale::kContent);
+}
+
 // Or its program would read the beginning of one version and the end of another.
 TEST(InodeTable, NoOpenKeepsThePagesThatAnotherIsAboutToDrop) {
   InodeTable table;

@@ -24,6 +24,13 @@ size_t InodeTable::NameHash::operator()(const NameKey& key) const {
   return std::hash<std::string>()(key.folded) + key.folder;
 }
 
+// Where nobody has the file open, the next open drops the pages. A notice about them comes late,
+// and would make the kernel refuse the attributes that it is just being told.
+Notice InodeTable::Inode::NoticeOf(Stale what) const {
+  const bool only_attributes = what == Stale::kContent && handles.empty();
+  return {only_attributes ? Stale::kAttributes : what, id, folder, name};
+}
+
 InodeTable::InodeTable() { inodes_[kRootInode] = {.id = kRootInode, .is_folder = true}; }
 
 Target InodeTable::Locate(InodeId id) const {
@@ -296,11 +303,7 @@ std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {
   std::vector<Notice> notices;
   for (Inode* inode : found) {
     if (what == Stale::kContent) DistrustPages(*inode);
-    // The next open then drops the pages. A notice about them comes late, and would make the kernel
-    // refuse the attributes that it is just being told.
-    const bool only_attributes = what == Stale::kContent && inode->handles.empty();
-    const Stale told = only_attributes ? Stale::kAttributes : what;
-    if (what != Stale::kName || inode->id != kRootInode) notices.push_back(inode->NoticeOf(told));
+    if (what != Stale::kName || inode->id != kRootInode) notices.push_back(inode->NoticeOf(what));
   }
   return notices;
 }

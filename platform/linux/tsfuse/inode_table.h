@@ -94,7 +94,7 @@ class InodeTable {
 
  private:
   struct Inode {
-    Notice NoticeOf(Stale what) const { return {what, id, folder, name}; }
+    Notice NoticeOf(Stale what) const;
 
     InodeId id = 0;
     InodeId folder = 0;  // 0 for the root and once the name has gone.
