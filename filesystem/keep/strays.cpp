@@ -1,6 +1,7 @@
 #include "filesystem/keep/strays.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -69,10 +70,13 @@ platform::UniqueFd OpenBareFolder(const std::string& mount_point) {
 }
 
 void KeepStrays(const platform::UniqueFd& bare_folder, const std::stop_token& stop) {
+  struct stat status;
+  if (!bare_folder || !IsConfigured() || fstat(bare_folder.get(), &status) != 0) return;
+  // Below a volume it takes no changes.
+  static_cast<void>(fchmod(bare_folder.get(), status.st_mode | S_IWUSR));
   // By its path one would get into the volume.
-  if (bare_folder && IsConfigured()) {
-    EmptyFolder("/proc/self/fd/" + std::to_string(bare_folder.get()), "", stop);
-  }
+  EmptyFolder("/proc/self/fd/" + std::to_string(bare_folder.get()), "", stop);
+  static_cast<void>(fchmod(bare_folder.get(), status.st_mode));
 }
 
 }  // namespace tskeep

@@ -1,7 +1,10 @@
 // The keep folder, and the records by which it gets the files of a mount that died.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -9,6 +12,7 @@
 #include "common/text.h"
 #include "filesystem/keep/keep_store.h"
 #include "filesystem/keep/leftovers.h"
+#include "filesystem/keep/strays.h"
 #include "filesystem/keep/unsent_record.h"
 #include "filesystem/tests/drive.h"
 #include "platform/disk.h"
@@ -310,6 +314,24 @@ TEST_F(KeepFolder, AnotherDiskGetsItsCopiesBehindTheMountWhenItHasRoom) {
   StartCopyingLeftovers();
   ASSERT_TRUE(test::Eventually([&] { return Names(cache + "/unsent").empty(); }));
   EXPECT_TRUE(ReadFile(Batch() + "/big") == content);
+}
+
+// Below a volume it takes no files; root would not notice.
+TEST_F(KeepFolder, WhatWasSavedIntoABareMountPointIsKeptOnceByAPlainUser) {
+  constexpr uid_t kUser = 4711;
+  const std::string bare = folder / "bare";
+  WriteFile(bare + "/a", "saved meanwhile");
+  ASSERT_EQ(test::Shell("chown -R " + std::to_string(kUser) + " " + folder.path()).status, 0);
+  ASSERT_EQ(chmod(bare.c_str(), 0555), 0);
+  const platform::UniqueFd opened(open(bare.c_str(), O_RDONLY | O_DIRECTORY));
+  setfsuid(kUser);
+  KeepStrays(opened, {});
+  setfsuid(0);
+  EXPECT_EQ(ReadFile(Batch() + "/a"), "saved meanwhile");
+  EXPECT_THAT(Names(bare), IsEmpty());
+  struct stat status = {};
+  ASSERT_EQ(stat(bare.c_str(), &status), 0);
+  EXPECT_EQ(status.st_mode & 0777, 0555u);
 }
 
 TEST_F(KeepFolder, WhatCanNotBeListedIsNotWrittenOver) {
