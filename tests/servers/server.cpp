@@ -17,6 +17,7 @@
 #include <thread>
 
 #include "platform/system.h"
+#include "tests/support/ports.h"
 
 namespace test {
 namespace {
@@ -24,10 +25,8 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-// From 32768 on the kernel gives ports to outgoing connections, which could take a server's.
-constexpr int kFirstPort = 20000;
 constexpr int kPortsPerServer = 5;
-constexpr int kPortBlocks = (32768 - kFirstPort) / kPortsPerServer;
+constexpr int kPortBlocks = (kLastPort + 1 - kFirstPort) / kPortsPerServer;
 // Only ends the wait for one that hangs: on a busy machine Swift needs a minute to start.
 constexpr auto kStartLimit = 180s;
 

@@ -17,6 +17,7 @@
 #include "common/path.h"
 #include "platform/system.h"
 #include "platform/unique_fd.h"
+#include "tests/support/ports.h"
 
 void result_codes::PrintTo(AERROR code, std::ostream* out) {
   *out << GetAERRORA(code) << " (" << static_cast<int>(code) << ")";
@@ -115,10 +116,10 @@ platform::ToolResult Shell(const std::string& command, std::chrono::seconds time
 }
 
 int FreePort() {
-  constexpr int kFirst = 20000, kCount = 12000;
+  constexpr int kCount = kLastPort + 1 - kFirstPort;
   static std::atomic<int> next = getpid() * 101 % kCount;  // Never the same one twice in a row.
   for (int tries = 0; tries < kCount; ++tries) {
-    const int port = kFirst + next++ % kCount;
+    const int port = kFirstPort + next++ % kCount;
     const sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
     const platform::UniqueFd probe(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (bind(probe.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {

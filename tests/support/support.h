@@ -56,7 +56,7 @@ pid_t StartApart(const std::string& program, std::vector<std::string> arguments)
 platform::ToolResult Shell(const std::string& command,
                            std::chrono::seconds timeout = std::chrono::seconds(120));
 
-// A loopback port below the range of outgoing connections that nobody listens on.
+// A loopback port of those in ports.h that nobody listens on.
 int FreePort();
 
 }  // namespace test

@@ -15,6 +15,8 @@
 #include <random>
 #include <stdexcept>
 
+#include "tests/support/ports.h"
+
 namespace fake {
 namespace {
 
@@ -95,7 +97,8 @@ int ListenOnLoopback(int& port) {
   constexpr int kTries = 200;
   std::random_device random;
   for (int tries = port == 0 ? kTries : 1; tries > 0; --tries) {
-    const int candidate = port != 0 ? port : std::uniform_int_distribution(20000, 32000)(random);
+    const int candidate =
+        port != 0 ? port : std::uniform_int_distribution(test::kFirstPort, test::kLastPort)(random);
     const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     const int on = 1;
     setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
