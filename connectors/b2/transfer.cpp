@@ -87,9 +87,9 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   if (record->id.empty()) {
     _FS_FILE_V2 found;
     const AERROR look = FindNamed(object, &found);
-    const bool is_free =
-        look == AERROR::FILE_NOT_FOUND || unanswered_.SizesOf(parent, name).contains(found.size);
-    if (!is_free) return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
+    if (look != AERROR::SUCCESS && look != AERROR::FILE_NOT_FOUND) return look;
+    const bool is_ours = unanswered_.SizesOf(parent, name).contains(found.size);
+    if (look == AERROR::SUCCESS && !is_ours) return AERROR::ALREADY_EXISTS;
   }
 
   bool may_be_stored = false;
