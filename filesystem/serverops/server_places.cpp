@@ -31,7 +31,9 @@ AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
                                 const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
                                 unsigned long long* whole) const {
   if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
-  for (const SentContent& content : sent | std::views::reverse) {
+  std::vector<SentContent> ours = sent;
+  if (landed) ours.push_back(*landed);
+  for (const SentContent& content : ours | std::views::reverse) {
     bool is_whole = false;
     const AERROR result = content.Compare(protocol, id, found.size, handle, &is_whole);
     *whole = is_whole ? content.version() : 0;
@@ -117,6 +119,16 @@ void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place
   }
   known.erase(std::remove_if(former, known.end(), is_same), known.end());
   Append(known, std::move(sent), kMostContents);
+}
+
+// Whoever tells a wrong time tells it of small files, since to ask costs as much as to send them.
+void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& place) {
+  constexpr long long kSmall = 4 << 20;
+  const ServerCopy known = KnownAt(server, place);
+  Settle(server, place);
+  if (known.sent.empty() || known.sent.back().size() > kSmall) return;
+  std::lock_guard lock(lock_);
+  NoteLocked(server, place).landed = known.sent.back();
 }
 
 void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,

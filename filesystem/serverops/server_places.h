@@ -12,6 +12,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -35,8 +36,11 @@ struct ServerCopy {
 
   std::vector<FileVersion> versions;
   std::vector<SentContent> sent;  // The newest last.
-  bool may_be_taken = false;      // By somebody else's file, which no listing has shown.
-  bool is_spared = false;  // That file has outlasted a delete, and nobody has opened it since.
+  // The last upload that has arrived, until the server has told of it: the time that goes with it
+  // may be wrong, as a clock of either side may have been set meanwhile.
+  std::optional<SentContent> landed;
+  bool may_be_taken = false;  // By somebody else's file, which no listing has shown.
+  bool is_spared = false;     // That file has outlasted a delete, and nobody has opened it since.
   platform::TimePoint noted_at;  // Zero once it is settled, and only late writes may still come.
   // Until then a server that writes in place may still apply some of what a failed upload has sent.
   platform::TimePoint late_until = platform::TimePoint::min();
@@ -72,6 +76,8 @@ class ServerPlaces {
   // `may_come_late`: more of it may be written there yet, whatever lands meanwhile.
   void NoteSent(const IProtocol_V2& server, const std::string& place, SentContent sent,
                 bool may_come_late);
+  // All of the last one has arrived, which settles what was noted before.
+  void NoteLanded(const IProtocol_V2& server, const std::string& place);
   void NoteVersion(const IProtocol_V2& server, const std::string& place, FileVersion version);
   void NoteMayBeTaken(const IProtocol_V2& server, const std::string& place);
   void NoteOpened(const IProtocol_V2& server, const std::string& place);

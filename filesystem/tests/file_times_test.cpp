@@ -70,7 +70,7 @@ TEST_P(WriteTimes, AWrittenFileIsOfNow) {
   server->Put("old", "x");
   Mount();
   Sh("touch -d @1600000000 old; echo more >> old; echo x > new; : > empty; mkdir folder");
-  server->SetAssumesTimes(true);
+  server->SetAssumesTimes(1);
   Sh("mkdir untold");
   for (const bool again : {false, true}) {
     if (again) Remount();

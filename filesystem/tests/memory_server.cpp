@@ -454,7 +454,7 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
   if (rewrite_) data = rewrite_(data);
   if (!swallows_) Store(path, std::make_shared<std::string>(std::move(data)), own_changes_);
   *rec = LookUp(path);
-  if (assumes_times_) ++items_.at(path).modified;
+  items_.at(path).modified += assumes_times_;
   return AERROR::SUCCESS;
 }
 

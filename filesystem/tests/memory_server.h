@@ -64,9 +64,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void SetWritesInPlace(bool on) { in_place_ = on; }
   // Besides, the file has its full length from the beginning, in zeros.
   void SetReservesLength(bool on) { in_place_ = reserves_length_ = on; }
-  // Like SFTP: the time that is told of an upload is assumed, and a second too early; of a new
-  // folder none is told.
-  void SetAssumesTimes(bool on) { assumes_times_ = on; }
+  // Like SFTP: the time that is told of an upload is assumed, and too early by so many seconds; of
+  // a new folder none is told.
+  void SetAssumesTimes(int seconds_off) { assumes_times_ = seconds_off; }
 
   // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
   // name, also when that must be new. Only before the mount.
@@ -177,7 +177,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
   std::atomic<bool> reserves_length_ = false;
-  std::atomic<bool> assumes_times_ = false;
+  std::atomic<int> assumes_times_ = 0;
   std::atomic<bool> swallows_ = false;
   std::atomic<std::shared_ptr<const std::string>> page_;
   std::atomic<time_t> clock_ahead_ = 0;

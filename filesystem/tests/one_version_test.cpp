@@ -379,7 +379,7 @@ TEST_P(Unreported, AReaderBesideAnEditorDoesNotGetTheRestOfAnotherVersion) {
 
 TEST_P(Unreported, AFileThatIsHeldOpenCanBeChangedAfterEachUpload) {
   server->SetWritesInPlace(true);
-  server->SetAssumesTimes(true);
+  server->SetAssumesTimes(1);
   Mount({.flags = MT_NETWORK_DRIVE | MT_SYNC_UPLOAD});
   const OpenFile log(drive / "log", O_RDWR | O_CREAT);
   for (int line = 0; line < 4; ++line) {

@@ -385,6 +385,30 @@ TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
   ExpectEverywhere({{"edited", Document(1)}, {"new", Document(1)}, {"saved again", Document(2)}});
 }
 
+using AssumedTime = UploadTest;
+INSTANTIATE_FOR_KINDS(AssumedTime, kPathIds);
+
+// As SFTP tells it, when a clock has been set or the second has just ended.
+TEST_P(AssumedTime, NeitherHidesAColleaguesSaveNorMakesOnesOwnLookLikeOne) {
+  server->SetWritesInPlace(true);
+  Mount({.ini = "fetch_file_info=600000"});
+  for (const int seconds_off : {1, 5}) {
+    SCOPED_TRACE(seconds_off);
+    server->SetAssumesTimes(seconds_off);
+    const std::string name = std::to_string(seconds_off), renamed = name + "~";
+    for (const char* text : {"one", "two", "six"}) {
+      for (const std::string& each : {name, renamed}) WriteFile(drive / each, text);
+      ASSERT_TRUE(drive.Settle());
+      for (const std::string& each : {name, renamed}) EXPECT_EQ(server->ContentOf(each), text);
+    }
+    EXPECT_EQ(Rename(renamed, "renamed"), 0);
+    server->PutWithinTheSecond(name, "his");
+    WriteFile(drive / name, "our");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "his");
+  }
+}
+
 using RefusedRename = UploadTest;
 INSTANTIATE_FOR_KINDS(RefusedRename, kStoredPaths);
 
