@@ -126,12 +126,14 @@ AERROR SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long 
   };
   const bool sends_ranges = !(protocol.GetFeature() & kFeatureWholeFileReads);
   AERROR result = AERROR::SUCCESS;
-  if (size > kSmall && size < size_ && sends_ranges) {
+  const bool by_its_ends = size > kSmall && size < size_ && sends_ranges;
+  if (by_its_ends) {
     result = compare(0, kBlock);
     if (result == AERROR::SUCCESS) result = compare((size - 1) / kBlock * kBlock - kBlock, size);
-  } else if (size > 0) {
-    result = compare(0, size);
   }
+  // Zeros at the ends could be anybody's.
+  if (size > 0 && result == AERROR::SUCCESS && (!by_its_ends || comparison.has_zeros()))
+    result = compare(0, size);
   *is_whole = result == AERROR::SUCCESS && size == size_ && !comparison.has_zeros();
   return result;
 }

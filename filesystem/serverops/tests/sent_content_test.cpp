@@ -46,6 +46,8 @@ TEST(SentContent, KnowsWhatAnUploadLeavesAfterTheFileHasChanged) {
       {"a part with a hole", 9 * kMiB,
        with(7 * kMiB + 9, std::string(30'000, '\0')).substr(0, 8 * kMiB), true},
       {"a changed middle", ours.size(), with(5 * kMiB, "x"), false},
+      {"a shorter one that ends in zeros, with a changed middle", ours.size(),
+       with(5 * kMiB, "x" + std::string(4 * kMiB, '\0')).substr(0, 9 * kMiB), false},
       {"a changed end", ours.size(), with(ours.size() - 1, {char(~ours.back())}), false},
       {"our beginning, another end", ours.size(), ours.substr(0, 6 * kMiB) + "theirs", false},
       {"our beginning, more than was sent", 3 * kMiB, ours.substr(0, 5 * kMiB), false},
