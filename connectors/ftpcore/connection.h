@@ -39,7 +39,7 @@ class connection {
   // Whether the last request has found that nothing comes from the server any more.
   bool HasLostLine() const { return lost_line_; }
 
-  // Whether the last request has found that and has had no answer: a new session may give one.
+  // Whether the session ended before the last request had an answer: a new one may give it.
   bool WentAstray() const { return went_astray_; }
 
   // Whether the next request would fail on this idle session, and needs a new one.

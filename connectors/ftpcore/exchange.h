@@ -21,8 +21,8 @@ class Exchange {
 
   long long received() const { return received_; }
 
-  // Whether the session led nowhere, so that nothing has come of the request.
-  bool WentAstray() const { return progress_.line_cut && received_ == 0; }
+  // Whether the session led nowhere and was given up.
+  bool HasLeftCutLine() const { return progress_.line_cut; }
 
   // Whether other sessions with the server may be as dead as this one.
   bool HasLostLine() const { return progress_.line_cut || progress_.stalled; }

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <new>
 
 namespace _FTP {
@@ -39,6 +40,12 @@ CURLcode TransferLoop::Perform() {
 bool TransferLoop::HasNews() const {
   pollfd watched = {.fd = Socket(), .events = POLLIN};
   return poll(&watched, 1, 0) > 0;
+}
+
+bool TransferLoop::HasEnded() const {
+  char next;
+  const ssize_t length = recv(Socket(), &next, sizeof next, MSG_PEEK | MSG_DONTWAIT);
+  return length == 0 || (length < 0 && errno != EAGAIN);
 }
 
 curl_socket_t TransferLoop::Socket() const {

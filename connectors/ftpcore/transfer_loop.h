@@ -23,6 +23,9 @@ class TransferLoop {
   // Whether the server has sent something, or hung up, since the last request.
   bool HasNews() const;
 
+  // Whether the connection is over, and with it the session.
+  bool HasEnded() const;
+
  private:
   curl_socket_t Socket() const;
 

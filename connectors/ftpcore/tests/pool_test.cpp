@@ -58,6 +58,16 @@ TEST_P(Pool, ASilentServerTimesEveryKindOfRequestOut) {
   }
 }
 
+TEST_P(Pool, AChangeIsInDoubtWhenTheServerEndsBeforeItsAnswer) {
+  ASSERT_TRUE(pool_.Run(listing_).ok());
+  server_.Freeze();
+  const std::jthread end([this] {
+    std::this_thread::sleep_for(300ms);
+    server_.Stop();
+  });
+  EXPECT_TRUE(pool_.Run(new_folder_).IsInDoubt());
+}
+
 TEST_P(Pool, ASilentServerIsNotWaitedForAtEachSignIn) {
   const auto now = std::chrono::steady_clock::now();
   server_.Freeze();
@@ -200,6 +210,20 @@ TEST(FtpPool, ARequestWaitsForNoSignInWhenAnotherSessionIsFree) {
   EXPECT_TRUE(pool.Run(wait).ok());
   first.join();
   EXPECT_EQ(connections, 2);
+}
+
+TEST(FtpPool, AQuestionIsAskedAgainWhenTheServerHangsUpBeforeItsAnswer) {
+  std::atomic<int> asked = 0;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line.starts_with("SIZE") && asked++ == 0) return;
+      fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "213 5\r\n");
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  EXPECT_EQ(pool.Run({.path = "/f"}).size, 5);
+  EXPECT_EQ(asked, 2);
 }
 
 // An unmount would wait for it.
