@@ -309,6 +309,8 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
     return AERROR::SUCCESS;
   }
   if (lookup != AERROR::SUCCESS) return first;  // A server that can't be asked has deleted nothing.
+  // That may have taken long, and somebody may have used the folder.
+  if (const AERROR refusal = ConfirmEmpty()) return refusal;
 
   const AERROR again = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
   TS_LOG_AT(again == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,

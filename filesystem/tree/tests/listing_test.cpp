@@ -104,6 +104,19 @@ TEST_P(Listing, RmdirAsksTheServerFirst) {
   EXPECT_EQ(ReadFile(drive / "docs/just-arrived"), "text");
 }
 
+// The server may take long to refuse, and would delete all that is in it.
+TEST_P(Listing, ARefusedRmdirIsRepeatedOnlyWhileTheFolderIsEmpty) {
+  server->MakeFolder("docs");
+  Mount();
+  server->OnCall(Op::kDelete, [this](const test::Call&) {
+    if (server->ContentOf("docs/theirs")) return AERROR::SUCCESS;
+    server->Put("docs/theirs", "theirs");
+    return AERROR::TIMEDOUT;
+  });
+  EXPECT_EQ(ErrnoOf(rmdir((drive / "docs").c_str())), ENOTEMPTY);
+  EXPECT_EQ(server->ContentOf("docs/theirs"), "theirs");
+}
+
 TEST_P(Listing, AFolderThatWasJustWrittenCanBeRemoved) {
   Mount();
   server->Delay(Op::kUpload, 5ms);
