@@ -332,6 +332,17 @@ TEST_P(LateWrites, AreNoColleaguesFileWhileTheyAreUnderWay) {
   ExpectUndone();
 }
 
+TEST_P(LateWrites, KeepNoFileThatAColleagueHasDeleted) {
+  SaveAgainAfterFailedUploads({"a"});
+  server->Remove("a");
+  const platform::TimePoint removed = platform::Now();
+  EXPECT_TRUE(Eventually([&] {
+    platform::AdvanceClockForTest(100ms);
+    return Names(drive.path()).empty();
+  }));
+  EXPECT_LT(platform::Now() - removed, 4min);
+}
+
 TEST_P(LateWrites, HideNoColleaguesSaveOnceTheyCanComeNoMore) {
   server->Put("a", "old");
   server->SetWritesInPlace(true);

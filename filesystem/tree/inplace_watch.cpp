@@ -85,10 +85,10 @@ const char* InplaceWatch::Look(File& node) {
 
   const char* const not_seen = platform::Now() >= until_ ? "no late writes seen" : nullptr;
   _FS_FILE_V2 found = node.ReadData(AsLastReported);
-  if (RefreshItem(*protocol, node.PlaceOnServer(), &found, nullptr) != AERROR::SUCCESS ||
-      node.KnownCopy().IsKnown(found)) {
-    return not_seen;
-  }
+  const std::string place = node.PlaceOnServer();
+  const AERROR look = RefreshItem(*protocol, place, &found, nullptr);
+  if (IsNotFound(look) && !node.IsMovePending() && node.PlaceOnServer() == place) return "gone";
+  if (look != AERROR::SUCCESS || node.KnownCopy().IsKnown(found)) return not_seen;
   // Late writes that are still under way look like somebody else's work, too.
   const Version seen(found.size, found.mtime);
   if (std::exchange(last_seen_, seen) != seen) return not_seen;
