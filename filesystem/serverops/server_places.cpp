@@ -32,7 +32,7 @@ AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
                                 unsigned long long* whole) const {
   if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
   std::vector<SentContent> ours = sent;
-  if (landed) ours.push_back(*landed);
+  if (landed && landed->size() == found.size) ours.push_back(*landed);
   for (const SentContent& content : ours | std::views::reverse) {
     bool is_whole = false;
     const AERROR result = content.Compare(protocol, id, found.size, handle, &is_whole);
@@ -127,8 +127,15 @@ void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& pla
   const ServerCopy known = KnownAt(server, place);
   Settle(server, place);
   if (known.sent.empty() || known.sent.back().size() > kSmall) return;
+  const platform::TimePoint now = platform::Now();
+  const Key key = KeyOf(server, place);
   std::lock_guard lock(lock_);
-  NoteLocked(server, place).landed = known.sent.back();
+  ServerCopy& copy = places_[key];
+  copy.landed = known.sent.back();
+  // Thousands of files may be copied that nobody opens again. An open looks at the server anyway
+  // once the record is some seconds old.
+  if (copy.late_until <= now) copy.late_until = now + kLateWrites;
+  next_end_ = std::min(next_end_, copy.late_until);
 }
 
 void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,

@@ -36,8 +36,8 @@ struct ServerCopy {
 
   std::vector<FileVersion> versions;
   std::vector<SentContent> sent;  // The newest last.
-  // The last upload that has arrived, until the server has told of it: the time that goes with it
-  // may be wrong, as a clock of either side may have been set meanwhile.
+  // The last upload that has arrived, until the server has told of it, or `late_until`: the time
+  // that goes with it may be wrong, as a clock of either side may have been set meanwhile.
   std::optional<SentContent> landed;
   bool may_be_taken = false;  // By somebody else's file, which no listing has shown.
   bool is_spared = false;     // That file has outlasted a delete, and nobody has opened it since.

@@ -107,5 +107,19 @@ TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
   }
 }
 
+// Thousands of files may be copied to a server, and never opened again.
+TEST(ServerPlaces, DontRememberForEverWhatHasLanded) {
+  MemoryServer server(kPathIds);
+  ServerPlaces places;
+  SentContent sent(3, 1);
+  sent.Note(0, "one");
+  places.NoteSent(server, "a", sent, /*may_come_late=*/false);
+  places.NoteLanded(server, "a");
+  EXPECT_TRUE(places.KnownAt(server, "a").landed);
+  EXPECT_FALSE(places.KnownAt(server, "a").IsThere());
+  platform::AdvanceClockForTest(ServerPlaces::kLateWrites);
+  EXPECT_TRUE(places.IsEmpty());
+}
+
 }  // namespace
 }  // namespace test
