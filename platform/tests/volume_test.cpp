@@ -184,6 +184,7 @@ TEST_F(VolumeTest, ACopyOfTheMountElsewhereDoesNotHoldUpTheEnd) {
   volume_.reset();  // Or the fixture would end it again.
   kill(elsewhere, SIGKILL);
   waitpid(elsewhere, nullptr, 0);
+  EXPECT_EQ(mount("none", "/sys/fs/fuse/connections", "fusectl", 0, nullptr), 0);
 }
 
 }  // namespace
