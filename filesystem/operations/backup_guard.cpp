@@ -24,17 +24,15 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
            path.c_str(), WaitedMs(), backup_id_.c_str());
     return GuardAnswer::kDelete;
   }
-  const unsigned long long setting = document_->GetConfig().upload_drain_timeout;
-  const long long budget_ms = setting ? setting : kDefaultUploadDrainTimeoutMs;
   // A folder can't wait for a file that stays open like a log, nor for an upload that it holds
   // back.
   const bool holds_up_folder =
       question.folder_wanted && (document_->HasProgramWriter() || document_->jobs().IsHeldBack());
-  const bool has_time = WaitedMs() < budget_ms && !document_->GetFileSystem()->IsGoingAway();
+  const bool has_time = !document_->GetFileSystem()->IsGoingAway();
   if (probe == UploadProbe::kUnderWay && has_time && !holds_up_folder) return GuardAnswer::kNotYet;
 
   const char* delay =
-      has_time ? "not sent when its folder must move" : "still in flight past budget";
+      has_time ? "not sent when its folder must move" : "still in flight at the unmount";
   TS_LOG(ERROR, kLogFileSystem,
          "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
          "(%s, waited=%lldms) - keeping backup on the server: %s",

@@ -300,6 +300,19 @@ TEST_P(QueuedServerOps, AnEditorsBackupStaysUntilTheNewDocumentHasLanded) {
   EXPECT_EQ(server->Content(), (Tree{{"lands", "new"}, {"fails~", "old"}}));
 }
 
+TEST_P(QueuedServerOps, AnEditorsBackupWaitsForTheDocumentHoweverLongThatTakes) {
+  server->Put("doc", "old");
+  Mount(Impatient());
+  EXPECT_EQ(Rename("doc", "doc~"), 0);
+  const auto gate = WriteAndHold("doc", "new");
+  EXPECT_EQ(Unlink("doc~"), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(700));
+  EXPECT_EQ(server->ContentOf("doc~"), "old");
+  gate->Open();
+  ExpectEverywhere({{"doc", "new"}});
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
 TEST_P(QueuedServerOps, AGuardedBackupDoesNotHoldUpTheNextFileOfItsName) {
   server->Put("doc", "old");
   Mount();
