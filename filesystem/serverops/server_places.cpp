@@ -71,8 +71,9 @@ bool ServerPlaces::IsEmpty() const {
   std::erase_if(places_, [&](const auto& entry) {
     const ServerCopy& copy = entry.second;
     if (copy.noted_at != platform::TimePoint()) return false;
-    if (copy.late_until > now) next_end_ = std::min(next_end_, copy.late_until);
-    return copy.late_until <= now;
+    const platform::TimePoint end = std::max(copy.late_until, copy.landed_until);
+    if (end > now) next_end_ = std::min(next_end_, end);
+    return end <= now;
   });
   return places_.empty();
 }
@@ -127,15 +128,14 @@ void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& pla
   const ServerCopy known = KnownAt(server, place);
   Settle(server, place);
   if (known.sent.empty() || known.sent.back().size() > kSmall) return;
-  const platform::TimePoint now = platform::Now();
   const Key key = KeyOf(server, place);
   std::lock_guard lock(lock_);
   ServerCopy& copy = places_[key];
   copy.landed = known.sent.back();
   // Thousands of files may be copied that nobody opens again. An open looks at the server anyway
   // once the record is some seconds old.
-  if (copy.late_until <= now) copy.late_until = now + kLateWrites;
-  next_end_ = std::min(next_end_, copy.late_until);
+  copy.landed_until = platform::Now() + kLandedKept;
+  next_end_ = std::min(next_end_, copy.landed_until);
 }
 
 void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,

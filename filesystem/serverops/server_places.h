@@ -36,9 +36,10 @@ struct ServerCopy {
 
   std::vector<FileVersion> versions;
   std::vector<SentContent> sent;  // The newest last.
-  // The last upload that has arrived, until the server has told of it, or `late_until`: the time
-  // that goes with it may be wrong, as a clock of either side may have been set meanwhile.
+  // The last upload that has arrived, until the server has told of it, or the time is over: the
+  // time that goes with it may be wrong, as a clock of either side may have been set meanwhile.
   std::optional<SentContent> landed;
+  platform::TimePoint landed_until = platform::TimePoint::min();
   bool may_be_taken = false;  // By somebody else's file, which no listing has shown.
   bool is_spared = false;     // That file has outlasted a delete, and nobody has opened it since.
   platform::TimePoint noted_at;  // Zero once it is settled, and only late writes may still come.
@@ -58,7 +59,7 @@ enum class Spared {
 // leaf.
 class ServerPlaces {
  public:
-  static constexpr std::chrono::minutes kLateWrites{5};
+  static constexpr std::chrono::minutes kLateWrites{5}, kLandedKept{5};
 
   static ServerPlaces& Instance();
 

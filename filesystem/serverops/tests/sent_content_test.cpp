@@ -111,13 +111,15 @@ TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
 TEST(ServerPlaces, DontRememberForEverWhatHasLanded) {
   MemoryServer server(kPathIds);
   ServerPlaces places;
-  SentContent sent(3, 1);
-  sent.Note(0, "one");
-  places.NoteSent(server, "a", sent, /*may_come_late=*/false);
-  places.NoteLanded(server, "a");
-  EXPECT_TRUE(places.KnownAt(server, "a").landed);
-  EXPECT_FALSE(places.KnownAt(server, "a").IsThere());
-  platform::AdvanceClockForTest(ServerPlaces::kLateWrites);
+  for (const unsigned version : {1, 2, 3}) {
+    SentContent sent(3, version);
+    sent.Note(0, "one");
+    places.NoteSent(server, "a", sent, /*may_come_late=*/false);
+    places.NoteLanded(server, "a");
+    EXPECT_TRUE(places.KnownAt(server, "a").landed);
+    EXPECT_FALSE(places.KnownAt(server, "a").IsThere()) << "nothing of it can come late";
+  }
+  platform::AdvanceClockForTest(ServerPlaces::kLandedKept);
   EXPECT_TRUE(places.IsEmpty());
 }
 
