@@ -54,7 +54,7 @@ void ShimLogger::Append(const std::string& line) {
   const std::lock_guard lock(mutex_);
   const platform::UniqueFd file(
       open(path_.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
-  if (!file) return;  // dprintf would lose 8 KiB of memory.
+  if (!file) return;         // dprintf would lose 8 KiB of memory.
   fchmod(file.get(), 0600);  // Earlier versions have made it readable by all.
   dprintf(file.get(), "%s\n", line.c_str());
 }
