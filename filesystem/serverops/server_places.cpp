@@ -122,7 +122,8 @@ void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place
   Append(known, std::move(sent), kMostContents);
 }
 
-// Whoever tells a wrong time tells it of small files, since to ask costs as much as to send them.
+// Where a server's time is assumed, it is that of a small file, since to ask costs as much as to
+// send one.
 void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& place) {
   constexpr long long kSmall = 4 << 20;
   const ServerCopy known = KnownAt(server, place);

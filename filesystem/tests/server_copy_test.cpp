@@ -386,11 +386,12 @@ TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
 }
 
 using AssumedTime = UploadTest;
-INSTANTIATE_FOR_KINDS(AssumedTime, kPathIds);
+INSTANTIATE_FOR_KINDS(AssumedTime, kStoredPaths, kPathIds);
 
-// As SFTP tells it, when a clock has been set or the second has just ended.
+// As SFTP tells it, when a clock has been set or the second has just ended; or any server, when the
+// line breaks before it has told the new time.
 TEST_P(AssumedTime, NeitherHidesAColleaguesSaveNorMakesOnesOwnLookLikeOne) {
-  server->SetWritesInPlace(true);
+  server->SetWritesInPlace(GetParam() == kPathIds);
   Mount({.ini = "fetch_file_info=600000"});
   for (const int seconds_off : {1, 5}) {
     SCOPED_TRACE(seconds_off);
@@ -402,10 +403,12 @@ TEST_P(AssumedTime, NeitherHidesAColleaguesSaveNorMakesOnesOwnLookLikeOne) {
       for (const std::string& each : {name, renamed}) EXPECT_EQ(server->ContentOf(each), text);
     }
     EXPECT_EQ(Rename(renamed, "renamed"), 0);
-    server->PutWithinTheSecond(name, "his");
+    // Where the server has told the time by now, an equal size as well can't be told apart.
+    const std::string his = GetParam() == kPathIds ? "his" : "theirs";
+    server->PutWithinTheSecond(name, his);
     WriteFile(drive / name, "our");
     ASSERT_TRUE(drive.Settle());
-    EXPECT_EQ(server->ContentOf(name), "his");
+    EXPECT_EQ(server->ContentOf(name), his);
   }
 }
 

@@ -307,11 +307,7 @@ void Transfer::ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored) {
   // stays there, and the file stays modified, until an upload under the new name has landed.
   const bool abandoned = left_its_name && !node_.HasDeferredMove();
   // Not earlier: a delete must know what has landed at any moment.
-  if (!abandoned && node_.server().lists_rounded_times) {
-    ServerPlaces::Instance().NoteLanded(protocol, place);
-  } else if (!abandoned) {
-    ServerPlaces::Instance().Settle(protocol, place);
-  }
+  if (!abandoned) ServerPlaces::Instance().NoteLanded(protocol, place);
   if (may_be_overwritten_ && !left_its_name) node_.WatchForLateWrites();
   if (abandoned) node_.leftovers().KeepAbandonedPut(*this, stored);
   superseded = node_.jobs().HasPendingUploadJob();
