@@ -106,6 +106,8 @@ size_t TransferProgress::SendPaced(curl_read_callback read, void* context, char*
   const size_t taken = read(buffer, 1, size, context);
   if (taken <= size) {
     line->to_server().Pass(taken, speed_limit, [this] { return Cancelled(); });
+  } else if (sockets) {
+    sockets->DropUnsent();  // The source ends the transfer, and libcurl asks no more.
   }
   return taken;
 }
