@@ -20,9 +20,10 @@ void Append(std::vector<Item>& items, Item item, size_t most) {
 
 bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
   if (found.attr & kAttrFolder) return false;
-  return std::ranges::any_of(versions, [&](const FileVersion& known) {
+  return std::ranges::any_of(versions, [&](FileVersion known) {
     // What the server tells no time of is known only by its content.
     if (found.mtime.empty() && !known.mtime.empty()) return false;
+    if (landed) known.is_assumed = false;  // Its content tells more.
     return known.Matches({found.size, found.mtime});
   });
 }
@@ -122,13 +123,10 @@ void ServerPlaces::NoteSent(const IProtocol_V2& server, const std::string& place
   Append(known, std::move(sent), kMostContents);
 }
 
-// Where a server's time is assumed, it is that of a small file, since to ask costs as much as to
-// send one.
 void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& place) {
-  constexpr long long kSmall = 4 << 20;
   const ServerCopy known = KnownAt(server, place);
   Settle(server, place);
-  if (known.sent.empty() || known.sent.back().size() > kSmall) return;
+  if (known.sent.empty()) return;
   const Key key = KeyOf(server, place);
   std::lock_guard lock(lock_);
   ServerCopy& copy = places_[key];

@@ -36,8 +36,8 @@ struct ServerCopy {
 
   std::vector<FileVersion> versions;
   std::vector<SentContent> sent;  // The newest last.
-  // The last upload that has arrived, until the server has told of it, or the time is over: the
-  // time that goes with it may be wrong, as a clock of either side may have been set meanwhile.
+  // The last upload that has arrived, until the server has told of it, or some minutes are over.
+  // Its time may be wrong: a clock has been set, or the line broke before the server told it.
   std::optional<SentContent> landed;
   platform::TimePoint landed_until = platform::TimePoint::min();
   bool may_be_taken = false;  // By somebody else's file, which no listing has shown.

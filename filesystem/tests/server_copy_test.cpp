@@ -385,7 +385,12 @@ TEST_P(CutUpload, IsKnownAsOursWhereTheFileGetsItsFullLengthFirst) {
   ExpectEverywhere({{"edited", Document(1)}, {"new", Document(1)}, {"saved again", Document(2)}});
 }
 
-using AssumedTime = UploadTest;
+class AssumedTime : public UploadTest {
+ protected:
+  // What a colleague saves within the second. Where the server has told the time by now, an equal
+  // size as well can't be told apart.
+  const std::string his_ = GetParam() == kPathIds ? "his" : "theirs";
+};
 INSTANTIATE_FOR_KINDS(AssumedTime, kStoredPaths, kPathIds);
 
 // As SFTP tells it, when a clock has been set or the second has just ended; or any server, when the
@@ -403,13 +408,27 @@ TEST_P(AssumedTime, NeitherHidesAColleaguesSaveNorMakesOnesOwnLookLikeOne) {
       for (const std::string& each : {name, renamed}) EXPECT_EQ(server->ContentOf(each), text);
     }
     EXPECT_EQ(Rename(renamed, "renamed"), 0);
-    // Where the server has told the time by now, an equal size as well can't be told apart.
-    const std::string his = GetParam() == kPathIds ? "his" : "theirs";
-    server->PutWithinTheSecond(name, his);
+    server->PutWithinTheSecond(name, his_);
     WriteFile(drive / name, "our");
     ASSERT_TRUE(drive.Settle());
-    EXPECT_EQ(server->ContentOf(name), his);
+    EXPECT_EQ(server->ContentOf(name), his_);
   }
+}
+
+TEST_P(AssumedTime, HidesNoColleaguesSaveFromOneThatRenamesAFile) {
+  server->SetWritesInPlace(GetParam() == kPathIds);
+  server->SetAssumesTimes(1);
+  Mount({.ini = "fetch_file_info=600000\nsimultaneous_background_upload=1"});
+  WriteFile(drive / "a", "one");
+  ASSERT_TRUE(drive.Settle());
+  server->PutWithinTheSecond("a", his_);
+  const auto gate = WriteAndHold("first", "x");
+  WriteFile(drive / "new", "our");
+  EXPECT_EQ(Rename("new", "a"), 0);  // Before anything of it has been sent.
+  gate->Open();
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("a"), his_);
+  EXPECT_EQ(ReadFile(drive / "a"), "our");
 }
 
 using RefusedRename = UploadTest;

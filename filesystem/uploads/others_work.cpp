@@ -68,10 +68,7 @@ std::string FileUpload::PlaceOnServer() {
 ServerCopy FileUpload::KnownCopy(const std::string& place) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   ServerCopy copy = protocol ? ServerPlaces::Instance().KnownAt(*protocol, place) : ServerCopy();
-  for (FileVersion& version : KnownVersions()) {
-    if (copy.landed) version.is_assumed = false;  // Its content tells more.
-    copy.versions.push_back(std::move(version));
-  }
+  for (FileVersion& version : KnownVersions()) copy.versions.push_back(std::move(version));
   return copy;
 }
 
