@@ -77,8 +77,8 @@ TEST_F(ServiceControlTest, ARestartDuringAHungUploadKeepsTheFile) {
   EXPECT_FALSE(log_.has("SIGKILL") || log_.has("더 기다린다"));
   EXPECT_NE(pids(service), old_service);
   EXPECT_NE(pids(agent), old_agent);
-  EXPECT_TRUE(Eventually([] { return test::KeptCopies("only copy").size() == 1; }));
-  EXPECT_THAT(test::KeptCopies("only copy"), testing::ElementsAre("precious"));
+  EXPECT_TRUE(Eventually(
+      [] { return test::KeptCopies("only copy") == std::vector<std::string>{"precious"}; }));
 
   gate.retry();
   EXPECT_TRUE(test::RunUntil([&] { return gate.state().ready(); }));
