@@ -67,9 +67,10 @@ class GoogleCloudStorage final : public OAuthService {
   using PageReader = std::function<bool(const JsonObject& page)>;
 
   AERROR Ask(const char* name, const RequestBuilder& builder, const StatusHandlers& classes = {},
-             StatusHandlers exact = {}, TransportErrors transport = {}) {
+             StatusHandlers exact = {}, TransportErrors transport = {},
+             _CURLRTN* answer = nullptr) {
     return Query<GoogleCloudStorageExponentialBackoff>(name, builder, classes, std::move(exact),
-                                                       std::move(transport));
+                                                       std::move(transport), answer);
   }
 
   AERROR FetchAccount(Account& account, bool first) override;

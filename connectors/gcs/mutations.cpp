@@ -117,9 +117,11 @@ AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& ta
     FillData(target.bucket, progress["resource"], out);
     return AERROR::SUCCESS;
   };
-  return Ask("CopyObject", ask, OnJson(read),
-             {{http::kNotFound, AERROR::FILE_NOT_FOUND},
-              {http::kPreconditionFailed, AERROR::ALREADY_EXISTS}});
+  _CURLRTN answer;
+  const AERROR result = Ask("CopyObject", ask, OnJson(read),
+                            {{http::kNotFound, AERROR::FILE_NOT_FOUND}}, {}, &answer);
+  // Also when the request went out twice: whose the copy is shows by its content.
+  return answer.status == http::kPreconditionFailed ? AERROR::ALREADY_EXISTS : result;
 }
 
 AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* record,

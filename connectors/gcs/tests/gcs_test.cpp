@@ -131,6 +131,16 @@ TEST_F(GcsTest, AMoveKnowsItsOwnCopyWhenTheAnswerWasLost) {
   EXPECT_THAT(Objects(), ElementsAre("g"));
 }
 
+TEST_F(GcsTest, AMoveWhoseCopyWentOutTwiceLeavesNoneBehind) {
+  PutObjects({"d/x", "f"});
+  Item file = drive().Child(bucket_, "f"), folder = drive().Child(bucket_, "d");
+  service().Script({.path = "/rewriteTo/"}, Fault::SentTwice());
+  EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::SUCCESS);
+  service().Script({.path = "/rewriteTo/"}, Fault::SentTwice());
+  EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::SUCCESS);
+  EXPECT_THAT(Objects(), ElementsAre("e/", "e/x", "g"));
+}
+
 TEST_F(GcsTest, AFolderMovesWholeOrSaysThatItDidNot) {
   const std::vector<std::string> names = {"d/",      "d//x", "d/empty/", "d/sub/",
                                           "d/sub/y", "d/x",  "dd"};
