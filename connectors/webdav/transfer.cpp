@@ -184,7 +184,7 @@ bool WebDAV::TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheI
   _CURLRTN answer;
   const AERROR result = Query<NoBackoff>("Upload", put, {}, {}, {}, &answer);
   const bool is_spared = answer.status == http::kPreconditionFailed;
-  const bool has_ended = result == AERROR::SUCCESS || is_spared;
+  const bool has_ended = result == AERROR::SUCCESS || is_spared || HasRefused(answer);
   if (has_ended) spares_taken_names_ = is_spared;
   return has_ended;
 }

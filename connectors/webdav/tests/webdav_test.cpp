@@ -389,6 +389,19 @@ TEST_F(WebDav, ANewFileIsStoredOnlyOnceTheTrialOfItsNameHasEnded) {
   EXPECT_EQ(c.Upload(root_, &file, "new", {}, UPLOAD_FLAG::kNewName), AERROR::TIMEDOUT);
 }
 
+// As where files may be handed in, and nobody may change them.
+TEST_F(WebDav, ANewFileIsStoredWhereNoneMayBeReplaced) {
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{REQUEST_METHOD} PUT\n"
+                          "RewriteCond %{DOCUMENT_ROOT}%{REQUEST_URI} -f\nRewriteRule ^ - [F]"}});
+  for (const char* name : {"a", "b"}) {
+    Item file;
+    file.name = name;
+    EXPECT_EQ(c.Upload(root_, &file, "new", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS) << name;
+  }
+  EXPECT_EQ(std::ranges::count(Sent(), "PUT /b"), 1);
+}
+
 // Or the host would leave it to the server to spare a colleague's save.
 TEST_F(WebDav, ATagIsToldOnlyWhereTheServerComparesIt) {
   for (const bool compares : {true, false}) {
