@@ -449,6 +449,24 @@ TEST_F(WebDav, AFolderWhoseMoveHasLostItsAnswerIsNotCalledMissing) {
   EXPECT_TRUE(Exists(OnServer("b")));
 }
 
+// What a gateway has given up may have been carried out, and the next attempt is then refused.
+TEST_F(WebDav, AChangeThatAGatewayHasGivenUpIsInDoubt) {
+  Connection& c = Start();
+  for (const char* kind : {"file", "folder"}) {
+    const bool is_file = kind == std::string("file");
+    Item item = is_file ? c.Put(root_, kind, "data") : c.MakeFolder(root_, kind);
+    std::filesystem::rename(OnServer(kind), OnServer("moved"));
+    proxy_->Script({"status 504"});
+    EXPECT_EQ(c.Move(&item, root_, root_, "moved"), AERROR::TIMEDOUT) << kind;
+    std::filesystem::remove(OnServer("moved"));
+  }
+  std::filesystem::create_directory(OnServer("new"));
+  Item folder;
+  folder.name = "new";
+  proxy_->Script({"status 504"});
+  EXPECT_EQ(c.CreateFolder(root_, &folder), AERROR::TIMEDOUT);
+}
+
 TEST_F(WebDav, ALoginPageConfirmsNothing) {
   Connection& c = Start();
   Item file;
