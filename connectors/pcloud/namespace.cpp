@@ -1,6 +1,7 @@
 // Renaming, moving, making, deleting and publishing items. Links are dropped whatever the answer:
 // a request that failed may have been carried out all the same.
 #include "common/path.h"
+#include "connectors/common/tree_move.h"
 #include "connectors/pcloud/pcloud.h"
 
 namespace PCLOUD {
@@ -48,19 +49,39 @@ AERROR PCloud::Relocate(const char* name, const std::string& from, const std::st
 
 AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
                              _FS_FILE_V2* record) {
-  const auto copy = [&](CURLImpl& curl) {
-    curl.ExpectLateAnswer();
-    return Call(curl, "POST", api_base_ + "/copyfile",
-                {{"path", from}, {"topath", target}, {"noover", "1"}});
+  ObjectStore store;
+  store.copy = [&](const StoredObject&, const std::string&) {
+    const auto copy = [&](CURLImpl& curl) {
+      curl.ExpectLateAnswer();
+      return Call(curl, "POST", api_base_ + "/copyfile",
+                  {{"path", from}, {"topath", target}, {"noover", "1"}});
+    };
+    bool is_taken = false;
+    const auto check_name = [&](const JsonObject& answer) {
+      is_taken = answer.NumberAt("result") == kExists;
+      if (is_taken) return AERROR::ALREADY_EXISTS;
+      const std::string name = answer.GetObject("metadata/name");
+      return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
+    };
+    const AERROR copied = Ask("Move", copy, OnJson(check_name));
+    links_.Drop(target);
+    // Also when the request went out twice: whose the copy is shows by its content.
+    return is_taken ? AERROR::ALREADY_EXISTS : copied;
   };
-  const auto check_name = [&](const JsonObject& answer) {
-    if (answer.NumberAt("result") == kExists) return AERROR::ALREADY_EXISTS;
-    const std::string name = answer.GetObject("metadata/name");
-    return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
+  store.remove = [&](const StoredObject& source) {
+    return Remove(source.path, /*is_folder=*/false);
   };
-  AERROR result = Ask("Move", copy, OnJson(check_name));
-  links_.Drop(target);
-  if (result == AERROR::SUCCESS) result = Remove(from, /*is_folder=*/false);
+  store.look_up = [&](const StoredObject& source) {
+    _FS_FILE_V2 found;
+    return GetFileInfo(source.path.c_str(), &found, nullptr);
+  };
+  store.checksum = [&](const std::string& path) {
+    std::string checksum;
+    const auto read = [&](const JsonObject& answer) { checksum = answer.TextAt("sha1"); };
+    Ask("Move", Api("GET", "/checksumfile", {{"path", path}}), OnJson(read));
+    return checksum;
+  };
+  const AERROR result = MoveObject(store, {from}, target);
   return result == AERROR::SUCCESS ? Refill(target, record) : result;
 }
 

@@ -30,12 +30,6 @@ void CheckAccount(const Value& body) {
   if (body["accountId"] != kAccount) throw Error(401, "unauthorized");
 }
 
-std::string Sha1(const std::string& bytes) {
-  unsigned char digest[SHA_DIGEST_LENGTH];
-  SHA1(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(), digest);
-  return HexEncode({reinterpret_cast<char*>(digest), sizeof digest});
-}
-
 // The body of an upload, checked against the hash that came with it.
 std::string Received(const Request& request) {
   if (request.Header("Authorization") != kUploadToken) throw Error(401, "bad_auth_token");

@@ -131,7 +131,12 @@ Value PCloud::Stat(const Request& request) {
   return Metadata(*item);
 }
 
-Value PCloud::Checksum(const Request& request) { return Metadata(Need(request, /*folder=*/false)); }
+Value PCloud::Checksum(const Request& request) {
+  const Item file = Need(request, /*folder=*/false);
+  Value answer = Metadata(file);
+  answer["sha1"] = Sha1(file.content());
+  return answer;
+}
 
 Value PCloud::CreateFolder(const Request& request) {
   Place place = {request.Query("folderid"), request.Query("name")};

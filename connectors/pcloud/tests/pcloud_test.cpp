@@ -179,6 +179,24 @@ TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {
   EXPECT_EQ(file.id, "/target/f");
 }
 
+TEST_F(PCloudTest, AMoveKnowsItsOwnCopyWhoseAnswerWasLost) {
+  const Item target = drive().MakeFolder(root_, "target");
+  Item file = drive().Put(root_, "f", "data");
+  service().Script({.path = "/copyfile"}, Fault::SentTwice());
+  EXPECT_EQ(drive().Move(&file, root_, target, "f"), AERROR::SUCCESS);
+  EXPECT_FALSE(tree().Find("f"));
+
+  Item other = drive().Put(root_, "other", "mine");
+  service().Script({.path = "/copyfile"}, Fault::LostAnswer());
+  EXPECT_NE(drive().Move(&other, root_, target, "other"), AERROR::SUCCESS);
+  tree().Put("target/other", "edit");
+  EXPECT_EQ(drive().Move(&other, root_, target, "other"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(tree().ContentOf("other"), "mine");
+  tree().Put("target/other", "mine");
+  EXPECT_EQ(drive().Move(&other, root_, target, "other"), AERROR::SUCCESS);
+  EXPECT_FALSE(tree().Find("other"));
+}
+
 TEST_F(PCloudTest, AFolderMovedUnderANewNameSparesItsNamesake) {
   tree().Put("docs/f", "moved");
   tree().Put("target/docs/f", "somebody else's");

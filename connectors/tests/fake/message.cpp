@@ -2,11 +2,14 @@
 
 #include <event2/http.h>
 #include <openssl/evp.h>
+#include <openssl/sha.h>
 
 #include <algorithm>
 #include <cinttypes>
 #include <cstdlib>
 #include <sstream>
+
+#include "common/crypto.h"
 
 namespace fake {
 namespace {
@@ -118,6 +121,12 @@ std::string Md5(const std::string& bytes) {
   unsigned length = 0;
   EVP_Digest(bytes.data(), bytes.size(), digest, &length, EVP_md5(), nullptr);
   return {reinterpret_cast<const char*>(digest), length};
+}
+
+std::string Sha1(const std::string& bytes) {
+  unsigned char digest[SHA_DIGEST_LENGTH];
+  SHA1(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(), digest);
+  return HexEncode({reinterpret_cast<char*>(digest), sizeof digest});
 }
 
 std::string Lower(std::string text) {

@@ -63,6 +63,7 @@ std::string Decode(const std::string& text);  // "+" stays
 Fields ParseQuery(const std::string& text);   // also for form-encoded bodies
 std::string Lower(std::string text);
 std::string Md5(const std::string& bytes);                              // 16 bytes
+std::string Sha1(const std::string& bytes);                             // in hexadecimal
 std::string Element(const std::string& name, const std::string& text);  // XML, the text escaped
 std::string IsoTime(std::time_t time);                                  // 2024-03-10T09:30:00Z
 std::string HttpTime(std::time_t time);  // Sun, 10 Mar 2024 09:30:00 GMT
