@@ -94,11 +94,7 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 
   bool may_be_stored = false;
   const AERROR result = Store(object, std::move(handle), *source, record, &may_be_stored);
-  if (result == AERROR::SUCCESS) {
-    unanswered_.Remove(parent, name);
-  } else if (may_be_stored) {
-    unanswered_.Add(parent, name, size);
-  }
+  unanswered_.Note(result, may_be_stored, parent, name, size);
   return result;
 }
 

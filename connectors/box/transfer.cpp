@@ -80,12 +80,9 @@ AERROR Box::UploadNewFile(const std::string& parent, _UPLOADCTX& content, _FS_FI
                          sent.contains(found.size);
     if (is_ours) result = PostContent(parent, holder, content, record, answer);
   }
-  if (result == AERROR::SUCCESS) {
-    unanswered_.Remove(parent, name);
-    tracker_.shown().Placed(parent, *record);
-  } else if (content.left() == 0 && UnansweredUploads::MayBeStored(answer)) {
-    unanswered_.Add(parent, name, size);
-  }
+  const bool may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
+  unanswered_.Note(result, may_be_stored, parent, name, size);
+  if (result == AERROR::SUCCESS) tracker_.shown().Placed(parent, *record);
   return result;
 }
 

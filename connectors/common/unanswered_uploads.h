@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "common/aerror.h"
 #include "common/http/curl_result.h"
 #include "common/http/http_status.h"
 
@@ -22,20 +23,21 @@ class UnansweredUploads {
     return answer.code != CURLE_COULDNT_CONNECT && answer.code != CURLE_COULDNT_RESOLVE_HOST;
   }
 
-  void Add(const std::string& parent, const std::string& name, long long size) {
+  // How the upload of a new file of `size` bytes has ended.
+  void Note(AERROR result, bool may_be_stored, const std::string& parent, const std::string& name,
+            long long size) {
     const std::lock_guard lock(mutex_);
-    sizes_[{parent, name}].insert(size);
+    if (result == AERROR::SUCCESS) {
+      sizes_.erase({parent, name});
+    } else if (may_be_stored) {
+      sizes_[{parent, name}].insert(size);
+    }
   }
 
   std::set<long long> SizesOf(const std::string& parent, const std::string& name) const {
     const std::lock_guard lock(mutex_);
     const auto found = sizes_.find({parent, name});
     return found == sizes_.end() ? std::set<long long>() : found->second;
-  }
-
-  void Remove(const std::string& parent, const std::string& name) {
-    const std::lock_guard lock(mutex_);
-    sizes_.erase({parent, name});
   }
 
  private:

@@ -62,11 +62,7 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
   }
   _CURLRTN answer;
   const AERROR result = Commit(session, path, revision, record, answer);
-  if (result == AERROR::SUCCESS) {
-    unanswered_.Remove(parent, name);
-  } else if (UnansweredUploads::MayBeStored(answer)) {
-    unanswered_.Add(parent, name, size);
-  }
+  unanswered_.Note(result, UnansweredUploads::MayBeStored(answer), parent, name, size);
   return result;
 }
 

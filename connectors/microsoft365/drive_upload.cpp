@@ -72,11 +72,7 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
     anew.must_be_new = !unanswered_.SizesOf(folder, name).contains(found);
     if (!anew.must_be_new) result = Store(anew, parent, std::move(handle), *source, record);
   }
-  if (result == AERROR::SUCCESS) {
-    unanswered_.Remove(folder, name);
-  } else if (anew.may_be_stored) {
-    unanswered_.Add(folder, name, size);
-  }
+  unanswered_.Note(result, anew.may_be_stored, folder, name, size);
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
 }
 
