@@ -205,8 +205,10 @@ Reply connection::exec(const Request& request) {
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
-  // Over SFTP libcurl calls it a refusal, too, when the session ends before the answer.
-  if (reply.code == CURLE_QUOTE_ERROR && loop_.HasEnded()) reply.code = CURLE_RECV_ERROR;
+  // Over SFTP libcurl has the same codes for a refusal and for a session that has ended before the
+  // answer.
+  const bool may_have_ended = reply.code == CURLE_QUOTE_ERROR || reply.code == CURLE_SSH;
+  if (may_have_ended && loop_.HasEnded()) reply.code = CURLE_RECV_ERROR;
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   // A server may learn only now that its disk is full. libcurl makes a remark, and a success.

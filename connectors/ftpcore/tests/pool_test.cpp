@@ -11,6 +11,7 @@
 
 #include "common/text.h"
 #include "connectors/tests/fake/socket_server.h"
+#include "tests/servers/fault_proxy.h"
 #include "tests/servers/server.h"
 #include "tests/support/support.h"
 
@@ -66,6 +67,20 @@ TEST_P(Pool, AChangeIsInDoubtWhenTheServerEndsBeforeItsAnswer) {
     server_.Stop();
   });
   EXPECT_TRUE(pool_.Run(new_folder_).IsInDoubt());
+}
+
+TEST_P(Pool, AQuestionIsAskedAgainWhenItsSessionEndsBeforeTheAnswer) {
+  test::WriteFile(server_.folder() / "file", "data");
+  test::FaultProxy proxy(server_.port());
+  pool pool({.type = GetParam(),
+             .url = proxy.Url(sftp_ ? "sftp" : "ftp"),
+             .user = test::kServerUser,
+             .password = test::kServerPassword});
+  for (const Request& question : {listing_, Request{.path = "/file", .want_time = true}}) {
+    ASSERT_TRUE(pool.Run(listing_).ok());
+    proxy.Script({"cut 0"});
+    EXPECT_EQ(pool.Run(question).code, CURLE_OK) << question.path;
+  }
 }
 
 TEST_P(Pool, ASilentServerIsNotWaitedForAtEachSignIn) {
