@@ -63,7 +63,13 @@ AERROR FTP::CheckNewName(const std::string& from, const std::string& to) {
   const Reply sized = Run({.path = ItemPath(to)});
   if (sized.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::SUCCESS;
   if (!sized.ok()) return ChangeFailure(sized, AERROR::TIMEDOUT);
-  if (!sized.size) return AERROR::SUCCESS;
+  if (!sized.size) {  // Not every server has a command for it.
+    _FS_FILE_V2 found;
+    found.id = to;
+    const AERROR listed = GetFileInfoUsingGetFileList(to, found);
+    if (listed == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
+    return listed == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : listed;
+  }
   // Where capitals or accents don't count, it may be the file itself.
   std::vector<ListedItem> items;
   if (ParentPath(AbsoluteId(from)) != ParentPath(to) || !read_dir(ParentPath(to), items).ok())

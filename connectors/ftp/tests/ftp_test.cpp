@@ -489,6 +489,34 @@ TEST_F(Ftp, NothingIsRenamedUntilTheServerSaysThatTheNameIsFree) {
   EXPECT_TRUE(asked && !renamed);
 }
 
+// It says the same of a free name and of a taken one. The listing tells them apart.
+TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
+  const fake::SocketServer listing(
+      [](int socket) { fake::WriteAll(socket, "type=file;size=5; taken\r\n"); });
+  std::atomic<int> renamed = 0;
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line.starts_with("RNTO")) ++renamed;
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : line.starts_with("SIZE") ? "500 unknown\r\n"
+                             : line.starts_with("MLSD") ? "150 here\r\n226 done\r\n"
+                             : line == "EPSV"
+                                 ? "229 (|||" + std::to_string(listing.port()) + "|)\r\n"
+                                 : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  Item file;
+  file.id = "/f";
+  file.attr = kAttrFile;
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "taken"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(renamed, 0);
+  EXPECT_EQ(drive_->Move(&file, root_, root_, "free"), AERROR::SUCCESS);
+  EXPECT_EQ(renamed, 1);
+}
+
 TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   Serve({{"QUOTA", "1000"}});
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
