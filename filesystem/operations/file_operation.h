@@ -70,6 +70,9 @@ class FileOperation : public FileUpload {
   bool IsVersionInDoubt() { return IsModified() || WasOpenedUnconfirmed(); }
   // The same for what the program may have read.
   bool IsReadInDoubt(const std::string& process);
+  // This node takes the place of one that is open: what that one's programs delete or replace under
+  // the name must still be what they have read.
+  void TakeOverReaders(FileOperation& former);
 
   // ---- file_read_write.cpp ----
 

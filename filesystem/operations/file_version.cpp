@@ -189,6 +189,16 @@ bool FileOperation::HasRead(const std::string& process) {
   return use().readers.contains(process);
 }
 
+void FileOperation::TakeOverReaders(FileOperation& former) {
+  Use& from = former.use();
+  std::scoped_lock lock(from.open_lock, use().open_lock);
+  use().readers = from.readers;
+  use().opened_at = from.opened_at.load();
+  use().opened_unconfirmed_at = from.opened_unconfirmed_at.load();
+  use().newer_than_read = from.newer_than_read.load();
+  NoteContentSeen();
+}
+
 void FileOperation::OnOtherVersionLocked(bool content_seen) {
   OutdateHandles(content_seen);
   if (content_seen && use_.Find()) use().newer_than_read = true;

@@ -261,6 +261,23 @@ TEST_P(PathsForIds, ProgramsGoOnWhenSomebodyDeletesAFileOfEqualSizeAndTime) {
   EXPECT_TRUE(server->ContentOf("letter") == content + "!");
 }
 
+// As `mv` to another disk does.
+TEST_P(PathsForIds, AReaderDeletesNoNewerVersionAlsoWhenAFileOfEqualSizeAndTimeHasGone) {
+  for (const char* name : {"film", "other"}) server->Put(name, "old");
+  Mount({.ini = "fetch_list_async=300"});
+  {
+    const OpenFile film(drive / "film", O_RDONLY);
+    EXPECT_EQ(film.Read(), "old");
+    server->Remove("other");
+    EXPECT_EQ(Sh("sleep 0.3; ls"), "film\n");
+  }
+  server->Put("film", "theirs");
+  EXPECT_EQ(Sh("sleep 0.3; ls; stat -c %s film"), "film\n6\n");
+  Unlink("film");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("film"), "theirs");
+}
+
 TEST_P(PathsForIds, AFolderThatCouldNotBeListedInAnOutageIsReadWithWhatOthersHavePutThere) {
   server->Put("photos/a", "mine, ");
   Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300\nfetch_list_async=300"});

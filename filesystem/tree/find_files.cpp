@@ -212,9 +212,16 @@ void FindFiles::ReconcileLocked(Changes& changes) {
       MissRemoteChange();
       continue;
     }
-    changes.added.push_back(folder_->CreateNewFile(record));
-    folder_->children().Put(entry.key(), changes.added.back());
+    AddLocked(entry.key(), record, changes);
   }
+}
+
+std::shared_ptr<File> FindFiles::AddLocked(const std::string& key, const _FS_FILE_V2& record,
+                                           Changes& changes) {
+  const std::shared_ptr<File> child = folder_->CreateNewFile(record);
+  folder_->children().Put(key, child);
+  changes.added.push_back(child);
+  return child;
 }
 
 // Where ids are paths, a version that has gone from its name may have been renamed over one of
@@ -230,7 +237,7 @@ void FindFiles::SuspectLookalikesLocked(Changes& changes) {
     // to read the server's.
     const std::string key = NameKey(record.name);
     if (child->HasAnyOpened() && child->CanUpdateData() && RemoveLocked(key, child, changes)) {
-      records_.emplace(key, std::move(record));
+      AddLocked(key, record, changes)->TakeOverReaders(*child);
       return true;
     }
     child->SuspectContent();

@@ -62,6 +62,8 @@ class FindFiles final : public IFileList, public IAsyncObj {
   void MissRemoteChange();
   void NoteGoneVersion(const File& child);
   void SuspectLookalikesLocked(Changes& changes);
+  std::shared_ptr<File> AddLocked(const std::string& key, const _FS_FILE_V2& record,
+                                  Changes& changes);
   bool RemoveLocked(const std::string& key, const std::shared_ptr<File>& child, Changes& changes);
   void Apply();
 
