@@ -69,7 +69,7 @@ void FolderListing::End(AERROR result) {
     time_ = job->answered_at();
     slept_before_ = job->slept_before();
     failed_ = result != AERROR::SUCCESS;
-    slow_ = !failed_ && time_ - job->asked_at() >= kRelistPatience;
+    slow_ = !failed_ && platform::Now() - job->asked_at() >= kRelistPatience;
     if (!failed_ || only_here) listed_ = ever_listed_ = true;
     if (listed_ && folder_.GetState() == FILE_STATE::NEW) folder_.SetState(FILE_STATE::NORMAL);
   }
