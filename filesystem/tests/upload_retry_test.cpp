@@ -229,18 +229,20 @@ TEST_P(UploadRetry, CancelKeepsItAlsoAfterARetryThatHasChangedNothing) {
 
 class LateWrites : public UploadTest {
  protected:
-  // The uploads of Document(1) fail, and the server may still write that into the files. Then each
-  // is saved as `second`, which arrives.
+  // The uploads of Document(1) fail, and the server may still write that into the files. After
+  // `pause` each is saved as `second`, which arrives.
   void SaveAgainAfterFailedUploads(const std::vector<std::string>& names,
-                                   const std::string& second = "second") {
+                                   const std::string& second = "second",
+                                   std::chrono::minutes pause = 0min) {
     for (const std::string& name : names) server->Put(name, "old");
     server->SetWritesInPlace(true);
     server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED, std::ssize(names));
     Mount();
-    for (const std::string& content : {Document(1), second}) {
-      for (const std::string& name : names) WriteFile(drive / name, content);
-      ASSERT_TRUE(drive.Settle());
-    }
+    for (const std::string& name : names) WriteFile(drive / name, Document(1));
+    ASSERT_TRUE(drive.Settle());
+    platform::AdvanceClockForTest(pause);
+    for (const std::string& name : names) WriteFile(drive / name, second);
+    ASSERT_TRUE(drive.Settle());
   }
   void AwaitLooks(int count) {
     server->ForgetCalls();
@@ -344,15 +346,7 @@ TEST_P(LateWrites, KeepNoFileThatAColleagueHasDeleted) {
 }
 
 TEST_P(LateWrites, HideNoColleaguesSaveOnceTheyCanComeNoMore) {
-  server->Put("a", "old");
-  server->SetWritesInPlace(true);
-  server->FailAfterDoing(Op::kUpload, AERROR::ACCESS_DENIED);
-  Mount();
-  WriteFile(drive / "a", Document(1));
-  ASSERT_TRUE(drive.Settle());
-  platform::AdvanceClockForTest(4min);
-  WriteFile(drive / "a", "second");
-  ASSERT_TRUE(drive.Settle());
+  SaveAgainAfterFailedUploads({"a"}, "second", 4min);
   platform::AdvanceClockForTest(70s);
   server->Put("a", "a colleague's");
   EXPECT_TRUE(Eventually([&] { return ReadFile(drive / "a") == "a colleague's"; }));
