@@ -16,7 +16,7 @@ bool Exists(const Reply& probe) { return probe.ok() || probe.code == CURLE_REMOT
 
 bool Unanswered(const Reply& probe) {
   return probe.code == Reply::kNoSession || probe.code == CURLE_COULDNT_CONNECT ||
-         probe.code == CURLE_OPERATION_TIMEDOUT;
+         probe.code == CURLE_OPERATION_TIMEDOUT || probe.code == CURLE_RECV_ERROR;
 }
 
 const char* LinkKind(const std::optional<Reply>& opened) {

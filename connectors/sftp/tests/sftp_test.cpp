@@ -186,6 +186,28 @@ TEST_F(Sftp, AFolderThatIsGoneIsNotTakenForAFailure) {
   EXPECT_EQ(drive_->List(folder, &items), AERROR::FILE_NOT_FOUND);
 }
 
+// The question what it leads to is asked again once, and that session may end as well.
+TEST_F(Sftp, ALinkToAFolderIsNoFileWhenTheLineBreaksTwice) {
+  WriteFile(storage_.OnDisk("/d/folder/file"), "x");
+  fs::create_symlink("folder", storage_.OnDisk("/d/link"));
+  FaultProxy proxy(storage_.server().port());
+  for (size_t between = 6; between <= 16; ++between) {
+    proxy.Script({});
+    ASSERT_EQ(Connect({{"url", proxy.Url("sftp")}}), AERROR::SUCCESS);
+    const Item folder = drive_->Child(root_, "d");
+    std::vector<std::string> faults(7, "ok");
+    faults.push_back("cut 0");
+    faults.insert(faults.end(), between, "ok");
+    faults.push_back("cut 0");
+    proxy.Script(faults);
+    std::vector<Item> items;
+    if (drive_->List(folder, &items) != AERROR::SUCCESS) continue;
+    const auto link = std::ranges::find(items, "link", &Item::name);
+    ASSERT_NE(link, items.end());
+    EXPECT_EQ(link->attr, kAttrFolder) << between;
+  }
+}
+
 TEST_F(Sftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   WriteFile(storage_.OnDisk("/a/file"), "x");
   fs::create_symlink("..", storage_.OnDisk("/a/up"));
