@@ -109,7 +109,7 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
                       UploadUrl* out);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
-                         _UPLOADCTX& content, const Reader& read, _CURLRTN* copy = nullptr);
+                         _UPLOADCTX& content, const Reader& read, bool* may_be_stored);
   AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
 

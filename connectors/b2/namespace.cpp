@@ -23,13 +23,14 @@ AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
          folder.bucket.c_str(), folder.rest.c_str());
   if (folder.rest.empty()) return CreateBucket(record);
 
+  const auto read = [&](const JsonObject& placeholder) {
+    b2::DescribeFolder(folder.id(), record->name, record);
+    b2::TakeSizeAndTimes(placeholder, record);
+  };
   _UPLOADCTX nothing(nullptr, nullptr, 0, 0);
+  bool may_be_stored = false;  // No matter: a second placeholder hides nothing.
   return UploadUsingPost({folder.bucket, folder.prefix() + b2::kPlaceholder},
-                         get_mime_type_from_ext(record->name), nothing,
-                         [&](const JsonObject& placeholder) {
-                           b2::DescribeFolder(folder.id(), record->name, record);
-                           b2::TakeSizeAndTimes(placeholder, record);
-                         });
+                         get_mime_type_from_ext(record->name), nothing, read, &may_be_stored);
 }
 
 AERROR BackBlazeB2::CreateBucket(_FS_FILE_V2* record) {

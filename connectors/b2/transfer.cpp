@@ -108,11 +108,8 @@ AERROR BackBlazeB2::Store(const Place& object, std::shared_ptr<_FS_HANDLE> handl
         {object, record->size, part_size, std::move(handle), &source, may_be_stored}, read);
   }
   _UPLOADCTX content(std::move(handle), &source, 0, record->size);
-  _CURLRTN answer;
-  const AERROR result =
-      UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read, &answer);
-  *may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
-  return result;
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
+                         may_be_stored);
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
@@ -123,7 +120,7 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
 }
 
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
-                                    _UPLOADCTX& content, const Reader& read, _CURLRTN* copy) {
+                                    _UPLOADCTX& content, const Reader& read, bool* may_be_stored) {
   const auto send = [&](CURLImpl& curl) {
     UploadUrl address;
     if (GetUploadUrl("GetUploadUrl", "b2_get_upload_url", JsonOf({{"bucketId", object.bucket}}),
@@ -138,8 +135,10 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
     return Send(curl, content);
   };
   for (int attempt = 1;; ++attempt) {
-    const AERROR result =
-        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors(), copy);
+    _CURLRTN answer;
+    const AERROR result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(),
+                                UploadErrors(), &answer);
+    *may_be_stored |= content.left() == 0 && UnansweredUploads::MayBeStored(answer);
     if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
     if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
   }
@@ -206,6 +205,6 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
                 {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
                  {http::kInternalServerError, AERROR::RETRY_UPLOAD}},
                 &answer);
-  *file.may_be_stored = UnansweredUploads::MayBeStored(answer);
+  *file.may_be_stored |= UnansweredUploads::MayBeStored(answer);
   return result;
 }

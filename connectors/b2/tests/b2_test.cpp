@@ -184,6 +184,12 @@ TEST_F(B2Test, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
   const std::pair<const char*, size_t> cases[] = {{"upload_file/", kPart}, {"finish", 2 * kPart}};
   for (const auto& [request, size] : cases) {
     const std::string name = std::to_string(size), content = test::RandomBytes(size);
+    service().Script({.path = request}, Fault::Rewrite([](fake::Response& r) { r.status = 500; }));
+    service().Script({.path = request}, Fault::Status(403));
+    Item refused = Named(name + " refused");
+    EXPECT_NE(drive().Upload(box_, &refused, content), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Upload(box_, &refused, content), AERROR::SUCCESS);
+
     service().Script({.path = request, .times = 5}, Fault::LostAnswer());
     Item file = Named(name);
     EXPECT_NE(drive().Upload(box_, &file, content), AERROR::SUCCESS);
