@@ -32,10 +32,14 @@ AERROR ServerCopy::CheckContent(IProtocol_V2& protocol, const std::string& id,
                                 const _FS_FILE_V2& found, const std::shared_ptr<_FS_HANDLE>& handle,
                                 unsigned long long* whole) const {
   if (found.attr & kAttrFolder) return AERROR::ALREADY_EXISTS;
-  std::vector<SentContent> ours = sent;
-  if (landed && landed->size() == found.size) ours.push_back(*landed);
-  for (const SentContent& content : ours | std::views::reverse) {
-    bool is_whole = false;
+  bool is_whole = false;
+  if (landed && landed->size() == found.size) {
+    const AERROR result = landed->Compare(protocol, id, found.size, handle, &is_whole);
+    *whole = is_whole ? landed->version() : 0;
+    // Nothing of it is missing, so zeros are somebody else's.
+    if (is_whole || result == AERROR::FILE_READ_FAILED) return result;
+  }
+  for (const SentContent& content : sent | std::views::reverse) {
     const AERROR result = content.Compare(protocol, id, found.size, handle, &is_whole);
     *whole = is_whole ? content.version() : 0;
     if (result != AERROR::ALREADY_EXISTS) return result;
@@ -91,6 +95,7 @@ AERROR ServerPlaces::CheckDelete(IProtocol_V2& server, const _FS_FILE_V2& item,
                                  const _FS_FILE_V2& found, Spared spared) {
   ServerCopy known = KnownAt(server, item.id);
   known.versions.push_back({item.size, item.mtime});
+  if (spared != Spared::kOthersWork) known.landed.reset();  // It is no upload's rest.
   if (spared == Spared::kOthersWork && known.IsKnown(found)) return AERROR::SUCCESS;
   const auto handle = std::make_shared<_FS_HANDLE>();
   handle->context = item.ctx;

@@ -107,6 +107,33 @@ TEST(SentContent, IsKnownByWhatTheLastOfSeveralCutUploadsHasLeft) {
   }
 }
 
+// Of a cut upload zeros may be left; of one that has landed, nothing but all of it.
+TEST(ServerPlaces, KnowWhatHasLandedAsAWholeOnly) {
+  MemoryServer server(kPathIds);
+  ServerPlaces places;
+  server.Put("a", "landed");
+  const std::string id = server.IdOf("a");
+  const auto send = [&](std::string_view text, unsigned version) {
+    SentContent sent(std::ssize(text), version);
+    sent.Note(0, text);
+    places.NoteSent(server, id, std::move(sent), /*may_come_late=*/false);
+  };
+  const auto whose = [&](Spared spared) {
+    _FS_FILE_V2 item, found;
+    item.id = id;
+    EXPECT_EQ(server.GetFileInfo(id.c_str(), &found, nullptr), AERROR::SUCCESS);
+    return places.CheckDelete(server, item, found, spared);
+  };
+  send("landed", 1);
+  places.NoteLanded(server, id);
+  EXPECT_EQ(whose(Spared::kOthersWork), AERROR::SUCCESS);
+  server.Put("a", std::string(6, '\0'));
+  EXPECT_EQ(whose(Spared::kOthersWork), AERROR::ALREADY_EXISTS);
+  server.Put("a", "landed");
+  send("another", 2);
+  EXPECT_EQ(whose(Spared::kAllButSent), AERROR::FILE_NOT_FOUND) << "only the other's rest may go";
+}
+
 // Thousands of files may be copied to a server, and never opened again.
 TEST(ServerPlaces, DontRememberForEverWhatHasLanded) {
   MemoryServer server(kPathIds);
