@@ -9,6 +9,7 @@
 namespace {
 
 constexpr size_t kMostVersions = 4, kMostContents = 4;
+constexpr std::chrono::seconds kBetweenSweeps{1};
 
 template <class Item>
 void Append(std::vector<Item>& items, Item item, size_t most) {
@@ -71,14 +72,13 @@ ServerCopy& ServerPlaces::NoteLocked(const IProtocol_V2& server, const std::stri
 bool ServerPlaces::IsEmpty() const {
   std::lock_guard lock(lock_);
   const platform::TimePoint now = platform::Now();
-  if (now < next_end_) return places_.empty();  // Thousands may wait for their deletes.
-  next_end_ = platform::TimePoint::max();
+  // Thousands may wait for their deletes, or have landed one after another.
+  if (now < next_sweep_) return places_.empty();
+  next_sweep_ = now + kBetweenSweeps;
   std::erase_if(places_, [&](const auto& entry) {
     const ServerCopy& copy = entry.second;
-    if (copy.noted_at != platform::TimePoint()) return false;
-    const platform::TimePoint end = std::max(copy.late_until, copy.landed_until);
-    if (end > now) next_end_ = std::min(next_end_, end);
-    return end <= now;
+    const bool is_settled = copy.noted_at == platform::TimePoint();
+    return is_settled && std::max(copy.late_until, copy.landed_until) <= now;
   });
   return places_.empty();
 }
@@ -139,7 +139,6 @@ void ServerPlaces::NoteLanded(const IProtocol_V2& server, const std::string& pla
   // Thousands of files may be copied that nobody opens again. An open looks at the server anyway
   // once the record is some seconds old.
   copy.landed_until = platform::Now() + kLandedKept;
-  next_end_ = std::min(next_end_, copy.landed_until);
 }
 
 void ServerPlaces::NoteVersion(const IProtocol_V2& server, const std::string& place,
@@ -176,7 +175,6 @@ void ServerPlaces::Settle(const IProtocol_V2& server, const std::string& place,
   } else {
     ServerCopy& copy = known->second;
     copy = {.sent = std::move(copy.sent), .late_until = copy.late_until};
-    next_end_ = std::min(next_end_, copy.late_until);
   }
 }
 

@@ -102,6 +102,5 @@ class ServerPlaces {
 
   mutable std::mutex lock_;
   mutable std::map<Key, ServerCopy> places_;
-  // When the first of those that are settled can be let go.
-  mutable platform::TimePoint next_end_ = platform::TimePoint::max();
+  mutable platform::TimePoint next_sweep_;
 };
