@@ -28,11 +28,12 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
   // back.
   const bool holds_up_folder =
       question.folder_wanted && (document_->HasProgramWriter() || document_->jobs().IsHeldBack());
-  const bool has_time = !document_->GetFileSystem()->IsGoingAway();
-  if (probe == UploadProbe::kUnderWay && has_time && !holds_up_folder) return GuardAnswer::kNotYet;
+  const bool is_unmounting = document_->GetFileSystem()->IsGoingAway();
+  if (probe == UploadProbe::kUnderWay && !is_unmounting && !holds_up_folder)
+    return GuardAnswer::kNotYet;
 
   const char* delay =
-      has_time ? "not sent when its folder must move" : "still in flight at the unmount";
+      is_unmounting ? "still in flight at the unmount" : "not sent when its folder must move";
   TS_LOG(ERROR, kLogFileSystem,
          "B-PATHOP DELETE SKIPPED (safe-save backup guard): replacement PUT for '%s' did not land "
          "(%s, waited=%lldms) - keeping backup on the server: %s",

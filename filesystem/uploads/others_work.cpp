@@ -68,7 +68,7 @@ std::string FileUpload::PlaceOnServer() {
 ServerCopy FileUpload::KnownCopy(const std::string& place) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
   ServerCopy copy = protocol ? ServerPlaces::Instance().KnownAt(*protocol, place) : ServerCopy();
-  for (FileVersion& version : KnownVersions()) copy.versions.push_back(std::move(version));
+  std::ranges::copy(KnownVersions(), std::back_inserter(copy.versions));
   return copy;
 }
 
