@@ -188,9 +188,10 @@ std::vector<std::string> KeptCopies(const std::string& name) {
   std::error_code ignored;
   for (const fs::path& file :
        fs::recursive_directory_iterator(GetSettingsPath("Recovered"), ignored)) {
-    // A clone that the disk refuses is there for a moment, before the copy takes its place.
     if (file.filename() != name) continue;
-    if (auto content = ReadWholeFile(file)) contents.push_back(std::move(*content));
+    // A clone that the disk refuses is there for a moment, empty, before the copy takes its place.
+    const auto content = ReadWholeFile(file);
+    if (content && !content->empty()) contents.push_back(*content);
   }
   return contents;
 }
