@@ -46,6 +46,12 @@ take_turn() {
   flock --nonblock 9 || { echo "Waiting for another $2 to end ..."; flock 9 || true; }
 }
 
+# take_machine WHAT: the same for what changes the whole machine, among all its users.
+take_machine() {
+  coproc turn { as_root "${BASH_SOURCE[0]%/*}/hold_turn" "$1"; }
+  read -ru "${turn[0]}" || die "the $1 could not get its turn"
+}
+
 # await_drives COMMAND...: until the command tells that no drive is at work, for as long as one may be.
 await_drives() {
   local start=$SECONDS waited told=

@@ -251,7 +251,11 @@ TEST_F(Installed, NobodyElseHoldsASecondInstallationUpOrReachesItsTerminal) {
             "#!/bin/sh\n[ $1 != --user ] || { id -un; ps -o tty= -p $$; "
             "find /proc/$$/fd -lname '/dev/pts/*'; } >> /tmp/calls\n");
   Say("root", "chmod 755 " + systemctl + "; install -m 666 /dev/null /tmp/calls");
-  Say("alice", "script -qec \"standins/installer/install '" + BuildPath("") + "'\" /dev/null");
+  Say("bob", "flock /Applications tail -f /dev/null &> /dev/null &");
+  Say("root", "flock /var/lib/dpkg/lock sleep 3 &> /dev/null &");
+  EXPECT_THAT(
+      Say("alice", "script -qec \"standins/installer/install '" + BuildPath("") + "'\" /dev/null"),
+      HasSubstr("Waiting for another installation"));
   EXPECT_THAT(ReadFile("/tmp/calls"), testing::MatchesRegex("(bob\n\\?\n)+"));
   EXPECT_EQ(Say("bob", "pgrep -xc sleep"), "1\n");
   Say("root", "rm " + systemctl + " /tmp/calls; pkill -x sleep");
