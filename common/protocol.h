@@ -65,9 +65,9 @@ struct IProtocol_V2 : IRefObject {
   // Returns when the range is delivered or has failed; READ_CANCELED when the handle was closed.
   virtual AERROR Read(const char* id, long long offset, long long length,
                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) = 0;
-  // Sends rec->size bytes, read in order; stops when the handle is closed or a read fails. To
-  // overwrite, rec->id names the existing item; where ids aren't paths, no other is ever replaced.
-  // Else kNewName is heeded where the server can see to it. On success `rec` is the server's item.
+  // Sends rec->size bytes, read in order, until the handle is closed or a read fails: over rec->id,
+  // or as a new file. Where ids aren't paths, that replaces no other: ALREADY_EXISTS comes with the
+  // id of what has the name. On success `rec` is the server's item.
   virtual AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                         _FS_FILE_V2* rec, UPLOAD_FLAG flag, char** msg) = 0;
   // An empty text leaves that time alone. NOT_SUPPORTED: the service keeps its own times.

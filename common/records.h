@@ -88,7 +88,7 @@ struct _WRITEDATA {
 enum class UPLOAD_FLAG : int {
   kFileSystem = 0,  // ALREADY_EXISTS over another version than `ctx` names, where that is compared.
   kBrowser = 1,     // Over any. Also for the file system, where the server refuses in vain.
-  kNewName = 2,  // The file system, for a name that should be free: ALREADY_EXISTS if it is taken.
+  kNewName = 2,  // For a new name: ALREADY_EXISTS if it is taken, where the server can see to that.
 };
 
 // A download reaches its sink in pieces of at most this size.

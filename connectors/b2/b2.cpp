@@ -110,11 +110,10 @@ void BackBlazeB2::AddressAt(CURLImpl& curl, const std::string& origin, const cha
 }
 
 AERROR BackBlazeB2::Call(const char* name, const char* function, const JsonObject& body,
-                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers,
-                         _CURLRTN* copy) {
+                         const StatusHandlers& class_handlers, StatusHandlers exact_handlers) {
   const auto ask = [&](CURLImpl& curl) {
     Address(curl, function);
     return PerformJson(curl, "POST", body);
   };
-  return Query<BusyBackoff>(name, ask, class_handlers, std::move(exact_handlers), {}, copy);
+  return Query<BusyBackoff>(name, ask, class_handlers, std::move(exact_handlers));
 }

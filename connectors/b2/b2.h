@@ -9,7 +9,6 @@
 #include "connectors/common/endpoints.h"
 #include "connectors/common/http_connector.h"
 #include "connectors/common/json_request.h"
-#include "connectors/common/unanswered_uploads.h"
 
 // Backblaze B2, through its native API 2. The root lists the buckets; place.h describes the ids.
 // A file's id names one version of it, so every upload gives a new id, and a record's `attr` must
@@ -88,8 +87,7 @@ class BackBlazeB2 final : public HttpConnector {
   void AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const;
   // One call. `body` is read for every request, so a handler may change it and answer RETRY.
   AERROR Call(const char* name, const char* function, const JsonObject& body,
-              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {},
-              _CURLRTN* copy = nullptr);
+              const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {});
 
   AERROR ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit);
   AERROR ListFolder(const b2::Place& folder, IFileList* sink);
@@ -104,17 +102,14 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR CreateBucket(_FS_FILE_V2* record);
   static bool HidesSome(const std::string& prefix, const std::vector<Version>& versions);
 
-  AERROR Store(const b2::Place& object, std::shared_ptr<_FS_HANDLE> handle, ICacheIO& source,
-               _FS_FILE_V2* record, bool* may_be_stored);
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
                       UploadUrl* out);
   AERROR UploadUsingPost(const b2::Place& object, const std::string& content_type,
-                         _UPLOADCTX& content, const Reader& read, bool* may_be_stored);
+                         _UPLOADCTX& content, const Reader& read);
   AERROR UploadLargeFile(const FileToSend& file, const Reader& read);
   AERROR FillLargeFile(const std::string& file_id, const FileToSend& file, const Reader& read);
 
   const std::string authorization_url_ = Endpoint("b2", "https://api.backblazeb2.com");
-  UnansweredUploads unanswered_;
   mutable std::mutex mutex_;
   Key key_;
   Session session_;

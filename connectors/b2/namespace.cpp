@@ -28,9 +28,8 @@ AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
     b2::TakeSizeAndTimes(placeholder, record);
   };
   _UPLOADCTX nothing(nullptr, nullptr, 0, 0);
-  bool may_be_stored = false;  // No matter: a second placeholder hides nothing.
   return UploadUsingPost({folder.bucket, folder.prefix() + b2::kPlaceholder},
-                         get_mime_type_from_ext(record->name), nothing, read, &may_be_stored);
+                         get_mime_type_from_ext(record->name), nothing, read);
 }
 
 AERROR BackBlazeB2::CreateBucket(_FS_FILE_V2* record) {

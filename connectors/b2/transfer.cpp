@@ -15,7 +15,6 @@ struct BackBlazeB2::FileToSend {
   long long part_size;
   std::shared_ptr<_FS_HANDLE> handle;
   ICacheIO* source;
-  bool* may_be_stored;
 };
 
 namespace {
@@ -82,34 +81,21 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   if (object.rest.empty()) return AERROR::ACCESS_DENIED;
 
   // A newer version would hide what somebody else has put there, and deletes take all versions.
-  const std::string name = record->name;
-  const long long size = record->size;
   if (record->id.empty()) {
-    _FS_FILE_V2 found;
-    const AERROR look = FindNamed(object, &found);
-    if (look != AERROR::SUCCESS && look != AERROR::FILE_NOT_FOUND) return look;
-    const bool is_ours = unanswered_.SizesOf(parent, name).contains(found.size);
-    if (look == AERROR::SUCCESS && !is_ours) return AERROR::ALREADY_EXISTS;
+    _FS_FILE_V2 holder;
+    const AERROR look = FindNamed(object, &holder);
+    record->id = holder.id;
+    if (look != AERROR::FILE_NOT_FOUND)
+      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
   }
-
-  bool may_be_stored = false;
-  const AERROR result = Store(object, std::move(handle), *source, record, &may_be_stored);
-  unanswered_.Note(result, may_be_stored, parent, name, size);
-  return result;
-}
-
-AERROR BackBlazeB2::Store(const Place& object, std::shared_ptr<_FS_HANDLE> handle, ICacheIO& source,
-                          _FS_FILE_V2* record, bool* may_be_stored) {
   const auto read = [&](const JsonObject& file) { b2::DescribeFile(object.bucket, file, record); };
   // B2 refuses a large file that has only one part.
   if (const long long usual = session().part_size; usual > 0 && record->size > usual) {
     const long long part_size = std::max(usual, (record->size + kMostParts - 1) / kMostParts);
-    return UploadLargeFile(
-        {object, record->size, part_size, std::move(handle), &source, may_be_stored}, read);
+    return UploadLargeFile({object, record->size, part_size, std::move(handle), source}, read);
   }
-  _UPLOADCTX content(std::move(handle), &source, 0, record->size);
-  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read,
-                         may_be_stored);
+  _UPLOADCTX content(std::move(handle), source, 0, record->size);
+  return UploadUsingPost(object, get_mime_type_from_ext(record->name), content, read);
 }
 
 AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const JsonObject& body,
@@ -120,7 +106,7 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
 }
 
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
-                                    _UPLOADCTX& content, const Reader& read, bool* may_be_stored) {
+                                    _UPLOADCTX& content, const Reader& read) {
   const auto send = [&](CURLImpl& curl) {
     UploadUrl address;
     if (GetUploadUrl("GetUploadUrl", "b2_get_upload_url", JsonOf({{"bucketId", object.bucket}}),
@@ -135,10 +121,8 @@ AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& cont
     return Send(curl, content);
   };
   for (int attempt = 1;; ++attempt) {
-    _CURLRTN answer;
-    const AERROR result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(),
-                                UploadErrors(), &answer);
-    *may_be_stored |= content.left() == 0 && UnansweredUploads::MayBeStored(answer);
+    const AERROR result =
+        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
     if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
     if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
   }
@@ -200,11 +184,7 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
   } while (costs_one_part(result) && ++attempts < kMostAttempts);
   if (result != AERROR::SUCCESS) return result;
 
-  _CURLRTN answer;
-  result = Call(kName, "b2_finish_large_file", request, OnJson(read),
-                {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
-                 {http::kInternalServerError, AERROR::RETRY_UPLOAD}},
-                &answer);
-  *file.may_be_stored |= UnansweredUploads::MayBeStored(answer);
-  return result;
+  return Call(kName, "b2_finish_large_file", request, OnJson(read),
+              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
+               {http::kInternalServerError, AERROR::RETRY_UPLOAD}});
 }

@@ -8,7 +8,6 @@
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
-#include "connectors/common/unanswered_uploads.h"
 
 namespace BOX {
 
@@ -73,7 +72,6 @@ class Box final : public OAuthService {
 
   AERROR PostContent(const std::string& parent, const std::string& id, _UPLOADCTX& content,
                      _FS_FILE_V2* record, _CURLRTN& answer);
-  AERROR UploadNewFile(const std::string& parent, _UPLOADCTX& content, _FS_FILE_V2* record);
 
   AERROR SkipToNow();
   AERROR ReadChanges(ChangeReport& report);
@@ -87,7 +85,6 @@ class Box final : public OAuthService {
 
   const std::string api_ = Endpoint("box_api", "https://api.box.com") + "/2.0";
   const std::string upload_api_ = Endpoint("box_upload", "https://upload.box.com") + "/api/2.0";
-  UnansweredUploads unanswered_;
 
   mutable std::mutex position_mutex_;
   std::string position_;         // in the event stream

@@ -28,7 +28,8 @@ Form UploadForm(CURLImpl& curl, const JsonObject& attributes, const std::string&
   return form;
 }
 
-// The file that holds the name, from a 409. Box names one item or a list of them.
+// The file that has the name, from a 409; nothing for a folder or a link. Box names one item or a
+// list of them.
 std::string ConflictingFile(const _CURLRTN& answer) {
   const std::optional<JsonObject> error = JsonObject::Parse(answer.Body());
   if (!error) return {};
@@ -57,33 +58,17 @@ AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const std::string folder = parent ? parent : kInfo.root_id;
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
+  _CURLRTN answer;
   if (!record->id.empty()) {
-    _CURLRTN answer;
     const AERROR result = PostContent(folder, record->id, content, record, answer);
     // A file that was deleted elsewhere while it was edited here is created anew.
     if (answer.status != http::kNotFound) return result;
   }
-  return UploadNewFile(folder, content, record);
-}
-
-AERROR Box::UploadNewFile(const std::string& parent, _UPLOADCTX& content, _FS_FILE_V2* record) {
-  const std::string name = record->name;
-  const long long size = record->size;
-  _CURLRTN answer;
-  AERROR result = PostContent(parent, "", content, record, answer);
-  const std::set<long long> sent = unanswered_.SizesOf(parent, name);
-  if (answer.status == http::kConflict && !sent.empty()) {
-    _FS_FILE_V2 found;
-    const std::string holder = ConflictingFile(answer);
-    const bool is_ours = !holder.empty() &&
-                         GetFileInfo(holder.c_str(), &found, nullptr) == AERROR::SUCCESS &&
-                         sent.contains(found.size);
-    if (is_ours) result = PostContent(parent, holder, content, record, answer);
-  }
-  const bool may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
-  unanswered_.Note(result, may_be_stored, parent, name, size);
-  if (result == AERROR::SUCCESS) tracker_.shown().Placed(parent, *record);
-  return result;
+  const AERROR result = PostContent(folder, "", content, record, answer);
+  if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
+  if (ErrorTextAt(answer, "code") != "item_name_in_use") return result;
+  record->id = ConflictingFile(answer);
+  return AERROR::ALREADY_EXISTS;
 }
 
 // Makes a new version of the file `id`, or without one a new file.

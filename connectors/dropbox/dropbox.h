@@ -6,7 +6,6 @@
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
-#include "connectors/common/unanswered_uploads.h"
 #include "connectors/dropbox/records.h"
 
 namespace DROPBOX_BIZ {
@@ -70,7 +69,7 @@ class DropboxBiz : public OAuthService {
                 _FS_FILE_V2* record);
   AERROR FindLink(const std::string& path, std::string& link);
 
-  AERROR FindRevision(const std::string& path, std::string& revision, long long& size);
+  AERROR FindRevision(const std::string& path, std::string& revision);
   AERROR SendContent(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source, long long size,
                      std::string& session);
   AERROR Commit(const std::string& session, const std::string& path, const std::string& revision,
@@ -91,7 +90,6 @@ class DropboxBiz : public OAuthService {
   const std::string notify_api_ =
       Endpoint("dropbox_notify", "https://notify.dropboxapi.com") + "/2";
   Records records_;
-  UnansweredUploads unanswered_;
 
   mutable std::mutex cursor_mutex_;
   std::string cursor_;  // changes after it are still to be read

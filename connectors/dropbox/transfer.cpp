@@ -43,18 +43,12 @@ AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
 AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
-  const std::string name = record->name;
-  const std::string path = records_.StoredPath(Records::PathOf(parent), name);
+  const std::string path = records_.StoredPath(Records::PathOf(parent), record->name);
   // Without a revision Dropbox refuses to replace a file, which protects somebody else's.
   std::string revision;
-  const bool is_new = record->id.empty();
-  const long long size = record->size;
-  const std::set<long long> sent = unanswered_.SizesOf(parent, name);
-  if (!is_new || !sent.empty()) {
-    long long found = 0;
-    const std::string existing = is_new ? path : Records::PathOf(record->id);
-    if (FindRevision(existing, revision, found) != AERROR::SUCCESS) return AERROR::FAILED;
-    if (is_new && !sent.contains(found)) revision.clear();
+  if (!record->id.empty() &&
+      FindRevision(Records::PathOf(record->id), revision) != AERROR::SUCCESS) {
+    return AERROR::FAILED;
   }
   std::string session;
   if (SendContent(std::move(handle), source, record->size, session) != AERROR::SUCCESS) {
@@ -62,17 +56,20 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
   }
   _CURLRTN answer;
   const AERROR result = Commit(session, path, revision, record, answer);
-  unanswered_.Note(result, UnansweredUploads::MayBeStored(answer), parent, name, size);
-  return result;
+  if (ErrorTextAt(answer, "error/path/.tag") != "conflict") return result;
+  _FS_FILE_V2 holder;
+  const AERROR found = GetFileInfo(path.c_str(), &holder, nullptr);
+  if (found != AERROR::SUCCESS) return AERROR::FAILED;
+  record->id = holder.id;
+  return AERROR::ALREADY_EXISTS;
 }
 
 // None for a file that was deleted elsewhere while it was edited here: it is created anew.
-AERROR DropboxBiz::FindRevision(const std::string& path, std::string& revision, long long& size) {
+AERROR DropboxBiz::FindRevision(const std::string& path, std::string& revision) {
   JsonObject metadata;
   _CURLRTN answer;
   const AERROR result = GetMetadata("Upload", path, metadata, answer);
   revision = metadata.TextAt("rev");
-  size = metadata.NumberAt("size");
   return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
 }
 

@@ -11,7 +11,6 @@
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/part_upload.h"
 #include "connectors/common/shown_items.h"
-#include "connectors/common/unanswered_uploads.h"
 
 namespace microsoft365 {
 
@@ -111,22 +110,20 @@ class DriveApi : public OAuthService {
   StatusHandlers Fills(const char* context, _FS_FILE_V2* record) const;
   AERROR Remember(AERROR result, const char* folder, const _FS_FILE_V2& record);
 
-  // To store a file at one address.
-  struct Attempt {
+  // Where a file is to be stored.
+  struct Target {
     std::string url;  // of the file, up to the name of the action
     bool must_be_new = false;
-    bool may_be_stored = false;  // after a failure
   };
 
-  AERROR Store(Attempt& attempt, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+  AERROR Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                ICacheIO& source, _FS_FILE_V2* record);
-  AERROR UploadSimpleItem(Attempt& attempt, const UploadSession& session, _UPLOADCTX& content,
+  AERROR UploadSimpleItem(const Target& target, const UploadSession& session, _UPLOADCTX& content,
                           const StatusHandlers& stored);
-  AERROR UploadLargeItem(Attempt& attempt, const UploadSession& session, PartUpload& parts,
+  AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
   void CancelBrokenSession(const std::string& url);
 
-  UnansweredUploads unanswered_;
   std::mutex sessions_mutex_;
   std::map<std::string, std::string> broken_sessions_;  // their addresses, by that of the file
 };

@@ -48,77 +48,68 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
     return refusal;
   }
-  const std::string folder = OrEmpty(parent), name = record->name;
+  const std::string name = record->name;
   TS_LOG(DEBUG, kLogProtocol, "%s file [%s] length [%lld]", __func__, name.c_str(), record->size);
   if (!record->id.empty()) {
     const std::optional<std::string> url = GetUrl(record->id.c_str());
     if (!url) return AERROR::FAILED;
-    Attempt over = {.url = *url + "/"};
-    const AERROR result = Store(over, parent, handle, *source, record);
+    const AERROR result = Store({.url = *url + "/"}, parent, handle, *source, record);
     record->name = name;  // A rename elsewhere comes as a notice of its own.
     // A file that was deleted elsewhere while it was edited here is created anew.
     if (result != AERROR::FILE_NOT_FOUND) return result;
   }
 
-  const long long size = record->size;
   const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
-  Attempt anew = {.url = file + ":/", .must_be_new = true};
-  AERROR result = Store(anew, parent, handle, *source, record);
-  if (result == AERROR::ALREADY_EXISTS) {
-    long long found = 0;
-    const auto read = [&](const JsonObject& item) { found = item.NumberAt("size"); };
-    // Else another session for that name is open, perhaps since a crash.
-    if (GetJson(__func__, file, read) != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
-    anew.must_be_new = !unanswered_.SizesOf(folder, name).contains(found);
-    if (!anew.must_be_new) result = Store(anew, parent, std::move(handle), *source, record);
-  }
-  unanswered_.Note(result, anew.may_be_stored, folder, name, size);
-  return result == AERROR::FILE_NOT_FOUND ? AERROR::FAILED : result;
+  const AERROR result =
+      Store({.url = file + ":/", .must_be_new = true}, parent, std::move(handle), *source, record);
+  if (result != AERROR::ALREADY_EXISTS) return result;
+  _FS_FILE_V2 holder;
+  const auto read = [&](const JsonObject& item) { FillData(parent, item, &holder); };
+  // Else another session for that name is open, perhaps since a crash.
+  if (GetJson(__func__, file, read) != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
+  record->id = holder.id;
+  return result;
 }
 
-AERROR DriveApi::Store(Attempt& attempt, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
+AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                        ICacheIO& source, _FS_FILE_V2* record) {
   const StatusHandlers stored = Fills(parent, record);
-  CancelBrokenSession(attempt.url);  // if that could not be done at once
+  CancelBrokenSession(target.url);  // if that could not be done at once
   UploadSession session = SessionFor(record->name);
-  if (attempt.must_be_new) session.item.Insert(session.conflict_option, "fail");
+  if (target.must_be_new) session.item.Insert(session.conflict_option, "fail");
   if (record->size < session.from_size) {
     _UPLOADCTX content(std::move(handle), &source, 0, record->size);
-    return Remember(UploadSimpleItem(attempt, session, content, stored), parent, *record);
+    return Remember(UploadSimpleItem(target, session, content, stored), parent, *record);
   }
   PartUpload parts(record->size, kPieceSize, std::move(handle), &source);
-  return Remember(UploadLargeItem(attempt, session, parts, stored.at(http::k2xx)), parent, *record);
+  return Remember(UploadLargeItem(target, session, parts, stored.at(http::k2xx)), parent, *record);
 }
 
-AERROR DriveApi::UploadSimpleItem(Attempt& attempt, const UploadSession& session,
+AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& session,
                                   _UPLOADCTX& content, const StatusHandlers& stored) {
   const auto send = [&](CURLImpl& curl) {
-    curl.SetURL(attempt.url + "content");
-    if (attempt.must_be_new) curl.AddQuery(session.conflict_option, "fail");
+    curl.SetURL(target.url + "content");
+    if (target.must_be_new) curl.AddQuery(session.conflict_option, "fail");
     curl.SetRequest("PUT");
     curl.AddHeader("Content-Type", "application/octet-stream");  // libcurl would call it a form
     Sign(curl);
     return Send(curl, content);
   };
-  _CURLRTN answer;
-  const AERROR result =
-      Query("UploadSimpleItem", send, stored, Refusals(attempt.must_be_new), {}, &answer);
-  attempt.may_be_stored = content.left() == 0 && UnansweredUploads::MayBeStored(answer);
-  return result;
+  return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new));
 }
 
-AERROR DriveApi::UploadLargeItem(Attempt& attempt, const UploadSession& session, PartUpload& parts,
-                                 const StatusHandler& stored) {
+AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
+                                 PartUpload& parts, const StatusHandler& stored) {
   std::string upload_url;
   const auto open = [&](CURLImpl& curl) {
-    return SendJson(curl, "POST", attempt.url + session.action, JsonOf({{"item", session.item}}));
+    return SendJson(curl, "POST", target.url + session.action, JsonOf({{"item", session.item}}));
   };
   const auto read = [&](const JsonObject& opened) {
     upload_url = opened.TextAt("uploadUrl");
     return !upload_url.empty() && opened.HasObject("expirationDateTime") ? AERROR::SUCCESS
                                                                          : AERROR::FAILED;
   };
-  const AERROR opened = Query("UploadLargeItem", open, OnJson(read), Refusals(attempt.must_be_new));
+  const AERROR opened = Query("UploadLargeItem", open, OnJson(read), Refusals(target.must_be_new));
   if (opened == AERROR::FILE_NOT_FOUND || opened == AERROR::ALREADY_EXISTS) return opened;
   if (opened != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
 
@@ -136,16 +127,14 @@ AERROR DriveApi::UploadLargeItem(Attempt& attempt, const UploadSession& session,
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
-  _CURLRTN answer;
   const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}},
-                              attempt.must_be_new ? Refusals(true) : StatusHandlers(), {}, &answer);
-  attempt.may_be_stored = parts.last() && UnansweredUploads::MayBeStored(answer);
+                              target.must_be_new ? Refusals(true) : StatusHandlers());
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);
-      broken_sessions_[attempt.url] = upload_url;
+      broken_sessions_[target.url] = upload_url;
     }
-    CancelBrokenSession(attempt.url);
+    CancelBrokenSession(target.url);
   }
   return result;
 }

@@ -208,9 +208,14 @@ TEST_P(Conformance, ANewFileSparesWhatHasItsName) {
       if (can_look && flag != UPLOAD_FLAG::kNewName) break;
       Item mine;
       mine.name = name;
-      c.Upload(folder_, &mine, data, {}, flag);
+      const AERROR result = c.Upload(folder_, &mine, data, {}, flag);
       ASSERT_EQ(c.Info(&theirs), AERROR::SUCCESS);
       EXPECT_EQ(c.Content(theirs), "theirs") << static_cast<int>(flag);
+      if (result == AERROR::SUCCESS) continue;  // Both stand there, each with its id.
+      EXPECT_EQ(result, AERROR::ALREADY_EXISTS);
+      if (!can_look) {
+        EXPECT_EQ(mine.id, theirs.id) << "the host must find out whose it is";
+      }
     }
   }
 }

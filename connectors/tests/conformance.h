@@ -44,8 +44,9 @@ std::unique_ptr<Storage> Starts() {
 struct ConformanceRow {
   std::string name;  // Letters and digits.
   std::function<std::unique_ptr<Storage>()> start;
-  bool slow_to_start = false;  // Then all tests of a process share one storage.
-  bool full_size = false;      // Mounted, it is also tried with 2,000 files and 256 MiB.
+  std::function<void(Storage&)> lose_answer;  // To the next upload, which it stores. May be empty.
+  bool slow_to_start = false;                 // Then all tests of a process share one storage.
+  bool full_size = false;  // Mounted, it is also tried with 2,000 files and 256 MiB.
 
   // What the service lacks.
   bool has_server = true;   // Without one there is nothing to stop or freeze.

@@ -173,6 +173,32 @@ TEST_P(MountedConformance, AChangeThatIsNotReportedYetIsNeverReadInPart) {
   EXPECT_THAT(Shell(read + " || " + read).output, testing::EndsWith("new and longer"));
 }
 
+// Neither its name nor its size tells whose a file is.
+TEST_P(MountedConformance, ANewFileWithoutAnAnswerIsKnownByItsContent) {
+  if (!row().lose_answer) GTEST_SKIP() << "its answers can't be lost on purpose";
+  Connection& c = *connection_;
+  WriteFile(GetSettingsPath("tsfs.ini"), "[FILESYSTEM]\nupload_retry_count=0\n");
+  Mounted drive(*storage_, folder_path_);
+  for (const char* name : {"ours", "edited", "replaced"}) {
+    row().lose_answer(*storage_);
+    WriteFile(drive / name, "mine");
+    drive.service().AwaitUpload(drive / name);
+  }
+  Item edited = c.Child(folder_, "edited");
+  ASSERT_EQ(c.Upload(folder_, &edited, "hers"), AERROR::SUCCESS);
+  ASSERT_EQ(c.Delete(folder_, c.Child(folder_, "replaced")), AERROR::SUCCESS);
+  Item replaced = c.Put(folder_, "replaced", "hers");
+
+  for (const char* name : {"ours", "edited", "replaced"}) WriteFile(drive / name, "my second");
+  drive.Unmount();
+  for (Item* theirs : {&edited, &replaced}) {
+    ASSERT_EQ(c.Info(theirs), AERROR::SUCCESS);
+    EXPECT_EQ(c.Content(*theirs), "hers");
+  }
+  EXPECT_EQ(c.Content(c.Child(folder_, "ours")), "my second");
+  EXPECT_EQ(std::ranges::count(c.Names(folder_), "ours"), 1);
+}
+
 TEST_P(MountedConformance, LargeFoldersAndFilesAreWhole) {
   constexpr int kThreads = 5;
   const int count = row().full_size ? 2000 : 50;

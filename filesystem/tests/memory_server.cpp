@@ -446,6 +446,7 @@ AERROR MemoryServer::StoreUpload(const std::string& folder_id, std::string data,
   const std::string path = by_id ? *found : Join(*found, rec->name);
   if (!by_id && items_.contains(path) &&
       (!IdsArePaths() || flag == UPLOAD_FLAG::kNewName || !items_[path].content)) {
+    if (!IdsArePaths()) rec->id = IdFor(path);
     return AERROR::ALREADY_EXISTS;
   }
   if (compares_versions_ && flag == UPLOAD_FLAG::kFileSystem && !rec->ctx.empty() &&
@@ -476,7 +477,10 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   if (reserves_length_) data.resize(rec->size);
   const AERROR written = StoreUpload(parent, std::move(data), &stored, flag);
   if (result == AERROR::SUCCESS) result = written;
-  if (written == AERROR::ALREADY_EXISTS) handle->position = _FS_HANDLE::kNothingStored;
+  if (written == AERROR::ALREADY_EXISTS) {
+    handle->position = _FS_HANDLE::kNothingStored;
+    rec->id = stored.id;
+  }
   if (result == AERROR::SUCCESS) result = After(call);
   if (result == AERROR::SUCCESS) *rec = stored;
   return result;

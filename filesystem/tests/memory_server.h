@@ -1,10 +1,10 @@
 // A storage service in memory, with its connector.
 //
 // It is as strict as the real ones. Names heed case. Deleting a folder takes all below it. With
-// real ids an upload without an id is refused where the name is taken; with paths for ids it
-// overwrites what has the name, unless that must be new. Only the kind with kFeaturePathIds moves
-// onto a taken name, unless that must be new. The kinds that report changes tell with each download
-// which version it is of.
+// real ids an upload without an id is refused where the name is taken, and told by what; with paths
+// for ids it overwrites what has the name, unless that must be new. Only the kind with
+// kFeaturePathIds moves onto a taken name, unless that must be new. The kinds that report changes
+// tell with each download which version it is of.
 #pragma once
 
 #include <atomic>

@@ -131,6 +131,27 @@ TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
   EXPECT_EQ(Summary(drive.Kept()), Summary({{"report", Document(1)}}));
 }
 
+// Neither its name nor its size tells whose a file is.
+TEST_P(ColleaguesSave, IsSparedByANewFileWhoseFirstUploadHadNoAnswer) {
+  Mount({.ini = "upload_retry_count=0"});
+  server->SetReporting(false);
+  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 3);
+  Sh("for i in ours again theirs; do printf mine > $i; done");
+  ASSERT_TRUE(drive.Settle());
+  server->Remove("theirs");
+  server->Put("theirs", "hers");
+  Sh("printf 'my second' > again");
+  for (const char* name : {"ours", "theirs"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"again", "my second"}, {"ours", "mine"}, {"theirs", "hers"}}));
+  EXPECT_THAT(EndsOf("ours"), ElementsAre(AERROR::TIMEDOUT, AERROR::SUCCESS));
+  EXPECT_THAT(EndsOf("again"), ElementsAre(AERROR::TIMEDOUT, AERROR::SUCCESS));
+  EXPECT_THAT(EndsOf("theirs"), ElementsAre(AERROR::TIMEDOUT, AERROR::ALREADY_EXISTS));
+  EXPECT_EQ(ReadFile(drive / "theirs"), "mine");
+}
+
 // As `mv` does: it copies a file, or all of a folder, and deletes it then.
 TEST_P(ColleaguesSave, IsSparedByADeleteOfTheProgramThatHasReadTheFormerVersion) {
   for (const char* name : {"listed", "ours", "unlisted"}) server->Put(name, "old");

@@ -173,7 +173,8 @@ class FileUpload : public FileCache,
   // SUCCESS when the server's copy is just what is cached, ALREADY_EXISTS when it isn't.
   AERROR CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
                           const std::shared_ptr<_FS_HANDLE>& handle);
-  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& id,
+  // `place`: what is known there counts. `id`: what the server has there.
+  AERROR CheckWhose(IProtocol_V2& protocol, const std::string& place, const std::string& id,
                     const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy);
 
   // time_push.cpp

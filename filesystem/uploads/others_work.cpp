@@ -50,7 +50,7 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;
-  const AERROR whose = CheckWhose(*protocol, id, handle, found);
+  const AERROR whose = CheckWhose(*protocol, id, id, handle, found);
   if (whose != AERROR::ALREADY_EXISTS) return whose;
   TS_LOG(WARNING, kLogFileSystem,
          "AsyncJobUpload: %s has been saved by somebody else since the last attempt - not "
@@ -92,14 +92,15 @@ void FileUpload::LeaveCopy(const std::string& place) {
 
 // SUCCESS when an upload may go over it, ALREADY_EXISTS when it is somebody else's work,
 // FILE_READ_FAILED when that can't be told.
-AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& id,
-                              const std::shared_ptr<_FS_HANDLE>& handle, FoundCopy* copy) {
-  const ServerCopy known = KnownCopy(id);
+AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& place,
+                              const std::string& id, const std::shared_ptr<_FS_HANDLE>& handle,
+                              FoundCopy* copy) {
+  const ServerCopy known = KnownCopy(place);
   const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return AERROR::SUCCESS;
   const AERROR result = known.CheckContent(protocol, id, found, handle, &copy->content);
   if (result == AERROR::SUCCESS)
-    ServerPlaces::Instance().NoteVersion(protocol, id, {found.size, found.mtime});
+    ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
   const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
   if (result != AERROR::ALREADY_EXISTS || !is_alike) return result;
   if (found.size == 0) return AERROR::SUCCESS;

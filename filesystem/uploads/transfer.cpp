@@ -169,21 +169,23 @@ bool Transfer::MustAsk(IProtocol_V2& server) const {
          TakenNames::Instance().MayHave(server, parent_id, item.name, fresh);
 }
 
-// The server may have stored all of it, and only its answer has not come. Where it writes in place,
-// what is left of that attempt might still do harm, and is sent over.
 AERROR Transfer::AskWhose() {
   const std::string id = node_.server().ids_are_paths ? place : server_id;
   landed_.reset();
   FileUpload::FoundCopy found;
   const AERROR result = node_.CheckServerVersion(id, handle, &found, &message);
   if (node_.server().compares_versions) item.ctx = found.item.ctx;
-  if (result == AERROR::SUCCESS && found.content == node_.unsent().ContentVersion() &&
-      !node_.server().writes_in_place) {
-    landed_ = std::move(found.item);
-    if (landed_->id.empty()) landed_->id = id;
-  }
+  if (result == AERROR::SUCCESS) NoteIfLanded(std::move(found.item), id, found.content);
   if (result == AERROR::ALREADY_EXISTS) cause = UPLOAD_CAUSE::kSavedByOthers;
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
+}
+
+// The server may have stored all of it, and only its answer has not come. Where it writes in place,
+// what is left of that attempt might still do harm, and is sent over.
+void Transfer::NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content) {
+  if (content != node_.unsent().ContentVersion() || node_.server().writes_in_place) return;
+  landed_ = std::move(found);
+  if (landed_->id.empty()) landed_->id = id;
 }
 
 // Where an upload writes in place, the cached content is the only copy until all of it has arrived.
@@ -246,34 +248,33 @@ AERROR Transfer::PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
     return result;
   };
   AERROR result = send(is_new ? UPLOAD_FLAG::kNewName : UPLOAD_FLAG::kFileSystem);
-  if (is_new && result == AERROR::ALREADY_EXISTS) {
-    result = CheckNameIsOurs(protocol);
-    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
-  }
-  if (!is_new && result == AERROR::ALREADY_EXISTS) {  // It isn't the version that was last seen.
-    result = AskWhose();
-    if (result == AERROR::SUCCESS && has_landed()) return result;
+  if (result == AERROR::ALREADY_EXISTS) {
+    // Else it isn't the version that was last seen.
+    const bool is_other = is_new || stored.id != item.id;
+    result = is_other ? CheckNameIsOurs(protocol, stored) : AskWhose();
     // A server that gives a file a new tag at each look would refuse it for ever.
-    if (result == AERROR::SUCCESS) result = send(UPLOAD_FLAG::kBrowser);
+    if (result == AERROR::SUCCESS && !has_landed()) result = send(UPLOAD_FLAG::kBrowser);
+    if (result != AERROR::SUCCESS) stored.id = item.id;
   }
   if (result == AERROR::SUCCESS && !node_.server().ids_are_paths && !stored.id.empty()) {
     ServerPlaces::Instance().Move(protocol, place, stored.id);
     place = stored.id;
   }
-  const bool is_lost = result == AERROR::SUCCESS && !HasArrived(protocol, sent, stored);
+  const bool is_lost = result == AERROR::SUCCESS && !landed_ && !HasArrived(protocol, sent, stored);
   return is_lost ? AERROR::TIMEDOUT : result;
 }
 
-// After a refusal. But the server may have been given this very file, and the connection have sent
-// it again when the answer was lost; and some servers refuse every new file that must be new. Only
-// where ids are paths can that be looked up.
-AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol) {
+// After a refusal, for which `stored` may name what has the name. But the server may have been
+// given this very file, and only its answer have been lost; and some servers refuse every new file
+// that must be new.
+AERROR Transfer::CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stored) {
+  const std::string& id = stored.id.empty() && node_.server().ids_are_paths ? place : stored.id;
   FileUpload::FoundCopy found;
-  AERROR result = node_.server().ids_are_paths ? LookUpItem(protocol, place, item, &found.item)
-                                               : AERROR::NOT_SUPPORTED;
+  AERROR result = id.empty() ? AERROR::NOT_SUPPORTED : LookUpItem(protocol, id, item, &found.item);
   if (IsNotFound(result)) return AERROR::SUCCESS;
   if (result == AERROR::SUCCESS) {
-    result = node_.CheckWhose(protocol, place, handle, &found);
+    result = node_.CheckWhose(protocol, place, id, handle, &found);
+    if (result == AERROR::SUCCESS) NoteIfLanded(std::move(found.item), id, found.content);
     if (result == AERROR::SUCCESS) return result;
   }
   if (result != AERROR::ALREADY_EXISTS && result != AERROR::NOT_SUPPORTED) {

@@ -64,10 +64,11 @@ class Transfer {
   bool MustAsk(IProtocol_V2& server) const;
   // The server's copy is: SUCCESS when this may replace it, or has done so.
   AERROR AskWhose();
+  void NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content);
   AERROR SecureContent();
   AERROR Put(IProtocol_V2& protocol, _FS_FILE_V2& stored);
   AERROR PutContent(IProtocol_V2& protocol, _FS_FILE_V2& stored);
-  AERROR CheckNameIsOurs(IProtocol_V2& protocol);
+  AERROR CheckNameIsOurs(IProtocol_V2& protocol, const _FS_FILE_V2& stored);
   bool HasArrived(IProtocol_V2& protocol, const SentContent& sent, const _FS_FILE_V2& stored);
   void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
 

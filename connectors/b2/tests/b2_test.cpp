@@ -180,30 +180,6 @@ TEST_F(B2Test, ASpentAddressIsReplacedFourTimesAtMost) {
   }
 }
 
-TEST_F(B2Test, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
-  const std::pair<const char*, size_t> cases[] = {{"upload_file/", kPart}, {"finish", 2 * kPart}};
-  for (const auto& [request, size] : cases) {
-    const std::string name = std::to_string(size), content = test::RandomBytes(size);
-    service().Script({.path = request}, Fault::Rewrite([](fake::Response& r) { r.status = 500; }));
-    service().Script({.path = request}, Fault::Status(403));
-    Item refused = Named(name + " refused");
-    EXPECT_NE(drive().Upload(box_, &refused, content), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Upload(box_, &refused, content), AERROR::SUCCESS);
-
-    service().Script({.path = request, .times = 5}, Fault::LostAnswer());
-    Item file = Named(name);
-    EXPECT_NE(drive().Upload(box_, &file, content), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Upload(box_, &file, "edited"), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Content(drive().Child(box_, name)), "edited");
-
-    service().Script({.path = request, .times = 5}, Fault::LostAnswer());
-    Item since_edited = Named(name + ".txt");
-    EXPECT_NE(drive().Upload(box_, &since_edited, content), AERROR::SUCCESS);
-    service().Put(name + ".txt", "a colleague's");
-    EXPECT_EQ(drive().Upload(box_, &since_edited, "edited"), AERROR::ALREADY_EXISTS);
-  }
-}
-
 TEST_F(B2Test, ADeleteTakesAllVersionsAndTheCurrentOneLast) {
   service().SetPageSize(2);
   for (const char* content : {"1", "2", "3"}) service().Put("a.txt", content);
@@ -255,5 +231,9 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE(
-    {.name = "B2", .start = test::Starts<B2Storage>, .moves_files = false, .moves_folders = false});
+CONNECTOR_CONFORMANCE({.name = "B2",
+                       .start = test::Starts<B2Storage>,
+                       .lose_answer = fake::LosesAnswerTo<B2Storage>({.path = "upload_file/",
+                                                                      .times = 5}),
+                       .moves_files = false,
+                       .moves_folders = false});

@@ -112,28 +112,23 @@ TEST_F(BoxTest, AFileDeletedElsewhereIsUploadedAnew) {
   EXPECT_EQ(file.id, tree().IdOf("f"));
 }
 
-TEST_F(BoxTest, OnlyOurOwnUnansweredUploadIsOverwritten) {
-  Item ours = Named("ours"), theirs = Named("theirs");
-  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
-    service().Script({"POST", "/content"}, fault);
-    EXPECT_NE(drive().Upload(root_, &ours, "first"), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::SUCCESS);
-    EXPECT_EQ(tree().ContentOf("ours"), "second");
-    tree().RemovePath("ours");
-    ours = Named("ours");
+// Box names what has the name by itself, or in a list.
+TEST_F(BoxTest, ATakenNameLeadsToTheFileThatHasIt) {
+  tree().PutFolder("folder");
+  const std::string theirs = tree().Put("file", "theirs").id;
+  for (const bool in_list : {false, true}) {
+    for (const auto& [name, id] : {std::pair{"file", theirs}, {"folder", std::string()}}) {
+      service().Script({"POST", "/content"}, Fault::Rewrite([=](fake::Response& response) {
+                         fake::Value error = fake::Parse(response.body);
+                         fake::Value& conflicts = error["context_info"]["conflicts"];
+                         if (in_list) conflicts = fake::Array({conflicts});
+                         response.body = fake::ToText(error);
+                       }));
+      Item mine = Named(name);
+      EXPECT_EQ(drive().Upload(root_, &mine, "mine"), AERROR::ALREADY_EXISTS);
+      EXPECT_EQ(mine.id, id) << name;
+    }
   }
-  service().Script({"POST", "/content"}, Fault::LostAnswer());
-  EXPECT_NE(drive().Upload(root_, &ours, "first"), AERROR::SUCCESS);
-  tree().Put("ours", "edited by a colleague");
-  EXPECT_EQ(drive().Upload(root_, &ours, "second"), AERROR::FAILED);
-  EXPECT_EQ(tree().ContentOf("ours"), "edited by a colleague");
-
-  service().Stop();
-  EXPECT_NE(drive().Upload(root_, &theirs, "mine"), AERROR::SUCCESS);
-  service().Start();
-  tree().Put("theirs", "a colleague's work");
-  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
-  EXPECT_EQ(tree().ContentOf("theirs"), "a colleague's work");
 }
 
 TEST_F(BoxTest, TimesAreSetInBoxsForm) {
@@ -277,4 +272,5 @@ TEST(MountedBox, AMoveIsJudgedByItsEffect) {
 
 CONNECTOR_CONFORMANCE({.name = "Box",
                        .start = test::Starts<BoxStorage>,
+                       .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"}),
                        .forbidden_in_names = "\\"});

@@ -80,26 +80,14 @@ TEST_F(DropboxTest, AnUploadReplacesOnlyWhatIsOurs) {
   ASSERT_EQ(drive().Upload(root_, &edited, "third"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("edited"), "third");
 
-  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
-    Item unanswered = Named("unanswered");
-    service().Script({.path = "finish"}, fault);
-    EXPECT_NE(drive().Upload(root_, &unanswered, "first"), AERROR::SUCCESS);
-    EXPECT_EQ(drive().Upload(root_, &unanswered, "second"), AERROR::SUCCESS);
-    EXPECT_EQ(tree().ContentOf("unanswered"), "second");
-    tree().RemovePath("unanswered");
+  // Also a name that is stored under another.
+  for (const char* stored : {"theirs", "~!$doc"}) {
+    tree().Put(stored, "a colleague's work");
+    Item mine = Named(stored == std::string("theirs") ? stored : "~$doc");
+    EXPECT_EQ(drive().Upload(root_, &mine, "mine"), AERROR::ALREADY_EXISTS);
+    EXPECT_EQ(mine.id, std::string("/") + stored);
+    EXPECT_EQ(tree().ContentOf(stored), "a colleague's work");
   }
-  Item since_edited = Named("since edited");
-  service().Script({.path = "finish"}, Fault::LostAnswer());
-  EXPECT_NE(drive().Upload(root_, &since_edited, "first"), AERROR::SUCCESS);
-  tree().Put("since edited", "by a colleague");
-  EXPECT_EQ(drive().Upload(root_, &since_edited, "second"), AERROR::FAILED);
-  EXPECT_EQ(tree().ContentOf("since edited"), "by a colleague");
-
-  Item theirs = Named("theirs");
-  tree().Put("theirs", "a colleague's work");
-  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
-  EXPECT_EQ(drive().Upload(root_, &theirs, "mine"), AERROR::FAILED);
-  EXPECT_EQ(tree().ContentOf("theirs"), "a colleague's work");
 }
 
 TEST_F(DropboxTest, TooManyRequestsWaitAsToldButNotForEver) {
@@ -294,6 +282,11 @@ TEST(MountedDropboxBiz, FollowsWorkOnBothSides) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE(
-    {.name = "Dropbox", .start = test::Starts<PersonalStorage>, .forbidden_in_names = "\\"},
-    {.name = "DropboxBiz", .start = test::Starts<BusinessStorage>, .forbidden_in_names = "\\"});
+CONNECTOR_CONFORMANCE({.name = "Dropbox",
+                       .start = test::Starts<PersonalStorage>,
+                       .lose_answer = fake::LosesAnswerTo<PersonalStorage>({.path = "finish"}),
+                       .forbidden_in_names = "\\"},
+                      {.name = "DropboxBiz",
+                       .start = test::Starts<BusinessStorage>,
+                       .lose_answer = fake::LosesAnswerTo<BusinessStorage>({.path = "finish"}),
+                       .forbidden_in_names = "\\"});

@@ -8,6 +8,7 @@ template <class Storage>
 test::ConformanceRow Row(const char* name) {
   return {.name = name,
           .start = test::Starts<Storage>,
+          .lose_answer = fake::LosesAnswerTo<Storage>({"PUT"}),
           .forbidden_in_names = test::kForbiddenInMicrosoft365};
 }
 

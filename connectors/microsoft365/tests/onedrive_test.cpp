@@ -150,27 +150,6 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
   EXPECT_TRUE(tree().ContentOf("large") == content);
 }
 
-TEST_F(OneDriveTest, ANewFileKnowsItsOwnWhoseAnswerWasLost) {
-  for (const Fault& fault : {Fault::LostAnswer(), Fault::SentTwice()}) {
-    for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
-      Item file = Named("f");
-      service().Script({"PUT"}, fault);
-      EXPECT_NE(drive().Upload(Top(), &file, data), AERROR::SUCCESS);
-      EXPECT_EQ(drive().Upload(Top(), &file, data + "."), AERROR::SUCCESS);
-      EXPECT_EQ(tree().ContentOf("f"), data + ".");
-      tree().RemovePath("f");
-
-      Item edited = Named("edited");
-      service().Script({"PUT"}, fault);
-      EXPECT_NE(drive().Upload(Top(), &edited, data), AERROR::SUCCESS);
-      tree().Put("edited", "by a colleague, since");
-      EXPECT_EQ(drive().Upload(Top(), &edited, data), AERROR::ALREADY_EXISTS);
-      EXPECT_EQ(tree().ContentOf("edited"), "by a colleague, since");
-      tree().RemovePath("edited");
-    }
-  }
-}
-
 // The save of many a program: the new file is made beside the old one, and then gets its name.
 TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
   for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -51,6 +52,14 @@ class FakeStorage : public test::Storage {
   const std::string type_;
   Running<Module> service_;
 };
+
+// For a row of the conformance suite: `upload` is the request that stores a small file.
+template <class Storage>
+std::function<void(test::Storage&)> LosesAnswerTo(const Match& upload) {
+  return [upload](test::Storage& storage) {
+    static_cast<Storage&>(storage).service().Script(upload, Fault::LostAnswer());
+  };
+}
 
 // A fixture with a fake and a connector that is signed in to it, and whose host renews tokens.
 template <class Storage>
