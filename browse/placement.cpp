@@ -241,8 +241,9 @@ AERROR Placement::SendOver(_FS_FILE_V2* placed, std::string* message) {
   // The name may be the reason, or only the answer be lost.
   AERROR why = CheckName(0);
   _FS_FILE_V2 found;
-  const bool may_be_taken = why == AERROR::SUCCESS && !order_.replaced && !server_.keeps_twins();
-  if (may_be_taken && server_.Find(order_.folder, order_.name, &found) == AERROR::SUCCESS)
+  const bool may_be_taken = result == AERROR::ALREADY_EXISTS || !server_.keeps_twins();
+  if (why == AERROR::SUCCESS && !order_.replaced && may_be_taken &&
+      server_.Find(order_.folder, order_.name, &found) == AERROR::SUCCESS)
     why = CheckContent(found, 0);
   return why == AERROR::ALREADY_EXISTS ? why : result;
 }

@@ -30,8 +30,13 @@ INSTANTIATE_TEST_SUITE_P(
         ConformanceRow{.name = "Sftp", .start = Starts<SftpStorage>},
         FtpRow("Ftp", ServerKind::kProFtpd),
         ConformanceRow{.name = "Swift", .start = Starts<SwiftStorage>, .slow_to_start = true},
-        ConformanceRow{.name = "Box", .start = Starts<BoxStorage>, .forbidden_in_names = "\\"},
-        ConformanceRow{.name = "GoogleDrive", .start = Starts<GoogleDriveStorage>}),
+        ConformanceRow{.name = "Box",
+                       .start = Starts<BoxStorage>,
+                       .lose_answer = fake::LosesAnswerTo<BoxStorage>({"POST", "/content"}),
+                       .forbidden_in_names = "\\"},
+        ConformanceRow{.name = "GoogleDrive",
+                       .start = Starts<GoogleDriveStorage>,
+                       .lose_answer = fake::LosesAnswerTo<GoogleDriveStorage>({"PUT"})}),
     testing::PrintToStringParamName());
 
 }  // namespace

@@ -73,6 +73,15 @@ TEST_P(EveryStorage, WhatAnAttemptHasSentIsNotSentAgain) {
   EXPECT_EQ(browser_->Names(here_).size(), KeepsTwins(row()) ? 2u : 1u);
 }
 
+TEST_P(EveryStorage, AFileWhoseAnswerWasLostIsFoundAtTheNextAttempt) {
+  if (!row().lose_answer) GTEST_SKIP() << "its answers can't be lost on purpose";
+  row().lose_answer(*storage_);
+  WriteFile(local_ / "source", "text");
+  Browser::Await(browser_->StartUpload(here_, local_ / "source", "file"));
+  EXPECT_EQ(CodeOf(Browser::Await(browser_->StartUpload(here_, local_ / "source", "file"))), 0);
+  EXPECT_EQ(browser_->Names(here_).size(), 1u);
+}
+
 TEST_P(EveryStorage, ARenameOrMoveReplacesNothing) {
   if (KeepsTwins(row())) GTEST_SKIP();
   const int64_t handle = browser_->handle();

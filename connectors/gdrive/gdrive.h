@@ -103,8 +103,7 @@ class GoogleDrive final : public OAuthService {
                const CURLImpl::Arguments& arguments, _FS_FILE_V2* record);
   AERROR Remove(const _FS_FILE_V2& record, bool may_delete);
   AERROR GenerateIds(std::vector<std::string>& ids);
-  AERROR CreateOnce(const NewIds::Place& place, const Create& create, const Create& complete,
-                    JsonObject& item);
+  AERROR CreateOnce(const NewIds::Place& place, const Create& create, JsonObject& item);
 
   AERROR UploadNewFile(const std::string& parent, const std::string& name, _UPLOADCTX& content,
                        JsonObject& item);

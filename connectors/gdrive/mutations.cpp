@@ -119,16 +119,16 @@ AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
     return Ask("CreateDirectory", ask, handlers, {{http::kConflict, AERROR::ALREADY_EXISTS}});
   };
   JsonObject item;
-  const AERROR result = CreateOnce(place, create, /*complete=*/{}, item);
+  const AERROR result = CreateOnce(place, create, item);
   if (result != AERROR::SUCCESS) return result;
   if (!FillData(item, record)) return AERROR::FAILED;
   tracker_.shown().Placed(parent, *record);
   return AERROR::SUCCESS;
 }
 
-// `complete`, if there is one, runs on an item that an earlier, unanswered attempt has made.
-AERROR GoogleDrive::CreateOnce(const NewIds::Place& place, const Create& create,
-                               const Create& complete, JsonObject& item) {
+// What an earlier, unanswered attempt has made there is as good, if it is a folder. A file may have
+// another content by now: ALREADY_EXISTS.
+AERROR GoogleDrive::CreateOnce(const NewIds::Place& place, const Create& create, JsonObject& item) {
   for (int ids_left = 2; ids_left > 0; --ids_left) {
     std::string id;
     AERROR result = new_ids_.IdFor(place, id);
@@ -140,7 +140,7 @@ AERROR GoogleDrive::CreateOnce(const NewIds::Place& place, const Create& create,
         new_ids_.Forget(place);
         continue;
       }
-      if (result == AERROR::SUCCESS && complete) result = complete(id, item);
+      if (result == AERROR::SUCCESS && !place.folder) return AERROR::ALREADY_EXISTS;
     }
     if (result == AERROR::SUCCESS) new_ids_.Forget(place);
     return result;

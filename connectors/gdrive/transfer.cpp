@@ -54,7 +54,9 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   }
   const bool is_new = result == AERROR::FILE_NOT_FOUND;
   if (is_new) result = UploadNewFile(parent, name, content, item);
+  if (is_new && result == AERROR::ALREADY_EXISTS) record->id = item.TextAt("id");
   if (result != AERROR::SUCCESS) return result;
+  if (!is_new) new_ids_.Forget({parent, name});  // An unanswered attempt may have made this file.
   if (item.BoolAt("trashed")) {
     TS_LOG(MESSAGE, kLogProtocol, "GDRIVE-TRASHED-PARENT id=%s parent=%s name=%s (#1339)",
            item.TextAt("id").c_str(), parent, name.c_str());
@@ -76,11 +78,7 @@ AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& 
     metadata["parents"].InsertArrayItem(parent);
     return UploadOnce("POST", upload_url_, WithOfficeType(metadata, name), content, made);
   };
-  // The content may have changed since the attempt that made the file.
-  const auto complete = [&](const std::string& id, JsonObject& made) {
-    return UploadOver(id, name, content, made);
-  };
-  const AERROR result = CreateOnce({parent, name}, create, complete, item);
+  const AERROR result = CreateOnce({parent, name}, create, item);
   return result == AERROR::FILE_NOT_FOUND ? AERROR::FILE_WRITE_FAILED : result;
 }
 

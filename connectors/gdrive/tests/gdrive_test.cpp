@@ -185,6 +185,8 @@ TEST_F(GoogleDriveTest, ACreationWhoseAnswerIsLostLeavesOneItem) {
   Item file = Named("file"), folder = Named("folder"), retried = Named("retried");
   service().Script({"PUT"}, Fault::CutAfter(1));
   EXPECT_NE(drive().Upload(home_, &file, "first"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Upload(home_, &file, "second"), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(file.id, tree().IdOf("file"));  // Somebody may have changed it.
   EXPECT_EQ(drive().Upload(home_, &file, "second"), AERROR::SUCCESS);
   EXPECT_EQ(drive().Content(file), "second");
 
@@ -334,6 +336,10 @@ TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
 
 }  // namespace
 
-CONNECTOR_CONFORMANCE({.name = "GoogleDrive", .start = test::Starts<test::GoogleDriveStorage>},
-                      {.name = "GoogleDriveFollowed",
-                       .start = test::Starts<test::FollowedGoogleDriveStorage>});
+CONNECTOR_CONFORMANCE(
+    {.name = "GoogleDrive",
+     .start = test::Starts<test::GoogleDriveStorage>,
+     .lose_answer = fake::LosesAnswerTo<test::GoogleDriveStorage>({"PUT"})},
+    {.name = "GoogleDriveFollowed",
+     .start = test::Starts<test::FollowedGoogleDriveStorage>,
+     .lose_answer = fake::LosesAnswerTo<test::FollowedGoogleDriveStorage>({"PUT"})});
