@@ -1,8 +1,8 @@
 #pragma once
 
 // What the lock server answers to a request for a lock, beside 0. The mount service passes them on
-// as a "ret_code" (result_codes.h). Both hosts say what each means to the user: `ReasonOf` in
-// fileview/, and `browseLockErrorText` in ui/, which leaves to the lock's holder what he explains.
+// as a "ret_code" (result_codes.h). `ReasonOf` in fileview/ has a sentence for each of them, and
+// `browseLockErrorText` in ui/ only for a missing drive: else ui/ tells who has locked the file.
 namespace lock_code {
 
 enum Refusal : int {
