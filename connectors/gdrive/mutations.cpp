@@ -13,8 +13,8 @@ bool IsUntouchable(std::string_view id, const _FS_FILE_V2& record) {
 
 bool LiesAt(const JsonObject& item, const NewIds::Place& place) {
   const std::vector<JsonObject> parents = item.ItemsAt("parents");
-  return item.TextAt("name") == place.name && !item.BoolAt("explicitlyTrashed") &&
-         parents.size() == 1 && parents[0].IsText() && std::string(parents[0]) == place.parent;
+  return item.TextAt("name") == place.name && !item.BoolAt("trashed") && parents.size() == 1 &&
+         parents[0].IsText() && std::string(parents[0]) == place.parent;
 }
 
 }  // namespace

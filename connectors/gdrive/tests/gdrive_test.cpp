@@ -161,13 +161,16 @@ TEST_F(GoogleDriveTest, AFileThatWasBinnedOrDeletedElsewhereIsCreatedAnew) {
 TEST_F(GoogleDriveTest, ContentThatLandsInABinnedFolderIsNotReportedAsSaved) {
   const Item folder = drive().MakeFolder(home_, "folder");
   const Item old = drive().Put(folder, "old", "data");
+  Item unanswered = Named("unanswered");
+  service().Script({"PUT"}, Fault::LostAnswer());
+  ASSERT_NE(drive().Upload(folder, &unanswered, "data"), AERROR::SUCCESS);
   service().Set("folder", "trashed", "true");
   // The last answer is silent about the bin.
   service().Script(
-      {"PUT", "", 2}, Fault::Rewrite([](fake::Response& answer) {
+      {"PUT", "", 3}, Fault::Rewrite([](fake::Response& answer) {
         answer = fake::Response::Json(fake::Object({{"id", fake::Parse(answer.body)["id"]}}));
       }));
-  for (const Item& given : {old, Named("new"), old}) {
+  for (const Item& given : {old, Named("new"), unanswered, old}) {
     Item file = given;
     EXPECT_EQ(drive().Upload(folder, &file, "data"), AERROR::PATH_NOT_FOUND);
     EXPECT_EQ(file.id, given.id);
