@@ -219,11 +219,19 @@ AERROR FTP::ftp_get_info(const std::string& id, _FS_FILE_V2& record) {
   const Reply reply = Run(__func__, id, {.path = ItemPath(id), .want_time = true});
   if (reply.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::FILE_NOT_FOUND;
   if (!reply.ok()) return LookupFailure(reply);
-  // Not every server has a command for these.
+  // Not every server has a command for these. One that has neither says so of a missing file, too.
+  if (!reply.size && !reply.time) return FindListed(id, record);
   if (reply.size) record.size = *reply.size;
   if (reply.time) SetTimes(record, *reply.time + manual_offset_);  // as in listings
   if (reply.size && record.attr == 0) record.attr = kAttrFile;
   return reply.time ? AERROR::SUCCESS : TakeListedTime(id, record);
+}
+
+AERROR FTP::FindListed(const std::string& id, _FS_FILE_V2& record) {
+  record.ctime = record.atime = record.mtime = "";  // As below.
+  const AERROR listed = GetFileInfoUsingGetFileList(id, record);
+  const bool may_be_hidden = get_file_name(id).starts_with('.');
+  return listed == AERROR::FILE_NOT_FOUND && may_be_hidden ? AERROR::FAILED : listed;
 }
 
 // The caller's own would pass for the server's word that nobody has saved the file since.

@@ -491,9 +491,11 @@ TEST_F(Ftp, NothingIsRenamedUntilTheServerSaysThatTheNameIsFree) {
 
 // It says the same of a free name and of a taken one. The listing tells them apart.
 TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
-  const fake::SocketServer listing(
-      [](int socket) { fake::WriteAll(socket, "type=file;size=5; taken\r\n"); });
   std::atomic<int> renamed = 0;
+  const fake::SocketServer listing([&](int socket) {
+    const std::string free = renamed ? "type=file;size=5; free\r\n" : "";
+    fake::WriteAll(socket, "type=file;size=5; taken\r\n" + free);
+  });
   const fake::SocketServer server([&](int socket) {
     fake::WriteAll(socket, "220 ready\r\n");
     for (std::string line; fake::ReadLine(socket, line);) {
@@ -515,6 +517,40 @@ TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
   EXPECT_EQ(renamed, 0);
   EXPECT_EQ(drive_->Move(&file, root_, root_, "free"), AERROR::SUCCESS);
   EXPECT_EQ(renamed, 1);
+}
+
+// It says the same of every name, so the listing must tell. Not all show hidden files.
+TEST_F(Ftp, ALookUpWhereTheServerTellsNeitherSizesNorTimesKnowsTheListing) {
+  const fake::SocketServer listing(
+      [](int socket) { fake::WriteAll(socket, "type=file;size=5; there\r\n"); });
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      const bool is_unknown = line.starts_with("SIZE") || line.starts_with("MDTM");
+      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
+                             : is_unknown               ? "500 unknown\r\n"
+                             : line == "CWD .hidden"    ? "550 no folder\r\n"
+                             : line.starts_with("MLSD") ? "150 here\r\n226 done\r\n"
+                             : line == "EPSV"
+                                 ? "229 (|||" + std::to_string(listing.port()) + "|)\r\n"
+                                 : "230 done\r\n");
+    }
+  });
+  Serve();
+  ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
+  const std::pair<const char*, AERROR> cases[] = {
+      {"/there", AERROR::SUCCESS}, {"/gone", AERROR::FILE_NOT_FOUND}, {"/.hidden", AERROR::FAILED}};
+  for (const auto& [id, result] : cases) {
+    Item known;
+    known.id = id;
+    known.attr = kAttrFile;
+    known.size = 3;
+    known.mtime = "2026-01-01T00:00:00.000Z";
+    EXPECT_EQ(drive_->Info(&known), result) << id;
+    if (result != AERROR::SUCCESS) continue;
+    EXPECT_EQ(known.size, 5);
+    EXPECT_EQ(known.mtime, "");
+  }
 }
 
 TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
