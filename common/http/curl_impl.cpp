@@ -216,9 +216,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   AnswerReceiver receiver(*this, write, context);
   result.code = Exchange();
   result.error = error_;
-  // What a second DELETE doesn't find is gone, as it should be.
-  result.repeated =
-      sent_again_ && !progress_.only_asks && result.Info(CURLINFO_EFFECTIVE_METHOD) != "DELETE";
+  result.repeated = sent_again_ && IsChange();
   receiver.Finish(result);
   Set(CURLOPT_HTTPHEADER, nullptr);
 
@@ -273,6 +271,13 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
   return CURL_PREREQFUNC_OK;
+}
+
+// What a second DELETE doesn't find is gone, as it should be.
+bool CURLImpl::IsChange() const {
+  const char* method = nullptr;
+  curl_easy_getinfo(curl_, CURLINFO_EFFECTIVE_METHOD, &method);
+  return !progress_.only_asks && std::string_view(OrEmpty(method)) != "DELETE";
 }
 
 // Why the request must not even begin, or CURLE_OK.

@@ -162,6 +162,8 @@ class CURLImpl {
   const TransferProgress& progress() const { return progress_; }
   const std::string& sent_text() const { return body_; }  // the last body that was sent as text
   bool reusable() const { return reusable_; }
+  // Whether the last request, sent twice, may be refused for what the first has done.
+  bool IsChange() const;
   OpenSockets& sockets() { return sockets_; }
   // Whether the last request has lost its connection. Others to its server may be as dead.
   bool has_lost_line() const { return has_lost_line_; }

@@ -21,8 +21,8 @@ struct _CURLRTN {
   CURLcode code = CURLE_OK;  // CURLE_OK: an answer arrived whole, whatever its status
   std::string error;         // libcurl's detail for `code`; may be empty
   int status = 0;            // of the last answer, when redirects were followed
-  // A change, but no DELETE, went out twice, as a kept connection ended without an answer. What
-  // this one says may only mean that the first was carried out.
+  // A change, but no DELETE, went out twice: a kept connection ended without an answer, or that
+  // left open what came of it. What this one says may only mean that the first was carried out.
   bool repeated = false;
   std::shared_ptr<const std::string> body;
   std::shared_ptr<const std::string> headers;  // the last answer's block, status line first

@@ -16,6 +16,21 @@ LOGLEVEL LevelOf(AERROR result) {
   return result == AERROR::SUCCESS ? LOGLEVEL::DEBUG : LOGLEVEL::ERROR;
 }
 
+// Whether this answer to a change leaves open if it has been carried out: a gateway gives it up,
+// say. A service that tells when to come back has not taken it.
+bool IsOutcomeOpen(const CURLImpl& curl, const _CURLRTN& answer) {
+  switch (answer.status) {
+    case http::kInternalServerError:
+    case http::kBadGateway:
+    case http::kGatewayTimeout:
+      return curl.IsChange();
+    case http::kServiceUnavailable:
+      return curl.IsChange() && answer.Header("Retry-After").empty();
+    default:
+      return false;
+  }
+}
+
 // One call of the request loop.
 struct Query {
   AERROR Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy);
@@ -37,11 +52,13 @@ struct Query {
 AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
   int unauthorized = 0;
   size_t received = 0;
-  bool repeated = false;
+  bool may_be_done = false;  // By an earlier pass.
   while (true) {
     const AutoPutCURL curl(pool);
     const auto begun = std::chrono::steady_clock::now();
     _CURLRTN answer = builder(*curl);
+    const bool is_open = IsOutcomeOpen(*curl, answer);
+    answer.repeated |= may_be_done && !is_open;
     if (copy) {
       *copy = answer;
       copy->handle = nullptr;
@@ -49,13 +66,17 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     if (answer.code != CURLE_OK) return OnTransportError(answer);
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 
-    repeated |= answer.repeated;
-    const AERROR result = policy.IsBackoffCode(answer.status) ? BackOff(answer) : OnStatus(answer);
-    if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !repeated)) return result;
+    const bool is_busy = policy.IsBackoffCode(answer.status);
+    const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
+    if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !answer.repeated)) return result;
     if (result != AERROR::RETRY) {
       TS_LOG(WARNING, kLogProtocol, "%s >> sent twice; the first may have been carried out", name);
       return AERROR::TIMEDOUT;
     }
+    // Who handles an answer knows what it means. What has arrived is a part, and the next is
+    // another request.
+    may_be_done |= answer.repeated || (is_busy && is_open);
+    if (answer.Succeeded()) may_be_done = false;
 
     received += answer.Body().size();
     if (received > kMostAnswerBytes) {

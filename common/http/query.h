@@ -48,7 +48,8 @@ AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
 //   4. No handler: SUCCESS for a status below 300, else FAILED. A redirect that was not followed
 //      has neither stored nor delivered anything.
 //
-// A failure is TIMEDOUT when a change has gone out twice (see _CURLRTN::repeated): the host looks.
+// A refusal is TIMEDOUT when an earlier pass may have carried the change out (see
+// _CURLRTN::repeated): the host looks.
 //
 // Anything thrown gives FAILED. `copy` receives the last pass's result; `name` is for the log.
 //

@@ -110,7 +110,8 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
                                          {"allow_ownership_transfer", false}});
     _CURLRTN answer;
     const AERROR result = Call(name, "move_v2", arguments, handlers, &answer);
-    return IsMissing(answer, "error/from_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
+    const bool is_missing = !answer.repeated && IsMissing(answer, "error/from_lookup/.tag");
+    return is_missing ? AERROR::FILE_NOT_FOUND : result;
   };
   const StatusHandlers fills = OnJson([&](const JsonObject& moved) {
     records_.FillData(moved["metadata"], record);

@@ -116,7 +116,14 @@ AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
     };
     const StatusHandlers handlers =
         OrCannotMake(OnJson([&](const JsonObject& answer) { item = answer; }));
-    return Ask("CreateDirectory", ask, handlers, {{http::kConflict, AERROR::ALREADY_EXISTS}});
+    bool is_taken = false;
+    const auto taken = [&](_CURLRTN&) {
+      is_taken = true;
+      return AERROR::ALREADY_EXISTS;
+    };
+    const AERROR made = Ask("CreateDirectory", ask, handlers, {{http::kConflict, taken}});
+    // Also when the request went out twice: the id is ours.
+    return is_taken ? AERROR::ALREADY_EXISTS : made;
   };
   JsonObject item;
   const AERROR result = CreateOnce(place, create, item);

@@ -315,6 +315,21 @@ TEST_P(Conformance, WhatWasDeletedIsMissing) {
   EXPECT_THAT(c.Names(folder_), ElementsAre("file2"));
 }
 
+// Of the next attempt the service says that there is no such file, or that the name is taken.
+TEST_P(Conformance, AMoveThatMayHaveBeenCarriedOutIsNotCalledRefused) {
+  if (!row().moves_files) GTEST_SKIP() << "it can't move files";
+  Connection& c = *connection_;
+  for (const int status : {500, 502, 503, 504}) {
+    const std::string name = std::to_string(status);
+    Item file = c.Put(folder_, name, "data");
+    file.attr |= kAttrMustBeNew;
+    if (!storage_->AnswerChange(status, /*done=*/true)) GTEST_SKIP() << "it answers well";
+    const AERROR result = c.Move(&file, folder_, folder_, "new " + name);
+    EXPECT_FALSE(IsNotFound(result) || result == AERROR::ALREADY_EXISTS)
+        << status << " " << GetAERRORA(result);
+  }
+}
+
 TEST_P(Conformance, ANewFolderNeverReplacesAFile) {
   const Item file = connection_->Put(folder_, "name", "data");
   Item folder;

@@ -34,6 +34,9 @@ class Storage {
   virtual void Start() = 0;
   virtual void Freeze() = 0;
   virtual void Thaw() = 0;
+  // The next change is answered with this status, whether `done` or not. False where the server
+  // can't be made to.
+  virtual bool AnswerChange(int /*status*/, bool /*done*/) { return false; }
 };
 
 template <class T>

@@ -25,16 +25,6 @@ AERROR CheckWhole(const _CURLRTN& answer) {
   return refused ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
 }
 
-// A gateway that has given a change up doesn't know whether the server carries it out. The refusal
-// of the next attempt may only mean that it has.
-_CURLRTN NoteDoubt(_CURLRTN answer, bool& in_doubt) {
-  const bool is_given_up =
-      answer.status == http::kGatewayTimeout || answer.status == http::kInternalServerError;
-  if (!is_given_up) answer.repeated |= in_doubt;
-  in_doubt |= is_given_up;
-  return answer;
-}
-
 }  // namespace
 
 bool WebDAV::MayBePage(const _CURLRTN& answer) {
@@ -76,7 +66,6 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
   const bool must_be_new = item.attr & kAttrMustBeNew;
   bool whole_url = takes_url_as_destination_;
   bool with_port = true;
-  bool in_doubt = false;
 
   const auto send = [&](CURLImpl& curl) {
     with_port = port_in_urls_;
@@ -93,7 +82,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
       curl.AddHeader("Destination", (whole_url ? server.UrlOf(to) : server.PathOf(to)) + ending);
       return curl.PerformGet();
     };
-    return NoteDoubt(WithUrlEnding(item.attr & kAttrFolder, move), in_doubt);
+    return WithUrlEnding(item.attr & kAttrFolder, move);
   };
   const auto moved = [&](_CURLRTN& answer) {
     takes_url_as_destination_ = whole_url;
@@ -120,14 +109,13 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
   const std::optional<std::string> id = ChildId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
 
-  bool by_page = false, in_doubt = false;
+  bool by_page = false;
   const auto made = [&](const _CURLRTN& answer) {
     by_page = MayBePage(answer);
     return AERROR::SUCCESS;
   };
   const AERROR result = Query<WebDAVExponentialBackoff>(
-      __func__,
-      [&](CURLImpl& curl) { return NoteDoubt(SendBare(curl, "MKCOL", *id, true), in_doubt); },
+      __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
       {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}}, {}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;

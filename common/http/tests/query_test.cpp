@@ -142,6 +142,38 @@ TEST_F(Queries, ARefusalOfAChangeThatWentOutTwiceSaysNothing) {
   EXPECT_EQ(proxy_.Requests().size(), 6u);
 }
 
+TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {
+  const struct {
+    const char* method;
+    std::vector<std::string> answers;
+    AERROR result;
+  } cases[] = {
+      {"POST", {"status 500", "status 409"}, AERROR::TIMEDOUT},
+      {"POST", {"status 502", "status 409"}, AERROR::TIMEDOUT},
+      {"POST", {"status 503", "status 429", "status 409"}, AERROR::TIMEDOUT},
+      {"POST", {"status 504", "status 409"}, AERROR::TIMEDOUT},
+      {"POST", {"status 503 1", "status 409"}, AERROR::ALREADY_EXISTS},  // It has not taken that.
+      {"POST", {"status 429", "status 409"}, AERROR::ALREADY_EXISTS},
+      {"POST", {"status 503", "page", "status 409"}, AERROR::ALREADY_EXISTS},  // Of the next part.
+      {"DELETE", {"status 503", "status 409"}, AERROR::ALREADY_EXISTS},
+      {"GET", {"status 503", "status 409"}, AERROR::ALREADY_EXISTS},
+  };
+  for (const auto& [method, answers, result] : cases) {
+    proxy_.Script(answers);
+    const auto send = [&](CURLImpl& curl) {
+      curl.SetRequest(method);
+      return get_(curl);
+    };
+    _CURLRTN last;
+    EXPECT_EQ((QueryWithBackoff<BackoffOn<429, 500, 502, 503, 504>>(
+                  pool_, method, send, {{http::k2xx, AERROR::RETRY}},
+                  {{http::kConflict, AERROR::ALREADY_EXISTS}}, {}, &last)),
+              result)
+        << method << " " << answers[0];
+    EXPECT_EQ(last.repeated, result == AERROR::TIMEDOUT);
+  }
+}
+
 TEST_F(Queries, TheFullestLogHoldsNoSecret) {
   RecordingLog log;
   BindModuleLogger(&log);

@@ -27,6 +27,7 @@ struct MegaStorage : fake::FakeStorage<Mega> {
   }
   std::string WrongSignIn() override { return SignIn("wrong"); }
   std::string Secret() override { return Mega::kPassword; }
+  bool AnswerChange(int, bool) override { return false; }  // It speaks no HTTP.
 };
 
 class MegaTest : public fake::CloudTest<MegaStorage> {

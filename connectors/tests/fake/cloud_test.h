@@ -46,6 +46,14 @@ class FakeStorage : public test::Storage {
   void Start() override { service_.Start(); }
   void Freeze() override { service_.Freeze(); }
   void Thaw() override { service_.Thaw(); }
+  bool AnswerChange(int status, bool done) override {
+    const auto is_change = [](const Request& request) {
+      return request.method != "GET" && request.method != "HEAD";
+    };
+    const auto answer = [=](Response& response) { response = {status}; };
+    service_.Script({.where = is_change}, done ? Fault::Rewrite(answer) : Fault::Status(status));
+    return true;
+  }
 
  private:
   const std::string library_;
