@@ -217,9 +217,10 @@ char* tsbr_delete(int64_t handle, const char* file_json) {
     if (!session) return NoSuchSession();
     _FS_FILE_V2 file;
     if (!JsonToFile(file_json, &file)) return NotAFileEntry();
-    const Call call(*session, [&](IProtocol_V2& protocol, char** msg) {
-      return IsDirectory(file) ? protocol.DeleteDirectory(&file, msg) : protocol.Delete(&file, msg);
-    });
-    return call.failed() ? call.Failure("Delete failed") : Ok();
+    std::string message;
+    const AERROR result = ServerFiles(*session->protocol).Delete(file, &message);
+    if (result == AERROR::SUCCESS) return Ok();
+    return Fail(MapSessionError(*session, result), message.empty() ? "Delete failed" : message,
+                result);
   });
 }

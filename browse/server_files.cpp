@@ -1,8 +1,10 @@
 #include "browse/server_files.h"
 
+#include <chrono>
 #include <cstdlib>
 #include <ctime>
 #include <string_view>
+#include <thread>
 
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -13,6 +15,8 @@
 
 namespace tsbr {
 namespace {
+
+constexpr std::chrono::seconds kLongestPause{8};
 
 class OneName final : public IFileList {
  public:
@@ -95,8 +99,20 @@ AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::stri
   return result;
 }
 
-AERROR ServerFiles::Delete(_FS_FILE_V2 file) const {
-  return CallProtocol(protocol_, nullptr, [&](char** msg) { return protocol_.Delete(&file, msg); });
+AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const {
+  const bool is_folder = file.attr & kAttrFolder;
+  const auto remove = is_folder ? &IProtocol_V2::DeleteDirectory : &IProtocol_V2::Delete;
+  for (std::chrono::seconds pause(1);; pause *= 2) {
+    _FS_FILE_V2 item = file;
+    const AERROR result = CallProtocol(protocol_, message,
+                                       [&](char** msg) { return (protocol_.*remove)(&item, msg); });
+    if (result != AERROR::RETRY) return result;
+    if (pause > kLongestPause) return AERROR::FAILED;
+    std::this_thread::sleep_for(pause);
+    _FS_FILE_V2 now;
+    if (!is_folder && LookUp(file.id, kAttrFile, &now) == AERROR::SUCCESS && !IsSame(now, file))
+      return AERROR::ALREADY_EXISTS;
+  }
 }
 
 bool ServerFiles::IsSame(const _FS_FILE_V2& found, const _FS_FILE_V2& known) const {

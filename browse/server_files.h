@@ -32,7 +32,9 @@ class ServerFiles {
 
   // Within its folder. What has the new name by now stays, wherever the server can check that.
   AERROR Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const;
-  AERROR Delete(_FS_FILE_V2 file) const;
+  // A file, or a folder with all that is in it. While the server is too busy for that, a file may
+  // be saved by somebody else, and is then spared (ALREADY_EXISTS).
+  AERROR Delete(const _FS_FILE_V2& file, std::string* message = nullptr) const;
 
   // Whether `found`, as a look-up gives it, is the version that `known` is. Where listings round
   // times, a known one may come from there once it is so old that no save since could look like it.

@@ -123,6 +123,23 @@ TEST(Closing, AProcessMayEndWithOpenSessions) {
   EXPECT_EXIT(end_in_a_transfer(), testing::ExitedWithCode(0), "");
 }
 
+TEST(Delete, ThatABusyServiceLetsWaitSparesWhatSomebodySavesMeanwhile) {
+  fake::FakeStorage<fake::Box> box("box", "box");
+  for (const char* path : {"/saved", "/untouched"}) box.service().tree().Put(path, "text");
+  const Browser browser(SpecOf(box.Drive()));
+  const auto remove = [&](const char* name) {
+    const JsonObject file = browser.Child(browser.root_id(), name);
+    return CodeOf(Take(tsbr_delete(browser.handle(), file.ToText().c_str())));
+  };
+  fake::Fault busy = fake::Fault::Status(429);
+  box.service().Script({"DELETE"}, busy);
+  EXPECT_EQ(remove("untouched"), 0);
+  busy.before = [&](fake::Request&) { box.service().tree().Put("/saved", "theirs"); };
+  box.service().Script({"DELETE"}, busy);
+  EXPECT_NE(remove("saved"), 0);
+  EXPECT_EQ(browser.Names(browser.root_id()), std::vector<std::string>{"saved"});
+}
+
 TEST(Tokens, AnExpiredOneAsksForANewSignInAndNoneIsLogged) {
   fake::FakeStorage<fake::Box> box("box", "box");
   box.service().tree().Put("/file", "text");

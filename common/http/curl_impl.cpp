@@ -92,6 +92,7 @@ void CURLImpl::Clear() {
   progress_ = {.curl = curl_, .line = std::move(progress_.line), .sockets = &sockets_};
   secret_ = false;
   to_own_server_ = false;
+  caller_repeats_ = false;
 
   ResetBody();
   SetPostFileSize(kNoSize);

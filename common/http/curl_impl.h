@@ -121,6 +121,10 @@ class CURLImpl {
   // For a request that has the server copy something. An uploaded file is one without this.
   void ExpectLateAnswer() { progress_.may_answer_late = true; }
 
+  // For a delete: when the service is too busy for it, the wait ends with RETRY. Somebody may have
+  // saved the file meanwhile, so only who can look at it again may repeat that.
+  void LeaveRepeatingToCaller() { caller_repeats_ = true; }
+
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
   // never is.
   void SetRedirects(Redirects redirects) { redirects_ = redirects; }
@@ -162,6 +166,7 @@ class CURLImpl {
   const TransferProgress& progress() const { return progress_; }
   const std::string& sent_text() const { return body_; }  // the last body that was sent as text
   bool reusable() const { return reusable_; }
+  bool caller_repeats() const { return caller_repeats_; }
   // Whether the last request, sent twice, may be refused for what the first has done.
   bool IsChange() const;
   OpenSockets& sockets() { return sockets_; }
@@ -224,4 +229,5 @@ class CURLImpl {
   bool downloading_ = false;
   bool secret_ = false;
   bool to_own_server_ = false;
+  bool caller_repeats_ = false;
 };

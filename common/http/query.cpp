@@ -68,6 +68,8 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
+    if (curl->caller_repeats() && (is_busy || answer.status == http::kTooManyRequests))
+      return result;
     if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !answer.repeated)) return result;
     if (result != AERROR::RETRY) {
       TS_LOG(WARNING, kLogProtocol, "%s >> sent twice; the first may have been carried out", name);

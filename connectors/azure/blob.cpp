@@ -85,6 +85,7 @@ std::string AzureBlob::UrlOf(const std::string& path) const {
 void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long content_length) const {
   curl.SetURL(UrlOf(request.path));
   curl.SetRequest(request.method);
+  if (request.caller_repeats) curl.LeaveRepeatingToCaller();
   for (const auto& [name, value] : request.query) curl.AddQuery(name, value);
   curl.AddHeader("x-ms-version", kServiceVersion);
   curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned

@@ -63,6 +63,7 @@ class AzureBlob : public HttpConnector {
     std::string path;  // nothing is encoded here
     CURLImpl::Arguments query = {};
     CURLImpl::Headers headers = {};  // "x-ms-" names in lower case
+    bool caller_repeats = false;     // see CURLImpl::LeaveRepeatingToCaller
   };
 
   // What an upload sends.

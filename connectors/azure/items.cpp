@@ -135,7 +135,9 @@ AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::ACCESS_VIOLATION;
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
-  return NotFoundAsFailure(Ask("Delete", DeleteRequest(path, record->attr & kAttrFolder)));
+  Request request = DeleteRequest(path, record->attr & kAttrFolder);
+  request.caller_repeats = true;
+  return NotFoundAsFailure(Ask("Delete", request));
 }
 
 AzureBlob::Request AzureBlob::DeleteRequest(const std::string& path, bool /*folder*/) const {

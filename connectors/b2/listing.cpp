@@ -144,12 +144,23 @@ AERROR BackBlazeB2::FindFile(const std::string& file_id, const Reader& read) {
               {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
-// By name, and the newest version of each name first.
+// By name, and the newest version of each name first. For a delete, and so as little repeated as
+// that: what somebody has stored during a wait would be among them.
 AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Version>* versions) {
+  const auto call = [&](const char* name, const char* function, const JsonObject& body,
+                        const StatusHandlers& handlers) {
+    const auto ask = [&](CURLImpl& curl) {
+      curl.LeaveRepeatingToCaller();
+      Address(curl, function);
+      return PerformJson(curl, "POST", body);
+    };
+    return Query<BusyBackoff>(name, ask, handlers, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  };
   std::string prefix = item.prefix();
   if (is_file) {
+    const auto read = [&](const JsonObject& file) { prefix = file.GetObject("fileName"); };
     const AERROR result =
-        FindFile(item.rest, [&](const JsonObject& file) { prefix = file.GetObject("fileName"); });
+        call("_GetFileInfo", "b2_get_file_info", JsonOf({{"fileId", item.rest}}), OnJson(read));
     if (result != AERROR::SUCCESS) return result;
   }
   const auto wanted = [&](const std::string& name) { return !is_file || name == prefix; };
@@ -165,5 +176,5 @@ AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Ve
     }
     return wanted(page["nextFileName"]) ? TurnPage(page, request) : AERROR::SUCCESS;
   };
-  return Call("GetFileList_ObjectVersions", "b2_list_file_versions", request, OnJson(read));
+  return call("GetFileList_ObjectVersions", "b2_list_file_versions", request, OnJson(read));
 }

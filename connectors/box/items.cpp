@@ -109,6 +109,7 @@ AERROR Box::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 AERROR Box::DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record) {
   if (!record) return AERROR::INVALID_PARAMETER;
   const AERROR result = Query(name, [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
     if (is_folder) curl.AddQuery("recursive", "true");
     return Perform(curl, "DELETE", ItemUrl(is_folder, record->id));
   });

@@ -147,9 +147,12 @@ AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char
 
 AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::ACCESS_VIOLATION;
+  const auto ask = [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
+    return PerformCall(curl, "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}));
+  };
   _CURLRTN answer;
-  const AERROR result =
-      Call("Delete", "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}), {}, &answer);
+  const AERROR result = Query<Backoff>("Delete", ask, {}, {}, {}, &answer);
   return IsMissing(answer, "error/path_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 

@@ -91,8 +91,8 @@ class GoogleCloudStorage final : public OAuthService {
 
   ObjectStore Store(char** msg);
   AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out, bool is_file);
-  AERROR DeleteOne(const Location& location);
-  AERROR Remove(const Location& location);
+  AERROR DeleteOne(const Location& location, bool caller_repeats = false);
+  AERROR Remove(const Location& location, bool caller_repeats = false);
   AERROR CreateDirectoryBucket(const std::string& bucket, _FS_FILE_V2* out);
 
   AERROR PutObject(const char* name, const Location& location, const std::string& type,

@@ -123,8 +123,9 @@ AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
 }
 
 // Also finds what is in the bin.
-AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item) {
+AERROR GoogleDrive::LookUp(const std::string& id, JsonObject& item, bool before_delete) {
   const auto ask = [&](CURLImpl& curl) {
+    if (before_delete) curl.LeaveRepeatingToCaller();
     AskFor(curl, kRecordAndTrashFields + ",capabilities/canDelete");
     return Get(curl, FileUrl(id));
   };

@@ -76,7 +76,9 @@ AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (IsUntouchable(record->id, *record)) return AERROR::ACCESS_DENIED;
   const std::string id = record->id;
   JsonObject item;
-  if (LookUp(id, item) == AERROR::SUCCESS) {
+  const AERROR found = LookUp(id, item, /*before_delete=*/true);
+  if (found == AERROR::RETRY) return found;
+  if (found == AERROR::SUCCESS) {
     static_cast<void>(FillData(item, record));  // else the known parents decide
   }
   const AERROR result = Remove(*record, item.BoolAt("capabilities/canDelete", true));
@@ -98,6 +100,7 @@ AERROR GoogleDrive::Remove(const _FS_FILE_V2& record, bool may_delete) {
     return Patch("Delete", record.id, {}, JsonOf({{"trashed", true}}), item);
   }
   return Ask("Delete", [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
     AskFor(curl, "");
     return Perform(curl, "DELETE", FileUrl(record.id));
   });

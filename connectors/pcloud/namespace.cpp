@@ -69,7 +69,7 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
     return is_taken ? AERROR::ALREADY_EXISTS : copied;
   };
   store.remove = [&](const StoredObject& source) {
-    return Remove(source.path, /*is_folder=*/false);
+    return Remove(source.path, /*is_folder=*/false, /*caller_repeats=*/false);
   };
   store.look_up = [&](const StoredObject& source) {
     _FS_FILE_V2 found;
@@ -99,16 +99,20 @@ AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /
 }
 
 AERROR PCloud::Delete(_FS_FILE_V2* record, char** /*msg*/) {
-  return record ? Remove(record->id, IsFolder(*record)) : AERROR::ACCESS_VIOLATION;
+  return record ? Remove(record->id, IsFolder(*record), /*caller_repeats=*/true)
+                : AERROR::ACCESS_VIOLATION;
 }
 
-AERROR PCloud::Remove(const std::string& path, bool is_folder) {
+AERROR PCloud::Remove(const std::string& path, bool is_folder, bool caller_repeats) {
+  const auto remove = [&](CURLImpl& curl) {
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
+    const char* const function = is_folder ? "/deletefolderrecursive" : "/deletefile";
+    return Call(curl, "POST", api_base_ + function, {{"path", path}});
+  };
   const auto check_file = [](const JsonObject& answer) {
     return answer.BoolAt("metadata/isdeleted") ? AERROR::SUCCESS : AERROR::FAILED;
   };
-  const AERROR result = Ask(
-      "Delete", Api("POST", is_folder ? "/deletefolderrecursive" : "/deletefile", {{"path", path}}),
-      is_folder ? OnResult() : OnJson(check_file));
+  const AERROR result = Ask("Delete", remove, is_folder ? OnResult() : OnJson(check_file));
   links_.Drop(path);
   return result;
 }

@@ -53,7 +53,7 @@ class PCloud final : public PathService {
   AERROR Relocate(const char* name, const std::string& from, const std::string& to,
                   _FS_FILE_V2* record);
   AERROR CopyAndDelete(const std::string& from, const std::string& target, _FS_FILE_V2* record);
-  AERROR Remove(const std::string& path, bool is_folder);
+  AERROR Remove(const std::string& path, bool is_folder, bool caller_repeats);
 
   std::string api_base_ = Endpoint("pcloud", "https://api.pcloud.com");
   LinkCache links_;

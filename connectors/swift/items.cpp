@@ -57,7 +57,7 @@ AERROR Swift::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
   return record->id.ends_with('/') || !IsObject(path) ? DeleteEmptyFolder(path)
-                                                      : DeleteObject(path);
+                                                      : DeleteObject(path, /*caller_repeats=*/true);
 }
 
 AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
@@ -85,12 +85,12 @@ AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 }
 
 // The manifest goes first, so that no file is ever left without its segments.
-AERROR Swift::DeleteObject(const std::string& path) {
+AERROR Swift::DeleteObject(const std::string& path, bool caller_repeats) {
   Segments segments;
   AERROR result = segments_.Find(path, segments);
   const bool was_there = result == AERROR::SUCCESS;
   if (was_there || result == AERROR::FILE_READ_FAILED) {
-    result = Ask("_Delete", {"DELETE", path});
+    result = Ask("_Delete", {.method = "DELETE", .path = path, .caller_repeats = caller_repeats});
   }
   // The answer was lost, and the connection has sent the request again.
   if (was_there && result == AERROR::FILE_NOT_FOUND) result = AERROR::SUCCESS;

@@ -127,7 +127,7 @@ class Swift : public HttpConnector {
 
   // items.cpp
   AERROR MakeFolder(const std::string& path, _CURLRTN& answer);
-  AERROR DeleteObject(const std::string& path);
+  AERROR DeleteObject(const std::string& path, bool caller_repeats = false);
   AERROR DeleteEmptyFolder(const std::string& path);
 
   // move.cpp

@@ -315,6 +315,16 @@ TEST_P(Conformance, WhatWasDeletedIsMissing) {
   EXPECT_THAT(c.Names(folder_), ElementsAre("file2"));
 }
 
+// Somebody may save the file while the service is waited for.
+TEST_P(Conformance, ADeleteThatABusyServiceRefusesIsRepeatedByWhoCanLookFirst) {
+  Connection& c = *connection_;
+  const Item file = c.Put(folder_, "file", "data");
+  if (!storage_->AnswerChange(429, /*done=*/false)) GTEST_SKIP() << "it is never busy";
+  EXPECT_EQ(c.Delete(folder_, file), AERROR::RETRY);
+  EXPECT_THAT(c.Names(folder_), ElementsAre("file"));
+  EXPECT_EQ(c.Delete(folder_, file), AERROR::SUCCESS);
+}
+
 // Of the next attempt the service says that there is no such file, or that the name is taken.
 TEST_P(Conformance, AMoveThatMayHaveBeenCarriedOutIsNotCalledRefused) {
   if (!row().moves_files) GTEST_SKIP() << "it can't move files";

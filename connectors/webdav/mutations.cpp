@@ -137,9 +137,10 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
                          (found.attr & kAttrFile);
     return is_file ? AERROR::RETRY : AERROR::FAILED;
   };
-  return Query<WebDAVDeleteBackoff>(
+  return Query(
       __func__,
       [&](CURLImpl& curl) {
+        curl.LeaveRepeatingToCaller();
         if (item_alone) curl.AddHeader("Depth", "0");
         return SendBare(curl, "DELETE", record->id, folder);
       },

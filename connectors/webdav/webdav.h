@@ -19,9 +19,6 @@ using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyReque
                                            http::kInternalServerError, http::kGatewayTimeout>;
 using WebDAVMutationBackoff =
     BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
-// Only who has looked at the file again may repeat a delete that the server has begun: a lock, for
-// one, ends when somebody has saved the file.
-using WebDAVDeleteBackoff = BackoffOn<http::kTooManyRequests>;
 using WebDAVReadBackoff = WebDAVMutationBackoff;
 using WebDAVUploadBackoff = BackoffOn<http::kForbidden, http::kConflict, http::kTooManyRequests,
                                       http::kInternalServerError, http::kGatewayTimeout>;

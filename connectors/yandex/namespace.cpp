@@ -68,7 +68,11 @@ AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /
 
 AERROR Yandex::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::ACCESS_VIOLATION;
-  return Ask(__func__, Resources("DELETE", "", {{"path", record->id}}), OnceFinished(__func__));
+  const auto ask = [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
+    return Resources("DELETE", "", {{"path", record->id}})(curl);
+  };
+  return Ask(__func__, ask, OnceFinished(__func__));
 }
 
 AERROR Yandex::GetShareableLink(_FS_FILE_V2* record, std::string& link) {

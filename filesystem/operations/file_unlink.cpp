@@ -1,5 +1,6 @@
 // Deleting a file or folder, whatever its uploads are doing.
 #include <condition_variable>
+#include <thread>
 #include <utility>
 
 #include "common/log.h"
@@ -250,7 +251,8 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
   }
   const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
   if (!folder || (!path_ids && !guard)) {
-    const AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
+    if (result == AERROR::RETRY) result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true);
     if (result == AERROR::SUCCESS) return result;
     // No listing takes an unsent edit away, so it could never be got rid of.
     if (IsNotFound(result)) return IsModified() ? AERROR::SUCCESS : result;
@@ -298,22 +300,27 @@ AERROR FileOperation::DeleteServerDirectory(const std::shared_ptr<IProtocol_V2>&
 
   await_children();
   if (IsRequestInterrupted()) return AERROR::CANCEL;
-  const AERROR first = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
-  if (first == AERROR::SUCCESS) return first;
+  AERROR result = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
+  for (int attempts = 1; result != AERROR::SUCCESS; ++attempts) {
+    const bool is_busy = result == AERROR::RETRY;
+    if (attempts >= (is_busy ? kAttemptsAtBusyServer : 2)) break;
+    if (is_busy) std::this_thread::sleep_for(std::chrono::seconds(1 << (attempts - 1)));
 
-  await_children();
-  const AERROR lookup = LookUpAfterwards(protocol, item);
-  if (IsNotFound(lookup)) {
-    TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
-           first, item.id.c_str());
-    return AERROR::SUCCESS;
+    await_children();
+    const AERROR lookup = LookUpAfterwards(protocol, item);
+    if (IsNotFound(lookup)) {
+      TS_LOG(MESSAGE, kLogFileSystem, "B-PATHOP RMDIR CONFIRMED via verify (call result=%d) -- %s",
+             result, item.id.c_str());
+      return AERROR::SUCCESS;
+    }
+    if (lookup != AERROR::SUCCESS) break;  // A server that can't be asked has deleted nothing.
+    // That may have taken long, and somebody may have used the folder.
+    if (const AERROR refusal = ConfirmEmpty()) return refusal;
+
+    const AERROR first =
+        std::exchange(result, CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message));
+    TS_LOG_AT(result == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
+              "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", first, result, item.id.c_str());
   }
-  if (lookup != AERROR::SUCCESS) return first;  // A server that can't be asked has deleted nothing.
-  // That may have taken long, and somebody may have used the folder.
-  if (const AERROR refusal = ConfirmEmpty()) return refusal;
-
-  const AERROR again = CallDelete(protocol, &IProtocol_V2::DeleteDirectory, item, message);
-  TS_LOG_AT(again == AERROR::SUCCESS ? LOGLEVEL::MESSAGE : LOGLEVEL::ERROR, kLogFileSystem,
-            "B-PATHOP RMDIR retried (first=%d, again=%d) -- %s", first, again, item.id.c_str());
-  return again;
+  return result == AERROR::RETRY ? AERROR::FAILED : result;
 }

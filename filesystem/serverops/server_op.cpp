@@ -46,7 +46,7 @@ class DeleteRun {
       : protocol_(protocol), item_(item), attempts_(attempts), outage_deadline_(outage_deadline) {}
 
   int attempt() const { return attempt_; }
-  AERROR result() const { return result_; }
+  AERROR result() const { return result_ == AERROR::RETRY ? AERROR::FAILED : result_; }
   AERROR lookup() const { return lookup_; }
 
   // True when the item is gone. `tag` and `key_label` word the line for an unclear look-up.
@@ -83,10 +83,11 @@ class DeleteRun {
   bool PrepareNext() {
     const bool may_pass = MayBeOutage(result_);
     if (may_pass && WaitsOutOutage(lookup_, outage_deadline_)) return true;
-    const bool again = may_pass && attempt_ < attempts_;
+    const int attempts = result_ == AERROR::RETRY ? kAttemptsAtBusyServer : attempts_;
+    const bool again = may_pass && attempt_ < attempts;
     TS_LOG(ERROR, kLogFileSystem,
            "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", result_,
-           lookup_, id(), attempt_, attempts_, again ? "retrying" : "stop");
+           lookup_, id(), attempt_, attempts, again ? "retrying" : "stop");
     if (again) {
       std::this_thread::sleep_for(kFirstDeletePause * (1 << (attempt_ - 1)));
       ++attempt_;

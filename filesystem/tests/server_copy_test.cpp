@@ -122,6 +122,28 @@ TEST_P(ColleaguesSave, IsSparedByADeleteDuringAnUploadThatFails) {
   }
 }
 
+TEST_P(ColleaguesSave, IsSparedByADeleteThatWaitsForABusyServer) {
+  for (const char* name : {"saved", "untouched", "folder/"}) {
+    *name == 'f' ? server->MakeFolder("folder") : server->Put(name, "old");
+  }
+  Mount();
+  EXPECT_EQ(Names(drive.path()).size(), 3u);
+  server->SetReporting(false);
+  server->Fail(Op::kDelete, AERROR::RETRY, 2, "untouched");
+  server->OnCall(Op::kDelete, [&, saved = false, used = false](const Call& call) mutable {
+    const bool is_folder = call.path == "folder";
+    if (call.path == "untouched" || std::exchange(is_folder ? used : saved, true))
+      return AERROR::SUCCESS;
+    server->Put(is_folder ? "folder/new" : "saved", "theirs");
+    return AERROR::RETRY;
+  });
+  for (const char* name : {"saved", "untouched"}) Unlink(name);
+  EXPECT_NE(rmdir((drive / "folder").c_str()), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(),
+            (Tree{{"folder/", ""}, {"folder/new", "theirs"}, {"saved", "theirs"}}));
+}
+
 TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
   Mount();
   WriteAndHold("report", Document(1));

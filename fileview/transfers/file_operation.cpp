@@ -1,6 +1,7 @@
 #include "fileview/transfers/file_operation.h"
 
 #include "browse/placement.h"
+#include "browse/server_files.h"
 #include "common/folder_link.h"
 #include "common/local_transfer.h"
 #include "common/path.h"
@@ -93,7 +94,9 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
   item.parent = folder_id;
   const auto as_file = [&](char** msg) { return protocol_->Delete(&item, msg); };
   const auto as_folder = [&](char** msg) { return protocol_->DeleteDirectory(&item, msg); };
-  if (!IsFolder(item) || item.ctx == kLinkContext) return Ask(as_file);
+  if (IsFolder(item) && item.ctx == kLinkContext) return Ask(as_file);
+  const tsbr::ServerFiles server(*protocol_);
+  if (!IsFolder(item)) return server.Delete(item);
 
   char* types = nullptr;
   if (const AERROR result = Ask([&](char**) { return protocol_->GetType(&types); })) return result;
@@ -110,7 +113,7 @@ AERROR FileOperation::Delete(_FS_FILE_V2 item, const std::string& folder_id) {
       if (const AERROR result = Delete(*entry, item.id)) return result;
     }
   }
-  return Ask(as_folder);
+  return server.Delete(item);
 }
 
 FSFileOperation::FSFileOperation(std::shared_ptr<IProtocol_V2> protocol, FileRecord file,

@@ -275,7 +275,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"mkdir", 405, 1, AERROR::FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
       {"delete", 423, 1, AERROR::FAILED},
-      {"delete", 429, 5, AERROR::FAILED},
+      {"delete", 429, 1, AERROR::RETRY},
       {"delete", 503, 1, AERROR::TIMEDOUT},
       {"delete", 403, 1, AERROR::ACCESS_DENIED},
       {"delete", 404, 1, AERROR::FILE_NOT_FOUND},
