@@ -88,6 +88,13 @@ void WebDAV::FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* recor
   record->ctime = node.ctime.empty() ? node.mtime : node.ctime;
 }
 
+// A weak one stands for no certain version.
+void WebDAV::NoteTag(const nodeinfo& node, const _FS_FILE_V2& record) {
+  if (!node.folder && keeps_tags_) {
+    listed_tags_.Note(record, node.tag.starts_with('"') ? node.tag : "");
+  }
+}
+
 AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   const std::optional<int> depth = DepthOf(id);
@@ -128,6 +135,7 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
     const auto known = true_sizes_.Find(record.id, ListedAs(node));
     if (known) record.size = known->size;
     if (known || node.folder || node.size >= 0) {
+      NoteTag(node, record);
       Report(sink, record);
     } else {
       unmeasured.push_back({&node, record});
@@ -202,12 +210,11 @@ AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
 }
 
 AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
-  const std::string properties = std::string(kItemProperties) + "<D:getetag />";
   Multistatus info;
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__,
       [&](CURLImpl& curl) {
-        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, properties.c_str(), &info);
+        return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
       },
       {}, {{http::kNotFound, NotFound}}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
@@ -225,7 +232,9 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   const auto known = true_sizes_.Find(out->id, ListedAs(node));
   if (known) out->size = known->size;
   const bool doubtful = node.size < 0 || !true_sizes_.HasRead(out->id, out->size);
-  return doubtful ? Measure(node, out) : AERROR::SUCCESS;
+  const AERROR measured = doubtful ? Measure(node, out) : AERROR::SUCCESS;
+  NoteTag(node, *out);
+  return measured;
 }
 
 // A login page's server has none of the items.

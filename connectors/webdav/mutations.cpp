@@ -129,25 +129,40 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
   // A folder may have taken the file's name. Many servers delete none to this depth, but some
   // refuse it for files too.
   bool item_alone = !folder;
+  std::string tag = folder ? "" : listed_tags_.Find(*record);
 
   const auto refused = [&](_CURLRTN&) {
+    tag.clear();
     _FS_FILE_V2 found;
     const bool is_file = std::exchange(item_alone, false) &&
                          _GetFileInfo(record->id, &found) == AERROR::SUCCESS &&
                          (found.attr & kAttrFile);
     return is_file ? AERROR::RETRY : AERROR::FAILED;
   };
+  const auto changed = [&, was_told = false](_CURLRTN&) mutable {
+    _FS_FILE_V2 now;
+    const AERROR look = _GetFileInfo(record->id, &now);
+    if (look == AERROR::FILE_NOT_FOUND) return look;
+    const bool is_same =
+        look == AERROR::SUCCESS && now.size == record->size && now.mtime == record->mtime;
+    if (!is_same || tag.empty()) return AERROR::TIMEDOUT;  // The host will look whose it is.
+    if (std::exchange(was_told, true)) keeps_tags_ = false;
+    tag = keeps_tags_ ? listed_tags_.Find(*record) : "";
+    return AERROR::RETRY;
+  };
   return Query(
       __func__,
       [&](CURLImpl& curl) {
         curl.LeaveRepeatingToCaller();
         if (item_alone) curl.AddHeader("Depth", "0");
+        if (!tag.empty() && keeps_tags_) curl.AddHeader("If-Match", tag);
         return SendBare(curl, "DELETE", record->id, folder);
       },
       {{http::k2xx, CheckDone}},
       {{http::kBadRequest, refused},
        {http::kForbidden, AERROR::ACCESS_DENIED},
        {http::kNotFound, AERROR::FILE_NOT_FOUND},
+       {http::kPreconditionFailed, changed},
        {http::kServiceUnavailable, AERROR::TIMEDOUT}},
       UnreachableServer());
 }

@@ -11,6 +11,7 @@
 #include "connectors/common/http_connector.h"
 #include "connectors/common/true_sizes.h"
 #include "connectors/webdav/address.h"
+#include "connectors/webdav/listed_tags.h"
 #include "connectors/webdav/multistatus.h"
 
 namespace WEBDAV {
@@ -88,7 +89,8 @@ class WebDAV : public HttpConnector {
 
   enum class Depth { kItem = 0, kChildren = 1 };
   static constexpr char kItemProperties[] =
-      "<D:resourcetype /><D:getcontentlength /><D:creationdate /><D:getlastmodified />";
+      "<D:resourcetype /><D:getcontentlength /><D:creationdate /><D:getlastmodified />"
+      "<D:getetag />";
 
   // One PROPFIND. `answer` is filled from a 2xx answer.
   _CURLRTN Propfind(CURLImpl& curl, const std::string& id, bool folder, Depth depth,
@@ -96,6 +98,7 @@ class WebDAV : public HttpConnector {
   static bool IsWellFormed(const Multistatus& answer, const char* operation);
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
+  void NoteTag(const nodeinfo& node, const _FS_FILE_V2& record);
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
   // False when that may have damaged the file.
@@ -134,6 +137,7 @@ class WebDAV : public HttpConnector {
   std::chrono::steady_clock::time_point next_quota_request_;
 
   TrueSizes true_sizes_;
+  ListedTags listed_tags_;
   std::atomic<bool> sharepoint_ = false;
   std::atomic<bool> convert_names_ = false;
   std::atomic<unsigned long long> used_space_ = 1;
@@ -143,6 +147,7 @@ class WebDAV : public HttpConnector {
   std::atomic<bool> wants_folder_slash_ = false;
   std::atomic<bool> takes_url_as_destination_ = true;
   std::atomic<bool> port_in_urls_ = true;
+  std::atomic<bool> keeps_tags_ = true;  // Some have a new one for each look.
   // Whether it refuses an upload that is to replace a version with another tag. Nothing is known
   // before the first upload over a file.
   std::atomic<std::optional<bool>> compares_tags_;

@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <utime.h>
 
 #include <cstdlib>
 #include <future>
@@ -361,6 +362,26 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
   EXPECT_EQ(c.Upload(root_, &gone, "mine"), AERROR::SUCCESS);
   EXPECT_EQ(c.Upload(root_, &strange, "mine"), AERROR::SUCCESS) << "it doesn't know its own tags";
   EXPECT_EQ(ReadFile(OnServer("strange")), "mine");
+}
+
+// A drive's deletes wait in line, and somebody may save the file meanwhile.
+TEST_F(WebDav, ADeleteTakesNoOtherVersionThanWasListed) {
+  Connection& c = Start();
+  const utimbuf old = {86400, 86400};
+  for (const char* name : {"saved", "touched", "untouched"}) {
+    WriteFile(OnServer(name), "old");
+    ASSERT_EQ(utime(OnServer(name).c_str(), &old), 0);
+  }
+  std::map<std::string, Item> listed;
+  for (const char* name : {"saved", "touched", "untouched"}) listed[name] = c.Child(root_, name);
+  WriteFile(OnServer("saved"), "theirs");
+  EXPECT_EQ(c.Delete(root_, listed["saved"]), AERROR::TIMEDOUT) << "a drive then looks";
+  EXPECT_EQ(ReadFile(OnServer("saved")), "theirs");
+  EXPECT_EQ(c.Delete(root_, listed["untouched"]), AERROR::SUCCESS);
+  // Where the server has a new tag for each look, the size and the time must do.
+  proxy_->Script({"status 412", "ok", "status 412", "ok"});
+  EXPECT_EQ(c.Delete(root_, listed["touched"]), AERROR::SUCCESS);
+  EXPECT_THAT(c.Names(root_), ElementsAre("saved"));
 }
 
 TEST_F(WebDav, ANewFileSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
