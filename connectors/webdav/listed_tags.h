@@ -2,44 +2,53 @@
 
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <unordered_map>
-#include <utility>
 
 #include "common/records.h"
 
 namespace WEBDAV {
 
-// The tags of the versions that the server last told of, by which a delete names the one that it
-// takes: somebody may save the file in between. Thread-safe. A drive may list a million files, so
-// of their ids and times only hashes are kept.
+// The versions that the server last told of, and their tags, by which a delete names the one that
+// it takes: somebody may save the file in between. Thread-safe. A drive may list a million files,
+// so of their ids and times only hashes are kept.
 class ListedTags {
  public:
-  // Without a tag the former one is forgotten.
-  void Note(const _FS_FILE_V2& file, const std::string& tag) {
+  // `tag` may be empty. `looked_up`: the host has asked for this very file, and judges by the
+  // answer whether it may go.
+  void Note(const _FS_FILE_V2& file, const std::string& tag, bool looked_up) {
     const std::lock_guard lock(mutex_);
-    if (tag.empty()) {
-      tags_.erase(hash_(file.id));
-    } else {
-      tags_[hash_(file.id)] = {VersionOf(file), tag};
-    }
+    const size_t size_and_time = VersionOf(file);
+    Version& known = versions_[hash_(file.id)];
+    looked_up |= known.looked_up && known.size_and_time == size_and_time;
+    known = {size_and_time, tag, looked_up};
   }
-  // Empty when that is not the version that the server last told of.
-  std::string Find(const _FS_FILE_V2& file) const {
+  // The tag, if there is one. Nothing when a listing has told of another version than `file` since:
+  // the host must look first.
+  std::optional<std::string> Find(const _FS_FILE_V2& file) const {
     const std::lock_guard lock(mutex_);
-    const auto known = tags_.find(hash_(file.id));
-    const bool is_same = known != tags_.end() && known->second.first == VersionOf(file);
-    return is_same ? known->second.second : "";
+    const auto found = versions_.find(hash_(file.id));
+    if (found == versions_.end()) return "";
+    const Version& known = found->second;
+    if (!known.looked_up && known.size_and_time != VersionOf(file)) return std::nullopt;
+    return known.tag;
   }
 
  private:
+  struct Version {
+    size_t size_and_time = 0;
+    std::string tag;
+    bool looked_up = false;
+  };
+
   size_t VersionOf(const _FS_FILE_V2& file) const {
     return hash_(std::to_string(file.size) + " " + file.mtime);
   }
 
   const std::hash<std::string> hash_{};
   mutable std::mutex mutex_;
-  std::unordered_map<size_t, std::pair<size_t, std::string>> tags_;
+  std::unordered_map<size_t, Version> versions_;
 };
 
 }  // namespace WEBDAV

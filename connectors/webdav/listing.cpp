@@ -89,10 +89,9 @@ void WebDAV::FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* recor
 }
 
 // A weak one stands for no certain version.
-void WebDAV::NoteTag(const nodeinfo& node, const _FS_FILE_V2& record) {
-  if (!node.folder && keeps_tags_) {
-    listed_tags_.Note(record, node.tag.starts_with('"') ? node.tag : "");
-  }
+void WebDAV::NoteTag(const nodeinfo& node, const _FS_FILE_V2& record, bool looked_up) {
+  const bool is_sure = keeps_tags_ && node.tag.starts_with('"');
+  if (!node.folder) listed_tags_.Note(record, is_sure ? node.tag : "", looked_up);
 }
 
 AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
@@ -135,7 +134,7 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
     const auto known = true_sizes_.Find(record.id, ListedAs(node));
     if (known) record.size = known->size;
     if (known || node.folder || node.size >= 0) {
-      NoteTag(node, record);
+      NoteTag(node, record, /*looked_up=*/false);
       Report(sink, record);
     } else {
       unmeasured.push_back({&node, record});
@@ -233,7 +232,7 @@ AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   if (known) out->size = known->size;
   const bool doubtful = node.size < 0 || !true_sizes_.HasRead(out->id, out->size);
   const AERROR measured = doubtful ? Measure(node, out) : AERROR::SUCCESS;
-  NoteTag(node, *out);
+  NoteTag(node, *out, /*looked_up=*/true);
   return measured;
 }
 

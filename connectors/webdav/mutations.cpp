@@ -129,7 +129,9 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
   // A folder may have taken the file's name. Many servers delete none to this depth, but some
   // refuse it for files too.
   bool item_alone = !folder;
-  std::string tag = folder ? "" : listed_tags_.Find(*record);
+  const auto listed = folder ? std::string() : listed_tags_.Find(*record);
+  if (!listed) return AERROR::RETRY;  // Only who has looked at the file again may delete it.
+  std::string tag = *listed;
 
   const auto refused = [&](_CURLRTN&) {
     tag.clear();
@@ -147,7 +149,7 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
         look == AERROR::SUCCESS && now.size == record->size && now.mtime == record->mtime;
     if (!is_same || tag.empty()) return AERROR::TIMEDOUT;  // The host will look whose it is.
     if (std::exchange(was_told, true)) keeps_tags_ = false;
-    tag = keeps_tags_ ? listed_tags_.Find(*record) : "";
+    tag = listed_tags_.Find(*record).value_or("");
     return AERROR::RETRY;
   };
   return Query(

@@ -98,7 +98,7 @@ class WebDAV : public HttpConnector {
   static bool IsWellFormed(const Multistatus& answer, const char* operation);
   static bool HasItems(const Multistatus& answer, const char* operation);
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
-  void NoteTag(const nodeinfo& node, const _FS_FILE_V2& record);
+  void NoteTag(const nodeinfo& node, const _FS_FILE_V2& record, bool looked_up);
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
   // False when that may have damaged the file.

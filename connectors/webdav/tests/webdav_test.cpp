@@ -368,12 +368,16 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
 TEST_F(WebDav, ADeleteTakesNoOtherVersionThanWasListed) {
   Connection& c = Start();
   const utimbuf old = {86400, 86400};
-  for (const char* name : {"saved", "touched", "untouched"}) {
+  const char* const names[] = {"saved", "saved and listed", "touched", "untouched"};
+  for (const char* name : names) {
     WriteFile(OnServer(name), "old");
     ASSERT_EQ(utime(OnServer(name).c_str(), &old), 0);
   }
   std::map<std::string, Item> listed;
-  for (const char* name : {"saved", "touched", "untouched"}) listed[name] = c.Child(root_, name);
+  for (const char* name : names) listed[name] = c.Child(root_, name);
+  WriteFile(OnServer("saved and listed"), "theirs");
+  c.Names(root_);  // For another program.
+  EXPECT_EQ(c.Delete(root_, listed["saved and listed"]), AERROR::RETRY) << "a drive then looks";
   WriteFile(OnServer("saved"), "theirs");
   EXPECT_EQ(c.Delete(root_, listed["saved"]), AERROR::TIMEDOUT) << "a drive then looks";
   EXPECT_EQ(ReadFile(OnServer("saved")), "theirs");
@@ -381,7 +385,7 @@ TEST_F(WebDav, ADeleteTakesNoOtherVersionThanWasListed) {
   // Where the server has a new tag for each look, the size and the time must do.
   proxy_->Script({"status 412", "ok", "status 412", "ok"});
   EXPECT_EQ(c.Delete(root_, listed["touched"]), AERROR::SUCCESS);
-  EXPECT_THAT(c.Names(root_), ElementsAre("saved"));
+  EXPECT_THAT(c.Names(root_), ElementsAre("saved", "saved and listed"));
 }
 
 TEST_F(WebDav, ANewFileSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
