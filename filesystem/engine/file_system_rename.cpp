@@ -116,8 +116,11 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
                                 (HasTmpExtension(source) || HasTmpExtension(target)));
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
-  const AERROR result = NodeMove(node, folder, name, replaced, process).Run();
+  NodeMove move(node, folder, name, replaced, process);
+  const AERROR result = move.Run();
   if (result != AERROR::SUCCESS) {
+    // By a new listing the drive would know somebody's save, and the next attempt go over it.
+    if (move.has_spared_others_work()) return result;
     // The server may have moved it all the same.
     folder->listing().Refresh();
     if (const auto old = node->GetParent(); old && old != folder) old->listing().Refresh();

@@ -67,9 +67,7 @@ class FileOperation : public FileUpload {
   AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
   // Whether the server may have another version than was read or changed here: there are changes,
   // or it didn't answer an open.
-  bool IsVersionInDoubt() { return IsModified() || WasOpenedUnconfirmed(); }
-  // The same for what the program may have read.
-  bool IsReadInDoubt(const std::string& process);
+  bool IsVersionInDoubt() { return IsModified() || (WasContentSeen() && WasOpenedUnconfirmed()); }
   // This node takes the place of one that is open: what that one's programs delete or replace under
   // the name must still be what they have read.
   void TakeOverReaders(FileOperation& former);
@@ -223,6 +221,8 @@ class FileOperation : public FileUpload {
   void ConfirmCachedVersion(std::chrono::milliseconds max_age = {});
   void ConfirmWholeRead(ICacheObj* object, bool is_last_chance);
   void NoteOpened(const std::string& reader, bool confirmed);
+  // Whether the server may have another version than the program has read.
+  bool IsReadInDoubt(const std::string& process);
   bool HasRead(const std::string& process);
   bool WasOpenedUnconfirmed();
   void OnOtherVersionLocked(bool content_seen) override;

@@ -1,9 +1,12 @@
 #include "filesystem/serverops/server_places.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 #include <ranges>
 
 #include "common/records.h"
+#include "common/rfc3339.h"
 #include "filesystem/serverops/path_op_chain.h"
 
 namespace {
@@ -17,6 +20,15 @@ void Append(std::vector<Item>& items, Item item, size_t most) {
   items.push_back(std::move(item));
 }
 
+// Of files older than half a year many servers list only the day, which the record has as its last
+// minute. The server's time zone may be an hour off then. What is saved today never matches.
+bool IsOfListedDay(const std::string& found, const std::string& listed) {
+  constexpr time_t kHour = 60 * 60, kDay = 24 * kHour, kSurelyOlder = 100 * kDay;
+  const auto time = ParseRFC3339(found), end = ParseRFC3339(listed);
+  return time && end && *end < ::time(nullptr) - kSurelyOlder &&
+         std::abs(*time - (*end - kDay / 2)) <= kDay / 2 + kHour;
+}
+
 }  // namespace
 
 bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
@@ -25,7 +37,9 @@ bool ServerCopy::IsKnown(const _FS_FILE_V2& found) const {
     // What the server tells no time of is known only by its content.
     if (found.mtime.empty() && !known.mtime.empty()) return false;
     if (landed) known.is_assumed = false;  // Its content tells more.
-    return known.Matches({found.size, found.mtime});
+    return known.Matches({found.size, found.mtime}) ||
+           (known.is_rounded && known.size == found.size &&
+            IsOfListedDay(found.mtime, known.mtime));
   });
 }
 

@@ -190,6 +190,44 @@ TEST_P(ColleaguesSave, IsSparedByADeleteOfTheProgramThatHasReadTheFormerVersion)
   EXPECT_EQ(server->Content(), (Tree{{"listed", "theirs"}, {"unlisted", "theirs"}}));
 }
 
+// As many programs save: they write a new file, and rename it over a document that they haven't
+// read.
+TEST_P(ColleaguesSave, IsSparedByARenameOverItHoweverLatelyItWasLookedUp) {
+  const std::pair<std::string, const char*> cases[] = {
+      // How the drive has come to know the document "$f".
+      {"listed", "ls -l"},
+      {"read by another program", "cat \"$f\""},
+      {"saved here", "printf our > \"$f\""},
+      {"saved by a rename", "printf our > x; mv x \"$f\""},
+  };
+  for (const auto& [name, before] : cases) {
+    for (const char* whose : {", ours", ", theirs"}) server->Put(name + whose, "old");
+  }
+  Mount({.ini = "fetch_file_info=600000"});
+  server->SetReporting(false);
+  const auto save = [&](const char* text, const std::string& name) {
+    WriteFile(drive / "new", text);
+    EXPECT_TRUE(drive.Settle());
+    return Rename("new", name);
+  };
+  for (const auto& [name, before] : cases) {
+    SCOPED_TRACE(name);
+    const std::string ours = name + ", ours", theirs = name + ", theirs";
+    for (const std::string& file : {ours, theirs}) Sh("f='" + file + "'; " + before);
+    for (const char* text : {"first", "second"}) {
+      EXPECT_EQ(save(text, ours), 0);
+      EXPECT_EQ(server->ContentOf(ours), text);
+    }
+    ASSERT_TRUE(drive.Settle());
+    server->Put(theirs, "his");  // Of equal size.
+    for (const char* text : {"first", "refused"}) EXPECT_EQ(save(text, theirs), EEXIST);
+    EXPECT_EQ(server->ContentOf(theirs), "his");
+    EXPECT_EQ(server->ContentOf("new"), "refused");
+    EXPECT_THAT(drive.events().ResultsOf(Event::kError, theirs),
+                testing::Each(AERROR::ALREADY_EXISTS));
+  }
+}
+
 // The backup's name is the same each time, and the program minds no failure.
 TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
   server->Put("doc", "old");
@@ -234,6 +272,23 @@ TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
     EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
     EXPECT_EQ(ReadFile(drive / name), "mine") << name;
   }
+}
+
+// The rename can't wait for the upload of what is to replace them.
+TEST_P(GivenUpName, IsAColleaguesWhoHasSavedTheReplacedFileBeforeTheLateMove) {
+  for (const char* name : {"ours", "theirs"}) server->Put(name, "old");
+  Mount({.ini = "upload_drain_timeout=150\nupload_retry_count=0"});
+  for (const char* name : {"ours", "theirs"}) {
+    const auto gate = WriteAndHold("new", Document(1));
+    EXPECT_EQ(Rename("new", name), 0);
+    if (name == std::string("theirs")) server->Put(name, "theirs");
+    gate->Open();
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_TRUE(ReadFile(drive / name) == Document(1)) << name;
+  }
+  EXPECT_TRUE(server->ContentOf("ours") == Document(1));
+  EXPECT_EQ(server->ContentOf("theirs"), "theirs");
+  EXPECT_EQ(EndsOf("theirs").back(), AERROR::ALREADY_EXISTS);
 }
 
 // Like nginx, which replaces what has a new file's name.

@@ -467,7 +467,9 @@ TEST_P(UntoldSave, IsNotDeletedOrReplacedWhenTheAnswerComesAfterTheOldVersionWas
 TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
   server->SetWritesInPlace(true);
   server->ListWholeDays();
-  for (const char* name : {"deleted", "renamed", "replaced", "new"}) server->Put(name, name);
+  constexpr time_t kYear = 365 * 24 * 60 * 60;
+  for (const char* name : {"deleted", "renamed", "replaced", "replaced later", "new"})
+    server->PutDated(name, name, time(nullptr) - kYear);
   Mount();
   Sh("ls");
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
@@ -476,8 +478,10 @@ TEST_P(UntoldSave, IsNotSuspectedInFilesThatCouldNotBeRead) {
   EXPECT_EQ(Unlink("deleted"), 0);
   EXPECT_EQ(Rename("renamed", "other"), 0);
   EXPECT_EQ(Rename("new", "replaced"), 0);
+  Sh("printf local > x.tmp; mv x.tmp 'replaced later'");
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->Content(), (Tree{{"other", "renamed"}, {"replaced", "new"}}));
+  EXPECT_EQ(server->Content(),
+            (Tree{{"other", "renamed"}, {"replaced", "new"}, {"replaced later", "local"}}));
   EXPECT_EQ(drive.events().Failures(), "");
 }
 

@@ -201,7 +201,7 @@ void NodeMove::FollowNewSpelling() {
 // has got since our listing, with all that is in it.
 AERROR NodeMove::CheckUnseenTarget(Route& route) {
   if (!server_.rename_replaces || route == Route::kUpload || route == Route::kNone ||
-      (ReplacesServerItem() && !replaced_->IsRecordOld())) {
+      ReplacesServerItem()) {
     return AERROR::SUCCESS;
   }
   const AERROR found =
@@ -217,18 +217,22 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
-// What a program has read is also what its save by rename replaces.
+// What a program has read is also what its save by rename replaces. And the server's copy goes only
+// if it is known here: that is looked up, as before an upload goes over a file.
 AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
     if (!file) continue;
     std::string message;
     const bool is_replaced = file == replaced_;
     AERROR result = is_replaced ? file->CheckVersionRead(&message, process_) : AERROR::SUCCESS;
-    const bool in_doubt =
-        file->IsVersionInDoubt() || (is_replaced && file->IsReadInDoubt(process_));
-    if (result == AERROR::SUCCESS && route == Route::kDirect && in_doubt)
+    if (result == AERROR::SUCCESS && route == Route::kDirect &&
+        (is_replaced || file->IsVersionInDoubt())) {
       result = file->CheckOthersWorkThere(&message);
+      // One passing failure must not fail a save.
+      if (result == AERROR::TIMEDOUT) result = file->CheckOthersWorkThere(&message);
+    }
     if (result == AERROR::SUCCESS) continue;
+    has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;
     file->ReportError(FS_EVENT::kRename, result, message);
     return result;
   }

@@ -22,6 +22,8 @@ class NodeMove {
   // Besides the server's answers: ACCESS_DENIED when uploads below a folder don't end,
   // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder.
   AERROR Run();
+  // It has failed before anything was sent, as the server has what somebody else has saved.
+  bool has_spared_others_work() const { return has_spared_others_work_; }
 
  private:
   // How the server learns of a file's new name.
@@ -98,6 +100,7 @@ class NodeMove {
   const ServerTraits server_;
   const std::string mount_point_;
   const std::string old_name_;
+  bool has_spared_others_work_ = false;
   bool was_new_ = false;  // The server has never had it under that name.
   std::string name_;
   std::string server_name_;  // The same as the server spells it.

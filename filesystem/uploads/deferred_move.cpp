@@ -1,5 +1,6 @@
 // The server's side of a rename that could not wait for the file's running upload.
 #include "common/log.h"
+#include "common/path.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/retry_rules.h"
 
@@ -34,7 +35,10 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
                         .target_dir = job.target,
                         .item = job.item,
                         .changes_folder = job.item.parent != job.target};
-  const MoveOutcome outcome = RunServerMove(*protocol, move, "D3-DEFERRED-MOVE");
+  MoveOutcome outcome;
+  outcome.result = CheckMoveTarget(job, &outcome.message);
+  if (outcome.result == AERROR::SUCCESS)
+    outcome = RunServerMove(*protocol, move, "D3-DEFERRED-MOVE");
   if (outcome.result == AERROR::SUCCESS) {
     AdoptMovedItem(job, outcome.item);
   } else if (!outcome.source_lost || !IsModified()) {  // Else the upload's failure has said it all.
@@ -43,6 +47,17 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
     LeaveCopy(job.item.id);
     if (server().ids_are_paths) SendUnderNewName();
   }
+}
+
+// Where a move replaces what has the name, that may be what somebody has saved since the rename.
+AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, std::string* message) {
+  if (!server().rename_replaces) return AERROR::SUCCESS;
+  const std::string target = JoinPath(job.target, job.item.name);
+  FoundCopy found;
+  const AERROR result = CheckServerVersion(target, NewHandle(), &found, message);
+  // One passing failure must not have all of the file sent again.
+  return result == AERROR::TIMEDOUT ? CheckServerVersion(target, NewHandle(), &found, message)
+                                    : result;
 }
 
 // The server's copy has stayed under a name that the next file may have taken, and will overwrite.

@@ -29,11 +29,9 @@ void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
     ServerPlaces::Instance().Settle(*protocol, PlaceOnServer(), asked);
 }
 
-// Only what a program has read or changed can be another version than it expects. Of any other file
-// the record may hold a listing's time, cut to the day, which no look-up confirms.
 AERROR FileUpload::CheckOthersWorkThere(std::string* message) {
   const bool may_be_there = HasServerId() || (server().ids_follow_names && HasEverBegunPut());
-  if (!may_be_there || !(IsModified() || WasContentSeen())) return AERROR::SUCCESS;
+  if (!may_be_there) return AERROR::SUCCESS;
   FoundCopy found;
   return CheckServerVersion(BuildServerId(), NewHandle(), &found, message);
 }
@@ -109,6 +107,7 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& place,
 
 AERROR FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
                                     const std::shared_ptr<_FS_HANDLE>& handle) {
+  if (!IsContentCached()) return AERROR::ALREADY_EXISTS;
   PreventTimeoutCacheIO ours(GetCacheObject());
   ContentComparison comparison(ours, handle, size);
   const AERROR read = CallProtocol(protocol, nullptr, [&](char** msg) {

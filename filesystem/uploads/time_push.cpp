@@ -102,8 +102,7 @@ void FileUpload::QueueTimeSync(const char* from) {
 AERROR FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   constexpr long long kSmall = 4 << 20;
   if (!HoldsContent() || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
-  return IsContentCached() ? CompareWithCache(protocol, item.id, item.size, NewHandle())
-                           : AERROR::ALREADY_EXISTS;
+  return CompareWithCache(protocol, item.id, item.size, NewHandle());
 }
 
 // The times are those of the version that is known here. Another of equal size would pass for it,
@@ -124,7 +123,8 @@ void FileUpload::RunSetFileTimeJob() {
   const auto push = [&] {
     if (!ticket.Wait(UploadDrainBudgetMs(), [this] { return IsDriveGoingAway(); })) return false;
     std::string message;
-    AERROR result = is_confirmed ? AERROR::SUCCESS : CheckOthersWorkThere(&message);
+    AERROR result =
+        is_confirmed || !WasContentSeen() ? AERROR::SUCCESS : CheckOthersWorkThere(&message);
     if (result == AERROR::SUCCESS)
       result = PushTimes(*protocol, sent, item, "the server keeps its modification time");
     if (result == AERROR::SUCCESS && !is_confirmed) result = CheckCachedContent(*protocol, item);

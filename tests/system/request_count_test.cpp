@@ -69,9 +69,9 @@ TEST_F(RequestCount, NothingIsAskedTwice) {
   ExpectCost("cp -r list copy", {{"MKCOL", 1}, {"PUT", 50}, {"PROPFIND", 51}});
   // A folder's new name is looked up first, and a folder is listed afresh before it goes.
   ExpectCost("cat copy/*; mv tree moved", {{"MOVE", 1}, {"PROPFIND", 2}});
-  // So is a file's, and a replaced file's needs no look.
+  // So is a file's, free or taken.
   ExpectCost("mv copy/1 copy/one", {{"MOVE", 1}, {"PROPFIND", 2}});
-  ExpectCost("mv copy/2 copy/3", {{"MOVE", 1}, {"PROPFIND", 1}});
+  ExpectCost("mv copy/2 copy/3", {{"MOVE", 1}, {"PROPFIND", 2}});
   // The first upload over a file finds out whether the server compares versions.
   ExpectCost("echo first > copy/4", {{"PUT", 2}, {"PROPFIND", 2}});
   // A file that was never read is fetched for its first change, and seen to be still the same.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "common/rfc3339.h"
 #include "filesystem/serverops/server_places.h"
 #include "filesystem/tests/memory_server.h"
 #include "tests/support/support.h"
@@ -148,6 +149,34 @@ TEST(ServerPlaces, DontRememberForEverWhatHasLanded) {
   }
   platform::AdvanceClockForTest(ServerPlaces::kLandedKept);
   EXPECT_TRUE(places.IsEmpty());
+}
+
+// As `ls` tells them.
+TEST(ServerCopy, IsKnownByAListedDayOnlyIfTheFileIsOld) {
+  constexpr time_t kMinute = 60, kQuarterHour = 15 * kMinute, kHour = 60 * kMinute,
+                   kDay = 24 * kHour;
+  const time_t now = time(nullptr);
+  const time_t last_year = (now / kDay - 365) * kDay - kMinute;      // The end of a day.
+  const time_t today = now / kQuarterHour * kQuarterHour - kMinute;  // Of another time zone's.
+  const struct {
+    const char* what;
+    time_t listed, found;
+    bool is_known;
+  } cases[] = {
+      {"that day's morning", last_year, last_year - 15 * kHour, true},
+      {"two days later", last_year, last_year + 2 * kDay, false},
+      {"saved today over a file of last year", last_year, now, false},
+      {"saved again 6 minutes later", today, today + 6 * kMinute, false},
+      {"saved some hours before", today, today - 5 * kHour, false},
+  };
+  for (const auto& [what, listed, found, is_known] : cases) {
+    const ServerCopy copy{
+        .versions = {{.size = 3, .mtime = TimeToRFC3339(listed), .is_rounded = true}}};
+    _FS_FILE_V2 item;
+    item.size = 3;
+    item.mtime = TimeToRFC3339(found);
+    EXPECT_EQ(copy.IsKnown(item), is_known) << what;
+  }
 }
 
 }  // namespace
