@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -136,6 +137,7 @@ class Swift : public HttpConnector {
   AERROR MoveContent(const std::string& from, const std::string& to);
 
   // transfer.cpp
+  void TryTakenName(const std::string& path, const Content& content, _CURLRTN& answer);
   AERROR UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer);
   AERROR UploadLargeObject(const std::string& path, const Content& content, _CURLRTN& answer);
   AERROR UploadSegments(const std::string& path, const Content& content, JsonObject& manifest);
@@ -147,6 +149,8 @@ class Swift : public HttpConnector {
   const long long segment_size_;
   std::atomic<bool> allow_move_ = true;
   std::atomic<bool> process_subdir_ = false;
+  // Whether it refuses an upload whose name must be new, and isn't. The first small one finds out.
+  std::atomic<std::optional<bool>> spares_taken_names_;
   std::string root_path_;  // set before Connect
   Session session_;
   AccountInfo usage_;

@@ -14,6 +14,7 @@ namespace {
 
 constexpr char kSegmentPolicy[] = "Policy-1";
 constexpr char kLargeUpload[] = "UploadLargeObject";
+constexpr long long kLongestTrial = 64 << 10;  // It is sent twice.
 
 TransportErrors UploadErrors() { return {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}; }
 
@@ -68,11 +69,32 @@ AERROR Swift::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICa
   if (!IsObject(*path)) return AERROR::ACCESS_DENIED;  // the root holds no files
 
   const Content content = {std::move(handle), source, record->size, flag == UPLOAD_FLAG::kNewName};
+  if (content.must_be_new && !spares_taken_names_.load().value_or(false)) {
+    const AERROR look = Ask(__func__, {"HEAD", *path});
+    if (look != AERROR::FILE_NOT_FOUND) {
+      content.handle->position = _FS_HANDLE::kNothingStored;
+      return look == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : look;
+    }
+  }
   _CURLRTN answer;
   const AERROR result = content.size < segment_size_ ? UploadSmallObject(*path, content, answer)
                                                      : UploadLargeObject(*path, content, answer);
-  if (result == AERROR::SUCCESS) DescribeFile(*path, LastModified(answer), record);
+  if (result != AERROR::SUCCESS) return result;
+  if (content.must_be_new && !spares_taken_names_.load()) TryTakenName(*path, content, answer);
+  DescribeFile(*path, LastModified(answer), record);
   return result;
+}
+
+// Some servers that speak Swift's language ignore the condition that a name be new. That shows when
+// a file that has just been stored is sent again.
+void Swift::TryTakenName(const std::string& path, const Content& content, _CURLRTN& answer) {
+  if (content.size > kLongestTrial) return;
+  _CURLRTN again;
+  const AERROR result = UploadSmallObject(path, content, again);
+  if (result == AERROR::ALREADY_EXISTS) spares_taken_names_ = true;
+  if (result != AERROR::SUCCESS) return;
+  spares_taken_names_ = false;
+  answer = std::move(again);  // The file has a new time.
 }
 
 AERROR Swift::UploadSmallObject(const std::string& path, const Content& content, _CURLRTN& answer) {

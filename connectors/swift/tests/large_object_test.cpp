@@ -69,6 +69,17 @@ TEST_F(SwiftLargeObject, AFileThatMustBeNewSparesWhatHasItsName) {
   }
 }
 
+TEST_F(SwiftLargeObject, AFileThatMustBeNewSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
+  Item first = {{.name = "first"}}, file = {{.name = "f"}};
+  proxy_.Script({"ok", "ok", "status 201"});  // As if it had been replaced when it was sent again.
+  ASSERT_EQ(c_.Upload(top_, &first, "ours", {}, UPLOAD_FLAG::kNewName), AERROR::SUCCESS);
+  Store("f", "a colleague's");
+  const auto create = [&] {
+    EXPECT_EQ(c_.Upload(top_, &file, "ours", {}, UPLOAD_FLAG::kNewName), AERROR::ALREADY_EXISTS);
+  };
+  EXPECT_THAT(Sent(create), ElementsAre("HEAD"));
+}
+
 TEST_F(SwiftLargeObject, AFailedUploadLeavesTheOldVersion) {
   Item file = c_.Put(top_, "f", content_);
   // Before the segments the container is asked for twice; the old manifest is read after them.
