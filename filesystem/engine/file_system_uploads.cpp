@@ -101,7 +101,8 @@ AERROR FileSystem::UploadCacheCancel(const char* path) {
   });
   const bool not_open = IsNotFound(result) || result == AERROR::CACHE_NOT_OPENED;
   if (result != AERROR::SUCCESS && !not_open) return result;
-  return SpoolBridge::ForgetCancelledPath(name) ? AERROR::SUCCESS : result;
+  const UploadObserver::CancelListener forget = UploadObserver::on_cancel;
+  return forget && forget(name) ? AERROR::SUCCESS : result;
 }
 
 bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long long cap_bytes) {
@@ -112,6 +113,7 @@ bool FileSystem::SetSpoolPath(const char* folder, const char* volume_key, long l
   UploadObserver::maker = [](FileUpload& node) -> std::unique_ptr<UploadObserver> {
     return std::make_unique<SpoolBridge>(node);
   };
+  UploadObserver::on_cancel = SpoolBridge::ForgetCancelledPath;
   tsspool::RecoverInterrupted(OrEmpty(folder), OrEmpty(volume_key));
   return true;
 }

@@ -18,6 +18,10 @@ class UploadObserver {
   // Gives each node of the process its observer when that first has something to hear. Null, as at
   // first, for none; it stays once it is set.
   static inline std::atomic<Maker> maker = nullptr;
+  // The user has given up the upload of a path. It may be of an earlier mount, so that no node
+  // stands for it. Whether anything was kept of it. Null and set as the maker.
+  using CancelListener = bool (*)(const std::string& path);
+  static inline std::atomic<CancelListener> on_cancel = nullptr;
 
   virtual ~UploadObserver() = default;
 
