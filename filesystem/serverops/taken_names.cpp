@@ -42,7 +42,7 @@ bool TakenNames::MayHave(IProtocol_V2& server, const std::string& folder_id,
     const platform::TimePoint ended = platform::Now();
     lock.lock();
     if (const auto running = listings_.find(key); running != listings_.end())
-      running->second.next = std::max(asked + fresh, ended + 10 * (ended - asked));
+      running->second.next = ended + 10 * (ended - asked);
   }
   const bool has_come = names.wait_for(asked + fresh - now) == std::future_status::ready;
   if (!has_come || platform::Now() - asked > fresh || !names.get()) return true;

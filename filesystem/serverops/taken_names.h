@@ -21,7 +21,8 @@ class TakenNames {
   static TakenNames& Instance();
 
   // Whether the folder may have an item of that name; true also when no listing tells that was
-  // asked for within `fresh`. Lists it, but for no more than a tenth of the time.
+  // asked for within `fresh`. Lists it as often as can be in a tenth of the time: what somebody
+  // makes after a listing isn't spared.
   bool MayHave(IProtocol_V2& server, const std::string& folder_id, const std::string& name,
                std::chrono::milliseconds fresh);
   // A new connector may have the address of one that is gone.

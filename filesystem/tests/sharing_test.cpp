@@ -1,6 +1,7 @@
 // Files that colleagues use too: the team's locks, and the owner files of office programs.
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include "common/aerror.h"
 #include "filesystem/engine/file_system.h"
@@ -179,6 +180,10 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameAmongManySmallOnes) {
   Sh("for i in $(seq 40); do echo mine > $i; done");
   server->Put("7", "theirs");
   server->Put("33", "theirs");
+  server->OnCall(Op::kList, [](const Call&) {
+    std::this_thread::sleep_for(20ms);
+    return AERROR::SUCCESS;
+  });
   server->ForgetCalls();
   first->Open();
   ASSERT_TRUE(drive.Settle());
