@@ -180,7 +180,9 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
   std::unique_ptr<const std::string> expected_time_;
-  bool is_upload_unconfirmed_ = false;  // No look-up has told of its time since.
+  // No look-up has told of its time since, so it may be a second off where that is assumed.
+  // ServerPlaces can't tell: it lets go of what has landed after some minutes.
+  bool is_upload_unconfirmed_ = false;
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

@@ -65,7 +65,8 @@ class FileHandles {
   // its size. `content_seen`: the kernel may have pages of it.
   void OutdateHandles(bool content_seen);
   // Whether an open of that program has got no answer, and then missed another version: all that it
-  // writes is refused.
+  // writes is refused. A program is known by its name, so a second window of an editor is refused
+  // as well until the first has closed the file. That loses nothing.
   bool HasMissedVersion(const std::string& process) const;
 
   // Those of queued uploads count too. Takes no lock.

@@ -464,8 +464,7 @@ AERROR MemoryServer::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> hand
   const Call call = {Op::kUpload, Join(PathForRules(parent), rec->name)};
   Record(call);
   _FS_FILE_V2 stored = *rec;
-  if (flag == UPLOAD_FLAG::kNewName && (in_place_ || hides_dot_names_))
-    flag = UPLOAD_FLAG::kFileSystem;
+  if (flag == UPLOAD_FLAG::kNewName && in_place_) flag = UPLOAD_FLAG::kFileSystem;
   if (in_place_) {
     const std::string beginning(reserves_length_ ? rec->size : 0, '\0');
     if (const AERROR result = StoreUpload(parent, beginning, &stored, flag)) return result;

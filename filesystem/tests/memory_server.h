@@ -68,8 +68,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // a new folder none is told.
   void SetAssumesTimes(int seconds_off) { assumes_times_ = seconds_off; }
 
-  // Like nginx: it serves such items, and doesn't list them; and an upload overwrites what has the
-  // name, also when that must be new. Only before the mount.
+  // Like nginx: it serves such items, and doesn't list them. Only before the mount.
   void ServeDotNamesLikeNginx() { hides_dot_names_ = true; }
   // Like Apache: a look-up tells the version's tag, and the file system's upload replaces no other.
   // Only before the mount.

@@ -291,15 +291,12 @@ TEST_P(GivenUpName, IsAColleaguesWhoHasSavedTheReplacedFileBeforeTheLateMove) {
   EXPECT_EQ(EndsOf("theirs").back(), AERROR::ALREADY_EXISTS);
 }
 
-// Like nginx, which replaces what has a new file's name.
 TEST_P(ColleaguesSave, IsSparedAlsoByTheRetryOfANewFileThatWasRefused) {
-  server->ServeDotNamesLikeNginx();
-  Mount({.ini = "upload_retry_count=0\nfetch_file_info=100\nsimultaneous_background_upload=1"});
+  Mount({.ini = "upload_retry_count=0\nsimultaneous_background_upload=1"});
   server->SetReporting(false);
   const auto gate = WriteAndHold("first", "x");
   WriteFile(drive / "new", "mine");
   server->Put("new", "theirs");
-  std::this_thread::sleep_for(300ms);
   gate->Open();
   ASSERT_TRUE(drive.Settle());
   EXPECT_THAT(EndsOf("new"), ElementsAre(AERROR::ALREADY_EXISTS));

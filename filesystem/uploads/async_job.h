@@ -39,10 +39,6 @@ struct _ASYNCJOB {
   // A worker has taken it. It is then the front of the queue, and only that worker removes it.
   bool picked = false;
   const unsigned long long seq = NextSeq();
-  // Upload: when the wait began, which goes on when a later save takes the job's place.
-  struct Wait {
-    Moment since;
-    unsigned uploads_ended = _ASYNCJOB::uploads_ended;
-  } wait;
-  inline static std::atomic<unsigned> uploads_ended = 0;  // Queued ones, of all drives.
+  // Upload: when it was asked for; or that of the job whose place a later save has taken.
+  Moment asked;
 };

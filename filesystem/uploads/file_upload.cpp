@@ -127,14 +127,13 @@ void FileUpload::RunJob(const Job& job) {
 void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
   ShowRowUnderPresentName();
-  Transfer transfer(*this, job.handle, job.wait);
+  Transfer transfer(*this, job.handle, job.asked);
   AERROR result = AERROR::UPLOAD_CANCELED;
   if (observer().OnPick(job.seq) && WaitForRecreateGate(transfer)) {
     result = SendWithRetries(transfer);
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
-  ++_ASYNCJOB::uploads_ended;
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
   observer().OnEnd(job.seq, result);
 }

@@ -163,7 +163,6 @@ class FileUpload : public FileCache,
   void AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved);
 
   // others_work.cpp
-  bool HasNameWaited(const _ASYNCJOB::Wait& wait);
   struct FoundCopy {
     _FS_FILE_V2 item;
     unsigned long long content =

@@ -33,7 +33,7 @@ bool JobQueue::AddUpload(UPLOAD_STATE state) {
   node_.SetUploadState(state);
   if (CountJobsLocked(_ASYNCJOB::kUpload, true) > 0) return false;
   job->handle = node_.OpenJobHandle();
-  job->wait = std::exchange(dropped_wait_, {}).value_or(job->wait);
+  job->asked = std::exchange(dropped_asked_, {}).value_or(job->asked);
   jobs_.push_back(job);
   return true;
 }
@@ -70,7 +70,7 @@ JobQueue::Job JobQueue::Pick() {
   Lock lock(lock_);
   if (is_passing && !jobs_.empty() && jobs_.front()->type == _ASYNCJOB::kUpload) {
     // Copied ones wait together, or each would hold up a worker.
-    const auto left = jobs_.front()->wait.since.time + kJournalLife - platform::Now();
+    const auto left = jobs_.front()->asked.time + kJournalLife - platform::Now();
     changed_.wait_for(lock, left, [this] { return jobs_.empty(); });
   }
   while (must_wait() && !WaitUnheld(lock, kQueueCheck.count(), [this] { return !!sync_upload_; })) {
@@ -93,7 +93,7 @@ void JobQueue::RemoveFinished(const _ASYNCJOB& job) {
 void JobQueue::EndUploadLocked() {
   node_.leftovers().ForgetSettledPutLocked();
   upload_has_place_ = false;
-  dropped_wait_.reset();
+  dropped_asked_.reset();
   if (CountJobsLocked(_ASYNCJOB::kUpload) == 0) node_.SetUploadState(UPLOAD_STATE::NONE);
 }
 
@@ -243,12 +243,12 @@ bool JobQueue::WaitIfUploading(unsigned long long ms, bool* abandoned) {
   const bool drained = WaitUploadDrain(lock, ms, busy, "async-jobs");
   if (abandoned) *abandoned = !drained;
   if (!drained || jobs_.empty()) return false;
-  const _ASYNCJOB::Wait wait = jobs_.front()->wait;
+  const Moment asked = jobs_.front()->asked;
   lock.unlock();
 
   if (!DropQueuedJobs({_ASYNCJOB::kUpload})) return false;
   lock.lock();
-  dropped_wait_ = wait;
+  dropped_asked_ = asked;
   lock.unlock();
   TS_LOG(DEBUG, kLogFileSystem, "%s: %s is in upload queue. We'll cancel and reupload later.",
          __func__, node_.SnapshotFilename().c_str());
@@ -277,7 +277,7 @@ bool JobQueue::DropQueuedJobs(std::initializer_list<_ASYNCJOB::Type> types) {
       if (job->type == _ASYNCJOB::kMove) deferred_move_ = CountJobsLocked(_ASYNCJOB::kMove) > 0;
     }
     if (upload) node_.SetUploadState(UPLOAD_STATE::WAITING);
-    if (std::ranges::count(types, _ASYNCJOB::kUpload) > 0) dropped_wait_.reset();
+    if (std::ranges::count(types, _ASYNCJOB::kUpload) > 0) dropped_asked_.reset();
     changed_.notify_all();
   }
   for (const Job& job : dropped) DisposeJob(*job);

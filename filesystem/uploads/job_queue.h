@@ -138,8 +138,8 @@ class JobQueue {
   std::shared_ptr<_FS_HANDLE_EXT> sync_upload_;  // The handle of the running UploadNow.
   std::function<void()> abort_foreign_upload_;
   std::shared_future<void> recreate_wait_;
-  // That of a dropped upload, whose successor goes on with it.
-  std::optional<_ASYNCJOB::Wait> dropped_wait_;
+  // That of a dropped upload, whose successor takes it over.
+  std::optional<Moment> dropped_asked_;
   bool upload_has_place_ = false;
   std::string former_name_;
 

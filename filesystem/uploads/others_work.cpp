@@ -1,7 +1,6 @@
 // What an upload must not overwrite, nor a rename or delete take: what somebody else has saved
 // unseen.
 #include <algorithm>
-#include <chrono>
 
 #include "common/content_comparison.h"
 #include "common/log.h"
@@ -10,18 +9,6 @@
 #include "filesystem/item/transfer_adapters.h"
 #include "filesystem/serverops/server_op.h"
 #include "filesystem/uploads/file_upload.h"
-
-// Whether a name that was free may have been taken since. To look a new file up takes as long as to
-// send a small one: that is worth it only where each file in the queue takes longer than a record
-// is trusted.
-bool FileUpload::HasNameWaited(const _ASYNCJOB::Wait& wait) {
-  const _FS_SETTINGS settings = GetConfig();
-  const unsigned long long trusted_ms = settings.fileinfo_interval;
-  const unsigned files_ahead = std::max(1u, _ASYNCJOB::uploads_ended - wait.uploads_ended);
-  return platform::Now() - wait.since.time >
-         std::chrono::milliseconds(
-             std::min(files_ahead * trusted_ms, std::max(trusted_ms, settings.fetchasync)));
-}
 
 void FileUpload::NoteConfirmedVersion(platform::TimePoint asked) {
   const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();

@@ -34,7 +34,7 @@ class NotedSource final : public ICacheIO {
 }  // namespace
 
 Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
-                   const _ASYNCJOB::Wait& wait)
+                   const Moment& asked)
     : handle(std::move(own_handle)),
       snapshot(node.SnapshotData()),
       path(node.BuildPath('/')),
@@ -43,8 +43,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
       folder(node.GetParentNode()),
       place(server_id.empty() ? JoinPath(parent_id, ServerName(snapshot)) : server_id),
       item(snapshot),
-      node_(node),
-      wait_(wait) {
+      node_(node) {
   if (!item.id.empty()) item.id = server_id;
   if (node.server().ids_are_paths) {
     item.name = ServerName(snapshot);
@@ -59,7 +58,7 @@ Transfer::Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> own_handle,
   // The name is held as well as the id: a new file has no id, and must still come after the delete
   // of its predecessor and before that of its folder.
   ticket.emplace(PathOpChain::Instance().QueueUpload(node.GetMountPoint(), server_id,
-                                                     parent_id + "/" + item.name, wait.since));
+                                                     parent_id + "/" + item.name, asked));
   node.jobs().NoteUploadHasPlace();
 }
 
@@ -150,22 +149,21 @@ AERROR Transfer::CheckOthersWork(IProtocol_V2& server) {
   return MustAsk(server) ? AskWhose() : AERROR::SUCCESS;
 }
 
-// However lately the file was looked up, unless the server compares the versions itself. To ask for
-// a new file takes as long as to send a small one, which is no loss while no other waits. Else,
-// where it would replace whatever has its name, one listing answers for all.
+// However lately the file was looked up, unless the server compares the versions itself. Of a new
+// file a taken name is refused, and asked for first only to send no large one in vain. Where it
+// would be written over instead, all are asked for; as that takes as long as to send a small one,
+// one listing answers for those that wait together.
 bool Transfer::MustAsk(IProtocol_V2& server) const {
   constexpr long long kSmall = 1 << 20;
   const ServerTraits traits = node_.server();
   const ServerCopy known = ServerPlaces::Instance().KnownAt(server, place);
   if (known.IsThere() || known.may_be_taken) return true;
   if (!item.id.empty()) return !traits.compares_versions || item.ctx.empty();
-  if (item.size > kSmall ||
-      MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry()))) {
-    return true;
-  }
-  if (!traits.writes_in_place) return node_.HasNameWaited(wait_);
+  if (item.size > kSmall) return true;
+  if (!traits.writes_in_place) return false;
   const std::chrono::milliseconds fresh(node_.GetConfig().fileinfo_interval);
-  return !node_.GetFileSystem()->HasWaitingFiles() ||
+  return MayHaveMissedOthersWork(server, PathOpChain::AskedAt(ticket->entry())) ||
+         !node_.GetFileSystem()->HasWaitingFiles() ||
          TakenNames::Instance().MayHave(server, parent_id, item.name, fresh);
 }
 

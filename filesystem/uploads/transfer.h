@@ -16,9 +16,8 @@ struct _FS_HANDLE_EXT;
 // renamed meanwhile, a deferred move or a second upload brings the server's copy after it.
 class Transfer {
  public:
-  // `wait`: that of a queued one, until now.
-  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle,
-           const _ASYNCJOB::Wait& wait = {});
+  // `asked`: when it was queued, if it was.
+  Transfer(FileUpload& node, std::shared_ptr<_FS_HANDLE_EXT> handle, const Moment& asked = {});
 
   // One attempt. After a success the node has the server's answer.
   AERROR Send();
@@ -73,7 +72,6 @@ class Transfer {
   void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
 
   FileUpload& node_;
-  const _ASYNCJOB::Wait wait_;
   std::optional<_FS_FILE_V2> landed_;    // The server's record, once all is known to be there.
   bool may_be_overwritten_ = false;      // By what an earlier upload has sent.
   std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
