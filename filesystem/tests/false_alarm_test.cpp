@@ -125,7 +125,8 @@ INSTANTIATE_FOR_KINDS(OwnTime, kRealIds, kStoredPaths);
 // After a sleep the server's copy is looked at before it is deleted or replaced.
 TEST_P(OwnTime, ThatWasOnItsWayBeforeASleepIsNoOtherVersion) {
   server->LetTimePass(1h);  // So that its clock gives no file the time that it has here.
-  for (const char* name : {"deleted", "edited", "replaced"}) server->Put(name, "old");
+  for (const char* name : {"deleted", "replaced"}) server->Put(name, "old");
+  server->PutDated("edited", "old", time(nullptr) + 2);  // Just now, so it is to be fetched again.
   Mount({.ini = "upload_retry_count=0"});
   Sh("cat *; echo mine > new");
   ASSERT_TRUE(drive.Settle());

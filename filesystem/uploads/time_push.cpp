@@ -101,7 +101,9 @@ void FileUpload::QueueTimeSync(const char* from) {
 // After a time was set. Only a small file is worth a download.
 AERROR FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   constexpr long long kSmall = 4 << 20;
-  if (!HoldsContent() || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
+  const std::shared_ptr<ICacheObj> object = GetCacheObject();
+  const bool is_empty = !object || object->GetCachedBytes() == 0;  // Also when it is to come anew.
+  if (is_empty || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
   return CompareWithCache(protocol, item.id, item.size, NewHandle());
 }
 
