@@ -14,6 +14,7 @@
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/name_filter.h"
 #include "filesystem/engine/operation_log.h"
+#include "filesystem/serverops/server_clock.h"
 #include "filesystem/serverops/taken_names.h"
 #include "filesystem/tree/file.h"
 
@@ -154,6 +155,7 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
   }
 
   ForgetOutages(*connector);
+  ForgetServerTime(*connector);
   ServerPlaces::Instance().Forget(*connector);
   TakenNames::Instance().Forget(*connector);
   const ServerTraits server = ServerTraits::Of(*connector);

@@ -12,6 +12,7 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/serverops/server_clock.h"
 
 namespace {
 
@@ -199,11 +200,12 @@ bool FileCache::HoldsContent() const {
   return content_seen_ || (object && object->GetCachedBytes() > 0);
 }
 
-// Most servers tell times by the second; a little more is for clocks that differ.
-bool FileCache::IsOfThisMoment(const std::string& server_time) const {
+// Most servers tell times by the second; a little more is for answers that take their time.
+bool FileCache::IsOfThisMoment(const IProtocol_V2& connector,
+                               const std::string& server_time) const {
   if (server().reports_changes) return false;
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(server_time), StatTimesAreLocal());
-  return std::abs(time(nullptr) - saved) < kMoment.count();
+  return std::abs(TimeOnServer(connector) - saved) < kMoment.count();
 }
 
 bool FileCache::MayBeOutdatedUnseen() const {
@@ -357,7 +359,8 @@ AERROR FileCache::Fetch(long long offset, long long length, std::shared_ptr<_FS_
       if (IsMovePending() || SnapshotId() != id) continue;
       ReadData([&](const _FS_FILE_EXT& data) {
         end = std::min(offset + length, data.server_size);
-        if (IsOfThisMoment(data.server_mtime)) binding().fetched_when_saved = platform::Now();
+        if (IsOfThisMoment(*connector, data.server_mtime))
+          binding().fetched_when_saved = platform::Now();
         if (handle->context != data.ctx) handle->context = data.ctx;  // Downloads share the handle.
       });
     }

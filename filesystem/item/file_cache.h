@@ -140,7 +140,7 @@ class FileCache : public FileBase, public IFetch {
   };
 
   std::function<void()> ReplaceObject(bool is_same_version, bool under_writers);
-  bool IsOfThisMoment(const std::string& server_time) const;
+  bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();

@@ -456,6 +456,33 @@ TEST_P(Unreported, ASecondSaveOfTheSameSecondIsNotOverwrittenLater) {
   EXPECT_EQ(server->ContentOf("status"), "other!");
 }
 
+using ServersClock = OneVersion;
+INSTANTIATE_FOR_KINDS(ServersClock, kPathIds);
+
+TEST_P(ServersClock, HidesNoSecondSaveOfTheSameSecond) {
+  for (const std::chrono::seconds clock : {0s, 60s, -60s}) {
+    SCOPED_TRACE(clock.count());
+    server->LetTimePass(clock);
+    server->Put("status", "older");
+    Mount();
+    WriteFile(drive / "own", "whose time tells the clock");
+    ASSERT_TRUE(drive.Settle());
+    server->LetTimePass(2s);  // So that a slow machine reads it within the moment, too.
+    server->Put("status", "first");
+    LetTimePass();
+    EXPECT_EQ(Sh("cat status"), "first");
+    ASSERT_TRUE(drive.Settle());
+    server->PutWithinTheSecond("status", "other");
+    LetTimePass();
+    EXPECT_EQ(Sh("cat status; printf ! >> status"), "other");
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf("status"), "other!");
+    ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+    for (const char* name : {"own", "status"}) server->Remove(name);
+    server->LetTimePass(-clock - 2s);
+  }
+}
+
 TEST_P(Unreported, TwoSavesOfTheSameSecondAreNeverMixed) {
   server->TellTags();
   server->LetTimePass(2s);

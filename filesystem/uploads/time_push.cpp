@@ -5,6 +5,7 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "filesystem/item/open_lookup.h"
+#include "filesystem/serverops/server_clock.h"
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/transfer.h"
 
@@ -66,6 +67,10 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
   const _FS_FILE_V2 sent = SnapshotData();
   ForgetExpectedTime();  // Whatever a move has done to the old version's.
   const bool server_keeps_times = server().keeps_own_times;
+  if (server_keeps_times && !item.mtime.empty()) {
+    const std::string given = ServerToLocalTime(item.mtime);
+    NoteServerTime(protocol, RFC3339ToStatTime(given, StatTimesAreLocal()));
+  }
   // A small file is often stamped by the server in the very second in which it was written here.
   const bool stamped_alike = !IsTimeChanged() && RFC3339ToLocalTM(ServerToLocalTime(item.mtime)) ==
                                                      RFC3339ToLocalTM(sent.mtime);
