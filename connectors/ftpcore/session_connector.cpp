@@ -134,6 +134,7 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
   };
   const Reply reply = Run({.path = std::move(path),
                            .receive = receive,
+                           .hear_size = [sink](long long size) { sink->FetchVersion(size, ""); },
                            .offset = offset,
                            .length = length,
                            .handle = handle,

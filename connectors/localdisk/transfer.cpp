@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 
@@ -48,7 +49,9 @@ AERROR LocalDisk::Read(const char* id, long long offset, long long length,
   if (!id || !handle || !sink || offset < 0 || length < 0) return AERROR::INVALID_PARAMETER;
   // Without O_NONBLOCK, opening a pipe would wait for its writer.
   const platform::UniqueFd file(open(GetPath(id).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  if (!file) return LookUpError(errno);
+  struct stat status;
+  if (!file || fstat(file.get(), &status) != 0) return LookUpError(errno);
+  if (S_ISREG(status.st_mode)) sink->FetchVersion(status.st_size, "");
   const auto buffer = PieceBuffer(length);
   for (long long done = 0; done < length;) {
     if (!handle->IsOpened()) return AERROR::READ_CANCELED;

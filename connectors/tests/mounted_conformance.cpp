@@ -161,16 +161,16 @@ TEST_P(MountedConformance, AProgramChangesWhatAColleagueHasJustSaved) {
   EXPECT_EQ(c.Content(c.Child(folder_, "shared")), "saved by a colleague, and more");
 }
 
-TEST_P(MountedConformance, AChangeThatIsNotReportedYetIsNeverReadInPart) {
+TEST_P(MountedConformance, AChangeThatIsNotKnownYetIsNeverReadInPart) {
   Connection& c = *connection_;
-  if (!(c->GetFeature() & kFeatureReportsChanges)) GTEST_SKIP() << "it is looked up at each open";
   Item file = c.Put(folder_, "file", "old");
   Mounted drive(*storage_, folder_path_);
   ASSERT_EQ(Shell("stat -c %s '" + drive / "file'").output, "3\n");
   ASSERT_EQ(c.Upload(folder_, &file, "new and longer"), AERROR::SUCCESS);
   // The first who opens it knows the old size already, and may get an error.
   const std::string read = "cat '" + drive / "file'";
-  EXPECT_THAT(Shell(read + " || " + read).output, testing::EndsWith("new and longer"));
+  EXPECT_THAT(Shell(read + " || " + read).output,
+              testing::AnyOf(testing::EndsWith("new and longer"), "old"));  // B2 keeps the old one.
 }
 
 // Neither its name nor its size tells whose a file is.
