@@ -220,6 +220,8 @@ char* tsbr_delete(int64_t handle, const char* file_json) {
     std::string message;
     const AERROR result = ServerFiles(*session->protocol).Delete(file, &message);
     if (result == AERROR::SUCCESS) return Ok();
+    if (result == AERROR::ALREADY_EXISTS)
+      return Fail(TSBR_OTHER, "Somebody else has saved this file meanwhile.", result);
     return Fail(MapSessionError(*session, result), message.empty() ? "Delete failed" : message,
                 result);
   });

@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <ctime>
 #include <string_view>
-#include <thread>
 
+#include "common/http/backoff.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "common/protocol_table.h"
@@ -108,10 +108,11 @@ AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const 
                                        [&](char** msg) { return (protocol_.*remove)(&item, msg); });
     if (result != AERROR::RETRY) return result;
     if (pause > kLongestPause) return AERROR::FAILED;
-    std::this_thread::sleep_for(pause);
+    WaitBeforeRetry(pause);
+    if (is_folder) continue;
     _FS_FILE_V2 now;
-    if (!is_folder && LookUp(file.id, kAttrFile, &now) == AERROR::SUCCESS && !IsSame(now, file))
-      return AERROR::ALREADY_EXISTS;
+    if (const AERROR look = LookUp(file.id, kAttrFile, &now); look != AERROR::SUCCESS) return look;
+    if (!IsSame(now, file)) return AERROR::ALREADY_EXISTS;
   }
 }
 

@@ -32,8 +32,8 @@ class ServerFiles {
 
   // Within its folder. What has the new name by now stays, wherever the server can check that.
   AERROR Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const;
-  // A file, or a folder with all that is in it. While the server is too busy for that, a file may
-  // be saved by somebody else, and is then spared (ALREADY_EXISTS).
+  // A file, or a folder with all that is in it. Where the server is too busy at first, a file goes
+  // only if it is known to be the same still: ALREADY_EXISTS when somebody has saved it meanwhile.
   AERROR Delete(const _FS_FILE_V2& file, std::string* message = nullptr) const;
 
   // Whether `found`, as a look-up gives it, is the version that `known` is. Where listings round

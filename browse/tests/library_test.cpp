@@ -129,14 +129,18 @@ TEST(Delete, ThatABusyServiceLetsWaitSparesWhatSomebodySavesMeanwhile) {
   const Browser browser(SpecOf(box.Drive()));
   const auto remove = [&](const char* name) {
     const JsonObject file = browser.Child(browser.root_id(), name);
-    return CodeOf(Take(tsbr_delete(browser.handle(), file.ToText().c_str())));
+    return Take(tsbr_delete(browser.handle(), file.ToText().c_str()));
   };
   fake::Fault busy = fake::Fault::Status(429);
   box.service().Script({"DELETE"}, busy);
-  EXPECT_EQ(remove("untouched"), 0);
+  EXPECT_EQ(CodeOf(remove("untouched")), 0);
   busy.before = [&](fake::Request&) { box.service().tree().Put("/saved", "theirs"); };
   box.service().Script({"DELETE"}, busy);
-  EXPECT_NE(remove("saved"), 0);
+  EXPECT_EQ(remove("saved").TextAt("error/msg"), "Somebody else has saved this file meanwhile.");
+
+  box.service().Script({"DELETE"}, busy);
+  box.service().Script({"GET", "/files/"}, fake::Fault::Status(500));
+  EXPECT_NE(CodeOf(remove("saved")), 0) << "though nobody could tell whose the file was";
   EXPECT_EQ(browser.Names(browser.root_id()), std::vector<std::string>{"saved"});
 }
 
