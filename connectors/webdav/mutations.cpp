@@ -134,7 +134,6 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
   std::string tag = *listed;
 
   const auto refused = [&](_CURLRTN&) {
-    tag.clear();
     _FS_FILE_V2 found;
     const bool is_file = std::exchange(item_alone, false) &&
                          _GetFileInfo(record->id, &found) == AERROR::SUCCESS &&

@@ -366,9 +366,13 @@ TEST_F(WebDav, AnUploadReplacesNoOtherVersionThanWasLookedUp) {
 
 // A drive's deletes wait in line, and somebody may save the file meanwhile.
 TEST_F(WebDav, ADeleteTakesNoOtherVersionThanWasListed) {
-  Connection& c = Start();
+  // Of some files it refuses the header that spares folders, and is then asked again without.
+  Connection& c = Start({{"CONFIG",
+                          "RewriteEngine On\nRewriteCond %{REQUEST_METHOD} =DELETE\n"
+                          "RewriteCond %{HTTP:Depth} =0\nRewriteRule ^/strict - [R=400]"}});
   const utimbuf old = {86400, 86400};
-  const char* const names[] = {"saved", "saved and listed", "touched", "untouched"};
+  const char* const names[] = {"saved",         "saved and listed", "strict",
+                               "strict, saved", "touched",          "untouched"};
   for (const char* name : names) {
     WriteFile(OnServer(name), "old");
     ASSERT_EQ(utime(OnServer(name).c_str(), &old), 0);
@@ -378,14 +382,17 @@ TEST_F(WebDav, ADeleteTakesNoOtherVersionThanWasListed) {
   WriteFile(OnServer("saved and listed"), "theirs");
   c.Names(root_);  // For another program.
   EXPECT_EQ(c.Delete(root_, listed["saved and listed"]), AERROR::RETRY) << "a drive then looks";
-  WriteFile(OnServer("saved"), "theirs");
-  EXPECT_EQ(c.Delete(root_, listed["saved"]), AERROR::TIMEDOUT) << "a drive then looks";
-  EXPECT_EQ(ReadFile(OnServer("saved")), "theirs");
-  EXPECT_EQ(c.Delete(root_, listed["untouched"]), AERROR::SUCCESS);
+  for (const char* name : {"saved", "strict, saved"}) {
+    WriteFile(OnServer(name), "theirs");
+    EXPECT_EQ(c.Delete(root_, listed[name]), AERROR::TIMEDOUT) << "a drive then looks";
+    EXPECT_EQ(ReadFile(OnServer(name)), "theirs");
+  }
+  for (const char* name : {"strict", "untouched"})
+    EXPECT_EQ(c.Delete(root_, listed[name]), AERROR::SUCCESS) << name;
   // Where the server has a new tag for each look, the size and the time must do.
   proxy_->Script({"status 412", "ok", "status 412", "ok"});
   EXPECT_EQ(c.Delete(root_, listed["touched"]), AERROR::SUCCESS);
-  EXPECT_THAT(c.Names(root_), ElementsAre("saved", "saved and listed"));
+  EXPECT_THAT(c.Names(root_), ElementsAre("saved", "saved and listed", "strict, saved"));
 }
 
 TEST_F(WebDav, ANewFileSparesWhatHasItsNameAlsoWhereNoConditionIsHeeded) {
