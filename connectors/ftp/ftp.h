@@ -81,6 +81,7 @@ class FTP final : public SessionConnector {
   AERROR GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& record);
   AERROR ftp_get_info(const std::string& id, _FS_FILE_V2& record);
   AERROR FindListed(const std::string& id, _FS_FILE_V2& record);
+  AERROR MeasureHidden(const std::string& id, _FS_FILE_V2& record);
   AERROR TakeListedTime(const std::string& id, _FS_FILE_V2& record);
 
   // ALREADY_EXISTS when the server has a file of the new id, and it isn't the one to be renamed.

@@ -231,7 +231,22 @@ AERROR FTP::FindListed(const std::string& id, _FS_FILE_V2& record) {
   record.ctime = record.atime = record.mtime = "";  // As below.
   const AERROR listed = GetFileInfoUsingGetFileList(id, record);
   const bool may_be_hidden = get_file_name(id).starts_with('.');
-  return listed == AERROR::FILE_NOT_FOUND && may_be_hidden ? AERROR::FAILED : listed;
+  return listed == AERROR::FILE_NOT_FOUND && may_be_hidden ? MeasureHidden(id, record) : listed;
+}
+
+// Many servers leave hidden files out of their listings, but let them be read.
+AERROR FTP::MeasureHidden(const std::string& id, _FS_FILE_V2& record) {
+  long long size = 0;
+  const auto count = [&](std::string_view bytes) {
+    size += std::ssize(bytes);
+    return true;
+  };
+  const Reply read = Run({.path = ItemPath(id), .receive = count});
+  const bool is_missing = read.code == CURLE_REMOTE_FILE_NOT_FOUND && !SaysNoRight(read);
+  if (!read.ok()) return is_missing ? AERROR::FILE_NOT_FOUND : LookupFailure(read);
+  record.attr = kAttrFile;
+  record.size = size;
+  return AERROR::SUCCESS;
 }
 
 // The caller's own would pass for the server's word that nobody has saved the file since.

@@ -66,7 +66,7 @@ AERROR FTP::CheckNewName(const std::string& from, const std::string& to) {
   if (!sized.size) {  // Not every server has a command for it.
     _FS_FILE_V2 found;
     found.id = to;
-    const AERROR listed = GetFileInfoUsingGetFileList(to, found);
+    const AERROR listed = FindListed(to, found);
     if (listed == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;
     return listed == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : listed;
   }

@@ -519,28 +519,35 @@ TEST_F(Ftp, ARenamedFileSparesWhatHasItsNameWhereTheServerTellsNoSizes) {
   EXPECT_EQ(renamed, 1);
 }
 
-// It says the same of every name, so the listing must tell. Not all show hidden files.
+// It says the same of every name, so the listing must tell. Not all show hidden files, and then the
+// content must.
 TEST_F(Ftp, ALookUpWhereTheServerTellsNeitherSizesNorTimesKnowsTheListing) {
-  const fake::SocketServer listing(
-      [](int socket) { fake::WriteAll(socket, "type=file;size=5; there\r\n"); });
+  const std::string listed = "type=file;size=5; there\r\n";  // And what the hidden file holds.
+  const fake::SocketServer content([&](int socket) { fake::WriteAll(socket, listed); });
   const fake::SocketServer server([&](int socket) {
     fake::WriteAll(socket, "220 ready\r\n");
     for (std::string line; fake::ReadLine(socket, line);) {
       const bool is_unknown = line.starts_with("SIZE") || line.starts_with("MDTM");
-      fake::WriteAll(socket, line == "PWD"              ? "257 \"/\"\r\n"
-                             : is_unknown               ? "500 unknown\r\n"
-                             : line == "CWD .hidden"    ? "550 no folder\r\n"
-                             : line.starts_with("MLSD") ? "150 here\r\n226 done\r\n"
-                             : line == "EPSV"
-                                 ? "229 (|||" + std::to_string(listing.port()) + "|)\r\n"
-                                 : "230 done\r\n");
+      fake::WriteAll(
+          socket, line == "PWD"                                        ? "257 \"/\"\r\n"
+                  : is_unknown                                         ? "500 unknown\r\n"
+                  : line.starts_with("CWD .")                          ? "550 no folder\r\n"
+                  : line == "RETR .gone"                               ? "550 no file\r\n"
+                  : line == "RETR .closed"                             ? "550 Permission denied\r\n"
+                  : line.starts_with("MLSD") || line == "RETR .hidden" ? "150 here\r\n226 done\r\n"
+                  : line == "EPSV" ? "229 (|||" + std::to_string(content.port()) + "|)\r\n"
+                                   : "230 done\r\n");
     }
   });
   Serve();
   ASSERT_EQ(Connect(Address("ftp://127.0.0.1:" + std::to_string(server.port()))), AERROR::SUCCESS);
-  const std::pair<const char*, AERROR> cases[] = {
-      {"/there", AERROR::SUCCESS}, {"/gone", AERROR::FILE_NOT_FOUND}, {"/.hidden", AERROR::FAILED}};
-  for (const auto& [id, result] : cases) {
+  const std::tuple<const char*, AERROR, long long> cases[] = {
+      {"/there", AERROR::SUCCESS, 5},
+      {"/gone", AERROR::FILE_NOT_FOUND, 0},
+      {"/.hidden", AERROR::SUCCESS, std::ssize(listed)},
+      {"/.gone", AERROR::FILE_NOT_FOUND, 0},
+      {"/.closed", AERROR::FAILED, 0}};
+  for (const auto& [id, result, size] : cases) {
     Item known;
     known.id = id;
     known.attr = kAttrFile;
@@ -548,9 +555,11 @@ TEST_F(Ftp, ALookUpWhereTheServerTellsNeitherSizesNorTimesKnowsTheListing) {
     known.mtime = "2026-01-01T00:00:00.000Z";
     EXPECT_EQ(drive_->Info(&known), result) << id;
     if (result != AERROR::SUCCESS) continue;
-    EXPECT_EQ(known.size, 5);
-    EXPECT_EQ(known.mtime, "");
+    EXPECT_EQ(known.size, size) << id;
+    EXPECT_EQ(known.mtime, "") << id;
   }
+  Item file = {{.id = "/there", .attr = kAttrFile}};
+  EXPECT_EQ(drive_->Move(&file, root_, root_, ".hidden"), AERROR::ALREADY_EXISTS);
 }
 
 TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
