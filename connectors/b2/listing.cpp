@@ -109,14 +109,15 @@ AERROR BackBlazeB2::FindBucket(const std::string& id, _FS_FILE_V2* out) {
 // Any name below the folder proves it, whether or not that is its placeholder.
 AERROR BackBlazeB2::FindFolder(const Place& folder, _FS_FILE_V2* out) {
   JsonObject request = FirstPage(folder.bucket, folder.prefix(), 1);
+  bool found = false;
   const auto read = [&](const JsonObject& page) {
-    if (ListAt(page, "files").empty()) {
-      return TurnPage(page, request) == AERROR::RETRY ? AERROR::RETRY : AERROR::FILE_NOT_FOUND;
-    }
+    if (ListAt(page, "files").empty()) return TurnPage(page, request);
     b2::DescribeFolder(folder.id(), get_file_name(folder.rest), out);
+    found = true;
     return AERROR::SUCCESS;
   };
-  return Call("GetFileList_ObjectList", "b2_list_file_names", request, OnJson(read));
+  const AERROR result = Call("GetFileList_ObjectList", "b2_list_file_names", request, OnJson(read));
+  return result == AERROR::SUCCESS && !found ? AERROR::FILE_NOT_FOUND : result;
 }
 
 // The host asks about the file, of which somebody may have stored a newer version than the id's.
@@ -129,14 +130,16 @@ AERROR BackBlazeB2::FindNewest(const Place& file, _FS_FILE_V2* out) {
 
 AERROR BackBlazeB2::FindNamed(const Place& object, _FS_FILE_V2* out) {
   JsonObject request = FirstPage(object.bucket, object.rest, 1);
+  bool found = false;
   const auto read = [&](const JsonObject& page) {
     const std::vector<JsonObject> files = ListAt(page, "files");
-    if (files.empty() && TurnPage(page, request) == AERROR::RETRY) return AERROR::RETRY;
-    if (files.empty() || files[0].TextAt("fileName") != object.rest) return AERROR::FILE_NOT_FOUND;
-    b2::DescribeFile(object.bucket, files[0], out);
+    if (files.empty()) return TurnPage(page, request);
+    found = files[0].TextAt("fileName") == object.rest;
+    if (found) b2::DescribeFile(object.bucket, files[0], out);
     return AERROR::SUCCESS;
   };
-  return Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));
+  const AERROR result = Call("_GetFileInfo", "b2_list_file_names", request, OnJson(read));
+  return result == AERROR::SUCCESS && !found ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR BackBlazeB2::FindFile(const std::string& file_id, const Reader& read) {

@@ -119,6 +119,16 @@ TEST_F(B2Test, AFolderExistsThroughWhatIsBelowIt) {
   EXPECT_THAT(drive().Names(folder), ElementsAre("notes.bzEmpty"));
 }
 
+// Listings are asked for by POST, like changes, of which a busy answer leaves the outcome open.
+TEST_F(B2Test, AFreeNameIsKnownAlsoAfterABusyAnswer) {
+  Item folder = box_, file = Named("f");
+  folder.id += "/d";
+  service().Script({.path = "list_file_names"}, Fault::Status(503));
+  EXPECT_EQ(drive().Info(&folder), AERROR::FILE_NOT_FOUND);
+  service().Script({.path = "list_file_names"}, Fault::Status(503));
+  EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::SUCCESS);
+}
+
 TEST_F(B2Test, OnlyFilesAboveThePartSizeGoUpInParts) {
   const std::tuple<size_t, size_t, size_t> part_size_file_size_parts[] = {
       {kPart, kPart, 0}, {kPart, kPart + 1, 2}, {kPart, kPart * 5 / 2, 3}, {0, kPart, 0}};
