@@ -110,9 +110,10 @@ size_t Exchange::Give(char* buffer, size_t size, size_t count, void* self) {
 size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try {
   auto& exchange = *static_cast<Exchange*>(self);
   const Request& request = exchange.request_;
-  const auto left = exchange.KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
-  if (exchange.received_ == 0 && request.hear_size && left && !exchange.ranged_)
-    request.hear_size(request.offset + *left);
+  if (exchange.received_ == 0 && request.hear_size && !exchange.ranged_) {
+    const auto left = exchange.KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T);
+    if (left) request.hear_size(request.offset + *left);
+  }
   std::string_view bytes(data, size * count);
   bytes.remove_prefix(std::min(bytes.size(), exchange.LeftBeforeRange()));
   exchange.received_ += size * count;
