@@ -1,7 +1,5 @@
 #include "filesystem/serverops/taken_names.h"
 
-#include <algorithm>
-
 #include "common/file_list.h"
 #include "common/protocol_call.h"
 #include "filesystem/serverops/path_op_chain.h"
