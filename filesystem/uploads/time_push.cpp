@@ -67,7 +67,8 @@ bool FileUpload::MergeUploadedItem(const Transfer& transfer, IProtocol_V2& proto
   const _FS_FILE_V2 sent = SnapshotData();
   ForgetExpectedTime();  // Whatever a move has done to the old version's.
   const bool server_keeps_times = server().keeps_own_times;
-  if (server_keeps_times && !item.mtime.empty()) {
+  // Some of these keep the time that a file brings along, which tells nothing of their clock.
+  if (server_keeps_times && !item.mtime.empty() && item.mtime != transfer.item.mtime) {
     const std::string given = ServerToLocalTime(item.mtime);
     NoteServerTime(protocol, RFC3339ToStatTime(given, StatTimesAreLocal()));
   }
