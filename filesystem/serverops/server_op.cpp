@@ -8,6 +8,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
+#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/serverops/outages.h"
 #include "platform/unicode.h"
@@ -178,6 +179,15 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
                    std::string* message) {
   return CallProtocol(protocol, message,
                       [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
+}
+
+AERROR RideOutOutage(const std::function<AERROR()>& look) {
+  const OutageDeadline deadline = Clock::now() + kShortOutage;
+  for (bool is_first = true;; is_first = false) {
+    const AERROR result = look();
+    if (!MayBeOutage(result) || IsRequestInterrupted()) return result;
+    if (!WaitsOutOutage(result, deadline) && !is_first) return result;
+  }
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,

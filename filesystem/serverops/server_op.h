@@ -31,6 +31,12 @@ inline constexpr int kAttemptsAtBusyServer = 5;
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
 using OutageDeadline = std::chrono::steady_clock::time_point;
 
+// What a save by rename outlasts.
+inline constexpr std::chrono::seconds kShortOutage{3};
+// For the look before one: asks again until the server has answered or that time is over, and at
+// least once more.
+AERROR RideOutOutage(const std::function<AERROR()>& look);
+
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {
   std::function<bool()> still_unclaimed;  // Asked before every attempt.

@@ -119,6 +119,20 @@ TEST_P(FullMinute, OfTheServersClockMakesNoUploadSomebodyElses) {
   ExpectEverywhere({{"file", "the third one"}});
 }
 
+using ShortOutage = UploadTest;
+INSTANTIATE_FOR_ALL_KINDS(ShortOutage);
+
+// Many connectors have no other word for a line that breaks.
+TEST_P(ShortOutage, FailsNoSaveByRename) {
+  server->Put("doc", "old");
+  Mount();
+  WriteFile(drive / "new", "mine");
+  ASSERT_TRUE(drive.Settle());
+  server->Fail(Op::kInfo, AERROR::FAILED, 2, "doc");
+  EXPECT_EQ(Rename("new", "doc"), 0);
+  ExpectEverywhere({{"doc", "mine"}});
+}
+
 using OwnTime = UploadTest;
 INSTANTIATE_FOR_KINDS(OwnTime, kRealIds, kStoredPaths);
 

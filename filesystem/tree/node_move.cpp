@@ -205,10 +205,10 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
     return AERROR::SUCCESS;
   }
   const AERROR found =
-      RunInterruptibly([connector = connector_, id = TargetPath(), again = IsSave()] {
+      RunInterruptibly([connector = connector_, id = TargetPath(), is_save = IsSave()] {
         _FS_FILE_V2 item;
-        AERROR result = LookUpItem(*connector, id, {}, &item);
-        if (result == AERROR::TIMEDOUT && again) result = LookUpItem(*connector, id, {}, &item);
+        const auto look = [&] { return LookUpItem(*connector, id, {}, &item); };
+        const AERROR result = is_save ? RideOutOutage(look) : look();
         const bool folder = result == AERROR::SUCCESS && item.attr & kAttrFolder;
         return folder ? AERROR::ALREADY_EXISTS : result;
       }).value_or(AERROR::CANCEL);
@@ -227,9 +227,7 @@ AERROR NodeMove::CheckOthersWork(Route route) {
     AERROR result = is_replaced ? file->CheckVersionRead(&message, process_) : AERROR::SUCCESS;
     if (result == AERROR::SUCCESS && route == Route::kDirect &&
         (is_replaced || file->IsVersionInDoubt())) {
-      result = file->CheckOthersWorkThere(&message);
-      // One passing failure must not fail a save.
-      if (result == AERROR::TIMEDOUT) result = file->CheckOthersWorkThere(&message);
+      result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });
     }
     if (result == AERROR::SUCCESS) continue;
     has_spared_others_work_ = result == AERROR::ALREADY_EXISTS;

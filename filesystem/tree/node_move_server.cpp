@@ -21,7 +21,6 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 constexpr milliseconds kLongestOutage{30'000};
-constexpr milliseconds kShortOutage{3000};
 constexpr milliseconds kOutageCheck{1000};
 
 // Asks until the server says whether it has the item, or the patience is spent.

@@ -54,10 +54,7 @@ AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, std::string* message) {
   if (!server().rename_replaces) return AERROR::SUCCESS;
   const std::string target = JoinPath(job.target, job.item.name);
   FoundCopy found;
-  const AERROR result = CheckServerVersion(target, NewHandle(), &found, message);
-  // One passing failure must not have all of the file sent again.
-  return result == AERROR::TIMEDOUT ? CheckServerVersion(target, NewHandle(), &found, message)
-                                    : result;
+  return RideOutOutage([&] { return CheckServerVersion(target, NewHandle(), &found, message); });
 }
 
 // The server's copy has stayed under a name that the next file may have taken, and will overwrite.
