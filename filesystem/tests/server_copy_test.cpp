@@ -1,4 +1,6 @@
 // Whose is the server's copy? No clock decides it, nor does the order in which things have failed.
+#include <thread>
+
 #include "filesystem/tests/upload_fixture.h"
 #include "platform/clock.h"
 
@@ -272,6 +274,23 @@ TEST_P(GivenUpName, IsAColleaguesWhoHasTakenItSince) {
     EXPECT_EQ(EndsOf(name).back(), AERROR::ALREADY_EXISTS) << name;
     EXPECT_EQ(ReadFile(drive / name), "mine") << name;
   }
+}
+
+// A delete names the version that the drive has looked at last, and goes before the rename.
+TEST_P(GivenUpName, IsAColleaguesAlsoWhenARenameFollowsTheDelete) {
+  for (const char* name : {"doc", "new"}) server->Put(name, name);
+  Mount();
+  EXPECT_EQ(Names(drive.path()).size(), 2u);
+  server->Put("doc", "theirs");
+  server->ForgetCalls();
+  server->OnCall(Op::kDelete, [&](const Call& call) {
+    std::this_thread::sleep_for(300ms);
+    return server->Count(Op::kInfo, call.path) > 0 ? AERROR::SUCCESS : AERROR::RETRY;
+  });
+  EXPECT_EQ(Unlink("doc"), 0);
+  EXPECT_EQ(Rename("new", "doc"), EEXIST);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "theirs"}, {"new", "new"}}));
 }
 
 // The rename can't wait for the upload of what is to replace them.

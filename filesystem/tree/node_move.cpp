@@ -204,6 +204,12 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
       ReplacesServerItem()) {
     return AERROR::SUCCESS;
   }
+  // A look now would give the delete that is still to come leave to take whatever is there.
+  if (!MayReplaceOnServer() &&
+      PathOpChain::Instance().IsPendingDelete(mount_point_, TargetPath())) {
+    if (route == Route::kQueued) route = Route::kDirect;
+    return AERROR::SUCCESS;
+  }
   const AERROR found =
       RunInterruptibly([connector = connector_, id = TargetPath(), is_save = IsSave()] {
         _FS_FILE_V2 item;
