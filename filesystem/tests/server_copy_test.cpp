@@ -8,7 +8,9 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::_;
 using testing::ElementsAre;
+using testing::Pair;
 
 using ColleaguesSave = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(ColleaguesSave);
@@ -228,6 +230,29 @@ TEST_P(ColleaguesSave, IsSparedByARenameOverItHoweverLatelyItWasLookedUp) {
     EXPECT_THAT(drive.events().ResultsOf(Event::kError, theirs),
                 testing::Each(AERROR::ALREADY_EXISTS));
   }
+}
+
+// The look at the document is over by then.
+TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
+  for (const char* name : {"doc", "draft"}) server->Put(name, name);
+  Mount();
+  EXPECT_EQ(Names(drive.path()).size(), 2u);
+  server->SetReporting(false);
+  // Either an earlier rename holds this one up, or the document has to step aside first.
+  const std::string moved = GetParam() == kPathIds ? "draft" : "doc";
+  server->OnCall(Op::kMove, [&, saved = false](const Call& call) mutable {
+    if (call.path != moved || std::exchange(saved, true)) return AERROR::SUCCESS;
+    std::this_thread::sleep_for(300ms);
+    server->Put("doc", "theirs");
+    return AERROR::SUCCESS;
+  });
+  EXPECT_EQ(Rename("draft", "new"), 0);
+  EXPECT_EQ(Rename("new", "doc"), GetParam() == kPathIds ? EEXIST : 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_THAT(server->Content(),
+              testing::UnorderedElementsAre(Pair(_, "draft"), Pair(_, "theirs")));
+  EXPECT_EQ(Names(drive.path()).size(), 2u);
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
 // The backup's name is the same each time, and the program minds no failure.

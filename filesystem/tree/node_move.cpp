@@ -110,7 +110,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
-  if (result == AERROR::SUCCESS) result = CheckOthersWork(*route);
+  if (result == AERROR::SUCCESS && route != Route::kDirect) result = CheckOthersWork(*route);
   if (IsRequestInterrupted()) result = AERROR::CANCEL;
   const auto filter = node_->GetFSFilter();
   const bool to_send = takes_over || (node_->IsOfflineOnly() && filter &&

@@ -70,6 +70,9 @@ AERROR NodeMove::MoveOnServer() {
       mount_point_, TargetPath(), node_->UploadDrainBudgetMs());
   const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
   if (!ticket.ready()) return AERROR::TIMEDOUT;
+  // Only now: somebody may have saved the file while this has waited.
+  if (const AERROR result = node_->IsFolder() ? AERROR::SUCCESS : CheckOthersWork(Route::kDirect))
+    return result;
   const SelfRenameInFlight echo(mount_point_, old_id, name_);
 
   std::promise<void> moved;
@@ -179,8 +182,14 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
-    if (const AERROR left = RunServerDelete(*connector_, old)) {
+    // Somebody may have saved it after the look. Then it is that version which has stepped aside,
+    // and the connector may have told of it.
+    const _FS_FILE_V2 known = AsLastReported(target);
+    old.size = known.size;
+    old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
+    if (const AERROR left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true)) {
       folder_->ReportOfLateRefusal(aside_name)(left);
+      folder_->listing().Forget();
     }
     return result;
   }
