@@ -164,5 +164,16 @@ TEST_P(OwnTime, ThatWasOnItsWayBeforeASleepIsNoOtherVersion) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), testing::IsEmpty());
 }
 
+TEST_P(OwnTime, OfAFileThatIsPartlyCachedIsNoOtherVersion) {
+  server->Put("a", std::string(4'000'000, 'x'));
+  Mount({.ini = "fetch_file_info=60000"});
+  Sh("echo mine > new");
+  const OpenFile file(drive / "a", O_RDONLY);
+  file.Read(0, 1);
+  Sh("touch -d 2020-01-01 a");
+  ASSERT_TRUE(drive.Settle(1));
+  EXPECT_EQ(Rename("new", "a"), 0);
+}
+
 }  // namespace
 }  // namespace test

@@ -110,6 +110,9 @@ AERROR FileUpload::CheckCachedContent(IProtocol_V2& protocol, const _FS_FILE_V2&
   const std::shared_ptr<ICacheObj> object = GetCacheObject();
   const bool is_empty = !object || object->GetCachedBytes() == 0;  // Also when it is to come anew.
   if (is_empty || item.size == 0 || item.size > kSmall) return AERROR::SUCCESS;
+  // What is missing would pass for a difference.
+  const auto give_up = [this] { return IsDriveGoingAway(); };
+  if (const AERROR result = object->FillUpTo(item.size, this, give_up)) return result;
   return CompareWithCache(protocol, item.id, item.size, NewHandle());
 }
 
