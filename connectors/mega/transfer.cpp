@@ -51,6 +51,7 @@ AERROR MEGA::Read(const char* id, long long offset, long long length,
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, id);
   const Node file = Find(id);
   if (!file || !file->isFile()) return AERROR::FAILED;
+  sink->FetchVersion(file->getSize(), "");
   const long long rest = file->getSize() - offset;
   if (rest <= 0) return AERROR::SUCCESS;
 
