@@ -201,11 +201,20 @@ bool FileCache::HoldsContent() const {
 }
 
 // Most servers tell times by the second; a little more is for answers that take their time.
-bool FileCache::IsOfThisMoment(const IProtocol_V2& connector,
-                               const std::string& server_time) const {
+bool FileCache::IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,
+                               std::chrono::seconds ago) const {
   if (server().reports_changes) return false;
   const time_t saved = RFC3339ToStatTime(ServerToLocalTime(server_time), StatTimesAreLocal());
-  return std::abs(TimeOnServer(connector) - saved) < kMoment.count();
+  return std::abs(TimeOnServer(connector) - ago.count() - saved) < kMoment.count();
+}
+
+bool FileCache::IsBeingSaved() {
+  const auto connector = GetProtocol();
+  if (!connector || IsRecordOld() || IsContentCached()) return false;
+  const auto age = platform::Now() - LastUpdateTime();
+  return IsOfThisMoment(*connector,
+                        ReadData([](const _FS_FILE_EXT& data) { return data.server_mtime; }),
+                        std::chrono::duration_cast<std::chrono::seconds>(age));
 }
 
 bool FileCache::MayBeOutdatedUnseen() const {

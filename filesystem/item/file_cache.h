@@ -110,6 +110,9 @@ class FileCache : public FileBase, public IFetch {
   // Whether a second save may have followed the cached one so soon that its time is the same, and
   // the server has been heard since.
   bool MayBeOutdatedUnseen() const;
+  // Whether the server's copy had just been saved when it was last told of, and isn't all here: it
+  // may have changed again.
+  bool IsBeingSaved();
   // The connector's word on the last download that failed; nothing when none has since last time.
   std::optional<std::string> TakeFetchFailure();
   // False when `give_up` said so first.
@@ -140,7 +143,9 @@ class FileCache : public FileBase, public IFetch {
   };
 
   std::function<void()> ReplaceObject(bool is_same_version, bool under_writers);
-  bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time) const;
+  // Now, or when it was `ago`.
+  bool IsOfThisMoment(const IProtocol_V2& connector, const std::string& server_time,
+                      std::chrono::seconds ago = {}) const;
   bool IsExpectedVersion(const ServedVersion& version, std::optional<long long> confirmed_size);
   std::string BuildPathForCache();
   bool HoldsOnlyCopy();

@@ -56,7 +56,7 @@ TEST_P(DirectCalls, ADeleteOnCloseSendsNothingAndSparesTheNextFileOfThatName) {
 
 // Another version's record is there a moment before its cache object.
 TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
-  server->Put("a", Document(1));
+  server->PutDated("a", Document(1), time(nullptr) - 60);  // Else the open asks for the size.
   Mount();
   const std::shared_ptr<File> node = file_system().Exists("a", "", false);
   std::shared_ptr<_FS_HANDLE_EXT> handle;

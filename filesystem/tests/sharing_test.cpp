@@ -509,6 +509,15 @@ TEST_P(GrowingFile, IsNotDeletedByWhoHasReadItsBeginning) {
               testing::ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+// A log, for example.
+TEST_P(GrowingFile, IsReadByWhoOpensItRightAfterAListing) {
+  server->Put("log", "1\n");
+  Mount();
+  EXPECT_EQ(Names(drive.path()).size(), 1u);
+  server->Put("log", "1\n2\n");
+  EXPECT_EQ(ReadFile(drive / "log"), "1\n2\n");
+}
+
 using LateUpload = UploadTest;
 INSTANTIATE_FOR_ALL_KINDS(LateUpload);
 

@@ -46,11 +46,11 @@ class RequestCount : public testing::Test {
 };
 
 TEST_F(RequestCount, NothingIsAskedTwice) {
-  // Of a file as young as a second the server doesn't tell versions apart, which costs a look more.
+  // A file as young as a second may change again unseen, which costs a look more.
   ASSERT_EQ(Shell("cd " + server_.folder().string() +
                   "; mkdir -p list tree/{1..30}; echo x | tee tree/{1..30}/file;"
-                  "touch -d '1 hour ago' tree/*/file;"
-                  "for i in {1..50}; do echo $i > list/$i; done")
+                  "for i in {1..50}; do echo $i > list/$i; done;"
+                  "touch -d '1 hour ago' tree/*/file list/*")
                 .status,
             0);
   // However slow the machine is, nothing that was listed grows old.

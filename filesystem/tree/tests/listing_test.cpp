@@ -27,6 +27,7 @@ using Listing = test::DriveTest;
 INSTANTIATE_FOR_ALL_KINDS(Listing);
 
 TEST_P(Listing, CostsOneRequestAndNoneForItsEntries) {
+  server->LetTimePass(-1h);  // A file that is just being saved is looked up when it is opened.
   for (int i = 0; i < 50; ++i) server->Put(string_format("docs/%02d", i), "text");
   server->Put("docs/below/a", "text");
   server->Put("other/b", "text");
