@@ -20,8 +20,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kAttempts = 3;
 constexpr int kLeftoverAttempts = 4;
-constexpr auto kMovePause = 500ms;          // Times the number of attempts made.
-constexpr auto kFirstDeletePause = 1000ms;  // Doubles.
+constexpr auto kMovePause = 500ms;    // Times the number of attempts made.
+constexpr auto kFirstPause = 1000ms;  // Of a delete, and of a move at a busy server. Doubles.
 constexpr auto kOutagePause = 1000ms;
 
 long long MsSince(Clock::time_point start) {
@@ -90,7 +90,7 @@ class DeleteRun {
            "B-PATHOP DELETE UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", result_,
            lookup_, id(), attempt_, attempts, again ? "retrying" : "stop");
     if (again) {
-      std::this_thread::sleep_for(kFirstDeletePause * (1 << (attempt_ - 1)));
+      std::this_thread::sleep_for(kFirstPause * (1 << (attempt_ - 1)));
       ++attempt_;
     } else if (lookup_ != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogFileSystem,
@@ -163,6 +163,18 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
         unicodeNFC(moved->name) == unicodeNFC(move.item.name) && LiesInTarget(*moved, move);
   }
   return check;
+}
+
+// Somebody may have saved the file of the new name while the server was too busy for the move.
+AERROR CheckReplaced(IProtocol_V2& protocol, const ServerMove& move,
+                     const std::string& target_path) {
+  if (move.replaced.id.empty() || !ServerTraits::Of(protocol).ids_are_paths) return AERROR::SUCCESS;
+  _FS_FILE_V2 now;
+  const AERROR look = LookUpItem(protocol, target_path, move.replaced, &now);
+  if (IsNotFound(look) || look == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
+  return look == AERROR::SUCCESS
+             ? ServerPlaces::Instance().CheckDelete(protocol, move.replaced, now)
+             : look;
 }
 
 }  // namespace
@@ -275,14 +287,25 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     return outcome;
   };
   bool may_be_done = false;  // An attempt has ended without the server's word.
+  bool is_busy = false;      // The server hasn't taken the last one.
   for (int attempt = 1;;) {
     const auto start = Clock::now();
     MoveOutcome outcome;
     outcome.item = move.item;
-    outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
-      return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
-                                   msg);
-    });
+    if (is_busy) outcome.result = CheckReplaced(protocol, move, target_path);
+    if (outcome.result == AERROR::ALREADY_EXISTS) {
+      TS_LOG(WARNING, kLogFileSystem, "%s GIVEN UP -- %s has been saved by somebody else meanwhile",
+             tag, target_path.c_str());
+      outcome.message = "Somebody else has saved this file meanwhile.";
+      return outcome;
+    }
+    if (outcome.result == AERROR::SUCCESS) {
+      outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
+        return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
+                                     msg);
+      });
+      is_busy = outcome.result == AERROR::RETRY;
+    }
     TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d/%d",
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
            outcome.result, MsSince(start), attempt, kAttempts);
@@ -308,14 +331,18 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
       return finish(std::move(outcome));
     }
     if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
-    const bool again = move.retry && MayPassNextTime(outcome.result) && attempt < kAttempts;
+    const bool again = (is_busy || (move.retry && MayPassNextTime(outcome.result))) &&
+                       attempt < (is_busy ? kAttemptsAtBusyServer : kAttempts);
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,
            again ? "retrying" : "stop");
     if (again) {
-      std::this_thread::sleep_for(kMovePause * attempt++);
+      std::this_thread::sleep_for(is_busy ? kFirstPause * (1 << (attempt - 1))
+                                          : kMovePause * attempt);
+      ++attempt;
       continue;
     }
+    if (outcome.result == AERROR::RETRY) outcome.result = AERROR::FAILED;
     TS_LOG(ERROR, kLogFileSystem,
            "%s FAILED after %d attempt(s) (result=%d) -- %s -- server-side divergence, awaiting "
            "reconcile",

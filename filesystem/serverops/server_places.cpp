@@ -197,7 +197,10 @@ void ServerPlaces::Move(const IProtocol_V2& server, const std::string& from, con
   if (IsEmpty()) return;
   const Key source = KeyOf(server, from), target = KeyOf(server, to);
   std::lock_guard lock(lock_);
-  if (source != target) places_.erase(target);
+  // A save may have gone over the item already, and wait for this: then its versions are known
+  // there.
+  decltype(places_)::node_type former;
+  if (source != target) former = places_.extract(target);
   std::vector<decltype(places_)::node_type> moved;
   for (auto entry = places_.lower_bound(source); entry != places_.end() &&
                                                  entry->first.first == source.first &&
@@ -214,6 +217,11 @@ void ServerPlaces::Move(const IProtocol_V2& server, const std::string& from, con
     entry = next;
   }
   for (auto& entry : moved) places_.insert(std::move(entry));
+  if (!former || former.mapped().versions.empty()) return;
+  ServerCopy& copy = places_.try_emplace(target).first->second;
+  copy.noted_at = platform::Now();
+  for (FileVersion& version : former.mapped().versions)
+    Append(copy.versions, std::move(version), kMostVersions);
 }
 
 void ServerPlaces::Forget(const IProtocol_V2& server) {

@@ -175,5 +175,55 @@ TEST_P(OwnTime, OfAFileThatIsPartlyCachedIsNoOtherVersion) {
   EXPECT_EQ(Rename("new", "a"), 0);
 }
 
+// What steps aside for a save by rename is then deleted.
+TEST_P(OwnTime, ThatIsNewOnTheServerIsNoOtherVersion) {
+  server->SetWritesInPlace(true);
+  server->PutDated("doc", "old", time(nullptr) - 86'400);
+  Mount();
+  Sh("cat doc; echo mine > new; echo yours > newer");
+  ASSERT_TRUE(drive.Settle());
+  server->PutDated("doc", "old", time(nullptr) - 3600);  // A `touch`.
+  EXPECT_EQ(Rename("new", "doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  server->SetMovesGiveNewTimes(true);  // As SFTP does in front of an object store.
+  EXPECT_EQ(Rename("newer", "doc"), 0);
+  ExpectEverywhere({{"doc", "yours\n"}});
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), testing::IsEmpty());
+}
+
+TEST_P(OwnTime, ThatWaitsDuringARenameLeavesTheNextSaveAlone) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc");
+  const auto gate = server->Hold(Op::kUpload);
+  Sh("for i in {1..40}; do echo $i > other$i; done");  // Which keep all workers busy.
+  ASSERT_TRUE(gate->WaitForArrival());
+  Sh("touch -d 2020-01-01 doc; mv doc b; echo more >> b");
+  gate->Open();
+  EXPECT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("b"), "oldmore\n");
+}
+
+using QueuedRename = UploadTest;
+INSTANTIATE_FOR_KINDS(QueuedRename, kPathIds);
+
+TEST_P(QueuedRename, LeavesTheNextSaveAlone) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc");
+  const auto uploads = server->Hold(Op::kUpload);
+  Sh("for i in {1..40}; do echo $i > other$i; done");  // Which keep all workers busy.
+  ASSERT_TRUE(uploads->WaitForArrival());
+  const auto rename = server->Hold(Op::kMove);
+  Sh("mv doc b; echo new > t; mv t b");
+  ASSERT_TRUE(rename->WaitForArrival());
+  rename->Open();
+  EXPECT_TRUE(Eventually([&] { return server->ContentOf("b").has_value(); }));
+  std::this_thread::sleep_for(100ms);
+  uploads->Open();
+  EXPECT_TRUE(drive.Settle());
+  EXPECT_EQ(server->ContentOf("b"), "new\n");
+}
+
 }  // namespace
 }  // namespace test

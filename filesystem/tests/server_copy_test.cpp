@@ -234,6 +234,10 @@ TEST_P(ColleaguesSave, IsSparedByARenameOverItHoweverLatelyItWasLookedUp) {
 
 // The look at the document is over by then.
 TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
+  // Where a rename keeps the times, they tell also versions of one size apart.
+  const bool by_time = GetParam() == kStoredPaths;
+  const std::string theirs = by_time ? "new" : "theirs";
+  server->SetWritesInPlace(by_time);
   for (const char* name : {"doc", "draft"}) server->Put(name, name);
   Mount();
   EXPECT_EQ(Names(drive.path()).size(), 2u);
@@ -243,14 +247,13 @@ TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
   server->OnCall(Op::kMove, [&, saved = false](const Call& call) mutable {
     if (call.path != moved || std::exchange(saved, true)) return AERROR::SUCCESS;
     std::this_thread::sleep_for(300ms);
-    server->Put("doc", "theirs");
+    server->Put("doc", theirs);
     return AERROR::SUCCESS;
   });
   EXPECT_EQ(Rename("draft", "new"), 0);
   EXPECT_EQ(Rename("new", "doc"), GetParam() == kPathIds ? EEXIST : 0);
   ASSERT_TRUE(drive.Settle());
-  EXPECT_THAT(server->Content(),
-              testing::UnorderedElementsAre(Pair(_, "draft"), Pair(_, "theirs")));
+  EXPECT_THAT(server->Content(), testing::UnorderedElementsAre(Pair(_, "draft"), Pair(_, theirs)));
   EXPECT_EQ(Names(drive.path()).size(), 2u);
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
 }

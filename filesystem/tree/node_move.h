@@ -80,6 +80,7 @@ class NodeMove {
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
                   OutageDeadline outage_deadline = {});
+  bool HasMoveChangedTime();
   void RestoreTimes(_FS_FILE_V2& moved);
   _FS_FILE_V2 ItemUnderNewName() const;
   std::string TargetPath() const;

@@ -96,8 +96,13 @@ AERROR NodeMove::MoveOnServer() {
                                node_->IsModified() && node_->IsContentCached();
   if (result == AERROR::SUCCESS) {
     RestoreTimes(item);
-    if (node_->IsTimeChanged()) item.atime = item.mtime = "";  // Those set here are still to go up.
+    const std::string told = item.mtime;
+    const bool is_time_due = node_->IsTimeChanged();
+    if (is_time_due) item.atime = item.mtime = "";  // Those set here are still to go up.
     node_->UpdateAfterMove(item);
+    // The move may have given the server's copy another, which must not pass for somebody's save.
+    if (is_time_due && !told.empty())
+      node_->EditData([&](_FS_FILE_EXT& data) { data.server_mtime = told; });
   } else if (upload_mends_it) {
     TS_LOG(DEBUG, kLogFileSystem,
            "%s: server MOVE failed (result=%d); source not on server and content re-uploads under "
@@ -187,7 +192,12 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     const _FS_FILE_V2 known = AsLastReported(target);
     old.size = known.size;
     old.mtime = server_.MovesKeepTimes() ? known.mtime : "";
-    if (const AERROR left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true)) {
+    AERROR left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+    if (left == AERROR::ALREADY_EXISTS && !old.mtime.empty() && HasMoveChangedTime()) {
+      old.mtime = "";  // As this one's.
+      left = RunServerDelete(*connector_, old, {}, /*in_doubt=*/true);
+    }
+    if (left != AERROR::SUCCESS) {
       folder_->ReportOfLateRefusal(aside_name)(left);
       folder_->listing().Forget();
     }
@@ -218,6 +228,13 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     folder_->listing().Forget();
   }
   return result;
+}
+
+// Of the moved file: SFTP in front of an object store does that, for example.
+bool NodeMove::HasMoveChangedTime() {
+  _FS_FILE_V2 now;
+  return LookUpItem(*connector_, TargetPath(), {}, &now) == AERROR::SUCCESS &&
+         !node_->KnownCopy().IsKnown(now);
 }
 
 // Some servers rename by copying, which makes the item look new.

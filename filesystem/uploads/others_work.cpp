@@ -83,17 +83,18 @@ AERROR FileUpload::CheckWhose(IProtocol_V2& protocol, const std::string& place,
   const ServerCopy known = KnownCopy(place);
   const _FS_FILE_V2& found = copy->item;
   if (known.IsKnown(found)) return AERROR::SUCCESS;
-  const AERROR result = known.CheckContent(protocol, id, found, handle, &copy->content);
+  AERROR result = known.CheckContent(protocol, id, found, handle, &copy->content);
+  const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
+  if (result == AERROR::ALREADY_EXISTS && is_alike)  // Somebody may have brought it there.
+    result = CompareWithCache(protocol, id, found.size, handle);
   if (result == AERROR::SUCCESS)
     ServerPlaces::Instance().NoteVersion(protocol, place, {found.size, found.mtime});
-  const bool is_alike = found.size == Size() && !(found.attr & kAttrFolder);
-  if (result != AERROR::ALREADY_EXISTS || !is_alike) return result;
-  if (found.size == 0) return AERROR::SUCCESS;
-  return CompareWithCache(protocol, id, found.size, handle);  // Somebody may have brought it there.
+  return result;
 }
 
 AERROR FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& id, long long size,
                                     const std::shared_ptr<_FS_HANDLE>& handle) {
+  if (size == 0) return AERROR::SUCCESS;
   if (!IsContentCached()) return AERROR::ALREADY_EXISTS;
   PreventTimeoutCacheIO ours(GetCacheObject());
   ContentComparison comparison(ours, handle, size);

@@ -63,6 +63,8 @@ AERROR FileOperation::RenameFile(const std::string& name, const std::string& fol
   _FS_FILE_V2 item = *file_;
   item.name = name;
   item.parent = folder_id;
+  // Else a server may take the two for one name.
+  if (tsbr::NameKey(name) != tsbr::NameKey(file_->name)) item.attr |= kAttrMustBeNew;
   return Ask([&](char** msg) {
     return protocol_->Rename(file_->id.c_str(), folder_id.c_str(), &item, msg);
   });
@@ -72,6 +74,7 @@ AERROR FileOperation::MoveFile(const std::string& destination_id, const std::str
   if (file_->id.empty()) return AERROR::FAILED;
   _FS_FILE_V2 item = *file_;
   item.parent = folder_id;
+  item.attr |= kAttrMustBeNew;
   const auto move = IsFolder(item) ? &IProtocol_V2::MoveDir : &IProtocol_V2::Move;
   return Ask([&](char** msg) {
     return (*protocol_.*move)(file_->id.c_str(), destination_id.c_str(), &item, msg);

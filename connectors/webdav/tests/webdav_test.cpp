@@ -272,6 +272,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"move", 412, 2, AERROR::ACCESS_DENIED},
       {"move", 502, 2, AERROR::ACCESS_DENIED},
       {"move", 503, 1, AERROR::TIMEDOUT},
+      {"move", 429, 1, AERROR::RETRY},
       {"move", 504, 5, AERROR::FAILED},
       {"mkdir", 405, 1, AERROR::FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},

@@ -152,6 +152,27 @@ TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
   EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
 }
 
+TEST_F(Chain, AMoveThatABusyServerLetsWaitSparesWhatSomebodyHasSavedMeanwhile) {
+  bool is_busy = false, others_save = false;
+  server->OnCall(Op::kMove, [&](const test::Call&) {
+    if (others_save) server->Put("doc", "theirs");
+    return std::exchange(is_busy, false) ? AERROR::RETRY : AERROR::SUCCESS;
+  });
+  for (const bool saved : {false, true}) {
+    server->Put("doc", "old");
+    server->Put("temp", "new text");
+    ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
+    ASSERT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
+    ASSERT_EQ(LookUpItem(*server, Id("doc"), {}, &move.replaced), AERROR::SUCCESS);
+    move.item.name = "doc";
+    is_busy = true;
+    others_save = saved;
+    EXPECT_EQ(RunServerMove(*server, move, "MOVE").result,
+              saved ? AERROR::ALREADY_EXISTS : AERROR::SUCCESS);
+    EXPECT_EQ(server->ContentOf("doc"), saved ? "theirs" : "new text");
+  }
+}
+
 TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
   test::MemoryServer ids(test::kRealIds);
   ids.Put("a", "x");
