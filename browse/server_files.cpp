@@ -88,7 +88,8 @@ AERROR ServerFiles::FindListed(const std::string& folder, const std::string& nam
 AERROR ServerFiles::Rename(_FS_FILE_V2& file, const std::string& name, std::string* message) const {
   _FS_FILE_V2 renamed = file;
   renamed.name = name;
-  renamed.attr |= kAttrMustBeNew;
+  // A server may take two spellings for one name, and then finds the item itself.
+  if (NameKey(name) != NameKey(file.name)) renamed.attr |= kAttrMustBeNew;
   const AERROR result = CallProtocol(protocol_, message, [&](char** msg) {
     return protocol_.Rename(file.id.c_str(), file.parent.c_str(), &renamed, msg);
   });

@@ -61,13 +61,8 @@ AERROR FileOperation::UploadFile(tsbr::Storage& storage, const std::string& loca
 AERROR FileOperation::RenameFile(const std::string& name, const std::string& folder_id) {
   if (file_->id.empty()) return AERROR::FAILED;
   _FS_FILE_V2 item = *file_;
-  item.name = name;
   item.parent = folder_id;
-  // Else a server may take the two for one name.
-  if (tsbr::NameKey(name) != tsbr::NameKey(file_->name)) item.attr |= kAttrMustBeNew;
-  return Ask([&](char** msg) {
-    return protocol_->Rename(file_->id.c_str(), folder_id.c_str(), &item, msg);
-  });
+  return tsbr::ServerFiles(*protocol_).Rename(item, name, nullptr);
 }
 
 AERROR FileOperation::MoveFile(const std::string& destination_id, const std::string& folder_id) {
