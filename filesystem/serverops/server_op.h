@@ -25,7 +25,7 @@ enum class GuardAnswer {
 };
 using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 
-// At a delete that a busy server has not taken (RETRY), with 1, 2, 4 and 8 s between them.
+// At a delete or move that a busy server has not taken (RETRY), with 1, 2, 4 and 8 s between them.
 inline constexpr int kAttemptsAtBusyServer = 5;
 
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
@@ -53,7 +53,7 @@ struct ServerMove {
   _FS_FILE_V2 item;
   _FS_FILE_V2 replaced;  // What the server last told of the file that has the new name, if any.
   bool changes_folder = false;
-  bool retry = true;  // Seldom while a program waits for the answer.
+  bool retry = true;  // After a failure that may pass. At a busy server it is repeated anyway.
   OutageDeadline outage_deadline = {};
 };
 
