@@ -133,7 +133,16 @@ TEST_P(ShortOutage, FailsNoSaveByRename) {
   ExpectEverywhere({{"doc", "mine"}});
 }
 
-using OwnTime = UploadTest;
+class OwnTime : public UploadTest {
+ protected:
+  // Until the gate is opened.
+  std::shared_ptr<Gate> KeepWorkersBusy() {
+    const auto uploads = server->Hold(Op::kUpload);
+    Sh("for i in {1..40}; do echo $i > other$i; done");
+    EXPECT_TRUE(uploads->WaitForArrival());
+    return uploads;
+  }
+};
 INSTANTIATE_FOR_KINDS(OwnTime, kRealIds, kStoredPaths);
 
 // After a sleep the server's copy is looked at before it is deleted or replaced.
@@ -195,25 +204,21 @@ TEST_P(OwnTime, ThatWaitsDuringARenameLeavesTheNextSaveAlone) {
   server->Put("doc", "old");
   Mount();
   Sh("cat doc");
-  const auto gate = server->Hold(Op::kUpload);
-  Sh("for i in {1..40}; do echo $i > other$i; done");  // Which keep all workers busy.
-  ASSERT_TRUE(gate->WaitForArrival());
+  const auto uploads = KeepWorkersBusy();
   Sh("touch -d 2020-01-01 doc; mv doc b; echo more >> b");
-  gate->Open();
+  uploads->Open();
   EXPECT_TRUE(drive.Settle());
   EXPECT_EQ(server->ContentOf("b"), "oldmore\n");
 }
 
-using QueuedRename = UploadTest;
+using QueuedRename = OwnTime;
 INSTANTIATE_FOR_KINDS(QueuedRename, kPathIds);
 
 TEST_P(QueuedRename, LeavesTheNextSaveAlone) {
   server->Put("doc", "old");
   Mount();
   Sh("cat doc");
-  const auto uploads = server->Hold(Op::kUpload);
-  Sh("for i in {1..40}; do echo $i > other$i; done");  // Which keep all workers busy.
-  ASSERT_TRUE(uploads->WaitForArrival());
+  const auto uploads = KeepWorkersBusy();
   const auto rename = server->Hold(Op::kMove);
   Sh("mv doc b; echo new > t; mv t b");
   ASSERT_TRUE(rename->WaitForArrival());

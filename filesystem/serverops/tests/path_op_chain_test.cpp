@@ -49,6 +49,16 @@ class Chain : public testing::Test {
   void Delete(const std::string& path, DeleteGuard guard = {}) {
     chain.QueueDelete(kScope, Id(path), server, Item(path), std::move(guard));
   }
+  // Of a new file "temp" over "doc".
+  ServerMove PrepareSave() {
+    server->Put("doc", "old");
+    server->Put("temp", "new text");
+    ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
+    EXPECT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
+    EXPECT_EQ(LookUpItem(*server, Id("doc"), {}, &move.replaced), AERROR::SUCCESS);
+    move.item.name = "doc";
+    return move;
+  }
   std::future<MoveOutcome> Move(const std::string& from, const std::string& to) {
     const auto ended = std::make_shared<std::promise<MoveOutcome>>();
     std::future<MoveOutcome> outcome = ended->get_future();
@@ -141,12 +151,7 @@ TEST_F(Chain, AnExistingTargetDoesNotProveAMove) {
 }
 
 TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
-  server->Put("doc", "old");
-  server->Put("temp", "new text");
-  ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
-  ASSERT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
-  ASSERT_EQ(LookUpItem(*server, Id("doc"), {}, &move.replaced), AERROR::SUCCESS);
-  move.item.name = "doc";
+  const ServerMove move = PrepareSave();
   server->FailAfterDoing(Op::kMove, AERROR::FILE_NOT_FOUND);
   EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
   EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
@@ -159,12 +164,7 @@ TEST_F(Chain, AMoveThatABusyServerLetsWaitSparesWhatSomebodyHasSavedMeanwhile) {
     return std::exchange(is_busy, false) ? AERROR::RETRY : AERROR::SUCCESS;
   });
   for (const bool saved : {false, true}) {
-    server->Put("doc", "old");
-    server->Put("temp", "new text");
-    ServerMove move{.source_id = Id("temp"), .target_dir = server->IdOf("")};
-    ASSERT_EQ(LookUpItem(*server, Id("temp"), {}, &move.item), AERROR::SUCCESS);
-    ASSERT_EQ(LookUpItem(*server, Id("doc"), {}, &move.replaced), AERROR::SUCCESS);
-    move.item.name = "doc";
+    const ServerMove move = PrepareSave();
     is_busy = true;
     others_save = saved;
     EXPECT_EQ(RunServerMove(*server, move, "MOVE").result,
