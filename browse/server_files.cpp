@@ -112,7 +112,9 @@ AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const 
     WaitBeforeRetry(pause);
     if (is_folder) continue;
     _FS_FILE_V2 now;
-    if (const AERROR look = LookUp(file.id, kAttrFile, &now); look != AERROR::SUCCESS) return look;
+    const AERROR look = LookUp(file.id, kAttrFile, &now);
+    if (IsNotFound(look)) return AERROR::SUCCESS;  // The last one has arrived after all.
+    if (look != AERROR::SUCCESS) return look;
     if (!IsSame(now, file)) return AERROR::ALREADY_EXISTS;
   }
 }

@@ -221,9 +221,7 @@ _CURLRTN CURLImpl::Perform(const std::string& url, WriteFunction write, void* co
   receiver.Finish(result);
   Set(CURLOPT_HTTPHEADER, nullptr);
 
-  if (result.code == CURLE_ABORTED_BY_CALLBACK) {
-    result.code = progress_.stalled ? CURLE_OPERATION_TIMEDOUT : CodeForCancel();
-  }
+  if (result.code == CURLE_ABORTED_BY_CALLBACK) result.code = CodeForAbort();
   result.upload_speed = Speed(curl_, CURLINFO_SPEED_UPLOAD_T);
   result.download_speed = Speed(curl_, CURLINFO_SPEED_DOWNLOAD_T);
   return result;
@@ -258,7 +256,8 @@ CURLcode CURLImpl::Exchange() {
   return code;
 }
 
-// libcurl calls it again for a redirect or a challenge, which are answers.
+// libcurl calls it again for a redirect or a challenge, which are answers, and when a connection
+// that it has used before ends without one.
 int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   auto& request = *static_cast<CURLImpl*>(self);
   long heard = 0;
@@ -271,7 +270,7 @@ int CURLImpl::BeforeSending(void* self, char*, char*, int, int) {
   request.heard_before_sending_ = heard;
   request.progress_.connecting = false;
   request.progress_.last_moved = TransferProgress::Clock::now();
-  return CURL_PREREQFUNC_OK;
+  return request.sent_again_ && request.IsSentOnce() ? CURL_PREREQFUNC_ABORT : CURL_PREREQFUNC_OK;
 }
 
 // What a second DELETE doesn't find is gone, as it should be.
@@ -289,6 +288,12 @@ CURLcode CURLImpl::Refusal() const {
     return HasLineBreak(header.first) || HasLineBreak(header.second);
   });
   return broken ? CURLE_BAD_FUNCTION_ARGUMENT : CURLE_OK;
+}
+
+CURLcode CURLImpl::CodeForAbort() const {
+  if (progress_.stalled) return CURLE_OPERATION_TIMEDOUT;
+  const bool was_lost = sent_again_ && IsSentOnce() && !progress_.Cancelled();
+  return was_lost ? CURLE_GOT_NOTHING : CodeForCancel();
 }
 
 // A cancelled download has one code, whether bytes were flowing or the server was silent.

@@ -121,8 +121,11 @@ class CURLImpl {
   // For a request that has the server copy something. An uploaded file is one without this.
   void ExpectLateAnswer() { progress_.may_answer_late = true; }
 
-  // For a delete: when the service is too busy for it, the wait ends with RETRY. Somebody may have
-  // saved the file meanwhile, so only who can look at it again may repeat that.
+  // For what deletes or replaces a file: when the service is too busy for it, the wait ends with
+  // RETRY. Somebody may have saved the file meanwhile, so only who can look at it again may repeat
+  // that. Nor does libcurl send it again when the connection ends without an answer, which is
+  // RETRY, too: a rename may have been done, and the second would clear the new name in vain. But a
+  // second DELETE does no harm.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http
@@ -169,6 +172,7 @@ class CURLImpl {
   bool caller_repeats() const { return caller_repeats_; }
   // Whether the last request, sent twice, may be refused for what the first has done.
   bool IsChange() const;
+  bool IsSentOnce() const { return caller_repeats_ && IsChange(); }
   OpenSockets& sockets() { return sockets_; }
   // Whether the last request has lost its connection. Others to its server may be as dead.
   bool has_lost_line() const { return has_lost_line_; }
@@ -203,6 +207,7 @@ class CURLImpl {
   _CURLRTN PostText(const std::string& url, std::string body);
   _CURLRTN Post(const std::string& url);
   CURLcode Refusal() const;
+  CURLcode CodeForAbort() const;
   CURLcode CodeForCancel() const;
 
   OpenSockets sockets_;

@@ -63,6 +63,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
       *copy = answer;
       copy->handle = nullptr;
     }
+    if (answer.code == CURLE_GOT_NOTHING && curl->IsSentOnce()) return AERROR::RETRY;
     if (answer.code != CURLE_OK) return OnTransportError(answer);
     LogAnswer(*curl, answer, std::chrono::steady_clock::now() - begun);
 

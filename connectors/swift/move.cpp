@@ -18,7 +18,10 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!to) return AERROR::INVALID_NAME;
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
-    if (const AERROR result = MoveInternal(from, *to); result != AERROR::SUCCESS) return result;
+    // Else the caller doesn't repeat.
+    const bool may_replace = !(record->attr & kAttrMustBeNew);
+    const AERROR result = MoveInternal(from, *to, /*caller_repeats=*/may_replace);
+    if (result != AERROR::SUCCESS) return result;
     if (LookUp(*to, Kind::kFile, record) != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s [%s] is moved, but its new time is not known", __func__,
              to->c_str());
@@ -47,7 +50,7 @@ AERROR Swift::CheckNewName(const std::string& from, const std::string& to) {
 
 // Fails when the source can't be deleted: the copy stays beside it. FILE_NOT_FOUND without a
 // source, ALREADY_EXISTS when somebody else's file has the name.
-AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
+AERROR Swift::MoveInternal(const std::string& from, const std::string& to, bool caller_repeats) {
   TS_LOG(DEBUG, kLogProtocol, "%s src_path [%s] dst_path [%s]", __func__, from.c_str(), to.c_str());
   if (!IsObject(to)) return AERROR::ACCESS_DENIED;  // the server would make a container instead
   if (const AERROR refusal = CheckNewName(from, to); refusal != AERROR::SUCCESS) return refusal;
@@ -63,17 +66,19 @@ AERROR Swift::MoveInternal(const std::string& from, const std::string& to) {
   const auto copy = [&](CURLImpl& curl) {
     Prepare(curl, put);
     curl.ExpectLateAnswer();
+    if (caller_repeats) curl.LeaveRepeatingToCaller();
     return curl.PerformPost({});
   };
   const AERROR copied = Query<Backoff>(__func__, copy, {{http::k2xx, CheckChanged}});
   if (copied != AERROR::SUCCESS) return copied;
 
   const auto remove_source = [&] {
-    const AERROR result = Ask("_Delete", {"DELETE", from});
+    const AERROR result =
+        Ask("_Delete", {.method = "DELETE", .path = from, .caller_repeats = caller_repeats});
     return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
   };
   AERROR removed = remove_source();
-  if (removed != AERROR::SUCCESS) removed = remove_source();
+  if (removed != AERROR::SUCCESS && removed != AERROR::RETRY) removed = remove_source();
   if (removed == AERROR::SUCCESS) {
     segments_.Unshare(segments, to);
   } else {

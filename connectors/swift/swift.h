@@ -133,7 +133,7 @@ class Swift : public HttpConnector {
 
   // move.cpp
   AERROR CheckNewName(const std::string& from, const std::string& to);
-  AERROR MoveInternal(const std::string& from, const std::string& to);
+  AERROR MoveInternal(const std::string& from, const std::string& to, bool caller_repeats = false);
   AERROR MoveContent(const std::string& from, const std::string& to);
 
   // transfer.cpp

@@ -71,6 +71,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     with_port = port_in_urls_;
     const Address server = address();
     curl.SetRequest("MOVE");
+    if (!must_be_new) curl.LeaveRepeatingToCaller();
     curl.AddHeader("Overwrite", must_be_new ? "F" : "T");
     if (IsQuickMove(item)) {
       curl.SetLowSpeedTimeout(kQuickMoveSeconds);
@@ -101,18 +102,7 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
   };
   const StatusHandlers handlers = {
       {http::k2xx, moved}, {http::k4xx, refused}, {http::k5xx, failed}};
-  if (must_be_new)
-    return Query<WebDAVMutationBackoff>("Move", send, handlers, {}, UnreachableServer());
-  // A busy server hasn't taken it, and somebody may save what it replaces before the next attempt:
-  // that is left to the host, who looks.
-  bool is_busy = false;
-  const auto leave = [&](_CURLRTN&) {
-    is_busy = true;
-    return AERROR::FAILED;
-  };
-  const AERROR result = Query<WebDAVReplaceBackoff>(
-      "Move", send, handlers, {{http::kTooManyRequests, leave}}, UnreachableServer());
-  return is_busy && result == AERROR::FAILED ? AERROR::RETRY : result;
+  return Query<WebDAVMutationBackoff>("Move", send, handlers, {}, UnreachableServer());
 }
 
 AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {

@@ -21,7 +21,6 @@ using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyReque
 using WebDAVMutationBackoff =
     BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
 using WebDAVReadBackoff = WebDAVMutationBackoff;
-using WebDAVReplaceBackoff = BackoffOn<http::kInternalServerError, http::kGatewayTimeout>;
 using WebDAVUploadBackoff = BackoffOn<http::kForbidden, http::kConflict, http::kTooManyRequests,
                                       http::kInternalServerError, http::kGatewayTimeout>;
 

@@ -165,16 +165,31 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
   return check;
 }
 
-// Somebody may have saved the file of the new name while the server was too busy for the move.
-AERROR CheckReplaced(IProtocol_V2& protocol, const ServerMove& move,
-                     const std::string& target_path) {
-  if (move.replaced.id.empty() || !ServerTraits::Of(protocol).ids_are_paths) return AERROR::SUCCESS;
-  _FS_FILE_V2 now;
-  const AERROR look = LookUpItem(protocol, target_path, move.replaced, &now);
-  if (IsNotFound(look) || look == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
-  return look == AERROR::SUCCESS
-             ? ServerPlaces::Instance().CheckDelete(protocol, move.replaced, now)
-             : look;
+// Before a further attempt of what goes over a file. The last one may have arrived after all: then
+// the source is gone, and what has the new name is that very file. Else it may be what somebody has
+// saved meanwhile; but what changes from one look to the next is a copy that the server still
+// makes.
+AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
+                        const std::string& target_path, std::string* message) {
+  if (move.replaced.id.empty() || !ServerTraits::Of(protocol).rename_replaces)
+    return AERROR::SUCCESS;
+  _FS_FILE_V2 last;
+  for (int look = 1;; ++look) {
+    _FS_FILE_V2 found;
+    const AERROR source = LookUpItem(protocol, move.source_id, move.item, &found);
+    if (source != AERROR::SUCCESS && source != AERROR::NOT_SUPPORTED) return source;
+    const AERROR target = LookUpItem(protocol, target_path, move.replaced, &found);
+    if (IsNotFound(target) || target == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
+    if (target != AERROR::SUCCESS) return target;
+    const AERROR whose = ServerPlaces::Instance().CheckDelete(protocol, move.replaced, found);
+    if (whose != AERROR::ALREADY_EXISTS) return whose;
+    if ((found.size == last.size && found.mtime == last.mtime) || look == kAttemptsAtBusyServer) {
+      *message = "Somebody else has saved this file meanwhile.";
+      return whose;
+    }
+    last = std::move(found);
+    std::this_thread::sleep_for(kFirstPause * (1 << (look - 1)));
+  }
 }
 
 }  // namespace
@@ -193,8 +208,8 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
                       [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
 }
 
-AERROR RideOutOutage(const std::function<AERROR()>& look) {
-  const OutageDeadline deadline = Clock::now() + kShortOutage;
+AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseconds patience) {
+  const OutageDeadline deadline = Clock::now() + patience;
   for (bool is_first = true;; is_first = false) {
     const AERROR result = look();
     if (!MayBeOutage(result) || IsRequestInterrupted()) return result;
@@ -287,28 +302,24 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     return outcome;
   };
   bool may_be_done = false;  // An attempt has ended without the server's word.
-  bool is_busy = false;      // The server hasn't taken the last one.
+  bool is_busy = false;      // The server hasn't taken one, and can't be asked or takes none yet.
   for (int attempt = 1;;) {
     const auto start = Clock::now();
     MoveOutcome outcome;
     outcome.item = move.item;
-    if (is_busy) outcome.result = CheckReplaced(protocol, move, target_path);
-    if (outcome.result == AERROR::ALREADY_EXISTS) {
-      TS_LOG(WARNING, kLogFileSystem, "%s GIVEN UP -- %s has been saved by somebody else meanwhile",
-             tag, target_path.c_str());
-      outcome.message = "Somebody else has saved this file meanwhile.";
-      return outcome;
-    }
+    if (may_be_done)
+      outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);
     if (outcome.result == AERROR::SUCCESS) {
       outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
         return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
                                      msg);
       });
-      is_busy = outcome.result == AERROR::RETRY;
     }
+    is_busy = outcome.result == AERROR::RETRY || (is_busy && MayBeOutage(outcome.result));
+    const int attempts = is_busy ? kAttemptsAtBusyServer : kAttempts;
     TS_LOG(DEBUG, kLogFileSystem, "%s src=%s dstdir=%s name=%s result=%d dur=%lldms attempt=%d/%d",
            tag, move.source_id.c_str(), move.target_dir.c_str(), move.item.name.c_str(),
-           outcome.result, MsSince(start), attempt, kAttempts);
+           outcome.result, MsSince(start), attempt, attempts);
     outcome.item.attr &= ~kAttrMustBeNew;
     NoteOutcome(protocol, outcome.result);
     if (outcome.result == AERROR::SUCCESS) return finish(std::move(outcome));
@@ -331,10 +342,10 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
       return finish(std::move(outcome));
     }
     if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
-    const bool again = (is_busy || (move.retry && MayPassNextTime(outcome.result))) &&
-                       attempt < (is_busy ? kAttemptsAtBusyServer : kAttempts);
+    const bool again =
+        (is_busy || (move.retry && MayPassNextTime(outcome.result))) && attempt < attempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
-           outcome.result, check.source_lookup, target_path.c_str(), attempt, kAttempts,
+           outcome.result, check.source_lookup, target_path.c_str(), attempt, attempts,
            again ? "retrying" : "stop");
     if (again) {
       std::this_thread::sleep_for(is_busy ? kFirstPause * (1 << (attempt - 1))

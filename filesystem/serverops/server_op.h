@@ -33,9 +33,10 @@ using OutageDeadline = std::chrono::steady_clock::time_point;
 
 // What a save by rename outlasts.
 inline constexpr std::chrono::seconds kShortOutage{3};
-// For the look before one: asks again until the server has answered or that time is over, and at
-// least once more.
-AERROR RideOutOutage(const std::function<AERROR()>& look);
+// For a look before or after one: asks again until the server has answered or that time is over,
+// and at least once more.
+AERROR RideOutOutage(const std::function<AERROR()>& look,
+                     std::chrono::milliseconds patience = kShortOutage);
 
 // What keeps the delete of an upload's leftover from hitting a file that took the name since.
 struct LeftoverChecks {

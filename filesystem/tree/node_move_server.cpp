@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <chrono>
 #include <future>
-#include <thread>
 
 #include "common/aside_name.h"
 #include "common/log.h"
@@ -10,7 +9,6 @@
 #include "common/protocol_call.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
-#include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_ticket.h"
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/node_move.h"
@@ -21,20 +19,6 @@ using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
 constexpr milliseconds kLongestOutage{30'000};
-constexpr milliseconds kOutageCheck{1000};
-
-// Asks until the server says whether it has the item, or the patience is spent.
-AERROR LookUpPatiently(IProtocol_V2& connector, const _FS_FILE_V2& item, milliseconds patience) {
-  const auto deadline = steady_clock::now() + patience;
-  for (;; std::this_thread::sleep_for(kOutageCheck)) {
-    _FS_FILE_V2 found;
-    const AERROR result = LookUpItem(connector, item.id, item, &found);
-    const bool answered =
-        result == AERROR::SUCCESS || IsNotFound(result) || result == AERROR::NOT_SUPPORTED;
-    if (answered || steady_clock::now() + kOutageCheck > deadline || IsRequestInterrupted())
-      return result;
-  }
-}
 
 }  // namespace
 
@@ -155,10 +139,13 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   });
 
   _FS_FILE_V2 old = AsLastReported(target);
+  // From here on an outage must not leave it open which of the two has the name.
+  const milliseconds budget(node_->UploadDrainBudgetMs());
+  const milliseconds patience = std::min(budget, kLongestOutage);
   const auto rename_old = [&](const std::string& name, std::string* text) {
     old.name = name;
     old.parent = folder_id;
-    return CallMove(old, false, text);
+    return CallMove(old, false, text, steady_clock::now() + patience);
   };
 
   TS_LOG(
@@ -181,9 +168,6 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
 
-  // From here on an outage must not leave it open which of the two has the name.
-  const milliseconds budget(node_->UploadDrainBudgetMs());
-  const milliseconds patience = std::min(budget, kLongestOutage);
   result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
@@ -204,7 +188,9 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
     return result;
   }
   // Only the answer may have been lost, and some of these servers do rename over what they find.
-  const AERROR found = LookUpPatiently(*connector_, target, patience);
+  _FS_FILE_V2 there;
+  const AERROR found =
+      RideOutOutage([&] { return LookUpItem(*connector_, target.id, target, &there); }, patience);
   const bool name_is_free = !server_.ids_are_paths || IsNotFound(found);
   if (name_is_free && rename_old(ServerName(target), nullptr) == AERROR::SUCCESS) {
     TS_LOG(

@@ -31,12 +31,12 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
     return;
   }
 
-  const ServerMove move{.source_id = job.item.id,
-                        .target_dir = job.target,
-                        .item = job.item,
-                        .changes_folder = job.item.parent != job.target};
+  ServerMove move{.source_id = job.item.id,
+                  .target_dir = job.target,
+                  .item = job.item,
+                  .changes_folder = job.item.parent != job.target};
   MoveOutcome outcome;
-  outcome.result = CheckMoveTarget(job, &outcome.message);
+  outcome.result = CheckMoveTarget(job, &move.replaced, &outcome.message);
   if (outcome.result == AERROR::SUCCESS)
     outcome = RunServerMove(*protocol, move, "D3-DEFERRED-MOVE");
   if (outcome.result == AERROR::SUCCESS) {
@@ -50,11 +50,17 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
 }
 
 // Where a move replaces what has the name, that may be what somebody has saved since the rename.
-AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, std::string* message) {
+// `replaced`: what may be there from now on, this very file if nothing is.
+AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
+                                   std::string* message) {
   if (!server().rename_replaces) return AERROR::SUCCESS;
   const std::string target = JoinPath(job.target, job.item.name);
   FoundCopy found;
-  return RideOutOutage([&] { return CheckServerVersion(target, NewHandle(), &found, message); });
+  const AERROR result =
+      RideOutOutage([&] { return CheckServerVersion(target, NewHandle(), &found, message); });
+  *replaced = std::move(found.item);
+  replaced->id = target;
+  return result;
 }
 
 // The server's copy has stayed under a name that the next file may have taken, and will overwrite.

@@ -142,6 +142,18 @@ TEST_F(Queries, ARefusalOfAChangeThatWentOutTwiceSaysNothing) {
   EXPECT_EQ(proxy_.Requests().size(), 6u);
 }
 
+TEST_F(Queries, AChangeThatOnlyTheCallerMayRepeatGoesOutOnce) {
+  proxy_.Script({"ok", "cut 0"});
+  QueryWithBackoff(pool_, "Get", get_);
+  const auto send = [&](CURLImpl& curl) {
+    curl.LeaveRepeatingToCaller();
+    curl.SetRequest("MOVE");
+    return get_(curl);
+  };
+  EXPECT_EQ(QueryWithBackoff(pool_, "Move", send), AERROR::RETRY);
+  EXPECT_EQ(proxy_.Requests().size(), 2u);
+}
+
 TEST_F(Queries, ARefusalOfAChangeThatAnEarlierPassMayHaveCarriedOutSaysNothing) {
   const struct {
     const char* method;

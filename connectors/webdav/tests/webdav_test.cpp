@@ -273,7 +273,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"move", 502, 2, AERROR::ACCESS_DENIED},
       {"move", 503, 1, AERROR::TIMEDOUT},
       {"move", 429, 1, AERROR::RETRY},
-      {"move", 504, 5, AERROR::FAILED},
+      {"move", 504, 1, AERROR::RETRY},
       {"mkdir", 405, 1, AERROR::FAILED},
       {"mkdir", 302, 1, AERROR::FOLDER_CREATION_FAILED},
       {"delete", 423, 1, AERROR::FAILED},
@@ -477,6 +477,7 @@ TEST_F(WebDav, AFolderWhoseMoveHasLostItsAnswerIsNotCalledMissing) {
   Connection& c = Start();
   Item folder = c.MakeFolder(root_, "a");
   c.Names(folder);  // Shows how the server wants a folder's URL to end.
+  folder.attr |= kAttrMustBeNew;
   proxy_->Script({"cut 0"});
   EXPECT_EQ(c.Move(&folder, root_, root_, "b"), AERROR::TIMEDOUT) << "a drive then looks";
   EXPECT_TRUE(Exists(OnServer("b")));
@@ -488,6 +489,7 @@ TEST_F(WebDav, AChangeThatAGatewayHasGivenUpIsInDoubt) {
   for (const char* kind : {"file", "folder"}) {
     const bool is_file = kind == std::string("file");
     Item item = is_file ? c.Put(root_, kind, "data") : c.MakeFolder(root_, kind);
+    item.attr |= kAttrMustBeNew;
     std::filesystem::rename(OnServer(kind), OnServer("moved"));
     proxy_->Script({"status 504"});
     EXPECT_EQ(c.Move(&item, root_, root_, "moved"), AERROR::TIMEDOUT) << kind;

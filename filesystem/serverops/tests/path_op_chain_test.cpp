@@ -157,20 +157,53 @@ TEST_F(Chain, AMoveThatTheConnectionHasSentTwiceIsDone) {
   EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
 }
 
-TEST_F(Chain, AMoveThatABusyServerLetsWaitSparesWhatSomebodyHasSavedMeanwhile) {
-  bool is_busy = false, others_save = false;
+TEST_F(Chain, ARepeatedMoveSparesWhatSomebodyHasSavedMeanwhile) {
+  AERROR refusal = AERROR::SUCCESS;
+  bool others_save = false;
   server->OnCall(Op::kMove, [&](const test::Call&) {
     if (others_save) server->Put("doc", "theirs");
-    return std::exchange(is_busy, false) ? AERROR::RETRY : AERROR::SUCCESS;
+    return std::exchange(refusal, AERROR::SUCCESS);
   });
-  for (const bool saved : {false, true}) {
-    const ServerMove move = PrepareSave();
-    is_busy = true;
-    others_save = saved;
-    EXPECT_EQ(RunServerMove(*server, move, "MOVE").result,
-              saved ? AERROR::ALREADY_EXISTS : AERROR::SUCCESS);
-    EXPECT_EQ(server->ContentOf("doc"), saved ? "theirs" : "new text");
+  for (const AERROR first : {AERROR::RETRY, AERROR::TIMEDOUT}) {
+    for (const bool saved : {false, true}) {
+      const ServerMove move = PrepareSave();
+      refusal = first;
+      others_save = saved;
+      EXPECT_EQ(RunServerMove(*server, move, "MOVE").result,
+                saved ? AERROR::ALREADY_EXISTS : AERROR::SUCCESS);
+      EXPECT_EQ(server->ContentOf("doc"), saved ? "theirs" : "new text");
+    }
   }
+}
+
+TEST_F(Chain, AMoveThatIsFoundDoneOnlyLaterIsNobodyElsesSave) {
+  const ServerMove move = PrepareSave();
+  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT);
+  server->Fail(Op::kInfo, AERROR::TIMEDOUT);
+  EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
+}
+
+TEST_F(Chain, WhereAMoveCopiesOnesOwnCopyIsNobodyElsesSave) {
+  test::MemoryServer store(test::kStoredPaths);
+  store.Put("doc", "old");
+  store.Put("temp", "new text");
+  ServerMove move{.source_id = store.IdOf("temp"), .target_dir = store.IdOf("")};
+  EXPECT_EQ(LookUpItem(store, move.source_id, {}, &move.item), AERROR::SUCCESS);
+  EXPECT_EQ(LookUpItem(store, store.IdOf("doc"), {}, &move.replaced), AERROR::SUCCESS);
+  move.item.name = "doc";
+  store.MoveItem("doc", "aside");
+  bool is_cut = true;  // The copy is made, and the source still there.
+  store.OnCall(Op::kMove, [&](const test::Call&) {
+    if (!std::exchange(is_cut, false)) {
+      store.Remove("doc");  // The connector knows its copy, and goes on.
+      return AERROR::SUCCESS;
+    }
+    store.Put("doc", "new text");
+    return AERROR::TIMEDOUT;
+  });
+  EXPECT_EQ(RunServerMove(store, move, "MOVE").result, AERROR::SUCCESS);
+  EXPECT_EQ(store.Content(), (Tree{{"aside", "old"}, {"doc", "new text"}}));
 }
 
 TEST_F(Chain, WhereIdsLastAMoveIsProvedByTheItemsNewPlace) {
