@@ -124,8 +124,8 @@ class CURLImpl {
   // For what deletes or replaces a file: when the service is too busy for it, the wait ends with
   // RETRY. Somebody may have saved the file meanwhile, so only who can look at it again may repeat
   // that. Nor does libcurl send it again when the connection ends without an answer, which is
-  // RETRY, too: a rename may have been done, and the second would clear the new name in vain. But a
-  // second DELETE does no harm.
+  // RETRY, too: a rename may have been done, and a second one would delete the renamed file and
+  // find nothing to put in its place. But a second DELETE does no harm.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

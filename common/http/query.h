@@ -40,7 +40,8 @@ AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
 
 // The one request loop. Each pass borrows a handle, runs `builder`, and decides in this order:
 //
-//   1. The transfer failed: its entry in `transport_errors`, else FAILED. Never repeated.
+//   1. The transfer failed: its entry in `transport_errors`, else FAILED. Never repeated. But RETRY
+//      for a lost answer to a change that only the caller may repeat.
 //   2. `Policy` retries the status: wait and start again; FAILED when its attempts are used up.
 //      Some end with RETRY after the wait (see CURLImpl::LeaveRepeatingToCaller).
 //   3. The exact handler of the status, else that of http::kAnyStatus, else the class handler

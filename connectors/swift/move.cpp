@@ -18,7 +18,7 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!to) return AERROR::INVALID_NAME;
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
-    // Else the caller doesn't repeat.
+    // The file browser asks for a new name, and doesn't repeat.
     const bool may_replace = !(record->attr & kAttrMustBeNew);
     const AERROR result = MoveInternal(from, *to, /*caller_repeats=*/may_replace);
     if (result != AERROR::SUCCESS) return result;

@@ -302,7 +302,7 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
     return outcome;
   };
   bool may_be_done = false;  // An attempt has ended without the server's word.
-  bool is_busy = false;      // The server hasn't taken one, and can't be asked or takes none yet.
+  bool is_busy = false;      // One has ended with RETRY, and none since with a clear answer.
   for (int attempt = 1;;) {
     const auto start = Clock::now();
     MoveOutcome outcome;
