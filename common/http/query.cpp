@@ -69,7 +69,8 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
-    if (curl->caller_repeats() && (is_busy || answer.status == http::kTooManyRequests))
+    const bool is_refused_for_now = is_busy || answer.status == http::kTooManyRequests;
+    if (curl->caller_repeats() && (is_refused_for_now || (is_open && result == AERROR::RETRY)))
       return result;
     if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !answer.repeated)) return result;
     if (result != AERROR::RETRY) {

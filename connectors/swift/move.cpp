@@ -19,8 +19,8 @@ AERROR Swift::Move(const char* id, const char* folder, _FS_FILE_V2* record, char
   if (!IsObject(from) || !IsObject(*to)) return AERROR::ACCESS_DENIED;
   if (from != *to) {
     // The file browser asks for a new name, and doesn't repeat.
-    const bool may_replace = !(record->attr & kAttrMustBeNew);
-    const AERROR result = MoveInternal(from, *to, /*caller_repeats=*/may_replace);
+    const bool caller_repeats = !(record->attr & kAttrMustBeNew);
+    const AERROR result = MoveInternal(from, *to, caller_repeats);
     if (result != AERROR::SUCCESS) return result;
     if (LookUp(*to, Kind::kFile, record) != AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s [%s] is moved, but its new time is not known", __func__,
