@@ -109,10 +109,15 @@ AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* m
                           OutageDeadline outage_deadline) {
   // A server that fails for a moment may have carried it out, and must be asked.
   const OutageDeadline answer_due = steady_clock::now() + kShortOutage;
+  _FS_FILE_V2 replaced;
+  if (replaced_) {
+    replaced = replaced_->ReadData(AsLastReported);
+    replaced.id = replaced_->BuildServerId();  // Also where its first upload has failed.
+  }
   const ServerMove move{.source_id = item.id,
                         .target_dir = folder_->BuildServerId(),
                         .item = item,
-                        .replaced = replaced_ ? replaced_->ReadData(AsLastReported) : _FS_FILE_V2(),
+                        .replaced = replaced,
                         .changes_folder = changes_folder,
                         .retry = IsSave(),  // One passing failure must not fail it.
                         .outage_deadline = std::max(outage_deadline, answer_due)};

@@ -50,7 +50,7 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
 }
 
 // Where a move replaces what has the name, that may be what somebody has saved since the rename.
-// `replaced`: what may be there from now on, this very file if nothing is.
+// `replaced`: what the move may go over.
 AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
                                    std::string* message) {
   if (!server().rename_replaces) return AERROR::SUCCESS;
@@ -58,6 +58,7 @@ AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
   FoundCopy found;
   const AERROR result =
       RideOutOutage([&] { return CheckServerVersion(target, NewHandle(), &found, message); });
+  if (job.item.attr & kAttrMustBeNew) return result;
   *replaced = std::move(found.item);
   replaced->id = target;
   return result;
