@@ -121,11 +121,12 @@ class CURLImpl {
   // For a request that has the server copy something. An uploaded file is one without this.
   void ExpectLateAnswer() { progress_.may_answer_late = true; }
 
-  // For what deletes or replaces a file: when the service is too busy for it, the wait ends with
-  // RETRY. Somebody may have saved the file meanwhile, so only who can look at it again may repeat
-  // that. Nor does libcurl send it again when the connection ends without an answer, which is
-  // RETRY, too: a rename may have been done, and a second one would delete the renamed file and
-  // find nothing to put in its place. But a second DELETE does no harm.
+  // For what deletes or replaces a file: when the service is too busy for it, or its answer leaves
+  // open whether it was done, the wait ends with RETRY. Somebody may have saved the file meanwhile,
+  // so only who can look at it again may repeat that. Nor does libcurl send it again when the
+  // connection ends without an answer, which is RETRY, too: a rename may have been done, and a
+  // second one would delete the renamed file and find nothing to put in its place. But a second
+  // DELETE does no harm.
   void LeaveRepeatingToCaller() { caller_repeats_ = true; }
 
   // A redirect that is not followed comes back as the 3xx answer that it is; one from https to http

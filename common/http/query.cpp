@@ -69,9 +69,9 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
 
     const bool is_busy = policy.IsBackoffCode(answer.status);
     const AERROR result = is_busy ? BackOff(answer) : OnStatus(answer);
-    const bool is_refused_for_now = is_busy || answer.status == http::kTooManyRequests;
-    if (curl->caller_repeats() && (is_refused_for_now || (is_open && result == AERROR::RETRY)))
-      return result;
+    const bool calls_for_repeat =
+        is_busy || answer.status == http::kTooManyRequests || (is_open && result == AERROR::RETRY);
+    if (curl->caller_repeats() && calls_for_repeat) return result;
     if (result == AERROR::SUCCESS || (result != AERROR::RETRY && !answer.repeated)) return result;
     if (result != AERROR::RETRY) {
       TS_LOG(WARNING, kLogProtocol, "%s >> sent twice; the first may have been carried out", name);
