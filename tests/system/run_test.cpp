@@ -109,7 +109,9 @@ TEST_P(Run, MountsAFolderAndAFileWrittenJustBeforeTheStopArrives) {
 }
 
 TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
-  const std::string start = "DISPLAY=:9 QT_QPA_PLATFORM=offscreen tools/session start";
+  Shell("setsid -f Xvfb :8 &> /dev/null");
+  ASSERT_TRUE(Eventually([] { return Exists("/tmp/.X11-unix/X8"); }));
+  const std::string start = "DISPLAY=:8 QT_QPA_PLATFORM=offscreen tools/session start";
   const std::string hint = "./run server password " + Address();
   EXPECT_THAT(Say(start), testing::Not(HasSubstr(hint)));
   EXPECT_THAT(Say("ps -o args= -C launcher"), testing::EndsWith("/.Tessara3/launcher.json\n"));
@@ -121,7 +123,7 @@ TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
   ASSERT_TRUE(Eventually([&] { return Say("./run list") == Volume("Files") + "\n"; }));
   EXPECT_THAT(Say("./run"), HasSubstr(Volume("Files"))) << "from a terminal without the display";
   Say("echo hello > " + Volume("Files") + "/a; ./run stop");
-  EXPECT_EQ(Try("! pgrep -a Tessara; ls -d /tmp/Tessara3*").output,
+  EXPECT_EQ(Try("! pgrep -a 'Tessara|dbus'; ls -d /tmp/Tessara3*").output,
             "ls: cannot access '/tmp/Tessara3*': No such file or directory\n");
   EXPECT_EQ(Say("cat ~" + GetParam() + "/Tessara/a"), "hello\n");
 

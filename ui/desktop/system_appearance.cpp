@@ -19,8 +19,6 @@ class PortalWatch : public QObject {
 
   Task<> start() {
     const QPointer alive(this);
-    // Without an address, the library would start a bus of its own.
-    if (qEnvironmentVariableIsEmpty("DBUS_SESSION_BUS_ADDRESS")) co_return;
     co_await runOnWorker(&QDBusConnection::sessionBus);  // The first use waits for the bus.
     if (!alive) co_return;
     QDBusConnection::sessionBus().connect(QString(), "/org/freedesktop/portal/desktop",
