@@ -19,7 +19,6 @@ using FrameLength = int32_t;
 constexpr FrameLength kMaxFrameLength = 64 * 1024 * 1024;
 constexpr size_t kReadSize = 64 * 1024;
 constexpr mode_t kOwnerOnly = 0600;
-constexpr auto kOpenTimeout = 10s;
 // The other side usually comes within a few milliseconds, so the pauses start short.
 constexpr auto kFirstOpenPause = 1ms, kLongestOpenPause = 10ms;
 
@@ -70,13 +69,12 @@ bool CPipeSession::ConnectPipe(const GiveUp& give_up) {
 }
 
 bool CPipeSession::Open(Fifo& fifo, int access, const GiveUp& give_up) {
-  const Deadline deadline(kOpenTimeout);
   for (auto pause = kFirstOpenPause;;
        pause = std::min(pause + kFirstOpenPause, kLongestOpenPause)) {
     fifo.fd = OpenOwnFifo(fifo.path, access);
     if (fifo.fd) return true;
     std::this_thread::sleep_for(pause);
-    if (closed_ || deadline.HasPassed() || give_up()) return false;
+    if (closed_ || give_up()) return false;
   }
 }
 

@@ -30,8 +30,8 @@ class CPipeSession {
   explicit CPipeSession(const std::string& name);
   ~CPipeSession() { ClosePipe(); }
 
-  // One side makes the FIFOs, the other connects; each waits up to 10 s for the other. A file of
-  // that name that is not a FIFO of ours, closed to others, counts as "not there yet".
+  // One side makes the FIFOs, the other connects; each waits for the other. A file of that name
+  // that is not a FIFO of ours, closed to others, counts as "not there yet".
   bool CreatePipe(const GiveUp& give_up);
   bool ConnectPipe(const GiveUp& give_up);
 
