@@ -165,19 +165,19 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
   return check;
 }
 
-// Before a further attempt of what goes over a file. The last one may have arrived after all: then
-// the source is gone, and what has the new name is that very file. Else it may be what somebody has
-// saved meanwhile; but what changes from one look to the next is a copy that the server still
-// makes.
+// Before a further attempt of what goes over whatever has the name. The last one may have arrived
+// after all: then the source is gone, and what has the new name is that very file. Else it may be
+// what somebody has saved meanwhile; but what changes from one look to the next is a copy that the
+// server still makes.
 AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
                         const std::string& target_path, std::string* message) {
-  if (move.replaced.id.empty() || !ServerTraits::Of(protocol).rename_replaces)
-    return AERROR::SUCCESS;
+  if (!ServerTraits::Of(protocol).rename_replaces) return AERROR::SUCCESS;
   _FS_FILE_V2 last;
   for (int look = 1;; ++look) {
     _FS_FILE_V2 found;
     const AERROR source = LookUpItem(protocol, move.source_id, move.item, &found);
     if (source != AERROR::SUCCESS && source != AERROR::NOT_SUPPORTED) return source;
+    if (move.replaced.id.empty()) return AERROR::SUCCESS;
     const AERROR target = LookUpItem(protocol, target_path, move.replaced, &found);
     if (IsNotFound(target) || target == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
     if (target != AERROR::SUCCESS) return target;

@@ -176,12 +176,18 @@ TEST_F(Chain, ARepeatedMoveSparesWhatSomebodyHasSavedMeanwhile) {
   }
 }
 
-TEST_F(Chain, AMoveThatIsFoundDoneOnlyLaterIsNobodyElsesSave) {
-  const ServerMove move = PrepareSave();
-  server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT);
-  server->Fail(Op::kInfo, AERROR::TIMEDOUT);
-  EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
-  EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
+// Some servers clear the new name before they look for the old one.
+TEST_F(Chain, AMoveThatIsFoundDoneOnlyLaterIsNotSentAgain) {
+  for (const bool name_looked_free : {false, true}) {
+    ServerMove move = PrepareSave();
+    if (name_looked_free) move.replaced = {};
+    const int before = server->Count(Op::kMove);
+    server->FailAfterDoing(Op::kMove, AERROR::TIMEDOUT);
+    server->Fail(Op::kInfo, AERROR::TIMEDOUT);
+    EXPECT_EQ(RunServerMove(*server, move, "MOVE").result, AERROR::SUCCESS);
+    EXPECT_EQ(server->Count(Op::kMove), before + 1);
+    EXPECT_EQ(server->Content(), (Tree{{"doc", "new text"}}));
+  }
 }
 
 TEST_F(Chain, WhereAMoveCopiesOnesOwnCopyIsNobodyElsesSave) {
