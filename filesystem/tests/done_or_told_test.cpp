@@ -29,8 +29,8 @@ class DoneOrTold : public UploadTest {
     WriteFile(drive / path, content);
     ASSERT_TRUE(drive.Settle());
   }
-  // Each attempt at a delete looks the file up, and some begin with that.
-  bool IsDeleteRepeated(const std::string& path) { return server->Count(Op::kInfo, path) > 3; }
+  // Each attempt at a delete or a rename looks the file up, and some begin with that.
+  bool IsRepeated(const std::string& path) { return server->Count(Op::kInfo, path) > 3; }
 };
 INSTANTIATE_FOR_KINDS(DoneOrTold, kRealIds, kStoredPaths, kPathIds, kReportsChanges);
 
@@ -382,8 +382,7 @@ TEST_P(Queued, DeletesAndRenamesOutlastAnOutage) {
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_EQ(Unlink("deleted"), 0);
-  EXPECT_TRUE(
-      Eventually([&] { return IsDeleteRepeated("deleted") && server->Count(Op::kMove) > 3; }));
+  EXPECT_TRUE(Eventually([&] { return IsRepeated("deleted") && IsRepeated("renamed"); }));
   server->Heal();
   ExpectEverywhere({{"new", "renamed"}});
   EXPECT_THAT(ErrorsOf(), IsEmpty());
@@ -395,7 +394,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageSparesWhatAColleagueHasSavedMeanwhile)
   EXPECT_THAT(Names(drive.path()), testing::SizeIs(1));
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   EXPECT_EQ(Unlink("report"), 0);
-  ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated("report"); }));
+  ASSERT_TRUE(Eventually([&] { return IsRepeated("report"); }));
   server->LetTimePass(std::chrono::minutes(5));
   server->Put("report", "new");
   server->Heal();
@@ -415,8 +414,7 @@ TEST_P(Queued, ASaveBehindADeleteOrRenameInAnOutageSparesWhatAColleagueHasSavedM
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   gate->Fail(AERROR::TIMEDOUT);
   EXPECT_EQ(Unlink("deleted"), 0);
-  ASSERT_TRUE(
-      Eventually([&] { return IsDeleteRepeated("deleted") && server->Count(Op::kMove) > 1; }));
+  ASSERT_TRUE(Eventually([&] { return IsRepeated("deleted") && IsRepeated("renamed"); }));
   Sh("echo mine > deleted; echo mine > 'new name'");
   for (const char* name : {"deleted", "renamed"}) server->Put(name, "theirs");
   server->Heal();
@@ -434,7 +432,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageKnowsTheFileWhereTimesAreListedRoughly
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   Sh("rm report unchanged");
   for (const char* name : {"report", "unchanged"})
-    ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated(name); }));
+    ASSERT_TRUE(Eventually([&] { return IsRepeated(name); }));
   server->LetTimePass(std::chrono::minutes(5));
   server->Put("report", "new");
   server->Heal();
@@ -470,7 +468,7 @@ TEST_P(Queued, ManyDeletesThatOutlastAnOutageSpareWhatAColleagueHasSavedMeanwhil
   Sh("echo mine > edited");
   ASSERT_TRUE(drive.Settle());
   Sh("rm ? edited; echo mine > 'saved and deleted'; rm 'saved and deleted'");
-  ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated("a"); }));
+  ASSERT_TRUE(Eventually([&] { return IsRepeated("a"); }));
   server->LetTimePass(std::chrono::minutes(5));  // Our own uploads may have left what is newer.
   Tree theirs;
   for (const std::string& name : names) server->Put(name, theirs[name] = "a colleague's");
@@ -491,7 +489,7 @@ TEST_P(Queued, ADeleteThatOutlastsAnOutageTakesWhatAnUploadWithoutAnAnswerHasLef
   server->Fail(Op::kAny, AERROR::TIMEDOUT, CallScript::kAlways);
   Sh("rm edited new");
   for (const char* name : {"edited", "new"})
-    ASSERT_TRUE(Eventually([&] { return IsDeleteRepeated(name); }));
+    ASSERT_TRUE(Eventually([&] { return IsRepeated(name); }));
   server->Heal();
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(server->Content(), Tree{});
