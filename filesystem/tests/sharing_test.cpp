@@ -349,6 +349,20 @@ TEST_P(RenamedFile, ReplacesAnUnlistedDotFile) {
   EXPECT_EQ(server->Content(), (Tree{{".sent", "new"}, {".unsent", "new"}}));
 }
 
+TEST_P(RenamedFile, SparesADotFileMadeSinceTheLookThatFoundNone) {
+  server->ServeDotNamesLikeNginx();
+  server->Put("a", "mine");
+  Mount();
+  server->OnCall(Op::kMove, [&](const Call&) {
+    server->Put(".b", "theirs");
+    return AERROR::SUCCESS;
+  });
+  EXPECT_EQ(Rename("a", ".b"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{".b", "theirs"}, {"a", "mine"}}));
+  EXPECT_NE(drive.events().Failures(), "");
+}
+
 using NewDotFile = UploadTest;
 INSTANTIATE_FOR_KINDS(NewDotFile, kPathIds);
 
