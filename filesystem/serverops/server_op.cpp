@@ -165,9 +165,9 @@ MoveCheck CheckMove(IProtocol_V2& protocol, const ServerMove& move, const std::s
   return check;
 }
 
-// Before a further attempt of what goes over whatever has the name. The last one may have arrived
-// after all: then the source is gone, and what has the new name is that very file. Else it may be
-// what somebody has saved meanwhile; but what changes from one look to the next is a copy that the
+// Before a further attempt. The last one may have arrived after all: then the source is gone, and
+// what has the new name is that very file, which another attempt might delete. Else it may be what
+// somebody has saved meanwhile; but what changes from one look to the next is a copy that the
 // server still makes.
 AERROR CheckFurtherMove(IProtocol_V2& protocol, const ServerMove& move,
                         const std::string& target_path, std::string* message) {

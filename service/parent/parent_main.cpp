@@ -1,5 +1,6 @@
 #include "service/parent/parent_main.h"
 
+#include <sys/stat.h>
 #include <syslog.h>
 
 #include <cstdio>
@@ -28,11 +29,17 @@ constexpr int kFirstControlPort = 49878;
 // Well within the 8 s after which the launcher kills the service.
 constexpr std::chrono::milliseconds kTimeToUnmountAtExit = 5s;
 
-// Removes the FIFOs that an earlier run has left.
+// Removes the FIFOs that an earlier run has left. Root could remove also those through which
+// another user's drive is starting, and it would wait for ever.
 void CleanPipe() {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(kPipeFolder, ignored)) {
-    if (entry.path().filename().native().starts_with(kPipePrefix)) unlink(entry.path().c_str());
+    const std::string path = entry.path();
+    struct stat status;
+    if (entry.path().filename().native().starts_with(kPipePrefix) &&
+        lstat(path.c_str(), &status) == 0 && status.st_uid == getuid()) {
+      unlink(path.c_str());
+    }
   }
 }
 

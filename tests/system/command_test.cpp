@@ -172,7 +172,11 @@ TEST(ControlPort, TheNextFreeOneIsTakenAndAnnounced) {
   const platform::UniqueFd also_taken = platform::ListenOnLoopback(kFirstPort + 2);
   SetSetting("mount", "backend", "fuse");
   WriteFile("/tmp/ts_mount_3_pa_req", "of an earlier run");
+  const std::string another_users = "/tmp/ts_mount_4_pa_req";
+  WriteFile(another_users, "in use");
+  ASSERT_EQ(chown(another_users.c_str(), 65534, 65534), 0);
   Service service;
+  EXPECT_EQ(unlink(another_users.c_str()), 0);
   const std::string ini = GetSettingsPath("ts3svc.ini");
   EXPECT_EQ(ReadProfileValue("NET", "PORT", ini), "49879");
   EXPECT_EQ(ReadProfileValue("mount", "backend", ini), "fuse");
