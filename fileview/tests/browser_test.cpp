@@ -109,8 +109,11 @@ TEST_F(AnyNames, AnOpenedCopyGoesUnlessItIsEditedOrOpen) {
             "my editmy edittext");
 
   holder = {};
-  User{record};
-  EXPECT_FALSE(Exists(held));
+  // A closed browser keeps its copies until its threads have ended.
+  EXPECT_TRUE(RunUntil([&] {
+    User{record};
+    return !Exists(held);
+  }));
   EXPECT_TRUE(Exists(edited));
 
   // A cleaner of old temporary files takes the notes first.

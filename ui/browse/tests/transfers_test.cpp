@@ -234,6 +234,7 @@ TEST_F(SftpDrive, ARetryCanBeCancelledBeforeItBegins) {
   Task<> retry = browser_->transfers.retry("Work:file");
   await(browser_->transfers.cancel("Work:file"));
   await(std::move(retry));
+  awaitTransfers();  // It has a row at work where the browser has yet to miss the server.
   EXPECT_EQ(browser_->transfers.state().transfers[0]->status, BrowseTransferStatus::cancelled);
   EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"file", "old"}}));
 }

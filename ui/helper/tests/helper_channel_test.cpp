@@ -54,6 +54,10 @@ class HelperChannelTest : public testing::Test {
     ASSERT_TRUE(RunUntil([&] { return log_.count("헬퍼 전송 실패") == expected; }));
   }
 
+  // First of all, as the sockets are named after it: a message that an earlier test's channel is
+  // still sending must not come here.
+  const bool has_own_sockets_ =
+      qputenv("USER", testing::UnitTest::GetInstance()->current_test_info()->name());
   const test::FreshPrefs prefs_;
   const LogCapture log_;
   test::ManualClock clock_;
