@@ -231,10 +231,10 @@ TEST_F(SftpDrive, ARetryCanBeCancelledBeforeItBegins) {
   awaitTransfers();
   EXPECT_THAT(failedRows(), ElementsAre(Key("file")));
   remote_.storage->Start();
+  browser_->sessions.release("Work");  // So that the retry has to connect first.
   Task<> retry = browser_->transfers.retry("Work:file");
   await(browser_->transfers.cancel("Work:file"));
   await(std::move(retry));
-  awaitTransfers();  // It has a row at work where the browser has yet to miss the server.
   EXPECT_EQ(browser_->transfers.state().transfers[0]->status, BrowseTransferStatus::cancelled);
   EXPECT_EQ(treeOf(remote_.root), (DiskTree{{"file", "old"}}));
 }
