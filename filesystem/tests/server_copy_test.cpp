@@ -321,6 +321,26 @@ TEST_P(GivenUpName, IsAColleaguesAlsoWhenARenameFollowsTheDelete) {
   EXPECT_EQ(server->Content(), (Tree{{"doc", "theirs"}, {"new", "new"}}));
 }
 
+TEST_P(GivenUpName, IsAColleaguesAlsoWhereNoListingShowsIt) {
+  server->ServeDotNamesLikeNginx();
+  server->Put("new", "new");
+  Mount();
+  Sh("echo mine > .doc");
+  ASSERT_TRUE(drive.Settle());
+  server->OnCall(Op::kDelete, [&, saved = false](const Call& call) mutable {
+    if (!std::exchange(saved, true)) {
+      server->Put(".doc", "theirs");
+      server->ForgetCalls();
+    }
+    std::this_thread::sleep_for(300ms);
+    return server->Count(Op::kInfo, call.path) > 0 ? AERROR::SUCCESS : AERROR::RETRY;
+  });
+  EXPECT_EQ(Unlink(".doc"), 0);
+  EXPECT_EQ(Rename("new", ".doc"), EEXIST);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{".doc", "theirs"}, {"new", "new"}}));
+}
+
 // The rename can't wait for the upload of what is to replace them.
 TEST_P(GivenUpName, IsAColleaguesWhoHasSavedTheReplacedFileBeforeTheLateMove) {
   for (const char* name : {"ours", "theirs"}) server->Put(name, "old");

@@ -50,8 +50,7 @@ bool NodeMove::MayReplaceOnServer() const {
   if (replaced_) {
     return !replaced_->IsFolder() && (ReplacesServerItem() || replaced_->HasEverBegunPut());
   }
-  // What is there unseen is most likely the user's own last save, and would stay unseen.
-  if (!is_name_free_ && !node_->IsFolder() && folder_->MayBeUnlisted(name_)) return true;
+  if (replaces_unlisted_) return true;
   // What the upload of a deleted file leaves there is not deleted once a move is to replace it.
   PathOpChain& chain = PathOpChain::Instance();
   const std::string target = TargetPath();
@@ -220,8 +219,10 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
       }).value_or(AERROR::CANCEL);
   if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
-  is_name_free_ = IsNotFound(found);
-  return is_name_free_ ? AERROR::SUCCESS : found;
+  // It is most likely the user's own last save, and would stay unseen.
+  replaces_unlisted_ =
+      found == AERROR::SUCCESS && !node_->IsFolder() && folder_->MayBeUnlisted(name_);
+  return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
 // What a program has read is also what its save by rename replaces. And the server's copy goes only

@@ -102,8 +102,8 @@ class NodeMove {
   const std::string mount_point_;
   const std::string old_name_;
   bool has_spared_others_work_ = false;
-  bool is_name_free_ = false;  // The server has just said so.
-  bool was_new_ = false;       // The server has never had it under that name.
+  bool replaces_unlisted_ = false;  // A file that the server has, and lists nowhere.
+  bool was_new_ = false;            // The server has never had it under that name.
   std::string name_;
   std::string server_name_;  // The same as the server spells it.
   const std::string process_;
