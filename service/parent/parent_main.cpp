@@ -29,8 +29,8 @@ constexpr int kFirstControlPort = 49878;
 // Well within the 8 s after which the launcher kills the service.
 constexpr std::chrono::milliseconds kTimeToUnmountAtExit = 5s;
 
-// Removes the FIFOs that an earlier run has left. Root could remove also those through which
-// another user's drive is starting, and it would wait for ever.
+// Removes the FIFOs that an earlier run has left. Not those of other users, as root could: a drive
+// that is just starting would wait for its own for ever.
 void CleanPipe() {
   std::error_code ignored;
   for (const auto& entry : std::filesystem::directory_iterator(kPipeFolder, ignored)) {
