@@ -1,6 +1,7 @@
 // Files that colleagues use too: the team's locks, and the owner files of office programs.
 #include <filesystem>
 #include <future>
+#include <set>
 #include <thread>
 
 #include "common/aerror.h"
@@ -207,16 +208,24 @@ TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameAmongManyOnASlowLine) {
     platform::AdvanceClockForTest(2s);
     return AERROR::SUCCESS;
   });
-  server->OnCall(Op::kUpload, [this](const Call& call) {
-    if (call.path == "5") server->Put("7", "theirs");
-    if (call.path == "5") platform::AdvanceClockForTest(4s);
+  // They are sent in the order in which the kernel has let go of them.
+  std::set<std::string> waiting = {"1", "2", "3", "4", "5", "6", "7", "8", "9"};
+  std::string taken;
+  server->OnCall(Op::kUpload, [&](const Call& call) {
+    waiting.erase(call.path);
+    if (waiting.size() == 4 && taken.empty()) {
+      taken = *waiting.begin();
+      server->Put(taken, "theirs");
+      platform::AdvanceClockForTest(4s);
+    }
     return AERROR::SUCCESS;
   });
   first->Open();
   ASSERT_TRUE(drive.Settle());
-  EXPECT_EQ(server->ContentOf("7"), "theirs");
-  EXPECT_EQ(ReadFile(drive / "7"), "mine\n");
-  EXPECT_EQ(server->ContentOf("9"), "mine\n");
+  for (const char* name : {"1", "2", "3", "4", "5", "6", "7", "8", "9"}) {
+    EXPECT_EQ(server->ContentOf(name), name == taken ? "theirs" : "mine\n") << name;
+    EXPECT_EQ(ReadFile(drive / name), "mine\n") << name;
+  }
 }
 
 TEST_P(NewFile, SparesWhatAColleagueHasMadeUnderItsNameInAnOutage) {
