@@ -143,6 +143,7 @@ TEST_F(Crash, AChildKilledWhileItIsBeingUnmountedBlocksNothing) {
 
   kill(child, SIGKILL);
   EXPECT_EQ(disconnect.get(), ret_code::kNoSession);
+  AwaitStep("disconnected", drive);
   EXPECT_FALSE(drive.IsMounted());
   ExpectServes(service_.Mount(drive));
   EXPECT_EQ(service_.Events(JsonOf({{"data", JsonOf({{"method", "disconnected"}})}})).size(), 1u);

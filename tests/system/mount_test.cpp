@@ -339,6 +339,7 @@ TEST_F(Unmounting, AnEjectedDriveEndsOnceItsUploadsHaveAndSparesTheNextVolumeThe
   ExpectServes(next);
   service_.Unmount(next);
   ExpectNothingLeft();
+  AwaitStep("disconnected", next);
   const JsonObject end = JsonOf({{"data", JsonOf({{"method", "disconnected"}})}});
   EXPECT_EQ(service_.Events(end).size(), 2u);
 }
