@@ -64,6 +64,7 @@ void BrowserUser::AnswerWhatIsOpen() {
   if (!open) return;
   const bool mine = !window_ || open->parentWidget() == window_ || !answers.empty();
   if (!mine) return;
+  ++answered_;
   if (auto* message = open->findChild<QLabel*>("message")) {
     const QString text = message->text();
     boxes << open->windowTitle() + ": " +
@@ -142,8 +143,12 @@ QString BrowserUser::Settle() {
     return IsClosed() || (!Find(Find(window_, "menubar"), "spinner")->isVisible() &&
                           !transfers_->findChild<QWidget*>("Form1"));
   };
-  // Twice, since the handler of the last event may have posted a message.
-  EXPECT_TRUE(RunUntil([&] { return idle() && idle(); }));
+  // Twice, since the handler of the last event may have posted a message. And what follows an
+  // answer has yet to begin.
+  EXPECT_TRUE(RunUntil([&] {
+    const int answered = answered_;
+    return idle() && idle() && answered_ == answered;
+  }));
   return std::exchange(boxes, {}).join('\n');
 }
 

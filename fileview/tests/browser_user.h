@@ -68,6 +68,7 @@ class BrowserUser : public QWidget {
   TSCore core_;
   JsonObject record_;
   QTimer watch_;
+  int answered_ = 0;  // Dialogs and menus so far.
   std::unique_ptr<FileBrowser> browser_;
   QPointer<QWidget> window_, transfers_;
 };
