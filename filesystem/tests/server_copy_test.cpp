@@ -238,7 +238,8 @@ TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
   const bool by_time = GetParam() == kStoredPaths;
   const std::string theirs = by_time ? "new" : "theirs";
   server->SetWritesInPlace(by_time);
-  for (const char* name : {"doc", "draft"}) server->Put(name, name);
+  const time_t saved = time(nullptr) / 60 * 60 - 30;  // At a full minute it would seem rounded.
+  for (const char* name : {"doc", "draft"}) server->PutDated(name, name, saved);
   Mount();
   EXPECT_EQ(Names(drive.path()).size(), 2u);
   server->SetReporting(false);
