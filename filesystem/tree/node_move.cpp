@@ -219,9 +219,8 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
       }).value_or(AERROR::CANCEL);
   if (found == AERROR::SUCCESS && route == Route::kQueued) route = Route::kDirect;
   if (found == AERROR::ALREADY_EXISTS) folder_->listing().Forget();
-  // It is most likely the user's own last save, and would stay unseen.
-  replaces_unlisted_ =
-      found == AERROR::SUCCESS && !node_->IsFolder() && folder_->MayBeUnlisted(name_);
+  // What no listing shows is most likely the user's own last save, and would stay unseen.
+  replaces_unlisted_ = found == AERROR::SUCCESS && folder_->MayBeUnlisted(name_);
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
