@@ -40,7 +40,7 @@ CChildPipe::CChildPipe(const std::string& pipe_id)
       events_(name_ + kEventSession) {}
 
 bool CChildPipe::Open() {
-  // Nobody else will open these pipes.
+  // Nobody but the parent opens the other ends.
   const auto give_up = platform::ParentIsGone;
   if (!requests_.ConnectPipe(give_up)) {
     TS_LOG(ERROR, kLogService, "%s: failed to connect to pipe %s", "StartChild", name_.c_str());

@@ -109,7 +109,7 @@ TEST_P(Run, MountsAFolderAndAFileWrittenJustBeforeTheStopArrives) {
 }
 
 TEST_P(Run, WithADisplayTheFirstStartSignsInAndLaterOnesTellHowTo) {
-  // Only on a display that exists would a session bus be started.
+  // Only on a display that exists could the start leave a session bus behind.
   Shell("setsid -f Xvfb :8 &> /dev/null");
   ASSERT_TRUE(Eventually([] { return Exists("/tmp/.X11-unix/X8"); }));
   const std::string start = "DISPLAY=:8 QT_QPA_PLATFORM=offscreen tools/session start";
