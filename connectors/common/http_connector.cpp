@@ -32,10 +32,16 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   transport_errors.emplace(CURLE_OPERATION_TIMEDOUT, AERROR::TIMEDOUT);
   if (verbose_) BindQueryLogger(body_log_);
   policy.GiveUpWhen([this] { return unmounting(); });
+  std::optional<Refused> refusal;  // by the last answer
   const auto prepared = [&](CURLImpl& curl) {
+    refusal.reset();
     PrepareRequest(curl);
-    return builder(curl);
+    _CURLRTN answer = builder(curl);
+    if (refusals()) refusal = Translate(*refusals(), name, answer);
+    return answer;
   };
-  return RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers, transport_errors,
-                  copy);
+  const AERROR result = RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers,
+                                 transport_errors, copy);
+  const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
+  return is_vague && refusal ? ResultOf(*refusal) : result;
 }

@@ -8,6 +8,7 @@
 #include "common/http/query_logger.h"
 #include "connectors/common/connector.h"
 #include "connectors/common/ranged_read.h"
+#include "connectors/common/refusals.h"
 
 // For services that may also answer 503 when they are asked for too much.
 using BusyBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>;
@@ -40,6 +41,10 @@ class HttpConnector : public Connector {
   CURLPool& pool() { return pool_; }
 
  protected:
+  // What the service's refusals mean; null where their numbers tell. With a table, the policies of
+  // the connector's requests are BusyBackoff.
+  virtual const RefusalTable* refusals() const { return nullptr; }
+
   // What every request of the connector gets.
   virtual void PrepareRequest(CURLImpl& /*curl*/) {}
 

@@ -7,6 +7,7 @@
 
 #include "common/text_result.h"
 #include "connectors/common/endpoints.h"
+#include "connectors/common/google_refusals.h"
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/seen_times.h"
 #include "connectors/common/tree_move.h"
@@ -14,9 +15,8 @@
 
 namespace GOOGLECLOUDSTORAGE {
 
-// 429 is the answer to a second change of one object within a second.
-using GoogleCloudStorageExponentialBackoff =
-    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kServiceUnavailable>;
+// 429 is also the answer to a second change of one object within a second.
+using GoogleCloudStorageExponentialBackoff = BusyBackoff;
 
 // Google Cloud Storage, through its JSON API. The root shows the buckets of one project. An id is a
 // bucket's name, or that, "/" and an object's name. A folder's id ends in "/": it is an empty
@@ -73,6 +73,7 @@ class GoogleCloudStorage final : public OAuthService {
                                                        std::move(transport), answer);
   }
 
+  const RefusalTable* refusals() const override { return &kGoogleRefusals; }
   AERROR FetchAccount(Account& account, bool first) override;
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
@@ -82,14 +83,14 @@ class GoogleCloudStorage final : public OAuthService {
   std::string UrlOf(const Location& location) const { return api_ + PathOf(location); }
 
   AERROR ListPages(const char* name, const std::string& url, const CURLImpl::Arguments& arguments,
-                   const PageReader& read, char** msg);
-  AERROR GetBucketList(IFileList& sink, char** msg);
-  AERROR GetObjectList(const Location& folder, IFileList& sink, char** msg);
-  AERROR ListTree(const Location& folder, std::vector<StoredObject>& objects, char** msg);
+                   const PageReader& read);
+  AERROR GetBucketList(IFileList& sink);
+  AERROR GetObjectList(const Location& folder, IFileList& sink);
+  AERROR ListTree(const Location& folder, std::vector<StoredObject>& objects);
   AERROR LookUp(const Location& location, _FS_FILE_V2* out);
   AERROR LookUpFolder(const Location& folder, _FS_FILE_V2* out);
 
-  ObjectStore Store(char** msg);
+  ObjectStore Store();
   AERROR CopyObject(const Location& source, const Location& target, _FS_FILE_V2* out, bool is_file);
   AERROR DeleteOne(const Location& location, bool caller_repeats = false);
   AERROR Remove(const Location& location, bool caller_repeats = false);

@@ -2,7 +2,6 @@
 #include <ranges>
 #include <set>
 
-#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "connectors/gcs/gcs.h"
 
@@ -10,32 +9,27 @@ namespace GOOGLECLOUDSTORAGE {
 
 AERROR GoogleCloudStorage::GetFileList(const char* id, IFileList* sink, char** msg) {
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   const Location folder(id);
-  return folder.bucket.empty() ? GetBucketList(*sink, msg) : GetObjectList(folder, *sink, msg);
+  return folder.bucket.empty() ? GetBucketList(*sink) : GetObjectList(folder, *sink);
 }
 
 AERROR GoogleCloudStorage::ListPages(const char* name, const std::string& url,
-                                     const CURLImpl::Arguments& arguments, const PageReader& read,
-                                     char** msg) {
+                                     const CURLImpl::Arguments& arguments, const PageReader& read) {
   std::string token;
   const auto ask = [&](CURLImpl& curl) {
     for (const auto& [key, value] : arguments) curl.AddQuery(key, value);
     if (!token.empty()) curl.AddQuery("pageToken", token);
     return Get(curl, url);
   };
-  StatusHandlers handlers = OnJson([&](const JsonObject& page) {
-    token = page.TextAt("nextPageToken");
-    return read(page) && !token.empty() ? AERROR::RETRY : AERROR::SUCCESS;
-  });
-  handlers.emplace(http::k4xx, [msg](_CURLRTN& answer) {
-    http_error_message::PutFromBody(msg, answer.Body().data(), answer.Body().size());
-    return AERROR::FAILED;
-  });
-  return Ask(name, ask, handlers);
+  return Ask(name, ask, OnJson([&](const JsonObject& page) {
+               token = page.TextAt("nextPageToken");
+               return read(page) && !token.empty() ? AERROR::RETRY : AERROR::SUCCESS;
+             }));
 }
 
-AERROR GoogleCloudStorage::GetBucketList(IFileList& sink, char** msg) {
+AERROR GoogleCloudStorage::GetBucketList(IFileList& sink) {
   const auto read = [&](const JsonObject& page) {
     const std::vector<JsonObject> buckets = page.ItemsAt("items");
     for (const JsonObject& bucket : std::views::reverse(buckets)) {
@@ -46,12 +40,12 @@ AERROR GoogleCloudStorage::GetBucketList(IFileList& sink, char** msg) {
     }
     return true;
   };
-  return ListPages("GetBucketList", api_ + "/b", {{"project", project_id_}}, read, msg);
+  return ListPages("GetBucketList", api_ + "/b", {{"project", project_id_}}, read);
 }
 
 // A marker comes as an item and as a prefix, maybe on different pages, so the folders without one
 // are known only at the end.
-AERROR GoogleCloudStorage::GetObjectList(const Location& folder, IFileList& sink, char** msg) {
+AERROR GoogleCloudStorage::GetObjectList(const Location& folder, IFileList& sink) {
   const std::string prefix = folder.Prefix();
   std::set<std::string> prefixes;
   std::set<std::string> taken = {prefix, prefix + "/"};  // neither would have a name
@@ -70,7 +64,7 @@ AERROR GoogleCloudStorage::GetObjectList(const Location& folder, IFileList& sink
   };
   const AERROR result = ListPages(
       "GetObjectList", UrlOf(Location(folder.bucket)) + "/o",
-      {{"prefix", prefix}, {"delimiter", "/"}, {"includeTrailingDelimiter", "true"}}, read, msg);
+      {{"prefix", prefix}, {"delimiter", "/"}, {"includeTrailingDelimiter", "true"}}, read);
   if (result != AERROR::SUCCESS) return result;
   for (const std::string& name : prefixes) {
     if (taken.contains(name)) continue;
@@ -83,8 +77,7 @@ AERROR GoogleCloudStorage::GetObjectList(const Location& folder, IFileList& sink
 }
 
 // At any depth, and with the folder's own marker.
-AERROR GoogleCloudStorage::ListTree(const Location& folder, std::vector<StoredObject>& objects,
-                                    char** msg) {
+AERROR GoogleCloudStorage::ListTree(const Location& folder, std::vector<StoredObject>& objects) {
   const auto read = [&](const JsonObject& page) {
     for (const JsonObject& object : page.ItemsAt("items")) {
       const std::string name = object.GetObject("name");
@@ -93,10 +86,11 @@ AERROR GoogleCloudStorage::ListTree(const Location& folder, std::vector<StoredOb
     return true;
   };
   return ListPages("GetObjectList", UrlOf(Location(folder.bucket)) + "/o",
-                   {{"prefix", folder.Prefix()}}, read, msg);
+                   {{"prefix", folder.Prefix()}}, read);
 }
 
-AERROR GoogleCloudStorage::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR GoogleCloudStorage::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::INVALID_NAME;
   if (!out) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, id);
@@ -127,9 +121,8 @@ AERROR GoogleCloudStorage::LookUpFolder(const Location& folder, _FS_FILE_V2* out
   bool empty = true;
   const auto read = [&](const JsonObject& page) { return empty = page.ItemsAt("items").empty(); };
   const Location bucket(folder.bucket);
-  const AERROR result =
-      ListPages("GetFileInfo", UrlOf(bucket) + "/o",
-                {{"prefix", folder.Prefix()}, {"maxResults", "1"}}, read, nullptr);
+  const AERROR result = ListPages("GetFileInfo", UrlOf(bucket) + "/o",
+                                  {{"prefix", folder.Prefix()}, {"maxResults", "1"}}, read);
   if (result != AERROR::SUCCESS) {
     _FS_FILE_V2 record;
     return LookUp(bucket, &record) == AERROR::FILE_NOT_FOUND ? AERROR::FILE_NOT_FOUND : result;

@@ -5,11 +5,11 @@
 
 namespace GOOGLECLOUDSTORAGE {
 
-ObjectStore GoogleCloudStorage::Store(char** msg) {
+ObjectStore GoogleCloudStorage::Store() {
   return {
       .list =
-          [this, msg](const std::string& prefix, std::vector<StoredObject>& objects) {
-            return ListTree(Location(prefix), objects, msg);
+          [this](const std::string& prefix, std::vector<StoredObject>& objects) {
+            return ListTree(Location(prefix), objects);
           },
       .copy =
           [this](const StoredObject& source, const std::string& target) {
@@ -45,6 +45,7 @@ AERROR GoogleCloudStorage::Rename(const char* id, const char* folder, _FS_FILE_V
 
 AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2* record,
                                 char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::ACCESS_DENIED;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s] target [%s], filename [%s]", __func__, id, folder,
          record->name.c_str());
@@ -53,11 +54,9 @@ AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2*
   if (!source.IsObject() || !target.IsObject()) return AERROR::ACCESS_DENIED;
   _FS_FILE_V2 moved = *record;
   moved.id = target.Id();
-  ObjectStore store = Store(msg);
+  ObjectStore store = Store();
   store.copy = [&](const StoredObject&, const std::string&) {
-    const AERROR copied = CopyObject(source, target, &moved, /*is_file=*/true);
-    return copied == AERROR::SUCCESS || copied == AERROR::ALREADY_EXISTS ? copied
-                                                                         : AERROR::ACCESS_DENIED;
+    return CopyObject(source, target, &moved, /*is_file=*/true);
   };
   const AERROR result = MoveObject(store, {source.Id()}, target.Id());
   if (result == AERROR::SUCCESS) *record = std::move(moved);
@@ -68,6 +67,7 @@ AERROR GoogleCloudStorage::Move(const char* id, const char* folder, _FS_FILE_V2*
 // holds.
 AERROR GoogleCloudStorage::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record,
                                    char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s] file->filename[%s]", __func__, id, folder,
          record->name.c_str());
@@ -83,9 +83,9 @@ AERROR GoogleCloudStorage::MoveDir(const char* id, const char* folder, _FS_FILE_
   if (to.starts_with(from)) return AERROR::INVALID_PARAMETER;
 
   std::vector<StoredObject> content;
-  AERROR result = ListTree(Location(from), content, msg);
+  AERROR result = ListTree(Location(from), content);
   std::erase_if(content, [&](const StoredObject& object) { return object.path == from; });
-  ObjectStore store = Store(msg);
+  ObjectStore store = Store();
   store.list = [&](const std::string&, std::vector<StoredObject>& objects) {
     objects = std::move(content);
     return AERROR::SUCCESS;
@@ -124,8 +124,8 @@ AERROR GoogleCloudStorage::CopyObject(const Location& source, const Location& ta
   return answer.status == http::kPreconditionFailed ? AERROR::ALREADY_EXISTS : result;
 }
 
-AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* record,
-                                           char** /*msg*/) {
+AERROR GoogleCloudStorage::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   Location folder = Inside(parent, record->name);
@@ -146,16 +146,18 @@ AERROR GoogleCloudStorage::CreateDirectoryBucket(const std::string& bucket, _FS_
              OnJson([&](const JsonObject& made) { FillDataBucket(made, out); }));
 }
 
-AERROR GoogleCloudStorage::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR GoogleCloudStorage::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   return record ? DeleteOne(Location(record->id), /*caller_repeats=*/true)
                 : AERROR::INVALID_PARAMETER;
 }
 
 AERROR GoogleCloudStorage::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   const Location folder(record->id);
   const bool has_tree = folder.IsObject() && folder.name.ends_with('/');
-  return has_tree ? DeleteTree(Store(msg), folder.Id()) : DeleteOne(folder);
+  return has_tree ? DeleteTree(Store(), folder.Id()) : DeleteOne(folder);
 }
 
 AERROR GoogleCloudStorage::DeleteOne(const Location& location, bool caller_repeats) {

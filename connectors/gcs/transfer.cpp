@@ -7,7 +7,8 @@ namespace GOOGLECLOUDSTORAGE {
 
 AERROR GoogleCloudStorage::Read(const char* id, long long offset, long long length,
                                 std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink,
-                                char** /*msg*/) {
+                                char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::FILE_READ_FAILED;
   TS_LOG(DEBUG, kLogProtocol, "%s [%s] offset %lld, length %lld", __func__, id, offset, length);
   const Location object(id);
@@ -25,7 +26,8 @@ AERROR GoogleCloudStorage::Read(const char* id, long long offset, long long leng
 
 AERROR GoogleCloudStorage::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                                   ICacheIO* source, _FS_FILE_V2* record, UPLOAD_FLAG flag,
-                                  char** /*msg*/) {
+                                  char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, parent, record->name.c_str());
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;

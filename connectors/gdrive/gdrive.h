@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "connectors/common/endpoints.h"
+#include "connectors/common/google_refusals.h"
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/push_changes.h"
 #include "connectors/common/root_record.h"
@@ -17,10 +18,7 @@
 
 namespace GOOGLE {
 
-// Drive answers 403 also when it is asked too often.
-using GoogleDriveExponentialBackoff =
-    BackoffOn<http::kForbidden, http::kTooManyRequests, http::kInternalServerError,
-              http::kServiceUnavailable>;
+using GoogleDriveExponentialBackoff = BusyBackoff;
 
 // Google Drive, through its API v3. Ids are Drive's own and last for an item's life. Unless the
 // options hide both, "Shared drives" and "Shared with me" stand beside the user's own root folder.
@@ -76,6 +74,7 @@ class GoogleDrive final : public OAuthService {
                                                 std::move(transport));
   }
 
+  const RefusalTable* refusals() const override { return &kGoogleRefusals; }
   AERROR FetchAccount(Account& account, bool first) override;
   AERROR FetchRoot(Account& account);
   void OnSignIn(const JsonObject& sign_in) override { LogClientId(sign_in); }

@@ -27,7 +27,8 @@ bool LiesElsewhere(const JsonObject& item, const std::string& folder) {
 
 }  // namespace
 
-AERROR GoogleDrive::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR GoogleDrive::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   const std::string folder = id;
   if (folder == kTeamDrivesId) return ListSharedDrives(*sink);
@@ -108,7 +109,8 @@ bool GoogleDrive::HoldsUnshownItems(const std::string& folder) const {
   return partly_shown_.contains(folder);
 }
 
-AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR GoogleDrive::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   std::string wanted = id;
   if (wanted == kVirtualRootId && !HasVirtualRoot()) wanted = account().root_id;

@@ -35,14 +35,15 @@ AERROR GoogleDrive::Patch(const char* name, const std::string& id,
   return Ask(name, ask, {{http::k2xx, read}});
 }
 
-AERROR GoogleDrive::Rename(const char* id, const char* folder, _FS_FILE_V2* record,
-                           char** /*msg*/) {
+AERROR GoogleDrive::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   if (IsUntouchable(id, *record)) return AERROR::ACCESS_DENIED;
   return Place("Rename", id, folder, {}, record);
 }
 
-AERROR GoogleDrive::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR GoogleDrive::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   if (IsUntouchable(id, *record) || IsVirtualId(folder)) return AERROR::ACCESS_DENIED;
   CURLImpl::Arguments parents;
@@ -62,7 +63,8 @@ AERROR GoogleDrive::Place(const char* name, const char* id, const char* folder,
 }
 
 AERROR GoogleDrive::SetFileTime(const char* id, const char* /*ctime*/, const char* /*atime*/,
-                                const char* mtime, _FS_FILE_V2* out, char** /*msg*/) {
+                                const char* mtime, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   if (IsVirtualId(id)) return AERROR::ACCESS_DENIED;
   JsonObject change = JsonOf({}), item;
@@ -71,7 +73,8 @@ AERROR GoogleDrive::SetFileTime(const char* id, const char* /*ctime*/, const cha
   return result == AERROR::SUCCESS && !FillData(item, out) ? AERROR::FAILED : result;
 }
 
-AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   if (IsUntouchable(record->id, *record)) return AERROR::ACCESS_DENIED;
   const std::string id = record->id;
@@ -106,7 +109,8 @@ AERROR GoogleDrive::Remove(const _FS_FILE_V2& record, bool may_delete) {
   });
 }
 
-AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR GoogleDrive::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::INVALID_PARAMETER;
   if (IsVirtualId(parent)) return AERROR::ACCESS_DENIED;
   const NewIds::Place place = {parent, record->name, /*folder=*/true};

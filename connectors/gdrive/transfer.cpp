@@ -22,7 +22,8 @@ JsonObject WithOfficeType(JsonObject metadata, const std::string& name) {
 }  // namespace
 
 AERROR GoogleDrive::Read(const char* id, long long offset, long long length,
-                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   if (handle && !handle->context.empty()) return ReadLink(handle->context, offset, length, *sink);
   RangedRead read(offset, length, std::move(handle), sink);
@@ -38,7 +39,8 @@ AERROR GoogleDrive::Read(const char* id, long long offset, long long length,
 
 // Drive takes content for an item in the bin without a word, and there it would be purged.
 AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   // A link file's text would replace the document that it leads to.
   if (IsVirtualId(parent) || !record->ctx.empty()) return AERROR::ACCESS_DENIED;
@@ -108,7 +110,7 @@ AERROR GoogleDrive::UploadOnce(const char* method, const std::string& url,
   const AERROR opened =
       Ask("UploadOnce", ask, {{http::k2xx, read}},
           {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kConflict, AERROR::ALREADY_EXISTS}});
-  if (opened == AERROR::FILE_NOT_FOUND || opened == AERROR::ALREADY_EXISTS) return opened;
+  if (opened != AERROR::SUCCESS && opened != AERROR::FAILED) return opened;
   return session.empty() ? AERROR::FILE_WRITE_FAILED : SendContent(session, content, item);
 }
 

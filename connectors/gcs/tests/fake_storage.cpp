@@ -7,8 +7,9 @@ namespace fake {
 namespace {
 
 Response Error(int status, const std::string& message) {
-  return Response::Json(Object({{"error", Object({{"code", status}, {"message", message}})}}),
-                        status);
+  const std::map<int, const char*> reasons = {
+      {400, "invalid"}, {404, "notFound"}, {409, "conflict"}, {412, "conditionNotMet"}};
+  return CloudStorage::Refusal(status, reasons.at(status), message);
 }
 
 Value DescribeBucket(const Item& bucket) {
@@ -43,6 +44,14 @@ CloudStorage::CloudStorage() : Service({"google", "gcs"}) {
   Route("DELETE", "/storage/v1/b/{}/o/{}", this, &CloudStorage::Delete);
   Route("POST", "/storage/v1/b/{}/o/{}/rewriteTo/b/{}/o/{}", this, &CloudStorage::Rewrite);
   Route("POST", "/upload/storage/v1/b/{}/o", this, &CloudStorage::Upload);
+}
+
+Response CloudStorage::Refusal(int status, const std::string& reason, const std::string& message) {
+  const Value error = Object({{"domain", "global"}, {"reason", reason}, {"message", message}});
+  return Response::Json(
+      Object({{"error",
+               Object({{"code", status}, {"message", message}, {"errors", Array({error})}})}}),
+      status);
 }
 
 Item CloudStorage::PutObject(const std::string& bucket, const std::string& name,

@@ -17,6 +17,8 @@ class CloudStorage : public Service {
 
   CloudStorage();
 
+  static Response Refusal(int status, const std::string& reason, const std::string& message = "");
+
   // Takes the name as it is; one that ends in "/" makes a marker.
   Item PutObject(const std::string& bucket, const std::string& name, std::string content);
   std::vector<std::string> ObjectNames(const std::string& bucket) const;

@@ -96,7 +96,7 @@ TEST_F(GcsTest, AFolderWithoutAMarkerIsMissingOnlyWhenNothingLiesInIt) {
   EXPECT_EQ(look_up("/bucket/plain"), AERROR::SUCCESS);
   EXPECT_EQ(look_up("bucket/gone/"), AERROR::FILE_NOT_FOUND);
   EXPECT_EQ(look_up("other/plain/"), AERROR::FILE_NOT_FOUND);
-  service().Script({.skip = 1}, Fault::Status(500));
+  service().Script({.skip = 1}, Fault::Status(400));
   EXPECT_EQ(look_up("bucket/plain/"), AERROR::FAILED);
 }
 
@@ -117,8 +117,8 @@ TEST_F(GcsTest, MovesThatLeadNowhereKeepEverything) {
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::ACCESS_DENIED);
   EXPECT_EQ(service().Count(), 0u);
 
-  service().Script({"POST", "/rewriteTo/"}, Fault::Status(500));
-  EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::ACCESS_DENIED);
+  service().Script({"POST", "/rewriteTo/"}, Fault::Status(400));
+  EXPECT_EQ(drive().Move(&file, bucket_, bucket_, "g"), AERROR::FAILED);
   EXPECT_EQ(Objects(), names);
 }
 
@@ -147,11 +147,11 @@ TEST_F(GcsTest, AFolderMovesWholeOrSaysThatItDidNot) {
   PutObjects(names);
   Item folder = drive().Child(bucket_, "d");
   service().SetPageSize(2);
-  service().Script({"GET", "/o", 1}, Fault::Status(500));
+  service().Script({"GET", "/o", 1}, Fault::Status(400));
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   EXPECT_EQ(Objects(), names);
 
-  service().Script({"POST", "/rewriteTo/", 3}, Fault::Status(500));
+  service().Script({"POST", "/rewriteTo/", 3}, Fault::Status(400));
   EXPECT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::FAILED);
   service().Script({"DELETE"}, Fault::Before([&] { PutObjects({"d/late"}); }));
   ASSERT_EQ(drive().Move(&folder, bucket_, bucket_, "e"), AERROR::SUCCESS);
@@ -166,7 +166,7 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
   Item folder;
   folder.id = "bucket/d/";
   folder.attr = kAttrFolder;
-  service().Script({"GET"}, Fault::Status(500));
+  service().Script({"GET"}, Fault::Status(400));
   EXPECT_EQ(drive().Delete(bucket_, folder), AERROR::FAILED);
   EXPECT_EQ(drive()->Delete(&folder, nullptr), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("d", "d//x", "d/sub/y", "dd"));
@@ -225,6 +225,31 @@ TEST_F(GcsTest, ARefusedListingGivesTheServicesOwnWordsWithoutSecrets) {
   EXPECT_EQ(drive().List(bucket_, &items), AERROR::FAILED);
   EXPECT_THAT(drive().message(), HasSubstr("No bucket at"));
   EXPECT_THAT(drive().message(), Not(HasSubstr("s3cr3tvalue")));
+}
+
+TEST_F(GcsTest, ARefusalCountsByItsReason) {
+  PutObjects({"f"});
+  Item file = drive().Child(bucket_, "f");
+  const auto refuse = [&](int status, const char* reason) {
+    service().ForgetRequests();
+    service().Script({"DELETE"}, Fault::Answer(fake::CloudStorage::Refusal(status, reason, "why")));
+    return drive().Delete(bucket_, file);
+  };
+  for (const auto& [reason, result] : {std::pair("forbidden", AERROR::ACCESS_DENIED),
+                                       {"retentionPolicyNotMet", AERROR::SHARING_VIOLATION},
+                                       {"quotaExceeded", AERROR::FAILED}}) {
+    EXPECT_EQ(refuse(403, reason), result) << reason;
+    EXPECT_EQ(drive().message(), "why");
+    EXPECT_EQ(service().Count(), 1u) << reason;
+  }
+  EXPECT_EQ(refuse(403, "rateLimitExceeded"), AERROR::RETRY);
+
+  for (const int status : {408, 500, 502, 503, 504}) {
+    service().Script({"GET"}, Fault::Status(status));
+    EXPECT_EQ(drive().Content(file), "f") << status;
+  }
+  service().Script({"GET", "", 0, fake::kAlways}, Fault::Status(502));
+  EXPECT_EQ(drive().Info(&file), AERROR::TIMEDOUT);
 }
 
 TEST(MountedGcs, FollowsWorkOnBothSides) {

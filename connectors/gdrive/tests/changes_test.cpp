@@ -60,7 +60,7 @@ TEST_F(GoogleDriveChangesTest, AFailedPageIsReadByTheNextPass) {
   service().SetPageSize(1);
   tree().Put("1", "");
   tree().Put("2", "");
-  service().Script({"GET", "/changes", 1}, Fault::Status(502));
+  service().Script({"GET", "/changes", 1}, Fault::Status(400));
   EXPECT_THAT(Changes(AERROR::FAILED), ElementsAre("Added " + kRoot + " 1"));
   EXPECT_THAT(Changes(), ElementsAre("Added " + kRoot + " 2"));
 }
@@ -115,7 +115,7 @@ TEST_F(GoogleDriveChangesTest, ADriveRootedInASharedDriveFollowsThat) {
 
 TEST_F(GoogleDriveChangesTest, ALateStartTokenHasTheFoldersListedAnew) {
   drive().Names(root_);
-  service().Script({"GET", "/startPageToken"}, Fault::Status(502));
+  service().Script({"GET", "/startPageToken"}, Fault::Status(400));
   ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
   EXPECT_TRUE(changes_.Await("Refresh " + kRoot));
 }

@@ -115,6 +115,12 @@ Item Drive::Need(const Request& request, const std::string& id) const {
   return *item;
 }
 
+Item Drive::NeedOwn(const Request& request, const std::string& id) const {
+  const Item item = Need(request, id);
+  if (item.extra.contains("colleagues")) throw Error(403, "insufficientFilePermissions");
+  return item;
+}
+
 // The id of the shared drive that the item is or lies in; empty for the user's own items.
 std::string Drive::SharedDriveOf(const Item& item) const {
   if (Extra(item, "outside") == "drive") return item.id;
@@ -124,7 +130,7 @@ std::string Drive::SharedDriveOf(const Item& item) const {
 
 bool Drive::MayDelete(const Item& item) const {
   const std::optional<Item> drive = tree().Get(SharedDriveOf(item));
-  return !drive || !drive->extra.contains("not_manager");
+  return !item.extra.contains("colleagues") && (!drive || !drive->extra.contains("not_manager"));
 }
 
 bool Drive::IsTrashed(const Item& item) const {
@@ -208,7 +214,7 @@ Response Drive::Get(const Request& request) {
 }
 
 Response Drive::Update(const Request& request) {
-  const Item item = Need(request, request.args[0]);
+  const Item item = NeedOwn(request, request.args[0]);
   const std::string left = request.Query("removeParents"), joined = request.Query("addParents");
   if (!joined.empty()) {
     const std::string target = Need(request, joined).id;

@@ -16,6 +16,7 @@ namespace fake {
 //                lies in the tree's root, but has no parent on the service
 //   "not_manager"  of a shared drive: the user may put its items into the bin, but not delete them
 //   "also_in"    the id of a second parent
+//   "colleagues"  the user may only read it
 class Drive : public Service {
  public:
   static constexpr char kRootId[] = "0AMyDrive";
@@ -38,6 +39,7 @@ class Drive : public Service {
 
   static Response Error(int status, const char* reason);
   Item Need(const Request& request, const std::string& id) const;
+  Item NeedOwn(const Request& request, const std::string& id) const;
   std::string SharedDriveOf(const Item& item) const;
   bool MayDelete(const Item& item) const;
   bool IsToldIn(const std::string& feed, const Item& item) const;

@@ -40,7 +40,7 @@ Response Drive::OpenSession(const Request& request) {
     CheckNewId(session.metadata);
     Need(request, std::as_const(session.metadata)["parents"].get(0U, "root").asString());
   } else {
-    session.file_id = Need(request, request.args[0]).id;
+    session.file_id = NeedOwn(request, request.args[0]).id;
   }
   const std::string id = "open-sesame-" + tree().NewId();
   sessions_[id] = std::move(session);

@@ -52,7 +52,7 @@ TEST_F(GoogleDriveTest, TellsOfTheAccountAndItsSpace) {
   EXPECT_EQ(total, 10ULL << 40);
   EXPECT_EQ(set(R"({"maxtotal":"many"})"), AERROR::FAILED);
 
-  service().Script({"GET", "/files/root"}, Fault::Status(502));
+  service().Script({"GET", "/files/root"}, Fault::Status(400));
   EXPECT_EQ(drive().Connect(), AERROR::AUTH_FAILED);
 }
 
@@ -254,6 +254,19 @@ TEST_F(GoogleDriveTest, WhoMayNotDeleteInASharedDrivePutsItsItemsIntoTheBin) {
   EXPECT_EQ(drive().Delete(team, folder), AERROR::SUCCESS);
   EXPECT_THAT(drive().Names(team), IsEmpty());
   EXPECT_EQ(tree().ContentOf("Team/folder/plan"), "the plan");
+}
+
+TEST_F(GoogleDriveTest, AColleaguesFileStaysAndTheRefusalSaysWhyAtOnce) {
+  tree().Put("plan", "the plan");
+  service().Set("plan", "colleagues", "true");
+  Item plan = drive().Child(home_, "plan");
+  service().ForgetRequests();
+  EXPECT_EQ(drive().Delete(home_, plan), AERROR::ACCESS_DENIED);
+  EXPECT_THAT(drive().message(), HasSubstr("insufficientFilePermissions"));
+  EXPECT_EQ(drive().Move(&plan, home_, home_, "mine"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().Upload(home_, &plan, "mine"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(service().Count(), 4u);
+  EXPECT_EQ(tree().ContentOf("plan"), "the plan");
 }
 
 TEST_F(GoogleDriveTest, OnlyTheModificationTimeIsSet) {
