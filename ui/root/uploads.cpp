@@ -120,13 +120,15 @@ void addScreens(Foundation& root, const LocalizationScope& l10n, Drives& drives,
   shell.pages[NavDestination::uploading] = {
       "uploads/UploadsPage.qml", [page] { return std::make_shared<UploadsPageModel>(page); }};
 
-  const RecoveredUploadsHost::Needs host{.root = resolveRecoveredUploadsRoot(),
-                                         .l10n = l10n,
-                                         .dialogs = shell.dialogs,
-                                         .desktop = root.outside.desktop,
-                                         .windowActive = shell.windowActive,
-                                         .recheck = drives.links.recoveredUploadsRecheck,
-                                         .signedIn = shell.signedIn};
+  const RecoveredUploadsHost::Needs host{
+      .root = resolveRecoveredUploadsRoot(),
+      .l10n = l10n,
+      .dialogs = shell.dialogs,
+      .desktop = root.outside.desktop,
+      .windowActive = shell.windowActive,
+      .recheck = drives.links.recoveredUploadsRecheck,
+      .signedIn = shell.signedIn,
+      .showKept = [&](const QHash<QString, QString>& copies) { uploads.showRecovered(copies); }};
   shell.hosts.insert(shell.hosts.begin(),
                      {"", [host] { return std::make_shared<RecoveredUploadsHost>(host); }});
 }

@@ -47,6 +47,7 @@ QString resolveRecoveredUploadsRoot() {
 
 std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
   RecoveredUploads found;
+  QStringList kept;
   for (const fs::path& drive : subfolders(root.toStdString())) {
     for (const fs::path& batch : subfolders(drive)) {
       std::error_code unknown;
@@ -57,6 +58,8 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       for (const JsonObject& line : lines(*journal)) {
         const QString event = textOrEmpty(line, "event"), server = textOrEmpty(line, "server");
         found.kept += event == "kept";
+        if (event == "kept")
+          kept << QString::fromStdString(drive.filename()) + textOrEmpty(line, "path");
         const bool damaged = textOrEmpty(line, "reason") == "damaged";
         found.notKept += event == "not_kept" && !damaged;
         found.damaged += event == "not_kept" && damaged;
@@ -65,7 +68,9 @@ std::optional<RecoveredUploads> scanRecoveredUploads(const QString& root) {
       }
     }
   }
-  return found.kept + found.notKept + found.damaged > 0 ? std::optional(found) : std::nullopt;
+  if (found.kept + found.notKept + found.damaged == 0) return std::nullopt;
+  found.copies = findRecoveredUploads(root, kept);
+  return found;
 }
 
 QStringList recoveredUploadsPlaces(const QString& root) {

@@ -26,6 +26,7 @@ struct RecoveredUploads {
   int notKept = 0;
   int damaged = 0;  // There is a copy, but a power cut may have taken content.
   int serverCut = 0;
+  QHash<QString, QString> copies;  // Of the kept ones, as findRecoveredUploads tells them.
 };
 
 // The batches of which the user has not been told. Nothing unless they have a file, kept or not.

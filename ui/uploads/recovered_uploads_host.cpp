@@ -79,6 +79,7 @@ Task<> RecoveredUploadsHost::checkOnce() {
 void RecoveredUploadsHost::tell(const RecoveredUploads& found) {
   if (found == told_) return;  // Also where the folder could not be marked.
   told_ = found;
+  needs_.showKept(found.copies);
   const Alert alert = alertFor(needs_.l10n.texts(), found);
   if (dialog_) return dialog_->setAlert(alert);
   TsLog::m("app", QString("보관 폴더: kept=%1 not_kept=%2 damaged=%3 server_cut=%4 batches=%5")

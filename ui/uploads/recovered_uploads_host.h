@@ -23,6 +23,7 @@ class RecoveredUploadsHost : public QObject {
     const StateHolder<bool>& windowActive;
     const Observable& recheck;
     const StateHolder<bool>& signedIn;
+    std::function<void(const QHash<QString, QString>& copies)> showKept;  // In the list of uploads.
   };
   explicit RecoveredUploadsHost(Needs needs);
 

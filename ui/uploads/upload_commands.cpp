@@ -146,22 +146,43 @@ Task<UploadsController::Outcome> UploadsController::afterFailure(Job job, Upload
   co_return Outcome::done;
 }
 
-Task<> UploadsController::markRecovered(std::vector<Job> jobs) {
+Task<> UploadsController::findUnsent(std::vector<Job> unsent) {
   const QPointer alive(this);
+  const int generation = generation_;
   QStringList keys;
-  for (const Job& job : jobs) keys << job.item->originPath;
+  for (const Job& job : unsent) keys << job.item->originPath;
   const std::optional<RecoveredCopies> copies = co_await findRecovered(keys);
-  if (!alive || !copies) co_return;
-  for (const Job& job : jobs) {
-    const QString copy = copies->value(job.item->originPath);
-    if (copy.isEmpty()) continue;
-    change(job, [&](UploadItem& row) {
-      row.recovery = UploadRecovery::kept;
-      row.recoveredPath = copy;
-      row.failedAction.reset();
-    });
+  if (!alive || !copies || generation != generation_) co_return;
+  for (const Job& job : unsent) {
+    const QString& key = job.item->originPath;
+    const UploadItemPtr shown = live_.find(key);  // Not if it was under way at the unmount.
+    if (copies->contains(key) && (!shown || isSameJob(job)))
+      showKept(shown ? *shown : *job.item, copies->value(key));
   }
   publishSoon();
+}
+
+void UploadsController::showRecovered(const RecoveredCopies& copies) {
+  for (auto copy = copies.begin(); copy != copies.end(); ++copy) {
+    const UploadItemPtr shown = live_.find(copy.key());
+    if (!shown) {
+      showKept({.originPath = copy.key(),
+                .path = copy.key(),
+                .driveLabel = copy.key().section('/', 0, 0)},
+               copy.value());
+    } else if (shown->isFailed() && isKnownUnmounted(*shown)) {
+      showKept(*shown, copy.value());
+    }
+  }
+  publishSoon();
+}
+
+void UploadsController::showKept(UploadItem row, const QString& copy) {
+  row.status = UploadStatus::failed;
+  row.recovery = UploadRecovery::kept;
+  row.recoveredPath = copy;
+  row.failedAction.reset();
+  store(std::move(row), false);
 }
 
 Task<std::optional<UploadsController::RecoveredCopies>> UploadsController::findRecovered(

@@ -15,7 +15,10 @@ enum class UploadAction { cancel, retry, saveAs };
 enum class UploadRecovery { none, kept, lost };
 
 struct UploadItem {
-  bool canCommand() const { return !id.isEmpty() && !mountPoint.isEmpty(); }
+  // One that the drive no longer has can only be taken off the list, and needs no drive for that.
+  bool canCommand() const {
+    return recovery != UploadRecovery::none || (!id.isEmpty() && !mountPoint.isEmpty());
+  }
   bool isFailed() const { return status == UploadStatus::failed; }
   bool operator==(const UploadItem&) const = default;
 

@@ -30,10 +30,11 @@ void UploadsController::reset() {
 void UploadsController::onEvent(const FsEvent& event) {
   using enum UploadEventKind;
   if (event.cmd == "fs_event" && event.method == "disconnected") return endMount(event.raw);
-  // A new mount has no uploads yet: those shown are of one whose service has died.
+  // A new mount has no uploads yet: those shown are of one whose process has died, and whose files
+  // the new one has just kept.
   if (event.cmd == "fs_event" && event.method == "connected" &&
       integerOf(event.raw, "data/ret_code") == 0) {
-    return endUnderWay(textOrEmpty(event.raw, "data/drive"), QString());
+    return endMount(event.raw);
   }
   if (isLateRefusal(event)) {
     emit changeFailed(uploadFileName(textOrEmpty(event.raw, "data/path")));
@@ -59,16 +60,15 @@ void UploadsController::onEvent(const FsEvent& event) {
 void UploadsController::endMount(const JsonObject& event) {
   const QString mount = textOrEmpty(event, "data/drive");
   const QString label = textOrEmpty(event, "data/drive_label");
-  endUnderWay(mount, label);
-  std::vector<Job> failed;
+  std::vector<Job> unsent;
   for (const auto& [order, item] : ordered_) {
-    if (isOn(*item, mount, label) && item->isFailed() && item->recovery == UploadRecovery::none)
-      failed.push_back({item, places_.value(item->originPath).arrival});
+    if (isOn(*item, mount, label) && !item->finishedAt && item->recovery == UploadRecovery::none)
+      unsent.push_back({item, places_.value(item->originPath).arrival});
   }
+  endUnderWay(mount, label);
   // A drive whose process has died keeps its files only at its next mount.
   const bool keeps_later = textOrEmpty(event, "data/state") == "unexpected";
-  if (needs_.findRecovered && !failed.empty() && !keeps_later)
-    spawn(markRecovered(std::move(failed)));
+  if (needs_.findRecovered && !unsent.empty() && !keeps_later) spawn(findUnsent(std::move(unsent)));
 }
 
 // No event will end these uploads and saves, and a row that is being saved has no buttons.

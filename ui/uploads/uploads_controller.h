@@ -38,6 +38,8 @@ class UploadsController : public StateHolder<UploadsState> {
   // A "disconnected" of the service does this by itself. For a service that has died, and whose
   // drive could not be mounted again, the agent sends one.
   void endMount(const JsonObject& event);
+  // Lists what lies in the recovery folder, but for files that a mounted drive is sending anew.
+  void showRecovered(const RecoveredCopies& copies);
 
   void toggleSelected(const QString& key);
   void selectAllFailed();
@@ -90,7 +92,8 @@ class UploadsController : public StateHolder<UploadsState> {
   Task<> runBatch(QStringList keys, UploadAction action, Command command);
   Task<Outcome> runOne(QString key, UploadAction action, Command command);
   Task<Outcome> afterFailure(Job job, UploadAction action, std::exception_ptr error);
-  Task<> markRecovered(std::vector<Job> jobs);
+  Task<> findUnsent(std::vector<Job> unsent);
+  void showKept(UploadItem row, const QString& copy);
   // Nothing when the drives keep no files.
   Task<std::optional<RecoveredCopies>> findRecovered(QStringList keys);
   Task<bool> retryJob(Job job);

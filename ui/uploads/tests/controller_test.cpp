@@ -176,6 +176,29 @@ TEST_F(Uploads, WhatAnUnmountHasKeptNoLongerCountsAsUnsent) {
   EXPECT_EQ(uploads_.state().failedUploadsOn("Work", ""), 2);
 }
 
+TEST_F(Uploads, AllThatAnUnmountHasKeptIsListedUntilItIsSentAnew) {
+  find_recovered_ = [] {
+    return readyTask(UploadsController::RecoveredCopies{{"Work/under way", "/kept/under way"}});
+  };
+  for (const char* name : {"under way", "kept late", "lost"}) service_.begin(name);
+  service_.send(JsonOf({{"method", "disconnected"}, {"drive", UploadEvents::kMount}}));
+  settle();
+  mounted_ = false;
+  uploads_.showRecovered({{"Work/kept late", "/kept/late"}, {"Work/never seen", "/kept/seen"}});
+  tick();
+  EXPECT_EQ(uploads_.state().failed().size(), 3u);
+  EXPECT_EQ(itemNamed("under way").recoveredPath, "/kept/under way");
+
+  mounted_ = true;
+  service_.begin("kept late");
+  uploads_.showRecovered({{"Work/kept late", "/kept/late"}});
+  await(uploads_.cancel({"Work/kept late", "Work/never seen"}));
+  tick();
+  EXPECT_EQ(itemNamed("kept late").status, UploadStatus::waiting);
+  EXPECT_EQ(uploads_.state().items.size(), 2u);
+  EXPECT_TRUE(agent_.sent.empty());
+}
+
 TEST_F(Uploads, ALateAnswerLeavesANewUploadOfTheFileAlone) {
   for (const int code : {0, -1}) {
     const Completer<IpcEnvelope> late;

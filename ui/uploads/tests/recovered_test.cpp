@@ -31,8 +31,9 @@ class Recovered : public testing::Test {
                 .ToText());
   }
   void show() {
-    host_.emplace(RecoveredUploadsHost::Needs{root(), l10n_, dialogs_, desktop_, active_, recheck_,
-                                              signed_in_});
+    host_.emplace(RecoveredUploadsHost::Needs{
+        root(), l10n_, dialogs_, desktop_, active_, recheck_, signed_in_,
+        [this](const QHash<QString, QString>& copies) { listed_ = copies; }});
   }
   std::vector<std::string> awaitDialog() {
     if (!RunUntil([&] { return dialogs_.topAlert(); })) return {};
@@ -53,6 +54,7 @@ class Recovered : public testing::Test {
   Value<bool> active_;
   Observable recheck_;
   const Value<bool> signed_in_{true};
+  QHash<QString, QString> listed_;
   std::optional<RecoveredUploadsHost> host_;
 };
 
@@ -64,6 +66,7 @@ TEST_F(Recovered, ABatchIsToldOnceAndNotesAboutTheServerAloneAreNot) {
   show();
   EXPECT_THAT(awaitDialog(),
               ElementsAre(HasSubstr("before 1 file"), HasSubstr("For 1, a cut-off")));
+  EXPECT_EQ(listed_, (QHash<QString, QString>{{"Work/a", root() + "/Work/2/a"}}));
   dialogs_.top()->close("recoveredUploads.open");
   EXPECT_TRUE(RunUntil([&] { return desktop_.opened == QStringList(root()); }));
   EXPECT_TRUE(RunUntil([&] { return !scanRecoveredUploads(root()); }));

@@ -253,7 +253,8 @@ TEST_F(UploadsPage, TheRecoveredDialogHasAParagraphForEachKindOfNewsAndOutlastsA
                                           desktop_,
                                           shell_.windowActive,
                                           recheck_,
-                                          shell_.signedIn};
+                                          shell_.signedIn,
+                                          [](const QHash<QString, QString>&) {}};
   shell_.hosts.push_back({"", [needs] { return std::make_shared<RecoveredUploadsHost>(needs); }});
   Driver& ui = show();
   ui.wait("recoveredUploads.dialog");

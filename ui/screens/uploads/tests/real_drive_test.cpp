@@ -233,11 +233,9 @@ TEST_F(RealUploads, AfterACrashTheRowLeadsToTheKeptEditAndNotToTheServersVersion
   mount();
   closeRecoveredDialog("before 1 file");
   ASSERT_EQ(ReadFile(drive_ + "/doc"), "old");
-  ui_->click(row("doc") + ".save");
   ui_->click(row("doc") + ".openRecovered");
   ASSERT_EQ(desktop_.opened.size(), 1);
   EXPECT_EQ(ReadFile(desktop_.opened[0].toStdString() + "/doc"), "edit");
-  EXPECT_FALSE(Exists(disk_ / "doc"));
   EXPECT_FALSE(ui_->has("recoveredUploads.dialog"));
 }
 
