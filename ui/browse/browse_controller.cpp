@@ -36,7 +36,11 @@ BrowseController::BrowseController(Clock& clock, TsbrSessionManager& sessions,
       resume_last_path_(resumeLastPath) {}
 
 Task<> BrowseController::openDrive(QString driveGuid) {
-  if (driveGuid.isEmpty() || driveGuid == value().driveGuid) co_return;
+  if (driveGuid.isEmpty()) co_return;
+  if (driveGuid == value().driveGuid) {
+    if (value().error) co_await reconnect();
+    co_return;
+  }
   sessions_.release(value().driveGuid);
   QString path = resume_last_path_.state() ? recent_.lastPathOf(driveGuid) : QString();
   TsLog::m("browse", "드라이브를 연다 drive_guid=" + driveGuid);

@@ -46,7 +46,8 @@ class BrowseController : public StateHolder<AsyncValue<BrowserState>> {
 
   // ---- Going places. These end when the listing has ended or another has begun, and never throw.
 
-  // At its last folder, or the nearest above that which is still there.
+  // At its last folder, or the nearest above that which is still there. The one that is open stays
+  // as it is, unless its listing has failed: the server may be back.
   Task<> openDrive(QString driveGuid);
   Task<> enterFolder(FileEntry entry);
   // To the ancestor with that many segments.

@@ -285,6 +285,17 @@ TEST_F(BrowserTest, ADriveThatCannotBeOpenedSaysWhy) {
   EXPECT_FALSE(browser_->actions().state().folderReady);
 }
 
+TEST_F(LocalDrive, ADriveWhoseListingFailedIsListedAnewWhenItIsPickedAgain) {
+  writeTree(remote_.root, {{"a", "x"}});
+  fs::rename(remote_.root, remote_.root + " away");
+  await(browser_->controller.openDrive("Work"));
+  ASSERT_TRUE(shown().error);
+  fs::rename(remote_.root + " away", remote_.root);
+  await(browser_->controller.openDrive("Work"));
+  EXPECT_FALSE(shown().error);
+  EXPECT_EQ(names(), QStringList("a"));
+}
+
 TEST(ConflictNames, TheNumberIsAboveEveryOneInUse) {
   const std::tuple<QStringList, QString, QString> cases[] = {
       {{"b"}, "a", "a"},

@@ -50,6 +50,7 @@ BrowsePageModel::BrowsePageModel(BrowseHost& host, Clock& clock, const Localizat
   connect(&l10n, &LocalizationScope::changed, this, update_all);
   update_all();
   host.pageShown.set(true);
+  pick(controller_.value().driveGuid);  // An error of the last visit may be over.
 }
 
 BrowsePageModel::~BrowsePageModel() { host_.pageShown.set(false); }
