@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "agent/base/log.h"
 #include "agent/base/mount_service.h"
 #include "common/control/agent_codes.h"
@@ -30,6 +32,15 @@ JsonObject Defaults() {
                  {"language", ""},
                  {"skip_version", ""},
                  {"sort_by", ""}});
+}
+
+// Whether a mount could make its folder there: as the user, and not on a drive.
+bool CanHoldCache(const std::string& folder) {
+  if (folder.empty()) return true;  // The default.
+  std::filesystem::path nearest = folder;
+  while (access(nearest.c_str(), F_OK) != 0 && errno == ENOENT && nearest.has_relative_path())
+    nearest = nearest.parent_path();
+  return access(nearest.c_str(), W_OK | X_OK) == 0 && !LiesOnADrive(folder);
 }
 
 bool StoreLowDiskLimit(const std::string& gib) {
@@ -81,7 +92,7 @@ int Settings::Set(const JsonObject& changes) {
   const std::string level = changes.TextAt("loglevel", before.TextAt("loglevel"));
   if (level != LogLevelName(StringToLogLevel(level))) return agent_code::kBadRequest;
   const std::string cache = changes.TextAt("cache_path", before.TextAt("cache_path"));
-  if (cache != before.TextAt("cache_path") && LiesOnADrive(cache)) return agent_code::kBadRequest;
+  if (cache != before.TextAt("cache_path") && !CanHoldCache(cache)) return agent_code::kBadRequest;
   const std::string low_disk = changes.TextAt(kLowDiskKey, before.TextAt(kLowDiskKey));
 
   const bool stored = group_.Set(changes) &&

@@ -1,5 +1,6 @@
 // Start-up, settings and proxy.
 #include <poll.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include "agent/tests/agent_test.h"
@@ -87,6 +88,18 @@ TEST_F(Settings, WhatCannotBeStoredIsRefusedAndNotKept) {
   EXPECT_EQ(Set("set_settings", R"({"language":"de"})"), agent_code::kFailed);
   agent_.Restart();
   EXPECT_EQ(Get("get_settings").NumberAt("cache_size"), 5);
+}
+
+TEST_F(Settings, ACacheFolderInWhichTheUserCannotWriteIsRefusedAndTheOldOneKept) {
+  const TempDir closed;
+  ASSERT_EQ(mount("none", closed.path().c_str(), "tmpfs", MS_RDONLY, ""), 0);
+  const std::string before = Get("get_settings").TextAt("cache_path");
+  for (const std::string& folder : {closed.path(), closed / "new/cache"}) {
+    EXPECT_EQ(agent_.Ask("set_settings", "", JsonOf({{"cache_path", folder}})),
+              agent_code::kBadRequest);
+  }
+  EXPECT_EQ(umount(closed.path().c_str()), 0);
+  EXPECT_EQ(Get("get_settings").TextAt("cache_path"), before);
 }
 
 TEST_F(Settings, ADeadProxyIsUsedWithItsPasswordAndDoesNotHoldTheStartUp) {
