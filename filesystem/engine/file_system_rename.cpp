@@ -69,7 +69,10 @@ int FileSystem::Rename(const char* from, const char* to, const std::string& proc
   if (result == AERROR::SUCCESS) {
     result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), process);
   }
-  return Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
+  const int code = Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
+  // What the server can't move, programs then copy. No copy could have that name, though.
+  const bool may_be_copied = target.find(':') == std::string::npos;
+  return result == AERROR::NOT_SUPPORTED && may_be_copied ? -EXDEV : code;
 }
 
 AERROR FileSystem::CheckRenameLocks(const std::string& source, const std::string& target,

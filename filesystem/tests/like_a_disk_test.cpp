@@ -2,6 +2,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -197,6 +198,26 @@ for entry in os.scandir('many'): os.unlink(entry.path); seen += 1
 assert seen == 700
 os.rmdir('many')
 END)");
+  ExpectAllArrives();
+}
+
+// As between two people's folders of a cloud storage.
+TEST_P(LikeADisk, MvCopiesWhatTheServerCannotMove) {
+  server->OnCall(Op::kMove, [](const Call& move) {
+    const auto folder = [](const std::string& path) {
+      return std::filesystem::path(path).parent_path();
+    };
+    return folder(move.path) == folder(move.target) ? AERROR::SUCCESS : AERROR::NOT_SUPPORTED;
+  });
+  Sh("mkdir -p docs/deep theirs; echo plan > docs/deep/plan; echo new > memo; echo old > "
+     "theirs/memo");
+  ASSERT_TRUE(drive.Settle());
+  Sh("mv memo docs theirs/");
+  EXPECT_EQ(ReadTree(drive.path()), (Tree{{"theirs/", ""},
+                                          {"theirs/docs/", ""},
+                                          {"theirs/docs/deep/", ""},
+                                          {"theirs/docs/deep/plan", "plan\n"},
+                                          {"theirs/memo", "new\n"}}));
   ExpectAllArrives();
 }
 

@@ -93,6 +93,8 @@ AERROR NodeMove::MoveOnServer() {
            "the new name -- completing rename locally: %s -> %s",
            Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
   } else {
+    // Of what the server can't move, the caller makes a copy.
+    if (result == AERROR::NOT_SUPPORTED) return result;
     node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
     return result;
   }
