@@ -82,9 +82,11 @@ AERROR SharePoint::FetchAccount(Account& account, bool /*first*/) {
         if (account.user.empty()) account.user = "SharePoint";
       });
   if (result != AERROR::SUCCESS) return result;
+  // Not everybody may open that site.
   result = GetJson<SharePointExponentialBackoff>(
       "Process", api_ + "/sites/root",
-      [&](const JsonObject& site) { account.root_id = site.TextAt("webUrl", account.root_id); });
+      [&](const JsonObject& site) { account.root_id = site.TextAt("webUrl", account.root_id); },
+      {{http::kForbidden, AERROR::SUCCESS}, {http::kNotFound, AERROR::SUCCESS}});
   if (result != AERROR::SUCCESS) return result;
 
   const auto ask = [&](CURLImpl& curl) {

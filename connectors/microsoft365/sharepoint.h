@@ -54,7 +54,7 @@ class SharePoint final : public microsoft365::DriveApi {
   AERROR GetChanges(IFileChanges* sink, char** msg) override;
 
  private:
-  // The account's `root_id` is the web address of the tenant's root site.
+  // The account's `root_id` is the web address of the tenant's root site, or empty.
   AERROR FetchAccount(Account& account, bool first) override;
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
@@ -71,6 +71,7 @@ class SharePoint final : public microsoft365::DriveApi {
   AERROR ListFolder(const std::string& id, IFileList& sink);
   void ListSite(const std::string& site, IFileList& sink);
   AERROR ListSitesOrLibraries(const ItemId& folder, IFileList& sink);
+  std::string FindHost();
   AERROR AddCustomSites(IFileList& sink);
   std::string GetDriveRootId(const std::string& drives_url, const std::string& drive);
 

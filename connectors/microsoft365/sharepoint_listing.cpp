@@ -2,21 +2,19 @@
 #include <algorithm>
 
 #include "common/log.h"
+#include "common/url.h"
 #include "connectors/microsoft365/sharepoint.h"
 
 namespace SHAREPOINT {
 namespace {
 
 // The search also finds sites below sites, which show in the folder of their own parent.
-bool IsSubSite(const JsonObject& site, const std::string& root_url) {
-  constexpr int kSlashesOfTopSite = 2;  // "/sites/team"
+bool IsSubSite(const JsonObject& site) {
+  constexpr int kSlashesOfTopSite = 4;  // "https://tenant/sites/team"
   if (site.Find("siteCollection")) return false;
-  const std::string url = site.TextAt("webUrl");
-  const size_t start = url.find(root_url);
-  if (start == std::string::npos) return false;
-  std::string_view path = std::string_view(url).substr(start + root_url.size());
-  if (path.ends_with('/')) path.remove_suffix(1);
-  return std::ranges::count(path, '/') > kSlashesOfTopSite;
+  std::string url = site.TextAt("webUrl");
+  if (url.ends_with('/')) url.pop_back();
+  return std::ranges::count(url, '/') > kSlashesOfTopSite;
 }
 
 // No feed tells of new sites and libraries.
@@ -90,10 +88,9 @@ void SharePoint::ListSite(const std::string& site, IFileList& sink) {
 AERROR SharePoint::ListSitesOrLibraries(const ItemId& folder, IFileList& sink) {
   const bool search = folder.id == kAllSites;
   const bool libraries = folder.id.ends_with("/drives");
-  const std::string root_url = account().root_id;
   const auto take = [&](const JsonObject& item) {
     const std::string id = item.TextAt("id");
-    if (id.empty() || (search && IsSubSite(item, root_url))) return;
+    if (id.empty() || (search && IsSubSite(item))) return;
     if (!libraries) return AddSiteOrLibrary(MakeId(id, kSite), item, sink);
     const bool documents = item.TextAt("driveType") == "documentLibrary";
     const DriveItemId top = {id, documents ? GetDriveRootId(folder.id, id) : ""};
@@ -102,16 +99,24 @@ AERROR SharePoint::ListSitesOrLibraries(const ItemId& folder, IFileList& sink) {
   return ListPages("GetFileList", search ? api_ + "/sites?search=*" : folder.id, take);
 }
 
+// That of the tenant's sites; people's own ones have another. Empty while it can't be had.
+std::string SharePoint::FindHost() {
+  std::string url = account().root_id;
+  const auto take = [&](const JsonObject& site) {
+    const std::string its_url = site.TextAt("webUrl");
+    if (its_url.find("/personal/") == std::string::npos) url = its_url;
+  };
+  if (url.empty()) static_cast<void>(ListPages("FindHost", api_ + "/sites?search=*", take));
+  return url.empty() ? url : SplitUrl(url).host;
+}
+
 AERROR SharePoint::AddCustomSites(IFileList& sink) {
-  constexpr std::string_view kAfterScheme = "://";
-  std::string host = account().root_id;
-  if (const size_t at = host.find(kAfterScheme); at != std::string::npos) {
-    host.erase(0, at + kAfterScheme.size());
-  }
+  const std::string host = FindHost();
+  if (host.empty()) return AERROR::FAILED;
   for (const std::string& path : custom_paths()) {
     const AERROR result = GetJson(
         "AddCustomSites", api_ + "/sites/" + host + ":/" + path, [&](const JsonObject& site) {
-          if (!site.Find("siteCollection")) return;
+          if (IsSubSite(site)) return;
           AddSiteOrLibrary(MakeId(site.GetObject("id"), kSite), site, sink);
         });
     if (result != AERROR::SUCCESS) return result;

@@ -44,7 +44,7 @@ Usage ParseUsageReport(std::string_view report) {
   const Row header = Columns(lines[0]);
   for (size_t line = 1; line < lines.size(); ++line) {
     const Row site = Columns(lines[line]);
-    if (line == 1) usage.total = NumberIn(site, header, "Storage Allocated (Byte)");
+    usage.total += NumberIn(site, header, "Storage Allocated (Byte)");
     usage.used += NumberIn(site, header, "Storage Used (Byte)");
   }
   return usage;

@@ -9,8 +9,8 @@ struct Usage {
   unsigned long long used = 0;
 };
 
-// Reads Graph's table of a tenant's sites, which has commas between its columns and a line for each
-// site. All sites draw on the same space. What is missing or unreadable counts as 0.
+// Adds up Graph's table of a tenant's sites, which has commas between its columns and a line for
+// each site. What is missing or unreadable counts as 0.
 Usage ParseUsageReport(std::string_view report);
 
 }  // namespace SHAREPOINT

@@ -6,11 +6,13 @@ namespace {
 constexpr char kHost[] = "tenant.example";
 constexpr std::time_t kLongestSubscription = 42'300 * 60;
 constexpr char kUsageReport[] =
-    "\xEF\xBB\xBFReport Refresh Date,Owner Display Name,Storage Used (Byte),"
-    "Storage Allocated (Byte),Report Period\r\n"
-    "2024-03-10,Tess,10,1000,7\r\n"
-    "2024-03-10,\"Doe, Jane\",20,1000,7\r\n"
-    "2024-03-10,Tom,30,1000,7\r\n";
+    "\xEF\xBB\xBFReport Refresh Date,Site Id,Site URL,Owner Display Name,Is Deleted,"
+    "Last Activity Date,File Count,Active File Count,Page View Count,Visited Page Count,"
+    "Storage Used (Byte),Storage Allocated (Byte),Root Web Template,Owner Principal Name,"
+    "Report Period\r\n"
+    "2024-03-10,1,,Tess,False,2024-03-09,4,2,0,0,500,1000,Group,tess@tenant.example,7\r\n"
+    "2024-03-10,2,,\"Doe, Jane\",False,,4,2,0,0,600,1000,Group,jane@tenant.example,7\r\n"
+    "2024-03-10,3,,Tom,False,,4,2,0,0,700,1000,Group,tom@tenant.example,7\r\n";
 
 struct Site {
   std::string path;
@@ -40,11 +42,6 @@ Value DescribeSite(const Site& site) {
   Value json = Object({{"id", site.id()},
                        {"name", site.name()},
                        {"webUrl", std::string("https://") + kHost + "/" + site.path}});
-  if (std::ranges::count(site.path, '/') == 1) {
-    json["siteCollection"] = Object({{"hostname", kHost}});
-  } else {
-    json["parentReference"] = Object({{"siteId", "collection"}});
-  }
   return json;
 }
 

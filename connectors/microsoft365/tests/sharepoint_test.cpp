@@ -11,7 +11,7 @@ using testing::IsEmpty;
 using SharePointTest = test::GraphTest<test::SharePointStorage>;
 
 TEST_F(SharePointTest, TheQuotaComesFromAReportThatMayFail) {
-  EXPECT_EQ(Account(), "Tess 60/1000");
+  EXPECT_EQ(Account(), "Tess 1800/3000");
   for (const Fault& fault : {Fault::Status(403), Fault::Status(500), Fault::Drop()}) {
     service().ClearScript();
     service().Script({.path = "/reports/", .times = fake::kAlways}, fault);
@@ -65,6 +65,13 @@ TEST_F(SharePointTest, CustomSitesAreFoundByTheirPaths) {
   Reconnect(R"({"manual_server_url":"sites/none"})");
   std::vector<Item> items;
   EXPECT_EQ(drive().List(Open({"Custom Sites"}), &items), AERROR::FAILED);
+}
+
+TEST_F(SharePointTest, WhoMayNotOpenTheRootSiteSeesTheOthers) {
+  service().Script({.path = "/sites/root", .times = fake::kAlways}, Fault::Status(403));
+  Reconnect(R"({"manual_server_url":"teams/hr"})");
+  EXPECT_THAT(drive().Names(Open({"Sites"})), ElementsAre("team"));
+  EXPECT_THAT(drive().Names(Open({"Custom Sites"})), ElementsAre("hr"));
 }
 
 TEST_F(SharePointTest, ABackgroundListingGoesToTheChangeSinkAndEndsWithTheConnector) {
