@@ -49,13 +49,26 @@ AERROR DriveApi::Move(const char* id, const char* folder, _FS_FILE_V2* record, c
   }
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;
-  JsonObject reference;
-  if (const AERROR result = ReferTo(folder, reference); result != AERROR::SUCCESS) return result;
+  const Place from = PlaceOf(id), to = PlaceOf(folder);
+  if (from.drive.empty() || to.drive.empty() || to.item.empty()) return AERROR::FAILED;
+  // No service moves from drive to drive: the item would only get the name. Personal accounts spell
+  // one drive's id in different ways.
+  if (!EqualsIgnoreCase(from.drive, to.drive)) return AERROR::NOT_SUPPORTED;
   const auto ask = [&](CURLImpl& curl) {
+    const JsonObject parent = JsonOf({{"driveId", to.drive}, {"id", to.item}});
     return SendJson(curl, "PATCH", *url,
-                    JsonOf({{"name", record->name}, {"parentReference", reference}}));
+                    JsonOf({{"name", record->name}, {"parentReference", parent}}));
   };
-  return Remember(Query("Move", ask, Fills(folder, record)), folder, *record);
+  const auto read = [&](const JsonObject& item) {
+    // So it does in other cases, too, and calls that a success.
+    if (!EqualsIgnoreCase(item.TextAt("parentReference/id"), to.item)) {
+      TS_LOG(ERROR, kLogProtocol, "Move: [%s] is not in [%s]", id, OrEmpty(folder));
+      return AERROR::FAILED;
+    }
+    FillData(folder, item, record);
+    return AERROR::SUCCESS;
+  };
+  return Remember(Query("Move", ask, OnJson(read)), folder, *record);
 }
 
 AERROR DriveApi::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {

@@ -78,8 +78,12 @@ class DriveApi : public OAuthService {
   virtual std::string ShownParentOf(const char* context, const JsonObject& item) = 0;
   // The refusal when `folder` is one of the connector's own making, else SUCCESS.
   virtual AERROR CheckTakesItems(const char* folder) const = 0;
-  // The "parentReference" that leads a move into `folder`.
-  virtual AERROR ReferTo(const char* folder, JsonObject& reference) = 0;
+  // Where an item lies, by the service's own ids. What can't be had is empty.
+  struct Place {
+    std::string drive;
+    std::string item;
+  };
+  virtual Place PlaceOf(const char* id) = 0;
   // By default as Graph wants it.
   virtual UploadSession SessionFor(const std::string& name) const;
   // Null for a connector that reports no changes.

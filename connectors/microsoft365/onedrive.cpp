@@ -71,13 +71,6 @@ AERROR OneDriveBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
   return AERROR::SUCCESS;
 }
 
-AERROR OneDriveBiz::ReferTo(const char* folder, JsonObject& reference) {
-  const std::optional<RemoteId> remote = SplitRemoteId(folder);
-  if (!remote) return OneDriveBase::ReferTo(folder, reference);
-  reference = JsonOf({{"driveId", remote->drive}, {"id", remote->item}});
-  return AERROR::SUCCESS;
-}
-
 AERROR OneDriveBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
   if (!record) return AERROR::ACCESS_VIOLATION;
   const auto ask = [&](CURLImpl& curl) {

@@ -35,7 +35,6 @@ class OneDriveBiz : public microsoft365::OneDriveBase {
  private:
   std::string OwnDriveUrl() const override { return api_ + "/me/drive"; }
   std::string DrivesUrl() const override { return api_ + "/drives"; }
-  AERROR ReferTo(const char* folder, JsonObject& reference) override;
   ShownItems* shown() override { return &tracker_.shown(); }
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void JoinThreads() override { tracker_.Stop(); }

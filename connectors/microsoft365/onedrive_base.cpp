@@ -27,11 +27,12 @@ std::optional<OneDriveBase::RemoteId> OneDriveBase::SplitRemoteId(const char* id
 
 AERROR OneDriveBase::FetchAccount(Account& account, bool /*first*/) {
   return GetJson<BusyBackoff>("Process", OwnDriveUrl(), [&](const JsonObject& drive) {
-    account.user = drive.GetObject("owner/user/displayName");
-    const long long total = drive.GetObject("quota/total");
-    const long long remaining = drive.GetObject("quota/remaining");
-    account.total = total;
-    account.used = std::max(total - remaining, 0LL);
+    account.root_id = drive.GetObject("id");
+    // Neither the owner nor the quota is sure to be told.
+    account.user = drive.TextAt("owner/user/displayName", "OneDrive for Business");
+    const long long total = drive.NumberAt("quota/total");
+    account.total = total > 0 ? total : total_space();
+    account.used = std::max(total - drive.NumberAt("quota/remaining"), 1LL);
   });
 }
 
@@ -84,15 +85,12 @@ AERROR OneDriveBase::CheckTakesItems(const char* folder) const {
   return id == kVirtualRoot || id == kShared ? AERROR::ACCESS_DENIED : AERROR::SUCCESS;
 }
 
-AERROR OneDriveBase::ReferTo(const char* folder, JsonObject& reference) {
-  std::string id = OrEmpty(folder);
-  if (id.empty()) {
-    reference = JsonOf({{"path", "/drive/root:/"}});
-    return AERROR::SUCCESS;
-  }
-  if (id == kRoot) id = RealRootId();  // the service takes that word in addresses only
-  reference = JsonOf({{"id", id}});
-  return id.empty() ? AERROR::FAILED : AERROR::SUCCESS;
+DriveApi::Place OneDriveBase::PlaceOf(const char* id) {
+  if (const std::optional<RemoteId> remote = SplitRemoteId(id))
+    return {remote->drive, remote->item};
+  // The service takes that word in addresses only.
+  const bool is_root = !id || !*id || std::string_view(id) == kRoot;
+  return {account().root_id, is_root ? RealRootId() : id};
 }
 
 AERROR OneDriveBase::ListItems(const char* name, std::string url, const char* context,

@@ -39,13 +39,14 @@ class OneDriveBase : public DriveApi {
   void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
   std::string ShownParentOf(const char* context, const JsonObject& item) override;
   AERROR CheckTakesItems(const char* folder) const override;
-  AERROR ReferTo(const char* folder, JsonObject& reference) override;
+  Place PlaceOf(const char* id) override;
 
   AERROR ListItems(const char* name, std::string url, const char* context, IFileList& sink);
   // The service's own id for kRoot, which is asked for once; empty while it cannot be had.
   std::string RealRootId();
 
  private:
+  // The account's `root_id` is the id of the user's drive.
   std::mutex root_mutex_;
   std::string real_root_id_;
 };

@@ -138,6 +138,7 @@ AERROR OneDrive::FetchAccount(Account& account, bool first) {
     account.user = "OneDrive for Business";
   }
   const auto read = [&](const JsonObject& drive) {
+    account.root_id = drive.GetObject("id");
     account.user = drive.TextAt("owner/user/displayName", account.user);
     account.total = drive.GetObject("quota/total");
     account.used = drive.GetObject("quota/used");

@@ -132,11 +132,10 @@ AERROR SharePoint::CheckTakesItems(const char* folder) const {
   return DriveItemId::Parse(folder) ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
-AERROR SharePoint::ReferTo(const char* folder, JsonObject& reference) {
-  DriveItemId target = DriveItemId::Parse(folder).value();
-  if (target.item.empty()) target.item = GetDriveRootId(api_ + "/drives", target.drive);
-  reference = JsonOf({{"driveId", target.drive}, {"id", target.item}});
-  return target.item.empty() ? AERROR::FAILED : AERROR::SUCCESS;
+microsoft365::DriveApi::Place SharePoint::PlaceOf(const char* id) {
+  DriveItemId place = DriveItemId::Parse(id).value();
+  if (place.item.empty()) place.item = GetDriveRootId(api_ + "/drives", place.drive);
+  return {place.drive, place.item};
 }
 
 AERROR SharePoint::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {

@@ -63,7 +63,7 @@ class SharePoint final : public microsoft365::DriveApi {
   void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
   std::string ShownParentOf(const char* context, const JsonObject& item) override;
   AERROR CheckTakesItems(const char* folder) const override;
-  AERROR ReferTo(const char* folder, JsonObject& reference) override;
+  Place PlaceOf(const char* id) override;
   ShownItems* shown() override { return &tracker_.shown(); }
 
   _FS_FILE_V2 SitesFolder() const;

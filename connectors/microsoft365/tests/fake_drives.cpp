@@ -196,25 +196,21 @@ Response Drives::Update(const Address& at, const Request& request) {
   Tree& files = drive(at.drive);
   const Value body = request.BodyJson();
   const Value& reference = body["parentReference"];
-  const std::string to_drive = reference.get("driveId", at.drive).asString();
-  const std::string parent = reference["path"] == "/drive/root:/"
-                                 ? files.root_id()
-                                 : reference.get("id", at.item.parent).asString();
+  std::string parent = reference.get("id", at.item.parent).asString();
   if (parent == "root") return Error(400, "invalidRequest");
-  const Address to = {to_drive, Need(to_drive, parent), body.get("name", at.item.name).asString()};
+  // The service passes over a folder that isn't in the drive, and does the rest.
+  const bool is_known =
+      reference.get("driveId", at.drive).asString() == at.drive && files.Get(parent);
+  if (!is_known) parent = at.item.parent;
+  const Address to = {at.drive, Need(at.drive, parent), body.get("name", at.item.name).asString()};
 
   Item item = at.item;
-  if (to_drive != at.drive) {
-    CheckFree(to);
-    if (item.folder) return Error(501, "notSupported");
-    item = drive(to_drive).AddFile(parent, to.name, item.content());
-    files.Remove(at.item.id);
-  } else if (parent != item.parent || to.name != item.name) {
+  if (parent != item.parent || to.name != item.name) {
     CheckFree(to, item.id);
     if (files.IsWithin(parent, item.id)) return Error(400, "invalidRequest");
     item = files.Move(item.id, parent, to.name);
   }
-  return Response::Json(Describe(to_drive, item));
+  return Response::Json(Describe(at.drive, item));
 }
 
 Response Drives::Store(const Address& target, std::string content) {

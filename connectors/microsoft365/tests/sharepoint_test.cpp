@@ -109,23 +109,26 @@ TEST_F(SharePointTest, NothingAboveALibraryCanBeChanged) {
   EXPECT_EQ(service().Count(), 0u);
 }
 
-TEST_F(SharePointTest, AMoveArrivesInAnotherLibraryAlsoWhenItsRootWasUnknown) {
-  fake::Tree& archive = service().drive(Graph::kArchive);
-  service().Script({.path = "b!archive/root", .times = 3}, Fault::Status(500));
-  const Item rootless = Open({"Sites", "team", "Drives", "Archive"});
-  ASSERT_EQ(rootless.id, R"({"id":"b!archive","type":"drive"})");
+TEST_F(SharePointTest, AMoveArrivesInALibraryWhoseRootWasUnknown) {
+  const auto asks_for_root = [](const fake::Request& request) {
+    return request.path.ends_with("/root");
+  };
+  service().Script({.times = fake::kAlways, .where = asks_for_root}, Fault::Status(500));
   const Item library = Top();
+  ASSERT_EQ(library.id, R"({"id":"b!main","type":"drive"})");
 
-  Item file = drive().Put(drive().MakeFolder(library, "sub"), "f", "data");
-  EXPECT_EQ(drive().Move(&file, library, rootless, "f"), AERROR::FAILED);
+  const Item sub = drive().MakeFolder(library, "sub");
+  Item file = drive().Put(sub, "f", "data");
+  EXPECT_EQ(drive().Move(&file, sub, library, "f"), AERROR::FAILED);
   EXPECT_EQ(tree().ContentOf("sub/f"), "data");
-  ASSERT_EQ(drive().Move(&file, library, rootless, "f"), AERROR::SUCCESS);
-  EXPECT_EQ(archive.ContentOf("f"), "data");
+  service().ClearScript();
+  ASSERT_EQ(drive().Move(&file, sub, library, "f"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("f"), "data");
   EXPECT_EQ(drive().Content(file), "data");
 
-  ASSERT_EQ(drive().Move(&file, rootless, library, "back"), AERROR::SUCCESS);
-  EXPECT_THAT(tree().Paths(), ElementsAre("/back", "/sub/"));
-  EXPECT_THAT(archive.Paths(), IsEmpty());
+  const Item archive = Open({"Sites", "team", "Drives", "Archive"});
+  EXPECT_EQ(drive().Move(&file, library, archive, "f"), AERROR::NOT_SUPPORTED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/f", "/sub/"));
 }
 
 TEST_F(SharePointTest, ALargeFileGoesUpInPiecesWithoutTheToken) {
