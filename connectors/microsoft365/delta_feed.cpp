@@ -25,7 +25,7 @@ AERROR DeltaFeed::Read(ChangeReport& report, const Take& take) {
 // Leaves no link when the chain has ended.
 AERROR DeltaFeed::ReadPages(const Take& take) {
   const auto ask = [this](CURLImpl& curl) {
-    curl.AddHeader("Prefer", "deltashowremovedasdeleted;deltatraversepermissiongaps");
+    curl.AddHeader("Prefer", "deltashowremovedasdeleted, deltatraversepermissiongaps");
     return api_.Perform(curl, "GET", link_);
   };
   const auto read = [&](const JsonObject& page) {
