@@ -116,8 +116,9 @@ class DriveApi : public OAuthService {
 
   // Where a file is to be stored.
   struct Target {
-    std::string url;  // of the file, up to the name of the action
-    bool must_be_new = false;
+    std::string url;      // of the file, up to the name of the action
+    std::string id = {};  // of the one that is replaced
+    bool must_be_new() const { return id.empty(); }
   };
 
   AERROR Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,

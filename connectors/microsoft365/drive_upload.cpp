@@ -53,15 +53,15 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
   if (!record->id.empty()) {
     const std::optional<std::string> url = GetUrl(record->id.c_str());
     if (!url) return AERROR::FAILED;
-    const AERROR result = Store({.url = *url + "/"}, parent, handle, *source, record);
+    const Target target = {.url = *url + "/", .id = record->id};
+    const AERROR result = Store(target, parent, handle, *source, record);
     record->name = name;  // A rename elsewhere comes as a notice of its own.
     // A file that was deleted elsewhere while it was edited here is created anew.
     if (result != AERROR::FILE_NOT_FOUND) return result;
   }
 
   const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
-  const AERROR result =
-      Store({.url = file + ":/", .must_be_new = true}, parent, std::move(handle), *source, record);
+  const AERROR result = Store({.url = file + ":/"}, parent, std::move(handle), *source, record);
   if (result != AERROR::ALREADY_EXISTS) return result;
   _FS_FILE_V2 holder;
   const auto read = [&](const JsonObject& item) { FillData(parent, item, &holder); };
@@ -73,10 +73,13 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
 
 AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr<_FS_HANDLE> handle,
                        ICacheIO& source, _FS_FILE_V2* record) {
-  const StatusHandlers stored = Fills(parent, record);
+  const StatusHandlers stored = OnJson([=, this](const JsonObject& item) {
+    FillData(parent, item, record);
+    if (!target.id.empty()) record->id = target.id;
+  });
   CancelBrokenSession(target.url);  // if that could not be done at once
   UploadSession session = SessionFor(record->name);
-  if (target.must_be_new) session.item.Insert(session.conflict_option, "fail");
+  if (target.must_be_new()) session.item.Insert(session.conflict_option, "fail");
   if (record->size < session.from_size) {
     _UPLOADCTX content(std::move(handle), &source, 0, record->size);
     return Remember(UploadSimpleItem(target, session, content, stored), parent, *record);
@@ -89,13 +92,13 @@ AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& ses
                                   _UPLOADCTX& content, const StatusHandlers& stored) {
   const auto send = [&](CURLImpl& curl) {
     curl.SetURL(target.url + "content");
-    if (target.must_be_new) curl.AddQuery(session.conflict_option, "fail");
+    if (target.must_be_new()) curl.AddQuery(session.conflict_option, "fail");
     curl.SetRequest("PUT");
     curl.AddHeader("Content-Type", "application/octet-stream");  // libcurl would call it a form
     Sign(curl);
     return Send(curl, content);
   };
-  return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new));
+  return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new()));
 }
 
 AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
@@ -109,7 +112,8 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     return !upload_url.empty() && opened.HasObject("expirationDateTime") ? AERROR::SUCCESS
                                                                          : AERROR::FAILED;
   };
-  const AERROR opened = Query("UploadLargeItem", open, OnJson(read), Refusals(target.must_be_new));
+  const AERROR opened =
+      Query("UploadLargeItem", open, OnJson(read), Refusals(target.must_be_new()));
   if (opened == AERROR::FILE_NOT_FOUND || opened == AERROR::ALREADY_EXISTS) return opened;
   if (opened != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
 
@@ -128,7 +132,7 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
   const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}},
-                              target.must_be_new ? Refusals(true) : StatusHandlers());
+                              target.must_be_new() ? Refusals(true) : StatusHandlers());
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);

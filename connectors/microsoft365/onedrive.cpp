@@ -53,7 +53,7 @@ AERROR OneDriveBiz::GetFileList(const char* id, IFileList* sink, char** msg) {
     return AERROR::SUCCESS;
   }
   if (folder == kShared) {
-    return ListItems("GetSharedFileList", OwnDriveUrl() + "/sharedWithMe", nullptr, listing);
+    return ListItems("GetSharedFileList", OwnDriveUrl() + "/sharedWithMe", kShared, listing);
   }
   return OneDriveBase::GetFileList(id, &listing, msg);
 }
@@ -104,7 +104,7 @@ AERROR OneDriveBiz::ReadChanges(ChangeReport& report) {
   if (RealRootId().empty()) return AERROR::FAILED;
   return feed_.Read(report, [&](const JsonObject& item) {
     const std::string parent = ShownParentOf(nullptr, item);
-    if (item.Find("deleted")) return report.Removed(parent, item.TextAt("id"));
+    if (item.Find("deleted")) return report.Removed(parent, ShownAs(item.TextAt("id")));
     if (parent.empty()) return;
     if (const auto record = RecordOf(nullptr, item)) report.Added(parent, *record);
   });

@@ -10,6 +10,53 @@ AERROR OneDriveBase::GetFileList(const char* id, IFileList* sink, char** /*msg*/
   return url ? ListItems("GetFileList", *url + "/children", id, *sink) : AERROR::FAILED;
 }
 
+// An entry doesn't tell what has happened to its item since.
+AERROR OneDriveBase::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const std::optional<RemoteId> remote = SplitRemoteId(id);
+  if (!out || !remote || remote->entry.empty()) return DriveApi::GetFileInfo(id, out, msg);
+  _FS_FILE_V2 item = *out, entry;
+  AERROR result = DriveApi::GetFileInfo((remote->drive + "/" + remote->item).c_str(), &item, msg);
+  if (remote->entry == kShared) {
+    item.parents = {kShared};
+  } else if (result == AERROR::SUCCESS) {
+    result = DriveApi::GetFileInfo(remote->entry.c_str(), &entry, msg);
+    item.name = entry.name;
+    item.parents = entry.parents;
+  }
+  if (result != AERROR::SUCCESS) return result;
+  item.id = id;
+  *out = std::move(item);
+  return result;
+}
+
+AERROR OneDriveBase::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  return AtEntry(id,
+                 [&](const char* entry) { return DriveApi::Rename(entry, folder, record, msg); });
+}
+
+AERROR OneDriveBase::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  return AtEntry(id, [&](const char* entry) { return DriveApi::Move(entry, folder, record, msg); });
+}
+
+AERROR OneDriveBase::Delete(_FS_FILE_V2* record, char** msg) {
+  if (!record) return AERROR::INVALID_PARAMETER;
+  return AtEntry(record->id.c_str(), [&](const char* entry) {
+    _FS_FILE_V2 gone = *record;
+    gone.id = entry;
+    const AERROR result = DriveApi::Delete(&gone, msg);
+    if (result == AERROR::SUCCESS && shown()) shown()->Forget(record->id);
+    return result;
+  });
+}
+
+AERROR OneDriveBase::AtEntry(const char* id,
+                             const std::function<AERROR(const char* entry)>& change) {
+  const std::optional<RemoteId> remote = SplitRemoteId(id);
+  if (!remote || remote->entry.empty()) return change(id);
+  // That list is the service's own.
+  return remote->entry == kShared ? AERROR::ACCESS_DENIED : change(remote->entry.c_str());
+}
+
 AERROR OneDriveBase::Read(const char* id, long long offset, long long length,
                           std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink,
                           char** /*msg*/) {
@@ -21,8 +68,10 @@ AERROR OneDriveBase::Read(const char* id, long long offset, long long length,
 
 std::optional<OneDriveBase::RemoteId> OneDriveBase::SplitRemoteId(const char* id) {
   const std::vector<std::string> pieces = tokenize(OrEmpty(id), '/');
-  if (pieces.size() != 2 || pieces[1].empty()) return std::nullopt;
-  return RemoteId{pieces[0], pieces[1]};
+  if (pieces.size() < 2 || pieces[0].empty() || pieces[1].empty()) return std::nullopt;
+  // The entry may lie in somebody else's drive, too.
+  const size_t own = pieces[0].size() + pieces[1].size() + 2;
+  return RemoteId{pieces[0], pieces[1], pieces.size() > 2 ? id + own : ""};
 }
 
 AERROR OneDriveBase::FetchAccount(Account& account, bool /*first*/) {
@@ -51,17 +100,26 @@ void OneDriveBase::FillData(const char* context, const JsonObject& item, _FS_FIL
     record.id = near->drive + "/" + record.id;
   }
   record.name = item.GetObject(item.Find("name") ? "name" : "remoteItem/name");
-  record.ctime = item.TextAt("createdDateTime", record.ctime);
-  if (item.HasObject("lastModifiedDateTime")) {
-    record.atime = record.mtime = item.TextAt("lastModifiedDateTime");
-  }
 
-  // A shared item has its times here, mostly its name, and everything else in the owner's drive.
+  // An entry has the name, and everything else is the item's. The list of shared items may tell
+  // only the entry's times.
   const std::optional<JsonObject> remote = item.Find("remoteItem");
   if (remote && remote->Find("id") && remote->Find("parentReference/driveId")) {
-    record.id = remote->TextAt("parentReference/driveId") + "/" + remote->TextAt("id");
+    const std::string id = remote->TextAt("parentReference/driveId") + "/" + remote->TextAt("id");
+    const bool is_listed = std::string_view(OrEmpty(context)) == kShared;
+    const std::string shown = id + "/" + (is_listed ? kShared : record.id);
+    const std::lock_guard lock(mutex_);
+    shown_as_[id] = shown;
+    if (!is_listed) shown_as_[record.id] = shown;
+    record.id = shown;
   }
   const JsonObject& target = remote ? *remote : item;
+  for (const JsonObject* const told : {&item, &target}) {
+    record.ctime = told->TextAt("createdDateTime", record.ctime);
+    if (told->Find("lastModifiedDateTime")) {
+      record.atime = record.mtime = told->TextAt("lastModifiedDateTime");
+    }
+  }
   // A notebook is a folder of sections, and a "package" to the service.
   const bool folder = target.HasObject("folder") || target.HasObject("package");
   record.attr = folder ? kAttrFolder : kAttrFile;
@@ -70,14 +128,11 @@ void OneDriveBase::FillData(const char* context, const JsonObject& item, _FS_FIL
   *out = std::move(record);
 }
 
-// Knows the root once RealRootId does, which a move there and a pass see to.
 std::string OneDriveBase::ShownParentOf(const char* context, const JsonObject& item) {
   const std::string parent = item.TextAt("parentReference/id");
   if (parent.empty()) return parent;
-  if (const std::optional<RemoteId> near = SplitRemoteId(context))
-    return near->drive + "/" + parent;
-  const std::lock_guard lock(root_mutex_);
-  return parent == real_root_id_ ? kRoot : parent;
+  const std::optional<RemoteId> near = SplitRemoteId(context);
+  return ShownAs(near ? near->drive + "/" + parent : parent);
 }
 
 AERROR OneDriveBase::CheckTakesItems(const char* folder) const {
@@ -101,11 +156,19 @@ AERROR OneDriveBase::ListItems(const char* name, std::string url, const char* co
 }
 
 std::string OneDriveBase::RealRootId() {
-  if (const std::lock_guard lock(root_mutex_); !real_root_id_.empty()) return real_root_id_;
+  if (const std::lock_guard lock(mutex_); !real_root_id_.empty()) return real_root_id_;
   const std::string id = FetchId("GetDriveRootId", OwnDriveUrl() + "/root");
-  const std::lock_guard lock(root_mutex_);
-  if (!id.empty()) real_root_id_ = id;
-  return real_root_id_;
+  const std::lock_guard lock(mutex_);
+  if (id.empty()) return real_root_id_;
+  shown_as_[id] = kRoot;
+  return real_root_id_ = id;
+}
+
+// Knows the root once RealRootId does, which a move there and a pass see to.
+std::string OneDriveBase::ShownAs(const std::string& id) const {
+  const std::lock_guard lock(mutex_);
+  const auto shown = shown_as_.find(id);
+  return shown == shown_as_.end() ? id : shown->second;
 }
 
 }  // namespace microsoft365

@@ -73,6 +73,22 @@ TEST(MountedOneDrive, ChangesShowInWhatOthersShare) {
   ExpectChangesShow(storage, theirs, "Shared with me");
 }
 
+TEST(MountedOneDrive, AnothersFolderIsRenamedOnlyHereAndTakesAMoveAsACopy) {
+  test::OneDriveStorage storage;
+  fake::Tree& theirs = storage.service().drive("b!colleague");
+  theirs.Put("project/plan", "theirs");
+  storage.service().AddToMyFiles("b!colleague", "project");
+  storage.service().tree().Put("memo", "mine");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const auto work = test::Shell("cd '" + drive / "My Drive' && mv project ours && mv memo ours/");
+  EXPECT_EQ(work.status, 0) << work.output;
+  service.AwaitUpload(drive / "My Drive/ours/memo");
+  service.Unmount(drive);
+  EXPECT_THAT(theirs.Paths(), testing::ElementsAre("/project/", "/project/memo", "/project/plan"));
+  EXPECT_THAT(storage.service().tree().Paths(), testing::ElementsAre("/ours/"));
+}
+
 TEST(MountedOneDrive, ANewFileSparesAColleaguesThatIsNotReportedYet) {
   test::OneDriveStorage storage;
   test::Service service;

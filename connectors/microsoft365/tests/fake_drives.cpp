@@ -44,6 +44,13 @@ Tree& Drives::drive(const std::string& id) {
   return *other;
 }
 
+void Drives::AddToMyFiles(const std::string& drive_id, const std::string& path) {
+  const auto lock = tree().Lock();
+  const std::string id = drive(drive_id).IdOf(path);
+  const Item entry = tree().AddFolder(tree().root_id(), SplitPath(path).second);
+  tree().Edit(entry.id, [&](Item& item) { item.extra = {{"drive", drive_id}, {"item", id}}; });
+}
+
 void Drives::ExpireDeltaLinks() {
   const auto lock = tree().Lock();
   ++delta_epoch_;
@@ -87,7 +94,11 @@ Value Drives::Describe(const std::string& drive_id, const Item& item) {
   json["parentReference"] = Object({{"driveId", drive_id}, {"driveType", drive_type_}});
   if (root) json["root"] = Object();
   if (!root) json["parentReference"]["id"] = item.parent;
-  if (item.folder) {
+  if (item.extra.contains("item")) {
+    const std::string& owner = item.extra.at("drive");
+    json["remoteItem"] = Describe(owner, Need(owner, item.extra.at("item")));
+    json.removeMember("size");
+  } else if (item.folder) {
     json["folder"] =
         Object({{"childCount", Json::UInt64{drive(drive_id).Children(item.id).size()}}});
   } else {
@@ -129,10 +140,13 @@ Response Drives::Serve(const std::string& drive_id, std::string path, const Requ
   }
   if (!at.name.empty()) return Error(404, "itemNotFound");
   if (action == "GET ") return Response::Json(Describe(drive_id, at.item));
+  if (action == "PATCH ") return Update(at, request);
+  // Such an entry has only a name and a place.
+  const bool is_entry = at.item.extra.contains("item");
+  if (is_entry && action != "DELETE ") return Error(400, "invalidRequest");
   if (action == "GET children") return Children(at, request);
   if (action == "GET delta") return Delta(drive_id, request);
   if (action == "POST children") return CreateFolder(at, request);
-  if (action == "PATCH ") return Update(at, request);
   if (action == "GET content") {
     return Response::Redirect(request.origin + "/download/" + drive_id + "/" + at.item.id + "?" +
                               kPermission);

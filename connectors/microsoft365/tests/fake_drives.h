@@ -18,6 +18,8 @@ class Drives : public Service {
 
   // Made when it is first asked for.
   Tree& drive(const std::string& id);
+  // What the user of kMain does to see another's folder or file in the own root.
+  void AddToMyFiles(const std::string& drive_id, const std::string& path);
   // Every delta link handed out so far is answered 410.
   void ExpireDeltaLinks();
   // The real service may refuse an upload piece that carries a token. This one does until told so.

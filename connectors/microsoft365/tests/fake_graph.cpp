@@ -176,9 +176,7 @@ Response Graph::SharedWithMe(const Request& request) {
   std::vector<Value> all;
   for (const auto& [drive_id, id] : shared_) {
     const Value item = Describe(drive_id, drive(drive_id).Get(id).value());
-    all.push_back(Object({{"id", "shortcut-" + id},
-                          {"lastModifiedDateTime", item["lastModifiedDateTime"]},
-                          {"remoteItem", item}}));
+    all.push_back(Object({{"id", "shortcut-" + id}, {"remoteItem", item}}));
   }
   return PageOfValues(request, all);
 }

@@ -62,6 +62,40 @@ TEST_F(OneDriveTest, SharedItemsAreWorkedOnInTheirOwnersDrive) {
   EXPECT_EQ(tree().ContentOf("project/plan"), "mine, with the same ids");
 }
 
+TEST_F(OneDriveTest, WhatIsSharedIsRenamedAndDeletedForNobodyElse) {
+  fake::Tree& theirs = service().drive(kColleague);
+  theirs.Put("project/plan", "their plan");
+  theirs.Put("memo", "their memo");
+  for (const char* name : {"project", "memo"}) {
+    service().Share(kColleague, name);
+    service().AddToMyFiles(kColleague, name);
+  }
+  const std::vector<std::string> untouched = theirs.Paths();
+  Changes();  // This tells it the root's id.
+  for (const char* name : {"project", "memo"}) {
+    SCOPED_TRACE(name);
+    Item shared = Open({"Shared with me", name}), added = drive().Child(Top(), name);
+    EXPECT_EQ(drive().Move(&shared, shared, shared, "renamed"), AERROR::ACCESS_DENIED);
+    EXPECT_EQ(drive().Delete(shared, shared), AERROR::ACCESS_DENIED);
+
+    const std::string id = added.id;
+    ASSERT_EQ(drive().Move(&added, Top(), Top(), std::string("my ") + name), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Info(&added), AERROR::SUCCESS);
+    EXPECT_EQ(added.id + added.name, id + "my " + name);
+    EXPECT_THAT(added.parents, ElementsAre(Top().id));
+    if (!(added.attr & kAttrFolder)) {
+      ASSERT_EQ(drive().Upload(Top(), &added, "edited"), AERROR::SUCCESS);
+      EXPECT_EQ(added.id, id);
+      EXPECT_EQ(theirs.ContentOf("memo"), "edited");
+    } else {
+      EXPECT_EQ(drive().Content(drive().Child(added, "plan")), "their plan");
+    }
+    ASSERT_EQ(drive().Delete(Top(), added), AERROR::SUCCESS);
+  }
+  EXPECT_EQ(theirs.Paths(), untouched);
+  EXPECT_THAT(tree().Paths(), IsEmpty());
+}
+
 TEST_F(OneDriveTest, AListingSkipsAnUnreadableItemButNoPage) {
   for (const char* name : {"a", "b", "c", "d", "e"}) tree().Put(name, "");
   service().SetPageSize(2);
