@@ -46,6 +46,7 @@ class OneDriveBase : public DriveApi {
   virtual std::string OwnDriveUrl() const = 0;
   virtual std::string DrivesUrl() const = 0;
 
+  // The account's `root_id` is the id of the user's drive.
   AERROR FetchAccount(Account& account, bool first) override;
   std::optional<std::string> GetUrl(const char* id) const override;
   void FillData(const char* context, const JsonObject& item, _FS_FILE_V2* out) const override;
@@ -56,11 +57,10 @@ class OneDriveBase : public DriveApi {
   AERROR ListItems(const char* name, std::string url, const char* context, IFileList& sink);
   // The service's own id for kRoot, which is asked for once; empty while it cannot be had.
   std::string RealRootId();
-
   // The id by which the host knows what the service calls `id`.
   std::string ShownAs(const std::string& id) const;
+
  private:
-  // The account's `root_id` is the id of the user's drive.
   // Has `change` made to what gives the item `id` its name and place.
   static AERROR AtEntry(const char* id, const std::function<AERROR(const char* entry)>& change);
 

@@ -149,6 +149,31 @@ TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
   EXPECT_THAT(file.parents, ElementsAre(Top().id));
 }
 
+TEST_F(OneDriveTest, AMoveThatHasOnlyRenamedTheFileIsNoSuccess) {
+  Item file = drive().Put(Top(), "f", "data");
+  const Item sub = drive().MakeFolder(Top(), "sub");
+  service().Script({"PATCH"}, test::EditJson([&](fake::Value& item) {
+                     item["parentReference"]["id"] = tree().root_id();
+                   }));
+  EXPECT_EQ(drive().Move(&file, Top(), sub, "g"), AERROR::FAILED);
+
+  service().drive(kColleague).PutFolder("project");
+  service().Share(kColleague, "project");
+  service().ForgetRequests();
+  EXPECT_EQ(drive().Move(&file, sub, Open({"Shared with me", "project"}), "g"),
+            AERROR::NOT_SUPPORTED);
+  EXPECT_EQ(service().Count("PATCH"), 0u);
+}
+
+TEST_F(OneDriveTest, ADriveThatTellsNeitherOwnerNorQuotaIsNotFull) {
+  service().Script({.path = "/me/drive"}, test::EditJson([](fake::Value& drive) {
+                     drive.removeMember("owner");
+                     drive.removeMember("quota");
+                   }));
+  Connect(storage_.Drive());
+  EXPECT_EQ(Account(), "OneDrive for Business 1/2251799813685248");
+}
+
 TEST_F(OneDriveTest, ALinkLetsAnyoneView) {
   Item file = drive().Put(Top(), "f", "data");
   std::string link;
@@ -183,31 +208,6 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
 // The save of many a program: the new file is made beside the old one, and then gets its name.
 TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
   for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
-TEST_F(OneDriveTest, AMoveThatHasOnlyRenamedTheFileIsNoSuccess) {
-  Item file = drive().Put(Top(), "f", "data");
-  const Item sub = drive().MakeFolder(Top(), "sub");
-  service().Script({"PATCH"}, test::EditJson([&](fake::Value& item) {
-                     item["parentReference"]["id"] = tree().root_id();
-                   }));
-  EXPECT_EQ(drive().Move(&file, Top(), sub, "g"), AERROR::FAILED);
-
-  service().drive(kColleague).PutFolder("project");
-  service().Share(kColleague, "project");
-  service().ForgetRequests();
-  EXPECT_EQ(drive().Move(&file, sub, Open({"Shared with me", "project"}), "g"),
-            AERROR::NOT_SUPPORTED);
-  EXPECT_EQ(service().Count("PATCH"), 0u);
-}
-
-TEST_F(OneDriveTest, ADriveThatTellsNeitherOwnerNorQuotaIsNotFull) {
-  service().Script({.path = "/me/drive"}, test::EditJson([](fake::Value& drive) {
-                     drive.removeMember("owner");
-                     drive.removeMember("quota");
-                   }));
-  Connect(storage_.Drive());
-  EXPECT_EQ(Account(), "OneDrive for Business 1/2251799813685248");
-}
-
     Item file = drive().Put(Top(), "f", "old");
     tree().RemovePath("f");
     tree().Put("f", "theirs");
