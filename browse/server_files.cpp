@@ -5,6 +5,7 @@
 #include <ctime>
 #include <string_view>
 
+#include "common/folder_content.h"
 #include "common/http/backoff.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
@@ -105,6 +106,7 @@ AERROR ServerFiles::Delete(const _FS_FILE_V2& file, std::string* message) const 
   const auto remove = is_folder ? &IProtocol_V2::DeleteDirectory : &IProtocol_V2::Delete;
   for (std::chrono::seconds pause(1);; pause *= 2) {
     _FS_FILE_V2 item = file;
+    if (is_folder) item.attr |= kAttrWithContent;
     const AERROR result = CallProtocol(protocol_, message,
                                        [&](char** msg) { return (protocol_.*remove)(&item, msg); });
     if (result != AERROR::RETRY) return result;

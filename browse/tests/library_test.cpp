@@ -144,6 +144,15 @@ TEST(Delete, ThatABusyServiceLetsWaitSparesWhatSomebodySavesMeanwhile) {
   EXPECT_EQ(browser.Names(browser.root_id()), std::vector<std::string>{"saved"});
 }
 
+TEST(Delete, OfAFolderTakesWhatIsInIt) {
+  fake::FakeStorage<fake::Box> box("box", "box");
+  box.service().tree().Put("/folder/file", "text");
+  const Browser browser(SpecOf(box.Drive()));
+  const JsonObject folder = browser.Child(browser.root_id(), "folder");
+  EXPECT_EQ(CodeOf(Take(tsbr_delete(browser.handle(), folder.ToText().c_str()))), 0);
+  EXPECT_THAT(browser.Names(browser.root_id()), testing::IsEmpty());
+}
+
 TEST(Tokens, AnExpiredOneAsksForANewSignInAndNoneIsLogged) {
   fake::FakeStorage<fake::Box> box("box", "box");
   box.service().tree().Put("/file", "text");

@@ -1,6 +1,7 @@
 // Listing, looking up and changing items.
 #include <ranges>
 
+#include "common/folder_content.h"
 #include "common/text.h"
 #include "connectors/box/box.h"
 #include "connectors/box/records.h"
@@ -9,6 +10,8 @@ namespace BOX {
 namespace {
 
 constexpr int kEntriesPerPage = 1000;
+// Box moves and deletes a large folder before it answers, and goes on when nobody waits any more.
+constexpr long kLongestFolderChangeSeconds = 610;
 
 StatusHandlers Fills(_FS_FILE_V2* record) {
   return OnJson([record](const JsonObject& item) {
@@ -108,11 +111,19 @@ AERROR Box::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
 
 AERROR Box::DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record) {
   if (!record) return AERROR::INVALID_PARAMETER;
-  const AERROR result = Query(name, [&](CURLImpl& curl) {
+  const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();
-    if (is_folder) curl.AddQuery("recursive", "true");
+    if (is_folder && GoesWithContent(*record)) {
+      curl.AddQuery("recursive", "true");
+      curl.SetLowSpeedTimeout(kLongestFolderChangeSeconds);
+    }
     return Perform(curl, "DELETE", ItemUrl(is_folder, record->id));
-  });
+  };
+  const auto refused = [](const _CURLRTN& answer) {
+    const bool is_full = ErrorTextAt(answer, "code") == "folder_not_empty";
+    return is_full ? AERROR::DIR_NOT_EMPTY : AERROR::FAILED;
+  };
+  const AERROR result = Query(name, ask, {}, {{http::kBadRequest, refused}});
   if (result == AERROR::SUCCESS) tracker_.shown().Forget(record->id);
   return result;
 }

@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "connectors/box/records.h"
 #include "connectors/box/tests/fake_box.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -77,6 +78,19 @@ TEST_F(BoxTest, ListsInPagesWithoutWebLinks) {
   std::vector<Item> items;
   service().Script({.path = "/items", .skip = 1}, Fault::Answer({200, {}, "{}"}));
   EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
+}
+
+TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
+  tree().Put("folder/link", "");
+  tree().Edit(tree().IdOf("folder/link"),
+              [](fake::Item& item) { item.extra["type"] = "web_link"; });
+  Item folder = drive().Child(root_, "folder");
+  EXPECT_THAT(drive().Names(folder), IsEmpty());
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::DIR_NOT_EMPTY);
+  EXPECT_TRUE(tree().Find("folder/link"));
+  folder.attr |= kAttrWithContent;
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::SUCCESS);
+  EXPECT_FALSE(tree().Find("folder"));
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {
