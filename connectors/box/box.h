@@ -65,7 +65,7 @@ class Box final : public OAuthService {
 
   std::string ItemUrl(bool folder, const std::string& id) const;
   AERROR Update(const char* name, const std::string& url, const JsonObject& change,
-                _FS_FILE_V2* record);
+                _FS_FILE_V2* record, _CURLRTN* answer = nullptr);
   AERROR MoveItem(const char* name, bool is_folder, const char* id, const char* folder,
                   _FS_FILE_V2* record);
   AERROR DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* record);

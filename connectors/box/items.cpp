@@ -61,9 +61,13 @@ AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
 }
 
 AERROR Box::Update(const char* name, const std::string& url, const JsonObject& change,
-                   _FS_FILE_V2* record) {
-  return Query(
-      name, [&](CURLImpl& curl) { return Perform(curl, "PUT", url, change); }, Fills(record));
+                   _FS_FILE_V2* record, _CURLRTN* answer) {
+  const bool moves_folder = change.Find("parent") && record->attr & kAttrFolder;
+  const auto ask = [&](CURLImpl& curl) {
+    if (moves_folder) curl.SetLowSpeedTimeout(kLongestFolderChangeSeconds);
+    return Perform(curl, "PUT", url, change);
+  };
+  return Query(name, ask, Fills(record), {}, {}, answer);
 }
 
 AERROR Box::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
@@ -85,7 +89,15 @@ AERROR Box::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, cha
 AERROR Box::MoveItem(const char* name, bool is_folder, const char* id, const char* folder,
                      _FS_FILE_V2* record) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
-  const AERROR result = Update(name, ItemUrl(is_folder, id), Place(folder, record->name), record);
+  const std::string url = ItemUrl(is_folder, id), new_name = record->name;
+  _CURLRTN answer;
+  AERROR result = Update(name, url, Place(folder, new_name), record, &answer);
+  // With some folders Box does one thing at a time.
+  if (ErrorTextAt(answer, "code") == "operation_limit_exceeded") {
+    result = Update(name, url, JsonOf({{"parent", JsonOf({{"id", folder}})}}), record);
+    if (result == AERROR::SUCCESS && record->name != new_name)
+      result = Update(name, url, JsonOf({{"name", new_name}}), record);
+  }
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(folder, *record);
   return result;
 }

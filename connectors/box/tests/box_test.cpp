@@ -145,6 +145,19 @@ TEST_F(BoxTest, ATakenNameLeadsToTheFileThatHasIt) {
   }
 }
 
+TEST_F(BoxTest, AFolderThatBoxWontMoveAndRenameAtOnceIsMovedFirst) {
+  tree().Put("folder/f", "data");
+  const Item target = drive().MakeFolder(root_, "target");
+  Item folder = drive().Child(root_, "folder");
+  service().Script(
+      {"PUT", "/folders/"},
+      Fault::Answer(fake::Response::Json(
+          fake::Object({{"type", "error"}, {"code", "operation_limit_exceeded"}}), 403)));
+  ASSERT_EQ(drive().Move(&folder, root_, target, "renamed"), AERROR::SUCCESS);
+  EXPECT_EQ(folder.name, "renamed");
+  EXPECT_EQ(tree().ContentOf("target/renamed/f"), "data");
+}
+
 TEST_F(BoxTest, TimesAreSetInBoxsForm) {
   Item file = drive().Put(root_, "f", "data");
   ASSERT_EQ(
