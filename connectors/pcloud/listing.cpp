@@ -1,6 +1,5 @@
 // Listing and looking up items.
 #include <algorithm>
-#include <array>
 #include <ranges>
 
 #include "common/path.h"
@@ -68,11 +67,12 @@ AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
     return AERROR::SUCCESS;
   };
   // Each of the two knows only one kind of item.
-  std::array look_ups = {Api("GET", "/stat", {{"path", path}}),
-                         Api("GET", "/listfolder", {{"path", path}, {"nofiles", "1"}})};
-  if (out->attr & kAttrFolder) std::ranges::reverse(look_ups);
-  const AERROR result = Ask("GetFileInfo", look_ups[0], OnJson(read));
-  return result == AERROR::FILE_NOT_FOUND ? Ask("GetFileInfo", look_ups[1], OnJson(read)) : result;
+  if (!(out->attr & kAttrFolder)) {
+    const AERROR result = Ask("GetFileInfo", Api("GET", "/stat", {{"path", path}}), OnJson(read));
+    if (result != AERROR::FILE_NOT_FOUND || out->attr & kAttrFile) return result;
+  }
+  return Ask("GetFileInfo", Api("GET", "/listfolder", {{"path", path}, {"nofiles", "1"}}),
+             OnJson(read));
 }
 
 }  // namespace PCLOUD

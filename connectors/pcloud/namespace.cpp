@@ -1,12 +1,14 @@
 // Renaming, moving, making, deleting and publishing items. Links are dropped whatever the answer:
 // a request that failed may have been carried out all the same.
+#include "common/folder_content.h"
 #include "common/path.h"
 #include "connectors/common/tree_move.h"
 #include "connectors/pcloud/pcloud.h"
 
 namespace PCLOUD {
 namespace {
-constexpr long long kExists = 2004;
+constexpr long long kExists = 2004, kNotEmpty = 2006;
+constexpr std::string_view kDeleteFile = "/deletefile";
 
 bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
 }  // namespace
@@ -69,7 +71,7 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
     return is_taken ? AERROR::ALREADY_EXISTS : copied;
   };
   store.remove = [&](const StoredObject& source) {
-    return Remove(source.path, /*is_folder=*/false, /*caller_repeats=*/false);
+    return Remove(kDeleteFile, source.path, /*caller_repeats=*/false);
   };
   store.look_up = [&](const StoredObject& source) {
     _FS_FILE_V2 found;
@@ -99,27 +101,34 @@ AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /
 }
 
 AERROR PCloud::Delete(_FS_FILE_V2* record, char** /*msg*/) {
-  return record ? Remove(record->id, IsFolder(*record), /*caller_repeats=*/true)
-                : AERROR::ACCESS_VIOLATION;
+  if (!record) return AERROR::ACCESS_VIOLATION;
+  const std::string_view function = !IsFolder(*record)         ? kDeleteFile
+                                    : GoesWithContent(*record) ? "/deletefolderrecursive"
+                                                               : "/deletefolder";
+  return Remove(function, record->id, /*caller_repeats=*/true);
 }
 
-AERROR PCloud::Remove(const std::string& path, bool is_folder, bool caller_repeats) {
+AERROR PCloud::Remove(std::string_view function, const std::string& path, bool caller_repeats) {
   const auto remove = [&](CURLImpl& curl) {
     if (caller_repeats) curl.LeaveRepeatingToCaller();
-    const char* const function = is_folder ? "/deletefolderrecursive" : "/deletefile";
-    return Call(curl, "POST", api_base_ + function, {{"path", path}});
+    return Call(curl, "POST", api_base_ + std::string(function), {{"path", path}});
   };
-  const auto check_file = [](const JsonObject& answer) {
-    return answer.BoolAt("metadata/isdeleted") ? AERROR::SUCCESS : AERROR::FAILED;
+  const auto check = [&](_CURLRTN& answer) {
+    const JsonObject json = answer.Json();
+    if (json.NumberAt("result") == kNotEmpty) return AERROR::DIR_NOT_EMPTY;
+    const AERROR result = OnResult().at(http::k2xx)(answer);
+    const bool is_done = function != kDeleteFile || json.BoolAt("metadata/isdeleted");
+    return result == AERROR::SUCCESS && !is_done ? AERROR::FAILED : result;
   };
-  const AERROR result = Ask("Delete", remove, is_folder ? OnResult() : OnJson(check_file));
+  const AERROR result = Ask("Delete", remove, {{http::k2xx, check}});
   links_.Drop(path);
   return result;
 }
 
 AERROR PCloud::GetShareableLink(_FS_FILE_V2* record, std::string& link) {
   if (!record) return AERROR::ACCESS_VIOLATION;
-  return Ask("GetShareableLink", Api("GET", "/getfilepublink", {{"path", record->id}}),
+  const char* const function = IsFolder(*record) ? "/getfolderpublink" : "/getfilepublink";
+  return Ask("GetShareableLink", Api("GET", function, {{"path", record->id}}),
              OnJson([&](const JsonObject& answer) { link = answer.GetObject("link"); }));
 }
 

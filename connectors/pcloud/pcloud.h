@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "connectors/common/endpoints.h"
 #include "connectors/common/path_service.h"
@@ -8,8 +9,9 @@
 
 namespace PCLOUD {
 
-// pCloud, through its JSON API. An id is the item's path, "/a/b". The service answers its refusals
-// with HTTP 200, so only an answer's "result" tells whether something was done.
+// pCloud, through its JSON API. An id is the item's path, "/a/b". A file and a folder can share it,
+// so every request says which it means. The service answers its refusals with HTTP 200, so only an
+// answer's "result" tells whether something was done.
 class PCloud final : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
@@ -53,7 +55,7 @@ class PCloud final : public PathService {
   AERROR Relocate(const char* name, const std::string& from, const std::string& to,
                   _FS_FILE_V2* record);
   AERROR CopyAndDelete(const std::string& from, const std::string& target, _FS_FILE_V2* record);
-  AERROR Remove(const std::string& path, bool is_folder, bool caller_repeats);
+  AERROR Remove(std::string_view function, const std::string& path, bool caller_repeats);
 
   std::string api_base_ = Endpoint("pcloud", "https://api.pcloud.com");
   LinkCache links_;

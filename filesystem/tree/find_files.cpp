@@ -173,13 +173,15 @@ void FindFiles::Apply() {
 void FindFiles::MissRemoteChange() { kept_for_upload_ |= folder_->server().reports_changes; }
 
 // Only one item can show under a key. It stays the one that programs have read, or their next save
-// would go over the other.
+// would go over the other. A file and a folder can even have one path.
 void FindFiles::ChooseAmongTwinsLocked() {
   std::vector<std::string> hidden;
   for (_FS_FILE_V2& twin : twins_) {
     _FS_FILE_V2& shown = records_.at(NameKey(twin.name));
     const auto child = folder_->GetFileWithNoFetch(twin.name);
-    if (child && child->SnapshotId() == twin.id) std::swap(shown, twin);
+    const bool is_folder = twin.attr & kAttrFolder;
+    if (child && child->SnapshotId() == twin.id && child->IsFolder() == is_folder)
+      std::swap(shown, twin);
     if (twin.name != shown.name) hidden.push_back(twin.name);
   }
   if (complete || !folder_->server().lists_in_background)

@@ -8,6 +8,7 @@ enum Result {
   kAccessDenied = 2003,
   kExists = 2004,
   kNoFolder = 2005,
+  kNotEmpty = 2006,
   kNoFile = 2009,
   kIntoItself = 2043,
   kNoItem = 2055,
@@ -34,10 +35,12 @@ PCloud::PCloud(const std::string& endpoint) : Service({endpoint}, "0") {
   Function("renamefolder", &PCloud::Rename);
   Function("copyfile", &PCloud::CopyFile);
   Function("deletefile", &PCloud::Delete);
+  Function("deletefolder", &PCloud::Delete);
   Function("deletefolderrecursive", &PCloud::Delete);
   Function("uploadfile", &PCloud::Upload);
   Function("getfilelink", &PCloud::FileLink);
   Function("getfilepublink", &PCloud::PublicLink);
+  Function("getfolderpublink", &PCloud::PublicLink);
   OpenRoute("GET", "/secret-link-{}/content", [this](const Request& request) {
     return Response::Content(request, linked_.at(std::stoul(request.args[0])).content());
   });
@@ -60,17 +63,32 @@ void PCloud::Function(const std::string& name, Value (PCloud::*function)(const R
   });
 }
 
+std::optional<Item> PCloud::Child(const std::string& parent, const std::string& name,
+                                  bool folder) const {
+  for (const Item& child : tree().Children(parent)) {
+    if (child.name == name && child.folder == folder) return child;
+  }
+  return std::nullopt;
+}
+
+std::optional<Item> PCloud::Find(const std::string& path, bool folder) const {
+  const auto [above, name] = SplitPath(path);
+  if (name.empty()) return tree().Get(tree().root_id());
+  const std::optional<Item> parent = Find(above, /*folder=*/true);
+  return parent ? Child(parent->id, name, folder) : std::nullopt;
+}
+
 // The item that "fileid" or "folderid" names, or else "path".
 Item PCloud::Need(const Request& request, bool folder) const {
   const std::string id = request.Query(folder ? "folderid" : "fileid");
-  const auto item = id.empty() ? tree().Find(request.Query("path")) : tree().Get(id);
+  const auto item = id.empty() ? Find(request.Query("path"), folder) : tree().Get(id);
   if (!item || item->folder != folder) throw Refusal(folder ? kNoFolder : kNoFile);
   return *item;
 }
 
 Item PCloud::NeedFolder(const std::string& path) const {
-  const std::optional<Item> item = tree().Find(path);
-  if (!item || !item->folder) throw Refusal(kNoParent);
+  const std::optional<Item> item = Find(path, /*folder=*/true);
+  if (!item) throw Refusal(kNoParent);
   return *item;
 }
 
@@ -95,8 +113,8 @@ Value PCloud::Describe(const Item& item) const {
 }
 
 Item PCloud::Store(const Place& place, std::string content, bool replace) {
-  const std::optional<Item> old = tree().Child(place.parent, place.name);
-  if (old && (old->folder || !replace)) throw Refusal(kExists);
+  const std::optional<Item> old = Child(place.parent, place.name, /*folder=*/false);
+  if (old && !replace) throw Refusal(kExists);
   return old ? tree().Write(old->id, std::move(content))
              : tree().AddFile(place.parent, place.name, std::move(content));
 }
@@ -126,8 +144,8 @@ Value PCloud::ListFolder(const Request& request) {
 
 Value PCloud::Stat(const Request& request) {
   NeedFolder(SplitPath(request.Query("path")).first);
-  const std::optional<Item> item = tree().Find(request.Query("path"));
-  if (!item || item->folder) throw Refusal(kNoItem);
+  const std::optional<Item> item = Find(request.Query("path"), /*folder=*/false);
+  if (!item) throw Refusal(kNoItem);
   return Metadata(*item);
 }
 
@@ -144,7 +162,7 @@ Value PCloud::CreateFolder(const Request& request) {
     const auto [folder, name] = SplitPath(request.Query("path"));
     place = {NeedFolder(folder).id, name};
   }
-  if (tree().Child(place.parent, place.name)) throw Refusal(kExists);
+  if (Child(place.parent, place.name, /*folder=*/true)) throw Refusal(kExists);
   return Metadata(tree().AddFolder(place.parent, place.name));
 }
 
@@ -152,8 +170,8 @@ Value PCloud::Rename(const Request& request) {
   const Item item = Need(request, IsAboutFolder(request));
   const Place place = Target(request, item);
   if (tree().IsWithin(place.parent, item.id)) throw Refusal(kIntoItself);
-  if (const auto old = tree().Child(place.parent, place.name); old && old->id != item.id) {
-    if (old->folder || item.folder) throw Refusal(kExists);
+  if (const auto old = Child(place.parent, place.name, item.folder); old && old->id != item.id) {
+    if (item.folder) throw Refusal(kExists);
     tree().Remove(old->id);
   }
   return Metadata(tree().Move(item.id, place.parent, place.name));
@@ -167,8 +185,10 @@ Value PCloud::CopyFile(const Request& request) {
 Value PCloud::Delete(const Request& request) {
   const Item item = Need(request, IsAboutFolder(request));
   if (item.parent.empty()) throw Refusal(kAccessDenied);
+  const bool recursive = request.path.ends_with("recursive");
+  if (item.folder && !recursive && !tree().Children(item.id).empty()) throw Refusal(kNotEmpty);
   tree().Remove(item.id);
-  if (item.folder) return Object();
+  if (recursive) return Object({{"deletedfiles", 0}, {"deletedfolders", 1}});
   Value answer = Metadata(item);
   answer["metadata"]["isdeleted"] = true;
   return answer;
@@ -182,7 +202,7 @@ Value PCloud::Upload(const Request& request) {
     return Object({{"fileids", Array()}, {"metadata", Array()}});
   }
   Place place = {Need(request, /*folder=*/true).id, request.Query("filename")};
-  if (request.Number("renameifexists") && tree().Child(place.parent, place.name))
+  if (request.Number("renameifexists") && Child(place.parent, place.name, /*folder=*/false))
     place.name += " (2)";
   Item file = Store(place, form ? request.Parts().back().content : request.body);
   file = tree().Edit(file.id,
@@ -200,7 +220,7 @@ Value PCloud::FileLink(const Request& request) {
 }
 
 Value PCloud::PublicLink(const Request& request) {
-  return Object({{"link", "https://public.example/" + Need(request, /*folder=*/false).id}});
+  return Object({{"link", "https://public.example/" + Need(request, IsAboutFolder(request)).id}});
 }
 
 }  // namespace fake

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <ctime>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -9,7 +10,8 @@
 namespace fake {
 
 // pCloud's JSON API. Like the real one it refuses with HTTP 200 and a "result", takes every HTTP
-// method for every call, and keeps a download link on the content that it was made for.
+// method for every call, keeps a download link on the content that it was made for, and lets a file
+// and a folder share a name.
 class PCloud : public Service {
  public:
   // `endpoint`: the region that it stands in for.
@@ -25,6 +27,8 @@ class PCloud : public Service {
   };
 
   void Function(const std::string& name, Value (PCloud::*function)(const Request&));
+  std::optional<Item> Child(const std::string& parent, const std::string& name, bool folder) const;
+  std::optional<Item> Find(const std::string& path, bool folder) const;
   Item Need(const Request& request, bool folder) const;
   Item NeedFolder(const std::string& path) const;
   Place Target(const Request& request, const Item& source) const;

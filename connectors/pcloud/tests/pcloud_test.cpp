@@ -1,9 +1,11 @@
+#include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/pcloud/link_cache.h"
 #include "connectors/pcloud/tests/fake_pcloud.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -125,7 +127,12 @@ TEST_F(PCloudTest, NoLinkOutlivesItsContent) {
       [&] {
         tree().Put("b/f", "NEW"), bring(root_, "a", root_, "c"), bring(root_, "b", root_, "a");
       },
-      [&] { drive().Delete(root_, folder("a")), tree().Put("a/f", "NEW"); },
+      [&] {
+        Item full = folder("a");
+        EXPECT_EQ(drive().Delete(root_, full), AERROR::DIR_NOT_EMPTY);
+        full.attr |= kAttrWithContent;
+        drive().Delete(root_, full), tree().Put("a/f", "NEW");
+      },
       [&] { tree().Put("a/f", "NEW and longer"), drive().Names(folder("a")); },
   };
   for (const auto& replace : replacements) {
@@ -158,7 +165,8 @@ TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   std::vector<Item> items;
   Refuse("/listfolder", kInternalError);
   EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
-  Item folder = Named("f");
+  Item folder = Named("folder");
+  Refuse("/createfolder", kInternalError);
   EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::FAILED);
 }
 
@@ -208,15 +216,58 @@ TEST_F(PCloudTest, AFolderMovedUnderANewNameSparesItsNamesake) {
 }
 
 TEST_F(PCloudTest, GivesAPublicLink) {
-  Item file = drive().Put(root_, "f", "data");
-  std::string link;
-  EXPECT_EQ(drive()->GetShareableLink(&file, link), AERROR::SUCCESS);
-  EXPECT_EQ(link, "https://public.example/" + tree().IdOf("f"));
+  drive().Put(root_, "file", "data");
+  drive().MakeFolder(root_, "folder");
+  for (const char* name : {"file", "folder"}) {
+    Item item = drive().Child(root_, name);
+    std::string link;
+    EXPECT_EQ(drive()->GetShareableLink(&item, link), AERROR::SUCCESS);
+    EXPECT_EQ(link, "https://public.example/" + tree().IdOf(name));
+  }
+}
+
+TEST_F(PCloudTest, AFileAndAFolderOfOneNameAreTwoItems) {
+  const fake::Item file = tree().Put("doc", "text");
+  const fake::Item folder = tree().AddFolder(tree().root_id(), "doc");
+  for (const bool is_folder : {false, true}) {
+    Item item;
+    item.id = "/doc";
+    item.attr = is_folder ? kAttrFolder : kAttrFile;
+    EXPECT_EQ(drive().Info(&item), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Delete(root_, item), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Info(&item), AERROR::FILE_NOT_FOUND);
+    EXPECT_FALSE(tree().Get(is_folder ? folder.id : file.id));
+    EXPECT_EQ(tree().Get(folder.id).has_value(), !is_folder);
+  }
 }
 
 TEST(MountedPCloud, FollowsWorkOnBothSides) {
   PCloudStorage storage;
   fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+// Only one of them shows, and stays the one.
+TEST(MountedPCloud, OfAFileAndAFolderOfOneNameTheOneThatShowsGoes) {
+  for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
+    test::SetSetting("FILESYSTEM", age, "100", "tsfs.ini");
+  }
+  for (const bool folder_first : {false, true}) {
+    PCloudStorage storage;
+    fake::Tree& tree = storage.service().tree();
+    const auto make_folder = [&] { return tree.AddFolder(tree.root_id(), "doc").id; };
+    std::string folder = folder_first ? make_folder() : "";
+    const std::string file = tree.AddFile(tree.root_id(), "doc", "text").id;
+    if (!folder_first) folder = make_folder();
+    test::Service service;
+    const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+    const platform::ToolResult result = test::Shell("cd '" + drive.path() + R"('
+      for look in 1 2 3 4; do ls > /dev/null; stat -c %F doc; sleep 0.3; done | uniq; rm -r doc)");
+    service.Unmount(drive);
+    const bool shows_folder = result.output == "directory\n";
+    EXPECT_TRUE(shows_folder || result.output == "regular file\n") << result.output;
+    EXPECT_FALSE(tree.Get(shows_folder ? folder : file));
+    EXPECT_TRUE(tree.Get(shows_folder ? file : folder));
+  }
 }
 
 }  // namespace
