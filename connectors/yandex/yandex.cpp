@@ -1,6 +1,7 @@
 #include "connectors/yandex/yandex.h"
 
 #include "common/deadline.h"
+#include "common/text.h"
 
 namespace YANDEX {
 namespace {
@@ -8,16 +9,41 @@ namespace {
 constexpr std::chrono::seconds kPollPause{1};
 constexpr std::chrono::seconds kLongestWait{60};
 
+constexpr char kLastRenewal[] = "last_renewal";
+constexpr std::time_t kDay = 24 * 3600, kRenewalPeriod = 90 * kDay;
+
 }  // namespace
 
 void Yandex::ReadAccount(const JsonObject& answer, Account& account) const {
-  account.user = answer.GetObject("user/display_name");
+  // Not every sign-in may see all of these.
+  account.user = answer.TextAt("user/display_name", answer.TextAt("user/login"));
   account.total = answer.GetObject("total_space");
   account.used = answer.GetObject("used_space");
 }
 
+AERROR Yandex::GetQuota(unsigned long long* total, unsigned long long* used) {
+  RenewTokensInTime();
+  return PathService::GetQuota(total, used);
+}
+
+// Elsewhere a refresh token outlives the access token. Here both end together, months after they
+// were given, and then only the user could sign in again.
+void Yandex::RenewTokensInTime() {
+  const std::time_t now = std::time(nullptr);
+  std::time_t due = next_renewal_;
+  if (now < due || !signed_in() || !next_renewal_.compare_exchange_strong(due, now + kDay)) return;
+  const std::time_t last = ParseInteger(GetFromConfiguration(kLastRenewal)).value_or(0);
+  if (now - last < kRenewalPeriod) return;
+  if (RefreshAuthAcessRefreshToken() == AERROR::RETRY)
+    WriteConfiguration(kLastRenewal, std::to_string(now).c_str());
+}
+
 RequestBuilder Yandex::Resources(const char* method, const char* action,
                                  Arguments arguments) const {
+  // Without "disk:" the service takes what stands before another colon for it.
+  for (auto& [name, value] : arguments) {
+    if (value.starts_with('/')) value.insert(0, "disk:");
+  }
   return [this, method, action, arguments = std::move(arguments)](CURLImpl& curl) {
     return Call(curl, method, disk_ + "resources" + action, arguments);
   };

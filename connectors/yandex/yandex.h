@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <ctime>
 #include <string>
 
 #include "connectors/common/endpoints.h"
@@ -7,14 +9,17 @@
 
 namespace YANDEX {
 
-// Yandex Disk, through its REST API. An id is the path as the service writes it, "disk:/a/b"; the
-// service also takes it without the "disk:".
+// Yandex Disk, through its REST API. An id is the path as the service writes it, "disk:/a/b", or,
+// where the drive has made it up, without the "disk:".
 class Yandex final : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "yandex", .module = "yandex", .auth_type = kAuthOAuth2, .features = kFeatures};
 
   explicit Yandex(IProtocolManager* manager) : PathService(manager, kInfo, "OAuth") {}
+
+  // A drive asks every few seconds, which is also when its tokens are renewed in time.
+  AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
 
   // listing.cpp
   AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
@@ -38,8 +43,11 @@ class Yandex final : public PathService {
   AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,
                       Link* link) override;
 
-  // The builder of a call on "resources" followed by `action`, such as "/move".
+  // The builder of a call on "resources" followed by `action`, such as "/move". Arguments that
+  // begin with "/" are paths.
   RequestBuilder Resources(const char* method, const char* action, Arguments arguments) const;
+
+  void RenewTokensInTime();
 
   // Repeats `check` once a second while it answers PENDING, for a minute. Gives its last answer.
   AERROR Poll(const std::function<AERROR()>& check) const;
@@ -53,6 +61,7 @@ class Yandex final : public PathService {
   AERROR WaitOperation(const std::string& url);
 
   const std::string disk_ = Endpoint("yandex", "https://cloud-api.yandex.net") + "/v1/disk/";
+  std::atomic<std::time_t> next_renewal_ = 0;
 };
 
 }  // namespace YANDEX

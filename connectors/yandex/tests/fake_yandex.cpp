@@ -16,7 +16,12 @@ Response Link(const std::string& url, const char* method, int status = 200) {
 std::string PathAt(const Request& request, const char* argument = "path") {
   std::string path = request.Query(argument);
   if (path.empty() || path.find("//") != path.npos) throw Error(400, "FieldValidationError");
-  if (path.starts_with("disk:")) path.erase(0, path.find(':') + 1);
+  // What stands before the first colon is the area, such as "trash".
+  if (path.starts_with("disk:")) {
+    path.erase(0, path.find(':') + 1);
+  } else if (path.find(':') != path.npos) {
+    throw Error(400, "FieldValidationError");
+  }
   if (path.ends_with('/')) path.pop_back();
   return path;
 }
@@ -25,9 +30,10 @@ std::string PathAt(const Request& request, const char* argument = "path") {
 
 Yandex::Yandex() : Service({"yandex"}) {
   Route("GET", "/v1/disk/", [](const Request&) {
-    return Response::Json(Object({{"user", Object({{"uid", "7"}, {"display_name", "Tess"}})},
-                                  {"total_space", std::int64_t{10} << 30},
-                                  {"used_space", 4}}));
+    return Response::Json(
+        Object({{"user", Object({{"uid", "7"}, {"login", "tess"}, {"display_name", "Tess"}})},
+                {"total_space", std::int64_t{10} << 30},
+                {"used_space", 4}}));
   });
   Route("GET", "/v1/disk/resources", this, &Yandex::Get);
   Route("PATCH", "/v1/disk/resources", this, &Yandex::Get);  // own properties are not kept

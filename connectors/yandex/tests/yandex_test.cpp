@@ -37,6 +37,45 @@ TEST_F(YandexTest, TheAccountIsAskedForOnceAndWithoutARenewal) {
   EXPECT_EQ(service().Count(), 2u);
 }
 
+TEST_F(YandexTest, ASignInMayNotSeeTheUsersName) {
+  service().Script({"GET", "/v1/disk/"}, Fault::Rewrite([](fake::Response& response) {
+                     fake::Value account = fake::Parse(response.body);
+                     account["user"].removeMember("display_name");
+                     response.body = fake::ToText(account);
+                   }));
+  ASSERT_EQ(drive().Connect(), AERROR::SUCCESS);
+  std::string user;
+  ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
+  EXPECT_EQ(user, "tess");
+}
+
+// The refresh token ends with the access token.
+TEST_F(YandexTest, TokensAreRenewedMonthsBeforeTheyEnd) {
+  int renewals = 0;
+  const auto renewed = [&](const std::string& last) {
+    test::DriveSpec spec = storage_.Drive();
+    spec.stored["last_renewal"] = last;
+    renewals = 0;
+    spec.renew = [&](const std::string&) { return ++renewals, service().SignInText(); };
+    Connect(spec);
+    for (int n = 0; n < 3; ++n) drive()->GetQuota(nullptr, nullptr);
+    return renewals;
+  };
+  const std::time_t now = std::time(nullptr), day = 24 * 3600;
+  EXPECT_EQ(renewed(""), 1);
+  EXPECT_EQ(renewed(drive().host().Stored("last_renewal")), 0);
+  EXPECT_EQ(renewed(std::to_string(now - 80 * day)), 0);
+  EXPECT_EQ(renewed(std::to_string(now - 100 * day)), 1);
+}
+
+TEST_F(YandexTest, NamesMayHoldColons) {
+  const Item folder = drive().MakeFolder(root_, "a:b");
+  Item file = drive().Put(root_, "12:30", "data");
+  ASSERT_EQ(drive().Move(&file, root_, folder, "c:d"), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Content(file), "data");
+  EXPECT_EQ(tree().ContentOf("a:b/c:d"), "data");
+}
+
 TEST_F(YandexTest, ListsInPagesAndRenewsItsTokenOnTheWay) {
   for (int n = 0; n < 250; ++n) tree().Put(std::to_string(n), "");
   service().Script({.path = "/resources", .skip = 1},
