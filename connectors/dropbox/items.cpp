@@ -101,6 +101,7 @@ AERROR DropboxBiz::Move(const char* id, const char* folder, _FS_FILE_V2* record,
 
 AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::string& folder_path,
                           _FS_FILE_V2* record) {
+  bool is_refused_name = false;
   const auto move = [&](const std::string& source, const std::string& target,
                         const StatusHandlers& handlers = {}) {
     const JsonObject arguments = JsonOf({{"from_path", source},
@@ -110,6 +111,7 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
                                          {"allow_ownership_transfer", false}});
     _CURLRTN answer;
     const AERROR result = Call(name, "move_v2", arguments, handlers, &answer);
+    is_refused_name = ErrorTextAt(answer, "error/to/.tag") == "disallowed_name";
     const bool is_missing = !answer.repeated && IsMissing(answer, "error/from_lookup/.tag");
     return is_missing ? AERROR::FILE_NOT_FOUND : result;
   };
@@ -118,7 +120,11 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
     if (record->attr & kAttrFolder) tracker_.shown().Listed(record->id);
   });
   const std::string to = records_.StoredPath(folder_path, record->name);
-  if (from == to || platform::ToLower(from) != platform::ToLower(to)) return move(from, to, fills);
+  if (from == to || platform::ToLower(from) != platform::ToLower(to)) {
+    const AERROR result = move(from, to, fills);
+    const std::string other = is_refused_name ? records_.OtherPath(folder_path, record->name) : to;
+    return other == to ? result : move(from, other, fills);
+  }
 
   // Dropbox confirms a rename that only changes capitals, and yet leaves the name as it was.
   const std::string aside = folder_path + "/" + MakeAsideName(to.substr(folder_path.size() + 1));

@@ -13,6 +13,10 @@ constexpr std::string_view kStoredLockPrefix = "~!$";
 constexpr std::string_view kDotLockPrefix = ".~";
 constexpr std::string_view kStoredDotLockPrefix = ".!~";
 
+bool IsTempFile(const std::string& name) {
+  return name.starts_with('~') && name.find(".tmp") != name.npos;
+}
+
 bool LiesInRoot(const std::string& path) { return Records::FolderOf(path).empty(); }
 
 // Dropbox compares paths without regard to case.
@@ -108,17 +112,24 @@ std::string Records::StoredPath(const std::string& folder_path, std::string name
   if (name.starts_with(kDotLockPrefix)) {
     name.replace(0, kDotLockPrefix.size(), kStoredDotLockPrefix);
   }
-  const bool temporary =
-      edition_ == Edition::kBusiness && name.starts_with('~') && name.find(".tmp") != name.npos;
+  const std::lock_guard lock(mutex_);
+  const bool temporary = renames_temp_files_ && IsTempFile(name);
   std::string path = folder_path + "/" + name.substr(temporary ? 1 : 0);
   const std::string key = platform::ToLower(path);
-  const std::lock_guard lock(mutex_);
   if (temporary) {
     temp_paths_.insert(key);
   } else {
     temp_paths_.erase(key);  // now a file that really has that name
   }
   return path;
+}
+
+std::string Records::OtherPath(const std::string& folder_path, const std::string& name) {
+  {
+    const std::lock_guard lock(mutex_);
+    renames_temp_files_ |= IsTempFile(name);
+  }
+  return StoredPath(folder_path, name);
 }
 
 std::string Records::ShownName(const JsonObject& metadata) const {

@@ -21,10 +21,12 @@ enum class Edition { kPersonal, kBusiness };
 // {"parent_shared_folder_id":"84528","path_display":"/Team/a.txt"}.
 //
 // Dropbox refuses the names of the lock files of office programs ("~$a.docx", ".~lock.a.odt#"), and
-// Business those of temporary files ("~WRL1.tmp"), so they are stored under others.
+// Business and some personal accounts those of temporary files ("~WRL1.tmp"), so they are stored
+// under others.
 class Records {
  public:
-  explicit Records(Edition edition) : edition_(edition) {}
+  explicit Records(Edition edition)
+      : edition_(edition), renames_temp_files_(edition == Edition::kBusiness) {}
 
   // Also of a folder's id with "/" and a name after it: so hosts look for items of unknown ids.
   static std::string PathOf(const std::string& id);
@@ -44,6 +46,8 @@ class Records {
 
   // Where an item of that name is to be stored in the folder at `folder_path`.
   std::string StoredPath(const std::string& folder_path, std::string name);
+  // The same once Dropbox has refused the name: another path, if such items can have one.
+  std::string OtherPath(const std::string& folder_path, const std::string& name);
   std::string ShownName(const JsonObject& metadata) const;
 
  private:
@@ -57,6 +61,7 @@ class Records {
     std::optional<std::string> shared_folder;
   };
   std::map<std::string, Folder> folders_;  // by lower-case path
+  bool renames_temp_files_;
   std::set<std::string> temp_paths_;  // in lower case: the temporary files, which lack their "~"
 };
 

@@ -43,7 +43,7 @@ AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
 AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
-  const std::string path = records_.StoredPath(Records::PathOf(parent), record->name);
+  std::string path = records_.StoredPath(Records::PathOf(parent), record->name);
   // Without a revision Dropbox refuses to replace a file, which protects somebody else's.
   std::string revision;
   if (!record->id.empty() &&
@@ -55,8 +55,16 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
     return AERROR::FILE_WRITE_FAILED;
   }
   _CURLRTN answer;
-  const AERROR result = Commit(session, path, revision, record, answer);
-  if (ErrorTextAt(answer, "error/path/.tag") != "conflict") return result;
+  AERROR result = Commit(session, path, revision, record, answer);
+  std::string refusal = ErrorTextAt(answer, "error/path/.tag");
+  if (refusal == "disallowed_name") {
+    const std::string other = records_.OtherPath(Records::PathOf(parent), record->name);
+    if (other == path) return result;
+    path = other;
+    result = Commit(session, path, revision, record, answer);
+    refusal = ErrorTextAt(answer, "error/path/.tag");
+  }
+  if (refusal != "conflict") return result;
   _FS_FILE_V2 holder;
   const AERROR found = GetFileInfo(path.c_str(), &holder, nullptr);
   if (found != AERROR::SUCCESS) return AERROR::FAILED;

@@ -112,6 +112,25 @@ TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
   EXPECT_EQ(drive().Delete(root_, file), AERROR::FILE_NOT_FOUND);
 }
 
+TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
+  Item doc = drive().Put(root_, "doc", "old");
+  ASSERT_EQ(drive().Move(&doc, root_, root_, "~WRL0001.tmp"), AERROR::SUCCESS);
+  EXPECT_EQ(tree().ContentOf("WRL0001.tmp"), "old");
+  Connect(storage_.Drive());
+  drive().Put(root_, "~WRD0002.tmp", "new");
+  EXPECT_EQ(tree().ContentOf("WRD0002.tmp"), "new");
+  EXPECT_THAT(drive().Names(root_), ElementsAre("WRL0001.tmp", "~WRD0002.tmp"));
+}
+
+TEST_F(DropboxTest, AMissingPermissionIsNoExpiredSignIn) {
+  Item file = drive().Put(root_, "f", "data");
+  const char* missing =
+      R"({"error":{".tag":"missing_scope","required_scope":"files.content.write"}})";
+  service().Script({}, Fault::Answer({401, {}, missing}));
+  EXPECT_EQ(drive().Delete(root_, file), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(drive().host().Stored("access_token"), "") << "nothing was renewed";
+}
+
 TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {
   Item file = drive().Put(root_, "~$Photo.JPG", "data");
   ASSERT_EQ(drive().Move(&file, root_, root_, "~$photo.jpg"), AERROR::SUCCESS);

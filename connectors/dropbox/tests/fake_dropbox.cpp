@@ -101,7 +101,7 @@ std::string Dropbox::CheckFree(const Value& path, const char* error) const {
   if (!text.starts_with('/') || name.empty() || name.find('\\') != name.npos) {
     throw Conflict(error, "malformed_path");
   }
-  const bool temporary = space_ == Space::kTeam && name.starts_with('~') && name.ends_with(".tmp");
+  const bool temporary = name.starts_with('~') && name.ends_with(".tmp");
   if (name.starts_with("~$") || name.starts_with(".~") || temporary) {
     throw Conflict(error, "disallowed_name");
   }
@@ -271,7 +271,8 @@ Response Dropbox::Append(const Request& request, const Value& arguments) {
 }
 
 Response Dropbox::Finish(const Request& request, const Value& arguments) {
-  std::string content = std::move(Session(arguments["cursor"])) + request.body;
+  // A refusal leaves the session open.
+  const Response stored = Store(arguments["commit"], Session(arguments["cursor"]) + request.body);
   sessions_.erase(arguments["cursor"]["session_id"].asString());
   return Store(arguments["commit"], std::move(content));
 }
