@@ -25,12 +25,12 @@ AERROR DropboxBiz::SetChangesCallback(IFileChanges* sink) {
 AERROR DropboxBiz::GetChanges(IFileChanges* sink, char** /*msg*/) { return tracker_.RunPass(sink); }
 
 std::string DropboxBiz::cursor() const {
-  const std::lock_guard lock(cursor_mutex_);
+  const std::lock_guard lock(state_mutex_);
   return cursor_;
 }
 
 void DropboxBiz::set_cursor(std::string cursor) {
-  const std::lock_guard lock(cursor_mutex_);
+  const std::lock_guard lock(state_mutex_);
   cursor_ = std::move(cursor);
 }
 
@@ -97,8 +97,13 @@ AERROR DropboxBiz::AwaitChange() {
     return PerformJson(curl, "POST", JsonOf({{"cursor", cursor()}, {"timeout", kLongPollSeconds}}));
   };
   bool changed = false;
-  const AERROR result = Query<Backoff>(
-      "LongPoll", ask, OnJson([&](const JsonObject& poll) { changed = poll.BoolAt("changes"); }));
+  std::chrono::seconds pause{};  // before the next poll
+  const auto read = [&](const JsonObject& poll) {
+    changed = poll.BoolAt("changes");
+    pause = std::chrono::seconds(poll.NumberAt("backoff"));
+  };
+  const AERROR result = Query<Backoff>("LongPoll", ask, OnJson(read));
+  WaitBeforeRetry(pause, [this] { return releasing(); });
   return result == AERROR::SUCCESS && !changed ? AERROR::RETRY : result;
 }
 

@@ -1,6 +1,9 @@
 // Signing in, and what every request shares.
 #include "connectors/dropbox/dropbox.h"
 
+#include <utility>
+
+#include "common/log.h"
 #include "common/text.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/options.h"
@@ -11,6 +14,8 @@ namespace {
 constexpr long long kDefaultWaitSeconds = 5;
 constexpr long long kLongestWaitSeconds = 3600;
 constexpr int kWaitsPerCall = 10;
+
+constexpr int kUnprocessable = 422;
 
 // The handler of 429 for one call: waits as long as Dropbox says, unless `hurried`.
 StatusHandler WaitAsTold(std::function<bool()> hurried) {
@@ -42,11 +47,25 @@ AERROR DropboxBiz::FetchAccount(Account& account, bool first) {
   };
   const auto read_user = [&](const JsonObject& user) {
     account.user = user.TextAt("name/display_name") + " (" + user.TextAt("email") + ")";
-    account.root_id = user.GetObject("root_info/root_namespace_id");
+    const std::string root = user.GetObject("root_info/root_namespace_id");
+    const std::lock_guard lock(state_mutex_);
+    root_ = root;
   };
   const auto read_space = [&](const JsonObject& space) {
     account.total = space.GetObject("allocation/allocated");
     account.used = space.GetObject("used");
+    if (space.TextAt("allocation/.tag") != "team") return;
+    // What the team has left, or less where it limits the user.
+    const unsigned long long by_user = account.used, by_team = space.GetObject("allocation/used");
+    const unsigned long long limit = space.NumberAt("allocation/user_within_team_space_allocated");
+    const std::string kind = space.TextAt("allocation/user_within_team_space_limit_type/.tag");
+    const auto free = [](unsigned long long total, unsigned long long used) {
+      return total - std::min(total, used);
+    };
+    const bool is_limited =
+        limit > 0 && kind == "stop_sync" && free(limit, by_user) < free(account.total, by_team);
+    if (is_limited) account.total = limit;
+    account.used = is_limited ? by_user : by_team;
   };
   if (first) {
     const AERROR result = ask("/users/get_current_account", OnJson(read_user));
@@ -62,12 +81,35 @@ void DropboxBiz::OnOptionField(const std::string& name, JsonObject& entry) {
 void DropboxBiz::AddCommonHandlers(StatusHandlers& exact_handlers) {
   OAuthService::AddCommonHandlers(exact_handlers);
   exact_handlers.emplace(http::kTooManyRequests, WaitAsTold([this] { return unmounting(); }));
+  exact_handlers.emplace(kUnprocessable, FollowRoot());
+  // No new token helps whose app may not do this.
+  StatusHandler& on_unauthorized = exact_handlers.at(http::kUnauthorized);
+  on_unauthorized = [renew = on_unauthorized](_CURLRTN& answer) {
+    const bool may_not = ErrorTextAt(answer, "error/.tag") == "missing_scope";
+    return may_not ? AERROR::ACCESS_DENIED : renew(answer);
+  };
+}
+
+StatusHandler DropboxBiz::FollowRoot() {
+  return [this, has_followed = false](_CURLRTN& answer) mutable {
+    const std::string root = ErrorTextAt(answer, "error/invalid_root/root_namespace_id");
+    if (root.empty() || std::exchange(has_followed, true)) return AERROR::FAILED;
+    TS_LOG(MESSAGE, kLogProtocol, "The user's root is now %s", root.c_str());
+    const std::lock_guard lock(state_mutex_);
+    if (root_ != root) cursor_.clear();  // The changes that it leads to are the old root's.
+    root_ = root;
+    return AERROR::RETRY;
+  };
+}
+
+std::string DropboxBiz::root() const {
+  const std::lock_guard lock(state_mutex_);
+  return root_;
 }
 
 void DropboxBiz::SelectRoot(CURLImpl& curl) const {
   if (edition_ == Edition::kPersonal) return;
-  curl.AddHeader("Dropbox-API-Path-Root",
-                 JsonOf({{".tag", "root"}, {"root", account().root_id}}).ToText());
+  curl.AddHeader("Dropbox-API-Path-Root", JsonOf({{".tag", "root"}, {"root", root()}}).ToText());
 }
 
 _CURLRTN DropboxBiz::PerformCall(CURLImpl& curl, const char* call,

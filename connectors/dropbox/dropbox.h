@@ -58,6 +58,8 @@ class DropboxBiz : public OAuthService {
   // Has paths begin in the team's space. Those of a personal drive begin in the user's own folder,
   // also for a member of a team, which needs no header.
   void SelectRoot(CURLImpl& curl) const;
+  // The handler for one call whose root is no longer the user's: who changes teams gets another.
+  StatusHandler FollowRoot();
   // For builders, and a whole request: a call below "/2/files/" with paths from the drive's root.
   _CURLRTN PerformCall(CURLImpl& curl, const char* call, const JsonObject& arguments) const;
   AERROR Call(const char* name, const char* call, const JsonObject& arguments,
@@ -80,6 +82,7 @@ class DropboxBiz : public OAuthService {
   AERROR ContinueListing(IFileChanges& sink, _CURLRTN& answer);
   void Report(const JsonObject& entry, IFileChanges& sink);
   AERROR AwaitChange();
+  std::string root() const;
   std::string cursor() const;
   void set_cursor(std::string cursor);
 
@@ -91,8 +94,9 @@ class DropboxBiz : public OAuthService {
       Endpoint("dropbox_notify", "https://notify.dropboxapi.com") + "/2";
   Records records_;
 
-  mutable std::mutex cursor_mutex_;
-  std::string cursor_;  // changes after it are still to be read
+  mutable std::mutex state_mutex_;  // guards these two
+  std::string root_;                // the namespace of the team's space
+  std::string cursor_;              // changes after it are still to be read
   ChangeTracker tracker_;
 };
 

@@ -236,6 +236,35 @@ TEST_F(DropboxBizTest, AnItemHasOneIdInListingsLookUpsAndChanges) {
   }
 }
 
+TEST_F(DropboxBizTest, WhoChangesTeamsGoesOnInTheNewSpace) {
+  const Item team = drive().Child(root_, "Team");
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  service().ChangeRoot("67890");
+  EXPECT_EQ(drive().Content(drive().Put(team, "f", "data")), "data");
+  ASSERT_EQ(drive()->GetChanges(&changes_, nullptr), AERROR::SUCCESS);
+  EXPECT_THAT(changes_.Take(), testing::Contains("Refresh "));
+}
+
+TEST_F(DropboxBizTest, TheFreeSpaceIsTheTeamsUnlessTheUserHasLess) {
+  const auto space = [&](const char* limit_type, int limit) {
+    service().Script({.path = "get_space_usage"}, Fault::Rewrite([=](fake::Response& response) {
+                       fake::Value usage = fake::Parse(response.body);
+                       fake::Value& team = usage["allocation"];
+                       team["user_within_team_space_limit_type"][".tag"] = limit_type;
+                       team["user_within_team_space_allocated"] = limit;
+                       response.body = fake::ToText(usage);
+                     }));
+    EXPECT_EQ(drive().Connect(), AERROR::SUCCESS);
+    unsigned long long total = 0, used = 0;
+    EXPECT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
+    return std::pair(total, used);
+  };
+  const std::pair team(1ull << 41, 1ull << 40);
+  EXPECT_EQ(space("off", 0), team);
+  EXPECT_EQ(space("alert_only", 5000), team);
+  EXPECT_EQ(space("stop_sync", 5000), std::pair(5000ull, 1234ull));
+}
+
 // So a drive looks for what it has sent to a server that then went away. The folder itself would
 // pass for somebody else's work.
 TEST_F(DropboxBizTest, AFoldersIdAndANameLeadToTheItem) {

@@ -3,7 +3,6 @@
 namespace fake {
 namespace {
 
-constexpr char kRootNamespace[] = "12345";
 constexpr char kTeamFolderId[] = "84528";
 constexpr size_t kLargestPage = 500;
 
@@ -40,17 +39,22 @@ Dropbox::Dropbox(Space space)
               Tree::Names::kAnyCapitals),
       space_(space) {
   if (space == Space::kTeam) tree().PutFolder("/Team");
-  Route("POST", "/2/users/get_current_account", [](const Request&) {
-    return Response::Json(
-        Object({{"account_id", "dbid:1"},
-                {"name", Object({{"display_name", "Tess"}})},
-                {"email", "tess@example.com"},
-                {"root_info", Object({{".tag", "user"}, {"root_namespace_id", kRootNamespace}})}}));
+  Route("POST", "/2/users/get_current_account", [this](const Request&) {
+    return Response::Json(Object({{"account_id", "dbid:1"},
+                                  {"name", Object({{"display_name", "Tess"}})},
+                                  {"email", "tess@example.com"},
+                                  {"root_info", RootInfo()}}));
   });
-  Route("POST", "/2/users/get_space_usage", [](const Request&) {
-    return Response::Json(Object(
-        {{"used", 1234},
-         {"allocation", Object({{".tag", "individual"}, {"allocated", std::int64_t{1} << 41}})}}));
+  Route("POST", "/2/users/get_space_usage", [this](const Request&) {
+    Value allocation = Object({{".tag", "individual"}, {"allocated", std::int64_t{1} << 41}});
+    if (space_ == Space::kTeam) {
+      allocation[".tag"] = "team";
+      allocation["used"] = std::int64_t{1} << 40;
+      allocation["user_within_team_space_allocated"] = 0;
+      allocation["user_within_team_space_limit_type"] = Object({{".tag", "off"}});
+      allocation["user_within_team_space_used_cached"] = 1234;
+    }
+    return Response::Json(Object({{"used", 1234}, {"allocation", allocation}}));
   });
   OpenRoute("POST", "/2/files/list_folder/longpoll", this, &Dropbox::LongPoll);
   AddCall("files/list_folder", &Dropbox::ListFolder);
@@ -69,6 +73,17 @@ Dropbox::Dropbox(Space space)
   AddCall("sharing/list_shared_links", &Dropbox::ListLinks);
 }
 
+void Dropbox::ChangeRoot(const std::string& name_space) {
+  const auto lock = tree().Lock();
+  root_ = name_space;
+}
+
+Value Dropbox::RootInfo() const {
+  return Object({{".tag", space_ == Space::kTeam ? "team" : "user"},
+                 {"root_namespace_id", root_},
+                 {"home_namespace_id", "777"}});
+}
+
 void Dropbox::ResetCursors() {
   const auto lock = tree().Lock();
   ++cursor_age_;
@@ -81,8 +96,12 @@ void Dropbox::AddCall(const std::string& name, Call call, bool has_paths) {
     if (!download && request.Header("Content-Type") != type) return BadInput("Content-Type");
     // A path in the user's own folder means nothing in the team's space, and the reverse.
     const std::string root = request.Header("Dropbox-API-Path-Root");
-    const bool fits = space_ == Space::kTeam ? Parse(root)["root"] == kRootNamespace : root.empty();
-    if (has_paths && !fits) return Conflict("path", "not_found");
+    if (has_paths && root.empty() != (space_ == Space::kPersonal))
+      return Conflict("path", "not_found");
+    if (!root.empty() && Parse(root)["root"] != root_) {
+      const Value error = Object({{".tag", "invalid_root"}, {"invalid_root", RootInfo()}});
+      return Response::Json(Object({{"error_summary", "invalid_root/..."}, {"error", error}}), 422);
+    }
     const std::string header = request.Header("Dropbox-API-Arg");
     return (this->*call)(request, Parse(download || upload ? header : request.body));
   });
@@ -274,7 +293,7 @@ Response Dropbox::Finish(const Request& request, const Value& arguments) {
   // A refusal leaves the session open.
   const Response stored = Store(arguments["commit"], Session(arguments["cursor"]) + request.body);
   sessions_.erase(arguments["cursor"]["session_id"].asString());
-  return Store(arguments["commit"], std::move(content));
+  return stored;
 }
 
 Response Dropbox::CreateLink(const Request&, const Value& arguments) {

@@ -17,12 +17,15 @@ class Dropbox : public Service {
 
   explicit Dropbox(Space space = Space::kPersonal);
 
+  // From now on a team's space is only seen by requests that name this namespace.
+  void ChangeRoot(const std::string& name_space);
   // All cursors given out so far are refused from now on.
   void ResetCursors();
 
  private:
   using Call = Response (Dropbox::*)(const Request&, const Value& arguments);
 
+  Value RootInfo() const;
   void AddCall(const std::string& name, Call call, bool has_paths = true);
   Item Need(const Value& path, const char* error = "path") const;
   std::string CheckFree(const Value& path, const char* error) const;
@@ -53,6 +56,7 @@ class Dropbox : public Service {
   Response ListLinks(const Request&, const Value& arguments);
 
   const Space space_;
+  std::string root_ = "12345";
   int cursor_age_ = 1;
   std::map<std::string, std::string> sessions_;
   std::set<std::string> linked_;
