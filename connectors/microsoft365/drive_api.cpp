@@ -6,7 +6,8 @@
 
 namespace microsoft365 {
 
-AERROR DriveApi::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR DriveApi::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!out) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;
@@ -20,7 +21,8 @@ AERROR DriveApi::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
                {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
-AERROR DriveApi::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DriveApi::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !record) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s], filename [%s]", __func__, id,
          OrEmpty(folder), record->name.c_str());
@@ -34,7 +36,8 @@ AERROR DriveApi::Rename(const char* id, const char* folder, _FS_FILE_V2* record,
   return Remember(result, folder, *record);
 }
 
-AERROR DriveApi::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DriveApi::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], target [%s], filename [%s]", __func__, OrEmpty(id),
          OrEmpty(folder), record->name.c_str());
@@ -71,7 +74,8 @@ AERROR DriveApi::Move(const char* id, const char* folder, _FS_FILE_V2* record, c
   return Remember(Query("Move", ask, OnJson(read)), folder, *record);
 }
 
-AERROR DriveApi::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DriveApi::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
     return refusal;
@@ -83,7 +87,8 @@ AERROR DriveApi::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**
   return Remember(Query("CreateDirectory", ask, Fills(parent, record)), parent, *record);
 }
 
-AERROR DriveApi::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR DriveApi::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(record->id.c_str());
   if (!url) return AERROR::FAILED;

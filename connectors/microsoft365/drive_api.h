@@ -11,6 +11,7 @@
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/part_upload.h"
 #include "connectors/common/shown_items.h"
+#include "connectors/microsoft365/graph_refusals.h"
 
 namespace microsoft365 {
 
@@ -61,6 +62,8 @@ class DriveApi : public OAuthService {
   }
 
  protected:
+  const RefusalTable* refusals() const override { return &kGraphRefusals; }
+
   // How files go up that are too large for one request.
   struct UploadSession {
     long long from_size;

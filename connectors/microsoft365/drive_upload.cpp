@@ -23,16 +23,17 @@ AERROR OnPieceAccepted(PartUpload& parts, const _CURLRTN& answer) {
   return parts.Accepted();
 }
 
-// The answer 409 about a name that must be new. Libraries have others, which may pass.
-AERROR OnConflict(const _CURLRTN& answer) {
-  const bool taken = ErrorTextAt(answer, "error/code") == "nameAlreadyExists";
-  return taken ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
-}
-
-// What the answer to the request that names the file means.
+// What the answer to the request that names the file means. What has failed as a write is sent
+// anew: by then whoever has the file open may have closed it.
 StatusHandlers Refusals(bool must_be_new) {
-  if (must_be_new) return {{http::kConflict, OnConflict}};
-  return {{http::kNotFound, AERROR::FILE_NOT_FOUND}};
+  StatusHandlers refusals = {{http::kLocked, AERROR::FILE_WRITE_FAILED}};
+  if (must_be_new) {
+    refusals.emplace(http::kNotFound, AERROR::FILE_WRITE_FAILED);  // the folder
+  } else {
+    refusals.emplace(http::kNotFound, AERROR::FILE_NOT_FOUND);
+    refusals.emplace(http::kConflict, AERROR::FILE_WRITE_FAILED);  // another upload of it is open
+  }
+  return refusals;
 }
 
 }  // namespace
@@ -43,7 +44,8 @@ DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const 
 }
 
 AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                        _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
     return refusal;
@@ -114,8 +116,8 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
   };
   const AERROR opened =
       Query("UploadLargeItem", open, OnJson(read), Refusals(target.must_be_new()));
-  if (opened == AERROR::FILE_NOT_FOUND || opened == AERROR::ALREADY_EXISTS) return opened;
-  if (opened != AERROR::SUCCESS) return AERROR::FILE_WRITE_FAILED;
+  if (opened == AERROR::FAILED) return AERROR::FILE_WRITE_FAILED;
+  if (opened != AERROR::SUCCESS) return opened;
 
   // The address carries its own permission, and is refused together with a token.
   const auto send = [&](CURLImpl& curl) {
@@ -131,8 +133,10 @@ AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& sess
     const bool complete = answer.status == http::kOk || answer.status == http::kCreated;
     return complete && parts.last() ? stored(answer) : AERROR::FILE_WRITE_FAILED;
   };
-  const AERROR result = Query("UploadLargeItem", send, {{http::k2xx, on_success}},
-                              target.must_be_new() ? Refusals(true) : StatusHandlers());
+  StatusHandlers refusals = Refusals(target.must_be_new());
+  refusals.insert_or_assign(http::kNotFound, AERROR::FILE_WRITE_FAILED);  // the session
+  const AERROR result =
+      Query("UploadLargeItem", send, {{http::k2xx, on_success}}, std::move(refusals));
   if (result != AERROR::SUCCESS) {
     {
       const std::lock_guard lock(sessions_mutex_);

@@ -119,6 +119,8 @@ AERROR SharePoint::AddCustomSites(IFileList& sink) {
           if (IsSubSite(site)) return;
           AddSiteOrLibrary(MakeId(site.GetObject("id"), kSite), site, sink);
         });
+    // That there is no such site doesn't speak of the folder.
+    if (result == AERROR::FILE_NOT_FOUND) return AERROR::FAILED;
     if (result != AERROR::SUCCESS) return result;
   }
   return AERROR::SUCCESS;

@@ -276,6 +276,10 @@ Response Drives::TakePiece(const Request& request) {
     return Response::Json(
         Object({{"nextExpectedRanges", Array({std::to_string(received.size()) + "-"})}}), 202);
   }
+  const Address& target = found->second.target;
+  if (!target.name.empty() && drive(target.drive).Child(target.item.id, target.name)) {
+    return Error(409, "upload_name_conflict");
+  }
   Session session = std::move(sessions_.extract(found).mapped());
   return Store(session.target, std::move(session.received));
 }

@@ -35,7 +35,7 @@ const Site& NeedSite(const std::string& id_or_path) {
   for (const Site& site : Sites()) {
     if (id_or_path == site.id() || id_or_path == site.path) return site;
   }
-  throw Response{404};
+  throw Response::Json(Object({{"error", Object({{"code", "itemNotFound"}})}}), 404);
 }
 
 Value DescribeSite(const Site& site) {

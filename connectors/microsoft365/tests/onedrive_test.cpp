@@ -141,7 +141,7 @@ TEST_F(OneDriveTest, AMoveIntoTheRootNamesItsRealId) {
   tree().Put("sub/f", "data");
   const Item sub = Open({"My Drive", "sub"});
   Item file = drive().Child(sub, "f");
-  service().Script({"GET", "/drive/root"}, Fault::Status(500));
+  service().Script({"GET", "/drive/root"}, Fault::Status(400));
   EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::FAILED);
   EXPECT_EQ(drive().Move(&file, sub, Top(), "f"), AERROR::SUCCESS);
   EXPECT_EQ(tree().ContentOf("f"), "data");
@@ -217,6 +217,42 @@ TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
   }
 }
 
+TEST_F(OneDriveTest, ALargeUploadSparesTheFileThatHasGotItsNameMeanwhile) {
+  service().Script({"PUT", "/upload/"}, Fault::Before([&] { tree().Put("f", "theirs"); }));
+  Item file = Named("f");
+  EXPECT_EQ(drive().Upload(Top(), &file, test::RandomBytes(4 << 20)), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(tree().ContentOf("f"), "theirs");
+}
+
+TEST_F(OneDriveTest, ARefusalCountsByItsReason) {
+  Item file = drive().Put(Top(), "f", "data");
+  const struct {
+    int status;
+    const char* code;
+    AERROR renamed, uploaded;
+  } cases[] = {
+      {403, "accessDenied", AERROR::ACCESS_DENIED, AERROR::ACCESS_DENIED},
+      {423, "accessDenied", AERROR::SHARING_VIOLATION, AERROR::FILE_WRITE_FAILED},  // it is open
+      {409, "nameAlreadyExists", AERROR::ALREADY_EXISTS, AERROR::FILE_WRITE_FAILED},
+      {400, "invalidRequest", AERROR::FAILED, AERROR::FAILED},
+      {403, "activityLimitReached", AERROR::SUCCESS, AERROR::SUCCESS},
+      {500, "generalException", AERROR::SUCCESS, AERROR::SUCCESS},
+      {504, "", AERROR::SUCCESS, AERROR::SUCCESS},
+      {509, "activityLimitReached", AERROR::SUCCESS, AERROR::SUCCESS},
+  };
+  for (const auto& [status, code, renamed, uploaded] : cases) {
+    SCOPED_TRACE(std::to_string(status) + code);
+    const fake::Value error = fake::Object({{"code", code}, {"message", "in short"}});
+    const Fault refusal =
+        Fault::Answer(fake::Response::Json(fake::Object({{"error", error}}), status));
+    service().Script({"PATCH"}, refusal);
+    EXPECT_EQ(drive().Move(&file, Top(), Top(), "g"), renamed);
+    service().Script({"PUT"}, refusal);
+    EXPECT_EQ(drive().Upload(Top(), &file, "edited"), uploaded);
+  }
+  EXPECT_EQ(drive().message(), "in short");
+}
+
 TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
   drive()->SetOpt("verbose", "on");
   drive().Content(drive().Put(Top(), "f", std::string(4 << 20, 'x')));
@@ -230,7 +266,7 @@ TEST_F(OneDriveTest, AddressesThatNeedNoSignInStayOutOfTheLog) {
 TEST_F(OneDriveBusinessTest, ABrokenUploadIsNotInTheWayOfTheNext) {
   const std::string content = test::RandomBytes(4 << 20);
   Item file = Named("f");
-  service().Script({"PUT", "/upload/"}, Fault::Status(500));
+  service().Script({"PUT", "/upload/"}, Fault::Status(400));
   service().Script({"DELETE", "/upload/"}, Fault::Drop());
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::FAILED);
   EXPECT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
@@ -274,12 +310,12 @@ TEST_F(OneDriveBusinessTest, ASafeSaveElsewhereHasTheFolderListedAnew) {
 
 TEST_F(OneDriveBusinessTest, PollingOutlivesEveryKindOfFailure) {
   drive().Names(Top());
-  service().Script({.path = "/delta"}, Fault::Status(500));
+  service().Script({.path = "/delta"}, Fault::Status(400));
   ASSERT_EQ(drive()->SetChangesCallback(&changes_), AERROR::SUCCESS);
   ASSERT_TRUE(changes_.Await("Refresh root")) << "nobody knows what happened without a link";
 
   const std::function<void()> mishaps[] = {
-      [&] { service().Script({.path = "/delta", .times = 3}, Fault::Status(500)); },
+      [&] { service().Script({.path = "/delta", .times = 3}, Fault::Status(400)); },
       [&] {
         service().Script({.path = "/delta"}, Fault::Answer({200, {}, "<html>"}));
       },

@@ -60,7 +60,7 @@ TEST_F(SharePointChangesTest, EachListedSiteIsReadWhateverTheOthersDo) {
   service().drive(Graph::kPeople).Put("list", "");
   tree().Remove(old.id);
   tree().Put("new", "data");
-  service().Script({.path = "hr/drive/root/delta"}, Fault::Status(500));
+  service().Script({.path = "hr/drive/root/delta"}, Fault::Status(400));
   EXPECT_THAT(Changes(), ElementsAre("Removed " + library.id + " " + IdOf(old),
                                      "Added " + library.id + " new", "Refresh " + library.id));
   EXPECT_EQ(drive().Content(changes_.last_added()), "data");
@@ -69,7 +69,7 @@ TEST_F(SharePointChangesTest, EachListedSiteIsReadWhateverTheOthersDo) {
 
 TEST_F(SharePointChangesTest, ALibraryShownWithoutItsRootGetsItsChanges) {
   FollowByHand();
-  service().Script({.path = "b!main/root", .times = 1}, Fault::Status(500));
+  service().Script({.path = "b!main/root", .times = 1}, Fault::Status(400));
   const Item library = Top();
   ASSERT_EQ(library.id, R"({"id":"b!main","type":"drive"})");
   drive().Names(library);
@@ -81,7 +81,7 @@ TEST_F(SharePointChangesTest, ALibraryShownWithoutItsRootGetsItsChanges) {
 
 TEST_F(SharePointChangesTest, AMissingOrExpiredLinkIsReplacedAndTheGapListed) {
   FollowByHand();
-  service().Script({.path = "/delta"}, Fault::Status(500));
+  service().Script({.path = "/delta"}, Fault::Status(400));
   const Item library = Top();
   drive().Names(library);
   for (const std::string name : {"after a missing link", "after an expired link"}) {
@@ -156,7 +156,7 @@ TEST_F(SharePointChangesTest, ItPollsUntilARefusedSubscriptionSucceeds) {
   ConnectWithWebHooks();
   Follow();
   ASSERT_TRUE(test::Eventually([&] { return hooks_.push().Listeners(hooks_.kChannel) == 1; }));
-  service().Script({"POST", "/subscriptions", 1, fake::kAlways}, Fault::Status(500));
+  service().Script({"POST", "/subscriptions", 1, fake::kAlways}, Fault::Status(400));
   const Item library = Top();
   ASSERT_TRUE(test::Eventually([&] { return service().Count("POST", "/subscriptions") > 3; }));
   tree().Put("new", "");

@@ -113,7 +113,7 @@ TEST_F(SharePointTest, AMoveArrivesInALibraryWhoseRootWasUnknown) {
   const auto asks_for_root = [](const fake::Request& request) {
     return request.path.ends_with("/root");
   };
-  service().Script({.times = fake::kAlways, .where = asks_for_root}, Fault::Status(500));
+  service().Script({.times = fake::kAlways, .where = asks_for_root}, Fault::Status(400));
   const Item library = Top();
   ASSERT_EQ(library.id, R"({"id":"b!main","type":"drive"})");
 
@@ -158,7 +158,7 @@ TEST_F(SharePointTest, OnlyTheStoredItemAfterTheLastPieceIsASuccess) {
       {last, {202, {}, R"({"nextExpectedRanges":["0-"]})"}, AERROR::FILE_WRITE_FAILED},
       {last, {204}, AERROR::FILE_WRITE_FAILED},
       {last, {200, {}, "{}"}, AERROR::FAILED},
-      {last, {500}, AERROR::FAILED},
+      {last, {400}, AERROR::FAILED},
   };
   for (const auto& [request, answer, result] : cases) {
     SCOPED_TRACE(std::to_string(answer.status) + answer.body);
@@ -175,7 +175,7 @@ TEST_F(SharePointTest, AReadOutlastsABusyServiceButNotABrokenOne) {
   service().Script({.path = "/download/", .times = 2}, Fault::Status(503));
   EXPECT_EQ(drive().Content(file), "data");
   std::string data;
-  service().Script({}, Fault::Status(500));
+  service().Script({}, Fault::Status(400));
   EXPECT_EQ(drive().Read(file, 0, 4, &data), AERROR::FILE_READ_FAILED);
 }
 
