@@ -10,9 +10,6 @@
 #include "connectors/common/options.h"
 
 namespace AZUREBLOB {
-namespace {
-constexpr char kServiceVersion[] = "2017-11-09";
-}
 
 std::string AzureBlob::AuthForm() {
   return forms::Form()
@@ -71,15 +68,19 @@ std::string AzureBlob::PathIn(std::string_view folder_id, const std::string& nam
   return folder.empty() ? name : folder + "/" + name;
 }
 
-// An item with the marker's name would never be shown. The service reads a backslash as "/" and
-// drops a dot at the end, so such a name is another file's, or that of the very file being moved.
-bool AzureBlob::IsStorable(const std::string& name) {
+// An item with the marker's name would never be shown. The service reads a backslash as "/" and may
+// drop a dot at the end, so such a name is another file's, or that of the very file being moved.
+bool AzureBlob::IsStorable(const std::string& name) const {
   return IsPlainName(name) && name != kMarkerName && name.find('\\') == std::string::npos &&
-         !name.ends_with('.');
+         (KeepsLastDots() || !name.ends_with('.'));
 }
 
 std::string AzureBlob::UrlOf(const std::string& path) const {
   return base_url_ + URLEncode(path, /*encode_slash=*/false);
+}
+
+CURLImpl::Headers AzureBlob::HeadersFor(const Request& /*request*/) const {
+  return {{"x-ms-version", "2017-11-09"}};
 }
 
 void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long content_length) const {
@@ -87,7 +88,7 @@ void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long conten
   curl.SetRequest(request.method);
   if (request.caller_repeats) curl.LeaveRepeatingToCaller();
   for (const auto& [name, value] : request.query) curl.AddQuery(name, value);
-  curl.AddHeader("x-ms-version", kServiceVersion);
+  for (const auto& [name, value] : HeadersFor(request)) curl.AddHeader(name, value);
   curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
   key_.Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length);

@@ -90,10 +90,10 @@ class AzureBlob : public HttpConnector {
   virtual AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer);
   // Whether a copy can be told to spare what has its name. Else a look-up goes before it.
   virtual bool ChecksNewNames() const { return true; }
-  // Whether two different paths name one file.
-  virtual bool AreAliases(const std::string& /*a*/, const std::string& /*b*/) const {
-    return false;
-  }
+  // Whether a name may end in a dot, and addresses keep it.
+  virtual bool KeepsLastDots() const { return false; }
+  // The service's version, and what else tells it how to read the request.
+  virtual CURLImpl::Headers HeadersFor(const Request& request) const;
 
   // ---- For both services ----
 
@@ -114,7 +114,7 @@ class AzureBlob : public HttpConnector {
   ObjectStore Objects();
 
  private:
-  static bool IsStorable(const std::string& name);
+  bool IsStorable(const std::string& name) const;
 
   std::string UrlOf(const std::string& path) const;
   AERROR GetContainerList(IFileList& sink);

@@ -21,9 +21,18 @@ bool HasEnded(const std::string& status) {
 // What has the new name stays.
 AERROR AzureBlob::CopyFile(const std::string& from, const std::string& to) {
   if (ChecksNewNames()) return Copy(from, to, /*must_be_new=*/true);
-  const AERROR found = Ask("Move", {"HEAD", to});
-  if (found == AERROR::FILE_NOT_FOUND) return Copy(from, to);
-  return found == AERROR::SUCCESS ? AERROR::ALREADY_EXISTS : found;
+  _CURLRTN source, target;
+  const AERROR taken = Ask("Move", {"HEAD", to}, &target);
+  if (taken == AERROR::FILE_NOT_FOUND) return Copy(from, to);
+  if (taken != AERROR::SUCCESS) return taken;
+  const AERROR found = Ask("Move", {"HEAD", from}, &source);
+  if (found != AERROR::SUCCESS) return found;
+  if (source.Header("ETag") != target.Header("ETag")) return AERROR::ALREADY_EXISTS;
+  // The new name is another spelling of the old one. What may pass for a copy is the file itself.
+  TS_LOG(WARNING, kLogProtocol,
+         "%s case-only rename is not supported (same file on server) src [%s] dst [%s]", "Move",
+         from.c_str(), to.c_str());
+  return AERROR::NOT_SUPPORTED;
 }
 
 // With the size. Empty for a copy that is still being made: it has its source's already.

@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "common/http/curl_impl.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
 
@@ -12,10 +13,10 @@ namespace {
 
 std::string_view View(const xmlChar* text) { return OrEmpty(reinterpret_cast<const char*>(text)); }
 
-// Null for a null `parent` too.
+// In any capitals: metadata keep those of who wrote them. Null for a null `parent` too.
 xmlNode* Child(xmlNode* parent, std::string_view name) {
   xmlNode* child = xmlFirstElementChild(parent);
-  while (child && View(child->name) != name) child = xmlNextElementSibling(child);
+  while (child && !EqualsIgnoreCase(View(child->name), name)) child = xmlNextElementSibling(child);
   return child;
 }
 
@@ -28,11 +29,19 @@ std::string Text(xmlNode* parent, std::string_view name) {
   return text;
 }
 
+// A name with characters that XML can't hold comes percent-encoded, and says so.
+std::string Name(xmlNode* element) {
+  const std::string name = Text(element, "Name");
+  const std::unique_ptr<xmlChar, decltype(xmlFree)> encoded(
+      xmlGetProp(Child(element, "Name"), BAD_CAST "Encoded"), xmlFree);
+  return View(encoded.get()) == "true" ? CURLImpl::Unescape(name) : name;
+}
+
 Entry ReadEntry(xmlNode* element) {
   xmlNode* const properties = Child(element, "Properties");
   const long long size = ParseInteger(Text(properties, "Content-Length")).value_or(0);
   const bool stub = size == 0 && Text(Child(element, "Metadata"), "hdi_isfolder") == "true";
-  return {.name = Text(element, "Name"),
+  return {.name = Name(element),
           .folder = stub || (View(element->name) != "Blob" && View(element->name) != "File"),
           .size = size,
           .created = convert_last_modified_to_rfc3339(Text(properties, "Creation-Time")),

@@ -1,9 +1,7 @@
 #include "connectors/azure/files.h"
 
 #include "common/path.h"
-#include "common/text.h"
 #include "connectors/common/part_upload.h"
-#include "platform/unicode.h"
 
 namespace AZUREFILE {
 namespace {
@@ -11,19 +9,19 @@ namespace {
 using AZUREBLOB::Entry;
 
 constexpr long long kRangeSize = 4 << 20;
-// The first version whose listings carry the time that look-ups tell.
-constexpr char kListingVersion[] = "2020-06-12";
-
-// The service ignores capitals, and drops the dots at the end of a name.
-std::string Canonical(const std::string& path) {
-  std::string canonical;
-  for (const std::string& name : tokenize(platform::ToLower(path), '/')) {
-    canonical += name.substr(0, name.find_last_not_of('.') + 1) + "/";
-  }
-  return canonical;
-}
 
 }  // namespace
+
+// Unless it is told otherwise the service drops the dots at the end of each name: "notes." would be
+// "notes", and a folder "..." the one that it is in.
+CURLImpl::Headers AzureFile::HeadersFor(const Request& request) const {
+  CURLImpl::Headers headers = {{"x-ms-version", "2022-11-02"}};
+  if (!IsContainer(request.path)) headers["x-ms-allow-trailing-dot"] = "true";
+  if (request.headers.contains("x-ms-copy-source")) {
+    headers["x-ms-source-allow-trailing-dot"] = "true";
+  }
+  return headers;
+}
 
 AzureFile::Request AzureFile::FolderRequest(const char* method, const std::string& path) {
   return {method, path, {{"restype", IsContainer(path) ? "share" : "directory"}}};
@@ -36,8 +34,7 @@ AERROR AzureFile::EnumerateDirectory(const std::string& path,
                         {{"restype", "directory"},
                          {"comp", "list"},
                          {"include", "Timestamps"},
-                         {"maxresults", std::to_string(kEntriesPerPage)}},
-                        {{"x-ms-version", kListingVersion}}};
+                         {"maxresults", std::to_string(kEntriesPerPage)}}};
   return Enumerate("GetFiles", list, visit);
 }
 
@@ -75,7 +72,7 @@ AERROR AzureFile::DeleteFolder(const std::string& path) {
 }
 
 AERROR AzureFile::MoveFolder(const std::string& from, const std::string& to) {
-  if (Canonical(to).starts_with(Canonical(from))) return AERROR::INVALID_PARAMETER;
+  if (to.starts_with(from + "/")) return AERROR::INVALID_PARAMETER;
   std::vector<Entry> entries;
   _CURLRTN answer;
   if (const AERROR result = ReadDirectory(from, entries); result != AERROR::SUCCESS) return result;
@@ -119,10 +116,6 @@ AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRT
   return Query<BusyBackoff>(name, send,
                             {{http::k2xx, [&](_CURLRTN&) { return ranges.Accepted(); }}}, {},
                             {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
-}
-
-bool AzureFile::AreAliases(const std::string& a, const std::string& b) const {
-  return Canonical(a) == Canonical(b);
 }
 
 }  // namespace AZUREFILE

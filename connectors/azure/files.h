@@ -4,8 +4,9 @@
 
 namespace AZUREFILE {
 
-// Azure Files. Shares take the place of containers, directories are real, names count without
-// regard to case, and a file is overwritten in place.
+// Azure Files. Shares take the place of containers, directories are real, and a file is overwritten
+// in place. Names count without regard to case, by a table of the service's own: only its answers
+// tell whether two of them are one file's.
 class AzureFile final : public AZUREBLOB::AzureBlob {
  public:
   static constexpr ConnectorInfo kInfo = {
@@ -30,7 +31,8 @@ class AzureFile final : public AZUREBLOB::AzureBlob {
   AERROR MoveFolder(const std::string& from, const std::string& to) override;
   AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer) override;
   bool ChecksNewNames() const override { return false; }
-  bool AreAliases(const std::string& a, const std::string& b) const override;
+  bool KeepsLastDots() const override { return true; }
+  CURLImpl::Headers HeadersFor(const Request& request) const override;
 
   AERROR ReadDirectory(const std::string& path, std::vector<AZUREBLOB::Entry>& entries);
   AERROR EnumerateDirectory(const std::string& path,

@@ -89,14 +89,9 @@ AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string from = PathOf(id), to = PathIn(folder, record->name);
   if (IsContainer(from) || IsContainer(to)) return AERROR::ACCESS_DENIED;
-  if (from != to && AreAliases(from, to)) {
-    TS_LOG(WARNING, kLogProtocol,
-           "%s case-only rename is not supported (same file on server) src [%s] dst [%s]", __func__,
-           from.c_str(), to.c_str());
-    return AERROR::NOT_SUPPORTED;
-  }
   const AERROR moved = MoveObject(Objects(), {from}, to);
-  if (moved != AERROR::SUCCESS) return moved == AERROR::ALREADY_EXISTS ? moved : AERROR::FAILED;
+  if (moved == AERROR::ALREADY_EXISTS || moved == AERROR::NOT_SUPPORTED) return moved;
+  if (moved != AERROR::SUCCESS) return AERROR::FAILED;
   record->id = to;
   record->parent = PathOf(folder);
   record->attr = kAttrFile;

@@ -1,5 +1,7 @@
 #include "connectors/azure/tests/fake_azure_files.h"
 
+#include <sstream>
+
 #include "common/crypto.h"
 
 namespace fake {
@@ -12,13 +14,23 @@ Response Error(int status, const std::string& code) {
       .With("x-ms-error-code", code);
 }
 
+std::string Tag(const Item& item) { return "\"0x" + std::to_string(item.revision) + "\""; }
+
 Response Changed(int status, const Item& item) {
-  return {status, {{"Last-Modified", HttpTime(item.modified)}}};
+  return {status, {{"Last-Modified", HttpTime(item.modified)}, {"ETag", Tag(item)}}};
 }
 
-// The service drops the dots at the end of a name.
-std::string StoredPath(const std::string& path) {
-  return path.substr(0, path.find_last_not_of("./") + 1);
+// Unless `switch_name` is on, the service drops the dots at the end of each name.
+std::string StoredPath(const Request& request, const char* switch_name, const std::string& path) {
+  const bool keeps_dots =
+      request.Header("x-ms-version") >= "2022-11-02" && request.Header(switch_name) == "true";
+  std::istringstream names(path);
+  std::string stored;
+  for (std::string name; std::getline(names, name, '/');) {
+    if (!keeps_dots) name.erase(name.find_last_not_of('.') + 1);
+    if (!name.empty()) stored += (stored.empty() ? "" : "/") + name;
+  }
+  return stored;
 }
 
 std::string Listed(const Item& item, const std::string& tag, bool with_time) {
@@ -45,7 +57,7 @@ AzureFiles::AzureFiles() : Service({}, "root", Tree::Names::kAnyCapitals) {
     if (request.method == "PUT" && request.Header("Content-Length").empty()) {
       return Error(411, "MissingContentLengthHeader");
     }
-    const std::string path = StoredPath(request.args[0]);
+    const std::string path = StoredPath(request, "x-ms-allow-trailing-dot", request.args[0]);
     if (path.find_first_of("\"\\:|<>*?") != path.npos) return Error(400, "InvalidResourceName");
     return request.query.contains("restype") ? ServeFolder(request, path)
                                              : ServeFile(request, path);
@@ -142,7 +154,7 @@ Response AzureFiles::ServeFile(const Request& request, const std::string& path) 
   }
   Request read = request;
   if (read.headers.contains("x-ms-range")) read.headers["range"] = read.Header("x-ms-range");
-  return Response::Content(read, file.content()).With("ETag", std::to_string(file.revision));
+  return Response::Content(read, file.content()).With("ETag", Tag(file));
 }
 
 Response AzureFiles::DescribeFile(const Item& file) {
@@ -172,7 +184,9 @@ Response AzureFiles::WriteRange(const Request& request, const Item& file) {
 
 Response AzureFiles::StartCopy(const Request& request, const std::string& path) {
   const std::string url = request.Header("x-ms-copy-source");
-  const Item source = Need(StoredPath(Decode(url.substr(request.origin.size()))), /*folder=*/false);
+  const std::string from = Decode(url.substr(request.origin.size()));
+  const Item source =
+      Need(StoredPath(request, "x-ms-source-allow-trailing-dot", from), /*folder=*/false);
   const Item target = PutFile(path, std::string(source.content().size(), '\0'));
   const Copy& copy = copies_[target.id] = {tree().NewId(), source.content(), pending_look_ups_};
   return Changed(202, target).With("x-ms-copy-id", copy.id).With("x-ms-copy-status", copy.status);

@@ -89,21 +89,40 @@ TEST_F(AzureFilesTest, ListingsCarryTheServicesTimesOnEveryPage) {
 }
 
 TEST_F(AzureFilesTest, AnotherSpellingOfTheSameNameIsRefused) {
-  for (const char* name : {"Ärger.TXT", "ärger.txt"}) {
-    Item file = drive().Put(share_, "Ärger.txt", "data");
-    EXPECT_EQ(drive().Move(&file, share_, share_, name), AERROR::NOT_SUPPORTED) << name;
-    EXPECT_EQ(tree().ContentOf("share/Ärger.txt"), "data");
+  const std::pair<const char*, const char*> spellings[] = {
+      {"Ärger.txt", "Ärger.TXT"}, {"Ärger.txt", "ärger.txt"}, {"λόγος", "λόγοσ"}};
+  for (const auto& [name, other] : spellings) {
+    Item file = drive().Put(share_, name, "data");
+    // With the checksum that other tools leave on a file it is easily taken for a copy of itself.
+    service().Script({.method = "HEAD", .times = 4}, Fault::Rewrite([](fake::Response& response) {
+                       response.headers["Content-MD5"] = "checksum";
+                     }));
+    EXPECT_EQ(drive().Move(&file, share_, share_, other), AERROR::NOT_SUPPORTED) << other;
+    service().ClearScript();
+    EXPECT_EQ(tree().ContentOf("share/" + std::string(name)), "data");
   }
 }
 
-// Blobs lose such a dot too, which their emulator does not imitate.
-TEST_F(AzureFilesTest, ANameThatEndsInADotReplacesNoOtherFile) {
-  Item kept = drive().Put(share_, "notes", "kept"), other = drive().Put(share_, "other", "other");
-  Item dotted = fake::Named("notes.");
-  EXPECT_EQ(drive().Upload(share_, &dotted, "new"), AERROR::INVALID_NAME);
-  EXPECT_EQ(drive().Move(&other, share_, share_, "notes."), AERROR::INVALID_NAME);
-  EXPECT_EQ(drive().Move(&kept, share_, share_, "notes."), AERROR::INVALID_NAME);
-  EXPECT_EQ(tree().ContentOf("share/notes"), "kept");
+TEST_F(AzureFilesTest, ANameMayEndInDots) {
+  for (const std::string path : {"notes", "notes.", "Acme Inc/f", "Acme Inc./f", ".../f"}) {
+    tree().Put("share/" + path, path);
+  }
+  Item file = drive().Child(share_, "notes."), folder = drive().Child(share_, "Acme Inc.");
+  const Item dots = drive().Child(share_, "...");
+  EXPECT_EQ(drive().Content(file), "notes.");
+  EXPECT_THAT(drive().Names(dots), ElementsAre("f"));
+  ASSERT_EQ(drive().Move(&file, share_, dots, "moved.."), AERROR::SUCCESS);
+  ASSERT_EQ(drive().Move(&folder, share_, dots, "Acme."), AERROR::SUCCESS);
+  drive().Put(dots, "f.", "new");
+  EXPECT_THAT(tree().Paths(),
+              ElementsAre("/share/", "/share/.../", "/share/.../Acme./", "/share/.../Acme./f",
+                          "/share/.../f", "/share/.../f.", "/share/.../moved..", "/share/Acme Inc/",
+                          "/share/Acme Inc/f", "/share/notes"));
+  EXPECT_EQ(tree().ContentOf("share/.../moved.."), "notes.");
+  ASSERT_EQ(drive().Delete(dots, file), AERROR::SUCCESS);
+  ASSERT_EQ(drive().Delete(share_, dots), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(),
+              ElementsAre("/share/", "/share/Acme Inc/", "/share/Acme Inc/f", "/share/notes"));
 }
 
 TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {

@@ -1,5 +1,8 @@
 #include "connectors/tests/fake/tree.h"
 
+#include <unicode/uchar.h>
+#include <unicode/unistr.h>
+
 #include <algorithm>
 #include <sstream>
 
@@ -12,6 +15,21 @@ std::pair<std::string, std::string> SplitPath(const std::string& path) {
   if (slash == std::string::npos) return {"", path};
   return {path.substr(0, slash), path.substr(slash + 1)};
 }
+
+namespace {
+
+// By letters, as file systems do it. Both σ and ς have the capital Σ.
+std::string Capitals(const std::string& name) {
+  const icu::UnicodeString letters = icu::UnicodeString::fromUTF8(name);
+  icu::UnicodeString capitals;
+  for (int32_t i = 0; i < letters.length(); i = letters.moveIndex32(i, 1)) {
+    capitals.append(u_toupper(letters.char32At(i)));
+  }
+  std::string result;
+  return capitals.toUTF8String(result);
+}
+
+}  // namespace
 
 Tree::Tree(std::string root_id, Names names) : root_id_(std::move(root_id)), names_(names) {
   const std::time_t now = std::time(nullptr);
@@ -219,7 +237,7 @@ void Tree::OnChange(std::function<void()> listener) {
 }
 
 Tree::Entry Tree::EntryOf(const std::string& name, const std::string& id) const {
-  return {names_ == Names::kExact ? name : Lower(name), id};
+  return {names_ == Names::kExact ? name : Capitals(name), id};
 }
 
 Item Tree::Add(Item item) {
