@@ -9,6 +9,9 @@
 
 namespace AZUREBLOB {
 
+// Marks an empty blob that stands for a folder.
+inline constexpr char kStubHeader[] = "x-ms-meta-hdi_isfolder";
+
 // Empty when the answer has none.
 inline std::string LastModified(const _CURLRTN& answer) {
   return convert_last_modified_to_rfc3339(answer.Header("Last-Modified"));

@@ -62,8 +62,8 @@ class AzureBlob : public HttpConnector {
     const char* method;
     std::string path;  // nothing is encoded here
     CURLImpl::Arguments query = {};
-    CURLImpl::Headers headers = {};  // "x-ms-" names in lower case
-    bool caller_repeats = false;     // see CURLImpl::LeaveRepeatingToCaller
+    CURLImpl::Headers headers = {};
+    bool caller_repeats = false;  // see CURLImpl::LeaveRepeatingToCaller
   };
 
   // What an upload sends.
@@ -123,9 +123,11 @@ class AzureBlob : public HttpConnector {
   AERROR FindStub(const std::string& path, _CURLRTN* answer = nullptr);
   AERROR MakeStub(const std::string& path);
   AERROR RemoveStub(const std::string& path);
-  AERROR UploadLargeItem(const std::string& path, const Content& content, _CURLRTN& answer);
-  // Prepares the request that makes `content` the blob's.
-  void PreparePut(CURLImpl& curl, Request put, long long length, const Content& content) const;
+  AERROR UploadSimpleItem(const std::string& path, const Content& content,
+                          CURLImpl::Headers properties, _CURLRTN& answer);
+  AERROR UploadLargeItem(const std::string& path, const Content& content,
+                         CURLImpl::Headers properties, _CURLRTN& answer);
+  AERROR FindProperties(const std::string& path, const Content& content, CURLImpl::Headers& out);
 
   // copy.cpp
   AERROR CopyFile(const std::string& from, const std::string& to);

@@ -7,9 +7,6 @@
 #include "connectors/common/root_record.h"
 
 namespace AZUREBLOB {
-namespace {
-constexpr char kStubHeader[] = "x-ms-meta-hdi_isfolder";
-}
 
 AERROR AzureBlob::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!id || !out) return AERROR::ACCESS_VIOLATION;

@@ -1,9 +1,11 @@
 #include "connectors/azure/shared_key.h"
 
 #include <algorithm>
+#include <map>
 
 #include "common/crypto.h"
 #include "common/rfc3339.h"
+#include "common/text.h"
 
 namespace azure_sign {
 namespace {
@@ -21,15 +23,25 @@ constexpr const char* kStandardHeaders[] = {"Content-Encoding",
                                             "If-Unmodified-Since",
                                             "Range"};
 
+// The service's order: by letters and digits, with "_" ahead of them, as if there were no hyphens.
+std::string SortKey(std::string name) {
+  std::erase(name, '-');
+  std::ranges::replace(name, '_', '!');
+  return name;
+}
+
 std::string BuildSignatureString(const CURLImpl& curl, const std::string& resource,
                                  long long content_length) {
   CURLImpl::Headers headers = curl.headers();
   if (content_length > 0) headers["Content-Length"] = std::to_string(content_length);
   std::string text = curl.method() + "\n";
   for (const char* name : kStandardHeaders) text += headers[name] + "\n";
+  std::multimap<std::string, std::string> own_headers;
   for (const auto& [name, value] : headers) {
-    if (name.starts_with("x-ms-")) text += name + ":" + value + "\n";
+    const std::string lower = AsciiLower(name);
+    if (lower.starts_with("x-ms-")) own_headers.emplace(SortKey(lower), lower + ":" + value + "\n");
   }
+  for (const auto& [key, line] : own_headers) text += line;
   text += resource;
   for (const auto& [name, value] : curl.query()) text += "\n" + name + ":" + value;
   return text;

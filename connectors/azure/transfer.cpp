@@ -2,6 +2,8 @@
 #include <random>
 
 #include "common/crypto.h"
+#include "common/path.h"
+#include "common/text.h"
 #include "connectors/azure/answers.h"
 #include "connectors/azure/blob.h"
 #include "connectors/common/part_upload.h"
@@ -18,6 +20,19 @@ constexpr long long kBlockSize = 64 << 20;
 std::string BlockId(unsigned upload, long long index) {
   return Base64Encode(std::string{static_cast<char>(upload >> 8), static_cast<char>(upload),
                                   static_cast<char>(index >> 8), static_cast<char>(index)});
+}
+
+// What other programs have noted on the answer's blob, as headers for its next version.
+CURLImpl::Headers MetadataOf(const _CURLRTN& answer) {
+  constexpr std::string_view kStart = "x-ms-meta-";
+  CURLImpl::Headers metadata;
+  for (const std::string& line : tokenize(answer.headers ? *answer.headers : "", '\n')) {
+    const std::string name = line.substr(0, line.find(':'));
+    // An empty header would be signed, but not sent.
+    const std::string value = answer.Header(name);
+    if (AsciiLower(name).starts_with(kStart) && !value.empty()) metadata[name] = value;
+  }
+  return metadata;
 }
 
 AERROR OnRefusal(const _CURLRTN& answer) {
@@ -50,27 +65,54 @@ AERROR AzureBlob::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
 }
 
 AERROR AzureBlob::Store(const std::string& path, const Content& content, _CURLRTN& answer) {
-  if (content.size >= kBlockSize) return UploadLargeItem(path, content, answer);
+  CURLImpl::Headers properties;
+  const AERROR found = FindProperties(path, content, properties);
+  if (found != AERROR::SUCCESS) return found;
+  return content.size < kBlockSize ? UploadSimpleItem(path, content, std::move(properties), answer)
+                                   : UploadLargeItem(path, content, std::move(properties), answer);
+}
+
+// The headers with which the content becomes the blob. A save replaces all of a blob; what others
+// have noted on it stays only if it is sent along.
+AERROR AzureBlob::FindProperties(const std::string& path, const Content& content,
+                                 CURLImpl::Headers& out) {
+  constexpr const char* kKept[] = {"Cache-Control", "Content-Disposition", "Content-Encoding",
+                                   "Content-Language", "Content-Type"};
+  out = {{"x-ms-blob-content-type", get_mime_type_from_ext(path)}};
+  if (content.must_be_new) {
+    out.emplace("If-None-Match", "*");
+    return AERROR::SUCCESS;
+  }
+  _CURLRTN old;
+  const AERROR found = Ask("Upload", {"HEAD", path}, &old);
+  if (found != AERROR::SUCCESS) return found == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : found;
+  out = MetadataOf(old);
+  out.erase(kStubHeader);  // It is a file now.
+  for (const char* const name : kKept) {
+    if (const std::string value = old.Header(name); !value.empty()) {
+      out["x-ms-blob-" + AsciiLower(name)] = value;
+    }
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR AzureBlob::UploadSimpleItem(const std::string& path, const Content& content,
+                                   CURLImpl::Headers properties, _CURLRTN& answer) {
+  Request put = {"PUT", path, {}, std::move(properties)};
+  put.headers["Content-Type"] = kOctetStream;
+  put.headers["x-ms-blob-type"] = "BlockBlob";
   _UPLOADCTX body(content.handle, content.source, 0, content.size);
   const auto send = [&](CURLImpl& curl) {
-    const Request put = {
-        "PUT", path, {}, {{"Content-Type", kOctetStream}, {"x-ms-blob-type", "BlockBlob"}}};
-    PreparePut(curl, put, content.size, content);
+    Prepare(curl, put, content.size);
     return Send(curl, body);
   };
   return Query<BusyBackoff>("UploadSimpleItem", send, {{http::k4xx, OnRefusal}}, {},
                             {{CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED}}, &answer);
 }
 
-void AzureBlob::PreparePut(CURLImpl& curl, Request put, long long length,
-                           const Content& content) const {
-  if (content.must_be_new) put.headers.emplace("If-None-Match", "*");
-  Prepare(curl, put, length);
-}
-
 // The blob keeps its old content until the list of blocks is committed.
 AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& content,
-                                  _CURLRTN& answer) {
+                                  CURLImpl::Headers properties, _CURLRTN& answer) {
   const unsigned upload = std::random_device()();
   PartUpload blocks(content.size, kBlockSize, content.handle, content.source);
   std::string list = R"(<?xml version="1.0" encoding="UTF-8"?><BlockList>)";
@@ -82,11 +124,11 @@ AERROR AzureBlob::UploadLargeItem(const std::string& path, const Content& conten
     Prepare(curl, put, blocks.length());
     return blocks.Send(*this, curl);
   };
+  properties["Content-Type"] = "text/plain; charset=UTF-8";
+  const Request put_list = {"PUT", path, {{"comp", "blocklist"}}, std::move(properties)};
   const auto commit = [&](CURLImpl& curl) {
     const std::string body = list + "</BlockList>";
-    const Request put = {
-        "PUT", path, {{"comp", "blocklist"}}, {{"Content-Type", "text/plain; charset=UTF-8"}}};
-    PreparePut(curl, put, std::ssize(body), content);
+    Prepare(curl, put_list, std::ssize(body));
     return curl.PerformPost(body);
   };
   const auto accepted = [&](_CURLRTN&) {

@@ -28,19 +28,24 @@ class BlobStorage : public test::Storage {
   }
 
   // Behind the connector's back, and under names that it would not write.
-  void PutBlobs(const std::vector<std::string>& names, bool stubs = false) {
+  void PutBlobs(const std::vector<std::string>& names, const CURLImpl::Headers& headers = {}) {
     constexpr size_t kThreads = 8;
     std::vector<std::jthread> threads;
     for (size_t first = 0; first < kThreads; ++first) {
       threads.emplace_back([&, first] {
         CURLImpl curl;
         curl.AddHeader("x-ms-blob-type", "BlockBlob");
-        if (stubs) curl.AddHeader("x-ms-meta-hdi_isfolder", "true");
+        for (const auto& [name, value] : headers) curl.AddHeader(name, value);
         for (size_t n = first; n < names.size(); n += kThreads) {
           Put(curl, "box/" + URLEncode(names[n], /*encode_slash=*/false));
         }
       });
     }
+  }
+
+  _CURLRTN Describe(const std::string& path) {
+    CURLImpl curl;
+    return Send(curl, "HEAD", path);
   }
 
   test::DriveSpec Drive() override {
@@ -61,13 +66,17 @@ class BlobStorage : public test::Storage {
  private:
   std::string Host() const { return ".localhost:" + std::to_string(proxy_.port()) + "/"; }
 
-  void Put(CURLImpl& curl, const std::string& path) {
+  _CURLRTN Send(CURLImpl& curl, const char* method, const std::string& path) {
     curl.SetURL("http://peer" + Host() + path);
-    curl.SetRequest("PUT");
+    curl.SetRequest(method);
     curl.AddHeader("Content-Type", "");
     curl.AddHeader("x-ms-version", "2017-11-09");
     azure_sign::SharedKey("peer", test::kAzuriteKey).Sign(curl, path, 0);
-    const _CURLRTN answer = curl.PerformPost({});
+    return curl.method() == "HEAD" ? curl.PerformHead() : curl.PerformPost({});
+  }
+
+  void Put(CURLImpl& curl, const std::string& path) {
+    const _CURLRTN answer = Send(curl, "PUT", path);
     ASSERT_TRUE(answer.Succeeded()) << path << ": " << answer.Body();
   }
 
@@ -145,6 +154,28 @@ TEST_F(AzureBlobTest, FilesOnBothSidesOfTheBlockSizeComeBack) {
     EXPECT_EQ(drive_.Read(file, size - 10, 10, &end), AERROR::SUCCESS);
     EXPECT_EQ(end, bytes.substr(size - 10, 10));
   }
+}
+
+TEST_F(AzureBlobTest, ASaveKeepsTheTypeAndTheNotesOfABlob) {
+  const CURLImpl::Headers noted = {{"Cache-Control", "no-cache"},
+                                   {"Content-Disposition", "inline"},
+                                   {"Content-Language", "de"},
+                                   {"Content-Type", "text/html; charset=UTF-8"},
+                                   {"x-ms-meta-Reviewed_by", "Tess, Box 7"},
+                                   {"x-ms-meta-Reviewed2", "no"}};
+  CURLImpl::Headers headers;
+  for (const auto& [name, value] : noted) {
+    headers[(name.starts_with("x-ms-") ? "" : "x-ms-blob-") + name] = value;
+  }
+  storage_.PutBlobs({"page"}, headers);
+  for (const long long size : {kBlock - 1, kBlock + 1}) {
+    drive_.Put(box_, "page", std::string(size, 'A'));
+    const _CURLRTN blob = storage_.Describe("box/page");
+    for (const auto& [name, value] : noted) EXPECT_EQ(blob.Header(name), value) << name;
+    EXPECT_THAT(*blob.headers, testing::HasSubstr("x-ms-meta-Reviewed_by"));
+  }
+  drive_.Put(box_, "new.html", "<p>");
+  EXPECT_EQ(storage_.Describe("box/new.html").Header("Content-Type"), "text/html");
 }
 
 TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {
@@ -225,7 +256,8 @@ TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
 }
 
 TEST_F(AzureBlobTest, AStubStandsForItsFolderAndGoesWithIt) {
-  storage_.PutBlobs({"top", "top/empty", "top/full"}, /*stubs=*/true);
+  storage_.PutBlobs({"top", "top/full"}, {{"x-ms-meta-hdi_isfolder", "true"}});
+  storage_.PutBlobs({"top/empty"}, {{"x-ms-meta-Hdi_isfolder", "true"}});
   storage_.PutBlobs({"top/full/f"});
   Item top = drive_.Child(box_, "top"), empty = drive_.Child(top, "empty");
   EXPECT_EQ(empty.attr, kAttrFolder);
