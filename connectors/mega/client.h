@@ -18,8 +18,9 @@ enum SdkError : int {
   kSdkSecondFactorRequired = -26,
 };
 
-// Null in a build without the SDK. Each kind of build links its own definition.
-std::unique_ptr<mega::MegaApi> NewClient(const std::string& user_agent);
+// It keeps a database in `folder`, which ends in "/". Null in a build without the SDK. Each kind of
+// build links its own definition.
+std::unique_ptr<mega::MegaApi> NewClient(const std::string& user_agent, const std::string& folder);
 
 // One request to the service, made and waited for:
 //

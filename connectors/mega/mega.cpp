@@ -1,6 +1,12 @@
 // Forms, options, the sign-in and the account.
 #include "connectors/mega/mega.h"
 
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <utility>
+
 #include "common/log.h"
 #include "common/text.h"
 #include "common/text_result.h"
@@ -61,18 +67,30 @@ AERROR MEGA::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   }
 
   DropClient();
-  client_ = NewClient(user_agent_);
-  if (!client_) {
-    TS_LOG(ERROR, kLogProtocol,
-           "MEGA drives are not supported: this build was made without the MEGA SDK (see the "
-           "build option TESSARA_MEGA_SDK).");
-    return AERROR::NOT_SUPPORTED;
-  }
+  if (const AERROR result = MakeClient(); result != AERROR::SUCCESS) return result;
   SetUpClient();
   const AERROR result = SignIn(code);
   // A client without the account's tree would call every item missing.
   if (result != AERROR::SUCCESS) DropClient();
   return result;
+}
+
+AERROR MEGA::MakeClient() {
+  // Its database tells of all the account's items. Left to itself it would lie wherever the process
+  // runs, where it can't be written or others can read it.
+  std::string folder = std::filesystem::temp_directory_path() / "mega-XXXXXX";
+  if (!mkdtemp(folder.data())) {
+    TS_LOG(ERROR, kLogProtocol, "No folder for the database: %s", strerror(errno));
+    return AERROR::FAILED;
+  }
+  database_folder_ = folder + "/";
+  client_ = NewClient(user_agent_, database_folder_);
+  if (client_) return AERROR::SUCCESS;
+  DropClient();
+  TS_LOG(ERROR, kLogProtocol,
+         "MEGA drives are not supported: this build was made without the MEGA SDK (see the "
+         "build option TESSARA_MEGA_SDK).");
+  return AERROR::NOT_SUPPORTED;
 }
 
 void MEGA::SetUpClient() {
@@ -94,6 +112,10 @@ void MEGA::DropClient() {
   if (client_) client_->removeLoggerObject(&log_bridge_);
   client_.reset();
   abandoned_reads_.clear();
+  if (database_folder_.empty()) return;
+  std::error_code kept;
+  std::filesystem::remove_all(std::exchange(database_folder_, {}), kept);
+  if (kept) TS_LOG(WARNING, kLogProtocol, "The database stays: %s", kept.message().c_str());
 }
 
 AERROR MEGA::SignIn(const std::string& code) {

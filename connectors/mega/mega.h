@@ -60,13 +60,16 @@ class MEGA final : public Connector {
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void OnProxy(const ProxySettings& proxy) override { proxy_ = proxy; }
 
+  AERROR MakeClient();
   void SetUpClient();
   void DropClient();
   AERROR SignIn(const std::string& code);
   AERROR FetchQuota(Account& account);
 
-  Node Find(const std::string& path) { return Node(client_->getNodeByPath(path.c_str())); }
-  Node FindSource(const std::string& path);
+  // Of a file and a folder of one name, the one that `attr` tells of; if it doesn't, the folder.
+  Node Find(const std::string& path, unsigned attr = 0);
+  Node FindFile(const std::string& path);
+  Node FindSource(const std::string& path, unsigned attr);
   bool IsFree(const std::string& destination);
   // Fills `record` with the item that an operation has just left at `path`; FAILED without one.
   AERROR Refill(const std::string& path, _FS_FILE_V2* record);
@@ -88,6 +91,7 @@ class MEGA final : public Connector {
   mega::MegaProxy client_proxy_;
   std::mutex abandoned_mutex_;
   std::vector<std::unique_ptr<Listener>> abandoned_reads_;
+  std::string database_folder_;
   std::unique_ptr<mega::MegaApi> client_;
 };
 

@@ -54,7 +54,7 @@ AERROR MEGA::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
 AERROR MEGA::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!client_ || !id || !out) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
-  const Node node = Find(id);
+  const Node node = Find(id, out->attr);
   if (!node) {
     TS_LOG(ERROR, kLogProtocol, "There is no such a file. %s", id);
     return AERROR::FILE_NOT_FOUND;
@@ -68,8 +68,31 @@ AERROR MEGA::Refill(const std::string& path, _FS_FILE_V2* record) {
                                                                        : AERROR::FAILED;
 }
 
-MEGA::Node MEGA::FindSource(const std::string& path) {
-  Node node = Find(path);
+// Step by step: the SDK's own look-up takes "\\" in a path for an escape, and ends it at ":".
+MEGA::Node MEGA::Find(const std::string& path, unsigned attr) {
+  Node node(client_->getRootNode());
+  for (const std::string& name : tokenize(path, '/')) {
+    if (node && !name.empty()) node.reset(client_->getChildNode(node.get(), name.c_str()));
+  }
+  const unsigned wanted = attr & (kAttrFile | kAttrFolder);
+  if (!node || wanted == 0 || (wanted & (node->isFile() ? kAttrFile : kAttrFolder))) return node;
+  return node->isFile() ? nullptr : FindFile(path);
+}
+
+MEGA::Node MEGA::FindFile(const std::string& path) {
+  const Node folder = Find(ParentPath(path));
+  const std::unique_ptr<mega::MegaNodeList> children(
+      folder ? client_->getChildren(folder.get(), kDefaultOrder) : nullptr);
+  for (int index = 0; children && index < children->size(); ++index) {
+    mega::MegaNode& child = *children->get(index);
+    if (child.isFile() && get_file_name(path) == OrEmpty(child.getName()))
+      return Node(child.copy());
+  }
+  return nullptr;
+}
+
+MEGA::Node MEGA::FindSource(const std::string& path, unsigned attr) {
+  Node node = Find(path, attr);
   if (!node) TS_LOG(ERROR, kLogProtocol, "Source not found. %s", path.c_str());
   return node;
 }
@@ -97,7 +120,7 @@ AERROR MEGA::Rename(const char* id, const char* folder, _FS_FILE_V2* record, cha
   if (!client_ || !id || !folder || !record) return AERROR::INVALID_PARAMETER;
   LogMove(__func__, id, folder, *record);
   const std::string target = JoinPath(folder, record->name);
-  const Node node = FindSource(id);
+  const Node node = FindSource(id, record->attr);
   if (!node) return AERROR::PATH_NOT_FOUND;
   if (!IsFree(target)) return AERROR::ACCESS_DENIED;
   return RenameNode(*node, id, target) ? Refill(target, record) : AERROR::FAILED;
@@ -115,7 +138,7 @@ AERROR MEGA::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
   if (!client_ || !id || !folder || !record) return AERROR::INVALID_PARAMETER;
   LogMove(__func__, id, folder, *record);
   const std::string source = id, target = JoinPath(folder, record->name);
-  const Node node = FindSource(source);
+  const Node node = FindSource(source, record->attr);
   if (!node) return AERROR::PATH_NOT_FOUND;
   const Node parent = Find(folder);
   if (!parent) {
@@ -156,11 +179,8 @@ AERROR MEGA::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!client_ || !record) return AERROR::INVALID_PARAMETER;
   const char* const path = record->id.c_str();
   TS_LOG(DEBUG, kLogProtocol, "%s filename [%s]", __func__, record->name.c_str());
-  const Node node = Find(path);
-  if (!node) {
-    TS_LOG(ERROR, kLogProtocol, "Path not found. %s", path);
-    return AERROR::FAILED;
-  }
+  const Node node = FindSource(path, record->attr);
+  if (!node) return AERROR::FAILED;
   if (Request([&](auto* done) { client_->remove(node.get(), done); }).failed()) {
     TS_LOG(ERROR, kLogProtocol, "Error deleting file %s", path);
     return AERROR::FAILED;

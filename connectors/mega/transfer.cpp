@@ -49,8 +49,8 @@ AERROR MEGA::Read(const char* id, long long offset, long long length,
                   std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
   if (!client_ || !id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, id);
-  const Node file = Find(id);
-  if (!file || !file->isFile()) return AERROR::FAILED;
+  const Node file = Find(id, kAttrFile);
+  if (!file) return AERROR::FAILED;
   sink->FetchVersion(file->getSize(), "");
   const long long rest = file->getSize() - offset;
   if (rest <= 0) return AERROR::SUCCESS;

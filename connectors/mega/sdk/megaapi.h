@@ -32,6 +32,7 @@ struct MegaNode {
   int64_t getSize() const { return size; }
   int64_t getCreationTime() const { return created; }
   int64_t getModificationTime() const { return modified; }
+  MegaNode* copy() { return new MegaNode(*this); }
 
   std::string handle;  // stays with the node when it is renamed or moved
   std::string name;
@@ -150,7 +151,9 @@ class MegaApi {
   virtual void getUserData(Listener* listener) = 0;
   virtual bool isOnline() = 0;
 
-  virtual MegaNode* getNodeByPath(const char* path) = 0;
+  virtual MegaNode* getRootNode() = 0;
+  // Of a folder and a file of that name, the folder.
+  virtual MegaNode* getChildNode(MegaNode* parent, const char* name) = 0;
   virtual MegaNodeList* getChildren(MegaNode* parent, int order) = 0;
   virtual void createFolder(const char* name, MegaNode* parent, Listener* listener) = 0;
   virtual void renameNode(MegaNode* node, const char* name, Listener* listener) = 0;

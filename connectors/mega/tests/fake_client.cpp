@@ -1,6 +1,7 @@
 // Stands in for the MEGA SDK in the tests' build of the plug-in. Its account is a fake::Mega. Like
 // the SDK it answers on threads of its own, and reads an upload through our file access.
 #include <atomic>
+#include <fstream>
 #include <functional>
 #include <future>
 #include <list>
@@ -34,6 +35,9 @@ MegaNode NodeOf(const JsonObject& json) {
 
 class FakeClient final : public MegaApi {
  public:
+  explicit FakeClient(std::string folder) : folder_(std::move(folder)) {
+    std::ofstream(folder_ + "account.db") << "names";
+  }
   ~FakeClient() override { ending_ = true; }  // `jobs_` then waits for its threads
 
   void setLogLevel(int level) override { log_level_ = level; }
@@ -46,6 +50,7 @@ class FakeClient final : public MegaApi {
     Ask("login",
         {{"user", user},
          {"password", password},
+         {"folder", folder_},
          {"proxy", std::to_string(proxy_.type) + " " + proxy_.url + " " + proxy_.user}},
         listener);
   }
@@ -58,9 +63,9 @@ class FakeClient final : public MegaApi {
   void getUserData(Listener* listener) override { Ask("user", {}, listener); }
   bool isOnline() override { return Post("online", {}).Succeeded(); }
 
-  MegaNode* getNodeByPath(const char* path) override {
-    const _CURLRTN answer = Post("node", {{"path", path}});
-    return answer.Succeeded() ? new MegaNode(NodeOf(answer.Json())) : nullptr;
+  MegaNode* getRootNode() override { return Look("root", {}); }
+  MegaNode* getChildNode(MegaNode* parent, const char* name) override {
+    return Look("child", {{"node", parent->handle}, {"name", name}});
   }
   MegaNodeList* getChildren(MegaNode* parent, int /*order*/) override {
     const _CURLRTN answer = Post("children", {{"node", parent->handle}});
@@ -152,6 +157,11 @@ class FakeClient final : public MegaApi {
     return (*curl).PerformPost(body);
   }
 
+  MegaNode* Look(const char* call, const Arguments& arguments) {
+    const _CURLRTN answer = Post(call, arguments);
+    return answer.Succeeded() ? new MegaNode(NodeOf(answer.Json())) : nullptr;
+  }
+
   void Ask(const char* call, Arguments arguments, Listener* listener) {
     Start([=, this] {
       const _CURLRTN answer = Post(call, arguments);
@@ -182,6 +192,7 @@ class FakeClient final : public MegaApi {
     return ErrorOf(Post("upload", place, content));
   }
 
+  const std::string folder_;
   const std::string account_ = Endpoint("fake_mega", "");
   CURLQueue<> pool_;
   MegaLogger* logger_ = nullptr;
@@ -195,6 +206,7 @@ class FakeClient final : public MegaApi {
 }  // namespace
 }  // namespace mega
 
-std::unique_ptr<mega::MegaApi> MEGANZ::NewClient(const std::string& /*user_agent*/) {
-  return std::make_unique<mega::FakeClient>();
+std::unique_ptr<mega::MegaApi> MEGANZ::NewClient(const std::string& /*user_agent*/,
+                                                 const std::string& folder) {
+  return std::make_unique<mega::FakeClient>(folder);
 }

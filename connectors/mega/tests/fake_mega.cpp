@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "tests/support/support.h"
 
 namespace fake {
@@ -27,10 +29,13 @@ Mega::Mega() : Service({"fake_mega"}) {
   Call("online", [](const Request&) { return Object(); });
   Call("user", [](const Request&) { return Object({{"name", "Tess"}}); });
   Call("account", [](const Request&) { return Object({{"total", 1000}, {"used", 4}}); });
-  Call("node", [this](const Request& request) {
-    const std::optional<Item> item = tree().Find(request.Query("path"));
-    if (!item) throw Error(kNotFound);
-    return Describe(*item);
+  Call("root", [this](const Request&) { return Describe(*tree().Get(tree().root_id())); });
+  Call("child", [this](const Request& request) {
+    std::vector<Item> found = tree().Children(Need(request, "node").id);
+    std::erase_if(found, [&](const Item& item) { return item.name != request.Query("name"); });
+    std::ranges::stable_partition(found, &Item::folder);
+    if (found.empty()) throw Error(kNotFound);
+    return Describe(found.front());
   });
   Call("children", [this](const Request& request) {
     Value nodes = Array();

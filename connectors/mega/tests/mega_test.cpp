@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "common/text_result.h"
 #include "connectors/mega/tests/fake_mega.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -93,6 +95,36 @@ TEST_F(MegaTest, NoItemGetsTheIdOfAnother) {
   tree().AddFile(tree().root_id(), "Cloud Drive/", "");
   EXPECT_THAT(drive().Names(root_), ElementsAre("Cloud Drive"));
   EXPECT_EQ(drive().Child(root_, "Cloud Drive").id, "/Cloud Drive");
+}
+
+TEST_F(MegaTest, APathLeadsToTheVeryItemThatWasListed) {
+  const std::string root = tree().root_id();
+  for (const char* name : {"a\\b.txt", "ab.txt", "a:b", "a", "twin"}) {
+    tree().AddFile(root, name, name);
+  }
+  tree().AddFolder(root, "twin");
+  for (const char* name : {"a\\b.txt", "a:b"}) {
+    Item file = drive().Child(root_, name);
+    EXPECT_EQ(drive().Content(file), name);
+    EXPECT_EQ(drive().Move(&file, root_, root_, "moved"), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Delete(root_, file), AERROR::SUCCESS);
+  }
+  Item twin = Named("twin");
+  twin.id = "/twin";
+  twin.attr = kAttrFile;
+  EXPECT_EQ(drive().Content(twin), "twin");
+  EXPECT_EQ(drive().Delete(root_, twin), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Delete(root_, twin), AERROR::FAILED);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/a", "/ab.txt", "/twin/"));
+}
+
+TEST_F(MegaTest, TheClientsDatabaseIsForNobodyElseAndGoesWithIt) {
+  namespace fs = std::filesystem;
+  const fs::path folder = service().Requests("", "/login").back().Query("folder");
+  EXPECT_TRUE(fs::exists(folder / "account.db"));
+  EXPECT_EQ(fs::status(folder).permissions(), fs::perms::owner_all);
+  connection_.reset();
+  EXPECT_FALSE(fs::exists(folder));
 }
 
 TEST_F(MegaTest, ANameInUseIsNeverTaken) {
