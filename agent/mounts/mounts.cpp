@@ -154,7 +154,9 @@ void Mounts::Restore(const Mount& mount) {
     if (is_known) code = Send(**account, *drive, mount, {}).code;
   });
   if (code == ret_code::kSuccess) return table_.End(mount.guid, true);
-  if (is_known && (code == ret_code::kNoAnswer || mount.restore_tries < kRestoreTries)) {
+  // Servers lock out who keeps trying a refused password.
+  const bool may_help = code != ret_code::kFailed && mount.restore_tries < kRestoreTries;
+  if (is_known && (code == ret_code::kNoAnswer || may_help)) {
     return table_.EndAsLost(mount.guid, Deadline(kPauseBetweenRestores));
   }
   table_.End(mount.guid, false);

@@ -16,7 +16,8 @@ namespace {
 constexpr char kAccessToken[] = "access_token";
 constexpr char kRefreshToken[] = "refresh_token";
 constexpr std::chrono::seconds kPauseBetweenRefreshes(5);
-constexpr int kMostRefusals = 10;
+// A first one may only tell that somebody else has renewed the tokens, and is about to set them.
+constexpr int kMostRefusals = 2;
 
 }  // namespace
 
@@ -27,6 +28,8 @@ AERROR SuperProtocol::SetOpt(const char* key, const char* value) {
     SetToken(name, value);
   } else if (name == "speedlimit") {
     speed_limit_ = std::atoll(value);
+  } else if (name == "password") {
+    sign_in_refused_ = false;  // For connectors that take one here.
   } else if (name == "pid") {
     std::lock_guard lock(state_mutex_);
     pid_ = value;
@@ -38,6 +41,7 @@ void SuperProtocol::SetToken(const std::string& name, const std::string& token) 
   {
     std::lock_guard lock(state_mutex_);
     refused_refreshes_ = 0;
+    sign_in_refused_ = false;
     if (std::optional<JsonObject> sign_in = JsonObject::Parse(sign_in_text_)) {
       std::optional<JsonObject> results = sign_in->Find("results");
       if (results && results->IsObject()) {
@@ -103,12 +107,7 @@ AERROR SuperProtocol::Refresh(Store store) {
     refresh_ended_.wait(lock, [this] { return !refreshing_; });
     return AERROR::RETRY;
   }
-  if (refused_refreshes_ >= kMostRefusals) {
-    TS_LOG(ERROR, kLogProtocol,
-           "Refresh token skipped: %d refusals in a row (until a new token is set)",
-           refused_refreshes_);
-    return AERROR::FAILED;
-  }
+  if (sign_in_refused_) return AERROR::AUTH_FAILED;
   refreshing_ = true;
   const auto earliest = next_refresh_;
   lock.unlock();
@@ -123,7 +122,15 @@ AERROR SuperProtocol::Refresh(Store store) {
   next_refresh_ = std::chrono::steady_clock::now() + RetryPause(kPauseBetweenRefreshes);
   refreshing_ = false;
   refresh_ended_.notify_all();
-  return renewal == Renewal::kDone ? AERROR::RETRY : AERROR::FAILED;
+  if (renewal == Renewal::kDone) return AERROR::RETRY;
+  return refused_refreshes_ >= kMostRefusals ? RefuseSignIn() : AERROR::FAILED;
+}
+
+AERROR SuperProtocol::RefuseSignIn() {
+  if (!sign_in_refused_.exchange(true)) {
+    TS_LOG(ERROR, kLogProtocol, "The sign-in is refused; nothing is sent until there is a new one");
+  }
+  return AERROR::AUTH_FAILED;
 }
 
 SuperProtocol::Renewal SuperProtocol::RenewTokens(Store store) try {
@@ -167,6 +174,8 @@ std::string SuperProtocol::sign_in_text() const {
 void SuperProtocol::set_sign_in_text(std::string text) {
   std::lock_guard lock(state_mutex_);
   sign_in_text_ = std::move(text);
+  refused_refreshes_ = 0;
+  sign_in_refused_ = false;
 }
 
 std::shared_ptr<CURLAuth> SuperProtocol::signer() const {

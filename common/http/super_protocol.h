@@ -39,13 +39,21 @@ class SuperProtocol : public IProtocol_V2 {
 
   // Handlers of a 401: ask the host for new tokens, give them to the signer and store the access
   // token, or both tokens. RETRY when the request is worth repeating, else FAILED. One refresh runs
-  // at a time, at least 5 s after the last; after ten refusals in a row none until a token is set.
+  // at a time, at least 5 s after the last. The second refusal in a row is one of the sign-in.
   AERROR RefreshAuthAccessToken();
   AERROR RefreshAuthAcessRefreshToken();
 
+  // The server no longer takes what the user has signed in with, and locks out who keeps trying.
+  // Nothing more is sent until Connect or SetOpt brings another sign-in; a connector that
+  // makes requests of its own asks sign_in_refused() before each. The host hears of it by
+  // kFeatureSignInRefused. Answers AUTH_FAILED, the result of whatever is not sent.
+  AERROR RefuseSignIn();
+  bool sign_in_refused() const { return sign_in_refused_; }
+
   IProtocolManager* manager() const { return manager_; }
 
-  // The text given to Connect, with the tokens that were set or refreshed since.
+  // The text given to Connect, with the tokens that were set or refreshed since. Setting it ends
+  // the refusal of the last sign-in.
   std::string sign_in_text() const;
   void set_sign_in_text(std::string text);
 
@@ -73,6 +81,7 @@ class SuperProtocol : public IProtocol_V2 {
   std::atomic<ILocalConfiguration*> local_configuration_{nullptr};
   std::atomic<IProtocolAuth*> protocol_auth_{nullptr};
   std::atomic<long long> speed_limit_{0};
+  std::atomic<bool> sign_in_refused_{false};
 
   mutable std::mutex state_mutex_;  // guards all below
   std::string pid_;

@@ -6,6 +6,7 @@
 #include "common/http/proxy.h"
 #include "common/http/super_protocol.h"
 #include "common/json_object.h"
+#include "common/learned_features.h"
 
 // What never changes about a kind of connector. Every connector class has one as `kInfo`.
 struct ConnectorInfo {
@@ -38,7 +39,9 @@ class Connector : public SuperProtocol {
   // Answered from `info`.
   AERROR GetType(char** out) override;
   AERROR GetRootID(char* buf, int* len) override;
-  unsigned long long GetFeature() override { return features_; }
+  unsigned long long GetFeature() override {
+    return features_ | (sign_in_refused() ? kFeatureSignInRefused : 0);
+  }
 
   // sign_in_text(), which Connect must set; FS_NEED_AUTHORIZE before. Has the host store the pid.
   AERROR GetCredential(char* buf, int* len) override;

@@ -33,8 +33,11 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   if (verbose_) BindQueryLogger(body_log_);
   policy.GiveUpWhen([this] { return unmounting(); });
   std::optional<Refused> refusal;  // by the last answer
+  bool is_withheld = false;
   const auto prepared = [&](CURLImpl& curl) {
     refusal.reset();
+    is_withheld = sign_in_refused();
+    if (is_withheld) throw AERROR::AUTH_FAILED;
     PrepareRequest(curl);
     _CURLRTN answer = builder(curl);
     if (refusals()) refusal = Translate(*refusals(), name, answer);
@@ -42,6 +45,7 @@ AERROR HttpConnector::Run(ExponentialBackoff& policy, const char* name,
   };
   const AERROR result = RunQuery(pool_, policy, name, prepared, class_handlers, exact_handlers,
                                  transport_errors, copy);
+  if (is_withheld) return AERROR::AUTH_FAILED;
   const bool is_vague = result == AERROR::FAILED || result == AERROR::CAN_NOT_MAKE;
   return is_vague && refusal ? ResultOf(*refusal) : result;
 }

@@ -24,7 +24,8 @@ class HttpConnector : public Connector {
   AERROR SetOpt(const char* key, const char* value) override;
 
   // QueryWithBackoff on this connector's pool, with PrepareRequest run ahead of `builder`. A
-  // time-out gives TIMEDOUT unless `transport_errors` says otherwise.
+  // time-out gives TIMEDOUT unless `transport_errors` says otherwise. After a refused sign-in
+  // nothing is sent: AUTH_FAILED.
   template <class Policy = ExponentialBackoff>
   AERROR Query(const char* name, const RequestBuilder& builder,
                const StatusHandlers& class_handlers = {}, StatusHandlers exact_handlers = {},

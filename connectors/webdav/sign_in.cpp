@@ -25,6 +25,14 @@ unsigned long SchemesToUse(CURL* curl) {
   return CURLAUTH_ANY;
 }
 
+// Not by the number of redirects: to libcurl, signing in is one too.
+bool HasMoved(const _CURLRTN& answer) {
+  const UrlParts drive = SplitUrl(answer.handle->url());
+  const UrlParts server = SplitUrl(answer.Info(CURLINFO_EFFECTIVE_URL));
+  return std::tie(drive.scheme, drive.host, drive.port) !=
+         std::tie(server.scheme, server.host, server.port);
+}
+
 }  // namespace
 
 AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
@@ -86,11 +94,7 @@ AERROR WebDAV::SignIn() {
     return AERROR::SUCCESS;
   };
   const auto refused = [&](_CURLRTN& answer) {
-    // Not by the number of redirects: to libcurl, signing in is one too.
-    const UrlParts drive = SplitUrl(answer.handle->url());
-    const UrlParts server = SplitUrl(answer.Info(CURLINFO_EFFECTIVE_URL));
-    if (std::tie(drive.scheme, drive.host, drive.port) !=
-        std::tie(server.scheme, server.host, server.port)) {
+    if (HasMoved(answer)) {
       TS_LOG(ERROR, kLogProtocol,
              "the server has moved to [%s]; a password is sent only to the address of the drive",
              answer.UrlForLog().c_str());
@@ -108,6 +112,25 @@ AERROR WebDAV::SignIn() {
                                           {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
                                           {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
                                           {CURLE_PEER_FAILED_VERIFICATION, AERROR::CERT_INVALID}});
+}
+
+void WebDAV::AddCommonHandlers(StatusHandlers& exact_handlers) {
+  exact_handlers.emplace(http::kUnauthorized, [this](_CURLRTN&) { return CheckSignIn(); });
+}
+
+AERROR WebDAV::CheckSignIn() {
+  const std::lock_guard one_at_a_time(sign_in_check_);
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
+  const auto ask = [&](CURLImpl& curl) {
+    Multistatus root;
+    return Propfind(curl, "", true, Depth::kItem, kItemProperties, &root);
+  };
+  const auto refused = [&](_CURLRTN& answer) {
+    return HasMoved(answer) ? AERROR::FAILED : RefuseSignIn();
+  };
+  const AERROR result = Query<NoBackoff>(__func__, ask, {{http::k2xx, AERROR::ACCESS_DENIED}},
+                                         {{http::kUnauthorized, refused}}, UnreachableServer());
+  return result == AERROR::FAILED ? AERROR::TIMEDOUT : result;
 }
 
 }  // namespace WEBDAV

@@ -76,6 +76,7 @@ class WebDAV : public HttpConnector {
   void OnOption(const std::string& key, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void PrepareRequest(CURLImpl& curl) override;
+  void AddCommonHandlers(StatusHandlers& exact_handlers) override;
 
   Address address() const;
   static TransportErrors UnreachableServer();  // The failures of the network, as TIMEDOUT.
@@ -86,6 +87,9 @@ class WebDAV : public HttpConnector {
 
   void ReadSignIn(const char* sign_in_json);
   AERROR SignIn();
+  // What a 401 means: AUTH_FAILED, ACCESS_DENIED where only that item is kept from the user, or
+  // TIMEDOUT.
+  AERROR CheckSignIn();
 
   enum class Depth { kItem = 0, kChildren = 1 };
   static constexpr char kItemProperties[] =
@@ -136,6 +140,7 @@ class WebDAV : public HttpConnector {
   Settings settings_;
   std::chrono::steady_clock::time_point next_quota_request_;
 
+  std::mutex sign_in_check_;  // Each try with an old password counts, so there is one at a time.
   TrueSizes true_sizes_;
   ListedTags listed_tags_;
   std::atomic<bool> sharepoint_ = false;

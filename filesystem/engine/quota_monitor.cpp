@@ -1,6 +1,7 @@
 #include "filesystem/engine/quota_monitor.h"
 
 #include "common/fs_event.h"
+#include "common/learned_features.h"
 #include "common/log.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/file_system_internal.h"
@@ -69,6 +70,7 @@ void QuotaMonitor::Run() {
 
     if (!stopped_ && Clock::now() >= next_warning) {
       lock.unlock();
+      TellIfSignedOut();
       WarnIfLow(quota);
       lock.lock();
       next_warning = Clock::now() + kPeriod;
@@ -89,6 +91,16 @@ Quota QuotaMonitor::Ask() const {
     sum.used += used;
   }
   return sum;
+}
+
+void QuotaMonitor::TellIfSignedOut() const {
+  const std::shared_ptr<IFSEvent> sink = file_system_.GetFSEvent();
+  std::shared_ptr<IProtocol_V2> connector;
+  for (int i = 0; sink && file_system_.GetProtocol(i, connector) == AERROR::SUCCESS; ++i) {
+    if (!(connector->GetFeature() & kFeatureSignInRefused)) continue;
+    sink->Error(FS_EVENT::kReadDir, AERROR::AUTH_FAILED, file_system_.GetMountPoint().c_str(),
+                file_system_.GetVolumeLabel().c_str(), nullptr);
+  }
 }
 
 void QuotaMonitor::WarnIfLow(const Quota& quota) const {

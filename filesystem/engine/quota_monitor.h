@@ -1,4 +1,4 @@
-// Watches how full a drive's storage is, and warns when it runs low.
+// Watches how full a drive's storage is, and warns when it runs low, or refuses the sign-in.
 #pragma once
 
 #include <chrono>
@@ -23,7 +23,8 @@ struct Quota {
 bool ShouldNotifyLowQuota(unsigned long long total, unsigned long long used);
 
 // Only its own thread asks the server. Every ten seconds that sends InsufficientQuota, as long as
-// there is little room. Thread-safe.
+// there is little room, and Error for the drive itself, as long as its sign-in is refused.
+// Thread-safe.
 class QuotaMonitor {
  public:
   explicit QuotaMonitor(IFileSystemInternal& file_system) : file_system_(file_system) {}
@@ -44,6 +45,7 @@ class QuotaMonitor {
 
   void Run();
   Quota Ask() const;
+  void TellIfSignedOut() const;
   void WarnIfLow(const Quota& quota) const;
 
   IFileSystemInternal& file_system_;

@@ -13,6 +13,7 @@
 #include <map>
 #include <optional>
 
+#include "common/learned_features.h"
 #include "common/protocol.h"
 #include "filesystem/tests/call_script.h"
 
@@ -50,6 +51,9 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void SetReporting(bool on) { reporting_ = on; }
   // Reports, as a real service does some time later, what the drive itself has changed.
   void EchoOwnChanges();
+
+  // Of learned_features.h.
+  void ShowFeature(unsigned long long bits) { learned_features_ |= bits; }
 
   // Its clock goes on.
   void LetTimePass(std::chrono::seconds time) { clock_ahead_ += time.count(); }
@@ -118,7 +122,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
                      _FS_FILE_V2* out, char**) override;
   AERROR SetOpt(const char* key, const char* value) override;
-  unsigned long long GetFeature() override { return features_; }
+  unsigned long long GetFeature() override { return features_ | learned_features_; }
   AERROR GetRootID(char* buf, int* len) override;
   std::string GetPID() override { return "memory"; }
   AERROR SetChangesCallback(IFileChanges* sink) override;
@@ -173,6 +177,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   void Report(const Changes& changes);
 
   const unsigned long long features_;
+  std::atomic<unsigned long long> learned_features_ = 0;
   std::atomic<bool> reporting_ = true;
   std::atomic<bool> in_place_ = false;
   std::atomic<bool> reserves_length_ = false;

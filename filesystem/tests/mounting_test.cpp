@@ -134,6 +134,13 @@ TEST_P(Mounting, ARefusedAccessTokenDoesNotHoldBackTheRefreshToken) {
   EXPECT_EQ(server->Option("refresh_token"), "r");
 }
 
+TEST_P(Mounting, ARefusedSignInIsTold) {
+  server->ShowFeature(kFeatureSignInRefused);
+  Mount();
+  EXPECT_TRUE(Eventually([&] { return !drive.events().Of(Event::kError).empty(); }));
+  EXPECT_EQ(drive.events().Of(Event::kError).front().result, AERROR::AUTH_FAILED);
+}
+
 TEST_P(Mounting, FreeSpaceIsTheServersAndOutlastsItsSilence) {
   const auto free_bytes = [&] {
     struct statvfs space = {};

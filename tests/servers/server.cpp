@@ -36,6 +36,8 @@ const char* ScriptName(ServerKind kind) {
       return "apache";
     case ServerKind::kNginx:
       return "nginx";
+    case ServerKind::kSabreDav:
+      return "sabredav";
     case ServerKind::kPureFtpd:
       return "pure_ftpd";
     case ServerKind::kHttpProxy:

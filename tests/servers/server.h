@@ -14,6 +14,7 @@ namespace test {
 enum class ServerKind {
   kApache,
   kNginx,
+  kSabreDav,
   kOpenSsh,
   kProFtpd,
   kPureFtpd,

@@ -1,5 +1,6 @@
 #include "ui/drives/drives.h"
 
+#include "ui/drives/refused_sign_ins.h"
 #include "ui/helper/helper_channel.h"
 #include "ui/ipc/bootstrap.h"
 #include "ui/ipc/channels.h"
@@ -47,6 +48,11 @@ Drives& addDrives(Foundation& root, Appearance& appearance, Backend& backend) {
   drives.links.windowVisible = [&] { return backend.trayStart.whenVisible(); };
 
   app.logout = [&] { return signOut(drives, backend.tray); };
+  QObject::connect(&root.make<RefusedSignIns>(backend.channels.fs()), &RefusedSignIns::refused,
+                   &drives, [&](const QString& name) {
+                     HelperChannel& tray = backend.tray;
+                     tray.showCriticalToast(name + ": " + tray.texts().uploadsReasonAuth());
+                   });
   drives.controller.follow(&drives, [&] { app.drives.set(forTray(drives.controller.state())); });
   return drives;
 }

@@ -161,21 +161,29 @@ TEST_F(Tokens, AStoredTokenOfAnyLengthWins) {
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
 }
 
-TEST_F(Tokens, AfterTenRefusalsTheHostIsLeftAloneUntilItSetsAToken) {
+TEST_F(Tokens, AfterASecondRefusalNothingIsSentUntilTheUserHasSignedInAgain) {
   setenv("TS_RETRY_SECOND_MS", "1", true);
+  const std::string log = server_.state() / "access.log";
+  const auto requests = [&] { return std::ranges::count(ReadFile(log), '\n'); };
   host_.renew = [](const std::string&) { return Host::kUnanswered; };
   Connect();
-  for (int call = 0; call < 12; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);
+  for (int call = 0; call < 4; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);
   host_.renew = [&](const std::string&) { return ++renewals_ % 2 ? "" : "no JSON"; };
-  Connect();
-  for (int call = 0; call < 12; ++call) EXPECT_EQ(Ask(), AERROR::FAILED);
-  EXPECT_EQ(renewals_, 10);
+  EXPECT_EQ(Ask(), AERROR::FAILED);
+  EXPECT_FALSE(connector_.GetFeature() & kFeatureSignInRefused);
+  EXPECT_EQ(Ask(), AERROR::AUTH_FAILED);
+  EXPECT_TRUE(connector_.GetFeature() & kFeatureSignInRefused);
+  ASSERT_TRUE(Eventually([&] { return requests() == 6; }));
+  for (int call = 0; call < 4; ++call) EXPECT_EQ(Ask(), AERROR::AUTH_FAILED);
+  EXPECT_EQ(renewals_, 2);
 
   connector_.SetOpt("access_token", "still bad");
   EXPECT_EQ(Ask(), AERROR::FAILED);
-  EXPECT_EQ(renewals_, 11);
+  EXPECT_EQ(renewals_, 3);
+  EXPECT_EQ(Ask(), AERROR::AUTH_FAILED);
   connector_.SetOpt("Access_Token", "good");
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  EXPECT_EQ(requests(), 9) << "nothing came while the sign-in was refused";
 }
 
 }  // namespace

@@ -93,6 +93,14 @@ TEST_F(WebDav, SignInTellsWhatIsWrong) {
   }
 }
 
+// Apache asks whoever has no right to a folder for another password.
+TEST_F(WebDav, AFolderThatIsKeptFromTheUserEndsNoSignIn) {
+  Connection& c = Start({{"CONFIG", "<Location /theirs>\nRequire user other\n</Location>"}});
+  Item theirs = File("theirs"), mine = c.Put(root_, "mine", "data");
+  EXPECT_EQ(c.Info(&theirs), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c.Content(mine), "data");
+}
+
 TEST_F(WebDav, AnUnknownCertificateNeedsTheBox) {
   const Server server(ServerKind::kApache, {{"TLS", "1"}});
   const std::string url = server.Url("https");

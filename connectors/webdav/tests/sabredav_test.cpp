@@ -1,0 +1,45 @@
+// Against a server with the ways of Nextcloud.
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "connectors/webdav/tests/apache_storage.h"
+#include "tests/support/support.h"
+
+namespace test {
+namespace {
+
+class SabreDav : public testing::Test {
+ protected:
+  SabreDav() { setenv("TS_RETRY_SECOND_MS", "1", true); }
+
+  DriveSpec Drive(const std::string& password = kServerPassword) const {
+    return WebDavDrive(server_.Url("http") + "/dav/files/peer", password);
+  }
+
+  const Server server_{ServerKind::kSabreDav};
+};
+
+TEST_F(SabreDav, AChangedPasswordLocksNobodyOut) {
+  WriteFile(server_.folder() / "f", "data");
+  Connection c(Drive());
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  const Connection::Item file = c.Child(c.Root(), "f");
+  WriteFile(server_.state() / "password", "new");
+  std::vector<std::future<AERROR>> looks;
+  while (looks.size() < 4) {
+    looks.push_back(std::async(std::launch::async, [&, item = file]() mutable {
+      return c->GetFileInfo(item.id.c_str(), &item, nullptr);
+    }));
+  }
+  for (auto& look : looks) EXPECT_EQ(look.get(), AERROR::AUTH_FAILED);
+  std::vector<Connection::Item> items;
+  for (int times = 0; times < 10; ++times) {
+    EXPECT_EQ(c.List(c.Root(), &items), AERROR::AUTH_FAILED);
+    c->GetQuota(nullptr, nullptr);
+  }
+  EXPECT_EQ(Connection(Drive("new")).Connect(), AERROR::SUCCESS);
+}
+
+}  // namespace
+}  // namespace test
