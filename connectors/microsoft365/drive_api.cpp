@@ -1,5 +1,6 @@
 #include "connectors/microsoft365/drive_api.h"
 
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
@@ -99,6 +100,22 @@ AERROR DriveApi::Delete(_FS_FILE_V2* record, char** msg) {
   const AERROR result = Query("Delete", ask, {}, {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
   if (result == AERROR::SUCCESS && shown()) shown()->Forget(record->id);
   return result;
+}
+
+// The service would delete all that is in it, also what no listing could show.
+AERROR DriveApi::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
+  if (!record) return AERROR::INVALID_PARAMETER;
+  const std::optional<std::string> url = GetUrl(record->id.c_str());
+  if (!url) return AERROR::FAILED;
+  if (!GoesWithContent(*record)) {
+    const auto read = [](const JsonObject& page) {
+      return page.ItemsAt("value").empty() ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
+    };
+    const AERROR result = GetJson(__func__, *url + "/children?$top=1", read);
+    if (result != AERROR::SUCCESS) return result;
+  }
+  return Delete(record, msg);
 }
 
 std::optional<_FS_FILE_V2> DriveApi::RecordOf(const char* context, const JsonObject& item) const {

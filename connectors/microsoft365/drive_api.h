@@ -34,6 +34,7 @@ class DriveApi : public OAuthService {
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
 
   // drive_upload.cpp. Replaces only the file that the record's id names: a new one finds its name
   // free, or gets ALREADY_EXISTS.

@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "connectors/common/root_record.h"
 #include "connectors/microsoft365/tests/graph_test.h"
 
@@ -76,6 +77,7 @@ TEST_F(OneDriveTest, WhatIsSharedIsRenamedAndDeletedForNobodyElse) {
     SCOPED_TRACE(name);
     Item shared = Open({"Shared with me", name}), added = drive().Child(Top(), name);
     EXPECT_EQ(drive().Move(&shared, shared, shared, "renamed"), AERROR::ACCESS_DENIED);
+    shared.attr |= kAttrWithContent;
     EXPECT_EQ(drive().Delete(shared, shared), AERROR::ACCESS_DENIED);
 
     const std::string id = added.id;
@@ -90,6 +92,7 @@ TEST_F(OneDriveTest, WhatIsSharedIsRenamedAndDeletedForNobodyElse) {
     } else {
       EXPECT_EQ(drive().Content(drive().Child(added, "plan")), "their plan");
     }
+    added.attr |= kAttrWithContent;
     ASSERT_EQ(drive().Delete(Top(), added), AERROR::SUCCESS);
   }
   EXPECT_EQ(theirs.Paths(), untouched);
@@ -108,6 +111,16 @@ TEST_F(OneDriveTest, AListingSkipsAnUnreadableItemButNoPage) {
   std::vector<Item> items;
   service().Script({.path = "/children", .skip = 1}, Fault::Answer({200, {}, "{}"}));
   EXPECT_EQ(drive().List(Top(), &items), AERROR::FAILED);
+}
+
+TEST_F(OneDriveTest, OnlyAnEmptyFolderGoesUnlessItsContentIsMeantToo) {
+  tree().Put("project/unreadable", "data");
+  Item project = drive().Child(Top(), "project");
+  EXPECT_EQ(drive().Delete(Top(), project), AERROR::DIR_NOT_EMPTY);
+  EXPECT_TRUE(tree().Find("project/unreadable"));
+  project.attr |= kAttrWithContent;
+  EXPECT_EQ(drive().Delete(Top(), project), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), IsEmpty());
 }
 
 TEST_F(OneDriveTest, ANotebookIsAFolder) {
