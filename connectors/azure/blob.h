@@ -84,7 +84,7 @@ class AzureBlob : public HttpConnector {
   virtual AERROR LookUp(const std::string& path, bool folder, _CURLRTN& answer);
   virtual AERROR MakeFolder(const std::string& path, _CURLRTN& answer);
   virtual Request DeleteRequest(const std::string& path, bool folder) const;
-  virtual AERROR DeleteFolder(const std::string& path);
+  virtual AERROR DeleteFolder(const std::string& path, bool with_content);
   virtual AERROR MoveFolder(const std::string& from, const std::string& to);
   // `answer` receives the last answer.
   virtual AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer);

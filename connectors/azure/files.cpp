@@ -60,12 +60,14 @@ AzureFile::Request AzureFile::DeleteRequest(const std::string& path, bool folder
   return folder ? FolderRequest("DELETE", path) : Request{"DELETE", path};
 }
 
-AERROR AzureFile::DeleteFolder(const std::string& path) {
+AERROR AzureFile::DeleteFolder(const std::string& path, bool with_content) {
   std::vector<Entry> entries;
   if (const AERROR result = ReadDirectory(path, entries); result != AERROR::SUCCESS) return result;
+  if (!with_content && !entries.empty()) return AERROR::DIR_NOT_EMPTY;
   for (const Entry& entry : entries) {
     const std::string inner = path + "/" + entry.name;
-    const AERROR result = entry.folder ? DeleteFolder(inner) : Ask("Delete", {"DELETE", inner});
+    const AERROR result =
+        entry.folder ? DeleteFolder(inner, with_content) : Ask("Delete", {"DELETE", inner});
     if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) return result;
   }
   return Ask("Delete", FolderRequest("DELETE", path));

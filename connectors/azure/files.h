@@ -27,7 +27,7 @@ class AzureFile final : public AZUREBLOB::AzureBlob {
   AERROR LookUp(const std::string& path, bool folder, _CURLRTN& answer) override;
   AERROR MakeFolder(const std::string& path, _CURLRTN& answer) override;
   Request DeleteRequest(const std::string& path, bool folder) const override;
-  AERROR DeleteFolder(const std::string& path) override;
+  AERROR DeleteFolder(const std::string& path, bool with_content) override;
   AERROR MoveFolder(const std::string& from, const std::string& to) override;
   AERROR Store(const std::string& path, const Content& content, _CURLRTN& answer) override;
   bool ChecksNewNames() const override { return false; }

@@ -1,4 +1,5 @@
 // Looking up, creating, moving and deleting items.
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -141,15 +142,15 @@ AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
   if (!record) return AERROR::ACCESS_VIOLATION;
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
-  const AERROR result = DeleteFolder(path);
+  const AERROR result = DeleteFolder(path, GoesWithContent(*record));
   const bool told =
       result == AERROR::SUCCESS || result == AERROR::TIMEDOUT || result == AERROR::DIR_NOT_EMPTY;
   return told ? result : AERROR::FAILED;
 }
 
 // A container is emptied, and stays.
-AERROR AzureBlob::DeleteFolder(const std::string& path) {
-  const AERROR result = DeleteTree(Objects(), path + "/");
+AERROR AzureBlob::DeleteFolder(const std::string& path, bool with_content) {
+  const AERROR result = DeleteTree(Objects(), path + "/", with_content);
   return result == AERROR::SUCCESS && !IsContainer(path) ? RemoveStub(path) : result;
 }
 

@@ -100,7 +100,8 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 
   AERROR CreateBucket(_FS_FILE_V2* record);
-  static bool HidesSome(const std::string& prefix, const std::vector<Version>& versions);
+  static bool MustStay(const std::string& prefix, const std::vector<Version>& versions,
+                       bool with_content);
 
   AERROR GetUploadUrl(const char* name, const char* function, const JsonObject& body,
                       UploadUrl* out);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -51,7 +52,7 @@ AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   std::vector<Version> versions;
   const AERROR listed = ListVersions(item, !(record->attr & kAttrFolder), &versions);
   if (listed != AERROR::SUCCESS) return listed;
-  if (record->attr & kAttrFolder && HidesSome(item.prefix(), versions))
+  if (record->attr & kAttrFolder && MustStay(item.prefix(), versions, GoesWithContent(*record)))
     return AERROR::DIR_NOT_EMPTY;
 
   // Oldest first: a delete that breaks off must not leave an old version in the file's place.
@@ -64,13 +65,16 @@ AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
 }
 
 // The newest version of a name, which comes first, tells whether there is such a file.
-bool BackBlazeB2::HidesSome(const std::string& prefix, const std::vector<Version>& versions) {
+bool BackBlazeB2::MustStay(const std::string& prefix, const std::vector<Version>& versions,
+                           bool with_content) {
   const std::string* seen = nullptr;
   return std::ranges::any_of(versions, [&](const Version& version) {
     const bool newest = !seen || *seen != version.name;
     seen = &version.name;
     const std::string_view name = std::string_view(version.name).substr(prefix.size());
-    return newest && !version.hidden && !IsReachable(name, version.empty);
+    const bool is_mark = version.empty && (name.ends_with('/') || name.ends_with(b2::kPlaceholder));
+    const bool is_meant = (with_content || is_mark) && IsReachable(name, version.empty);
+    return newest && !version.hidden && !is_meant;
   });
 }
 

@@ -91,15 +91,16 @@ AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
 }
 
 // Whoever empties a folder and then deletes it has never seen the hidden ones.
-AERROR DeleteTree(const ObjectStore& store, const std::string& prefix) {
+AERROR DeleteTree(const ObjectStore& store, const std::string& prefix, bool with_content) {
   ObjectStore checked = store;
   checked.list = [&](const std::string& listed, std::vector<StoredObject>& objects) {
     const AERROR result = store.list(listed, objects);
-    const bool hides_some = std::ranges::any_of(objects, [&](const StoredObject& object) {
-      return object.path.starts_with(prefix) &&
-             !IsReachable(std::string_view(object.path).substr(prefix.size()), object.marker);
+    const bool stays = std::ranges::any_of(objects, [&](const StoredObject& object) {
+      if (!object.path.starts_with(prefix)) return false;
+      const std::string_view name = std::string_view(object.path).substr(prefix.size());
+      return (!with_content && !object.marker) || !IsReachable(name, object.marker);
     });
-    return result == AERROR::SUCCESS && hides_some ? AERROR::DIR_NOT_EMPTY : result;
+    return result == AERROR::SUCCESS && stays ? AERROR::DIR_NOT_EMPTY : result;
   };
   return EmptyTree(checked, prefix, [&](const StoredObject& object) {
     return object.marker ? AERROR::SUCCESS : EnsureRemoved(store, object);

@@ -37,8 +37,9 @@ AERROR MoveObject(const ObjectStore& store, const StoredObject& source, const st
 // last, so that what is left still shows as a folder. A move into itself is INVALID_PARAMETER.
 AERROR MoveTree(const ObjectStore& store, const std::string& from_prefix,
                 const std::string& to_prefix);
-// DIR_NOT_EMPTY, and all stays, when an object has a name that no listing shows.
-AERROR DeleteTree(const ObjectStore& store, const std::string& prefix);
+// DIR_NOT_EMPTY, and all stays, when an object has a name that no listing shows. Without
+// `with_content` also when there is any other than markers: see common/folder_content.h.
+AERROR DeleteTree(const ObjectStore& store, const std::string& prefix, bool with_content);
 
 // Whether the steps of a drive's path lead to an object of this name below a folder: to "a//b" and
 // "a/./b" none do.

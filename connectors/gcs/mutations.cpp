@@ -1,4 +1,5 @@
 // Creating, moving and deleting. The service cannot rename: it copies, and then the source goes.
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/gcs/gcs.h"
@@ -157,7 +158,7 @@ AERROR GoogleCloudStorage::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::INVALID_PARAMETER;
   const Location folder(record->id);
   const bool has_tree = folder.IsObject() && folder.name.ends_with('/');
-  return has_tree ? DeleteTree(Store(), folder.Id()) : DeleteOne(folder);
+  return has_tree ? DeleteTree(Store(), folder.Id(), GoesWithContent(*record)) : DeleteOne(folder);
 }
 
 AERROR GoogleCloudStorage::DeleteOne(const Location& location, bool caller_repeats) {

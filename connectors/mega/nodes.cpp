@@ -1,5 +1,6 @@
 // Listing, looking up, renaming, moving, making and deleting items.
 #include "common/crypto.h"
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/rfc3339.h"
@@ -181,6 +182,11 @@ AERROR MEGA::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   TS_LOG(DEBUG, kLogProtocol, "%s filename [%s]", __func__, record->name.c_str());
   const Node node = FindSource(path, record->attr);
   if (!node) return AERROR::FAILED;
+  // Some names show in no listing.
+  const std::unique_ptr<mega::MegaNodeList> children(
+      node->isFile() || GoesWithContent(*record) ? nullptr
+                                                 : client_->getChildren(node.get(), kDefaultOrder));
+  if (children && children->size() > 0) return AERROR::DIR_NOT_EMPTY;
   if (Request([&](auto* done) { client_->remove(node.get(), done); }).failed()) {
     TS_LOG(ERROR, kLogProtocol, "Error deleting file %s", path);
     return AERROR::FAILED;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <set>
 
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/swift/swift.h"
@@ -77,9 +78,8 @@ AERROR Swift::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
   store.remove = [this](const StoredObject& object) {
     return object.marker ? Ask("_Delete", {"DELETE", object.path}) : DeleteObject(object.path);
   };
-  if (const AERROR result = DeleteTree(store, FolderId(path)); result != AERROR::SUCCESS) {
-    return result;
-  }
+  const AERROR emptied = DeleteTree(store, FolderId(path), GoesWithContent(*record));
+  if (emptied != AERROR::SUCCESS) return emptied;
   const AERROR result = DeleteEmptyFolder(path);
   return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
 }

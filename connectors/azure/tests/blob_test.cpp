@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "common/folder_content.h"
 #include "common/http/curl_impl.h"
 #include "common/text.h"
 #include "connectors/azure/shared_key.h"
@@ -122,9 +123,9 @@ TEST(AzureBlobPages, FolderMovesAndDeletesTakeEveryPageOnce) {
   ASSERT_EQ(drive.Connect(), AERROR::SUCCESS);
   Item box, folder;
   box.id = "box";
-  folder.attr = kAttrFolder;
   for (const bool move : {true, false}) {
     folder.id = "box/dir";
+    folder.attr = kAttrFolder | kAttrWithContent;
     service.ForgetRequests();
     service.Script({.method = "GET", .skip = 1}, fake::Fault::Status(move ? 429 : 503));
     EXPECT_EQ(move ? drive.Move(&folder, box, box, "new") : drive.Delete(box, folder),
@@ -250,6 +251,8 @@ TEST_F(AzureBlobTest, OtherToolsMarkersGoWithTheirFolder) {
   EXPECT_EQ(drive_.Delete(top, folder), AERROR::DIR_NOT_EMPTY) << "no listing shows odd";
   const Item odd = {{.id = folder.id + "//odd", .attr = kAttrFile}};
   EXPECT_EQ(drive_.Delete(folder, odd), AERROR::SUCCESS);
+  EXPECT_EQ(drive_.Delete(top, folder), AERROR::DIR_NOT_EMPTY);
+  folder.attr |= kAttrWithContent;
   ASSERT_EQ(drive_.Delete(top, folder), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("a"));
   EXPECT_EQ(drive_.Content(namesake), "a file of the folder's name");
@@ -272,8 +275,9 @@ TEST_F(AzureBlobTest, AStubStandsForItsFolderAndGoesWithIt) {
   ASSERT_EQ(drive_.Move(&top, box_, box_, "new"), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(box_), ElementsAre("new"));
   EXPECT_THAT(drive_.Names(top), ElementsAre("empty", "full"));
-  const Item full = drive_.Child(top, "full");
+  Item full = drive_.Child(top, "full");
   EXPECT_THAT(drive_.Names(full), ElementsAre("f"));
+  full.attr |= kAttrWithContent;
   ASSERT_EQ(drive_.Delete(top, full), AERROR::SUCCESS);
   EXPECT_THAT(drive_.Names(top), ElementsAre("empty"));
   ASSERT_EQ(drive_.Delete(box_, top), AERROR::SUCCESS);

@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "common/rfc3339.h"
 #include "connectors/azure/tests/files_storage.h"
 #include "connectors/azure/tests/sign_in.h"
@@ -108,7 +109,7 @@ TEST_F(AzureFilesTest, ANameMayEndInDots) {
     tree().Put("share/" + path, path);
   }
   Item file = drive().Child(share_, "notes."), folder = drive().Child(share_, "Acme Inc.");
-  const Item dots = drive().Child(share_, "...");
+  Item dots = drive().Child(share_, "...");
   EXPECT_EQ(drive().Content(file), "notes.");
   EXPECT_THAT(drive().Names(dots), ElementsAre("f"));
   ASSERT_EQ(drive().Move(&file, share_, dots, "moved.."), AERROR::SUCCESS);
@@ -120,6 +121,7 @@ TEST_F(AzureFilesTest, ANameMayEndInDots) {
                           "/share/Acme Inc/f", "/share/notes"));
   EXPECT_EQ(tree().ContentOf("share/.../moved.."), "notes.");
   ASSERT_EQ(drive().Delete(dots, file), AERROR::SUCCESS);
+  dots.attr |= kAttrWithContent;
   ASSERT_EQ(drive().Delete(share_, dots), AERROR::SUCCESS);
   EXPECT_THAT(tree().Paths(),
               ElementsAre("/share/", "/share/Acme Inc/", "/share/Acme Inc/f", "/share/notes"));
@@ -129,7 +131,9 @@ TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {
   Item docs = drive().MakeFolder(root_, "docs");
   tree().Put("docs/sub/f", "data");
   EXPECT_EQ(drive().Move(&docs, root_, share_, "docs"), AERROR::ACCESS_DENIED);
-  EXPECT_EQ(drive().Delete(root_, drive().Child(root_, "docs")), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Delete(root_, docs), AERROR::DIR_NOT_EMPTY);
+  docs.attr |= kAttrWithContent;
+  EXPECT_EQ(drive().Delete(root_, docs), AERROR::SUCCESS);
   EXPECT_THAT(tree().Paths(), ElementsAre("/share/"));
 }
 

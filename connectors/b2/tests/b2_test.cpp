@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "common/json_of.h"
 #include "connectors/b2/tests/fake_b2.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -221,6 +222,8 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
   service().SetPageSize(2);
   Item folder = box_;
   folder.id += "/d";
+  EXPECT_EQ(drive().Delete(box_, folder), AERROR::DIR_NOT_EMPTY);
+  folder.attr |= kAttrWithContent;
   EXPECT_EQ(drive().Delete(box_, folder), AERROR::SUCCESS);
   EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));
 

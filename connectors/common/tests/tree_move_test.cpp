@@ -48,9 +48,12 @@ TEST_F(TreeMoveTest, TakesWhatWasListedAndNothingElse) {
   };
   EXPECT_EQ(MoveTree(store_, "c/a/", "c/z/"), AERROR::SUCCESS);
   EXPECT_THAT(objects_, ElementsAre("c/a/late", "c/ab", "c/z/", "c/z//odd", "c/z/sub/"));
-  EXPECT_EQ(DeleteTree(store_, "c/z/"), AERROR::DIR_NOT_EMPTY) << "no listing shows odd";
+  EXPECT_EQ(DeleteTree(store_, "c/z/", true), AERROR::DIR_NOT_EMPTY) << "no listing shows odd";
   EXPECT_TRUE(objects_.erase("c/z//odd") && objects_.contains("c/z/sub/"));
-  EXPECT_EQ(DeleteTree(store_, "c/z/"), AERROR::SUCCESS);
+  objects_.insert("c/z/f");
+  EXPECT_EQ(DeleteTree(store_, "c/z/", false), AERROR::DIR_NOT_EMPTY);
+  EXPECT_TRUE(objects_.contains("c/z/f"));
+  EXPECT_EQ(DeleteTree(store_, "c/z/", true), AERROR::SUCCESS);
   EXPECT_THAT(objects_, ElementsAre("c/a/late", "c/ab"));
 }
 
@@ -59,13 +62,13 @@ TEST_F(TreeMoveTest, WhatCannotWorkChangesNothing) {
   EXPECT_EQ(MoveTree(store_, "c/a/", "c/a/"), AERROR::SUCCESS);
   EXPECT_EQ(MoveObject(store_, {"c/ab"}, "c/ab"), AERROR::SUCCESS);
   EXPECT_EQ(MoveTree(store_, "c/a/", "c/a/sub/a/"), AERROR::INVALID_PARAMETER);
-  EXPECT_EQ(DeleteTree(store_, "c/a"), AERROR::INVALID_PARAMETER);
+  EXPECT_EQ(DeleteTree(store_, "c/a", true), AERROR::INVALID_PARAMETER);
 
   store_.copy = [](auto&, auto&) { return AERROR::FILE_NOT_FOUND; };
   EXPECT_EQ(MoveTree(store_, "c/a/", "missing/a/"), AERROR::FAILED);
 
   store_.list = [](auto&, auto& found) { return found.push_back({"c/a/f"}), AERROR::TIMEDOUT; };
-  EXPECT_EQ(DeleteTree(store_, "c/a/"), AERROR::TIMEDOUT);
+  EXPECT_EQ(DeleteTree(store_, "c/a/", true), AERROR::TIMEDOUT);
   EXPECT_EQ(objects_, before);
 }
 

@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/gcs/tests/fake_storage.h"
 #include "connectors/tests/fake/cloud_test.h"
@@ -165,7 +166,7 @@ TEST_F(GcsTest, DeletingAFolderDeletesWhatIsInItButAFullBucketStays) {
   PutObjects({"d", "d/", "d//x", "d/sub/y", "dd"});
   Item folder;
   folder.id = "bucket/d/";
-  folder.attr = kAttrFolder;
+  folder.attr = kAttrFolder | kAttrWithContent;
   service().Script({"GET"}, Fault::Status(400));
   EXPECT_EQ(drive().Delete(bucket_, folder), AERROR::FAILED);
   EXPECT_EQ(drive()->Delete(&folder, nullptr), AERROR::SUCCESS);

@@ -94,7 +94,12 @@ TEST_F(MegaTest, NoItemGetsTheIdOfAnother) {
   tree().PutFolder("Cloud Drive");
   tree().AddFile(tree().root_id(), "Cloud Drive/", "");
   EXPECT_THAT(drive().Names(root_), ElementsAre("Cloud Drive"));
-  EXPECT_EQ(drive().Child(root_, "Cloud Drive").id, "/Cloud Drive");
+  const Item folder = drive().Child(root_, "Cloud Drive");
+  EXPECT_EQ(folder.id, "/Cloud Drive");
+
+  tree().AddFile(tree().IdOf("Cloud Drive"), "..", "never shown");
+  EXPECT_THAT(drive().Names(folder), testing::IsEmpty());
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::DIR_NOT_EMPTY);
 }
 
 TEST_F(MegaTest, APathLeadsToTheVeryItemThatWasListed) {

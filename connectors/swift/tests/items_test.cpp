@@ -45,8 +45,8 @@ TEST_F(SwiftItems, AFolderWithHiddenFoldersIsNotDeleted) {
   c_->SetOpt("option_fields", FormValues(R"({"process_subdir":false})").c_str());
   for (const char* name : {"a", "a/shown", "b"}) StorePlaceholder(name);
   for (const char* name : {"a/shown/f", "b/hidden/f"}) Store(name, "x");
-  EXPECT_EQ(c_.Delete(top_, c_.Child(top_, "a")), AERROR::SUCCESS);
-  EXPECT_EQ(c_.Delete(top_, c_.Child(top_, "b")), AERROR::DIR_NOT_EMPTY);
+  EXPECT_EQ(c_.Delete(top_, WithContent(c_.Child(top_, "a"))), AERROR::SUCCESS);
+  EXPECT_EQ(c_.Delete(top_, WithContent(c_.Child(top_, "b"))), AERROR::DIR_NOT_EMPTY);
   EXPECT_THAT(c_.Names(At("b/hidden/")), ElementsAre("f"));
 }
 
@@ -182,10 +182,12 @@ TEST_F(SwiftItems, AMovedFolderLeavesNothingBehindAndTakesNothingElse) {
 TEST_F(SwiftItems, ADeletedFolderLeavesNothingBehindAndTakesNothingElse) {
   StoreTree();
   const Texts before = Objects();
-  EXPECT_EQ(c_.Delete(top_, At("tree/")), AERROR::DIR_NOT_EMPTY) << "nobody has seen all of it";
+  const Item tree = WithContent(At("tree/"));
+  EXPECT_EQ(c_.Delete(top_, tree), AERROR::DIR_NOT_EMPTY) << "nobody has seen all of it";
   EXPECT_EQ(Objects(), before);
   for (const char* name : kHidden) Remove(name);
-  ASSERT_EQ(c_.Delete(top_, At("tree/")), AERROR::SUCCESS);
+  EXPECT_EQ(c_.Delete(top_, At("tree/")), AERROR::DIR_NOT_EMPTY);
+  ASSERT_EQ(c_.Delete(top_, tree), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), ElementsAre("tree", "tree.txt", "victim"));
 }
 
@@ -199,7 +201,7 @@ TEST_F(SwiftItems, AFolderBecomesAContainerAndAContainerIsRenamedAndDeleted) {
   EXPECT_EQ(c_.Delete(root, tree), AERROR::DIR_NOT_EMPTY);
   top_ = tree;
   for (const char* name : {"../victim", "sub//f"}) Remove(name);
-  ASSERT_EQ(c_.Delete(root, tree), AERROR::SUCCESS);
+  ASSERT_EQ(c_.Delete(root, WithContent(tree)), AERROR::SUCCESS);
   EXPECT_EQ(c_.Info(&tree), AERROR::FILE_NOT_FOUND);
   tree.id = container_ + "2/";
   EXPECT_EQ(c_.Info(&tree), AERROR::FILE_NOT_FOUND);

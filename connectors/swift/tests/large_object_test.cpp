@@ -39,7 +39,7 @@ TEST_F(SwiftLargeObject, MovesWithoutBeingJoinedAndTakesItsSegmentsWhenItGoes) {
   EXPECT_TRUE(c_.Content(c_.Child(folder, "g")) == content_);
   EXPECT_EQ(Segments(), segments);
 
-  ASSERT_EQ(c_.Delete(top_, folder), AERROR::SUCCESS);
+  ASSERT_EQ(c_.Delete(top_, WithContent(folder)), AERROR::SUCCESS);
   EXPECT_THAT(Objects(), IsEmpty());
   EXPECT_THAT(Segments(), IsEmpty());
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "common/crypto.h"
+#include "common/folder_content.h"
 #include "common/http/curl_impl.h"
 #include "common/http/http_status.h"
 #include "common/text.h"
@@ -43,6 +44,11 @@ class SwiftFixture : public testing::Test {
   Item At(const std::string& path, long long size = 0) const {
     const unsigned attr = path.ends_with('/') ? kAttrFolder : kAttrFile;
     return {{.id = top_.id + path, .attr = attr, .size = size}};
+  }
+
+  static Item WithContent(Item folder) {
+    folder.attr |= kAttrWithContent;
+    return folder;
   }
 
   // Puts an object into the container as another program would.
