@@ -28,10 +28,19 @@ std::string WithoutSpareSlashes(std::string_view path) {
 
 Address::Address(std::string_view url)
     : origin_(url.substr(0, PathStart(url))),
-      base_path_(WithoutSpareSlashes(url.substr(PathStart(url)))) {}
+      base_path_(WithoutSpareSlashes(url.substr(PathStart(url)))) {
+  const std::string_view port = IsHttps() ? ":443" : ":80";
+  if (origin_.ends_with(port)) origin_.resize(origin_.size() - port.size());
+}
 
 std::string Address::PathOf(std::string_view id) const {
   return EncodePath(base_path_) + EncodePath(id);
+}
+
+std::string Address::DestinationOf(std::string_view id, Destination form) const {
+  if (form == Destination::kPath) return PathOf(id);
+  const bool opens = form == Destination::kOpenUrl && IsHttps();
+  return opens ? "http" + UrlOf(id).substr(std::string_view("https").size()) : UrlOf(id);
 }
 
 std::optional<std::string> Address::IdOf(std::string_view href) const {
@@ -44,11 +53,6 @@ std::optional<std::string> Address::IdOf(std::string_view href) const {
   const bool inside = EqualsIgnoreCase(path.substr(0, path.size() - id.size()), base_path_) &&
                       (id.empty() || id.starts_with('/'));
   return inside ? std::optional(id) : std::nullopt;
-}
-
-void Address::DropDefaultPort() {
-  const std::string_view port = IsHttps() ? ":443" : ":80";
-  if (origin_.ends_with(port)) origin_.resize(origin_.size() - port.size());
 }
 
 std::optional<int> DepthOf(std::string_view id) {

@@ -8,10 +8,14 @@
 
 namespace WEBDAV {
 
+// How a request names the item that another is to become.
+enum class Destination { kUrl, kOpenUrl, kPath };
+
 class Address {
  public:
   Address() = default;
-  // `url` as the user entered it: its path is taken literally, so "%20" there is no blank.
+  // `url` as the user entered it: its path is taken literally, so "%20" there is no blank. A port
+  // that is the scheme's own is left out, as servers do not always know themselves by it.
   explicit Address(std::string_view url);
 
   bool IsHttps() const { return origin_.starts_with("https://"); }
@@ -19,14 +23,12 @@ class Address {
   // The URL of an item, and that URL without scheme and host. Neither ends in a slash.
   std::string UrlOf(std::string_view id) const { return origin_ + PathOf(id); }
   std::string PathOf(std::string_view id) const;
+  // kOpenUrl: with "http", by which a proxy that ends the drive's TLS may speak to the server.
+  std::string DestinationOf(std::string_view id, Destination form) const;
 
   // The id for an href of the server's, a path or a whole URL. Nothing when it lies outside the
   // base path, as where a proxy on the way changes paths.
   std::optional<std::string> IdOf(std::string_view href) const;
-
-  // Leaves the port out from now on, if it is the scheme's own. Any other port must stay: the
-  // password would go to whatever listens on the default one.
-  void DropDefaultPort();
 
  private:
   std::string origin_;     // Scheme, host and port.

@@ -60,15 +60,18 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
   return AERROR::SUCCESS;
 }
 
-// Behind a proxy a server may not recognise itself in the destination's URL. Then it gets the path
-// alone, or the URL without its port.
+// A server behind a proxy may not recognise itself in the drive's URL. Where only the proxy speaks
+// TLS, Apache says so with a 502, and wants the URL that it is spoken to by; others want the path
+// alone. But that 502 may as well be the proxy's own, when the move may have been carried out.
 AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item) {
   const bool must_be_new = item.attr & kAttrMustBeNew;
-  bool whole_url = takes_url_as_destination_;
-  bool with_port = true;
+  const bool is_known = knows_destination_;
+  Destination destination = destination_;
+  int refusal = 0;
+  bool is_to_repeat = false;
 
   const auto send = [&](CURLImpl& curl) {
-    with_port = port_in_urls_;
+    is_to_repeat = false;
     const Address server = address();
     curl.SetRequest("MOVE");
     if (!must_be_new) curl.LeaveRepeatingToCaller();
@@ -80,29 +83,40 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     }
     const auto move = [&](const char* ending) {
       curl.SetURL(server.UrlOf(from) + ending);
-      curl.AddHeader("Destination", (whole_url ? server.UrlOf(to) : server.PathOf(to)) + ending);
+      curl.AddHeader("Destination", server.DestinationOf(to, destination) + ending);
       return curl.PerformGet();
     };
     return WithUrlEnding(item.attr & kAttrFolder, move);
   };
   const auto moved = [&](_CURLRTN& answer) {
-    takes_url_as_destination_ = whole_url;
+    destination_ = destination;
+    knows_destination_ = true;
     return CheckDone(answer);
   };
   const auto refused = [&](_CURLRTN& answer) {
     if (must_be_new && answer.status == http::kPreconditionFailed) return AERROR::ALREADY_EXISTS;
-    if (std::exchange(whole_url, false)) return AERROR::RETRY;
-    return answer.status == http::kNotFound ? AERROR::FILE_NOT_FOUND : AERROR::ACCESS_DENIED;
+    if (refusal == 0) refusal = answer.status;
+    if (!is_known && std::exchange(destination, Destination::kPath) != Destination::kPath)
+      return AERROR::RETRY;
+    if (refusal == http::kNotFound) return AERROR::FILE_NOT_FOUND;
+    return refusal == http::kForbidden ? AERROR::ACCESS_DENIED : AERROR::FAILED;
   };
-  const auto failed = [&](_CURLRTN& answer) {
-    if (answer.status == http::kServiceUnavailable) return AERROR::TIMEDOUT;
-    if (answer.status != http::kBadGateway || !with_port) return AERROR::ACCESS_DENIED;
-    port_in_urls_ = false;
-    return AERROR::RETRY;
+  const auto not_passed_on = [&](_CURLRTN&) {
+    if (is_known || !address().IsHttps()) return AERROR::TIMEDOUT;
+    const bool is_first = destination == Destination::kUrl;
+    destination_ = destination = is_first ? Destination::kOpenUrl : Destination::kUrl;
+    _FS_FILE_V2 source = item;
+    is_to_repeat = is_first && _GetFileInfo(from, &source) == AERROR::SUCCESS;
+    return is_to_repeat ? AERROR::RETRY : AERROR::TIMEDOUT;
   };
-  const StatusHandlers handlers = {
-      {http::k2xx, moved}, {http::k4xx, refused}, {http::k5xx, failed}};
-  return Query<WebDAVMutationBackoff>("Move", send, handlers, {}, UnreachableServer());
+  AERROR result;
+  do {
+    result = Query<WebDAVMutationBackoff>(
+        "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}},
+        {{http::kBadGateway, not_passed_on}, {http::kServiceUnavailable, AERROR::TIMEDOUT}},
+        UnreachableServer());
+  } while (result == AERROR::RETRY && is_to_repeat);
+  return result;
 }
 
 AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {

@@ -54,9 +54,7 @@ void WebDAV::PrepareRequest(CURLImpl& curl) {
 
 Address WebDAV::address() const {
   std::lock_guard lock(mutex_);
-  Address address = settings_.address;
-  if (!port_in_urls_) address.DropDefaultPort();
-  return address;
+  return settings_.address;
 }
 
 TransportErrors WebDAV::UnreachableServer() {

@@ -150,8 +150,8 @@ class WebDAV : public HttpConnector {
   // What the server has shown of itself.
   std::atomic<bool> reports_quota_ = true;
   std::atomic<bool> wants_folder_slash_ = false;
-  std::atomic<bool> takes_url_as_destination_ = true;
-  std::atomic<bool> port_in_urls_ = true;
+  std::atomic<Destination> destination_ = Destination::kUrl;
+  std::atomic<bool> knows_destination_ = false;  // A move has succeeded with that.
   std::atomic<bool> keeps_tags_ = true;  // Some have a new one for each look.
   // Whether it refuses an upload that is to replace a version with another tag. Nothing is known
   // before the first upload over a file.

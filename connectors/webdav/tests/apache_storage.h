@@ -36,6 +36,9 @@ class ApacheStorage : public Storage {
 
   std::filesystem::path folder() const { return server_.folder() / "my dav"; }
 
+ protected:
+  const Server& server() const { return server_; }
+
  private:
   static ServerOptions WithDefaults(ServerOptions options) {
     options.insert({{"COMPRESS", "1"}, {"MODULES", "dir"}});
@@ -45,6 +48,25 @@ class ApacheStorage : public Storage {
 
   const bool tls_;
   Server server_;
+};
+
+// The same behind a proxy that ends the TLS, of which the server knows nothing.
+class ApacheBehindTls : public ApacheStorage {
+ public:
+  DriveSpec Drive() override { return WebDavDrive(Url(), kServerPassword, true); }
+  std::string WrongSignIn() override { return WebDavDrive(Url(), "wrong", true).sign_in; }
+  void Stop() override { proxy_.Stop(); }
+  void Start() override { proxy_.Start(); }
+  void Freeze() override { proxy_.Freeze(); }
+  void Thaw() override { proxy_.Thaw(); }
+
+ private:
+  std::string Url() const { return proxy_.Url("https") + "/my dav/"; }
+
+  Server proxy_{ServerKind::kApache,
+                {{"TLS", "1"},
+                 {"MODULES", "proxy proxy_http"},
+                 {"CONFIG", "ProxyPreserveHost On\nProxyPass / " + server().Url("http") + "/"}}};
 };
 
 }  // namespace test

@@ -11,4 +11,5 @@ std::unique_ptr<test::Storage> StartTlsWithTwoSchemes() {
 CONNECTOR_CONFORMANCE({.name = "Apache",
                        .start = test::Starts<test::ApacheStorage>,
                        .full_size = true},
-                      {.name = "ApacheTlsDigest", .start = StartTlsWithTwoSchemes});
+                      {.name = "ApacheTlsDigest", .start = StartTlsWithTwoSchemes},
+                      {.name = "ApacheBehindTls", .start = test::Starts<test::ApacheBehindTls>});

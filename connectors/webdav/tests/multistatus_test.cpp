@@ -83,11 +83,7 @@ TEST(Address, DropsOnlyTheSchemesOwnPort) {
       {"https://h:8443/d", "https://h:8443/d"}, {"https://h:80/d", "https://h:80/d"},
       {"http://h:8080/d", "http://h:8080/d"},
   };
-  for (const auto& [entered, used] : cases) {
-    Address address(entered);
-    address.DropDefaultPort();
-    EXPECT_EQ(address.UrlOf(""), used);
-  }
+  for (const auto& [entered, used] : cases) EXPECT_EQ(Address(entered).UrlOf(""), used);
 }
 
 }  // namespace

@@ -221,10 +221,8 @@ TEST_F(WebDav, AMoveReplacesItsTargetAndFindsTheDestinationThatWorks) {
   EXPECT_EQ(file.size, 11);
 
   file.attr |= kAttrMustBeNew;
-  proxy_->Script({"status 502"});
-  ASSERT_EQ(c.Move(&file, root_, root_, "c"), AERROR::SUCCESS) << "the port is not the default one";
-  EXPECT_THAT(Sent(), ElementsAre("MOVE /a", "MOVE /a", "PROPFIND /b", "MOVE /b", "MOVE /b",
-                                  "PROPFIND /c"));
+  ASSERT_EQ(c.Move(&file, root_, root_, "c"), AERROR::SUCCESS);
+  EXPECT_THAT(Sent(), ElementsAre("MOVE /a", "MOVE /a", "PROPFIND /b", "MOVE /b", "PROPFIND /c"));
   EXPECT_EQ(ReadFile(OnServer("c")), "new content");
 }
 
@@ -278,8 +276,9 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
       {"move", 404, 2, AERROR::FILE_NOT_FOUND},
-      {"move", 412, 2, AERROR::ACCESS_DENIED},
-      {"move", 502, 1, AERROR::RETRY},
+      {"move", 403, 2, AERROR::ACCESS_DENIED},
+      {"move", 412, 2, AERROR::FAILED},
+      {"move", 502, 1, AERROR::TIMEDOUT},
       {"move", 503, 1, AERROR::TIMEDOUT},
       {"move", 429, 1, AERROR::RETRY},
       {"move", 504, 1, AERROR::RETRY},
