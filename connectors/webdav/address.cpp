@@ -33,6 +33,11 @@ Address::Address(std::string_view url)
   if (origin_.ends_with(port)) origin_.resize(origin_.size() - port.size());
 }
 
+std::optional<Address> Address::Decoded() const {
+  const Address decoded(origin_ + CURLImpl::Unescape(base_path_));
+  return decoded.base_path_ == base_path_ ? std::nullopt : std::optional(decoded);
+}
+
 std::string Address::PathOf(std::string_view id) const {
   return EncodePath(base_path_) + EncodePath(id);
 }

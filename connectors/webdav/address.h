@@ -18,6 +18,10 @@ class Address {
   // that is the scheme's own is left out, as servers do not always know themselves by it.
   explicit Address(std::string_view url);
 
+  // The same for a path that was entered as browsers show it, "%40" for "@". Nothing when there is
+  // no difference.
+  std::optional<Address> Decoded() const;
+
   bool IsHttps() const { return origin_.starts_with("https://"); }
 
   // The URL of an item, and that URL without scheme and host. Neither ends in a slash.

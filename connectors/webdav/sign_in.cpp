@@ -48,6 +48,13 @@ AERROR WebDAV::Connect(IProtocolAuth*, const char* sign_in_json) {
     lock.unlock();
     if (!tried) result = SignIn();
   }
+  const std::optional<Address> decoded = address().Decoded();
+  if (result == AERROR::PATH_NOT_FOUND && decoded) {
+    std::unique_lock lock(mutex_);
+    settings_.address = *decoded;
+    lock.unlock();
+    result = SignIn();
+  }
   return result == AERROR::RETRY ? AERROR::SOCK_SSL_HANDSHAKE_FAILED : result;
 }
 

@@ -14,11 +14,18 @@ class SabreDav : public testing::Test {
   SabreDav() { setenv("TS_RETRY_SECOND_MS", "1", true); }
 
   DriveSpec Drive(const std::string& password = kServerPassword) const {
-    return WebDavDrive(server_.Url("http") + "/dav/files/peer", password);
+    return WebDavDrive(server_.Url("http") + "/dav/files/peer@example.com", password);
   }
 
-  const Server server_{ServerKind::kSabreDav};
+  const Server server_{ServerKind::kSabreDav, {{"NAME", "peer@example.com"}}};
 };
+
+TEST_F(SabreDav, TheAddressMayBeCopiedFromItsPages) {
+  WriteFile(server_.folder() / "100%25.txt", "data");
+  Connection c(WebDavDrive(server_.Url("http") + "/dav/files/peer%40example.com/"));
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  EXPECT_EQ(c.Content(c.Child(c.Root(), "100%25.txt")), "data");
+}
 
 TEST_F(SabreDav, AChangedPasswordLocksNobodyOut) {
   WriteFile(server_.folder() / "f", "data");
