@@ -109,14 +109,15 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
     is_to_repeat = is_first && _GetFileInfo(from, &source) == AERROR::SUCCESS;
     return is_to_repeat ? AERROR::RETRY : AERROR::TIMEDOUT;
   };
+  _CURLRTN last;
   AERROR result;
   do {
     result = Query<WebDAVMutationBackoff>(
         "Move", send, {{http::k2xx, moved}, {http::k4xx, refused}},
         {{http::kBadGateway, not_passed_on}, {http::kServiceUnavailable, AERROR::TIMEDOUT}},
-        UnreachableServer());
+        UnreachableServer(), &last);
   } while (result == AERROR::RETRY && is_to_repeat);
-  return result;
+  return result == AERROR::FAILED && last.status == http::kLocked ? AERROR::RETRY : result;
 }
 
 AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {
@@ -166,7 +167,7 @@ AERROR WebDAV::Delete(_FS_FILE_V2* record, char**) {
     tag = listed_tags_.Find(*record).value_or("");
     return AERROR::RETRY;
   };
-  return Query(
+  return Query<WebDAVDeleteBackoff>(
       __func__,
       [&](CURLImpl& curl) {
         curl.LeaveRepeatingToCaller();

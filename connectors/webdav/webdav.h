@@ -18,11 +18,15 @@ namespace WEBDAV {
 
 using WebDAVExponentialBackoff = BackoffOn<http::kForbidden, http::kTooManyRequests,
                                            http::kInternalServerError, http::kGatewayTimeout>;
-using WebDAVMutationBackoff =
+using WebDAVReadBackoff =
     BackoffOn<http::kTooManyRequests, http::kInternalServerError, http::kGatewayTimeout>;
-using WebDAVReadBackoff = WebDAVMutationBackoff;
-using WebDAVUploadBackoff = BackoffOn<http::kForbidden, http::kConflict, http::kTooManyRequests,
-                                      http::kInternalServerError, http::kGatewayTimeout>;
+// Nextcloud locks a file, and the folders above it, while somebody reads it.
+using WebDAVMutationBackoff = BackoffOn<http::kLocked, http::kTooManyRequests,
+                                        http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVDeleteBackoff = BackoffOn<http::kLocked, http::kTooManyRequests>;
+using WebDAVUploadBackoff =
+    BackoffOn<http::kForbidden, http::kConflict, http::kLocked, http::kTooManyRequests,
+              http::kInternalServerError, http::kGatewayTimeout>;
 
 class WebDAV : public HttpConnector {
  public:
@@ -152,7 +156,7 @@ class WebDAV : public HttpConnector {
   std::atomic<bool> wants_folder_slash_ = false;
   std::atomic<Destination> destination_ = Destination::kUrl;
   std::atomic<bool> knows_destination_ = false;  // A move has succeeded with that.
-  std::atomic<bool> keeps_tags_ = true;  // Some have a new one for each look.
+  std::atomic<bool> keeps_tags_ = true;          // Some have a new one for each look.
   // Whether it refuses an upload that is to replace a version with another tag. Nothing is known
   // before the first upload over a file.
   std::atomic<std::optional<bool>> compares_tags_;

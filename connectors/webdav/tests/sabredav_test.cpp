@@ -48,5 +48,20 @@ TEST_F(SabreDav, AChangedPasswordLocksNobodyOut) {
   EXPECT_EQ(Connection(Drive("new")).Connect(), AERROR::SUCCESS);
 }
 
+TEST_F(SabreDav, WhatSomebodyReadsIsRenamedOnceHeHasDone) {
+  Connection c(Drive());
+  ASSERT_EQ(c.Connect(), AERROR::SUCCESS);
+  Connection::Item folder = c.MakeFolder(c.Root(), "folder");
+  const Connection::Item file = c.Put(folder, "f", RandomBytes(20 << 20));
+  const auto rename = [&] { return c.Move(&folder, c.Root(), c.Root(), "new"); };
+  Transfer reader;
+  reader.on_piece = [&](long long offset) {
+    return offset > 0 || rename() == AERROR::RETRY ? AERROR::SUCCESS : AERROR::FAILED;
+  };
+  std::string data;
+  EXPECT_EQ(c.Read(file, 0, file.size, &data, reader), AERROR::SUCCESS);
+  EXPECT_EQ(rename(), AERROR::SUCCESS);
+}
+
 }  // namespace
 }  // namespace test
