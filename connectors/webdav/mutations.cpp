@@ -130,9 +130,10 @@ AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) 
     by_page = MayBePage(answer);
     return AERROR::SUCCESS;
   };
-  const AERROR result = Query<WebDAVExponentialBackoff>(
+  const AERROR result = Query<WebDAVMutationBackoff>(
       __func__, [&](CURLImpl& curl) { return SendBare(curl, "MKCOL", *id, true); },
-      {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}}, {}, UnreachableServer());
+      {{http::k2xx, made}, {http::k3xx, AERROR::FOLDER_CREATION_FAILED}},
+      {{http::kForbidden, AERROR::ACCESS_DENIED}}, UnreachableServer());
   if (result != AERROR::SUCCESS) return result;
   record->attr = kAttrFolder;
   return Confirm(*id, record, by_page);

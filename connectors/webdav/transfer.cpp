@@ -151,6 +151,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 
   AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {{http::k2xx, stored}},
                                              {{http::kBadRequest, refused},
+                                              {http::kForbidden, AERROR::ACCESS_DENIED},
                                               {http::kPreconditionFailed, refused},
                                               {http::kContentTooLarge, full},
                                               {http::kInsufficientStorage, full}},

@@ -24,9 +24,8 @@ using WebDAVReadBackoff =
 using WebDAVMutationBackoff = BackoffOn<http::kLocked, http::kTooManyRequests,
                                         http::kInternalServerError, http::kGatewayTimeout>;
 using WebDAVDeleteBackoff = BackoffOn<http::kLocked, http::kTooManyRequests>;
-using WebDAVUploadBackoff =
-    BackoffOn<http::kForbidden, http::kConflict, http::kLocked, http::kTooManyRequests,
-              http::kInternalServerError, http::kGatewayTimeout>;
+using WebDAVUploadBackoff = BackoffOn<http::kConflict, http::kLocked, http::kTooManyRequests,
+                                      http::kInternalServerError, http::kGatewayTimeout>;
 
 class WebDAV : public HttpConnector {
  public:
