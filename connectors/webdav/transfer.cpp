@@ -26,6 +26,21 @@ bool HasRefused(const _CURLRTN& answer) {
          answer.status == http::kInsufficientStorage;
 }
 
+// Whether the answer says that the file couldn't be written. Else the line has broken, or somebody
+// on it was too busy.
+bool TellsOfFailedWrite(const _CURLRTN& answer) {
+  switch (answer.status) {
+    case http::kLocked:
+    case http::kTooManyRequests:
+    case http::kBadGateway:
+    case http::kServiceUnavailable:
+    case http::kGatewayTimeout:
+      return false;
+    default:
+      return answer.code == CURLE_OK && !answer.Succeeded();
+  }
+}
+
 // Hands a download on, and hears how long the whole file is. Where the server doesn't tell, as of a
 // page that it makes on demand, that must have been measured: or the file would pass for complete
 // where its listing ends.
@@ -149,13 +164,14 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
                  {CURLE_WRITE_ERROR, AERROR::UPLOAD_CANCELED},
                  {CURLE_SEND_FAIL_REWIND, AERROR::RETRY_UPLOAD}});
 
+  _CURLRTN last;
   AERROR result = Query<WebDAVUploadBackoff>(__func__, put, {{http::k2xx, stored}},
                                              {{http::kBadRequest, refused},
                                               {http::kForbidden, AERROR::ACCESS_DENIED},
                                               {http::kPreconditionFailed, refused},
                                               {http::kContentTooLarge, full},
                                               {http::kInsufficientStorage, full}},
-                                             std::move(errors));
+                                             std::move(errors), &last);
   // The next attempt must find the name free too.
   const bool is_refused = flag == UPLOAD_FLAG::kNewName || result == AERROR::ALREADY_EXISTS;
   if (is_refused && !may_be_stored && body.handle())
@@ -170,7 +186,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
-  return result == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : result;
+  if (result != AERROR::FAILED) return result;
+  return TellsOfFailedWrite(last) ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
 }
 
 // Many servers ignore the condition that a name be new. That shows when a file that has just been

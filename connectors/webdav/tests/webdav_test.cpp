@@ -274,6 +274,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"read", 202, 1, AERROR::FILE_READ_FAILED},
       {"upload", 403, 1, AERROR::ACCESS_DENIED},
       {"upload", 409, 5, AERROR::FILE_WRITE_FAILED},
+      {"upload", 503, 1, AERROR::TIMEDOUT},
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
       {"move", 404, 2, AERROR::FILE_NOT_FOUND},
