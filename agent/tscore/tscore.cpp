@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "agent/tscore/request.h"
+#include "common/device_secret.h"
 #include "common/json_of.h"
 #include "common/path.h"
 #include "common/servers.h"
@@ -40,6 +41,7 @@ AERROR TSCore::Login(const std::string& email, const std::string& password) {
   request.AddCommonForm();
   request.curl().AddQuery("email", email);
   request.curl().AddQuery("password", password);
+  request.curl().AddHeader("Orvel-Device-Secret", GetDeviceSecret(host_.api_server));
   if (request.PostForm() == AERROR::SERVER_NOT_FOUND || !request.json().IsObject()) {
     return fail(AERROR::SERVER_NOT_FOUND, "The account service could not be reached.");
   }

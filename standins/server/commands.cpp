@@ -21,7 +21,7 @@ Without a command it serves. FOLDER holds server.ini and server.dat; usually it 
   add EMAIL [--two-factor | --social]  makes an account
   password EMAIL                       sets its password
   team EMAIL NAME [--maintainer]       puts it into that team; with the name "" into none
-  approve EMAIL                        approves its waiting devices
+  approve EMAIL [DEVICE]               approves its waiting device, of several the named one
   sign-out EMAIL                       signs it out on all devices
   first-account                        prints the token of LOGIN@localhost, until that is used
   port                                 prints the port; nothing when no server is wanted here
@@ -111,10 +111,21 @@ void Approve(Accounts& accounts, const Words& words, const std::string&) {
   std::vector<Device> waiting = accounts.DevicesOf(AccountNamed(accounts, words[0]));
   std::erase_if(waiting, [](const Device& device) { return device.approved; });
   if (waiting.empty()) throw std::runtime_error("no device of " + words[0] + " is waiting");
-  for (const Device& device : waiting) {
-    accounts.Approve(device);
-    std::cout << "Approved: " << ShownName(device) << "\n";
+  if (words.size() == 1 && waiting.size() > 1) {
+    std::string names;
+    for (const Device& device : waiting) names += "\n  " + ShownName(device);
+    throw std::runtime_error("several devices of " + words[0] + " are waiting; name one:" + names);
   }
+  if (words.size() > 1)
+    std::erase_if(waiting, [&](const Device& device) { return ShownName(device) != words[1]; });
+  if (waiting.empty()) throw std::runtime_error("no device of that name is waiting");
+  if (waiting.size() > 1) {
+    throw std::runtime_error(
+        "several devices of that name are waiting, and one may be a stranger's"
+        " who knows the password. Set another, and they are forgotten");
+  }
+  accounts.Approve(waiting.front());
+  std::cout << "Approved: " << ShownName(waiting.front()) << "\n";
 }
 
 void SignOut(Accounts& accounts, const Words& words, const std::string&) {
@@ -129,24 +140,24 @@ void PrintFirstToken(Accounts& accounts, const Words&, const std::string&) {
   const std::string device = TSCore::QueryDeviceID();
   if (device.empty()) throw std::runtime_error("this device has no id");
   if (const auto account = accounts.FirstAccount(GetUserName() + "@localhost")) {
-    std::cout << accounts.SignIn(*account, device, "").token << "\n";
+    std::cout << accounts.SignIn(*account, device, "", "").token << "\n";
   }
 }
 
 struct Command {
   std::string_view name;
-  size_t arguments;
+  size_t arguments, most_arguments;
   std::vector<std::string_view> options;  // At most one of them may be given.
   void (*run)(Accounts&, const Words& arguments, const std::string& option);
 };
 
 const Command kCommands[] = {
-    {"add", 1, {"--two-factor", "--social"}, Add},
-    {"password", 1, {}, SetPassword},
-    {"team", 2, {"--maintainer"}, SetTeam},
-    {"approve", 1, {}, Approve},
-    {"sign-out", 1, {}, SignOut},
-    {"first-account", 0, {}, PrintFirstToken},
+    {"add", 1, 1, {"--two-factor", "--social"}, Add},
+    {"password", 1, 1, {}, SetPassword},
+    {"team", 2, 2, {"--maintainer"}, SetTeam},
+    {"approve", 1, 2, {}, Approve},
+    {"sign-out", 1, 1, {}, SignOut},
+    {"first-account", 0, 0, {}, PrintFirstToken},
 };
 
 }  // namespace
@@ -169,7 +180,8 @@ bool RunCommand(const Settings& settings, const Words& words) {
       return false;
     }
   }
-  if (arguments.size() != command->arguments) return false;
+  if (arguments.size() < command->arguments || arguments.size() > command->most_arguments)
+    return false;
   Store store(settings.DatabasePath());
   command->run(store.accounts, arguments, option);
   return true;

@@ -2,8 +2,10 @@
 
 #include <QRegularExpression>
 
+#include "common/device_secret.h"
 #include "platform/system.h"
 #include "ui/log/ts_log.h"
+#include "ui/state/worker.h"
 #include "ui/util/json_fields.h"
 #include "ui/util/log_words.h"
 
@@ -135,13 +137,22 @@ HttpRequest AuthApi::requestTo(const char* path, const QString& deviceGuid,
   return request;
 }
 
+Task<HttpRequest> AuthApi::signInRequestTo(const char* path, QString deviceGuid) const {
+  HttpRequest request = requestTo(path, deviceGuid, "");
+  auto read = [server = api_server_.toStdString()] { return GetDeviceSecret(server); };
+  const std::string secret = co_await runOnWorker(std::move(read));
+  request.headers.emplace_back("Orvel-Device-Secret", QString::fromStdString(secret));
+  co_return request;
+}
+
 Task<LoginResponse> AuthApi::login(QString deviceGuid, QString email, QString password) const {
+  const AppRequestClient client = client_;  // This object may go meanwhile.
   HttpFields form = commonForm(deviceGuid);
   form.emplace_back("email", email);
   form.emplace_back("password", password);
-  HttpRequest request = requestTo("/api/v1/rest-auth/login/", deviceGuid, "");
+  HttpRequest request = co_await signInRequestTo("/api/v1/rest-auth/login/", deviceGuid);
   request.setForm(form);
-  const HttpResponse response = co_await send(client_, "login", request);
+  const HttpResponse response = co_await send(client, "login", request);
   try {
     co_return LoginResponse::fromJson(asMap(response));
   } catch (...) {
@@ -165,8 +176,9 @@ Task<JsonObject> AuthApi::getDeviceInfo(QString deviceGuid, QString token) const
 }
 
 Task<PushChannel> AuthApi::createPushChannel(QString deviceGuid) const {
-  const HttpRequest request = requestTo("/api/v1/push_channel/", deviceGuid, "");
-  const HttpResponse response = co_await send(client_, "push_channel", request);
+  const AppRequestClient client = client_;
+  const HttpRequest request = co_await signInRequestTo("/api/v1/push_channel/", deviceGuid);
+  const HttpResponse response = co_await send(client, "push_channel", request);
   const JsonObject answer = asMap(response);
   const auto id = textOf(answer, "channel_id"), key = textOf(answer, "channel_lookup_key");
   if (!id || !key) throw AuthApiException("push_channel 응답에 채널 정보가 없습니다");

@@ -69,6 +69,8 @@ class AuthApi {
 
  private:
   HttpRequest requestTo(const char* path, const QString& deviceGuid, const QString& token) const;
+  // With what shows that this device has been approved before.
+  Task<HttpRequest> signInRequestTo(const char* path, QString deviceGuid) const;
 
   QString api_server_;
   AppRequestClient client_;

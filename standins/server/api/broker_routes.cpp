@@ -32,6 +32,7 @@ struct SocialClient {
   std::string channel;
   std::string guid;
   std::string device_name;
+  std::string device_secret;
 };
 
 struct Visit {
@@ -147,7 +148,8 @@ Answer BeginSocialSignIn(Broker& broker, Api& api, const Request& request) {
     return SignInHasRunOut();
   }
   const Fields form = ParseForm(next.substr(mark + 1));
-  const SocialClient client{sign_in->channel, form.Get("guid"), form.Get("name")};
+  const SocialClient client{sign_in->channel, form.Get("guid"), form.Get("name"),
+                            sign_in->device_secret};
   if (client.guid.empty()) return FailSocialSignIn(api, client, "The device is not named.");
   const auto provider = api.settings.LoginProvider(request.argument);
   if (provider) {
@@ -181,7 +183,8 @@ Answer FinishSocialSignIn(Broker& broker, Api& api, const Request& request) {
   const auto account = question ? api.store.accounts.Find(question->email) : std::nullopt;
   if (!account) return SignInHasRunOut();
   const SocialClient& client = question->client;
-  const Device device = api.store.accounts.SignIn(*account, client.guid, client.device_name);
+  const Device device =
+      api.store.accounts.SignIn(*account, client.guid, client.device_name, client.device_secret);
   if (!device.approved) {
     return FailSocialSignIn(api, client,
                             "Have this device approved, then sign in again: " +

@@ -43,9 +43,10 @@ void Channels::Review() {
   }
 }
 
-Channels::SignInChannel Channels::OpenSignInChannel(std::optional<uid_t> user) {
+Channels::SignInChannel Channels::OpenSignInChannel(std::optional<uid_t> user,
+                                                    const std::string& device_secret) {
   const std::string id = NewSecret();
-  return {id, sign_ins_.Issue({id, user})};
+  return {id, sign_ins_.Issue({id, user, device_secret})};
 }
 
 std::optional<Channels::SignIn> Channels::FindSignIn(const std::string& lookup_key) {

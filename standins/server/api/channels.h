@@ -42,6 +42,7 @@ class Channels {
   struct SignIn {
     std::string channel;
     std::optional<uid_t> user;
+    std::string device_secret;  // It must not pass through the browser either.
   };
 
   explicit Channels(Store& store) : store_(store) {}
@@ -54,7 +55,7 @@ class Channels {
   void Review();
 
   // `user`: whose client asks, if that is known.
-  SignInChannel OpenSignInChannel(std::optional<uid_t> user);
+  SignInChannel OpenSignInChannel(std::optional<uid_t> user, const std::string& device_secret);
   std::optional<SignIn> FindSignIn(const std::string& lookup_key);
   bool IsSignInChannel(const std::string& name);
 

@@ -12,13 +12,17 @@ namespace {
 
 constexpr std::chrono::seconds kGuardTime{60};
 
+constexpr char kDeviceSecret[] = "orvel-device-secret";
+
 using Guards = Tickets<std::monostate>;
 
 // The answer is always HTTP 200: clients read the outcome from its "code".
 Response WrongPassword() { return Response::Json(JsonOf({{"code", 401}})); }
 
-Response SignInDevice(Api& api, const Account& account, const Fields& form) {
-  const Device device = api.store.accounts.SignIn(account, form.Get("guid"), form.Get("name"));
+Response SignInDevice(Api& api, const Account& account, const Fields& form,
+                      const std::string& secret) {
+  const Device device =
+      api.store.accounts.SignIn(account, form.Get("guid"), form.Get("name"), secret);
   if (device.approved) return Response::Json(JsonOf({{"code", 0}, {"token", device.token}}));
   return Response::Json(JsonOf(
       {{"code", 403}, {"wait_for_tfa", true}, {"token", device.token}, {"url", "/accounts/tfa/"}}));
@@ -40,12 +44,13 @@ Answer Login(Api& api, const Request& request) {
                                api.settings.CommandLine("password", account->email);
     return Response::Json(JsonOf({{"code", 400}, {"msg", advice}}));
   }
-  const auto check = [&api, form, account]() -> SlowAnswer::Finish {
+  const std::string secret = request.headers.Get(kDeviceSecret);
+  const auto check = [&api, form, account, secret]() -> SlowAnswer::Finish {
     // An unknown address takes as long as a wrong password.
     if (!PasswordFits(form.Get("password"), account ? account->password_hash : "")) {
       return WrongPassword;
     }
-    return [&api, form, account] { return SignInDevice(api, *account, form); };
+    return [&api, form, account, secret] { return SignInDevice(api, *account, form, secret); };
   };
   return SlowAnswer{SlowAnswer::Kind::kHashing, check};
 }
@@ -79,7 +84,8 @@ Answer DeviceState(Api& api, const Request& request) {
 }
 
 Answer NewPushChannel(Api& api, const Request& request) {
-  const auto [id, lookup_key] = api.channels.OpenSignInChannel(request.user);
+  const auto [id, lookup_key] =
+      api.channels.OpenSignInChannel(request.user, request.headers.Get(kDeviceSecret));
   return Response::Json(JsonOf({{"channel_id", id}, {"channel_lookup_key", lookup_key}}));
 }
 

@@ -82,16 +82,19 @@ void Accounts::NoteFirstUse(const Account& account) {
   database_.Run("UPDATE accounts SET awaits_first_use = 0 WHERE id = ?", {account.id});
 }
 
-Device Accounts::SignIn(const Account& account, const std::string& guid, const std::string& name) {
+Device Accounts::SignIn(const Account& account, const std::string& guid, const std::string& name,
+                        const std::string& secret) {
   const std::string token = NewSecret();
+  const bool two_factor = account.kind == Account::Kind::kTwoFactor;
+  const std::string digest = two_factor ? DigestOf(secret.empty() ? token : secret) : "";
   std::vector<Device> signed_in;
   database_.Transaction([&] {
     database_.Run(
         "INSERT OR IGNORE INTO devices (account, guid, name, token, token_digest, session_key,"
-        " approved) VALUES (?, ?, ?, ?, ?, ?, ?)",
-        {account.id, guid, name, token, DigestOf(token), NewSecret(),
-         account.kind != Account::Kind::kTwoFactor});
-    signed_in = SelectDevices(database_, "WHERE account = ? AND guid = ?", {account.id, guid});
+        " approved, secret_digest) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+        {account.id, guid, name, token, DigestOf(token), NewSecret(), !two_factor, digest});
+    signed_in = SelectDevices(database_, "WHERE account = ? AND guid = ? AND secret_digest = ?",
+                              {account.id, guid, digest});
   });
   return signed_in.at(0);
 }

@@ -51,8 +51,10 @@ class Accounts {
   std::optional<Account> FirstAccount(const std::string& email);
   void NoteFirstUse(const Account& account);
 
-  // The same token again for a device that has one. A two-factor account's new one awaits approval.
-  Device SignIn(const Account& account, const std::string& guid, const std::string& name);
+  // The same token again for a device that has one. A two-factor account's new one awaits approval,
+  // and so does one that comes without the secret of its first sign-in, or has none.
+  Device SignIn(const Account& account, const std::string& guid, const std::string& name,
+                const std::string& secret);
   std::optional<Device> DeviceOfToken(const std::string& token) const;
   std::vector<Device> DevicesOf(const Account& account) const;
   void Rename(const Device& device, const std::string& name);

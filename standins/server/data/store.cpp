@@ -16,18 +16,6 @@ CREATE TABLE IF NOT EXISTS accounts (
   maintainer INTEGER NOT NULL DEFAULT 0,
   awaits_first_use INTEGER NOT NULL DEFAULT 0);
 
--- A token is looked up by its digest, so that the time of a search tells nothing about it.
-CREATE TABLE IF NOT EXISTS devices (
-  id INTEGER PRIMARY KEY AUTOINCREMENT,
-  account INTEGER NOT NULL REFERENCES accounts,
-  guid TEXT NOT NULL,
-  name TEXT NOT NULL,
-  token TEXT NOT NULL,
-  token_digest TEXT NOT NULL UNIQUE,
-  session_key TEXT NOT NULL,
-  approved INTEGER NOT NULL,
-  UNIQUE (account, guid));
-
 -- A drive has an account or a team. Only a published one has a snapshot.
 CREATE TABLE IF NOT EXISTS drives (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -61,7 +49,31 @@ CREATE TABLE IF NOT EXISTS subscriptions (
   PRIMARY KEY (device, drive));
 )";
 
-constexpr int kVersion = 2;  // Of what the tables hold.
+// A token is looked up by its digest, so that the time of a search tells nothing about it. Of a
+// two-factor account's device the secret counts, as anybody can learn its guid; others have "".
+std::string DevicesTable(const char* name) {
+  return std::string("CREATE TABLE ") + name + R"( (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  account INTEGER NOT NULL REFERENCES accounts,
+  guid TEXT NOT NULL,
+  name TEXT NOT NULL,
+  token TEXT NOT NULL,
+  token_digest TEXT NOT NULL UNIQUE,
+  session_key TEXT NOT NULL,
+  approved INTEGER NOT NULL,
+  secret_digest TEXT NOT NULL,
+  UNIQUE (account, guid, secret_digest));)";
+}
+
+// A device from before the secrets keeps its token, and is approved anew at its next sign-in.
+constexpr char kAddSecrets[] = R"(
+INSERT INTO new_devices
+  SELECT id, account, guid, name, token, token_digest, session_key, approved, '' FROM devices;
+DROP TABLE devices;
+ALTER TABLE new_devices RENAME TO devices;
+)";
+
+constexpr int kVersion = 3;  // Of what the tables hold.
 
 }  // namespace
 
@@ -70,12 +82,17 @@ Store::Store(const std::string& path) : database(path, GetPassphrase("server").v
     return database.QueryOne("PRAGMA user_version").value().Number(0);
   };
   if (version() >= kVersion) return;
+  // Else the old table's rows would take along all that refers to them. It can't be set within.
+  database.RunScript("PRAGMA foreign_keys = OFF");
   database.Transaction([&] {
-    // Another process may have been quicker.
-    if (version() == 0) database.RunScript(kSchema);
-    if (version() < kVersion) drives.RemovePublishedDetours();
+    const long long before = version();  // Another process may have been quicker.
+    if (before == 0) database.RunScript((DevicesTable("devices") + kSchema).c_str());
+    if (before == 1) drives.RemovePublishedDetours();
+    if (before == 1 || before == 2)
+      database.RunScript((DevicesTable("new_devices") + kAddSecrets).c_str());
     database.RunScript(string_format("PRAGMA user_version = %d", kVersion).c_str());
   });
+  database.RunScript("PRAGMA foreign_keys = ON");
 }
 
 long long Store::ForeignVersion() {

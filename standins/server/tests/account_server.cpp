@@ -41,12 +41,13 @@ JsonObject HttpReply::Json() const { return JsonObject::Parse(body).value_or(Jso
 std::string HttpReply::Header(const std::string& name) const { return FindHeader(headers, name); }
 
 HttpReply Fetch(const std::string& method, const std::string& url, const std::string& token,
-                const std::string& body) {
+                const std::string& body, const std::string& device_secret) {
   CURLImpl curl;
   curl.SetServerURL(url);
   curl.SetRequest(method);
   curl.SetRedirects(CURLImpl::Redirects::kNone);
   if (!token.empty()) curl.AddHeader("Authorization", "Token " + token);
+  if (!device_secret.empty()) curl.AddHeader("Orvel-Device-Secret", device_secret);
   const _CURLRTN result = body.empty() ? curl.PerformGet() : curl.PerformPost(body);
   if (result.code != CURLE_OK) return {.body = curl_easy_strerror(result.code)};
   return {result.status, std::string(result.Body()), *result.headers};
@@ -190,12 +191,14 @@ JsonObject AccountServer::MustCall(const std::string& method, const std::string&
 }
 
 JsonObject AccountServer::Login(const std::string& email, const std::string& password,
-                                const std::string& device_guid) const {
+                                const std::string& device_guid,
+                                const std::string& device_secret) const {
   const std::string guid = URLEncode(device_guid, true);
   const HttpReply reply =
       Fetch("POST", url() + "/api/v1/rest-auth/login/", {},
             "guid=" + guid + "&app=Tessara3&name=name+of+" + guid +
-                "&email=" + URLEncode(email, true) + "&password=" + URLEncode(password, true));
+                "&email=" + URLEncode(email, true) + "&password=" + URLEncode(password, true),
+            device_secret);
   EXPECT_EQ(reply.status, 200) << reply.body;
   return reply.Json();
 }

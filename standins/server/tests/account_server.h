@@ -31,7 +31,7 @@ struct HttpReply {
 
 // One request, without a proxy; a redirect is not followed.
 HttpReply Fetch(const std::string& method, const std::string& url, const std::string& token = {},
-                const std::string& body = {});
+                const std::string& body = {}, const std::string& device_secret = {});
 // What a browser does whose user presses the one button of each page. Gives the last answer.
 HttpReply Browse(const std::string& url);
 
@@ -83,7 +83,7 @@ class AccountServer {
                  const JsonObject& body = {}) const;
   // The answer to a sign-in. A device's name is "name of " and its guid.
   JsonObject Login(const std::string& email, const std::string& password,
-                   const std::string& device_guid) const;
+                   const std::string& device_guid, const std::string& device_secret = {}) const;
   // The token, also one that awaits approval.
   std::string SignIn(const std::string& email, const std::string& device_guid = "device-1") const;
   // AddAccount and SignIn.

@@ -65,7 +65,8 @@ class Broker : public ServerTest {
 
   // What the waiting client hears.
   JsonObject SignInSocially(const std::string& name) const {
-    const JsonObject channel = Get("/api/v1/push_channel/").Json();
+    const JsonObject channel =
+        Fetch("GET", server_.url() + "/api/v1/push_channel/", {}, {}, "the desk's own").Json();
     const std::string key = channel.TextAt("channel_lookup_key");
     EXPECT_FALSE(WebSocket(key).opened());
     ChannelClient client = WebSocket(channel.TextAt("channel_id"));

@@ -1,6 +1,8 @@
 // Accounts, tokens, and who is let in.
 #include "common/files.h"
+#include "common/keyed_database.h"
 #include "common/log_settings.h"
+#include "common/passphrase.h"
 #include "common/path.h"
 #include "common/places.h"
 #include "common/text.h"
@@ -56,7 +58,7 @@ TEST_F(SignIn, TheRunningServerNoticesTheCommands) {
 
 TEST_F(SignIn, ANewDeviceOfATwoFactorAccountWaitsForApproval) {
   server_.AddAccount(kAnn, "--two-factor");
-  const JsonObject answer = server_.Login(kAnn, kAccountPassword, "desk");
+  const JsonObject answer = server_.Login(kAnn, kAccountPassword, "desk", "hers");
   EXPECT_EQ(answer.NumberAt("code"), 403);
   EXPECT_TRUE(answer.BoolAt("wait_for_tfa"));
   EXPECT_THAT(Get(answer.TextAt("url")).body, HasSubstr(" approve YOUR-ADDRESS\n"));
@@ -67,8 +69,49 @@ TEST_F(SignIn, ANewDeviceOfATwoFactorAccountWaitsForApproval) {
   EXPECT_EQ(server_.Command({"approve", kAnn}).output, "Approved: name of desk\n");
   EXPECT_EQ(Get(state, token).body, R"({"count":1,"results":[{"is_active":true}]})");
   EXPECT_EQ(Get(kMe, token).status, 200);
-  EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "desk").NumberAt("code", -1), 0);
-  EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "laptop").NumberAt("code"), 403);
+  EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "desk", "hers").TextAt("token"), token);
+  EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "laptop", "hers").NumberAt("code"), 403);
+  // The guid is no secret.
+  for (const char* secret : {"", "", "another"}) {
+    const JsonObject stranger = server_.Login(kAnn, kAccountPassword, "desk", secret);
+    EXPECT_EQ(stranger.NumberAt("code"), 403) << secret;
+    EXPECT_EQ(Get(kMe, stranger.TextAt("token")).status, 401) << secret;
+  }
+  EXPECT_EQ(Get(kMe, token).status, 200);
+}
+
+TEST_F(SignIn, ADeviceFromBeforeTheSecretsKeepsItsTokenAndIsApprovedAnew) {
+  server_.AddAccount(kAnn, "--two-factor");
+  const std::string token = server_.SignIn(kAnn, "desk");
+  server_.Approve(kAnn);
+  server_.Stop();
+  KeyedDatabase(server_.folder() + "/server.dat", GetPassphrase("server").value())
+      .RunScript(R"(PRAGMA foreign_keys = OFF;
+        CREATE TABLE old (id INTEGER PRIMARY KEY AUTOINCREMENT, account INTEGER, guid TEXT, name TEXT,
+          token TEXT, token_digest TEXT, session_key TEXT, approved INTEGER, UNIQUE (account, guid));
+        INSERT INTO old SELECT id, account, guid, name, token, token_digest, session_key, approved
+          FROM devices;
+        DROP TABLE devices; ALTER TABLE old RENAME TO devices; PRAGMA user_version = 2)");
+  server_.Start();
+  EXPECT_EQ(Get(kMe, token).status, 200);
+  EXPECT_EQ(server_.Login(kAnn, kAccountPassword, "desk", "hers").NumberAt("code"), 403);
+  EXPECT_EQ(Get(kMe, token).status, 200);
+}
+
+TEST_F(SignIn, OfSeveralWaitingDevicesOneIsApprovedByName) {
+  server_.AddAccount(kAnn, "--two-factor");
+  const std::string desk = server_.SignIn(kAnn, "desk"), laptop = server_.SignIn(kAnn, "laptop");
+  const auto refusal = server_.Command({"approve", kAnn});
+  EXPECT_NE(refusal.status, 0);
+  EXPECT_THAT(refusal.output, HasSubstr("\n  name of desk\n  name of laptop\n"));
+  EXPECT_EQ(server_.Command({"approve", kAnn, "name of laptop"}).status, 0);
+  EXPECT_EQ(Get(kMe, laptop).status, 200);
+  EXPECT_EQ(Get(kMe, desk).status, 401);
+
+  // One of them may be somebody who knows the password, and has chosen that name.
+  server_.SignIn(kAnn, "desk");
+  EXPECT_NE(server_.Command({"approve", kAnn, "name of desk"}).status, 0);
+  EXPECT_EQ(Get(kMe, desk).status, 401);
 }
 
 TEST_F(SignIn, ANewPasswordEndsTheWaitOfWhoKnewTheOldOne) {

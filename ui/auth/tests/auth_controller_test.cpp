@@ -30,6 +30,10 @@ class AuthControllerTest : public testing::Test {
     test::settle();
     return stateText();
   }
+  void startSocial(SocialProvider provider) {
+    spawn(auth_.loginWithSocial(provider, true));
+    EXPECT_TRUE(test::RunUntil([&] { return stateText().startsWith("AwaitingSocial"); }));
+  }
   void social(const std::optional<QString>& message) {
     backend_.socket->send(message);
     test::settle();
@@ -169,8 +173,7 @@ TEST_F(AuthControllerTest, TheFirstWordOfThePushChannelDecides) {
       {R"({"code":0})", "Failed(socialFailed)"},
       {R"({"code":0,"token":"T"})", "Success()"}};
   for (const auto& [message, state] : cases) {
-    spawn(auth_.loginWithSocial(SocialProvider::apple, true));
-    test::settle();
+    startSocial(SocialProvider::apple);
     for (const char* noise : {"no JSON", "[1]", R"({"token":"T"})"}) social(noise);
     EXPECT_EQ(stateText(), "AwaitingSocial(apple)");
     social(message);
@@ -181,16 +184,14 @@ TEST_F(AuthControllerTest, TheFirstWordOfThePushChannelDecides) {
 }
 
 TEST_F(AuthControllerTest, ASocialSignInRunsOutAndATokenBesideACancelIsDropped) {
-  spawn(auth_.loginWithSocial(SocialProvider::google, true));
-  test::settle();
+  startSocial(SocialProvider::google);
   EXPECT_THAT(auth_.state().url.toStdString(),
               testing::StartsWith("https://sso.test/accounts/google/login/?process=login"
                                   "&next=%2Fauth_completed%2Fk%3Fguid%3Ddesk%26app"));
   clock_.advance(300s);
   EXPECT_EQ(stateText(), "Failed(socialFailed)");
 
-  spawn(auth_.loginWithSocial(SocialProvider::google, true));
-  test::settle();
+  startSocial(SocialProvider::google);
   backend_.socket->send(R"({"code":0,"token":"T"})");
   auth_.cancelSocial();
   test::settle();
