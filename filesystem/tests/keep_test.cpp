@@ -239,6 +239,18 @@ TEST_F(KeepFolder, WhatIsLostIsToldOnceAndADamagedRecordsDataIsSaved) {
   EXPECT_THAT(Names(cache + "/unsent"), IsEmpty());
 }
 
+TEST_F(KeepFolder, ALinkAmongTheRecordsIsNotFollowed) {
+  const std::string thesis = folder / "thesis";
+  WriteFile(thesis, "mine");
+  LeaveUnsent("/a", "x");
+  const std::string data = cache + "/unsent/" + Names(cache + "/unsent").front();
+  ASSERT_TRUE(data.ends_with(".data"));
+  std::filesystem::remove(data);
+  std::filesystem::create_symlink(thesis, data);
+  EXPECT_EQ(KeepLeftovers(cache), 0);
+  EXPECT_EQ(ReadFile(thesis), "mine");
+}
+
 TEST_F(KeepFolder, ACrashBetweenTwoRecordsOfOneFileDoesNotCutIt) {
   KeepLeftovers(cache);
   WriteFile(cache + "/content", "first, second");

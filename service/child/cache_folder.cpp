@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 #include <set>
@@ -13,10 +14,14 @@
 #include "common/path.h"
 #include "common/text.h"
 #include "platform/disk.h"
+#include "platform/own_folder.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+using platform::IsOwnFile;
+using platform::OpenOwnFolder;
+using platform::PathOf;
 using platform::UniqueFd;
 
 constexpr char kMarkerFile[] = ".tessara-cache";
@@ -34,7 +39,7 @@ class FolderLock {
       : path_(JoinPath(ParentPath(folder), "." + get_file_name(folder) + kLockEnding)),
         file_(open(path_.c_str(), O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, kPrivateFile)) {}
 
-  bool IsUsable() const { return static_cast<bool>(file_); }
+  bool IsUsable() const { return file_ && IsOwnFile(path_); }
 
   bool Take() { return flock(file_.get(), LOCK_EX) == 0; }
 
@@ -79,15 +84,26 @@ class FolderLock {
   UniqueFd file_;
 };
 
-bool IsOurs(const CacheFolder::Request& request, const std::string& folder) {
+bool IsThere(const std::string& path) {
   std::error_code error;
-  return fs::is_directory(fs::symlink_status(folder, error)) &&
-         (request.is_default_root || fs::exists(JoinPath(folder, kMarkerFile), error));
+  return fs::exists(fs::symlink_status(path, error));
+}
+
+// Empty for a folder that this user hasn't made, and for one out of which a link would lead.
+UniqueFd OpenOurs(const std::string& path, bool needs_marker) {
+  UniqueFd folder = OpenOwnFolder(path);
+  if (!folder) return {};
+  const std::string marker = JoinPath(PathOf(folder), kMarkerFile);
+  const std::string unsent = JoinPath(PathOf(folder), kUnsentFolder);
+  const bool is_ours = (IsOwnFile(marker) || (!needs_marker && !IsThere(marker))) &&
+                       (OpenOwnFolder(unsent) || !IsThere(unsent));
+  // Somebody may have opened it to all, with everything around it.
+  if (!is_ours || fchmod(folder.get(), kPrivateFolder) != 0) return {};
+  return folder;
 }
 
 bool IsFreeOrOurs(const CacheFolder::Request& request, const std::string& folder) {
-  std::error_code error;
-  return !fs::exists(fs::symlink_status(folder, error)) || IsOurs(request, folder);
+  return !IsThere(folder) || OpenOurs(folder, !request.is_default_root);
 }
 
 // The names by which the drive's folders go, in the order in which they are tried.
@@ -109,12 +125,11 @@ bool IsCacheFile(const fs::directory_entry& entry) {
 
 // Links inside are removed, not followed. In a place that the user has chosen, the folder looks
 // like one of his own, and he may have put files there.
-bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& folder,
+bool RescueAndEmpty(const CacheFolder::Request& request, const UniqueFd& folder, bool is_hidden,
                     const std::string& drive_name) {
-  request.rescue(folder, drive_name);
-  const bool is_hidden = request.is_default_root && ParentPath(folder) == request.root;
+  request.rescue(PathOf(folder), drive_name);
   std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
+  for (const fs::directory_entry& entry : fs::directory_iterator(PathOf(folder), error)) {
     const fs::path name = entry.path().filename();
     if (name == kUnsentFolder || name == kMarkerFile) continue;
     if (is_hidden || IsCacheFile(entry)) fs::remove_all(entry.path(), error);
@@ -123,26 +138,32 @@ bool RescueAndEmpty(const CacheFolder::Request& request, const std::string& fold
   return !error;
 }
 
-bool HoldsUnsentFiles(const std::string& folder) {
+bool HoldsUnsentFiles(const UniqueFd& folder) {
   std::error_code error;
-  return !fs::is_empty(JoinPath(folder, kUnsentFolder), error) && !error;
+  return !fs::is_empty(JoinPath(PathOf(folder), kUnsentFolder), error) && !error;
 }
 
-// The marker names the drive.
-bool CreateMarked(const std::string& folder, const std::string& drive_name) {
-  if (!CreateDirectoryRecursively(folder, kPrivateFolder)) return false;
-  const std::string path = JoinPath(folder, kMarkerFile);
-  const UniqueFd marker(open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, kPrivateFile));
-  if (marker && platform::WriteAt(marker.get(), drive_name.data(), drive_name.size(), 0) != 0) {
-    TS_LOG(WARNING, kLogService, "Failed to write %s", path.c_str());
+// The marker names the drive. Empty on failure.
+UniqueFd OpenMarked(const std::string& path, const std::string& drive_name) {
+  if (!CreateDirectoryRecursively(path, kPrivateFolder)) return {};
+  UniqueFd folder = OpenOurs(path, /*needs_marker=*/false);
+  if (!folder) return {};
+  const UniqueFd marker(openat(folder.get(), kMarkerFile,
+                               O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC,
+                               kPrivateFile));
+  if (!marker) return {};
+  if (platform::WriteAt(marker.get(), drive_name.data(), drive_name.size(), 0) != 0) {
+    TS_LOG(WARNING, kLogService, "Failed to write %s/%s", path.c_str(), kMarkerFile);
   }
-  return static_cast<bool>(marker);
+  return folder;
 }
 
-// Nothing for a folder without a marker.
-std::optional<std::string> DriveNameOf(const std::string& folder) {
-  const std::optional<std::string> name = ReadWholeFile(JoinPath(folder, kMarkerFile));
-  return !name || IsPlainName(*name) ? name : get_file_name(folder);
+// An earlier version didn't mark the folders in the default root.
+std::string DriveNameOf(const UniqueFd& folder, const std::string& path,
+                        const std::string& if_unmarked) {
+  const std::optional<std::string> name = ReadWholeFile(JoinPath(PathOf(folder), kMarkerFile));
+  if (!name) return if_unmarked;
+  return IsPlainName(*name) ? *name : get_file_name(path);
 }
 
 }  // namespace
@@ -153,6 +174,7 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
   const bool needs_alternative = !IsFreeOrOurs(request, candidates.front());
 
   CacheFolder claimed;
+  std::string path;
   const Deadline deadline(request.wait_for_predecessor);
   for (const std::string& folder : candidates) {
     if (folder == candidates[1] && !needs_alternative) continue;
@@ -162,32 +184,37 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
     // In a root that users share, another's lock outlives his folder.
     if (!lock.IsUsable() || !lock.TakeFromPredecessor(deadline, request.give_up)) continue;
     if (!lock.DiskHasHardLinks()) return {};
-    claimed.path_ = folder;
-    claimed.locks_.push_back(lock.Keep());
+    path = folder;
+    claimed.held_.push_back(lock.Keep());
     break;
   }
-  if (claimed.path_.empty() || !CreateMarked(claimed.path_, request.drive_name)) return {};
+  if (path.empty()) return {};
+  UniqueFd own = OpenMarked(path, request.drive_name);
+  if (!own) return {};
 
-  for (const std::string& folder : candidates) {
-    if (folder != claimed.path_ && IsOurs(request, folder)) {
-      claimed.Rescue(request, folder, DriveNameOf(folder).value_or(request.drive_name));
-    }
+  for (const std::string& other : candidates) {
+    UniqueFd folder = other == path ? UniqueFd() : OpenOurs(other, !request.is_default_root);
+    if (folder) claimed.Rescue(request, other, std::move(folder));
   }
   claimed.RescueRoot(request, request.root);
   claimed.RescueEarlierRoots(request);
-  if (!RescueAndEmpty(request, claimed.path_, request.drive_name)) return {};
+  if (!RescueAndEmpty(request, own, request.is_default_root, request.drive_name)) return {};
+  TS_LOG(DEBUG, kLogService, "Cache path: %s", path.c_str());
+  claimed.path_ = PathOf(own);
+  claimed.held_.push_back(std::move(own));
   return claimed;
 }
 
 // True when nothing is left to save in the folder, and no child works there.
-bool CacheFolder::Rescue(const Request& request, const std::string& folder,
-                         const std::string& drive_name) {
-  FolderLock lock(folder);
+bool CacheFolder::Rescue(const Request& request, const std::string& path, UniqueFd folder) {
+  FolderLock lock(path);
   if (!lock.TryToTake()) return false;
-  RescueAndEmpty(request, folder, drive_name);
+  const bool is_hidden = request.is_default_root && ParentPath(path) == request.root;
+  RescueAndEmpty(request, folder, is_hidden, DriveNameOf(folder, path, request.drive_name));
   if (!HoldsUnsentFiles(folder)) return true;
   // Files for another disk are still being copied from there while the drive runs.
-  locks_.push_back(lock.Keep());
+  held_.push_back(lock.Keep());
+  held_.push_back(std::move(folder));
   return false;
 }
 
@@ -200,12 +227,12 @@ bool CacheFolder::RescueRoot(const Request& request, const std::string& root) {
     if (fs::is_directory(entry.symlink_status(gone))) folders.insert(entry.path());
   }
   bool found = false, done = !error;
-  for (const std::string& folder : folders) {
-    const std::optional<std::string> drive_name = DriveNameOf(folder);
-    found |= drive_name.has_value();
+  for (const std::string& path : folders) {
+    UniqueFd folder = OpenOurs(path, /*needs_marker=*/true);
+    found |= static_cast<bool>(folder);
     // A drive that is being mounted just now should find its lock free.
-    if (!drive_name || (root == request.root && !HoldsUnsentFiles(folder))) continue;
-    done &= Rescue(request, folder, *drive_name);
+    if (!folder || (root == request.root && !HoldsUnsentFiles(folder))) continue;
+    done &= Rescue(request, path, std::move(folder));
   }
   return found && done;  // A root without a folder of ours is on a disk that is away for now.
 }

@@ -10,11 +10,14 @@
 
 // One child's folder in the cache root, for as long as the object lives.
 //
-// A folder is emptied at every mount, so two things are made sure of. It is ours: outside the
-// default root it carries a marker, the user's own folder of the drive's name is left alone in
-// favour of "<name>.tscache", and files that he has put into ours stay. And no other child works in
-// it: each holds a lock beside its folder, and a second drive of the same name takes "<name>.2",
-// then "<name>.3".
+// A folder is emptied at every mount, so two things are made sure of. It is ours: this user has
+// made it and only he may enter it, outside the default root it carries a marker, the user's own
+// folder of the drive's name is left alone in favour of "<name>.tscache", and files that he has put
+// into ours stay. And no other child works in it: each holds a lock beside its folder, and a second
+// drive of the same name takes "<name>.2", then "<name>.3".
+//
+// Other users may write in the root, and put something else in the folder's place. So all paths
+// that are given out lead through the open folder, for as long as the object lives.
 class CacheFolder {
  public:
   struct Request {
@@ -40,10 +43,10 @@ class CacheFolder {
   const std::string& path() const { return path_; }
 
  private:
-  bool Rescue(const Request& request, const std::string& folder, const std::string& drive_name);
+  bool Rescue(const Request& request, const std::string& path, platform::UniqueFd folder);
   bool RescueRoot(const Request& request, const std::string& root);
   void RescueEarlierRoots(const Request& request);
 
   std::string path_;
-  std::vector<platform::UniqueFd> locks_;
+  std::vector<platform::UniqueFd> held_;  // Locks, and open folders.
 };

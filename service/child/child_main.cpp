@@ -109,7 +109,6 @@ class DriveResources {
     if (!folder_ || InitCache(folder_->path().c_str(), limit, &cache) != AERROR::SUCCESS) {
       return false;
     }
-    TS_LOG(DEBUG, kLogService, "Cache path: %s", folder_->path().c_str());
     FS_BindCache(cache);
     data_queue_ = StartQueue(kDataThreads, kDataJobsAtOnce);
     meta_queue_ = StartQueue(kMetaThreads, kNoCap);

@@ -34,14 +34,16 @@ class CacheFolders : public testing::Test {
             .is_default_root = is_default_root,
             .drive_name = "Work",
             .rescue = [this](const std::string& folder, const std::string& drive) {
-              rescued_.push_back(get_file_name(folder) +
-                                 (Exists(folder + "/block") ? " full" : "") +
+              rescued_.push_back(NameOf(folder) + (Exists(folder + "/block") ? " full" : "") +
                                  (drive == "Work" ? "" : " of " + drive));
               if (drive != "Work") std::filesystem::remove_all(folder + "/unsent");
             }};
   }
+  static std::string NameOf(const std::string& open_folder) {
+    return std::filesystem::canonical(open_folder).filename();
+  }
   static std::string Name(const std::optional<CacheFolder>& folder) {
-    return folder ? get_file_name(folder->path()) : "none";
+    return folder ? NameOf(folder->path()) : "none";
   }
 
   const test::TempDir root_;
@@ -110,6 +112,37 @@ TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
             "a.cache\ntrip/1.cache\n");
   EXPECT_EQ(Name(CacheFolder::Claim(Request(false))), "Work.3");
   EXPECT_TRUE(Exists(root_ / "Work/mine") && Exists(root_ / "Work.2/mine"));
+}
+
+// In a root that users share. Only the first folder is another's; the rest is what he may have put
+// into one that was open to all.
+TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
+  const char* const cases[] = {
+      "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent; chown -R nobody Work",
+      "mkdir Work; ln -s ../Documents/thesis Work/.tessara-cache",
+      "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent",
+      "mkdir Other; mkfifo Other/.tessara-cache; chown -R nobody Other; ln -s Other Work",
+  };
+  for (const char* attack : cases) {
+    for (const bool is_default_root : {false, true}) {
+      SCOPED_TRACE(attack);
+      WriteFile(root_ / "Documents/thesis", "mine");
+      ASSERT_EQ(test::Shell("cd " + root_.path() + "; " + attack).status, 0);
+      EXPECT_EQ(Name(CacheFolder::Claim(Request(is_default_root))), "Work.tscache");
+      EXPECT_THAT(rescued_, ElementsAre("Work.tscache"));
+      EXPECT_EQ(test::ReadFile(root_ / "Documents/thesis"), "mine");
+      rescued_.clear();
+      test::Shell("cd " + root_.path() + "; rm -r *");
+    }
+  }
+}
+
+TEST_F(CacheFolders, AnotherFolderInItsPlaceIsNotWrittenTo) {
+  const auto folder = CacheFolder::Claim(Request(false));
+  std::filesystem::rename(root_ / "Work", root_ / "away");
+  std::filesystem::create_directory(root_ / "Work");
+  WriteFile(folder->path() + "/1.cache", "secret");
+  EXPECT_TRUE(Exists(root_ / "away/1.cache"));
 }
 
 TEST_F(CacheFolders, ALockThatIsAnotherUsersCostsOnlyTheName) {

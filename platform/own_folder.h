@@ -1,0 +1,22 @@
+// Folders in places where other users may write too. They can swap what lies there for a link, or
+// for a folder of their own: such a folder is opened once, and all in it is reached through that.
+#pragma once
+
+#include <string>
+
+#include "platform/unique_fd.h"
+
+namespace platform {
+
+// Empty for a link, and for another user's folder.
+UniqueFd OpenOwnFolder(const std::string& path);
+// Takes one of root's, too.
+UniqueFd OpenOwnOrRootsFolder(const std::string& path);
+
+// Leads into the folder for as long as the descriptor is open.
+std::string PathOf(const UniqueFd& folder);
+
+// Whether it is a file of this user's, and no link.
+bool IsOwnFile(const std::string& path);
+
+}  // namespace platform
