@@ -10,7 +10,6 @@
 #include "filesystem/fuse/export_service_fuse.h"
 #include "filesystem/fuse/notify_export_service.h"
 #include "filesystem/keep/leftovers.h"
-#include "filesystem/keep/strays.h"
 #include "platform/mounts.h"
 
 namespace {
@@ -70,13 +69,12 @@ class MountManager::MountData {
 
 AERROR MountManager::MountData::Start(MountParameter mount) {
   mount.finalize = [this](const std::string&) { TakeDown(); };
-  platform::UniqueFd bare_folder = tskeep::OpenBareFolder(mount.mount_path);
   if (const AERROR result = MountVolume(mount)) {
     TakeDown();
     return result;
   }
   file_system_.SetNotifier(&notifier_);
-  tskeep::StartCopyingLeftovers(std::move(bare_folder));
+  tskeep::StartCopyingLeftovers(service_->TakeBareFolder());
   loop_ = std::thread([this] {
     service_->Wait();
     TS_LOG(MESSAGE, kLogFileSystem, "%s unmounted", file_system_.GetMountPoint().c_str());

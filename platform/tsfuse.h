@@ -12,6 +12,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/unique_fd.h"
+
 namespace platform::tsfuse {
 
 // An open file, numbered by the Operations; never 0.
@@ -93,11 +95,16 @@ enum class Stale {
 class Volume {
  public:
   // Makes the folder `path` when it is missing, and mounts. Null, with the reason in `error` and
-  // nothing left behind, when that fails or `path` is a mount point already.
+  // nothing left behind, when that fails, `path` is a mount point already, or the folder is another
+  // user's: he would get what is saved there while the volume is off.
   static std::unique_ptr<Volume> Mount(const std::string& path, const MountOptions& options,
                                        Operations& operations, std::string* error);
   // Unmounts, if it is still mounted, and removes the folder. Serve must have returned.
   virtual ~Volume() = default;
+
+  // The folder below a volume in /Volumes, where a program may have saved a file while this one was
+  // being mounted. Empty elsewhere, where the folder is the user's own.
+  virtual UniqueFd TakeBareFolder() = 0;
 
   // Serves requests until the volume has gone and every operation has returned.
   virtual void Serve() = 0;

@@ -7,6 +7,7 @@
 #include "common/aerror.h"
 #include "filesystem/base/notifier.h"
 #include "filesystem/file_system_api.h"
+#include "platform/unique_fd.h"
 
 struct IFileSystemImpl;
 
@@ -26,6 +27,8 @@ struct IExportService {
   // 0 when volumes can be mounted on this machine.
   virtual int GetDriverState() = 0;
   virtual AERROR Mount(MountParameter& parameter) = 0;
+  // After Mount: the folder below the volume, for tskeep::KeepStrays. May be empty.
+  virtual platform::UniqueFd TakeBareFolder() = 0;
   // Serves the kernel's requests until the volume has gone.
   virtual void Wait() = 0;
   // Forces the volume off; programs that wait for it are freed with an error.

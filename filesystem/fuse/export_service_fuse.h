@@ -13,6 +13,7 @@ class ExportServiceFUSE final : public IExportService, private platform::tsfuse:
   void SetFileSystem(IFileSystemImpl* file_system) override { file_system_ = file_system; }
   int GetDriverState() override;
   AERROR Mount(MountParameter& parameter) override;
+  platform::UniqueFd TakeBareFolder() override { return volume_->TakeBareFolder(); }
   void Wait() override;
   void Unmount() override;
   bool NotifyDirectoryChange(const std::string& path, NOTIFYEVENT event) override;

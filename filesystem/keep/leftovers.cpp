@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <chrono>
+#include <condition_variable>
 #include <mutex>
 #include <stop_token>
 #include <thread>
@@ -17,6 +19,7 @@ namespace tskeep {
 namespace {
 
 constexpr char kUnsentFolder[] = "unsent";
+constexpr std::chrono::seconds kPauseForPrograms{1};
 
 struct Leftover {
   std::string stem;
@@ -46,6 +49,14 @@ Outcome KeepLeftover(const Leftover& leftover, Reader reader) {
   return outcome;
 }
 
+// False at a stop.
+bool Pause(const std::stop_token& stop) {
+  std::mutex mutex;
+  std::unique_lock lock(mutex);
+  std::condition_variable_any().wait_for(lock, stop, kPauseForPrograms, [] { return false; });
+  return !stop.stop_requested();
+}
+
 }  // namespace
 
 int KeepLeftovers(const std::string& cache_folder) {
@@ -69,12 +80,15 @@ void StartCopyingLeftovers(platform::UniqueFd bare_folder) {
   if (g_to_copy.empty() && !bare_folder) return;
   g_copier = std::jthread([leftovers = std::exchange(g_to_copy, {}),
                            bare_folder = std::move(bare_folder)](std::stop_token stop) {
-    KeepStrays(bare_folder, stop);
+    const bool finished = KeepStrays(bare_folder, stop);
     for (const Leftover& leftover : leftovers) {
       if (stop.stop_requested()) return;
       KeepLeftover(leftover, [&](const std::string& target) {
         return CopyFile(leftover.file.cache_file, leftover.file.size, target, stop);
       });
+    }
+    if (finished) return;
+    while (Pause(stop) && !KeepStrays(bare_folder, stop)) {
     }
   });
 }

@@ -1,6 +1,5 @@
 #include "filesystem/keep/strays.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <filesystem>
@@ -8,19 +7,15 @@
 #include "common/path.h"
 #include "filesystem/keep/keep_store.h"
 #include "platform/disk.h"
-#include "platform/mounts.h"
+#include "platform/own_folder.h"
 
 namespace tskeep {
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view kVolumesFolder = "/Volumes/";
-
 // Whether it lies in the keep folder now.
 bool KeepFile(const std::string& path, const std::string& inside, const std::stop_token& stop) {
-  // What its program has yet to write would be lost. The next mount keeps it.
-  if (platform::IsOpenSomewhere(path)) return false;
   std::error_code error;
   const auto size = static_cast<long long>(fs::file_size(path, error));
   if (error) return false;
@@ -40,43 +35,41 @@ bool KeepLink(const std::string& path, const std::string& inside) {
   return outcome.in_journal && !outcome.copy.empty();
 }
 
-// What can't be kept stays, and so do the folders above it.
-void EmptyFolder(const std::string& folder, const std::string& inside,
+// What can't be kept stays, and so do the folders above it. False when a program still writes.
+bool EmptyFolder(const platform::UniqueFd& folder, const std::string& inside,
                  const std::stop_token& stop) {
+  bool finished = true;
   std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
-    if (stop.stop_requested()) return;
+  // By its path one would get into the volume.
+  for (const fs::directory_entry& entry : fs::directory_iterator(platform::PathOf(folder), error)) {
+    if (stop.stop_requested()) break;
     const std::string path = entry.path(), name = inside + "/" + get_file_name(path);
     const fs::file_type type = entry.symlink_status(error).type();
     if (type == fs::file_type::directory) {
-      EmptyFolder(path, name, stop);
+      const platform::UniqueFd inner = platform::OpenOwnOrRootsFolder(path);
+      if (inner) finished &= EmptyFolder(inner, name, stop);
+    } else if (type == fs::file_type::regular && platform::IsOpenSomewhere(path)) {
+      finished = false;  // What is still to be written would be lost.
+      continue;
     } else if (!(type == fs::file_type::symlink && KeepLink(path, name)) &&
                !(type == fs::file_type::regular && KeepFile(path, name, stop))) {
       continue;
     }
     fs::remove(path, error);
   }
+  return finished;
 }
 
 }  // namespace
 
-platform::UniqueFd OpenBareFolder(const std::string& mount_point) {
-  if (!mount_point.starts_with(kVolumesFolder) ||
-      !IsPlainName(mount_point.substr(kVolumesFolder.size())) || platform::IsMounted(mount_point)) {
-    return {};
-  }
-  return platform::UniqueFd(
-      open(mount_point.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-}
-
-void KeepStrays(const platform::UniqueFd& bare_folder, const std::stop_token& stop) {
+bool KeepStrays(const platform::UniqueFd& bare_folder, const std::stop_token& stop) {
   struct stat status;
-  if (!bare_folder || !IsConfigured() || fstat(bare_folder.get(), &status) != 0) return;
+  if (!bare_folder || !IsConfigured() || fstat(bare_folder.get(), &status) != 0) return true;
   // Below a volume it takes no changes.
   static_cast<void>(fchmod(bare_folder.get(), status.st_mode | S_IWUSR));
-  // By its path one would get into the volume.
-  EmptyFolder("/proc/self/fd/" + std::to_string(bare_folder.get()), "", stop);
+  const bool finished = EmptyFolder(bare_folder, "", stop);
   static_cast<void>(fchmod(bare_folder.get(), status.st_mode));
+  return finished;
 }
 
 }  // namespace tskeep

@@ -337,7 +337,11 @@ TEST_F(KeepFolder, WhatWasSavedIntoABareMountPointIsKeptOnceByAPlainUser) {
   ASSERT_EQ(chmod(bare.c_str(), 0555), 0);
   const platform::UniqueFd opened(open(bare.c_str(), O_RDONLY | O_DIRECTORY));
   setfsuid(kUser);
-  KeepStrays(opened, {});
+  {
+    const platform::UniqueFd writer(open((bare + "/a").c_str(), O_RDONLY));
+    EXPECT_FALSE(KeepStrays(opened, {}));
+  }
+  EXPECT_TRUE(KeepStrays(opened, {}));
   setfsuid(0);
   EXPECT_EQ(ReadFile(Batch() + "/a"), "saved meanwhile");
   EXPECT_THAT(Names(bare), IsEmpty());

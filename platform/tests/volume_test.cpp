@@ -16,6 +16,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/mounts.h"
 #include "platform/process.h"
 #include "platform/tsfuse.h"
 #include "platform/unique_fd.h"
@@ -160,6 +161,15 @@ TEST_F(VolumeTest, TheFolderBelowTheVolumeTakesNoFiles) {
 }
 
 // As for a plain user on a machine that gives him no right to end the kernel's side.
+// What is saved there after an unmount would be his.
+TEST_F(VolumeTest, AnotherUsersFolderIsNotMountedOn) {
+  const std::string path = "/Volumes/theirs";
+  ASSERT_EQ(test::Shell("mkdir -m 777 " + path + "; chown nobody " + path).status, 0);
+  std::string error;
+  EXPECT_FALSE(Volume::Mount(path, {}, file_, &error));
+  EXPECT_FALSE(IsMounted(path));
+}
+
 TEST_F(VolumeTest, ACopyOfTheMountElsewhereDoesNotHoldUpTheEnd) {
   TellSize(kPage);
   const pid_t elsewhere = Spawn("unshare", {"--mount", "sleep", "100"});

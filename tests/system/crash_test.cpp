@@ -1,8 +1,12 @@
 // Processes die and hang at the worst moments; no file is lost and the service goes on.
+#include <fcntl.h>
+
 #include <fstream>
+#include <future>
 
 #include "common/places.h"
 #include "platform/mounts.h"
+#include "platform/unique_fd.h"
 #include "tests/system/service_test.h"
 
 namespace test {
@@ -41,6 +45,27 @@ TEST_F(Crash, WhatAProgramSavesWhileTheDriveIsOffIsKeptAndTheDriveComesBack) {
       return KeptCopies(name) == std::vector<std::string>{"saved meanwhile"};
     })) << name;
   }
+  service_.Unmount(drive);
+  ExpectNothingLeft();
+}
+
+TEST_F(Crash, WhatAProgramSavesWhileTheDriveIsBeingMountedIsNotHiddenBelowIt) {
+  const Drive drive = LocalDrive("Files");
+  auto program = std::async(std::launch::async, [&] {
+    int file = -1;
+    while (file < 0) file = open((drive / "a").c_str(), O_CREAT | O_WRONLY, 0644);
+    return file;
+  });
+  service_.Mount(drive);
+  {
+    const platform::UniqueFd file(program.get());  // It takes its time.
+    ASSERT_EQ(write(file.get(), "saved", 5), 5);
+  }
+  const std::string uploaded = source_ / "Files/a";  // The drive may have been the quicker one.
+  EXPECT_TRUE(Eventually([&] {
+    return KeptCopies("a") == std::vector<std::string>{"saved"} ||
+           (Exists(uploaded) && ReadFile(uploaded) == "saved");
+  }));
   service_.Unmount(drive);
   ExpectNothingLeft();
 }

@@ -13,6 +13,7 @@
 #include "platform/linux/tsfuse/dispatcher.h"
 #include "platform/linux/tsfuse/request_loop.h"
 #include "platform/mounts.h"
+#include "platform/own_folder.h"
 #include "platform/process.h"
 #include "platform/system.h"
 #include "platform/tsfuse.h"
@@ -88,11 +89,13 @@ void WriteBack(const std::string& mount_point, const std::vector<std::string>& f
 
 class FuseVolume final : public Volume {
  public:
-  explicit FuseVolume(std::string path) : path_(std::move(path)) {}
+  FuseVolume(std::string path, UniqueFd bare_folder)
+      : path_(std::move(path)), bare_folder_(std::move(bare_folder)) {}
   ~FuseVolume() override;
 
   bool Mount(const MountOptions& options, Operations& operations);
 
+  UniqueFd TakeBareFolder() override { return std::move(bare_folder_); }
   void Serve() override;
   void WriteBackMappedPages() override;
   int ForceOff() override;
@@ -108,6 +111,7 @@ class FuseVolume final : public Volume {
   bool IsStillMounted() const;
 
   const std::string path_;
+  UniqueFd bare_folder_;
   std::optional<MountEntry> entry_;
   fuse_chan* device_ = nullptr;  // Only owns the descriptor.
   std::optional<Channel> channel_;
@@ -128,13 +132,12 @@ bool FuseVolume::Mount(const MountOptions& options, Operations& operations) {
 }
 
 bool FuseVolume::TryMount(const MountOptions& options, Operations& operations) {
-  const UniqueFd bare(open(path_.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   fuse_args arguments = FUSE_ARGS_INIT(0, nullptr);
   if (fuse_opt_add_arg(&arguments, "tessara") == 0 &&
       fuse_opt_add_arg(&arguments, ("-o" + OptionList(path_, options)).c_str()) == 0) {
     device_ = fuse_mount(path_.c_str(), &arguments);
   }
-  if (device_ && LiesInVolumes(path_)) static_cast<void>(fchmod(bare.get(), kBareMode));
+  if (device_ && bare_folder_) static_cast<void>(fchmod(bare_folder_.get(), kBareMode));
   const bool serving = device_ && StartSession(arguments, operations);
   fuse_opt_free_args(&arguments);
   return serving;
@@ -219,7 +222,13 @@ std::unique_ptr<Volume> Volume::Mount(const std::string& path, const MountOption
     *error = "the folder cannot be made: " + ErrorText(failure);
     return nullptr;
   }
-  auto volume = std::make_unique<FuseVolume>(path);
+  UniqueFd folder = OpenOwnOrRootsFolder(path);
+  if (!folder) {
+    *error = "the folder cannot be used: " + ErrorText(errno);
+    return nullptr;
+  }
+  if (!LiesInVolumes(path)) folder.reset();
+  auto volume = std::make_unique<FuseVolume>(path, std::move(folder));
   if (volume->Mount(options, operations)) return volume;
   *error = "FUSE refused the mount";
   return nullptr;
