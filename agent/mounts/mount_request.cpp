@@ -41,6 +41,8 @@ JsonObject BuildMountRequest(const Account& account, const Drive& drive, const s
   mount_info.Insert("pc_username", GetUserName());
   mount_info.Remove("icon_path");
   mount_info.Remove("use_dbfs");
+  // A "local drive" lets this machine's other users in. Who publishes a drive can't decide that.
+  if (IsTeamDrive(drive.record)) mount_info.Insert("mount_type", "network drive");
 
   JsonObject protocol_info = ObjectIn(request, "protocol_info");
   protocol_info.Insert("drive_guid", drive.guid);

@@ -331,6 +331,7 @@ TEST_F(Drives, ATeamDriveIsMountedOnceAndLeavesWithItsPublication) {
   JsonObject record = Folder("TEAM_Docs");
   record.Insert("item_type", "team");
   record["mount_info"].Insert("auto_connect", 2);
+  record["mount_info"].Insert("mount_type", "local drive");
   EXPECT_EQ(agent.Ask("add_drive", bob, JsonOf({{"info", record}})), AERROR::ACCESS_DENIED);
   const std::string id = agent.AddDrive(token_, record);
   EXPECT_EQ(Move(id, true).NumberAt("code"), agent_code::kBadRequest);
@@ -347,6 +348,7 @@ TEST_F(Drives, ATeamDriveIsMountedOnceAndLeavesWithItsPublication) {
   EXPECT_EQ(agent.State(bob, id), 0);
 
   const std::string path = agent.Mount(bob, id);
+  EXPECT_NE(Shell("setpriv --reuid=nobody ls " + path).status, 0) << "open to other local users";
   EXPECT_EQ(agent.Connect(token_, id), agent_code::kAlreadyMounted);
   ASSERT_EQ(AskAbout("unpublish", id), 0);
   AwaitMessage("team_item_unpublished", bob);
