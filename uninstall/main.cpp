@@ -45,6 +45,7 @@ void Remove(const Product& product, const std::string& home) {
   DebianRunner tools(programs, product, home);
   uninstaller{.p = product,
               .home = home,
+              .user = GetUserName(),
               .euid = geteuid(),
               .run = tools,
               .removeAll = std::bind_front(&DebianRunner::RemoveUserPath, &tools),

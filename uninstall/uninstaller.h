@@ -22,6 +22,7 @@ struct uninstaller {
 
   Product p;
   std::string home;  // Empty: unknown.
+  std::string user;  // The log-in name.
   uid_t euid;
   runner& run;
   std::function<std::error_code(const std::string& path)> removeAll;

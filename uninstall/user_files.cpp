@@ -56,7 +56,7 @@ bool uninstaller::holdsFiles(const std::string& path) {
       listing.names, [&](const std::string& name) { return holdsFiles(path + "/" + name); });
 }
 
-// A killed drive leaves its unsent files in the cache, for a next mount that won't come now.
+// A next mount, which won't come now, would have seen to them.
 std::vector<std::string> uninstaller::unsentFolders(const std::string& settings_folder) {
   std::vector<std::string> caches = {home + "/." + p.SDK + "/_cache_"}, found;
   // There the drives note each cache folder that may still hold some.
@@ -64,11 +64,17 @@ std::vector<std::string> uninstaller::unsentFolders(const std::string& settings_
                                           '\n', remove_tail_slashes)) {
     if (!root.empty() && !std::ranges::count(caches, root)) caches.push_back(root);
   }
+  // A killed drive leaves its unsent files in the cache.
   for (const std::string& cache : caches) {
     for (const std::string& drive : readDir(cache + "/.").names) {  // Also behind a link.
       const std::string unsent = cache + "/" + drive + "/unsent";
       if (!readDir(unsent).names.empty()) found.push_back(unsent);
     }
+  }
+  // Where a drive was off, a program has saved into the folder itself.
+  for (const std::string& name : readDir("/Volumes").names) {
+    if (!name.ends_with("_" + user)) continue;
+    if (const std::string path = "/Volumes/" + name; holdsFiles(path)) found.push_back(path);
   }
   return found;
 }

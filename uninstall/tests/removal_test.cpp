@@ -65,6 +65,7 @@ class Removal : public testing::Test {
     try {
       uninstaller{.p = product,
                   .home = "/home",
+                  .user = "ann",
                   .euid = user,
                   .run = run,
                   .removeAll = remove,
@@ -175,8 +176,9 @@ TEST_F(Removal, FilesThatNoServerHasAreKeptAndNamed) {
   files_[kSettings + "/cache_roots"] =
       "/big/ä\n/home/.Tessara3/_cache_/\n" + kSettings + "/cache\n";
   files_[kSettings + "/cache/Near/unsent/1.data"];
-  for (const char* path : {"/home/.Tessara3/_cache_/Work/unsent/1.data",
-                           "/home/.Tessara3/_cache_/Idle/1", "/big/ä/Far/unsent/1.data"}) {
+  for (const char* path :
+       {"/home/.Tessara3/_cache_/Work/unsent/1.data", "/home/.Tessara3/_cache_/Idle/1",
+        "/big/ä/Far/unsent/1.data", "/Volumes/Work_ann/docs/a.txt", "/Volumes/Work_bob/b.txt"}) {
     files_[path];
   }
   const std::string calls = Run(kTessara);
@@ -187,7 +189,7 @@ TEST_F(Removal, FilesThatNoServerHasAreKeptAndNamed) {
   EXPECT_THAT(calls, EndsWith("They are kept in:\n>     " + kSettings +
                               "/Recovered\n>     /home/.Tessara3/_cache_/Work/unsent\n"
                               ">     /big/ä/Far/unsent\n>     " +
-                              kSettings + "/cache/Near/unsent\n"));
+                              kSettings + "/cache/Near/unsent\n>     /Volumes/Work_ann\n"));
 }
 
 TEST_F(Removal, WhatTheOtherProductNeedsStays) {
