@@ -21,8 +21,17 @@
 namespace platform {
 namespace {
 
+// `Spawn` names its process here: that may have ended before the program is loaded.
+constexpr char kParentVariable[] = "TESSARA_PARENT=";
+
+pid_t FirstParent() {
+  const char* const named =
+      getenv(std::string(kParentVariable, sizeof kParentVariable - 2).c_str());
+  return named ? atoi(named) : getppid();
+}
+
 // An orphan is adopted by the nearest subreaper, which need not be process 1.
-const pid_t g_first_parent = getppid();
+const pid_t g_first_parent = FirstParent();
 
 std::string ReadProgramLink(const std::string& link) {
   char target[PATH_MAX];
@@ -105,6 +114,13 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& args, in
   for (const std::string& arg : args) argv.push_back(const_cast<char*>(arg.c_str()));
   argv.push_back(nullptr);
 
+  std::string parent = kParentVariable + std::to_string(getpid());
+  std::vector<char*> environment{parent.data()};
+  for (char** variable = environ; *variable; ++variable) {
+    if (!std::string_view(*variable).starts_with(kParentVariable)) environment.push_back(*variable);
+  }
+  environment.push_back(nullptr);
+
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
   if (output >= 0) {
@@ -125,7 +141,8 @@ pid_t Spawn(const std::string& program, const std::vector<std::string>& args, in
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
 
   pid_t pid;
-  const int error = posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), environ);
+  const int error =
+      posix_spawnp(&pid, argv[0], &actions, &attributes, argv.data(), environment.data());
   posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&actions);
   errno = error;

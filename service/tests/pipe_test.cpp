@@ -1,6 +1,8 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 #include <csignal>
 #include <future>
@@ -8,6 +10,7 @@
 
 #include "common/places.h"
 #include "platform/child_process.h"
+#include "platform/process.h"
 #include "service/drives/child_link.h"
 #include "tests/support/support.h"
 
@@ -177,6 +180,17 @@ TEST_F(Pipes, AChildEndsWhenItsParentGoesBeforeSendingTheDriveRecord) {
   }
   EXPECT_TRUE(child->WaitUntilEnded(30s));
   child->Signal(SIGKILL);
+}
+
+TEST_F(Pipes, AChildWhoseParentDiesAsItStartsItEndsToo) {
+  ASSERT_EQ(prctl(PR_SET_CHILD_SUBREAPER, 1), 0);  // Its orphan is ours.
+  const std::string program = test::BundlePath("Helpers/ts3svc");
+  const pid_t parent = fork();
+  if (parent == 0) _exit(platform::Spawn(program, {"-c", "_9", "Work"}) < 0);
+  int status = -1;
+  ASSERT_EQ(waitpid(parent, &status, 0), parent);
+  ASSERT_EQ(status, 0);
+  EXPECT_TRUE(test::Eventually([] { return waitpid(-1, nullptr, WNOHANG) > 0; }));
 }
 
 }  // namespace
