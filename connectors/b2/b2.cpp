@@ -8,8 +8,9 @@
 #include "connectors/common/options.h"
 
 namespace {
-constexpr char kApiPath[] = "/b2api/v2/";
-}
+// The first version that knows keys for several buckets.
+constexpr char kApiPath[] = "/b2api/v4/";
+}  // namespace
 
 std::string BackBlazeB2::AuthForm() {
   return forms::Form()
@@ -67,27 +68,38 @@ AERROR BackBlazeB2::Authorize() {
     return curl.PerformGet();
   };
   const auto read = [&](const JsonObject& answer) {
+    const JsonObject storage = answer.GetObject("apiInfo/storageApi");
     Session fresh = {.account_id = answer.TextAt("accountId", given.id),
                      .token = answer.GetObject("authorizationToken"),
-                     .api_url = answer.GetObject("apiUrl"),
-                     .download_url = answer.GetObject("downloadUrl"),
-                     .only_bucket = answer.TextAt("allowed/bucketId"),
-                     .part_size = answer["recommendedPartSize"]};
+                     .api_url = storage.GetObject("apiUrl"),
+                     .download_url = storage.GetObject("downloadUrl"),
+                     .only_prefix = storage.TextAt("allowed/namePrefix"),
+                     .part_size = storage["recommendedPartSize"]};
+    for (const JsonObject& bucket : storage.ItemsAt("allowed/buckets")) {
+      fresh.only_buckets.push_back(bucket["id"]);
+    }
     const std::lock_guard lock(mutex_);
     session_ = std::move(fresh);
   };
   return Query<BusyBackoff>("Connect", ask, OnJson(read), {{http::kUnauthorized, AERROR::FAILED}});
 }
 
-// One new authorisation for a call: B2 also answers 401 to what the key has no right to do.
+// B2 also answers 401 to what the key has no right to do; only the code tells an old token.
 void BackBlazeB2::AddCommonHandlers(StatusHandlers& exact_handlers) {
   exact_handlers.emplace(http::kUnauthorized, [this, renewed = false](_CURLRTN& answer) mutable {
+    if (!answer.Json().TextAt("code").ends_with("_auth_token")) return AERROR::ACCESS_DENIED;
     const bool renewed_meanwhile = answer.handle->headers().at("Authorization") != session().token;
     if (renewed_meanwhile) return AERROR::RETRY;
     if (std::exchange(renewed, true)) return AERROR::FAILED;
     const AERROR result = Authorize();
     return result == AERROR::SUCCESS ? AERROR::RETRY : result;
   });
+}
+
+std::string BackBlazeB2::TopFolder() const {
+  const std::string prefix = session().only_prefix;
+  const size_t slash = prefix.rfind('/');
+  return slash == prefix.npos ? "" : prefix.substr(0, slash);
 }
 
 BackBlazeB2::Key BackBlazeB2::key() const {

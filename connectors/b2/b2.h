@@ -10,7 +10,7 @@
 #include "connectors/common/http_connector.h"
 #include "connectors/common/json_request.h"
 
-// Backblaze B2, through its native API 2. The root lists the buckets; place.h describes the ids.
+// Backblaze B2, through its native API 4. The root lists the buckets; place.h describes the ids.
 // A file's id names one version of it, so every upload gives a new id, and a record's `attr` must
 // say whether a file or a folder is meant. Nothing can be renamed or moved.
 class BackBlazeB2 final : public HttpConnector {
@@ -59,7 +59,8 @@ class BackBlazeB2 final : public HttpConnector {
     std::string token;
     std::string api_url;
     std::string download_url;
-    std::string only_bucket;  // of a key that is restricted to one
+    std::vector<std::string> only_buckets;  // of a key that is limited to some
+    std::string only_prefix;                // of one that is limited to names which begin so
     long long part_size = 0;
   };
   struct Version {
@@ -82,6 +83,8 @@ class BackBlazeB2 final : public HttpConnector {
   Key key() const;
   Session session() const;
   AERROR Authorize();
+  // Where a bucket begins for this key. Of what lies above it would be refused everything.
+  std::string TopFolder() const;
   // For builders: address and sign a call of the API.
   void Address(CURLImpl& curl, const char* function) const;
   void AddressAt(CURLImpl& curl, const std::string& origin, const char* function) const;
@@ -91,6 +94,9 @@ class BackBlazeB2 final : public HttpConnector {
 
   AERROR ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit);
   AERROR ListFolder(const b2::Place& folder, IFileList* sink);
+  AERROR ListBucketsOf(const std::string& only_bucket,
+                       const std::function<void(const _FS_FILE_V2&)>& visit);
+  std::string ListedPrefix(const b2::Place& folder) const;
   AERROR FindBucket(const std::string& id, _FS_FILE_V2* out);
   AERROR FindFolder(const b2::Place& folder, _FS_FILE_V2* out);
   AERROR FindNewest(const b2::Place& file, _FS_FILE_V2* out);
@@ -99,6 +105,7 @@ class BackBlazeB2 final : public HttpConnector {
   AERROR FindFile(const std::string& file_id, const Reader& read);
   AERROR ListVersions(const b2::Place& item, bool is_file, std::vector<Version>* versions);
 
+  AERROR CheckNewName(const std::string& name) const;
   AERROR CreateBucket(_FS_FILE_V2* record);
   static bool MustStay(const std::string& prefix, const std::vector<Version>& versions,
                        bool with_content);

@@ -16,8 +16,7 @@ std::vector<JsonObject> ListAt(const JsonObject& answer, const char* member) {
 }
 
 JsonObject FirstPage(const std::string& bucket, const std::string& prefix, int names) {
-  return JsonOf(
-      {{"bucketId", bucket}, {"prefix", prefix}, {"startFileName", ""}, {"maxFileCount", names}});
+  return JsonOf({{"bucketId", bucket}, {"prefix", prefix}, {"maxFileCount", names}});
 }
 
 // Makes `request` ask for what follows `page`. RETRY, or SUCCESS after the last page.
@@ -56,23 +55,40 @@ AERROR BackBlazeB2::GetFileList(const char* id, IFileList* sink, char** /*msg*/)
 }
 
 AERROR BackBlazeB2::ListBuckets(const std::function<void(const _FS_FILE_V2&)>& visit) {
-  const Session current = session();
-  JsonObject request = JsonOf({{"accountId", current.account_id}});
+  const std::vector<std::string> only_buckets = session().only_buckets;
+  if (only_buckets.empty()) return ListBucketsOf("", visit);
+  // A limited key is refused unless it asks for one of its buckets.
+  for (const std::string& bucket : only_buckets) {
+    const AERROR result = ListBucketsOf(bucket, visit);
+    if (result != AERROR::SUCCESS) return result;
+  }
+  return AERROR::SUCCESS;
+}
+
+AERROR BackBlazeB2::ListBucketsOf(const std::string& only_bucket,
+                                  const std::function<void(const _FS_FILE_V2&)>& visit) {
+  JsonObject request = JsonOf({{"accountId", session().account_id}});
   request["bucketTypes"].InsertArrayItem("all");
-  // A restricted key is refused unless it asks for its own bucket only.
-  if (!current.only_bucket.empty()) request.Insert("bucketId", current.only_bucket);
+  if (!only_bucket.empty()) request.Insert("bucketId", only_bucket);
   const auto read = [&](const JsonObject& answer) {
     for (const JsonObject& bucket : ListAt(answer, "buckets")) {
       _FS_FILE_V2 record;
-      b2::DescribeFolder(bucket["bucketId"], bucket["bucketName"], &record);
+      b2::DescribeFolder(Place{bucket["bucketId"], TopFolder()}.id(), bucket["bucketName"],
+                         &record);
       visit(record);
     }
   };
   return Call("GetFileList_BucketList", "b2_list_buckets", request, OnJson(read));
 }
 
+// The key's own prefix can be longer than that of the folder in which it ends.
+std::string BackBlazeB2::ListedPrefix(const Place& folder) const {
+  const std::string prefix = folder.prefix(), only_prefix = session().only_prefix;
+  return only_prefix.starts_with(prefix) ? only_prefix : prefix;
+}
+
 AERROR BackBlazeB2::ListFolder(const Place& folder, IFileList* sink) {
-  JsonObject request = FirstPage(folder.bucket, folder.prefix(), kNamesPerPage);
+  JsonObject request = FirstPage(folder.bucket, ListedPrefix(folder), kNamesPerPage);
   request.Insert("delimiter", "/");
   const auto read = [&](const JsonObject& page) {
     for (const JsonObject& entry : ListAt(page, "files")) {
@@ -92,7 +108,7 @@ AERROR BackBlazeB2::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
   }
   const Place item = Place::Of(id);
   if (item.bucket.empty()) return AERROR::FAILED;
-  if (item.rest.empty()) return FindBucket(item.bucket, out);
+  if (item.rest == TopFolder()) return FindBucket(item.id(), out);
   return out->attr & kAttrFolder ? FindFolder(item, out) : FindNewest(item, out);
 }
 
@@ -168,7 +184,6 @@ AERROR BackBlazeB2::ListVersions(const Place& item, bool is_file, std::vector<Ve
   }
   const auto wanted = [&](const std::string& name) { return !is_file || name == prefix; };
   JsonObject request = FirstPage(item.bucket, prefix, kNamesPerPage);
-  request.Insert("startFileName", prefix);
   const auto read = [&](const JsonObject& page) {
     for (const JsonObject& version : ListAt(page, "files")) {
       if (wanted(version["fileName"]))

@@ -23,14 +23,23 @@ AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
   TS_LOG(DEBUG, kLogProtocol, "%s bucket_id [%s], object_name [%s]", __func__,
          folder.bucket.c_str(), folder.rest.c_str());
   if (folder.rest.empty()) return CreateBucket(record);
+  const Place placeholder_place = {folder.bucket, folder.prefix() + b2::kPlaceholder};
+  if (const AERROR refusal = CheckNewName(placeholder_place.rest); refusal != AERROR::SUCCESS) {
+    return refusal;
+  }
 
   const auto read = [&](const JsonObject& placeholder) {
     b2::DescribeFolder(folder.id(), record->name, record);
     b2::TakeSizeAndTimes(placeholder, record);
   };
   _UPLOADCTX nothing(nullptr, nullptr, 0, 0);
-  return UploadUsingPost({folder.bucket, folder.prefix() + b2::kPlaceholder},
-                         get_mime_type_from_ext(record->name), nothing, read);
+  return UploadUsingPost(placeholder_place, get_mime_type_from_ext(record->name), nothing, read);
+}
+
+// B2 says of each of these no more than that the request is bad.
+AERROR BackBlazeB2::CheckNewName(const std::string& name) const {
+  if (!b2::IsStorable(name)) return AERROR::INVALID_NAME;
+  return name.starts_with(session().only_prefix) ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
 }
 
 AERROR BackBlazeB2::CreateBucket(_FS_FILE_V2* record) {
@@ -81,7 +90,9 @@ bool BackBlazeB2::MustStay(const std::string& prefix, const std::vector<Version>
 AERROR BackBlazeB2::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   const Place folder = Place::Of(record ? record->id : "");
   if (folder.bucket.empty()) return AERROR::FAILED;
-  if (folder.rest.empty()) {
+  if (folder.rest == TopFolder()) {
+    // A limited key has no right to its bucket, and this would empty all that it sees of it.
+    if (!folder.rest.empty()) return AERROR::ACCESS_DENIED;
     TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", "DeleteBucket", folder.bucket.c_str());
     return Call("DeleteBucket", "b2_delete_bucket",
                 JsonOf({{"bucketId", folder.bucket}, {"accountId", session().account_id}}));

@@ -1,7 +1,10 @@
 #include "connectors/b2/place.h"
 
+#include <algorithm>
+
 #include "common/path.h"
 #include "common/rfc3339.h"
+#include "common/text.h"
 
 namespace b2 {
 
@@ -11,6 +14,16 @@ Place Place::Of(std::string_view id) {
   if (clean != "/") split_container_name(clean, place.bucket, place.rest);
   if (place.rest.ends_with('/')) place.rest.pop_back();
   return place;
+}
+
+bool IsStorable(std::string_view name) {
+  constexpr size_t kLongestPath = 1024, kLongestStep = 250;  // In bytes.
+  constexpr unsigned char kDelete = 0x7F;
+  return name.size() <= kLongestPath &&
+         std::ranges::none_of(name, [](unsigned char c) { return c < ' ' || c == kDelete; }) &&
+         std::ranges::all_of(tokenize(name, '/'), [](const std::string& step) {
+           return !step.empty() && step.size() <= kLongestStep;
+         });
 }
 
 void DescribeFolder(std::string id, std::string name, _FS_FILE_V2* record) {

@@ -28,6 +28,9 @@ struct Place {
   std::string rest;
 };
 
+// Whether a file in a bucket may have this name, all of its path.
+bool IsStorable(std::string_view name);
+
 // Buckets and folders have no times of their own; they get the present one.
 void DescribeFolder(std::string id, std::string name, _FS_FILE_V2* record);
 // From the service's description of a version. Throws when that is unreadable.

@@ -79,6 +79,8 @@ AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   if (!*parent || record->name.empty()) return AERROR::FAILED;
   const Place object = Place::Of(JoinPath(parent, record->name));
   if (object.rest.empty()) return AERROR::ACCESS_DENIED;
+  const AERROR refusal = CheckNewName(object.rest);
+  if (refusal != AERROR::SUCCESS) return refusal;
 
   // A newer version would hide what somebody else has put there, and deletes take all versions.
   if (record->id.empty()) {

@@ -54,6 +54,8 @@ const char* ScriptName(ServerKind kind) {
       return "swift";
     case ServerKind::kAzurite:
       return "azurite";
+    case ServerKind::kB2:
+      return "b2";
     case ServerKind::kFaultProxy:
       return "fault_proxy";
   }

@@ -23,6 +23,7 @@ enum class ServerKind {
   kSocksProxy,
   kSwift,
   kAzurite,
+  kB2,
   kFaultProxy
 };
 

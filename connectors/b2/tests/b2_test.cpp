@@ -13,8 +13,9 @@ using testing::IsEmpty;
 
 constexpr size_t kPart = 1000;
 
-std::string SignIn(const char* key_id, const char* key = fake::B2::kKey) {
-  return test::FormValues(JsonOf({{"account_id", key_id}, {"application_key", key}}).ToText());
+std::string SignIn(const fake::B2::Key& key) {
+  return test::FormValues(
+      JsonOf({{"account_id", key.id}, {"application_key", key.secret}}).ToText());
 }
 
 struct B2Storage : fake::FakeStorage<fake::B2> {
@@ -22,10 +23,11 @@ struct B2Storage : fake::FakeStorage<fake::B2> {
 
   test::DriveSpec Drive() override {
     test::DriveSpec spec = FakeStorage::Drive();
-    spec.sign_in = SignIn(fake::B2::kKeyId);
+    spec.sign_in = SignIn(service().key());
     return spec;
   }
-  std::string WrongSignIn() override { return SignIn(fake::B2::kKeyId, "wrong"); }
+  std::string WrongSignIn() override { return SignIn({service().key().id, "wrong"}); }
+  std::string Secret() override { return service().key().secret; }
   std::vector<std::string> WritableFolder() override { return {"box"}; }
 };
 
@@ -46,9 +48,8 @@ class B2Test : public fake::CloudTest<B2Storage> {
 TEST(FakeB2, ServesAnIndependentClient) {
   fake::Running<fake::B2> b2;
   b2.SetPageSize(2);
-  const fake::Rclone rclone(b2, std::string("type = b2\naccount = ") + fake::B2::kKeyId +
-                                    "\nkey = " + fake::B2::kKey +
-                                    "\nupload_cutoff = 5M\nchunk_size = 5M");
+  const fake::Rclone rclone(b2, "type = b2\naccount = " + b2.key().id + "\nkey = " +
+                                    b2.key().secret + "\nupload_cutoff = 5M\nchunk_size = 5M");
   const auto run = [&](const std::string& arguments) {
     const platform::ToolResult result = rclone.Run(arguments);
     EXPECT_EQ(result.status, 0) << "rclone " << arguments << "\n" << result.output;
@@ -74,22 +75,71 @@ TEST(FakeB2, ServesAnIndependentClient) {
   EXPECT_EQ(run("lsf remote:"), "new/\nother/\n");
 }
 
-TEST_F(B2Test, ARestrictedKeySeesItsBucketAndA401CostsOneAuthorisation) {
-  test::DriveSpec spec = storage_.Drive();
-  spec.sign_in = SignIn(fake::B2::kRestrictedKeyId);
-  Connect(spec);
-  EXPECT_THAT(drive().Names(root_), ElementsAre("box"));
-
-  service().ExpireToken();
+TEST_F(B2Test, AnOldTokenCostsOneAuthorisationAndAMissingRightNone) {
+  service().ExpireTokens();
   const Item file = drive().Put(box_, "f", "data");
-  service().ExpireToken();
+  service().ExpireTokens();
   EXPECT_EQ(drive().Content(file), "data");
-  EXPECT_EQ(Calls("authorize_account"), 1u + 2);
+  EXPECT_EQ(Calls("authorize_account"), 2u);
 
+  test::DriveSpec spec = storage_.Drive();
+  spec.sign_in = SignIn(service().MakeKey({"box"}));
+  Connect(spec);
+  service().ForgetRequests();
   Item bucket = Named("forbidden");
-  EXPECT_EQ(drive().CreateFolder(root_, &bucket), AERROR::FAILED);
-  EXPECT_EQ(Calls("authorize_account"), 1u + 2 + 1);
-  EXPECT_THAT(drive().log(), testing::Not(testing::HasSubstr(fake::B2::kKey)));
+  EXPECT_EQ(drive().CreateFolder(root_, &bucket), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(Calls("authorize_account"), 0u);
+}
+
+TEST_F(B2Test, ALimitedKeyGivesADriveOfWhatItMaySee) {
+  for (const char* name : {"top", "team/f", "team/log-1", "team/log-2/f", "team/sub/f"}) {
+    service().Put(name, "data");
+  }
+  struct Case {
+    std::vector<std::string> buckets;
+    const char* prefix;
+    std::vector<std::string> roots, in_box;
+    const char* storable;
+  };
+  const Case cases[] = {{{"box"}, "", {"box"}, {"team", "top"}, "new"},
+                        {{"box", "other"}, "", {"box", "other"}, {"team", "top"}, "new"},
+                        {{"box"}, "team/", {"box"}, {"f", "log-1", "log-2", "sub"}, "new"},
+                        {{}, "team/", {"box", "other"}, {"f", "log-1", "log-2", "sub"}, "new"},
+                        {{"box"}, "team/log-", {"box"}, {"log-1", "log-2"}, "log-3"},
+                        {{"box"}, "none/", {"box"}, {}, "new"}};
+  for (const Case& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    test::DriveSpec spec = storage_.Drive();
+    spec.sign_in = SignIn(service().MakeKey(c.buckets, c.prefix));
+    Connect(spec);
+    EXPECT_EQ(drive().Names(root_), c.roots);
+    Item box = drive().Child(root_, "box");
+    EXPECT_EQ(drive().Info(&box), AERROR::SUCCESS);
+    EXPECT_EQ(drive().Names(box), c.in_box);
+    const Item folder = drive().MakeFolder(box, c.storable), file = drive().Put(folder, "f", "new");
+    EXPECT_EQ(drive().Content(file), "new");
+    EXPECT_EQ(drive().Delete(box, folder), AERROR::SUCCESS);
+    if (*c.prefix) {
+      EXPECT_EQ(drive().Delete(root_, box), AERROR::ACCESS_DENIED);
+    }
+  }
+  EXPECT_EQ(service().Names().size(), 5u);
+}
+
+TEST_F(B2Test, NamesThatB2WouldRefuseAreRefusedAtOnce) {
+  const std::string step(250, 'a');
+  Item deep = box_;
+  deep.id += "/" + step + "/" + step + "/" + step + "/" + step;
+  const std::pair<Item, std::string> names[] = {
+      {box_, step + "a"}, {box_, "a\nb"}, {box_, "a\x7F"}, {deep, std::string(21, 'a')}};
+  for (const auto& [folder, name] : names) {
+    Item file = Named(name), made = Named(name);
+    EXPECT_EQ(drive().Upload(folder, &file, "data"), AERROR::INVALID_NAME);
+    EXPECT_EQ(drive().CreateFolder(folder, &made), AERROR::INVALID_NAME);
+  }
+  EXPECT_EQ(service().Count(), 0u);
+  drive().Put(deep, std::string(20, 'a'), "data");
+  drive().Put(box_, step, "data");
 }
 
 TEST_F(B2Test, ListsInPagesWithoutPlaceholdersOrMarkers) {
@@ -106,10 +156,13 @@ TEST_F(B2Test, ListsInPagesWithoutPlaceholdersOrMarkers) {
   EXPECT_EQ(drive().List(folder, &items), AERROR::FAILED);
 }
 
-TEST_F(B2Test, ACopyMadeOnTheServiceIsAFile) {
+// Such as "copy", and whatever may be added.
+TEST_F(B2Test, AFileMayHaveComeAboutInAnyWay) {
   service().Put("f", "data");
-  service().Copy("f", "g");
-  EXPECT_EQ(drive().Content(drive().Child(box_, "g")), "data");
+  service().Script({.path = "list_file_names"}, Fault::Rewrite([](fake::Response& response) {
+                     response.body.replace(response.body.find("upload\""), 6, "copy");
+                   }));
+  EXPECT_EQ(drive().Content(drive().Child(box_, "f")), "data");
 }
 
 TEST_F(B2Test, AFolderExistsThroughWhatIsBelowIt) {
@@ -162,7 +215,7 @@ TEST_F(B2Test, ASpentAddressCostsALargeFileOnePartOrAFewFreshStarts) {
     service().ForgetRequests();
     service().Script({.times = 4, .where = third}, Fault::Status(status));
     // The account's token, which the finish needs, is simply renewed.
-    service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireToken(); }));
+    service().Script({.path = "finish"}, Fault::Before([&] { service().ExpireTokens(); }));
     EXPECT_EQ(drive().Upload(box_, &file, content), AERROR::SUCCESS);
     EXPECT_EQ(Calls("upload_part/"), 3u + 4);
     EXPECT_EQ(Calls("get_upload_part_url"), 1u + 4);

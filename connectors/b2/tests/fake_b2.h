@@ -1,85 +1,53 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <vector>
 
+#include "common/http/curl_impl.h"
 #include "connectors/tests/fake/service.h"
 
 namespace fake {
 
-// Backblaze B2's native API. Its names are flat and have versions, so it keeps them itself and
-// leaves the tree empty. It begins with the buckets "box" and "other".
+// Backblaze B2, as its maker's simulator plays it (tests/servers/start/b2.py). Every request goes
+// on to that; here it can be counted and spoiled. The tree stays empty. The account begins with the
+// buckets "box" and "other". One at a time in a process: they share the simulator.
 class B2 : public Service {
  public:
-  static constexpr char kKeyId[] = "key-id";
-  static constexpr char kRestrictedKeyId[] = "box-only-key-id";
-  static constexpr char kKey[] = "application-key-of-tess";
+  struct Key {
+    std::string id;
+    std::string secret;
+  };
 
   B2();
 
+  const Key& key() const { return key_; }
+  // A key for these buckets only, and for names that begin with `prefix`.
+  Key MakeKey(const std::vector<std::string>& buckets, const std::string& prefix = "");
+  void ExpireTokens() { Ask("expire"); }
   // What later authorisations recommend.
-  void SetPartSize(std::int64_t bytes);
+  void SetPartSize(std::int64_t bytes) { Ask("part_size", {{"bytes", std::to_string(bytes)}}); }
 
   // These are about "box".
-  void Put(const std::string& name, std::string content);
-  void Copy(const std::string& name, const std::string& copy_name);  // on the service itself
-  void Discard(const std::string& name);                             // with all its versions
-  std::vector<std::string> Contents(const std::string& name) const;  // the oldest version first
-  std::vector<std::string> Names() const;
-  size_t UnfinishedFiles() const;
+  void Put(const std::string& name, const std::string& content);               // whatever the name
+  void Discard(const std::string& name) { Ask("discard", {{"name", name}}); }  // all its versions
+  std::vector<std::string> Contents(const std::string& name);  // the oldest version first
+  std::vector<std::string> Names();
+  size_t UnfinishedFiles();
 
  private:
   struct Version {
-    std::string id;
-    std::string bucket;
     std::string name;
-    std::string action = "upload";
-    std::string content = {};
-    std::string sha1 = {};
-    std::int64_t time = 0;
-    std::map<int, std::string> parts = {};  // of a large file that is not finished
+    std::string action;
+    std::string content;
   };
-  using Bucket = std::map<std::string, std::vector<std::string>>;  // ids by name, the oldest first
 
-  bool IsAuthorized(const Request& request) const override;
-  Response Unauthorized() const override;
+  Response PassOn(const Request& request);
+  Value Ask(const std::string& call, const Fields& query = {}, const std::string& body = "");
+  std::vector<Version> Versions();
 
-  void Function(const std::string& name, Value (B2::*function)(const Value&));
-  Bucket& NeedBucket(const Value& id);
-  Version& NeedVersion(const std::string& id);
-  Version& NeedLargeFile(const std::string& id);
-  const Version* Current(const std::vector<std::string>& ids) const;
-  Version& Add(const std::string& bucket, const std::string& name, const char* action);
-  Value Keep(Version& version, std::string content);
-  static Value Describe(const Version& version);
-  static Response Download(const Request& request, const Version& version);
-  Value UploadAddress(const std::string& path) const;
-
-  std::string DownloadUrl() const;
-  Response Authorize(const Request& request);
-  Response Upload(const Request& request);
-  Response UploadPart(const Request& request);
-  Response DownloadByName(const Request& request);
-  Value ListBuckets(const Value& body);
-  Value CreateBucket(const Value& body);
-  Value DeleteBucket(const Value& body);
-  Value ListNames(const Value& body);
-  Value ListVersions(const Value& body);
-  Value FileInfo(const Value& body);
-  Value DeleteVersion(const Value& body);
-  Value Hide(const Value& body);
-  Value UploadUrl(const Value& body);
-  Value StartLargeFile(const Value& body);
-  Value UploadPartUrl(const Value& body);
-  Value FinishLargeFile(const Value& body);
-  Value CancelLargeFile(const Value& body);
-
-  std::map<std::string, Bucket> buckets_;  // by id
-  std::map<std::string, Version> versions_;
-  std::int64_t part_size_ = 5'000'000;
-  bool restricted_ = false;  // the last authorisation was
+  CURLImpl way_;  // to the simulator
+  const Key key_;
 };
 
 }  // namespace fake
