@@ -83,7 +83,9 @@ AERROR DriveApi::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**
   }
   const auto ask = [&](CURLImpl& curl) {
     return SendJson(curl, "POST", GetUrl(parent).value() + "/children",
-                    JsonOf({{"name", record->name}, {"folder", JsonObject::GetEmptyObject()}}));
+                    JsonOf({{"name", record->name},
+                            {"folder", JsonObject::GetEmptyObject()},
+                            {SessionFor(record->name).conflict_option, "fail"}}));
   };
   return Remember(Query("CreateDirectory", ask, Fills(parent, record)), parent, *record);
 }

@@ -200,7 +200,11 @@ Response Drives::Children(const Address& folder, const Request& request) {
 Response Drives::CreateFolder(const Address& parent, const Request& request) {
   const Value body = request.BodyJson();
   if (!body["folder"].isObject()) return Error(400, "invalidRequest");
-  const std::string name = body["name"].asString();
+  std::string name = body["name"].asString();
+  // Nobody promises that it is refused unasked.
+  const bool refuses =
+      std::ranges::any_of(kConflictOptions, [&](auto* option) { return body[option] == "fail"; });
+  while (!refuses && drive(parent.drive).Child(parent.item.id, name)) name += " 1";
   CheckFree({parent.drive, parent.item, name});
   return Response::Json(Describe(parent.drive, drive(parent.drive).AddFolder(parent.item.id, name)),
                         201);

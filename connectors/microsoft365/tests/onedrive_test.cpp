@@ -123,6 +123,13 @@ TEST_F(OneDriveTest, OnlyAnEmptyFolderGoesUnlessItsContentIsMeantToo) {
   EXPECT_THAT(tree().Paths(), IsEmpty());
 }
 
+TEST_F(OneDriveTest, AFolderIsNotMadeUnderAnotherName) {
+  tree().PutFolder("project");
+  Item folder = Named("project");
+  EXPECT_EQ(drive().CreateFolder(Top(), &folder), AERROR::ALREADY_EXISTS);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/project/"));
+}
+
 TEST_F(OneDriveTest, ANotebookIsAFolder) {
   tree().Put("notebook/section.one", "notes");
   service().Script({.path = "/children"}, test::EditJson([](fake::Value& page) {
