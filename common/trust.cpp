@@ -1,8 +1,27 @@
 #include "common/trust.h"
 
+#include "common/log.h"
+#include "common/places.h"
 #include "common/servers.h"
+#include "common/text.h"
 #include "common/url.h"
 #include "platform/loopback.h"
+#include "platform/profile.h"
+
+namespace {
+
+constexpr char kLogTrust[] = "[TRUST     ]", kSection[] = "OWNERS";
+
+std::string OwnersPath() { return GetSettingsPath("port_owners.ini"); }
+
+bool IsFirstOwner(const std::string& port, std::optional<uid_t> owner) {
+  const auto first = ReadProfileValue(kSection, port, OwnersPath());
+  if (first) return owner && (*first == std::to_string(*owner) || IsTrustedUser(owner));
+  // Nobody listens where a container's port is led elsewhere; or the server is down.
+  return !owner || WritePrivateProfileString(kSection, port, std::to_string(*owner), OwnersPath());
+}
+
+}  // namespace
 
 bool IsLoopbackUrl(const std::string& url) {
   const std::string host = SplitUrl(url).host;
@@ -11,7 +30,17 @@ bool IsLoopbackUrl(const std::string& url) {
 }
 
 bool MaySendSecretsTo(const std::string& url) {
-  if (!IsLoopbackUrl(url) || !UsesEmbeddedServer()) return true;
-  const int port = GetServerPort();
-  return SplitUrl(url).port != std::to_string(port) || IsTrustedUser(platform::ListenerUid(port));
+  const std::string server = GetServerUrl(), port = SplitUrl(server).port;
+  if (!IsLoopbackUrl(url) || !IsLoopbackUrl(server) || SplitUrl(url).port != port) return true;
+  const int number = ParseInteger(port).value_or(0);
+  const std::optional<uid_t> owner = platform::ListenerUid(number);
+  if (UsesEmbeddedServer()) return IsTrustedUser(owner);
+  // "localhost" has two addresses.
+  const bool is_one_users = !owner || platform::IsOnlyListener(*owner, number);
+  if (is_one_users && IsFirstOwner(port, owner)) return true;
+  if (owner) {
+    TS_LOG(WARNING, kLogTrust, "Another user than at first (%s) holds port %s: nothing is sent",
+           OwnersPath().c_str(), port.c_str());
+  }
+  return false;
 }

@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 #include <sys/fsuid.h>
 
+#include "common/files.h"
+#include "common/path.h"
 #include "common/servers.h"
 #include "platform/loopback.h"
+#include "platform/profile.h"
+#include "tests/support/support.h"
 
 namespace {
 
@@ -32,6 +36,30 @@ TEST(Trust, AStrangerOnTheEmbeddedServersPortGetsNoSecrets) {
   listener = {};
   listener = platform::ListenOnLoopback(port);
   EXPECT_TRUE(MaySendSecretsTo(GetPushUrl()));
+}
+
+TEST(Trust, AnotherServersPortIsHeldByWhoHeldItFirst) {
+  const int port = test::FreePort();
+  const std::string url = "http://localhost:" + std::to_string(port);
+  ASSERT_TRUE(CreateDirectoryRecursively(ParentPath(GetServerIniPath())));
+  ASSERT_TRUE(WritePrivateProfileString("SERVER", "URL", url, GetServerIniPath()));
+  const struct {
+    uid_t owner;
+    bool believed;
+  } cases[] = {{4711, true}, {4712, false}, {4711, true}, {0, true}, {4712, false}};
+  EXPECT_TRUE(MaySendSecretsTo(url)) << "it is down";
+  for (const auto& [owner, believed] : cases) {
+    setfsuid(owner);
+    const platform::UniqueFd listener = platform::ListenOnLoopback(port);
+    setfsuid(0);
+    ASSERT_TRUE(listener);
+    EXPECT_EQ(MaySendSecretsTo(url + "/token/"), believed) << owner;
+    EXPECT_EQ(MaySendSecretsTo(GetPushUrl()), believed) << owner;
+  }
+  EXPECT_FALSE(MaySendSecretsTo(url)) << "it is down, and somebody may come";
+  EXPECT_TRUE(MaySendSecretsTo("http://127.0.0.1:1"));
+  EXPECT_TRUE(
+      RemoveProfileValue("SERVER", "URL", GetServerIniPath(), Durability::kSurvivesProcess));
 }
 
 }  // namespace
