@@ -1,10 +1,14 @@
 #include "common/http/open_sockets.h"
 
+#include <netdb.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+
+#include "common/log.h"
 
 namespace {
 
@@ -15,11 +19,29 @@ void DropUnsentAtClose(curl_socket_t socket, bool drop) {
   setsockopt(socket, SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
 }
 
+// Empty when it isn't connected.
+std::string PeerAddress(curl_socket_t socket) {
+  sockaddr_storage peer{};
+  socklen_t length = sizeof peer;
+  char address[NI_MAXHOST] = {};
+  auto* const generic = reinterpret_cast<sockaddr*>(&peer);
+  if (getpeername(socket, generic, &length) == 0)
+    getnameinfo(generic, length, address, sizeof address, nullptr, 0, NI_NUMERICHOST);
+  return address;
+}
+
+ino_t Inode(curl_socket_t socket) {
+  struct stat status {};
+  return fstat(socket, &status) == 0 ? status.st_ino : 0;
+}
+
 }  // namespace
 
 void OpenSockets::Watch(CURL* curl) {
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETFUNCTION, Open);
   curl_easy_setopt(curl, CURLOPT_OPENSOCKETDATA, this);
+  curl_easy_setopt(curl, CURLOPT_SOCKOPTFUNCTION, Accept);
+  curl_easy_setopt(curl, CURLOPT_SOCKOPTDATA, this);
   curl_easy_setopt(curl, CURLOPT_CLOSESOCKETFUNCTION, Close);
   curl_easy_setopt(curl, CURLOPT_CLOSESOCKETDATA, this);
 }
@@ -27,7 +49,7 @@ void OpenSockets::Watch(CURL* curl) {
 // libcurl's own sockets are inherited. The mount helper, which lives as long as its drive, would
 // keep the first connection open, and with it one of the sessions that the server allows.
 curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address) try {
-  auto& sockets = static_cast<OpenSockets*>(self)->sockets_;
+  auto& sockets = static_cast<OpenSockets*>(self)->Present();
   sockets.reserve(sockets.size() + 1);
   const int opened = socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
   if (opened < 0) return opened;
@@ -36,6 +58,26 @@ curl_socket_t OpenSockets::Open(void* self, curlsocktype, curl_sockaddr* address
   return opened;
 } catch (...) {  // nothing may unwind through libcurl
   return CURL_SOCKET_BAD;
+}
+
+int OpenSockets::Accept(void* self, curl_socket_t socket, curlsocktype purpose) try {
+  if (purpose != CURLSOCKTYPE_ACCEPT) return CURL_SOCKOPT_OK;
+  auto& sockets = *static_cast<OpenSockets*>(self);
+  const std::string peer = PeerAddress(socket);
+  const bool is_server = !peer.empty() && peer == PeerAddress(sockets.Present().at(0));
+  sockets.met_stranger_ = !is_server;
+  if (!is_server) {
+    TS_LOG(WARNING, kLogProtocol, "somebody else than the server has connected from [%s]",
+           peer.c_str());
+    return CURL_SOCKOPT_ERROR;
+  }
+  sockets.sockets_.push_back(socket);
+  sockets.accepted_ = socket;
+  sockets.accepted_inode_ = Inode(socket);
+  DropUnsentAtClose(socket, false);  // It has this from the socket that listened.
+  return CURL_SOCKOPT_OK;
+} catch (...) {
+  return CURL_SOCKOPT_ERROR;
 }
 
 int OpenSockets::Close(void* self, curl_socket_t socket) {
@@ -54,26 +96,42 @@ int OpenSockets::Close(void* self, curl_socket_t socket) {
   return close(socket);
 }
 
-bool OpenSockets::HaveUnreadBytes() const {
-  return std::ranges::any_of(sockets_, [](curl_socket_t socket) {
+std::vector<curl_socket_t>& OpenSockets::Present() {
+  if (accepted_ != CURL_SOCKET_BAD && Inode(accepted_) != accepted_inode_) {
+    std::erase(given_up_, accepted_);
+    std::erase(sockets_, std::exchange(accepted_, CURL_SOCKET_BAD));
+  }
+  return sockets_;
+}
+
+bool OpenSockets::HaveUnreadBytes() {
+  return std::ranges::any_of(Present(), [](curl_socket_t socket) {
     char next;
     return recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
   });
 }
 
-long long OpenSockets::UnderWay() const {
+long long OpenSockets::UnderWay() {
   long long bytes = 0;
-  for (const curl_socket_t socket : sockets_) bytes += platform::UnacknowledgedBytes(socket);
+  for (const curl_socket_t socket : Present()) bytes += platform::UnacknowledgedBytes(socket);
   return bytes;
 }
 
-void OpenSockets::DropUnsent() { given_up_ = sockets_; }
+void OpenSockets::GiveUp(curl_socket_t socket) {
+  given_up_.push_back(socket);
+  DropUnsentAtClose(socket, true);
+}
+
+void OpenSockets::DropUnsent() {
+  given_up_.clear();
+  for (const curl_socket_t socket : Present()) GiveUp(socket);
+}
 
 bool OpenSockets::EndCut(std::chrono::milliseconds unanswered) {
   bool found = false;
-  for (const curl_socket_t socket : sockets_) {
+  for (const curl_socket_t socket : Present()) {
     if (!platform::IsLineCut(socket, unanswered)) continue;
-    given_up_.push_back(socket);
+    GiveUp(socket);
     shutdown(socket, SHUT_RDWR);
     found = true;
   }

@@ -1,14 +1,18 @@
 #pragma once
 
 #include <curl/curl.h>
+#include <sys/types.h>
 
 #include <chrono>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/tcp_state.h"
 
-// The sockets of one libcurl handle. They tell a line that is cut from a server that is slow.
+// The sockets of one libcurl handle. They tell a line that is cut from a server that is slow. One
+// that the other end opens, as an FTP server does in active mode, is taken only from the address to
+// which the first one leads.
 class OpenSockets {
  public:
   OpenSockets() = default;
@@ -19,7 +23,7 @@ class OpenSockets {
   void Watch(CURL* curl);
 
   // Whether the server has said more than it was asked.
-  bool HaveUnreadBytes() const;
+  bool HaveUnreadBytes();
 
   // Whether the server had ended the connection that was closed last.
   bool ServerHungUp() const { return server_hung_up_; }
@@ -33,8 +37,11 @@ class OpenSockets {
   }
   const std::string& last_words() const { return last_words_; }
 
+  // Whether a transfer has ended, since the last question, by somebody else's connection.
+  bool MetStranger() { return std::exchange(met_stranger_, false); }
+
   // Bytes that the handle has sent and that haven't arrived yet.
-  long long UnderWay() const;
+  long long UnderWay();
 
   // For a transfer that is given up: what hasn't arrived when its connections close never does. A
   // server that got the rest of an upload later would store it over the next one.
@@ -53,9 +60,16 @@ class OpenSockets {
   static constexpr size_t kMostWords = 512;
 
   static curl_socket_t Open(void* self, curlsocktype, curl_sockaddr* address);
+  static int Accept(void* self, curl_socket_t socket, curlsocktype purpose);
   static int Close(void* self, curl_socket_t socket);
+  std::vector<curl_socket_t>& Present();
+  void GiveUp(curl_socket_t socket);
 
   std::vector<curl_socket_t> sockets_;
+  // libcurl closes an accepted socket without a word, and its number may go to somebody else's.
+  curl_socket_t accepted_ = CURL_SOCKET_BAD;
+  ino_t accepted_inode_ = 0;
+  bool met_stranger_ = false;
   std::vector<curl_socket_t> given_up_;
   platform::AddressChanges address_changes_;
   bool server_hung_up_ = false;

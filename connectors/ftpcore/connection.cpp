@@ -153,7 +153,6 @@ void connection::SetFtpOptions() {
   // Else libcurl speaks HTTP to an HTTP proxy, also to one that the environment names: it sends the
   // password in the clear and none of the commands, and takes every answer for a success.
   Set(CURLOPT_HTTPPROXYTUNNEL, 1L);
-  if (settings_.active) Set(CURLOPT_FTPPORT, "-");
   Set(CURLOPT_PREREQFUNCTION, &connection::BeforeRequest);
   Set(CURLOPT_PREREQDATA, this);
 }
@@ -180,11 +179,16 @@ bool connection::SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle) {
   return true;
 }
 
-int connection::BeforeRequest(void* self, char*, char*, int, int local_port) {
+int connection::BeforeRequest(void* self, char* peer, char* local, int, int local_port) {
   auto& session = *static_cast<connection*>(self);
   session.request_begun_ = true;
   const bool is_new = std::exchange(session.local_port_, local_port) != local_port;
   session.Set(CURLOPT_QUOTE, is_new ? session.greeting_.get() : nullptr);
+  // In active mode the server is known by its address. On this machine all users have that, and
+  // could take its place; and behind a proxy it has another.
+  const bool is_here = !strcmp(peer, local) || std::string_view(peer).starts_with("127.");
+  const bool active = session.settings_.active && !is_here && !session.settings_.proxy.NamesProxy();
+  session.Set(CURLOPT_FTPPORT, active ? "-" : nullptr);
   return CURL_PREREQFUNC_OK;
 }
 
@@ -204,6 +208,7 @@ Reply connection::exec(const Request& request) {
   Reply reply = exchange.Finish(loop_.Perform());
   if (is_ftp_upload && !reply.ok()) TakeLastWords(handle_.sockets().last_words(), reply);
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
+  if (handle_.sockets().MetStranger()) reply.code = CURLE_FTP_PORT_FAILED;
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
   // Over SFTP libcurl has the same codes for a refusal and for a session that has ended before the
   // answer.

@@ -17,11 +17,15 @@ constexpr int kFallbackSessions = 3;
 constexpr auto kServerLimitKept = 30s;
 constexpr auto kHangUpNoticedWithin = 3s;
 
-// An FTP server that is out of ports for data connections mostly has one a moment later.
+// An FTP server that is out of ports for data connections mostly has one a moment later, and a
+// stranger who has connected to ours must find the next one again.
 Reply ExecWithPatience(connection& session, const Request& request) {
   constexpr int kMostRuns = 6;
+  const auto has_no_port = [](const Reply& reply) {
+    return reply.code == CURLE_FTP_WEIRD_PASV_REPLY || reply.code == CURLE_FTP_PORT_FAILED;
+  };
   Reply reply = session.exec(request);
-  for (int runs = 1; reply.code == CURLE_FTP_WEIRD_PASV_REPLY && runs < kMostRuns; ++runs) {
+  for (int runs = 1; has_no_port(reply) && runs < kMostRuns; ++runs) {
     std::this_thread::sleep_for(200ms);
     reply = session.exec(request);
   }

@@ -1,7 +1,12 @@
+#include <arpa/inet.h>
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <unistd.h>
 #include <utime.h>
 
 #include <clocale>
+#include <cstring>
 #include <future>
 #include <thread>
 
@@ -16,7 +21,9 @@
 CONNECTOR_CONFORMANCE(FtpRow("ProFtpd", ServerKind::kProFtpd),
                       FtpRow("ProFtpdListOverTls", ServerKind::kProFtpd,
                              {{"MLSD", "off"}, {"TLS", "required"}}),
-                      FtpRow("VsftpdOverTls", ServerKind::kVsftpd, {{"TLS", "1"}}));
+                      FtpRow("VsftpdOverTls", ServerKind::kVsftpd, {{"TLS", "1"}}),
+                      FtpRow("ProFtpdActive", ServerKind::kProFtpd, {{"ACTIVE", "1"}}),
+                      FtpRow("VsftpdActive", ServerKind::kVsftpd, {{"ACTIVE", "1"}}));
 
 namespace test {
 namespace {
@@ -100,6 +107,46 @@ TEST_F(Ftp, ActiveModeWithTlsListsAndTransfers) {
   ASSERT_EQ(Connect(R"({"active":true})"), AERROR::SUCCESS);
   drive_->Put(root_, "f", "data");
   EXPECT_EQ(drive_->Content(drive_->Child(root_, "f")), "data");
+}
+
+// In active mode the client opens a port for each transfer, which every user of its machine can
+// see.
+TEST_F(Ftp, InActiveModeNobodyElseGetsAnUploadOrGivesAFile) {
+  Serve({{"ACTIVE", "1"}});
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  int met = 0;
+  std::string stolen;
+  std::jthread stranger([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      // Listening sockets come first, and reading on would take too long.
+      char sockets[4096] = {};
+      const int list = open("/proc/net/tcp", O_RDONLY | O_CLOEXEC);
+      static_cast<void>(!read(list, sockets, sizeof sockets - 1));
+      close(list);
+      const char* const port = strstr(sockets, "0109090A:");
+      if (!port) continue;
+      const sockaddr_in address = {.sin_family = AF_INET,
+                                   .sin_port = htons(strtol(port + 9, nullptr, 16)),
+                                   .sin_addr = {inet_addr("10.9.9.1")}};
+      const int guest = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+      if (connect(guest, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0) {
+        ++met;
+        fake::WriteAll(guest, "forged");
+        shutdown(guest, SHUT_WR);
+        std::string line;
+        fake::ReadLine(guest, line);
+        stolen += line;
+      }
+      close(guest);
+      std::this_thread::sleep_for(500ms);  // The next try is the server's.
+    }
+  });
+  for (int i = 0; i < 8; ++i)
+    EXPECT_EQ(drive_->Content(drive_->Put(root_, std::to_string(i), "secret")), "secret");
+  stranger.request_stop();
+  stranger.join();
+  EXPECT_GT(met, 0);
+  EXPECT_EQ(stolen, "");
 }
 
 TEST_F(Ftp, AnHttpProxyIsAlwaysAskedForATunnel) {
@@ -397,11 +444,10 @@ TEST_F(Ftp, ALineBreakInANameSendsNothing) {
   EXPECT_THAT(Commands(), Not(HasSubstr("DELE")));
 }
 
-TEST_F(Ftp, StaysBelowThePathOfItsAddressAlsoInActiveMode) {
+TEST_F(Ftp, StaysBelowThePathOfItsAddress) {
   OnEveryServer([&] {
     WriteFile(storage_->OnDisk("/my data/up/file"), "data");
-    const std::string url = storage_->server().Url("ftp") + "/my data/up/";
-    ASSERT_EQ(Connect(R"({"active":true,"url":")" + url + "\"}"), AERROR::SUCCESS);
+    ASSERT_EQ(Connect(Address(storage_->Url() + "/my data/up/")), AERROR::SUCCESS);
     Item file = drive_->Child(root_, "file"), folder = drive_->MakeFolder(root_, "folder");
     EXPECT_EQ(drive_->Move(&file, root_, folder, "moved"), AERROR::SUCCESS);
     EXPECT_EQ(drive_->Move(&folder, root_, root_, "renamed"), AERROR::SUCCESS);
