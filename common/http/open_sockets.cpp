@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "common/log.h"
 
@@ -91,7 +92,7 @@ int OpenSockets::Close(void* self, curl_socket_t socket) {
   if (listens) poll(&news, 1, kLastWordsMilliseconds);
   char unread[kMostWords];
   const ssize_t length = recv(socket, unread, sizeof unread, MSG_PEEK | MSG_DONTWAIT);
-  sockets.server_hung_up_ = length == 0;
+  sockets.server_hung_up_ = length == 0 || (length < 0 && errno != EAGAIN);
   if (listens && length > 0) sockets.last_words_.assign(unread, length);
   return close(socket);
 }

@@ -86,7 +86,7 @@ class FTP final : public SessionConnector {
 
   // ALREADY_EXISTS when the server has a file of the new id, and it isn't the one to be renamed.
   AERROR CheckNewName(const std::string& from, const std::string& to);
-  AERROR DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg);
+  AERROR DeleteWith(const std::string& command, const _FS_FILE_V2* record, char** msg);
   AERROR DescribeChanged(const std::string& id, _FS_FILE_V2& record);
 
   // clock_offset.cpp. Finds `tz_offset_` by writing a file and comparing its two times.

@@ -19,8 +19,9 @@ bool Refused(const Reply& reply) {
          (reply.code == CURLE_REMOTE_ACCESS_DENIED || reply.code == CURLE_FTP_COULDNT_RETR_FILE);
 }
 
+// Whatever the server's reason, it says nothing of the item.
 AERROR LookupFailure(const Reply& reply) {
-  return reply.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
+  return reply.IsUnanswered() ? Failure(reply, AERROR::TIMEDOUT) : AERROR::FAILED;
 }
 
 }  // namespace
@@ -32,12 +33,12 @@ AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   if (!CanSend(id)) return AERROR::INVALID_NAME;
   std::vector<ListedItem> items;
   const Reply listed = read_dir(id, items);
-  if (!listed.ok()) return SaysNoRight(listed) ? AERROR::ACCESS_DENIED : AERROR::FAILED;
+  if (!listed.ok()) return Failure(listed, AERROR::FAILED);
   for (const ListedItem& item : items) {
     if (!IsPlainName(item.name)) continue;
     _FS_FILE_V2 record;
     record.id = JoinPath(AbsoluteId(id), item.name);
-    if (!Describe(item, record)) return AERROR::FAILED;
+    if (!Describe(item, record)) return AERROR::TIMEDOUT;
     LogListed(record);
     sink->AddFile(&record);
   }
@@ -89,7 +90,7 @@ Reply FTP::ListWith(const std::string& command, const std::string& id,
   if (reply.ok() && reply.words.starts_with("226 Output truncated")) {
     TS_LOG(ERROR, kLogProtocol, "the server lists only a part of the folder [%s]: %s", id.c_str(),
            reply.words.c_str());
-    reply.code = CURLE_PARTIAL_FILE;
+    reply.code = CURLE_WRITE_ERROR;
   }
   if (!reply.ok()) return reply;
 
@@ -205,7 +206,7 @@ AERROR FTP::GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& reco
     return gone ? AERROR::FILE_NOT_FOUND : LookupFailure(listed);
   }
   if (const auto found = std::ranges::find(items, name, &ListedItem::name); found != items.end()) {
-    return Describe(*found, record) ? AERROR::SUCCESS : AERROR::FAILED;
+    return Describe(*found, record) ? AERROR::SUCCESS : AERROR::TIMEDOUT;
   }
   if (!name.starts_with('.')) return AERROR::FILE_NOT_FOUND;
 
@@ -256,7 +257,7 @@ AERROR FTP::TakeListedTime(const std::string& id, _FS_FILE_V2& record) {
     return LookupFailure(listed);
   record.ctime = record.atime = record.mtime = "";
   const auto found = std::ranges::find(items, get_file_name(id), &ListedItem::name);
-  return found == items.end() || Describe(*found, record) ? AERROR::SUCCESS : AERROR::FAILED;
+  return found == items.end() || Describe(*found, record) ? AERROR::SUCCESS : AERROR::TIMEDOUT;
 }
 
 }  // namespace _FTP

@@ -2,7 +2,6 @@
 #include <array>
 
 #include "common/aside_name.h"
-#include "common/http/http_error_message.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
@@ -12,22 +11,7 @@
 namespace _FTP {
 namespace {
 
-// Whether the network failed, so that the same upload may well work later.
-bool WorthRepeating(CURLcode code) {
-  switch (code) {
-    case CURLE_COULDNT_RESOLVE_HOST:
-    case CURLE_COULDNT_CONNECT:
-    case CURLE_FTP_ACCEPT_TIMEOUT:
-    case CURLE_PARTIAL_FILE:
-    case CURLE_OPERATION_TIMEDOUT:
-    case CURLE_GOT_NOTHING:
-    case CURLE_SEND_ERROR:
-    case CURLE_RECV_ERROR:
-      return true;
-    default:
-      return false;
-  }
-}
+constexpr char kRemoveFolder[] = "RMD ";
 
 // Servers pass the system's words on; these say that emptying the folder would not help.
 bool SaysItMayNotGo(const Reply& reply) {
@@ -53,7 +37,7 @@ AERROR FTP::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**
   const Reply reply = Run(__func__, id,
                           {.commands = {"RNFR " + CommandPath(id), "RNTO " + CommandPath(*target)},
                            .may_answer_late = !IsQuickMove(*record)});
-  if (!reply.ok()) return CommandFailure(reply, AERROR::FILE_WRITE_FAILED);
+  if (!reply.ok()) return Failure(reply, AERROR::FILE_WRITE_FAILED);
   return DescribeChanged(*target, *record);
 }
 
@@ -62,7 +46,7 @@ AERROR FTP::CheckNewName(const std::string& from, const std::string& to) {
   if (IsAsideName(get_file_name(to))) return AERROR::SUCCESS;  // Nobody else makes such names.
   const Reply sized = Run({.path = ItemPath(to)});
   if (sized.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::SUCCESS;
-  if (!sized.ok()) return ChangeFailure(sized, AERROR::TIMEDOUT);
+  if (!sized.ok()) return Failure(sized, AERROR::TIMEDOUT);
   if (!sized.size) {  // Not every server has a command for it.
     _FS_FILE_V2 found;
     found.id = to;
@@ -87,7 +71,7 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
   const std::optional<std::string> id = NewId(parent, record->name);
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply = Run(__func__, *id, {.commands = {"MKD " + CommandPath(*id)}});
-  if (!reply.ok()) return CommandFailure(reply, AERROR::CAN_NOT_MAKE);
+  if (!reply.ok()) return Failure(reply, AERROR::CAN_NOT_MAKE);
   record->attr = kAttrFolder;
   // It is there, also when this look fails. A caller who heard of a failure would find it taken.
   static_cast<void>(GetFileInfo(id->c_str(), record, nullptr));
@@ -97,20 +81,21 @@ AERROR FTP::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg)
 AERROR FTP::Delete(_FS_FILE_V2* record, char** msg) { return DeleteWith("DELE ", record, msg); }
 
 AERROR FTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
-  const AERROR result = DeleteWith("RMD ", record, msg);
+  const AERROR result = DeleteWith(kRemoveFolder, record, msg);
   const bool refused = result == AERROR::FAILED || result == AERROR::ACCESS_DENIED;
   // A link to a folder was listed as a folder, but goes like a file.
   return refused && IsLink(AbsoluteId(record->id)) ? Delete(record, msg) : result;
 }
 
-AERROR FTP::DeleteWith(const char* command, const _FS_FILE_V2* record, char** msg) {
+AERROR FTP::DeleteWith(const std::string& command, const _FS_FILE_V2* record, char** msg) {
   ClearMessage(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   TS_LOG(DEBUG, kLogProtocol, "Delete id: [%s]", record->id.c_str());
   if (!CanSend(record->id)) return AERROR::INVALID_NAME;
   const Reply reply = Run("Delete", record->id, {.commands = {command + CommandPath(record->id)}});
   if (reply.ok()) return AERROR::SUCCESS;
-  return SaysItMayNotGo(reply) ? AERROR::ACCESS_DENIED : AERROR::FAILED;
+  const bool is_kept = command == kRemoveFolder && SaysItMayNotGo(reply);
+  return is_kept ? AERROR::ACCESS_DENIED : Failure(reply, AERROR::FAILED);
 }
 
 AERROR FTP::Read(const char* id, long long offset, long long length,
@@ -130,11 +115,7 @@ AERROR FTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICach
   if (!id) return AERROR::INVALID_NAME;
   const Reply reply =
       Store(*id, {.path = ItemPath(*id), .handle = std::move(handle)}, source, *record);
-  constexpr int kFirstRefusal = 400;  // Where it just hung up, its last words were friendly.
-  if (!reply.ok() && reply.status >= kFirstRefusal) http_error_message::Put(msg, reply.words);
-  const bool is_busy = !reply.ok() && reply.status / 100 == 4;  // Its code for a passing trouble.
-  if (is_busy || WorthRepeating(reply.code)) return AERROR::TIMEDOUT;
-  if (!reply.ok()) return ChangeFailure(reply, AERROR::CAN_NOT_MAKE);
+  if (!reply.ok()) return UploadFailure(reply, msg);
   record->attr = kAttrFile;
   _FS_FILE_V2 stored = *record;
   const AERROR result = GetFileInfo(id->c_str(), &stored, nullptr);

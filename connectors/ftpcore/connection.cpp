@@ -64,7 +64,7 @@ bool connection::IsSpent() {
   return loop_.HasNews();
 }
 
-AERROR connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
+Reply connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   if (!settings_.user.empty() && !settings_.anonymous) {
     TS_LOG(DEBUG, kLogProtocol, "user: %s", settings_.user.c_str());
     Set(CURLOPT_USERNAME, settings_.user.c_str());
@@ -77,10 +77,12 @@ AERROR connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   Set(CURLOPT_DEBUGFUNCTION, &connection::Remark);
   Set(CURLOPT_DEBUGDATA, this);
   Set(CURLOPT_PATH_AS_IS, 1L);
+  Set(CURLOPT_PREREQFUNCTION, &connection::BeforeRequest);
+  Set(CURLOPT_PREREQDATA, this);
   if (settings_.type == Settings::Type::kFtp) {
     SetFtpOptions();
   } else if (!SetSftpOptions()) {
-    return AERROR::FAILED;
+    return {.sign_in = AERROR::FAILED};
   }
 
   Reply reply = SignIn(handle);
@@ -89,17 +91,26 @@ AERROR connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
     needs_tickets_ = true;
     reply = SignIn(handle);
   }
-  if (!reply.ok()) LogFailedSignIn(reply);
+  if (!reply.ok()) {
+    NoteFailedSignIn(reply);
+    LogFailedSignIn(reply);
+    reply.code = Reply::kNoSession;
+  }
   key_failure_.reset();
-  return SignInResult(reply.code, settings_.type);
+  return reply;
+}
+
+void connection::NoteFailedSignIn(Reply& reply) const {
+  reply.sign_in = SignInResult(reply.code, settings_.type);
+  // libcurl calls a server that has no room a time-out; the server's own words say more.
+  if (!turned_away_) reply.words = MaskUrl(error_);
 }
 
 // One result code stands for many causes, and only the log can tell them apart.
 void connection::LogFailedSignIn(const Reply& reply) const {
   const CURLcode code = reply.code;
-  // libcurl calls a server that has no room a time-out; the server's own words say more.
-  const std::string cause = turned_away_ ? reply.words : MaskUrl(error_);
-  TS_LOG(ERROR, kLogProtocol, "connect: %s (%d) %s", curl_easy_strerror(code), code, cause.c_str());
+  TS_LOG(ERROR, kLogProtocol, "connect: %s (%d) %s", curl_easy_strerror(code), code,
+         reply.words.c_str());
   if (known_host_ && code == CURLE_FAILED_INIT && access(known_host_->file().c_str(), F_OK) == 0) {
     TS_LOG(ERROR, kLogProtocol,
            "if the server has a new host key of another type, remove [%s] to accept it",
@@ -153,8 +164,6 @@ void connection::SetFtpOptions() {
   // Else libcurl speaks HTTP to an HTTP proxy, also to one that the environment names: it sends the
   // password in the clear and none of the commands, and takes every answer for a success.
   Set(CURLOPT_HTTPPROXYTUNNEL, 1L);
-  Set(CURLOPT_PREREQFUNCTION, &connection::BeforeRequest);
-  Set(CURLOPT_PREREQDATA, this);
 }
 
 bool connection::SetSftpOptions() {
@@ -210,20 +219,25 @@ Reply connection::exec(const Request& request) {
   handle_.sockets().KeepLastWords(false);  // Or the session's end would wait for them, too.
   if (handle_.sockets().MetStranger()) reply.code = CURLE_FTP_PORT_FAILED;
   lost_line_ = exchange.HasLostLine() || reply.code == CURLE_COULDNT_CONNECT;
+  // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
+  if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SSH;
   // Over SFTP libcurl has the same codes for a refusal and for a session that has ended before the
   // answer.
   const bool may_have_ended = reply.code == CURLE_QUOTE_ERROR || reply.code == CURLE_SSH;
-  if (may_have_ended && loop_.HasEnded()) reply.code = CURLE_RECV_ERROR;
+  if (may_have_ended && HasSessionEnded()) reply.code = CURLE_RECV_ERROR;
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
-  // A server may learn only now that its disk is full. libcurl makes a remark, and a success.
-  if (stores && close_failed_ && reply.ok()) reply.code = CURLE_SEND_ERROR;
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
   turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&
                  (reply.status == kServiceNotAvailable || reply.status == kNotLoggedIn);
+  if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
   return reply;
+}
+
+bool connection::HasSessionEnded() {
+  return loop_.IsConnected() ? loop_.HasEnded() : handle_.sockets().ServerHungUp();
 }
 
 // SFTP moves files in small requests, and libcurl's buffers decide how many are under way.

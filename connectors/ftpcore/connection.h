@@ -20,11 +20,11 @@ class connection {
   connection(const connection&) = delete;
   connection& operator=(const connection&) = delete;
 
-  // Signs in. ACCESS_DENIED for a refused account, SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when
-  // the server is not reached, CERT_INVALID, CERT_NEED_CONFIRM for another host key than before,
-  // FAILED for all else.
+  // Signs in. When that fails, the reply's `sign_in` is ACCESS_DENIED for a refused account,
+  // SOCK_SSL_HANDSHAKE_FAILED, SERVER_NOT_FOUND when the server is not reached, CERT_INVALID,
+  // CERT_NEED_CONFIRM for another host key than before, or FAILED for all else.
   // Closing `handle` ends the attempt.
-  AERROR connect(const std::shared_ptr<_FS_HANDLE>& handle);
+  Reply connect(const std::shared_ptr<_FS_HANDLE>& handle);
 
   Reply exec(const Request& request);
 
@@ -54,9 +54,11 @@ class connection {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
   Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
+  void NoteFailedSignIn(Reply& reply) const;
   void LogFailedSignIn(const Reply& reply) const;
   void SetFtpOptions();
   bool SetSftpOptions();
+  bool HasSessionEnded();
   void SetSftpBuffers(const Request& request);
   void LearnReadWindow(long long received);
   static int Remark(CURL* curl, curl_infotype kind, char* text, size_t size, void* self);

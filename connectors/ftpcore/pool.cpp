@@ -43,23 +43,24 @@ pool::~pool() { sign_in_->SetClose(); }
 
 AERROR pool::TestConnect() {
   std::unique_ptr<connection> session;
-  AERROR result = AERROR::FAILED;
-  const ScopeExit give_back([&] { push_con(std::move(session), result == AERROR::SUCCESS); });
+  Reply result{.sign_in = AERROR::FAILED};
+  const ScopeExit give_back([&] { push_con(std::move(session), result.ok()); });
   result = get_con(session);
-  return result;
+  return result.sign_in;
 }
 
 Reply pool::Run(const Request& request) {
   for (bool may_repeat = request.OnlyAsks();;) {
     std::unique_ptr<connection> session;
     Reply reply;
-    const ScopeExit give_back([&] { push_con(std::move(session), reply.IsAnswered()); });
-    const bool signed_in = get_con(session) == AERROR::SUCCESS;
+    const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
+    reply = get_con(session);
+    const bool signed_in = reply.ok();
     if (signed_in) reply = ExecWithPatience(*session, request);
     if (session->WasTurnedAway()) {
-      reply = {};
+      reply.code = Reply::kNoSession;
       if (ExpectRoom()) continue;
-    } else if (signed_in && (!reply.IsAnswered() || reply.code == CURLE_WRITE_ERROR)) {
+    } else if (signed_in && (!reply.SparesSession() || reply.code == CURLE_WRITE_ERROR)) {
       NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
       if (session->WentAstray() && std::exchange(may_repeat, false)) continue;
     }
@@ -101,14 +102,14 @@ void pool::SetInfo(Settings settings) {
   settings_ = std::move(settings);
 }
 
-AERROR pool::get_con(std::unique_ptr<connection>& session) {
+Reply pool::get_con(std::unique_ptr<connection>& session) {
   Sessions spent;
   std::unique_lock lock(mutex_);
   freed_.wait(lock,
               [&] { return in_use_ < (Clock::now() < probe_again_ ? admitted_ : max_sessions_); });
   ++in_use_;
   session = TakeIdle(false, spent);
-  if (session) return AERROR::SUCCESS;
+  if (session) return {.code = CURLE_OK};
   const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
   freed_.wait(lock, [&] {
     if (!newcomer->result) session = TakeIdle(true, spent);
@@ -117,7 +118,7 @@ AERROR pool::get_con(std::unique_ptr<connection>& session) {
   if (session) {
     newcomer->awaited = false;
     ++in_use_;
-    return AERROR::SUCCESS;
+    return {.code = CURLE_OK};
   }
   session = std::move(newcomer->session);
   return *newcomer->result;
@@ -138,20 +139,20 @@ std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
 }
 
 void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
-  AERROR result = AERROR::FAILED;
+  Reply result{.sign_in = AERROR::FAILED};
   const ScopeExit deliver([&] { Deliver(newcomer, result); });
   result = newcomer.session->connect(sign_in_);
-  if (result == AERROR::SUCCESS) init_con(*newcomer.session, settings);
+  if (result.ok()) init_con(*newcomer.session, settings);
 }
 
-void pool::Deliver(Newcomer& newcomer, AERROR result) {
+void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   std::unique_lock lock(mutex_);
   newcomer.result = result;
   freed_.notify_all();
   if (newcomer.awaited) return;
   lock.unlock();
   if (newcomer.session->WasTurnedAway()) ExpectRoom();  // Only to note how many the server takes.
-  push_con(std::move(newcomer.session), result == AERROR::SUCCESS);
+  push_con(std::move(newcomer.session), result.ok());
 }
 
 // One whose last transfer was broken off would have to sign in again, so it comes last.

@@ -24,7 +24,7 @@ class pool {
   explicit pool(Settings settings);
   ~pool();
 
-  // Signs in the first session; the result is that of connection::connect.
+  // Signs in the first session; the result is the `sign_in` of connection::connect.
   AERROR TestConnect();
 
   // Runs the request on a session of its own, and waits for one while all are in use or the
@@ -51,17 +51,17 @@ class pool {
   // A session that signs in on a thread of its own, with a place of its own if nobody awaits it.
   struct Newcomer {
     std::unique_ptr<connection> session;
-    std::optional<AERROR> result;  // with the lock, as the next
+    std::optional<Reply> result;  // with the lock, as the next
     bool awaited = true;
   };
 
   // Takes a place among the sessions, which push_con gives back, also after a failure.
-  AERROR get_con(std::unique_ptr<connection>& session);
+  Reply get_con(std::unique_ptr<connection>& session);
   // With the lock. Those that are `spent` are to be closed without it.
   std::unique_ptr<connection> TakeIdle(bool only_signed_in, Sessions& spent);
   std::shared_ptr<Newcomer> SignInAnother(Sessions spent);  // with the lock
   void SignIn(Newcomer& newcomer, const Settings& settings);
-  void Deliver(Newcomer& newcomer, AERROR result);
+  void Deliver(Newcomer& newcomer, const Reply& result);
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
   // For the holder of a place whose sign-in was turned away: whether another try is worth it.

@@ -11,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/aerror.h"
 #include "common/http/upload_context.h"
 #include "common/records.h"
 
@@ -52,15 +53,16 @@ struct Reply {
   static constexpr CURLcode kNoSession = CURLE_FAILED_INIT;
 
   CURLcode code = kNoSession;
-  long status = 0;                // FTP: the server's last answer
-  std::string words;              // FTP: the last line of that answer; SFTP: why it failed
-  std::optional<long long> size;  // of the file that was looked at
-  std::optional<time_t> time;     // of the same, with `want_time`
+  AERROR sign_in = AERROR::SUCCESS;  // why there was no session, as connection::connect tells it
+  long status = 0;                   // FTP: the server's last answer
+  std::string words;                 // FTP: the last line of that answer; else why it failed
+  std::optional<long long> size;     // of the file that was looked at
+  std::optional<time_t> time;        // of the same, with `want_time`
 
   bool ok() const { return code == CURLE_OK; }
 
-  // Whether the request ended by an answer of the server or by our own choice.
-  bool IsAnswered() const {
+  // Whether its session is as good as before.
+  bool SparesSession() const {
     switch (code) {
       case CURLE_OK:
       case CURLE_REMOTE_ACCESS_DENIED:
@@ -73,8 +75,30 @@ struct Reply {
     }
   }
 
-  // Whether the server may have carried it out, and only the answer was lost.
-  bool IsInDoubt() const { return !IsAnswered() && code != kNoSession; }
+  // Whether it has failed without the server's last word: that is neither trouble which passes, nor
+  // a line that broke. We may have broken it off, too, and that is as good as a word.
+  bool IsUnanswered() const {
+    constexpr long kFirstRefusal = 500;
+    if (sign_in != AERROR::SUCCESS) return true;
+    switch (code) {
+      case CURLE_OK:
+      case CURLE_WRITE_ERROR:
+      case CURLE_ABORTED_BY_CALLBACK:
+        return false;
+      case CURLE_REMOTE_ACCESS_DENIED:
+      case CURLE_REMOTE_FILE_NOT_FOUND:
+      case CURLE_REMOTE_DISK_FULL:
+      case CURLE_REMOTE_FILE_EXISTS:
+      case CURLE_QUOTE_ERROR:
+      case CURLE_UPLOAD_FAILED:
+      case CURLE_FTP_COULDNT_RETR_FILE:
+      case CURLE_PARTIAL_FILE:
+      case CURLE_SSH:
+        return status > 0 && status < kFirstRefusal;
+      default:
+        return true;
+    }
+  }
 };
 
 }  // namespace _FTP

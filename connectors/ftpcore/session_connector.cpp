@@ -1,6 +1,7 @@
 #include "connectors/ftpcore/session_connector.h"
 
 #include <algorithm>
+#include <array>
 #include <limits>
 #include <utility>
 
@@ -21,10 +22,29 @@ void LogFailure(const char* operation, const std::string& id, const Reply& reply
 }  // namespace
 
 bool SaysNoRight(const Reply& reply) {
+  // SFTP has a code for it, and no other status. Of FTP it is any folder that can't be entered.
+  if (reply.code == CURLE_REMOTE_ACCESS_DENIED && reply.status == 0) return true;
   std::string words = AsciiLower(reply.words);
   if (words.ends_with('.')) words.pop_back();
+  constexpr std::array kReasons = {"permission denied", "operation not permitted",
+                                   "access is denied"};
   return !reply.ok() &&
-         (words.ends_with("permission denied") || words.ends_with("operation not permitted"));
+         std::ranges::any_of(kReasons, [&](const char* reason) { return words.ends_with(reason); });
+}
+
+AERROR Failure(const Reply& reply, AERROR refusal) {
+  const AERROR sign_in = reply.sign_in;
+  if (sign_in == AERROR::CERT_INVALID || sign_in == AERROR::CERT_NEED_CONFIRM) return sign_in;
+  if (reply.IsUnanswered()) return AERROR::TIMEDOUT;
+  return SaysNoRight(reply) ? AERROR::ACCESS_DENIED : refusal;
+}
+
+AERROR UploadFailure(const Reply& reply, char** msg) {
+  constexpr int kFirstRefusal = 400;  // Where it just hung up, its last words were friendly.
+  const AERROR result = Failure(reply, AERROR::FILE_WRITE_FAILED);
+  const bool has_no_session = reply.sign_in != AERROR::SUCCESS && result != reply.sign_in;
+  if (has_no_session || reply.status >= kFirstRefusal) http_error_message::Put(msg, reply.words);
+  return result;
 }
 
 AERROR FileIsGone(char** msg) {

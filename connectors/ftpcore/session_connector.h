@@ -75,18 +75,13 @@ inline bool IsRootId(const std::string& id) { return id.find_first_not_of('/') =
 // Whether the server gives a missing right as the reason. Not every server gives one.
 bool SaysNoRight(const Reply& reply);
 
-// The result of a change that failed: `otherwise`, unless there was no session or no right.
-inline AERROR ChangeFailure(const Reply& reply, AERROR otherwise) {
-  if (reply.code == Reply::kNoSession) return AERROR::FAILED;
-  const bool no_right = reply.code == CURLE_REMOTE_ACCESS_DENIED || SaysNoRight(reply);
-  return no_right ? AERROR::ACCESS_DENIED : otherwise;
-}
+// The result of a request that failed: `refusal` where the server won't. Without its last word
+// TIMEDOUT has the host look, and try again, which helps unless it is another server by now:
+// CERT_INVALID or CERT_NEED_CONFIRM.
+AERROR Failure(const Reply& reply, AERROR refusal);
 
-// The same for one that consists of commands alone. It may have been carried out, and only the
-// answer was lost: then TIMEDOUT has the host look.
-inline AERROR CommandFailure(const Reply& reply, AERROR otherwise) {
-  return reply.IsInDoubt() ? AERROR::TIMEDOUT : ChangeFailure(reply, otherwise);
-}
+// The same for an upload. The message tells what the server said, or why there was no session.
+AERROR UploadFailure(const Reply& reply, char** msg);
 
 // The result of an upload that the server has confirmed, and whose file it doesn't have any more.
 // Somebody may have deleted it, so it is no success. But the host doesn't send it again: a server

@@ -14,11 +14,6 @@ namespace {
 // Whether the server has found the item, even if it won't show it.
 bool Exists(const Reply& probe) { return probe.ok() || probe.code == CURLE_REMOTE_ACCESS_DENIED; }
 
-bool Unanswered(const Reply& probe) {
-  return probe.code == Reply::kNoSession || probe.code == CURLE_COULDNT_CONNECT ||
-         probe.code == CURLE_OPERATION_TIMEDOUT || probe.code == CURLE_RECV_ERROR;
-}
-
 const char* LinkKind(const std::optional<Reply>& opened) {
   if (!opened) return "dir";
   if (Exists(*opened)) return "file";
@@ -35,7 +30,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   if (const Reply listed = read_dir(id, items); !listed.ok()) {
     // The host still shows what it alone has of a folder that is gone.
     const bool is_gone = listed.code == CURLE_REMOTE_FILE_NOT_FOUND;
-    return ChangeFailure(listed, is_gone ? AERROR::FILE_NOT_FOUND : AERROR::FAILED);
+    return Failure(listed, is_gone ? AERROR::FILE_NOT_FOUND : AERROR::FAILED);
   }
 
   const std::string folder = AbsoluteId(id);
@@ -52,7 +47,8 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
     record.size = item.size;
     SetTimes(record, TrueTime(item, clock_.OffsetAt(item.time), now));
-    if (item.kind == ListedItem::Kind::kLink && !resolve_link(item, record)) return AERROR::FAILED;
+    if (item.kind == ListedItem::Kind::kLink && !resolve_link(item, record))
+      return AERROR::TIMEDOUT;
     LogListed(record);
     sink->AddFile(&record);
   }
@@ -92,7 +88,7 @@ bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {
   }
   TS_LOG(DEBUG, kLogProtocol, "SFTP-LINK id=[%s] list=%d open=%d kind=%s size=%lld (tessara3#1353)",
          record.id.c_str(), listed.code, opened ? opened->code : -1, LinkKind(opened), record.size);
-  return !opened || !(Unanswered(listed) || Unanswered(*opened));
+  return !opened || !(listed.IsUnanswered() || opened->IsUnanswered());
 }
 
 bool SFTP::IsLinkBack(const std::string& id) {
@@ -130,7 +126,7 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   if (!kind_known) {
     probe = ProbeAsFolder(item);
     if (Exists(probe)) return found_as(kAttrFolder);
-    if (probe.code == CURLE_OPERATION_TIMEDOUT) return AERROR::TIMEDOUT;
+    if (probe.IsUnanswered()) return Failure(probe, AERROR::TIMEDOUT);
   }
   // The time costs a round trip, and only a file's tells versions apart.
   probe = Run({.path = ItemPath(item), .want_time = !(record->attr & kAttrFolder)});
@@ -150,15 +146,15 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
   if (Exists(probe) && probe.time) SetTimes(*record, *probe.time);
   if (Exists(probe)) return found_as(kAttrFile);
   // Other servers refuse to open a folder.
-  if (kind_known && probe.code != CURLE_REMOTE_FILE_NOT_FOUND && !Unanswered(probe)) {
+  if (kind_known && probe.code != CURLE_REMOTE_FILE_NOT_FOUND && !probe.IsUnanswered()) {
     probe = ProbeAsFolder(item);
     if (probe.ok()) record->attr = kAttrFolder;
     if (Exists(probe)) return AERROR::SUCCESS;
     // The failure to open may have had any cause, and a file can't be listed.
-    if (!(record->attr & kAttrFolder) && !Unanswered(probe)) return AERROR::FAILED;
+    if (!(record->attr & kAttrFolder) && !probe.IsUnanswered()) return AERROR::FAILED;
   }
   if (probe.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::FILE_NOT_FOUND;
-  return probe.code == CURLE_OPERATION_TIMEDOUT ? AERROR::TIMEDOUT : AERROR::FAILED;
+  return Failure(probe, AERROR::FAILED);
 }
 
 // The time is read before a file is opened, so it is good even when that fails.

@@ -24,7 +24,7 @@ constexpr std::chrono::milliseconds kClocksInStep{50};
 // The result of a move or of a new folder. After a success the record is the item `id`.
 AERROR Outcome(const Reply& reply, AERROR failure, const std::string& id, unsigned kind,
                _FS_FILE_V2& record) {
-  if (!reply.ok()) return CommandFailure(reply, failure);
+  if (!reply.ok()) return Failure(reply, failure);
   record.id = id;
   record.attr = kind;
   return AERROR::SUCCESS;
@@ -94,7 +94,7 @@ AERROR SFTP::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::INVALID_PARAMETER;
   const std::string& id = record->id;
   const Reply reply = Run(__func__, id, Command("rm", {id}));
-  return reply.ok() ? AERROR::SUCCESS : ChangeFailure(reply, AERROR::FAILED);
+  return reply.ok() ? AERROR::SUCCESS : Failure(reply, AERROR::FAILED);
 }
 
 AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
@@ -106,7 +106,7 @@ AERROR SFTP::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   // A link to a folder was listed as a folder, but goes like a file.
   const auto listed = reply.code == CURLE_QUOTE_ERROR ? FindListed(id) : std::nullopt;
   return listed && listed->kind == ListedItem::Kind::kLink ? Delete(record, msg)
-                                                           : ChangeFailure(reply, AERROR::FAILED);
+                                                           : Failure(reply, AERROR::FAILED);
 }
 
 AERROR SFTP::Read(const char* id, long long offset, long long length,
@@ -130,7 +130,7 @@ AERROR SFTP::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
   if (const auto mode = ModeOfReplaced(id)) request.new_file_mode = *mode | S_IWUSR;
   const time_t began = Clock::to_time_t(Clock::now() - kClocksInStep);
   const Reply reply = Store(id, std::move(request), source, *record);
-  if (!reply.ok()) return ChangeFailure(reply, AERROR::FILE_WRITE_FAILED);
+  if (!reply.ok()) return UploadFailure(reply, msg);
   ForgetModeOfReplaced(id);
   time_t time = 0;
   const AERROR lost = FindStoredTime(id, record->size, began, time);

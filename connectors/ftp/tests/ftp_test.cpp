@@ -422,6 +422,17 @@ TEST_F(Ftp, AMissingRightIsToldFromAFailure) {
   EXPECT_EQ(drive_->Delete(root_, file), AERROR::ACCESS_DENIED);
 }
 
+// A disk may be read-only for a moment, and then takes all that was saved meanwhile.
+TEST_F(Ftp, ARefusalThatNamesNoMissingRightIsAFailedWrite) {
+  OnEveryServer([&] {
+    std::filesystem::create_directory(storage_->OnDisk("/f"));
+    Item file;
+    file.name = "f";
+    EXPECT_EQ(drive_->Upload(root_, &file, "data"), AERROR::FILE_WRITE_FAILED);
+    EXPECT_THAT(drive_->message(), testing::StartsWith("55"));
+  });
+}
+
 TEST_F(Ftp, ALineBreakInANameSendsNothing) {
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
@@ -614,7 +625,7 @@ TEST_F(Ftp, AnUploadThatTheServerDoesNotKeepFails) {
   for (const size_t size : {1001, 20 << 20}) {  // Of the second it breaks off the connection.
     Item file;
     file.name = "f";
-    EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(size)), AERROR::CAN_NOT_MAKE);
+    EXPECT_EQ(drive_->Upload(root_, &file, RandomBytes(size)), AERROR::FILE_WRITE_FAILED);
     EXPECT_THAT(drive_->message(), testing::StartsWith("552 "));
     EXPECT_EQ(file.id, "/f");
   }

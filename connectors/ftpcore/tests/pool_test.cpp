@@ -66,7 +66,7 @@ TEST_P(Pool, AChangeIsInDoubtWhenTheServerEndsBeforeItsAnswer) {
     std::this_thread::sleep_for(300ms);
     server_.Stop();
   });
-  EXPECT_TRUE(pool_.Run(new_folder_).IsInDoubt());
+  EXPECT_TRUE(pool_.Run(new_folder_).IsUnanswered());
 }
 
 TEST_P(Pool, AQuestionIsAskedAgainWhenItsSessionEndsBeforeTheAnswer) {
@@ -104,7 +104,7 @@ TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
     ASSERT_EQ(std::system(forget.c_str()), 0);
     EXPECT_TRUE(pool.Run(listing_).ok());
     ASSERT_EQ(std::system(forget.c_str()), 0);
-    EXPECT_TRUE(pool.Run(new_folder_).IsInDoubt());
+    EXPECT_TRUE(pool.Run(new_folder_).IsUnanswered());
     EXPECT_EQ(pool.Run(new_folder_).code, CURLE_QUOTE_ERROR) << "only the answer was lost";
   });
 }

@@ -129,8 +129,11 @@ TEST_F(Sftp, RefusesAChangedHostKeyButNotANeighbourOnAnotherPort) {
     fs::remove(key);
     Shell("ssh-keygen -q -N '' -t " + algorithm + " -f " + key);
     storage_.server().Restart();
-    std::vector<Item> items;
-    EXPECT_EQ(drive_->List(root_, &items), AERROR::FAILED) << algorithm;
+    Item file;
+    file.name = "file";
+    const bool is_sure = result == AERROR::CERT_NEED_CONFIRM;
+    EXPECT_EQ(drive_->Upload(root_, &file, "x"), is_sure ? result : AERROR::TIMEDOUT) << algorithm;
+    EXPECT_EQ(drive_->message().empty(), is_sure) << drive_->message();
     Connection fresh(storage_.Drive());
     EXPECT_EQ(fresh.Connect(), result) << algorithm;
     EXPECT_THAT(fresh.log(), HasSubstr("remove [" + GetKnownHostsPath())) << algorithm;
