@@ -53,6 +53,7 @@ void Exchange::SetTarget(const std::string& server_url) {
   Set(CURLOPT_URL, (server_url + URLEncode(request_.path, false)).c_str());
   Set(CURLOPT_POSTQUOTE, commands_.get());
   Set(CURLOPT_CUSTOMREQUEST, list_command.empty() ? nullptr : list_command.c_str());
+  Set(CURLOPT_DIRLISTONLY, long{request_.names_only});
   Set(CURLOPT_FILETIME, long{request_.want_time});
   Set(CURLOPT_NEW_FILE_PERMS, request_.new_file_mode);
   Set(CURLOPT_NEW_DIRECTORY_PERMS, request_.new_folder_mode);

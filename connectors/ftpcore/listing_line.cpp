@@ -1,5 +1,6 @@
 #include "connectors/ftpcore/listing_line.h"
 
+#include <utility>
 #include <vector>
 
 #include "common/rfc3339.h"
@@ -64,6 +65,14 @@ bool HasHttpDate(const std::vector<std::string_view>& words, std::string_view la
          words.size() >= 3 && words[words.size() - 2].ends_with(',');
 }
 
+// "5 Jan 12:30" in place of "Jan  5 12:30". `next` is the word after the month.
+bool HasDayFirst(const std::vector<std::string_view>& words, std::string_view next) {
+  constexpr long long kLongestMonth = 31;
+  const bool is_day_next = next.size() < std::string_view("2026").size();
+  return !is_day_next && words.size() > 1 && !words[words.size() - 2].ends_with(',') &&
+         LeadingNumber(words.back()) <= kLongestMonth;
+}
+
 void ReadHttpTime(WallClock clock, std::string_view time_of_day, ListedItem& item) {
   clock.SetTimeOfDay(time_of_day);
   item.time = clock.AsUtc();
@@ -95,8 +104,16 @@ std::optional<ListedItem> ParseUnix(std::string_view line, time_t now) {
     if (scanner.cut_short()) return std::nullopt;
     words.push_back(word);
   }
-  const long long number = LeadingNumber(scanner.Word());
-  const std::string_view last = scanner.Word();
+  std::string_view day = scanner.Word(), last;
+  if (HasDayFirst(words, day)) {
+    last = std::exchange(day, words.back());
+    words.pop_back();
+    // "5 Jan 2026" is shorter than with a time of day, and filled up.
+    if (scanner.rest().starts_with("  ") && last.find(':') == npos) scanner.Skip(' ');
+  } else {
+    last = scanner.Word();
+  }
+  const long long number = LeadingNumber(day);
   if (!scanner.Skip(' ')) return std::nullopt;
   std::string_view name = scanner.rest();
 

@@ -27,6 +27,7 @@ struct ListedItem {
   std::optional<int> mode;  // the nine permission bits, where the line shows them
   bool leads_up = false;    // it is a link to the folder that it stands in, or to one above
   std::string mark;  // what the server calls only this item by, and each link to it; may be empty
+  bool is_read = true;  // else the line was in no known format, and only `name` is known
 
   bool operator==(const ListedItem&) const = default;
 };

@@ -24,6 +24,7 @@ struct Request {
   std::string path = "/";
   std::vector<std::string> commands;
   std::string list_command;  // FTP: sent in place of LIST
+  bool names_only = false;   // SFTP: the receiver gets a name and a line break in turn
   bool want_time = false;
 
   // Gets the file's or listing's bytes; false ends the transfer with CURLE_WRITE_ERROR. An SFTP

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "common/folder_link.h"
 #include "common/log.h"
@@ -44,6 +45,11 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
     _FS_FILE_V2 record;
     record.id = JoinPath(folder, item.name);
     record.name = item.name;
+    if (!item.is_read) {
+      if (!LookUpUnread(record)) return AERROR::TIMEDOUT;
+      sink->AddFile(&record);
+      continue;
+    }
     record.attr = item.kind == ListedItem::Kind::kFolder ? kAttrFolder : kAttrFile;
     record.size = item.size;
     SetTimes(record, TrueTime(item, clock_.OffsetAt(item.time), now));
@@ -58,15 +64,42 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
 Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) const {
   const time_t now = time(nullptr);
   size_t received = 0;
+  bool all_read = true;
   // Entry by entry as they come, not line by line: a name may hold a line break.
   const auto add = [&](std::string_view entry) {
     received += entry.size();
     if (entry.ends_with('\n')) entry.remove_suffix(1);
     LogListing(id, entry);
-    if (auto item = ParseListingLine(entry, now)) items.push_back(std::move(*item));
+    auto item = ParseListingLine(entry, now);
+    all_read &= item.has_value();
+    if (item) items.push_back(std::move(*item));
     return received <= kMostCollectedBytes;
   };
-  return Run(__func__, id, {.path = FolderPath(id), .receive = add});
+  Reply reply = Run(__func__, id, {.path = FolderPath(id), .receive = add});
+  return reply.ok() && !all_read ? ReadNames(id, items) : reply;
+}
+
+Reply SFTP::ReadNames(const std::string& id, std::vector<ListedItem>& items) const {
+  std::map<std::string, ListedItem> read;
+  for (ListedItem& item : std::exchange(items, {})) read.emplace(item.name, std::move(item));
+  bool is_name = false;
+  const auto add = [&](std::string_view text) {
+    is_name = !is_name;
+    if (!is_name) return true;
+    const auto found = read.find(std::string(text));
+    items.push_back(found != read.end() ? found->second
+                                        : ListedItem{.name = std::string(text), .is_read = false});
+    return true;
+  };
+  return Run(__func__, id, {.path = FolderPath(id), .names_only = true, .receive = add});
+}
+
+bool SFTP::LookUpUnread(_FS_FILE_V2& record) {
+  const Reply listed = ProbeAsFolder(record.id);
+  record.attr = Exists(listed) ? kAttrFolder : kAttrFile;
+  if (listed.IsUnanswered()) return false;
+  // What is refused or gone shows as an empty file, like a link that leads nowhere.
+  return Exists(listed) || GetFileInfo(record.id.c_str(), &record, nullptr) != AERROR::TIMEDOUT;
 }
 
 bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {

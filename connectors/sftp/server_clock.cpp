@@ -20,7 +20,9 @@ constexpr int kMostQuestions = 10;
 // The first entry of that kind whose listed time can be compared with its true one.
 const ListedItem* Witness(const std::vector<ListedItem>& items, ListedItem::Kind kind) {
   const auto found = std::ranges::find_if(items, [&](const ListedItem& item) {
-    return item.kind == kind && item.precision != ListedItem::Precision::kDay && item.name != "..";
+    const bool has_time = item.precision == ListedItem::Precision::kMinute ||
+                          item.precision == ListedItem::Precision::kExact;
+    return item.kind == kind && has_time && item.name != "..";
   });
   return found == items.end() ? nullptr : &*found;
 }

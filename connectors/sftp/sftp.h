@@ -73,8 +73,12 @@ class SFTP final : public _FTP::SessionConnector {
   std::optional<int> ModeOfReplaced(const std::string& id);
   void ForgetModeOfReplaced(const std::string& id);
 
-  // All entries, "." and ".." among them.
+  // All entries, mostly with "." and ".." among them.
   _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
+  // Puts `items` right, some of which the server has told in a way of its own.
+  _FTP::Reply ReadNames(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
+  // Asks for what a listing has only named. False as below.
+  bool LookUpUnread(_FS_FILE_V2& record);
   // False when the server did not answer: an empty file would be a guess.
   bool resolve_link(const _FTP::ListedItem& link, _FS_FILE_V2& record);
   // Whether a listing has shown this folder as an empty file, since it is a link back.

@@ -46,6 +46,8 @@ const char* ScriptName(ServerKind kind) {
       return "socks_proxy";
     case ServerKind::kOpenSsh:
       return "openssh";
+    case ServerKind::kParamiko:
+      return "paramiko";
     case ServerKind::kProFtpd:
       return "proftpd";
     case ServerKind::kVsftpd:

@@ -16,6 +16,7 @@ enum class ServerKind {
   kNginx,
   kSabreDav,
   kOpenSsh,
+  kParamiko,
   kProFtpd,
   kPureFtpd,
   kVsftpd,

@@ -10,8 +10,8 @@ namespace test {
 // Its program also depends on `ftpcore`.
 class SftpStorage : public ServerStorage {
  public:
-  explicit SftpStorage(ServerOptions options = {})
-      : ServerStorage(ServerKind::kOpenSsh, std::move(options)) {
+  explicit SftpStorage(ServerOptions options = {}, ServerKind kind = ServerKind::kOpenSsh)
+      : ServerStorage(kind, std::move(options)) {
     // An earlier server may have had the same port, with another key.
     std::filesystem::remove_all(GetKnownHostsPath());
   }

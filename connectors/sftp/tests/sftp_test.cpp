@@ -102,6 +102,30 @@ TEST(SftpAlgorithms, RsaKeysAndStrictServersWork) {
   }
 }
 
+TEST(SftpListings, HideNoFileWhereTheServerWritesThemInItsOwnWay) {
+  const time_t last_year = time(nullptr) - 300 * 24 * 3600;
+  for (const std::string listing : {"", "iso", "names"}) {
+    SCOPED_TRACE(listing);
+    SftpStorage storage({{"LISTING", listing}}, ServerKind::kParamiko);
+    WriteFile(storage.OnDisk("/my folder/a"), "12345");
+    WriteFile(storage.OnDisk("/ old May 7 2020 x"), "1234567");
+    const utimbuf times = {last_year, last_year};
+    ASSERT_EQ(utime(storage.OnDisk("/ old May 7 2020 x").c_str(), &times), 0);
+    fs::create_symlink("nothing", storage.OnDisk("/to nothing"));
+    Connection drive(storage.Drive());
+    ASSERT_EQ(drive.Connect(), AERROR::SUCCESS);
+    EXPECT_THAT(drive.Names(drive.Root()),
+                ElementsAre(" old May 7 2020 x", "my folder", "to nothing"));
+    const Item old = drive.Child(drive.Root(), " old May 7 2020 x");
+    EXPECT_EQ(old.size, 7);
+    EXPECT_EQ(old.mtime.substr(0, 10), TimeToRFC3339(last_year).substr(0, 10));
+    const Item folder = drive.Child(drive.Root(), "my folder");
+    EXPECT_EQ(drive.Content(drive.Child(folder, "a")), "12345");
+    drive.Put(folder, "b", "new");
+    EXPECT_THAT(drive.Names(folder), ElementsAre("a", "b"));
+  }
+}
+
 TEST_F(Sftp, AFileThatReplacesAnotherGetsItsModeWhereTheServerAllows) {
   for (const auto& [mode, refused] : {std::pair{0600, false}, {0755, false}, {0600, true}}) {
     storage_.server().Restart({{"ARGS", refused ? "-P setstat" : ""}});
