@@ -112,6 +112,13 @@ bool OpenSockets::HaveUnreadBytes() {
   });
 }
 
+bool OpenSockets::HaveBroken() {
+  return std::ranges::any_of(Present(), [](curl_socket_t socket) {
+    pollfd errors = {.fd = socket, .events = 0};
+    return poll(&errors, 1, 0) > 0 && errors.revents & POLLERR;
+  });
+}
+
 long long OpenSockets::UnderWay() {
   long long bytes = 0;
   for (const curl_socket_t socket : Present()) bytes += platform::UnacknowledgedBytes(socket);

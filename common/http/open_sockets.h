@@ -40,6 +40,9 @@ class OpenSockets {
   // Whether a transfer has ended, since the last question, by somebody else's connection.
   bool MetStranger() { return std::exchange(met_stranger_, false); }
 
+  // Whether one of them has been reset. libcurl hears that only where it reads or writes next.
+  bool HaveBroken();
+
   // Bytes that the handle has sent and that haven't arrived yet.
   long long UnderWay();
 

@@ -81,7 +81,9 @@ void Exchange::SetContent() {
 
 Reply Exchange::Finish(CURLcode code) const {
   if (code == CURLE_OPERATION_TIMEDOUT) progress_.line->NoteSilence(progress_.begun);
-  Reply reply{.code = progress_.stalled ? CURLE_OPERATION_TIMEDOUT : code,
+  if (progress_.stalled) code = CURLE_OPERATION_TIMEDOUT;
+  if (is_broken_) code = CURLE_RECV_ERROR;
+  Reply reply{.code = code,
               .words = last_words_,
               .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),
               .time = KnownNumber(CURLINFO_FILETIME_T)};
@@ -132,12 +134,27 @@ size_t Exchange::Hear(char* line, size_t size, size_t count, void* self) try {
   return 0;
 }
 
+// An FTP server that has not got the data connection waits for it, and libcurl for the server's
+// word. What else breaks, libcurl notices at once.
+bool Exchange::IsLeftBroken() {
+  constexpr std::chrono::milliseconds kNoticedWithin{500};
+  const auto now = TransferProgress::Clock::now();
+  if (!progress_.sockets->HaveBroken()) {
+    broken_since_.reset();
+    return false;
+  }
+  if (!broken_since_) broken_since_ = now;
+  return now - *broken_since_ >= kNoticedWithin;
+}
+
 // libcurl watches the speed only while a file flows, and counts no bytes of an SFTP listing.
 int Exchange::Watch(void* self, curl_off_t to_receive, curl_off_t, curl_off_t to_send,
                     curl_off_t sent) {
   auto& exchange = *static_cast<Exchange*>(self);
   const _UPLOADCTX* const upload = exchange.request_.upload;
   exchange.progress_.source_ended = upload && upload->left() == 0;
+  exchange.is_broken_ = exchange.IsLeftBroken();
+  if (exchange.is_broken_) return 1;
   const auto watch = upload ? _CURL_PROGRESS : _CURL_PROGRESS_DOWNLOAD;
   return watch(&exchange.progress_, to_receive, exchange.received_, to_send, sent);
 }

@@ -40,6 +40,7 @@ class Exchange {
   static size_t Give(char* buffer, size_t size, size_t count, void* self);
   static size_t Receive(char* data, size_t size, size_t count, void* self);
   static size_t Hear(char* line, size_t size, size_t count, void* self);
+  bool IsLeftBroken();
   static int Watch(void* self, curl_off_t to_receive, curl_off_t received, curl_off_t to_send,
                    curl_off_t sent);
 
@@ -47,6 +48,8 @@ class Exchange {
   const Request& request_;
   const bool ranged_;
   const CurlList commands_;
+  std::optional<TransferProgress::Clock::time_point> broken_since_;
+  bool is_broken_ = false;
   TransferProgress progress_;
   long long received_ = 0;
   std::string last_words_;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -97,10 +98,27 @@ TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
   InOwnNetwork([this](const test::Server& server, pool& pool) {
     ASSERT_EQ(std::system("ip rule add priority 1 table local && ip rule del priority 0"), 0);
     const std::string forget = string_format(
-        "port=$(ss -tnH state established dport = :%d | awk '{sub(/.*:/, \"\", $3); print $3}');"
-        "ip rule add priority 0 ipproto tcp dport $port blackhole",
+        "for port in $(ss -tnH state established dport = :%d | awk '{sub(/.*:/, \"\", $3); print "
+        "$3}');"
+        "do ip rule add priority 0 ipproto tcp dport $port blackhole; done",
         server.port());
+    const auto use_sessions = [&](int count) {
+      std::atomic<int> listing = 0;
+      const auto meet = [&](std::string_view) {
+        ++listing;
+        return test::Eventually([&] { return listing >= count; });
+      };
+      std::vector<std::jthread> users;
+      for (int i = 0; i < count; ++i)
+        users.emplace_back([&] { EXPECT_TRUE(pool.Run({.receive = meet}).ok()); });
+    };
+    test::WriteFile(server.folder() / "file", "");  // Or an FTP listing gives nothing.
     ASSERT_TRUE(pool.Run(listing_).ok());
+    use_sessions(3);
+    ASSERT_EQ(std::system(forget.c_str()), 0);
+    const auto began = std::chrono::steady_clock::now();
+    use_sessions(2);
+    EXPECT_LT(std::chrono::steady_clock::now() - began, 30s);
     ASSERT_EQ(std::system(forget.c_str()), 0);
     EXPECT_TRUE(pool.Run(listing_).ok());
     ASSERT_EQ(std::system(forget.c_str()), 0);
@@ -239,6 +257,42 @@ TEST(FtpPool, AQuestionIsAskedAgainWhenTheServerHangsUpBeforeItsAnswer) {
   pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
   EXPECT_EQ(pool.Run({.path = "/f"}).size, 5);
   EXPECT_EQ(asked, 2);
+}
+
+// As behind a gateway that has lost its way to the server for a moment.
+TEST(FtpPool, AQuestionIsAskedAgainWhenItsDataConnectionBreaksBeforeItReachesTheServer) {
+  std::atomic<int> connections = 0, asked = 0;
+  const fake::SocketServer data([&](int socket) {
+    const bool is_first = connections++ == 0;
+    EXPECT_TRUE(test::Eventually([&] { return asked >= connections; }));
+    const linger reset = {.l_onoff = 1, .l_linger = 0};
+    if (is_first)
+      setsockopt(socket, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+    else
+      fake::WriteAll(socket, "type=file;size=5; f\r\n");
+  });
+  const fake::SocketServer server([&](int socket) {
+    fake::WriteAll(socket, "220 ready\r\n");
+    for (std::string line; fake::ReadLine(socket, line);) {
+      if (line == "EPSV") {
+        fake::WriteAll(socket, "229 (|||" + std::to_string(data.port()) + "|)\r\n");
+      } else if (line == "MLSD") {
+        if (++asked > 1) fake::WriteAll(socket, "150 here\r\n226 done\r\n");
+      } else {
+        fake::WriteAll(socket, line == "PWD" ? "257 \"/\"\r\n" : "230 done\r\n");
+      }
+    }
+  });
+  pool pool({.url = "ftp://127.0.0.1:" + std::to_string(server.port())});
+  std::string listing;
+  const auto began = std::chrono::steady_clock::now();
+  const Reply reply = pool.Run({.list_command = "MLSD", .receive = [&](std::string_view bytes) {
+                                  listing += bytes;
+                                  return true;
+                                }});
+  EXPECT_TRUE(reply.ok()) << reply.code;
+  EXPECT_EQ(listing, "type=file;size=5; f\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
 }
 
 // An unmount would wait for it.
