@@ -58,6 +58,7 @@ class Box final : public OAuthService {
     long long timeout_seconds = 0;
   };
 
+  const RefusalTable* refusals() const override;
   AERROR FetchAccount(Account& account, bool first) override;
   void OnSignIn(const JsonObject& sign_in) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;

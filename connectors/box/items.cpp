@@ -27,7 +27,8 @@ bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
 
 }  // namespace
 
-AERROR Box::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR Box::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   const std::string folder = id ? id : kInfo.root_id;
   ShownItems::Listing listing(tracker_.shown(), folder, sink);
   std::string marker;
@@ -38,18 +39,20 @@ AERROR Box::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
     curl.AddQuery("fields", kRecordFields);
     return Get(curl, ItemUrl(/*folder=*/true, folder) + "/items");
   };
-  return Query("GetFileList", ask, OnJson([&](const JsonObject& page) {
-                 if (!page["entries"].IsArray()) return AERROR::FAILED;
-                 const std::vector<JsonObject> entries = page.ItemsAt("entries");
-                 for (const JsonObject& entry : std::views::reverse(entries)) {
-                   if (_FS_FILE_V2 record; FillData(entry, &record)) listing.AddFile(&record);
-                 }
-                 marker = page.TextAt("next_marker");
-                 return marker.empty() ? AERROR::SUCCESS : AERROR::RETRY;
-               }));
+  return Query<BusyBackoff>("GetFileList", ask, OnJson([&](const JsonObject& page) {
+                              if (!page["entries"].IsArray()) return AERROR::FAILED;
+                              const std::vector<JsonObject> entries = page.ItemsAt("entries");
+                              for (const JsonObject& entry : std::views::reverse(entries)) {
+                                if (_FS_FILE_V2 record; FillData(entry, &record))
+                                  listing.AddFile(&record);
+                              }
+                              marker = page.TextAt("next_marker");
+                              return marker.empty() ? AERROR::SUCCESS : AERROR::RETRY;
+                            }));
 }
 
-AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!out) return AERROR::INVALID_PARAMETER;
   const std::string item = id ? id : kInfo.root_id;
   const auto ask = [&](CURLImpl& curl) {
@@ -57,7 +60,8 @@ AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
     curl.AddQuery("fields", std::string(kRecordFields) + ",parent");
     return Get(curl, ItemUrl(IsFolder(*out) || item == kInfo.root_id, item));
   };
-  return Query("GetFileInfo", ask, Fills(out), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+  return Query<BusyBackoff>("GetFileInfo", ask, Fills(out),
+                            {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR Box::Update(const char* name, const std::string& url, const JsonObject& change,
@@ -67,10 +71,11 @@ AERROR Box::Update(const char* name, const std::string& url, const JsonObject& c
     if (moves_folder) curl.SetLowSpeedTimeout(kLongestFolderChangeSeconds);
     return Perform(curl, "PUT", url, change);
   };
-  return Query(name, ask, Fills(record), {}, {}, answer);
+  return Query<BusyBackoff>(name, ask, Fills(record), {}, {}, answer);
 }
 
-AERROR Box::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !record) return AERROR::INVALID_PARAMETER;
   const AERROR result =
       Update("Rename", ItemUrl(IsFolder(*record), id), JsonOf({{"name", record->name}}), record);
@@ -78,11 +83,13 @@ AERROR Box::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char
   return result;
 }
 
-AERROR Box::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   return MoveItem("Move", /*is_folder=*/false, id, folder, record);
 }
 
-AERROR Box::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   return MoveItem("MoveDir", /*is_folder=*/true, id, folder, record);
 }
 
@@ -102,22 +109,25 @@ AERROR Box::MoveItem(const char* name, bool is_folder, const char* id, const cha
   return result;
 }
 
-AERROR Box::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
   const StatusHandlers handlers = OrCannotMake(Fills(record));
   const auto ask = [&](CURLImpl& curl) {
     return Perform(curl, "POST", api_ + "/folders", Place(parent, record->name));
   };
-  const AERROR result = Query("CreateDirectory", ask, handlers);
+  const AERROR result = Query<BusyBackoff>("CreateDirectory", ask, handlers);
   if (result == AERROR::SUCCESS) tracker_.shown().Placed(parent, *record);
   return result;
 }
 
-AERROR Box::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   return DeleteItem("Delete", /*is_folder=*/false, record);
 }
 
-AERROR Box::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR Box::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   return DeleteItem("DeleteDirectory", /*is_folder=*/true, record);
 }
 
@@ -135,13 +145,14 @@ AERROR Box::DeleteItem(const char* name, bool is_folder, const _FS_FILE_V2* reco
     const bool is_full = ErrorTextAt(answer, "code") == "folder_not_empty";
     return is_full ? AERROR::DIR_NOT_EMPTY : AERROR::FAILED;
   };
-  const AERROR result = Query(name, ask, {}, {{http::kBadRequest, refused}});
+  const AERROR result = Query<BusyBackoff>(name, ask, {}, {{http::kBadRequest, refused}});
   if (result == AERROR::SUCCESS) tracker_.shown().Forget(record->id);
   return result;
 }
 
 AERROR Box::SetFileTime(const char* id, const char* ctime, const char* /*atime*/, const char* mtime,
-                        _FS_FILE_V2* out, char** /*msg*/) {
+                        _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   const std::string modified = BoxTimestamp(OrEmpty(mtime));
   const std::string created = *OrEmpty(ctime) ? BoxTimestamp(ctime) : modified;

@@ -6,7 +6,7 @@ namespace BOX {
 namespace {
 
 // Box answers 202 while a file that has just been uploaded is not ready yet.
-using ReadBackoff = BackoffOn<http::kAccepted, http::kTooManyRequests>;
+using ReadBackoff = BackoffOn<http::kAccepted, http::kTooManyRequests, http::kServiceUnavailable>;
 
 using Form = std::unique_ptr<curl_mime, decltype(&curl_mime_free)>;
 
@@ -42,7 +42,8 @@ std::string ConflictingFile(const _CURLRTN& answer) {
 }  // namespace
 
 AERROR Box::Read(const char* id, long long offset, long long length,
-                 std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                 std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   RangedRead read(offset, length, std::move(handle), sink);
   return read.Result(Query<ReadBackoff>("Read", [&](CURLImpl& curl) {
@@ -54,7 +55,8 @@ AERROR Box::Read(const char* id, long long offset, long long length,
 }
 
 AERROR Box::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                   _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                   _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   const std::string folder = parent ? parent : kInfo.root_id;
   _UPLOADCTX content(std::move(handle), source, 0, record->size);

@@ -24,14 +24,15 @@ AERROR PathService::FetchAccount(Account& account, bool first) {
 }
 
 AERROR PathService::Read(const char* id, long long offset, long long length,
-                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s] offet [%lld] length [%lld]", __func__, OrEmpty(id),
          offset, length);
   if (!id || !sink) return AERROR::ACCESS_VIOLATION;
   RangedRead read(offset, length, handle, sink);
   Link link;
   const auto closed = [&] { return handle && !handle->IsOpened(); };
-  if (FindDownload(id, closed, &link) != AERROR::SUCCESS) return read.Result(AERROR::FAILED);
+  if (const AERROR found = FindDownload(id, closed, &link)) return read.Result(found);
 
   const AERROR result = Ask("Read", [&](CURLImpl& curl) {
     curl.SetURL(link.url);
@@ -41,7 +42,8 @@ AERROR PathService::Read(const char* id, long long offset, long long length,
     Sign(curl);
     return Download(curl, read);
   });
-  return read.Result(result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED);
+  const bool is_told = result == AERROR::SUCCESS || result == AERROR::TIMEDOUT;
+  return read.Result(is_told ? result : AERROR::FILE_READ_FAILED);
 }
 
 AERROR PathService::Ask(const char* name, const RequestBuilder& builder,

@@ -17,7 +17,7 @@ class PathService : public OAuthService {
   // FS_NEED_AUTHORIZE before Connect.
   AERROR GetRootID(char* buf, int* len) override;
 
-  // FAILED when there is no link, FILE_READ_FAILED when the download fails.
+  // What FindDownload answers when there is no link, FILE_READ_FAILED when the download fails.
   AERROR Read(const char* id, long long offset, long long length,
               std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) override;
 

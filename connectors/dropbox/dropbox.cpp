@@ -82,12 +82,6 @@ void DropboxBiz::AddCommonHandlers(StatusHandlers& exact_handlers) {
   OAuthService::AddCommonHandlers(exact_handlers);
   exact_handlers.emplace(http::kTooManyRequests, WaitAsTold([this] { return unmounting(); }));
   exact_handlers.emplace(kUnprocessable, FollowRoot());
-  // No new token helps whose app may not do this.
-  StatusHandler& on_unauthorized = exact_handlers.at(http::kUnauthorized);
-  on_unauthorized = [renew = on_unauthorized](_CURLRTN& answer) {
-    const bool may_not = ErrorTextAt(answer, "error/.tag") == "missing_scope";
-    return may_not ? AERROR::ACCESS_DENIED : renew(answer);
-  };
 }
 
 StatusHandler DropboxBiz::FollowRoot() {

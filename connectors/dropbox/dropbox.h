@@ -50,6 +50,7 @@ class DropboxBiz : public OAuthService {
  private:
   using Backoff = BackoffOn<http::kServiceUnavailable>;
 
+  const RefusalTable* refusals() const override;
   AERROR FetchAccount(Account& account, bool first) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;

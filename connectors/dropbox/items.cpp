@@ -34,7 +34,8 @@ bool IsMissing(const _CURLRTN& answer, const char* reason) {
 
 }  // namespace
 
-AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   tracker_.shown().Listed(id);
   std::string cursor;
@@ -66,7 +67,8 @@ AERROR DropboxBiz::GetMetadata(const char* name, const std::string& path, JsonOb
   return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
-AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::ACCESS_VIOLATION;
   if (!*id) {
     DescribeRoot(out);
@@ -88,13 +90,15 @@ AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/)
   return AERROR::SUCCESS;
 }
 
-AERROR DropboxBiz::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DropboxBiz::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
   const std::string path = Records::PathOf(id);
   return MoveTo("Rename", path, Records::FolderOf(path), record);
 }
 
-AERROR DropboxBiz::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DropboxBiz::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
   return MoveTo("Move", Records::PathOf(id), Records::PathOf(folder), record);
 }
@@ -140,7 +144,8 @@ AERROR DropboxBiz::MoveTo(const char* name, const std::string& from, const std::
   return result;
 }
 
-AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
   const StatusHandlers handlers = OrCannotMake(OnJson([&](const JsonObject& made) {
     records_.FillData(made["metadata"], record, "folder");
@@ -151,7 +156,8 @@ AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char
               JsonOf({{"path", path}, {"autorename", false}}), handlers);
 }
 
-AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();

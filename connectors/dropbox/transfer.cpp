@@ -26,7 +26,8 @@ std::string RemoveMilliSecond(time_t time) {
 }  // namespace
 
 AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
-                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   RangedRead read(offset, length, std::move(handle), sink);
   const auto ask = [&](CURLImpl& curl) {
@@ -41,7 +42,8 @@ AERROR DropboxBiz::Read(const char* id, long long offset, long long length,
 }
 
 AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                          _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                          _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
   std::string path = records_.StoredPath(Records::PathOf(parent), record->name);
   // Without a revision Dropbox refuses to replace a file, which protects somebody else's.

@@ -33,7 +33,8 @@ void PCloud::FillData(const JsonObject& item, _FS_FILE_V2* record) {
   links_.Reported(*record);
 }
 
-AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::ACCESS_VIOLATION;
   const auto read = [&](const JsonObject& answer) {
     if (!answer["metadata"]["contents"].IsArray()) return AERROR::FAILED;
@@ -50,7 +51,8 @@ AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
   return Ask("GetFileList", Api("GET", "/listfolder", {{"path", PathOf(id)}}), OnJson(read));
 }
 
-AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   const std::string path = id;
   if (path.empty()) {
@@ -60,19 +62,24 @@ AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
     return AERROR::SUCCESS;
   }
   const auto read = [&](const JsonObject& answer) {
-    if (std::ranges::count(kMissing, answer.NumberAt("result"))) return AERROR::FILE_NOT_FOUND;
     const JsonObject item = answer.GetObject("metadata");
     out->id = path;
     FillData(item, out);
-    return AERROR::SUCCESS;
+  };
+  const auto refused = [](const _CURLRTN& answer) {
+    const bool is_missing = std::ranges::count(kMissing, RefusalIn(answer)) > 0;
+    return is_missing ? AERROR::FILE_NOT_FOUND : AERROR::FAILED;
+  };
+  const auto look_up = [&](const char* function, Arguments arguments) {
+    return Ask("GetFileInfo", Api("GET", function, std::move(arguments)), OnJson(read),
+               {{http::kBadRequest, refused}});
   };
   // Each of the two knows only one kind of item.
   if (!(out->attr & kAttrFolder)) {
-    const AERROR result = Ask("GetFileInfo", Api("GET", "/stat", {{"path", path}}), OnJson(read));
+    const AERROR result = look_up("/stat", {{"path", path}});
     if (result != AERROR::FILE_NOT_FOUND || out->attr & kAttrFile) return result;
   }
-  return Ask("GetFileInfo", Api("GET", "/listfolder", {{"path", path}, {"nofiles", "1"}}),
-             OnJson(read));
+  return look_up("/listfolder", {{"path", path}, {"nofiles", "1"}});
 }
 
 }  // namespace PCLOUD

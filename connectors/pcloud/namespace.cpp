@@ -7,18 +7,20 @@
 
 namespace PCLOUD {
 namespace {
-constexpr long long kExists = 2004, kNotEmpty = 2006;
+constexpr long long kNotEmpty = 2006;
 constexpr std::string_view kDeleteFile = "/deletefile";
 
 bool IsFolder(const _FS_FILE_V2& record) { return record.attr & kAttrFolder; }
 }  // namespace
 
-AERROR PCloud::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR PCloud::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !*id || !folder || !record) return AERROR::INVALID_PARAMETER;
   return Relocate("Rename", id, JoinPath(ParentPath(id), record->name), record);
 }
 
-AERROR PCloud::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR PCloud::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
   const std::string target = JoinPath(folder, record->name);
   // Copying a folder would merge it into a namesake, and deleting it afterwards would take along
@@ -59,13 +61,15 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
                   {{"path", from}, {"topath", target}, {"noover", "1"}});
     };
     bool is_taken = false;
+    const auto taken = [&](const _CURLRTN&) {
+      is_taken = true;
+      return AERROR::ALREADY_EXISTS;
+    };
     const auto check_name = [&](const JsonObject& answer) {
-      is_taken = answer.NumberAt("result") == kExists;
-      if (is_taken) return AERROR::ALREADY_EXISTS;
       const std::string name = answer.GetObject("metadata/name");
       return name == record->name ? AERROR::SUCCESS : AERROR::FAILED;
     };
-    const AERROR copied = Ask("Move", copy, OnJson(check_name));
+    const AERROR copied = Ask("Move", copy, OnJson(check_name), {{http::kConflict, taken}});
     links_.Drop(target);
     // Also when the request went out twice: whose the copy is shows by its content.
     return is_taken ? AERROR::ALREADY_EXISTS : copied;
@@ -87,7 +91,8 @@ AERROR PCloud::CopyAndDelete(const std::string& from, const std::string& target,
   return result == AERROR::SUCCESS ? Refill(target, record) : result;
 }
 
-AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
   const std::string path = JoinPath(parent, record->name);
   const auto read = [&](const JsonObject& answer) {
@@ -100,7 +105,8 @@ AERROR PCloud::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /
              OrCannotMake(OnJson(read)));
 }
 
-AERROR PCloud::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR PCloud::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   const std::string_view function = !IsFolder(*record)         ? kDeleteFile
                                     : GoesWithContent(*record) ? "/deletefolderrecursive"
@@ -113,14 +119,15 @@ AERROR PCloud::Remove(std::string_view function, const std::string& path, bool c
     if (caller_repeats) curl.LeaveRepeatingToCaller();
     return Call(curl, "POST", api_base_ + std::string(function), {{"path", path}});
   };
-  const auto check = [&](_CURLRTN& answer) {
-    const JsonObject json = answer.Json();
-    if (json.NumberAt("result") == kNotEmpty) return AERROR::DIR_NOT_EMPTY;
-    const AERROR result = OnResult().at(http::k2xx)(answer);
-    const bool is_done = function != kDeleteFile || json.BoolAt("metadata/isdeleted");
-    return result == AERROR::SUCCESS && !is_done ? AERROR::FAILED : result;
+  const auto check_file = [](const JsonObject& answer) {
+    return answer.BoolAt("metadata/isdeleted") ? AERROR::SUCCESS : AERROR::FAILED;
   };
-  const AERROR result = Ask("Delete", remove, {{http::k2xx, check}});
+  const auto refused = [](const _CURLRTN& answer) {
+    return RefusalIn(answer) == kNotEmpty ? AERROR::DIR_NOT_EMPTY : AERROR::FAILED;
+  };
+  const AERROR result =
+      Ask("Delete", remove, function == kDeleteFile ? OnJson(check_file) : OnResult(),
+          {{http::kBadRequest, refused}});
   links_.Drop(path);
   return result;
 }

@@ -1,7 +1,5 @@
 #include "connectors/pcloud/pcloud.h"
 
-#include "common/log.h"
-
 namespace PCLOUD {
 namespace {
 constexpr char kEuropeanLocation[] = "2";
@@ -27,11 +25,7 @@ RequestBuilder PCloud::Api(const char* method, const char* function, Arguments a
 
 StatusHandlers PCloud::OnResult() {
   return OnJson([](const JsonObject& answer) {
-    const long long result = answer.NumberAt("result", /*fallback=*/-1);
-    if (result == 0) return AERROR::SUCCESS;
-    TS_LOG(ERROR, kLogProtocol, "pCloud refuses with %lld: %s", result,
-           answer.TextAt("error").c_str());
-    return AERROR::FAILED;
+    return answer.NumberAt("result", /*fallback=*/-1) == 0 ? AERROR::SUCCESS : AERROR::FAILED;
   });
 }
 

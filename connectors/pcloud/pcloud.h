@@ -10,8 +10,7 @@
 namespace PCLOUD {
 
 // pCloud, through its JSON API. An id is the item's path, "/a/b". A file and a folder can share it,
-// so every request says which it means. The service answers its refusals with HTTP 200, so only an
-// answer's "result" tells whether something was done.
+// so every request says which it means.
 class PCloud final : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
@@ -38,7 +37,16 @@ class PCloud final : public PathService {
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
+  // The "result" of a refusal; 0 for any other answer.
+  static long long RefusalIn(const _CURLRTN& answer);
+
  private:
+  const RefusalTable* refusals() const override;
+  // The service answers its refusals with HTTP 200. From these two they come with a status.
+  _CURLRTN Call(CURLImpl& curl, const char* method, std::string url,
+                const Arguments& arguments = {}) const;
+  _CURLRTN SendFile(CURLImpl& curl, _UPLOADCTX& file) const;
+
   void OnSignIn(const JsonObject& sign_in) override;
   std::string AccountUrl() const override { return api_base_ + "/userinfo"; }
   void ReadAccount(const JsonObject& answer, Account& account) const override;

@@ -66,7 +66,8 @@ AERROR PCloud::Read(const char* id, long long offset, long long length,
 }
 
 AERROR PCloud::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
+                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
   if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;
   const std::string path = JoinPath(parent, record->name);

@@ -23,7 +23,8 @@ void FillData(const JsonObject& item, _FS_FILE_V2* record) {
 
 }  // namespace
 
-AERROR Yandex::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR Yandex::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::ACCESS_VIOLATION;
   long long offset = 0;
   const RequestBuilder folder = Resources("GET", "", {{"path", PathOf(id)}});
@@ -47,7 +48,8 @@ AERROR Yandex::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
   return Ask("GetFileList", ask, OnJson(read));
 }
 
-AERROR Yandex::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
+AERROR Yandex::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
   return Ask("GetFileInfo", Resources("GET", "", {{"path", PathOf(id)}}),
              OnJson([&](const JsonObject& item) { FillData(item, out); }),

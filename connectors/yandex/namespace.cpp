@@ -5,12 +5,14 @@
 
 namespace YANDEX {
 
-AERROR Yandex::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Yandex::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   return MovePath("Rename", id, JoinPath(ParentPath(id), record->name), record);
 }
 
-AERROR Yandex::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Yandex::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::ACCESS_VIOLATION;
   return MovePath("Move", id, JoinPath(folder, record->name), record);
 }
@@ -18,9 +20,8 @@ AERROR Yandex::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
 AERROR Yandex::MovePath(const char* name, const std::string& from, const std::string& to,
                         _FS_FILE_V2* record) {
   constexpr char kStep[] = "AfterPathMove";
-  const AERROR result =
-      Ask(name, Resources("POST", "/move", {{"from", from}, {"path", to}}), OnceFinished(kStep),
-          {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kConflict, AERROR::ALREADY_EXISTS}});
+  const AERROR result = Ask(name, Resources("POST", "/move", {{"from", from}, {"path", to}}),
+                            OnceFinished(kStep), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
   if (result == AERROR::SUCCESS && Refill(to, record) != AERROR::SUCCESS) {
     TS_LOG(WARNING, kLogProtocol, "%s >> moved, but GetFileInfo on the new path failed", kStep);
   }
@@ -58,7 +59,8 @@ AERROR Yandex::WaitOperation(const std::string& url) {
   return AERROR::TIMEDOUT;
 }
 
-AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
   const std::string path = JoinPath(parent, record->name);
   const AERROR result =
@@ -66,7 +68,8 @@ AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /
   return result == AERROR::SUCCESS ? Refill(path, record) : result;
 }
 
-AERROR Yandex::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR Yandex::Delete(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
   const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();

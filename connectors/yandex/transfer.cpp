@@ -3,15 +3,6 @@
 #include "connectors/yandex/yandex.h"
 
 namespace YANDEX {
-namespace {
-
-// The answer 409, which also a missing folder has.
-AERROR OnConflict(const _CURLRTN& answer) {
-  const bool taken = ErrorTextAt(answer, "error") == "DiskResourceAlreadyExistsError";
-  return taken ? AERROR::ALREADY_EXISTS : AERROR::FAILED;
-}
-
-}  // namespace
 
 AERROR Yandex::FindLink(const char* name, const RequestBuilder& request,
                         const std::function<bool()>& cancelled, Link* link) {
@@ -22,8 +13,7 @@ AERROR Yandex::FindLink(const char* name, const RequestBuilder& request,
   };
   return Ask(name, ask, OnJson([&](const JsonObject& answer) {
                *link = {answer.GetObject("href"), answer.GetObject("method")};
-             }),
-             {{http::kConflict, OnConflict}});
+             }));
 }
 
 AERROR Yandex::FindDownload(const std::string& id, const std::function<bool()>& cancelled,
@@ -32,7 +22,8 @@ AERROR Yandex::FindDownload(const std::string& id, const std::function<bool()>& 
 }
 
 AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
+                      _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::ACCESS_VIOLATION;
   if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;
   const std::string path = JoinPath(parent, record->name);
@@ -42,7 +33,7 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
       Resources("GET", "/upload", {{"path", path}, {"overwrite", overwrite}});
   const auto closed = [&] { return handle && !handle->IsOpened(); };
   const AERROR asked = FindLink("Upload", ask, closed, &link);
-  if (asked != AERROR::SUCCESS) return asked == AERROR::ALREADY_EXISTS ? asked : AERROR::FAILED;
+  if (asked != AERROR::SUCCESS) return asked;
   if (link.url.empty()) return AERROR::FILE_WRITE_FAILED;
 
   _UPLOADCTX file(handle, source, 0, record->size);

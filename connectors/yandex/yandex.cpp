@@ -1,5 +1,7 @@
 #include "connectors/yandex/yandex.h"
 
+#include <limits>
+
 #include "common/deadline.h"
 #include "common/text.h"
 
@@ -10,7 +12,8 @@ constexpr std::chrono::seconds kPollPause{1};
 constexpr std::chrono::seconds kLongestWait{60};
 
 constexpr char kLastRenewal[] = "last_renewal";
-constexpr std::time_t kDay = 24 * 3600, kRenewalPeriod = 90 * kDay;
+constexpr std::time_t kRenewalPeriod = 90 * 24 * 3600;
+constexpr std::time_t kNever = std::numeric_limits<std::time_t>::max();
 
 }  // namespace
 
@@ -27,15 +30,19 @@ AERROR Yandex::GetQuota(unsigned long long* total, unsigned long long* used) {
 }
 
 // Elsewhere a refresh token outlives the access token. Here both end together, months after they
-// were given, and then only the user could sign in again.
+// were given, and then only the user could sign in again. A refusal isn't asked for twice: that
+// would pass for one of the sign-in, which is still good.
 void Yandex::RenewTokensInTime() {
   const std::time_t now = std::time(nullptr);
   std::time_t due = next_renewal_;
-  if (now < due || !signed_in() || !next_renewal_.compare_exchange_strong(due, now + kDay)) return;
-  const std::time_t last = ParseInteger(GetFromConfiguration(kLastRenewal)).value_or(0);
-  if (now - last < kRenewalPeriod) return;
-  if (RefreshAuthAcessRefreshToken() == AERROR::RETRY)
+  if (now < due || !signed_in() || !next_renewal_.compare_exchange_strong(due, kNever)) return;
+  std::time_t last = ParseInteger(GetFromConfiguration(kLastRenewal)).value_or(0);
+  if (now - last >= kRenewalPeriod) {
+    if (RefreshAuthAcessRefreshToken() != AERROR::RETRY) return;
+    last = now;
     WriteConfiguration(kLastRenewal, std::to_string(now).c_str());
+  }
+  next_renewal_ = last + kRenewalPeriod;
 }
 
 RequestBuilder Yandex::Resources(const char* method, const char* action,

@@ -38,6 +38,7 @@ class Yandex final : public PathService {
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override;
 
  private:
+  const RefusalTable* refusals() const override;
   std::string AccountUrl() const override { return disk_; }
   void ReadAccount(const JsonObject& answer, Account& account) const override;
   AERROR FindDownload(const std::string& id, const std::function<bool()>& cancelled,

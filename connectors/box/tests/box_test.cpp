@@ -158,6 +158,33 @@ TEST_F(BoxTest, AFolderThatBoxWontMoveAndRenameAtOnceIsMovedFirst) {
   EXPECT_EQ(tree().ContentOf("target/renamed/f"), "data");
 }
 
+TEST_F(BoxTest, ARefusalsReasonDecides) {
+  const auto refuse = [&](int status, const char* code, int times = 1) {
+    const fake::Value error =
+        fake::Object({{"type", "error"}, {"code", code}, {"message", "Box says no."}});
+    service().Script({.method = "PUT", .times = times},
+                     Fault::Answer(fake::Response::Json(error, status)));
+  };
+  const std::tuple<int, const char*, AERROR> cases[] = {
+      {403, "access_denied_insufficient_permissions", AERROR::ACCESS_DENIED},
+      {403, "access_denied_item_locked", AERROR::SHARING_VIOLATION},
+      {403, "storage_limit_exceeded", AERROR::FAILED},
+      {409, "item_name_in_use", AERROR::ALREADY_EXISTS},
+      {503, "unavailable", AERROR::SUCCESS},
+      {409, "operation_blocked_temporary", AERROR::SUCCESS},
+  };
+  Item file = drive().Put(root_, "f", "data");
+  for (const auto& [status, code, result] : cases) {
+    refuse(status, code);
+    EXPECT_EQ(drive().Move(&file, root_, root_, code), result) << code;
+    if (result != AERROR::SUCCESS) {
+      EXPECT_EQ(drive().message(), "Box says no.");
+    }
+  }
+  refuse(409, "operation_blocked_temporary", fake::kAlways);
+  EXPECT_EQ(drive().Move(&file, root_, root_, "f"), AERROR::TIMEDOUT);
+}
+
 TEST_F(BoxTest, TimesAreSetInBoxsForm) {
   Item file = drive().Put(root_, "f", "data");
   ASSERT_EQ(

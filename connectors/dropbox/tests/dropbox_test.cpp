@@ -122,6 +122,28 @@ TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
   EXPECT_THAT(drive().Names(root_), ElementsAre("WRL0001.tmp", "~WRD0002.tmp"));
 }
 
+TEST_F(DropboxTest, ARefusalsReasonDecides) {
+  const std::tuple<int, const char*, AERROR> cases[] = {
+      {409, R"({".tag":"to","to":{".tag":"no_write_permission"}})", AERROR::ACCESS_DENIED},
+      {409, R"({".tag":"from_lookup","from_lookup":{".tag":"locked"}})", AERROR::SHARING_VIOLATION},
+      {409, R"({".tag":"to","to":{".tag":"conflict","conflict":{".tag":"file"}}})",
+       AERROR::ALREADY_EXISTS},
+      {409, R"({".tag":"to","to":{".tag":"insufficient_space"}})", AERROR::FAILED},
+      {409, R"({".tag":"to","to":{".tag":"too_many_write_operations"}})", AERROR::SUCCESS},
+      {500, "{}", AERROR::SUCCESS},
+  };
+  Item file = drive().Put(root_, "f", "data");
+  for (const auto& [status, error, result] : cases) {
+    const std::string body =
+        R"({"user_message":{"text":"No."},"error":)" + std::string(error) + "}";
+    service().Script({.path = "move"}, Fault::Answer({status, {}, body}));
+    EXPECT_EQ(drive().Move(&file, root_, root_, "g" + std::to_string(status)), result) << error;
+    if (result != AERROR::SUCCESS) {
+      EXPECT_EQ(drive().message(), "No.");
+    }
+  }
+}
+
 TEST_F(DropboxTest, AMissingPermissionIsNoExpiredSignIn) {
   Item file = drive().Put(root_, "f", "data");
   const char* missing =
@@ -137,7 +159,7 @@ TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {
   EXPECT_EQ(file.name, "~$photo.jpg");
   ASSERT_EQ(drive().Move(&file, root_, root_, "photo.jpg"), AERROR::SUCCESS);
 
-  service().Script({.path = "move", .skip = 1}, Fault::Status(500));
+  service().Script({.path = "move", .skip = 1}, Fault::Status(400));
   EXPECT_EQ(drive().Move(&file, root_, root_, "PHOTO.jpg"), AERROR::FAILED);
   EXPECT_THAT(tree().Paths(), ElementsAre("/photo.jpg"));
   service().Script({.path = "move"}, Fault::LostAnswer());

@@ -15,7 +15,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-constexpr int kOverQuota = 2008, kInternalError = 5000;
+constexpr int kOverQuota = 2008;
 
 struct PCloudStorage : fake::FakeStorage<fake::PCloud> {
   PCloudStorage() : FakeStorage("pcloud", "pcloud") {}
@@ -156,18 +156,34 @@ TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
   const fake::Response none_stored = {200, {}, R"({"result":0,"fileids":[],"metadata":[]})"};
   service().Script({.path = "/uploadfile"}, fake::Fault::Answer(none_stored));
   EXPECT_EQ(drive().Upload(root_, &file, "new"), AERROR::FAILED);
-  Refuse("/renamefile", kInternalError);
+  Refuse("/renamefile", kOverQuota);
   EXPECT_EQ(drive().Move(&file, root_, root_, "h"), AERROR::FAILED);
-  Refuse("/stat", kInternalError);
+  Refuse("/stat", kOverQuota);
   EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
-  Refuse("/deletefile", kInternalError);
+  Refuse("/deletefile", kOverQuota);
   EXPECT_EQ(drive().Delete(root_, file), AERROR::FAILED);
   std::vector<Item> items;
-  Refuse("/listfolder", kInternalError);
+  Refuse("/listfolder", kOverQuota);
   EXPECT_EQ(drive().List(root_, &items), AERROR::FAILED);
   Item folder = Named("folder");
-  Refuse("/createfolder", kInternalError);
-  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::FAILED);
+  Refuse("/createfolder", kOverQuota);
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::CAN_NOT_MAKE);
+}
+
+TEST_F(PCloudTest, ARefusalsReasonDecides) {
+  const std::pair<int, AERROR> cases[] = {
+      {2003, AERROR::ACCESS_DENIED},     {2004, AERROR::ALREADY_EXISTS},
+      {2028, AERROR::SHARING_VIOLATION}, {2001, AERROR::FAILED},
+      {5000, AERROR::SUCCESS},           {2000, AERROR::SUCCESS}};
+  Item folder = drive().MakeFolder(root_, "0");
+  for (const auto& [reason, result] : cases) {
+    Refuse("/renamefolder", reason);
+    EXPECT_EQ(drive().Move(&folder, root_, root_, std::to_string(reason)), result) << reason;
+    if (result != AERROR::SUCCESS) {
+      EXPECT_EQ(drive().message(), "Refused.");
+    }
+  }
+  EXPECT_NE(drive().host().Stored("access_token"), "") << "2000 asks for a new token";
 }
 
 TEST_F(PCloudTest, AMoveDeletesItsSourceOnlyAfterAGoodCopy) {

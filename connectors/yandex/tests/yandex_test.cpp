@@ -52,20 +52,25 @@ TEST_F(YandexTest, ASignInMayNotSeeTheUsersName) {
 // The refresh token ends with the access token.
 TEST_F(YandexTest, TokensAreRenewedMonthsBeforeTheyEnd) {
   int renewals = 0;
-  const auto renewed = [&](const std::string& last) {
+  const auto mount = [&](const std::string& last_renewal, bool is_refused = false) {
     test::DriveSpec spec = storage_.Drive();
-    spec.stored["last_renewal"] = last;
+    spec.stored["last_renewal"] = last_renewal;
     renewals = 0;
-    spec.renew = [&](const std::string&) { return ++renewals, service().SignInText(); };
+    spec.renew = [&, is_refused](const std::string&) {
+      ++renewals;
+      return is_refused ? "" : service().SignInText();
+    };
     Connect(spec);
     for (int n = 0; n < 3; ++n) drive()->GetQuota(nullptr, nullptr);
     return renewals;
   };
   const std::time_t now = std::time(nullptr), day = 24 * 3600;
-  EXPECT_EQ(renewed(""), 1);
-  EXPECT_EQ(renewed(drive().host().Stored("last_renewal")), 0);
-  EXPECT_EQ(renewed(std::to_string(now - 80 * day)), 0);
-  EXPECT_EQ(renewed(std::to_string(now - 100 * day)), 1);
+  EXPECT_EQ(mount(""), 1);
+  EXPECT_EQ(mount(drive().host().Stored("last_renewal")), 0);
+  EXPECT_EQ(mount(std::to_string(now - 80 * day)), 0);
+  EXPECT_EQ(mount(std::to_string(now - 100 * day)), 1);
+  EXPECT_EQ(mount("", /*is_refused=*/true), 1);
+  EXPECT_THAT(drive().Names(root_), testing::IsEmpty()) << "the sign-in is still good";
 }
 
 TEST_F(YandexTest, NamesMayHoldColons) {
@@ -149,7 +154,7 @@ TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
   Item file = drive().Put(root_, "f", "mine"), folder = Named("taken");
   tree().Put("taken", "theirs");
   EXPECT_EQ(drive().Move(&file, root_, root_, "taken"), AERROR::ALREADY_EXISTS);
-  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::CAN_NOT_MAKE);
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::ALREADY_EXISTS);
   EXPECT_EQ(drive().Upload(root_, &folder, "mine", {}, UPLOAD_FLAG::kNewName),
             AERROR::ALREADY_EXISTS);
   EXPECT_EQ(drive().Content(drive().Child(root_, "taken")), "theirs");
@@ -160,6 +165,27 @@ TEST_F(YandexTest, RefusalsHaveTheirOwnCodes) {
   EXPECT_EQ(drive().Content(file), "mine");
   tree().RemovePath("g");
   EXPECT_EQ(drive().Move(&file, root_, root_, "h"), AERROR::FILE_NOT_FOUND);
+}
+
+TEST_F(YandexTest, ARefusalsReasonDecides) {
+  const auto refusal = [](const char* error) {
+    return fake::Object({{"error", error}, {"description", "Yandex says no."}});
+  };
+  const std::tuple<int, const char*, AERROR> cases[] = {
+      {409, "DiskResourceAlreadyExistsError", AERROR::ALREADY_EXISTS},
+      {409, "DiskPathDoesntExistsError", AERROR::FAILED},
+      {423, "DiskUploadTrafficLimitExceeded", AERROR::FAILED},
+      {423, "DiskResourceLockedError", AERROR::SUCCESS},
+  };
+  Item file = drive().Put(root_, "f", "data");
+  for (const auto& [status, error, result] : cases) {
+    service().Script({"POST", "/move"},
+                     Fault::Answer(fake::Response::Json(refusal(error), status)));
+    EXPECT_EQ(drive().Move(&file, root_, root_, "g"), result) << error;
+    if (result != AERROR::SUCCESS) {
+      EXPECT_EQ(drive().message(), "Yandex says no.");
+    }
+  }
 }
 
 // A drive shows "a " as "a" and hands that name back.
