@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "common/protocol_call.h"
+#include "filesystem/serverops/server_return.h"
 
 namespace {
 
@@ -12,6 +13,7 @@ constexpr std::chrono::seconds kShortestSleep{1};
 struct Outage {
   bool is_over = false;
   platform::TimePoint end{};
+  platform::TimePoint silent_at = platform::TimePoint::min();
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -34,15 +36,36 @@ bool MayBeOutage(AERROR result) {
   }
 }
 
+bool IsNoWord(AERROR result) {
+  return MayBeOutage(result) || result == AERROR::AUTH_FAILED ||
+         result == AERROR::SERVER_CONNECT_FAILED;
+}
+
 void NoteOutcome(const IProtocol_V2& server, AERROR result) {
+  const bool has_answered = result == AERROR::SUCCESS || IsNotFound(result);
+  if (has_answered) ServerReturn::Instance().NoteAnswer(server);
   std::lock_guard lock(g_lock);
   if (MayBeOutage(result)) {
     g_outages[&server].is_over = false;
-  } else if (result == AERROR::SUCCESS || IsNotFound(result)) {
+  } else if (has_answered) {
     const auto outage = g_outages.find(&server);
-    if (outage != g_outages.end() && !outage->second.is_over)
-      outage->second = {.is_over = true, .end = platform::Now()};
+    if (outage == g_outages.end() || outage->second.is_over) return;
+    outage->second.is_over = true;
+    outage->second.end = platform::Now();
   }
+}
+
+void NoteLook(const IProtocol_V2& server, AERROR result) {
+  NoteOutcome(server, result);
+  if (!IsNoWord(result)) return;
+  std::lock_guard lock(g_lock);
+  g_outages[&server].silent_at = platform::Now();
+}
+
+bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() && outage->second.silent_at >= time;
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
@@ -53,6 +76,7 @@ bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {
 }
 
 void ForgetOutages(const IProtocol_V2& server) {
+  ServerReturn::Instance().Forget(server);
   std::lock_guard lock(g_lock);
   g_outages.erase(&server);
 }

@@ -22,8 +22,15 @@ struct Moment {
 
 // Many connectors have no other words for a line that breaks.
 bool MayBeOutage(AERROR result);
+// No answer, "busy", a broken line, or a sign-in that has run out: that says nothing of the item,
+// so whatever was promised is still to be done.
+bool IsNoWord(AERROR result);
 // How one of those has ended.
 void NoteOutcome(const IProtocol_V2& server, AERROR result);
+// The same for a look, which any server that is there answers.
+void NoteLook(const IProtocol_V2& server, AERROR result);
+// Whether a look has got no answer since then.
+bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time);
 // An outage lasts from the first failure until the server has answered again.
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since);
 // A new connector may have the address of one that is gone.

@@ -125,7 +125,7 @@ class DeleteRun {
 AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
-  NoteOutcome(protocol, result);
+  NoteLook(protocol, result);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   return result == AERROR::SUCCESS ? ServerPlaces::Instance().CheckDelete(protocol, item, now)
                                    : result;

@@ -62,7 +62,7 @@ TEST_P(ColleaguesSave, IsSparedWithinTheMinuteOnWhichTheFormerVersionWasSaved) {
   server->PutDated("a", "old", saved);
   Mount({.ini = "upload_retry_count=0"});
   ReadFile(drive / "a");
-  server->Fail(Op::kUpload, AERROR::TIMEDOUT, CallScript::kAlways);
+  server->Fail(Op::kUpload, AERROR::ACCESS_DENIED, CallScript::kAlways);
   WriteFile(drive / "a", "mine");
   ASSERT_TRUE(drive.Settle());
   server->SetReporting(false);
@@ -161,9 +161,10 @@ TEST_P(ColleaguesSave, IsSparedByAForcedUnmountDuringAnUploadOfThatName) {
 TEST_P(ColleaguesSave, IsSparedByANewFileWhoseFirstUploadHadNoAnswer) {
   Mount({.ini = "upload_retry_count=0"});
   server->SetReporting(false);
-  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 3);
+  FallSilentAfterUploads(3);
   Sh("for i in ours again theirs; do printf mine > $i; done");
   ASSERT_TRUE(drive.Settle());
+  server->Heal();
   server->Remove("theirs");
   server->Put("theirs", "hers");
   Sh("printf 'my second' > again");
@@ -380,9 +381,10 @@ INSTANTIATE_FOR_KINDS(SparedFile, kStoredPaths, kPathIds);
 TEST_P(SparedFile, IsSparedByWhatIsSavedBehindTheDelete) {
   server->SetWritesInPlace(true);
   Mount({.ini = "upload_retry_count=0"});
-  server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, "a");
+  FallSilentAfterUploads(1, "a");
   WriteFile(drive / "a", "mine");
   ASSERT_TRUE(drive.Settle());
+  server->Heal();
   server->Put("a", "theirs");
   const auto gate = server->Hold(Op::kInfo, "a", 1);
   EXPECT_EQ(Unlink("a"), 0);
@@ -472,15 +474,14 @@ TEST_P(CutUpload, OfANewFileLeavesNothingThatLooksWhole) {
     server->SetWritesInPlace(kind == kInPlace);
     if (kind == kFullLengthFirst) server->SetReservesLength(true);
     Mount({.ini = "upload_retry_count=0"});
+    server->ForgetCalls();
+    if (kind == kAnswerLost) FallSilentAfterUploads(5);
     for (const char* name : {"cancelled", "deleted", "renamed", "x.temp", "unmounted"}) {
-      if (kind == kAnswerLost) {
-        server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, 1, name);
-      } else {
-        server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, name);
-      }
+      if (kind != kAnswerLost) server->Fail(Op::kUpload, AERROR::TIMEDOUT, 1, name);
       WriteFile(drive / name, Document(1));
     }
     ASSERT_TRUE(drive.Settle());
+    server->Heal();
     EXPECT_EQ(drive->UploadCacheCancel("cancelled"), AERROR::SUCCESS);
     EXPECT_EQ(Unlink("deleted"), 0);
     EXPECT_EQ(Rename("renamed", "new name"), 0);

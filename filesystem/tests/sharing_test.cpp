@@ -736,8 +736,8 @@ TEST_P(LateUpload, FollowsWhatAnEarlierAttemptHasLeft) {
   for (const auto& [name, content] : ours) WriteFile(drive / name, content);
   ASSERT_TRUE(drive.Settle());
   ASSERT_EQ(server->ContentOf("emptied"), "");
-  for (const auto& [name, content] : ours)
-    EXPECT_EQ(drive->UploadCacheRetry(name.c_str()), AERROR::SUCCESS);
+  for (const char* name : {"cut", "emptied"})
+    EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
   ExpectEverywhere(ours);
 }
 
@@ -894,7 +894,7 @@ TEST_P(LateUpload, IsRefusedOnceAColleagueHasLockedTheFileAndTheUserReadsWhy) {
   server->LetTimePass(1min);
   server->Put("plan", "Kim\n");
   ASSERT_EQ(drive->FileUnlock("/plan", "Kim", false, false), AERROR::SUCCESS);
-  server->Fail(Op::kRead, AERROR::FILE_READ_FAILED, 1);  // Whose it is can't be told.
+  server->Fail(Op::kRead, AERROR::FILE_READ_FAILED, 2);  // Whose it is can't be told.
   for (int i = 0; i < 2; ++i) {
     ASSERT_EQ(drive->UploadCacheRetry("plan"), AERROR::SUCCESS);
     ASSERT_TRUE(drive.Settle());

@@ -21,6 +21,14 @@ class UploadTest : public DriveTest {
     return gate;
   }
 
+  // The server takes that many uploads, and from then on answers nothing about those files.
+  void FallSilentAfterUploads(int count, const std::string& path = CallScript::kAnyPath) {
+    server->FailAfterDoing(Op::kUpload, AERROR::TIMEDOUT, count, path);
+    server->OnCall(Op::kInfo, [this](const Call& call) {
+      return server->Count(Op::kUpload, call.path) > 0 ? AERROR::TIMEDOUT : AERROR::SUCCESS;
+    });
+  }
+
   void AwaitUploadings(int count) {
     EXPECT_TRUE(Eventually([&] { return drive->CountUploadings() == count; }));
   }

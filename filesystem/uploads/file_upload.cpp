@@ -4,6 +4,7 @@
 #include "common/scope_exit.h"
 #include "filesystem/base/wait_budget.h"
 #include "filesystem/item/transfer_adapters.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/uploads/retry_rules.h"
 #include "filesystem/uploads/transfer.h"
 
@@ -126,15 +127,17 @@ void FileUpload::RunJob(const Job& job) {
 
 void FileUpload::RunUploadJob(const _ASYNCJOB& job) {
   HoldContentForUpload();  // An upload that landed since this one was queued has let go of it.
+  jobs().SetAwaitsServer(false);
   ShowRowUnderPresentName();
   Transfer transfer(*this, job.handle, job.asked);
   AERROR result = AERROR::UPLOAD_CANCELED;
   if (observer().OnPick(job.seq) && WaitForRecreateGate(transfer)) {
-    result = SendWithRetries(transfer);
+    result = transfer.LookAfterwards(SendWithRetries(transfer));
   } else {
     leftovers().SettlePut(transfer, transfer.item, result);
   }
   ReportTransferEnd(transfer, UPLOAD_TYPE::kAsync, result);
+  if (transfer.awaits_server) AwaitServer();
   observer().OnEnd(job.seq, result);
 }
 
@@ -214,17 +217,57 @@ AERROR FileUpload::UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bo
     AfterJobEnded();
   });
   HoldContentForUpload();
+  jobs().SetAwaitsServer(false);
   Transfer transfer(*this, handle);
   // An empty file is not worth a row in the list of uploads, unless it fails or has one.
   const bool shown = announce && (transfer.item.size > 0 || HasUploadRow());
   if (shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
-  const AERROR result = transfer.Send();
+  const AERROR result = transfer.LookAfterwards(transfer.Send());
   if (result == AERROR::SUCCESS) observer().OnUploadedNow();
+  if (transfer.awaits_server) AwaitServer();
   if (shown || (announce && result != AERROR::SUCCESS)) {
     if (!shown) ReportUploadBegin(UPLOAD_TYPE::kSync);
     ReportTransferEnd(transfer, UPLOAD_TYPE::kSync, result);
   }
   if (message) *message = transfer.message;
+  return result;
+}
+
+// It is sent once when the server answers again, as the user would do it.
+void FileUpload::AwaitServer() {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return;
+  DoubtPlace();
+  jobs().SetAwaitsServer(true);
+  const auto waiting = [weak = weak_from_this()] {
+    const std::shared_ptr<FileUpload> node = weak.lock();
+    const bool waits = node && node->jobs().AwaitsServer() && node->IsModified() &&
+                       !node->IsUnlinked() && !node->IsDriveGoingAway();
+    return waits ? node : nullptr;
+  };
+  const auto look = [waiting] {
+    const std::shared_ptr<FileUpload> node = waiting();
+    return node ? node->AskServer() : AERROR::CANCEL;
+  };
+  const auto go_on = [waiting] {
+    const std::shared_ptr<FileUpload> node = waiting();
+    if (!node) return;
+    node->jobs().AllowRetries();
+    node->QueueUploadJob("AwaitServer");
+  };
+  ServerReturn::Instance().Await(*protocol, {look, go_on});
+}
+
+AERROR FileUpload::AskServer() {
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (!protocol) return AERROR::CANCEL;
+  // Of a new file without an id its folder tells as well whether the server is there.
+  const bool has_place = server().ids_are_paths || HasServerId();
+  _FS_FILE_V2 like, found;
+  like.attr = has_place ? kAttrFile : kAttrFolder;
+  const AERROR result =
+      LookUpItem(*protocol, has_place ? PlaceOnServer() : BuildParentServerId(), like, &found);
+  NoteLook(*protocol, result);
   return result;
 }
 

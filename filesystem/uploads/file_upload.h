@@ -146,6 +146,8 @@ class FileUpload : public FileCache,
   AERROR SendWithRetries(Transfer& transfer);
   bool WaitForRecreateGate(const Transfer& transfer);
   bool IsDriveGoingAway();
+  void AwaitServer();
+  AERROR AskServer();  // Any answer tells that it is there.
   AERROR UploadOnThisThread(std::shared_ptr<_FS_HANDLE_EXT> handle, bool announce,
                             std::string* message);
   void ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result);

@@ -97,12 +97,15 @@ class JobQueue {
   // That wait alone. It logs what outlasts it.
   void AwaitCancelled(unsigned long long ms, bool aborted);
   void AllowRetries() { cancelled_ = false; }
+  // The last upload has failed for want of an answer, and none has begun since.
+  void SetAwaitsServer(bool awaits) { awaits_server_ = awaits; }
   // Back to NONE, unless an upload is queued or running.
   void SettleUploadState();
 
-  // ---- Questions. The first three take no lock. ----
+  // ---- Questions. The first four take no lock. ----
 
   bool IsCancelled() const { return cancelled_; }
+  bool AwaitsServer() const { return awaits_server_; }
   bool HasDeferredMove() const { return deferred_move_; }
   int QueuedTimeJobs() const { return queued_time_jobs_; }
   Outstanding OutstandingUploadKind();
@@ -147,4 +150,5 @@ class JobQueue {
   std::atomic<int> queued_time_jobs_ = 0;
   std::atomic<bool> deferred_move_ = false;
   std::atomic<bool> cancelled_ = false;
+  std::atomic<bool> awaits_server_ = false;
 };

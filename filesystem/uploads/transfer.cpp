@@ -73,6 +73,7 @@ bool Transfer::IsGivenUp() const {
 AERROR Transfer::Send() {
   const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
   const std::shared_ptr<FileUpload> parent = folder.lock();
+  begun_ = platform::Now();
   message.clear();
   cause = UPLOAD_CAUSE::kResult;
   may_pass = false;
@@ -96,10 +97,16 @@ AERROR Transfer::Send() {
   // Somebody else has saved a file there, or may do so before the next attempt.
   if (prepared && result != AERROR::SUCCESS)
     ServerPlaces::Instance().NoteMayBeTaken(*protocol, place);
-  node_.leftovers().SettlePut(*this, stored, result);
+  result = Conclude(protocol.get(), stored, result);
+  if (sending && result == AERROR::UPLOAD_CANCELED)
+    node_.unsent().SettleCutPut(*protocol, *this, stored);
+  return result;
+}
 
+AERROR Transfer::Conclude(IProtocol_V2* protocol, const _FS_FILE_V2& stored, AERROR result) {
+  node_.leftovers().SettlePut(*this, stored, result);
   if (result == AERROR::SUCCESS) {
-    ApplySuccess(*protocol, std::move(stored));
+    ApplySuccess(*protocol, stored);
     return result;
   }
   TS_LOG(ERROR, kLogFileSystem, "AsyncJobUpload: Upload failed: %s. Protocol returns %s (%s)",
@@ -108,8 +115,33 @@ AERROR Transfer::Send() {
     node_.SendUnderNewName();  // The move would take the other file along.
     superseded = true;
   }
-  if (sending && result == AERROR::UPLOAD_CANCELED)
-    node_.unsent().SettleCutPut(*protocol, *this, stored);
+  return result;
+}
+
+AERROR Transfer::LookAfterwards(AERROR result) {
+  const std::shared_ptr<IProtocol_V2> protocol = node_.GetProtocol();
+  const std::shared_ptr<FileUpload> parent = folder.lock();
+  const bool is_open = IsNoWord(result) || (may_pass && result != AERROR::SUCCESS);
+  if (!is_open || !protocol || !parent || hopeless || IsGivenUp() || node_.jobs().IsCancelled())
+    return result;
+
+  const std::string last_message = std::exchange(message, {});
+  const UPLOAD_CAUSE last_cause = std::exchange(cause, UPLOAD_CAUSE::kResult);
+  const bool has_place = node_.server().ids_are_paths || !server_id.empty();
+  AERROR look = has_place ? AskWhose() : AERROR::FILE_READ_FAILED;
+  if (look == AERROR::ALREADY_EXISTS) return Conclude(protocol.get(), item, look);
+  if (landed_) {
+    parent->BeginChildUpload();
+    const ScopeExit end([&] { parent->EndChildUpload(); });
+    _FS_FILE_V2 stored = item;
+    result = Put(*protocol, stored);
+    return Conclude(protocol.get(), stored, result);
+  }
+  if (look == AERROR::FILE_READ_FAILED) look = node_.AskServer();
+  // While others got no answer either, it may have come back since this attempt began.
+  awaits_server = IsNoWord(look) || WasSilentSince(*protocol, begun_);
+  message = last_message;
+  cause = last_cause;
   return result;
 }
 
@@ -178,10 +210,9 @@ AERROR Transfer::AskWhose() {
   return result == AERROR::FILE_READ_FAILED ? FailToRead(result) : result;
 }
 
-// The server may have stored all of it, and only its answer has not come. Where it writes in place,
-// what is left of that attempt might still do harm, and is sent over.
+// The server may have stored all of it, and only its answer has not come.
 void Transfer::NoteIfLanded(_FS_FILE_V2 found, const std::string& id, unsigned long long content) {
-  if (content != node_.unsent().ContentVersion() || node_.server().writes_in_place) return;
+  if (content != node_.unsent().ContentVersion()) return;
   landed_ = std::move(found);
   if (landed_->id.empty()) landed_->id = id;
 }
@@ -208,8 +239,9 @@ AERROR Transfer::Put(IProtocol_V2& protocol, _FS_FILE_V2& stored) {
   const AERROR result = PutContent(protocol, stored);
   if (!node_.server().writes_in_place) return result;
   if (result == AERROR::SUCCESS) {
-    may_be_overwritten_ =
-        platform::Now() < known.late_until && known.HasSent(node_.unsent().ContentVersion());
+    // What an attempt has left may also cut off what it has brought.
+    may_be_overwritten_ = platform::Now() < known.late_until &&
+                          (landed_ || known.HasSent(node_.unsent().ContentVersion()));
   } else if (!HasSentNothing()) {
     TS_LOG(MESSAGE, kLogFileSystem,
            "INPLACE-PUT-FAILED path=%s size=%lld result=%d -- the server may still apply this "

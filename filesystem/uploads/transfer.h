@@ -21,6 +21,9 @@ class Transfer {
 
   // One attempt. After a success the node has the server's answer.
   AERROR Send();
+  // After the last one, with its result: if that is not the server's word, it may have the whole
+  // file. Answers what has become of the upload.
+  AERROR LookAfterwards(AERROR result);
 
   // Whether an attempt with that result has found somebody else's file under a new file's name.
   bool IsNameTaken(AERROR result) const {
@@ -46,10 +49,11 @@ class Transfer {
   // Of the last attempt.
   std::string message;  // The connector's word on it.
   UPLOAD_CAUSE cause = UPLOAD_CAUSE::kResult;
-  bool may_pass = false;    // Its failure may be gone at the next, whatever the code.
-  bool is_new = false;      // Before that attempt, nothing of the file had been sent.
-  bool hopeless = false;    // The node lacks what any attempt needs.
-  bool superseded = false;  // It landed, but another upload follows and will report for both.
+  bool may_pass = false;       // Its failure may be gone at the next, whatever the code.
+  bool is_new = false;         // Before that attempt, nothing of the file had been sent.
+  bool hopeless = false;       // The node lacks what any attempt needs.
+  bool awaits_server = false;  // It has failed only because the server doesn't answer.
+  bool superseded = false;     // It landed, but another upload follows and will report for both.
 
  private:
   // Ends an attempt for which the server's copy would have to be read.
@@ -58,6 +62,8 @@ class Transfer {
     may_pass = true;
     return result;
   }
+  // Ends an attempt. `protocol` is needed after a success only.
+  AERROR Conclude(IProtocol_V2* protocol, const _FS_FILE_V2& stored, AERROR result);
   AERROR Prepare(IProtocol_V2* protocol);
   AERROR CheckOthersWork(IProtocol_V2& server);
   bool MustAsk(IProtocol_V2& server) const;
@@ -72,6 +78,7 @@ class Transfer {
   void ApplySuccess(IProtocol_V2& protocol, _FS_FILE_V2 stored);
 
   FileUpload& node_;
+  platform::TimePoint begun_;            // The last attempt.
   std::optional<_FS_FILE_V2> landed_;    // The server's record, once all is known to be there.
   bool may_be_overwritten_ = false;      // By what an earlier upload has sent.
   std::shared_ptr<const void> content_;  // Keeps the cached file open, also between attempts.
