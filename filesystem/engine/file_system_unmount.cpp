@@ -69,7 +69,7 @@ void FileSystem::EndServiceWaits() {
 
 void FileSystem::EndIdleServiceWaits() {
   const bool sends_files = !uploads_stopped_ && !NodesWithWork().empty();
-  if (!sends_files && PathOpChain::Instance().PendingCount() == 0) EndServiceWaits();
+  if (!sends_files && PathOpChain::Instance().WaitIdle(0)) EndServiceWaits();
 }
 
 void FileSystem::ReleaseLeftHandles() {
@@ -157,7 +157,9 @@ void FileSystem::Finalize() {
   KeepUnsavedFiles();  // The end of an aborted job may have left a file unsent.
   server_operations.AskGuardsAgain();
 
-  if (!server_operations.WaitIdle(MillisecondsUntil(deadline))) {
+  // What waits for a server that doesn't answer isn't waited for.
+  if (!server_operations.WaitIdle(MillisecondsUntil(deadline)) ||
+      server_operations.PendingCount() > 0) {
     for (const std::string& key : server_operations.PendingKeys(mount_point_)) {
       TS_LOG(ERROR, kLogFileSystem, "%s: giving up the server operation on %s", __func__,
              key.c_str());

@@ -12,6 +12,7 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/base/bindings.h"
+#include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/serverops/server_clock.h"
 
 namespace {
@@ -439,12 +440,14 @@ bool FileCache::IsMovePending() const {
          binding().pending_move.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
-bool FileCache::AwaitPendingMove(const std::function<bool()>& give_up) const {
+bool FileCache::AwaitPendingMove(const std::function<bool()>& give_up) {
   std::unique_lock lock(GetUpdateLock());
   const std::shared_future<void> move = binding().pending_move;
   lock.unlock();
+  const platform::TimePoint begun = platform::Now();
   while (!give_up()) {
     if (!move.valid() || move.wait_for(kCancelCheck) == std::future_status::ready) return true;
+    if (PathOpChain::Instance().IsHeldUp(GetMountPoint(), SnapshotId(), begun)) return false;
   }
   return false;
 }

@@ -115,8 +115,8 @@ class FileCache : public FileBase, public IFetch {
   bool IsBeingSaved();
   // The connector's word on the last download that failed; nothing when none has since last time.
   std::optional<std::string> TakeFetchFailure();
-  // False when `give_up` said so first.
-  bool AwaitPendingMove(const std::function<bool()>& give_up) const;
+  // False when `give_up` said so first, or the move waits for a server that doesn't answer.
+  bool AwaitPendingMove(const std::function<bool()>& give_up);
 
  private:
   struct ServedVersion {

@@ -10,6 +10,7 @@
 #include "common/scope_exit.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/interruptible_wait.h"
+#include "filesystem/serverops/server_return.h"
 #include "platform/clock.h"
 #include "platform/unicode.h"
 
@@ -19,6 +20,7 @@ struct PendingPathOp {
 
   enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
   enum class Stage { kWaiting, kReady, kCompleted };
+  enum class Ran { kToItsEnd, kNotYet, kWithoutAnswer };
 
   PendingPathOp(Kind kind, std::string path) : kind(kind), path(std::move(path)) {}
 
@@ -26,13 +28,22 @@ struct PendingPathOp {
   void Conclude(AERROR result) {
     if (!told.exchange(true) && result != AERROR::SUCCESS && on_failure) on_failure(result);
   }
+  // Its program was told that it is done: it ends only with the server's word.
+  Ran End(AERROR result, bool is_open) {
+    if (is_open) return Ran::kWithoutAnswer;
+    Conclude(result);
+    return Ran::kToItsEnd;
+  }
 
   const Kind kind;
   const std::string path;                  // For the log.
-  std::function<bool()> run;               // False: not yet. Empty when the caller does the work.
+  std::function<Ran()> run;                // Empty when the caller does the work.
   std::function<void(AERROR)> on_failure;  // May be empty.
   std::atomic<bool> told = false;          // Its outcome is told once, by whoever sets this.
-  const OutageDeadline outage_deadline = std::chrono::steady_clock::now() + kLongestOutage;
+  // Of a delete or move: what is asked about while the server doesn't answer.
+  std::weak_ptr<IProtocol_V2> server;
+  _FS_FILE_V2 item;
+  const OutageDeadline outage_deadline = platform::Now() + kLongestOutage;
   Moment asked;  // That of the first in its line: what that one has met concerns all behind it.
   std::vector<std::string> keys;
   std::promise<void> done;
@@ -43,12 +54,14 @@ struct PendingPathOp {
   Stage stage = Stage::kWaiting;
   bool abandoned = false;  // Its caller has given up before its turn.
   bool folder_wanted = false;
+  bool awaits_server = false;
 };
 
 namespace {
 
 using Kind = PendingPathOp::Kind;
 using Stage = PendingPathOp::Stage;
+using Ran = PendingPathOp::Ran;
 
 constexpr unsigned long long kGiveUpCheckMs = 50;
 constexpr std::chrono::milliseconds kGuardCheck{200};
@@ -61,13 +74,15 @@ class PathOpChain::AsyncServerOp final : public IAsyncObj {
   explicit AsyncServerOp(PathOpChain::Entry entry) : entry_(std::move(entry)) {}
 
   void Process(void*) override {
-    bool done = true;
+    Ran ran = Ran::kToItsEnd;
     const ScopeExit finish([&] {
-      if (done) return Finish();
-      PathOpChain::Instance().Park(entry_);
+      PathOpChain& chain = PathOpChain::Instance();
+      if (ran == Ran::kToItsEnd || (ran == Ran::kWithoutAnswer && !chain.AwaitServer(entry_)))
+        return Finish();
+      if (ran == Ran::kNotYet) chain.Park(entry_);
       delete this;
     });
-    done = entry_->told || entry_->run();
+    if (!entry_->told) ran = entry_->run();
   }
 
   void Canceled(void*) override {
@@ -105,16 +120,18 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
                               const std::string& name_path) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kDelete, path);
   entry->on_failure = std::move(on_failure);
-  entry->run = [this, &self = *entry, protocol = std::move(protocol), item,
-                guard = std::move(guard)] {
+  entry->server = protocol;
+  entry->item = item;
+  entry->run = [this, &self = *entry, protocol = std::move(protocol), guard = std::move(guard)] {
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
-    if (answer == GuardAnswer::kNotYet) return false;
+    if (answer == GuardAnswer::kNotYet) return Ran::kNotYet;
+    if (answer == GuardAnswer::kKeep) return self.End(AERROR::CANCEL, false);
     const bool in_doubt =
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
-    self.Conclude(answer == GuardAnswer::kKeep
-                      ? AERROR::CANCEL
-                      : RunServerDelete(*protocol, item, self.outage_deadline, in_doubt));
-    return true;
+    bool is_open = false;
+    const AERROR result =
+        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &is_open);
+    return self.End(result, is_open);
   };
   Enqueue(entry, scope, path, name_path);
 }
@@ -160,6 +177,46 @@ void PathOpChain::WatchParked() {
   }
 }
 
+// It keeps its place in the line, and none of the four. False when nobody waits for it any more.
+bool PathOpChain::AwaitServer(const Entry& entry) {
+  const std::shared_ptr<IProtocol_V2> server = entry->server.lock();
+  std::unique_lock lock(mutex_);
+  if (!server || entry->told) return false;
+  entry->awaits_server = true;
+  ++awaiting_server_;
+  --running_;
+  completed_.notify_all();
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  TS_LOG(WARNING, kLogFileSystem, "B-PATHOP %s waits for the server to answer -- %s",
+         entry->kind == Kind::kMove ? "MOVE" : "DELETE", entry->path.c_str());
+  const auto look = [weak = std::weak_ptr(entry)] {
+    const Entry waiting = weak.lock();
+    const std::shared_ptr<IProtocol_V2> asked = waiting ? waiting->server.lock() : nullptr;
+    if (!asked || waiting->told) return AERROR::CANCEL;
+    _FS_FILE_V2 found;
+    const AERROR answer = LookUpItem(*asked, waiting->item.id, waiting->item, &found);
+    NoteLook(*asked, answer);
+    return answer;
+  };
+  const auto go_on = [this, weak = std::weak_ptr(entry)] {
+    if (const Entry waiting = weak.lock()) Resume(waiting);
+  };
+  ServerReturn::Instance().Await(*server, {look, go_on});
+  Dispatch(runnable);
+  return true;
+}
+
+void PathOpChain::Resume(const Entry& entry) {
+  std::unique_lock lock(mutex_);
+  if (!std::exchange(entry->awaits_server, false)) return;
+  --awaiting_server_;
+  runnable_.push_back(entry);
+  const std::vector<Entry> runnable = TakeRunnableLocked();
+  lock.unlock();
+  Dispatch(runnable);
+}
+
 void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std::string& name_path,
                                             std::shared_ptr<IProtocol_V2> protocol,
                                             const _FS_FILE_V2& item, LeftoverChecks checks,
@@ -167,11 +224,15 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
                                             std::function<void(AERROR)> on_failure) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kLeftoverDelete, item.id);
   entry->on_failure = std::move(on_failure);
-  entry->run = [protocol = std::move(protocol), item, checks = std::move(checks), &self = *entry] {
+  entry->server = protocol;
+  entry->item = item;
+  entry->run = [protocol = std::move(protocol), checks = std::move(checks), &self = *entry] {
     const auto overtaken = [&] { return self.move_went_first.load(); };
-    self.Conclude(RunLeftoverDelete(*protocol, item, checks, overtaken, self.outage_deadline,
-                                    MayHaveMissedOthersWork(*protocol, self.asked)));
-    return true;
+    bool is_open = false;
+    const AERROR result =
+        RunLeftoverDelete(*protocol, self.item, checks, overtaken, self.outage_deadline,
+                          MayHaveMissedOthersWork(*protocol, self.asked), &is_open);
+    return self.End(result, is_open);
   };
   Enqueue(entry, scope, item.id, name_path, upload);
 }
@@ -181,15 +242,21 @@ void PathOpChain::QueueMove(const std::string& scope, const std::string& source_
                             std::shared_ptr<IProtocol_V2> protocol, const _FS_FILE_V2& item,
                             std::function<void(const MoveOutcome&)> on_end) {
   auto entry = std::make_shared<PendingPathOp>(Kind::kMove, target_path);
-  const ServerMove move{.source_id = source_path,
-                        .target_dir = target_dir,
-                        .item = item,
-                        .outage_deadline = entry->outage_deadline};
+  ServerMove move{.source_id = source_path,
+                  .target_dir = target_dir,
+                  .item = item,
+                  .outage_deadline = entry->outage_deadline};
   if (on_end) entry->on_failure = [on_end](AERROR result) { on_end({.result = result}); };
-  entry->run = [protocol = std::move(protocol), move, on_end = std::move(on_end), &self = *entry] {
+  entry->server = protocol;
+  entry->item = item;
+  entry->item.id = source_path;
+  entry->run = [protocol = std::move(protocol), move = std::move(move), on_end = std::move(on_end),
+                &self = *entry]() mutable {
     const MoveOutcome outcome = RunServerMove(*protocol, move, "B-PATHOP MOVE");
+    move.may_be_done = outcome.is_open;
+    if (outcome.is_open) return Ran::kWithoutAnswer;
     if (!self.told.exchange(true) && on_end) on_end(outcome);
-    return true;
+    return Ran::kToItsEnd;
   };
   Enqueue(entry, scope, source_path, target_path);
 }
@@ -326,6 +393,26 @@ bool PathOpChain::Wait(std::unique_lock<std::mutex>& lock, unsigned long long ma
   return done() || WaitInterruptibly(completed_, lock, limit, done) == WaitResult::kDone;
 }
 
+// The same, but when `awaited` finds what waits for the server, that is asked at once, and this
+// waits no longer than for its answer.
+bool PathOpChain::WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
+                                   const std::function<bool()>& done,
+                                   const std::function<Entry()>& awaited,
+                                   const std::function<bool()>& give_up) {
+  const platform::TimePoint begun = platform::Now();
+  bool gives_up = false;
+  for (unsigned long long left = max_ms; left > 0 && !gives_up;
+       left -= std::min(left, kGiveUpCheckMs)) {
+    if (Wait(lock, std::min(left, kGiveUpCheckMs), done)) return true;
+    const Entry silent = awaiting_server_ > 0 ? awaited() : nullptr;
+    lock.unlock();
+    gives_up =
+        IsRequestInterrupted() || (give_up && give_up()) || (silent && StaysSilent(*silent, begun));
+    lock.lock();
+  }
+  return false;
+}
+
 bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
                             const std::function<bool()>& give_up) {
   if (!entry) return true;
@@ -335,15 +422,30 @@ bool PathOpChain::WaitReady(const Entry& entry, unsigned long long max_ms,
   TS_LOG(DEBUG, kLogFileSystem,
          "%s: upload on %s waits for an earlier server op on the same path (<= %llums)", __func__,
          entry->path.c_str(), max_ms);
-  for (unsigned long long left = max_ms; left > 0; left -= std::min(left, kGiveUpCheckMs)) {
-    if (Wait(lock, std::min(left, kGiveUpCheckMs), is_ready)) return true;
-    lock.unlock();
-    if (IsRequestInterrupted() || (give_up && give_up())) return false;
-    lock.lock();
-  }
+  const auto earlier = [&] { return FindSilentLocked(entry->keys); };
+  if (WaitUnlessSilent(lock, max_ms, is_ready, earlier, give_up)) return true;
+  lock.unlock();
+  if (IsRequestInterrupted() || (give_up && give_up())) return false;
   TS_LOG(ERROR, kLogFileSystem,
          "%s: TIMED OUT after %llums waiting for an earlier server op on %s -- not sending (#141)",
          __func__, max_ms, entry->path.c_str());
+  return false;
+}
+
+PathOpChain::Entry PathOpChain::FindSilentLocked(const std::vector<std::string>& keys) const {
+  for (const std::string& key : keys) {
+    const auto line = lines_.find(key);
+    if (line != lines_.end() && line->second.front()->awaits_server) return line->second.front();
+  }
+  return nullptr;
+}
+
+// Whether the server has been asked since, in vain; else it is asked now.
+bool PathOpChain::StaysSilent(const PendingPathOp& entry, platform::TimePoint since) {
+  const std::shared_ptr<IProtocol_V2> server = entry.server.lock();
+  if (!server) return false;
+  if (WasSilentSince(*server, since)) return true;
+  ServerReturn::Instance().AskNow(*server);
   return false;
 }
 
@@ -351,7 +453,25 @@ Moment PathOpChain::AskedAt(const Entry& entry) { return entry ? entry->asked : 
 
 bool PathOpChain::WaitIdle(unsigned long long max_ms) {
   std::unique_lock lock(mutex_);
-  return Wait(lock, max_ms, [this] { return pending_ == 0; });
+  return Wait(lock, max_ms, [this] { return IsIdleLocked(); });
+}
+
+bool PathOpChain::IsIdleLocked() const {
+  if (awaiting_server_ == 0) return pending_ == 0;
+  return std::ranges::all_of(lines_, [this](const auto& line) {
+    return std::ranges::all_of(line.second, [this](const Entry& entry) {
+      return entry->IsCallerRun() || FindSilentLocked(entry->keys);
+    });
+  });
+}
+
+bool PathOpChain::IsHeldUp(const std::string& scope, const std::string& path,
+                           platform::TimePoint since) {
+  std::unique_lock lock(mutex_);
+  if (awaiting_server_ == 0) return false;
+  const Entry awaiting = FindSilentLocked({MakeKey(scope, path)});
+  lock.unlock();
+  return awaiting && StaysSilent(*awaiting, since);
 }
 
 bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
@@ -370,7 +490,14 @@ bool PathOpChain::WaitUnder(const std::string& scope, const std::string& folder,
   }
   if (count == 0) return true;
   TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DIR-WAIT %d op(s) under %s", count, folder.c_str());
-  if (Wait(lock, max_ms, [&] { return !below(lines_.lower_bound(prefix)); })) return true;
+  const auto is_free = [&] { return !below(lines_.lower_bound(prefix)); };
+  const auto find_silent = [&]() -> Entry {
+    for (auto line = lines_.lower_bound(prefix); below(line); ++line) {
+      if (line->second.front()->awaits_server) return line->second.front();
+    }
+    return nullptr;
+  };
+  if (WaitUnlessSilent(lock, max_ms, is_free, find_silent)) return true;
   TS_LOG(WARNING, kLogFileSystem, "B-PATHOP DIR-WAIT ops under %s still pending after %llums",
          folder.c_str(), max_ms);
   return false;
@@ -383,7 +510,8 @@ bool PathOpChain::WaitUnlinkedUploadDeleteBeforeMove(const std::string& scope,
   std::unique_lock lock(mutex_);
   const Entry tail = TailLocked(key);
   if (!tail || tail->kind != Kind::kLeftoverDelete) return true;
-  if (Wait(lock, max_ms, [&] { return tail->stage == Stage::kCompleted; })) {
+  const auto is_over = [&] { return tail->stage == Stage::kCompleted; };
+  if (WaitUnlessSilent(lock, max_ms, is_over, [&] { return FindSilentLocked({key}); })) {
     TS_LOG(MESSAGE, kLogFileSystem, "UNLINK-DEFERRED-DELETE finished before MOVE onto key=%s",
            path.c_str());
     return true;
@@ -454,6 +582,7 @@ void PathOpChain::GiveUp(const std::string& scope) {
   }
   lock.unlock();
   for (const Entry& entry : entries) entry->Conclude(AERROR::TIMEDOUT);
+  for (const Entry& entry : entries) Resume(entry);  // To let go of its place.
 }
 
 int PathOpChain::PendingCount() {

@@ -2,7 +2,8 @@
 //
 // Deletes and moves are run by the chain, as jobs of the meta queue, at most four at a time. An
 // upload, or a move that its caller makes itself, only reserves a place (PathOpTicket). A delete
-// that its guard holds back is parked, and takes none of the four places. An entry
+// that its guard holds back is parked, and so is what gets no answer until the server is back: they
+// take none of the four places. An entry
 // starts when all earlier ones on its keys have completed, whatever their result.
 //
 // `scope` is the drive's mount point and `path` a server id, or a folder's id, "/" and a name.
@@ -83,14 +84,18 @@ class PathOpChain {
   bool IsPendingMove(const std::string& scope, const std::string& path);
   bool IsPendingDelete(const std::string& scope, const std::string& path);
   bool IsPendingUnlinkedUploadDelete(const std::string& scope, const std::string& path);
+  // Whether the path's first waits for a server that has been asked since, and doesn't answer. Else
+  // it is asked now.
+  bool IsHeldUp(const std::string& scope, const std::string& path, platform::TimePoint since);
 
   std::unordered_set<std::string> PendingKeys(const std::string& scope);
   // Deletes and moves of all drives that have not completed.
   int PendingCount();
   int PendingDeleteCount();
 
-  // The waits are interruptible and answer false when they gave up.
-  bool WaitIdle(unsigned long long max_ms);  // Until PendingCount is 0.
+  // The waits are interruptible and answer false when they gave up; also, but for the first, when
+  // what they wait for waits for a server that still doesn't answer.
+  bool WaitIdle(unsigned long long max_ms);  // Until nothing is left but such operations.
   // Until nothing is pending strictly below the folder.
   bool WaitUnder(const std::string& scope, const std::string& folder, unsigned long long max_ms);
   // Before a move onto the path: until the delete of an upload's leftover there has completed.
@@ -106,9 +111,17 @@ class PathOpChain {
                 const std::string& second_path, const Entry& behind = {});
   bool Wait(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
             const std::function<bool()>& done);
+  bool WaitUnlessSilent(std::unique_lock<std::mutex>& lock, unsigned long long max_ms,
+                        const std::function<bool()>& done, const std::function<Entry()>& awaited,
+                        const std::function<bool()>& give_up = {});
   Entry TailLocked(const std::string& key) const;
   Entry Tail(const std::string& scope, const std::string& path);
   GuardQuestion QuestionFor(const PendingPathOp& entry);
+  bool AwaitServer(const Entry& entry);
+  void Resume(const Entry& entry);
+  bool IsIdleLocked() const;
+  Entry FindSilentLocked(const std::vector<std::string>& keys) const;
+  static bool StaysSilent(const PendingPathOp& entry, platform::TimePoint since);
   void Park(const Entry& entry);
   void UnparkLocked();
   void WatchParked();
@@ -126,4 +139,5 @@ class PathOpChain {
   int running_ = 0;
   int pending_ = 0;
   int pending_moves_ = 0;
+  int awaiting_server_ = 0;  // Of the pending ones.
 };

@@ -34,7 +34,7 @@ bool MayPassNextTime(AERROR result) {
 
 // True, after a pause, while an outage is to be waited out.
 bool WaitsOutOutage(AERROR lookup, OutageDeadline deadline) {
-  if (lookup == AERROR::SUCCESS || IsNotFound(lookup) || Clock::now() >= deadline) return false;
+  if (lookup == AERROR::SUCCESS || IsNotFound(lookup) || platform::Now() >= deadline) return false;
   std::this_thread::sleep_for(kOutagePause);
   return true;
 }
@@ -49,6 +49,8 @@ class DeleteRun {
   int attempt() const { return attempt_; }
   AERROR result() const { return result_ == AERROR::RETRY ? AERROR::FAILED : result_; }
   AERROR lookup() const { return lookup_; }
+  // Whether neither the last attempt nor the look after it has got the server's word.
+  bool IsOpen() const { return IsNoWord(result_) && IsNoWord(lookup_); }
 
   // True when the item is gone. `tag` and `key_label` word the line for an unclear look-up.
   bool Try(const char* tag, const char* key_label) {
@@ -209,7 +211,7 @@ AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* k
 }
 
 AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseconds patience) {
-  const OutageDeadline deadline = Clock::now() + patience;
+  const OutageDeadline deadline = platform::Now() + patience;
   for (bool is_first = true;; is_first = false) {
     const AERROR result = look();
     if (!MayBeOutage(result) || IsRequestInterrupted()) return result;
@@ -218,7 +220,7 @@ AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseco
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, bool in_doubt) {
+                       OutageDeadline outage_deadline, bool in_doubt, bool* is_open) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
   AERROR version = in_doubt ? CheckVersion(protocol, item) : AERROR::SUCCESS;
   for (;;) {
@@ -233,7 +235,10 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     } else if (run.Try("B-PATHOP DELETE", "")) {
       return AERROR::SUCCESS;
     }
-    if (!run.PrepareNext()) return run.result();
+    if (!run.PrepareNext()) {
+      if (is_open) *is_open = run.IsOpen();
+      return run.result();
+    }
     // A colleague may have worked while the server was out of reach from here.
     version = CheckVersion(protocol, item);
   }
@@ -241,7 +246,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
 
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool in_doubt) {
+                         OutageDeadline outage_deadline, bool in_doubt, bool* is_open) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
   in_doubt |= checks.in_doubt;
   do {
@@ -283,6 +288,7 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
            "verify=%d, the name was not taken since queued) key=%s attempt=%d/%d",
            run.result(), run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
   } while (run.PrepareNext());
+  if (is_open) *is_open = run.IsOpen();
   return run.result();
 }
 
@@ -301,14 +307,15 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
                                   server.MovesKeepTimes() ? nullptr : &time);
     return outcome;
   };
-  bool may_be_done = false;  // An attempt has ended without the server's word.
-  bool is_busy = false;      // One has ended with RETRY, and none since with a clear answer.
+  bool may_be_done = move.may_be_done;
+  bool is_busy = false;  // One has ended with RETRY, and none since with a clear answer.
   for (int attempt = 1;;) {
     const auto start = Clock::now();
     MoveOutcome outcome;
     outcome.item = move.item;
     if (may_be_done)
       outcome.result = CheckFurtherMove(protocol, move, target_path, &outcome.message);
+    const bool is_unasked = IsNoWord(outcome.result);  // That look has got no answer.
     if (outcome.result == AERROR::SUCCESS) {
       outcome.result = CallProtocol(protocol, &outcome.message, [&](char** msg) {
         return (protocol.*operation)(move.source_id.c_str(), move.target_dir.c_str(), &outcome.item,
@@ -342,8 +349,11 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
       return finish(std::move(outcome));
     }
     if (may_be_done && WaitsOutOutage(check.last_lookup, move.outage_deadline)) continue;
-    const bool again =
-        (is_busy || (move.retry && MayPassNextTime(outcome.result))) && attempt < attempts;
+    // A source that is missing may have become what is at the target.
+    outcome.is_open = IsNoWord(check.last_lookup) &&
+                      (IsNoWord(outcome.result) || (may_be_done && IsNotFound(outcome.result)));
+    const bool may_pass = MayPassNextTime(outcome.result) || outcome.is_open || is_unasked;
+    const bool again = (is_busy || (move.retry && may_pass)) && attempt < attempts;
     TS_LOG(ERROR, kLogFileSystem, "%s UNCONFIRMED (call=%d verify=%d) -- %s attempt=%d/%d %s", tag,
            outcome.result, check.source_lookup, target_path.c_str(), attempt, attempts,
            again ? "retrying" : "stop");

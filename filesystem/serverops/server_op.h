@@ -29,7 +29,7 @@ using DeleteGuard = std::function<GuardAnswer(GuardQuestion)>;
 inline constexpr int kAttemptsAtBusyServer = 5;
 
 // Until then, an attempt at a server that can't even be asked about the item is not counted.
-using OutageDeadline = std::chrono::steady_clock::time_point;
+using OutageDeadline = platform::TimePoint;
 
 // What a save by rename outlasts.
 inline constexpr std::chrono::seconds kShortOutage{3};
@@ -55,6 +55,7 @@ struct ServerMove {
   _FS_FILE_V2 replaced;  // What the server last told of the file that has the new name, if any.
   bool changes_folder = false;
   bool retry = true;  // After a failure that may pass. At a busy server it is repeated anyway.
+  bool may_be_done = false;  // An earlier attempt has ended without the server's word.
   OutageDeadline outage_deadline = {};
 };
 
@@ -62,18 +63,22 @@ struct MoveOutcome {
   AERROR result = AERROR::SUCCESS;
   std::string message;       // The connector's, after a failure.
   bool source_lost = false;  // It failed, and the item is not under its old name either.
+  bool is_open = false;      // It failed for want of an answer, and may be done.
   _FS_FILE_V2 item;          // The moved item, after a success.
 };
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: that is asked
-// before each further attempt, and before the first when it is `in_doubt`.
+// before each further attempt, and before the first when it is `in_doubt`. `is_open` is set when
+// it failed for want of an answer.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline = {}, bool in_doubt = false);
+                       OutageDeadline outage_deadline = {}, bool in_doubt = false,
+                       bool* is_open = nullptr);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool in_doubt = false);
+                         OutageDeadline outage_deadline, bool in_doubt = false,
+                         bool* is_open = nullptr);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 

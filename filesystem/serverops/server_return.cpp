@@ -45,11 +45,15 @@ void ServerReturn::Await(const IProtocol_V2& server, Waiter waiter) {
   if (!std::exchange(is_watching_, true)) std::thread(&ServerReturn::Watch, this).detach();
 }
 
-void ServerReturn::NoteAnswer(const IProtocol_V2& server) {
+void ServerReturn::NoteAnswer(const IProtocol_V2& server) { Hurry(server, kFirstPause); }
+
+void ServerReturn::AskNow(const IProtocol_V2& server) { Hurry(server, std::chrono::seconds(0)); }
+
+void ServerReturn::Hurry(const IProtocol_V2& server, std::chrono::seconds pause) {
   std::lock_guard lock(mutex_);
   const auto line = lines_.find(&server);
   if (line == lines_.end()) return;
-  line->second.due = std::min(line->second.due, line->second.asked + kFirstPause);
+  line->second.due = std::min(line->second.due, line->second.asked + pause);
   changed_.notify_all();
 }
 

@@ -31,6 +31,8 @@ class ServerReturn {
   void Await(const IProtocol_V2& server, Waiter waiter);
   // The server has answered something, so it is worth asking.
   void NoteAnswer(const IProtocol_V2& server);
+  // Something else needs what waits.
+  void AskNow(const IProtocol_V2& server);
   // A new connector may have the address of one that is gone.
   void Forget(const IProtocol_V2& server);
 
@@ -43,6 +45,7 @@ class ServerReturn {
     bool is_asked = false;  // A Question is on its way.
   };
 
+  void Hurry(const IProtocol_V2& server, std::chrono::seconds pause);
   void Watch();
   void Ask(const IProtocol_V2* server);
   void Release(const IProtocol_V2* server);

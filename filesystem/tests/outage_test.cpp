@@ -40,7 +40,7 @@ INSTANTIATE_FOR_KINDS(Outage, kRealIds, kStoredPaths, kPathIds);
 
 TEST_P(Outage, WhatWasSavedMeanwhileGoesOutOnceTheServerIsBack) {
   for (const bool in_place : {false, true}) {
-    if (in_place && Has(kFeaturePathIds)) continue;
+    if (in_place && !Has(kFeatureStoredPathIds)) continue;
     SCOPED_TRACE(in_place);
     server->SetWritesInPlace(in_place);
     Tree files;
@@ -108,6 +108,80 @@ TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
     ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
     EXPECT_THAT(drive.Journal(), IsEmpty());
     server->Heal();
+  }
+}
+
+using QueuedOutage = Outage;
+INSTANTIATE_FOR_KINDS(QueuedOutage, kPathIds);
+
+TEST_P(QueuedOutage, DeletesAndRenamesOutlastALongOneAndHoldUpNothingElse) {
+  Tree left;
+  for (const std::string i : {"1", "2", "3"}) {
+    server->Put("deleted " + i, i);
+    server->Put("renamed " + i, left["new " + i] = i);
+  }
+  server->Put("saved since", "old");
+  server->Put("other", "x");
+  Mount();
+  Names(drive.path());
+  const auto moves = server->Hold(Op::kMove);
+  Sh("for i in 1 2 3; do mv 'renamed '$i 'new '$i; done");
+  ASSERT_TRUE(moves->WaitForArrival(3));
+  BeginOutage();
+  moves->Fail(AERROR::TIMEDOUT);
+  Sh("rm deleted* 'saved since'");
+  LetMinutesPass();
+  std::this_thread::sleep_for(10s);  // All have made their attempts.
+  server->LetTimePass(5min);
+  server->Put("saved since", "a colleague's");
+  server->Heal();
+  Sh("rm other");  // While those wait.
+  EXPECT_TRUE(Eventually([&] { return !server->ContentOf("other"); }));
+  left["saved since"] = "a colleague's";
+  ExpectAllSent(left);
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
+}
+
+TEST_P(QueuedOutage, AnUnmountTellsOfThemAndDoesNotWait) {
+  server->Put("deleted", "x");
+  server->Put("renamed", "x");
+  Mount();
+  Names(drive.path());
+  BeginOutage();
+  Sh("rm deleted");
+  LetMinutesPass();
+  std::this_thread::sleep_for(10s);
+  const auto begun = std::chrono::steady_clock::now();
+  ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError, "deleted"), ElementsAre(AERROR::TIMEDOUT));
+  server->Heal();
+  EXPECT_EQ(server->Content().size(), 2u);
+}
+
+// As a server that restarts its workers gives them.
+TEST_P(QueuedOutage, ARenameIsNotGivenUpForTwoShortAnswersWithoutAWord) {
+  for (const AERROR word : {AERROR::FAILED, AERROR::RETRY, AERROR::TIMEDOUT}) {
+    for (int looks_before = 0; looks_before < 3; ++looks_before) {
+      SCOPED_TRACE(std::to_string(word) + " " + std::to_string(looks_before));
+      server->Put("temp", "new");
+      Mount();
+      Names(drive.path());
+      bool was_refused = false;
+      int looks = 0;
+      server->OnCall(Op::kMove, [&](const Call&) {
+        return std::exchange(was_refused, true) ? AERROR::SUCCESS : AERROR::TIMEDOUT;
+      });
+      server->OnCall(Op::kInfo, [&](const Call&) {
+        return was_refused && looks++ == looks_before ? word : AERROR::SUCCESS;
+      });
+      EXPECT_EQ(Rename("temp", "name"), 0);
+      ExpectEverywhere({{"name", "new"}});
+      EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
+      server->Heal();
+      ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+      server->Remove("name");
+    }
   }
 }
 

@@ -16,7 +16,6 @@
 namespace {
 
 using std::chrono::milliseconds;
-using std::chrono::steady_clock;
 
 constexpr milliseconds kLongestOutage{30'000};
 
@@ -110,7 +109,7 @@ AERROR NodeMove::MoveOnServer() {
 AERROR NodeMove::CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
                           OutageDeadline outage_deadline) {
   // A server that fails for a moment may have carried it out, and must be asked.
-  const OutageDeadline answer_due = steady_clock::now() + kShortOutage;
+  const OutageDeadline answer_due = platform::Now() + kShortOutage;
   _FS_FILE_V2 replaced;
   if (replaced_) {
     replaced = replaced_->ReadData(AsLastReported);
@@ -152,7 +151,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   const auto rename_old = [&](const std::string& name, std::string* text) {
     old.name = name;
     old.parent = folder_id;
-    return CallMove(old, false, text, steady_clock::now() + patience);
+    return CallMove(old, false, text, platform::Now() + patience);
   };
 
   TS_LOG(
@@ -175,7 +174,7 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
   }
   if (old.id != target.id) NoteSelfReplacedId(mount_point_, old.id);
 
-  result = CallMove(item, ChangesFolder(), message, steady_clock::now() + patience);
+  result = CallMove(item, ChangesFolder(), message, platform::Now() + patience);
   if (result == AERROR::SUCCESS) {
     old.parent = folder_id;
     // Somebody may have saved it after the look. Then it is that version which has stepped aside,
