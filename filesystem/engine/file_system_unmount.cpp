@@ -116,6 +116,7 @@ void FileSystem::CancelUploadings() {
   going_away_ = true;
   for (const WorkQueue::Node& node : nodes) node->AbortUploads();
   KeepUnsavedFiles();  // Before anything that a silent server can hold up.
+  EndIdleServiceWaits();
 
   if (!cancel_deadline_) cancel_deadline_ = Clock::now() + CancelTimeout();
   for (const WorkQueue::Node& node : nodes) {

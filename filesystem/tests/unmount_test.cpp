@@ -174,6 +174,21 @@ TEST_P(UnmountingOnce, ForceFreesEveryProgramThatWaitsForAHungServer) {
   EXPECT_EQ(unmounted.get(), AERROR::SUCCESS);
 }
 
+// A connector that is told so gives its questions a few seconds more.
+TEST_P(UnmountingOnce, ForceDoesNotLetASilentServersQuestionsTakeTheirTime) {
+  Mount();
+  const auto answer = server->HoldAnswer(Op::kUpload, "f", 1);
+  WriteFile(drive / "f", "content");
+  ASSERT_TRUE(answer->WaitForArrival());
+  const auto begun = std::chrono::steady_clock::now();
+  auto unmounted = std::async(std::launch::async, [&] { return drive.Unmount(true); });
+  EXPECT_TRUE(Eventually([&] { return server->Option("unmounting") == "on"; }));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 10s);
+  answer->Fail(AERROR::TIMEDOUT);
+  EXPECT_EQ(unmounted.get(), AERROR::SUCCESS);
+  EXPECT_EQ(drive.Kept(), (Tree{{"f", "content"}}));
+}
+
 TEST_P(UnmountingOnce, AProgramThatWaitsForTheServerCanBeEnded) {
   Mount();
   for (const int signal : {SIGKILL, SIGTERM}) {
