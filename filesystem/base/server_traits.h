@@ -27,7 +27,7 @@ struct ServerTraits {
   bool has_wall_clock_times : 1;  // They are to be shifted by the local offset.
   bool keeps_own_times : 1;       // It takes none from us.
   bool lists_rounded_times : 1;   // In the manner of `ls`, by a clock whose offset is a guess.
-  // Whether it is known to leave a file's time alone when it moves it.
+  // Whether it is known to leave a file's time alone when it renames it.
   bool MovesKeepTimes() const { return ids_follow_names || lists_rounded_times; }
 
   // ---- Listings and notices ----

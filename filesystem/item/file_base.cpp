@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text_result.h"
+#include "filesystem/serverops/server_clock.h"
 
 namespace {
 
@@ -131,6 +132,14 @@ bool FileBase::IsRecordOld() {
 void FileBase::DistrustRecord() {
   std::lock_guard lock(update_lock_);
   updated_at_ = platform::TimePoint::min();
+}
+
+bool FileBase::MovesKeepTimes(bool to_other_folder) const {
+  if (is_folder_) return server().ids_follow_names;
+  if (!server().MovesKeepTimes()) return false;
+  const auto protocol = GetProtocol();
+  return !to_other_folder || !server().ids_follow_names ||
+         (protocol && KeepsTimesAcrossFolders(*protocol));
 }
 
 void FileBase::ExpectNewTime(const std::string& time) {
@@ -396,8 +405,8 @@ bool FileBase::UpdateAfterUpload(const _FS_FILE_V2* uploaded, const std::string&
   return true;
 }
 
-void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved) {
-  const bool keeps_times = MovesKeepTimes();
+void FileBase::UpdateAfterMove(const _FS_FILE_V2& moved, bool to_other_folder) {
+  const bool keeps_times = MovesKeepTimes(to_other_folder);
   std::lock_guard lock(update_lock_);
   TakeContextLocked(moved);
   Record().parents = moved.parents;

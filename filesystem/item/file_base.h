@@ -65,9 +65,8 @@ class FileBase : public INotifier, public FileSystemOperation {
   bool IsRecordOld();
   // The server has another version than the record tells of: whoever needs the file asks.
   void DistrustRecord();
-  bool MovesKeepTimes() const {
-    return is_folder_ ? server().ids_follow_names : server().MovesKeepTimes();
-  }
+  // Whether the server is known to leave its time alone when it renames it or moves it.
+  bool MovesKeepTimes(bool to_other_folder = false) const;
   // The server is about to give the file this time, or has done so unheard, and leaves it the same
   // version. Without a text it chooses one, as after a move that copies.
   void ExpectNewTime(const std::string& time = {});
@@ -106,7 +105,7 @@ class FileBase : public INotifier, public FileSystemOperation {
                          const std::string& parent);
   // Takes over the context and the times of the server's answer to a rename or move. An answer
   // that tells of somebody else's version only makes the record old.
-  void UpdateAfterMove(const _FS_FILE_V2& moved);
+  void UpdateAfterMove(const _FS_FILE_V2& moved, bool to_other_folder = false);
 
   // The ids by which the connector is to be asked. Where ids are paths there is one even for a file
   // that was never uploaded.

@@ -56,7 +56,7 @@ class FileOperation : public FileUpload {
   // Asks the server for it: editors decide by the time whether somebody else has saved the file.
   void ConfirmShownTime();
   // Before a move that gives the file a new time, which would hide a colleague's save.
-  void RefreshBeforeMove();
+  void RefreshBeforeMove(bool to_other_folder);
   // After it, where the file has changes that are still to go up: another time than the one that
   // the move gave it is then a colleague's save.
   void LearnTimeAfterMove();

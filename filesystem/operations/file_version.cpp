@@ -229,9 +229,9 @@ void FileOperation::ConfirmShownTime() {
   lookup->Await(OpenLookup::kPatience);
 }
 
-void FileOperation::RefreshBeforeMove() {
+void FileOperation::RefreshBeforeMove(bool to_other_folder) {
   // However young the record is: a save that the move hides would never show.
-  if (MovesKeepTimes() || !HoldsContent() || !CanLookUp()) return;
+  if (MovesKeepTimes(to_other_folder) || !HoldsContent() || !CanLookUp()) return;
   // A server that doesn't answer won't move the file either.
   StartLookup()->Await(OpenLookup::kPatience);
 }

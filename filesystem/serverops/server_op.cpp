@@ -11,6 +11,7 @@
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/server_traits.h"
 #include "filesystem/serverops/outages.h"
+#include "filesystem/serverops/server_clock.h"
 #include "platform/unicode.h"
 
 namespace {
@@ -302,9 +303,13 @@ MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const 
   const auto finish = [&](MoveOutcome outcome) {
     const ServerTraits server = ServerTraits::Of(protocol);
     const std::string time = outcome.item.mtime == move.item.mtime ? "" : outcome.item.mtime;
+    const bool may_copy =
+        move.changes_folder && server.ids_follow_names && !(move.item.attr & kAttrFolder);
+    if (may_copy) NoteMoveToFolder(protocol, move.item.mtime, outcome.item.mtime);
+    const bool keeps_time = server.MovesKeepTimes() && !(may_copy && !time.empty());
     ServerPlaces::Instance().Move(protocol, move.source_id,
                                   server.ids_are_paths ? target_path : move.source_id,
-                                  server.MovesKeepTimes() ? nullptr : &time);
+                                  keeps_time ? nullptr : &time);
     return outcome;
   };
   bool may_be_done = move.may_be_done;

@@ -214,6 +214,46 @@ TEST_P(OwnTime, ThatWaitsDuringARenameLeavesTheNextSaveAlone) {
 using QueuedRename = OwnTime;
 INSTANTIATE_FOR_KINDS(QueuedRename, kPathIds);
 
+TEST_P(QueuedRename, ByCopyingMakesNobodyElsesFile) {
+  server->CopyToOtherFolders();
+  server->LetTimePass(-1h);
+  for (const char* name : {"deleted", "replaced", "edited", "folder/deleted", "folder/edited"})
+    server->Put(name, "old");
+  server->MakeFolder("to");
+  server->LetTimePass(1h);
+  Mount();
+  Sh("cat deleted replaced edited folder/*; ls to; echo new > new");
+  ASSERT_TRUE(drive.Settle());
+  Sh("mv deleted replaced edited new folder to");
+  const auto pass = [] { platform::AdvanceClockForTest(10s); };
+  pass();
+  Sh("ls -l to to/folder; stat to/* to/folder/*");
+  pass();
+  Sh("ls -l to to/folder; rm to/deleted to/folder/deleted; echo next > next; mv next to/replaced;"
+     "for i in to/edited to/new to/folder/edited; do echo more >> $i; done");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"to/", ""},
+                                     {"to/edited", "oldmore\n"},
+                                     {"to/folder/", ""},
+                                     {"to/folder/edited", "oldmore\n"},
+                                     {"to/new", "new\nmore\n"},
+                                     {"to/replaced", "next\n"}}));
+  EXPECT_EQ(drive.events().Failures(), "");
+}
+
+TEST_P(QueuedRename, ByCopyingHidesNoColleaguesSave) {
+  server->CopyToOtherFolders();
+  server->Put("doc", "old");
+  server->MakeFolder("to");
+  Mount();
+  Sh("cat doc; ls to");
+  server->LetTimePass(1min);
+  server->Put("doc", "her");
+  EXPECT_EQ(Rename("doc", "to/doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(ReadFile(drive / "to/doc"), "her");
+}
+
 TEST_P(QueuedRename, LeavesTheNextSaveAlone) {
   server->Put("doc", "old");
   Mount();

@@ -340,6 +340,10 @@ AERROR MemoryServer::MoveOnServer(const std::string& id,
     if (to != *from && items_.contains(to) && !may_replace) return AERROR::ALREADY_EXISTS;
     Relocate(*from, to, own_changes_);
     if (moves_give_new_times_) items_[to].modified = time(nullptr) + clock_ahead_;
+    if (copies_to_folders_ && ParentPath(*from) != ParentPath(to)) {
+      for (const std::string& path : AtAndBelow(to))
+        items_[path].modified = time(nullptr) + clock_ahead_;
+    }
     *rec = LookUp(to);
     return AERROR::SUCCESS;
   });

@@ -92,6 +92,8 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   // Like a Unix server: a move takes the place of what has the name.
   void SetMovesOverwrite(bool on) { moves_overwrite_ = on; }
   void SetMovesGiveNewTimes(bool on) { moves_give_new_times_ = on; }
+  // Like sabre/dav: a move to another folder copies all that is moved, and deletes it there.
+  void CopyToOtherFolders() { copies_to_folders_ = true; }
   // Like a service that stamps documents: it stores what this makes of them. Only before the mount.
   void RewriteUploads(std::function<std::string(const std::string&)> rewrite) {
     rewrite_ = std::move(rewrite);
@@ -187,6 +189,7 @@ class MemoryServer final : public IProtocol_V2, public CallScript {
   std::atomic<time_t> clock_ahead_ = 0;
   std::atomic<bool> moves_overwrite_ = features_ & kFeaturePathIds;
   std::atomic<bool> moves_give_new_times_ = false;
+  std::atomic<bool> copies_to_folders_ = false;
   std::function<std::string(const std::string&)> rewrite_;
   bool wrap_ids_ = false;
   bool hides_dot_names_ = false;

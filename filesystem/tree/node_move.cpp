@@ -103,7 +103,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   }
   SettleUpload(row);
   was_new_ = !row.running && node_->IsNewToServer();
-  node_->RefreshBeforeMove();
+  node_->RefreshBeforeMove(ChangesFolder());
   FollowNewSpelling();
   std::optional<Route> route = ChooseRoute(row, target);
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();

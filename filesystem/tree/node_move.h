@@ -72,6 +72,7 @@ class NodeMove {
   std::vector<UploadRow> DrainDescendantUploads();
   AERROR MoveDrainedFolder();
   void RenewSubtree();
+  void FollowCopies();
   static void ListStaleIds(File& folder);
   void AwaitOldFolderGone(const std::string& old_id);
 

@@ -7,6 +7,7 @@
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/server_clock.h"
 #include "filesystem/tree/node_move.h"
 #include "filesystem/uploads/upload_hold.h"
 
@@ -128,7 +129,7 @@ AERROR NodeMove::MoveDrainedFolder() {
 
 // Unless its ids follow from the names alone, the server is asked anew about all that it has.
 void NodeMove::RenewSubtree() {
-  if (server_.ids_follow_names) return;
+  if (server_.ids_follow_names) return FollowCopies();
   File::Nodes dropped;
   node_->children().Prune(Spare::kUnsentAndOpen, dropped);
   for (const auto& node : dropped) node->Retire(false);
@@ -139,6 +140,25 @@ void NodeMove::RenewSubtree() {
   }
   ListStaleIds(*node_);
   for (const auto& file : spared) file->LearnTimeAfterMove();
+}
+
+// A server that moves by copying has given all files below new times. The oldest one tells.
+void NodeMove::FollowCopies() {
+  if (!ChangesFolder() || KeepsTimesAcrossFolders(*connector_)) return;
+  File::Nodes files;
+  node_->CollectFiles(files);
+  const auto time = [](const auto& file) {
+    return file->ReadData([](const _FS_FILE_EXT& data) { return data.server_mtime; });
+  };
+  std::erase_if(files, [&](const auto& file) { return file->IsFolder() || time(file).empty(); });
+  const auto oldest = std::ranges::min_element(files, {}, time);
+  if (oldest == files.end()) return;
+  _FS_FILE_V2 found;
+  if (LookUpItem(*connector_, (*oldest)->BuildServerId(), {}, &found) != AERROR::SUCCESS) return;
+  NoteMoveToFolder(*connector_, time(*oldest), found.mtime);
+  if (found.mtime == time(*oldest)) return;
+  for (const auto& file : files) file->ExpectNewTime();
+  for (const auto& file : files) file->LearnTimeAfterMove();
 }
 
 // Before an upload goes to an id that names the old place.

@@ -82,7 +82,7 @@ AERROR NodeMove::MoveOnServer() {
     const std::string told = item.mtime;
     const bool is_time_due = node_->IsTimeChanged();
     if (is_time_due) item.atime = item.mtime = "";  // Those set here are still to go up.
-    node_->UpdateAfterMove(item);
+    node_->UpdateAfterMove(item, ChangesFolder());
     // The move may have given the server's copy another, which must not pass for somebody's save.
     if (is_time_due && !told.empty())
       node_->EditData([&](_FS_FILE_EXT& data) { data.server_mtime = told; });

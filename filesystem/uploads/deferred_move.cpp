@@ -102,6 +102,6 @@ void FileUpload::AdoptMovedItem(const _ASYNCJOB& job, const _FS_FILE_V2& moved) 
     SetServerId(moved.id);
     if (!moved.ctx.empty()) TakeContextLocked(moved);
   });
-  if (!MovesKeepTimes()) ExpectNewTime();
+  if (!MovesKeepTimes(job.item.parent != job.target)) ExpectNewTime();
   QueueTimeSync("RequeueTimeSync");
 }
