@@ -4,6 +4,9 @@
 #include "connectors/yandex/yandex.h"
 
 namespace YANDEX {
+namespace {
+constexpr std::chrono::seconds kLongestOperation{600};
+}
 
 AERROR Yandex::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
@@ -50,12 +53,13 @@ AERROR Yandex::WaitOperation(const std::string& url) {
     return AERROR::FAILED;
   };
   const auto ask = [&](CURLImpl& curl) { return Call(curl, "GET", url); };
-  const AERROR result = Poll([&] {
+  const AERROR result = Poll(kLongestOperation, [&] {
     const AERROR asked = Ask(kName, ask, OnJson(read));
     return asked == AERROR::SUCCESS && status != "success" ? AERROR::PENDING : asked;
   });
   if (result != AERROR::PENDING) return result;
-  TS_LOG(ERROR, kLogProtocol, "%s >> move operation still \"%s\" after 60s", kName, status.c_str());
+  TS_LOG(ERROR, kLogProtocol, "%s >> move operation still \"%s\" after %llds", kName,
+         status.c_str(), static_cast<long long>(kLongestOperation.count()));
   return AERROR::TIMEDOUT;
 }
 

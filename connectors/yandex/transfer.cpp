@@ -3,6 +3,9 @@
 #include "connectors/yandex/yandex.h"
 
 namespace YANDEX {
+namespace {
+constexpr std::chrono::seconds kLongestFiling{60};
+}
 
 AERROR Yandex::FindLink(const char* name, const RequestBuilder& request,
                         const std::function<bool()>& cancelled, Link* link) {
@@ -53,7 +56,7 @@ AERROR Yandex::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
 // The service has the bytes but has not put them on the disk yet. Until it has, a look-up shows the
 // old file or none, and that must not become the upload's result.
 AERROR Yandex::AwaitFile(const std::string& path, _FS_FILE_V2* record) {
-  const AERROR result = Poll([&] {
+  const AERROR result = Poll(kLongestFiling, [&] {
     _FS_FILE_V2 found = *record;
     const AERROR asked = GetFileInfo(path.c_str(), &found, nullptr);
     if (asked == AERROR::FILE_NOT_FOUND || found.size != record->size) return AERROR::PENDING;

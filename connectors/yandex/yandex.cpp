@@ -9,7 +9,6 @@ namespace YANDEX {
 namespace {
 
 constexpr std::chrono::seconds kPollPause{1};
-constexpr std::chrono::seconds kLongestWait{60};
 
 constexpr char kLastRenewal[] = "last_renewal";
 constexpr std::time_t kRenewalPeriod = 90 * 24 * 3600;
@@ -56,11 +55,11 @@ RequestBuilder Yandex::Resources(const char* method, const char* action,
   };
 }
 
-AERROR Yandex::Poll(const std::function<AERROR()>& check) const {
-  const Deadline deadline(kLongestWait);
+AERROR Yandex::Poll(std::chrono::seconds longest, const std::function<AERROR()>& check) const {
+  const Deadline deadline(longest);
   for (std::chrono::seconds paused{0};; paused += kPollPause) {
     const AERROR result = check();
-    if (result != AERROR::PENDING || paused >= kLongestWait || deadline.HasPassed()) return result;
+    if (result != AERROR::PENDING || paused >= longest || deadline.HasPassed()) return result;
     if (!WaitBeforeRetry(kPollPause, [this] { return releasing(); })) return AERROR::CANCEL;
   }
 }

@@ -25,8 +25,8 @@ class Yandex final : public PathService {
   AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
 
-  // namespace.cpp. Moves and deletes that the service does in the background are waited for, a
-  // minute at most.
+  // namespace.cpp. Moves and deletes that the service does in the background are waited for, ten
+  // minutes at most: one that is told as failed would still take place.
   AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
@@ -50,8 +50,8 @@ class Yandex final : public PathService {
 
   void RenewTokensInTime();
 
-  // Repeats `check` once a second while it answers PENDING, for a minute. Gives its last answer.
-  AERROR Poll(const std::function<AERROR()>& check) const;
+  // Repeats `check` once a second while it answers PENDING, for so long. Gives its last answer.
+  AERROR Poll(std::chrono::seconds longest, const std::function<AERROR()>& check) const;
 
   AERROR AwaitFile(const std::string& path, _FS_FILE_V2* record);
   AERROR FindLink(const char* name, const RequestBuilder& request,

@@ -128,6 +128,7 @@ TEST_F(YandexTest, WorkInTheBackgroundIsFollowedToItsEnd) {
   for (const auto& [polls, ending, result] : cases) {
     service().SetOperations(polls, ending);
     EXPECT_EQ(drive().Move(&moved, root_, root_, "new"), result);
+    if (result == AERROR::TIMEDOUT) continue;
     EXPECT_EQ(drive().Delete(root_, drive().Child(root_, "deleted")), result);
   }
   EXPECT_THAT(tree().Paths(), ElementsAre("/new/", "/new/f"));
