@@ -4,6 +4,7 @@
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -315,6 +316,20 @@ TEST_F(BoxTest, ChangesArriveAfterEveryKindOfFailure) {
 TEST(MountedBox, FollowsWorkOnBothSides) {
   BoxStorage storage;
   fake::ExpectMountedDriveFollows(storage, storage.service());
+}
+
+TEST(MountedBox, AFolderOfWebLinksIsNotEmpty) {
+  BoxStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  const auto make_link = [](fake::Item& item) { item.extra["type"] = "web_link"; };
+  tree.Edit(tree.Put("folder/link", "").id, make_link);
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const platform::ToolResult result = test::Shell("LC_ALL=C rm -r '" + drive / "folder" + "'");
+  EXPECT_THAT(result.output, testing::HasSubstr("Directory not empty"));
+  EXPECT_EQ(test::Shell("ls '" + drive / "" + "'").output, "folder\n");
+  service.Unmount(drive);
+  EXPECT_TRUE(tree.Find("folder/link"));
 }
 
 TEST(MountedBox, AMoveIsJudgedByItsEffect) {
