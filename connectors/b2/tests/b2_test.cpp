@@ -116,8 +116,9 @@ TEST_F(B2Test, ALimitedKeyGivesADriveOfWhatItMaySee) {
     Item box = drive().Child(root_, "box");
     EXPECT_EQ(drive().Info(&box), AERROR::SUCCESS);
     EXPECT_EQ(drive().Names(box), c.in_box);
-    const Item folder = drive().MakeFolder(box, c.storable), file = drive().Put(folder, "f", "new");
-    EXPECT_EQ(drive().Content(file), "new");
+    Item folder = drive().MakeFolder(box, c.storable);
+    EXPECT_EQ(drive().Content(drive().Put(folder, "f", "new")), "new");
+    folder.attr |= kAttrWithContent;
     EXPECT_EQ(drive().Delete(box, folder), AERROR::SUCCESS);
     if (*c.prefix) {
       EXPECT_EQ(drive().Delete(root_, box), AERROR::ACCESS_DENIED);
