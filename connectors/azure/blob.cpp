@@ -1,9 +1,13 @@
 // Forms, signing in, and the making of a request.
 #include "connectors/azure/blob.h"
 
+#include <cstdlib>
+#include <optional>
+
 #include "common/file_list.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "common/rfc3339.h"
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/common/forms.h"
@@ -52,7 +56,7 @@ AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "%s Failed to GetContainerList", __func__);
   }
-  return result;
+  return result == AERROR::AUTH_FAILED ? AERROR::FAILED : result;
 }
 
 AERROR AzureBlob::GetUserInfo(char* buf, int* len) { return CopyText(type_, buf, len); }
@@ -91,7 +95,42 @@ void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long conten
   for (const auto& [name, value] : HeadersFor(request)) curl.AddHeader(name, value);
   curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
-  key_.Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length);
+  key_.Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length,
+            std::time(nullptr) + clock_offset_);
+}
+
+void AzureBlob::AddCommonHandlers(StatusHandlers& exact_handlers) {
+  exact_handlers.emplace(http::kForbidden, [this](_CURLRTN& answer) {
+    if (answer.Header("x-ms-error-code") != kBadSignature) return AERROR::FAILED;
+    return FollowClock(answer) ? AERROR::RETRY : CheckSignIn();
+  });
+}
+
+// A signature is good for a quarter of an hour by the service's clock. False when that is the one
+// that we go by already.
+bool AzureBlob::FollowClock(const _CURLRTN& answer) {
+  constexpr std::time_t kTolerated = 300;
+  const std::optional<std::time_t> there =
+      ParseRFC3339(convert_last_modified_to_rfc3339(answer.Header("Date")));
+  if (!there) return false;
+  const std::time_t offset = *there - std::time(nullptr);
+  if (std::abs(offset - clock_offset_) <= kTolerated) return false;
+  TS_LOG(WARNING, kLogProtocol, "the service's clock differs by %lld s", (long long)offset);
+  clock_offset_ = offset;
+  return true;
+}
+
+// Whether it is the key that is refused, and not this one request.
+AERROR AzureBlob::CheckSignIn() {
+  const auto ask = [&](CURLImpl& curl) {
+    Prepare(curl, {"GET", "", {{"comp", "list"}, {"maxresults", "1"}}});
+    return curl.PerformGet();
+  };
+  const auto refused = [this](_CURLRTN& answer) {
+    return answer.Header("x-ms-error-code") == kBadSignature ? RefuseSignIn() : AERROR::FAILED;
+  };
+  const AERROR result = Query<NoBackoff>(__func__, ask, {}, {{http::kForbidden, refused}});
+  return result == AERROR::SUCCESS ? AERROR::FAILED : result;
 }
 
 AERROR AzureBlob::Ask(const char* name, const Request& request, _CURLRTN* answer) {

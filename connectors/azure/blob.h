@@ -1,9 +1,12 @@
 #pragma once
 
+#include <atomic>
+#include <ctime>
 #include <functional>
 #include <string>
 
 #include "connectors/azure/enumeration.h"
+#include "connectors/azure/refusals.h"
 #include "connectors/azure/shared_key.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/http_connector.h"
@@ -97,6 +100,9 @@ class AzureBlob : public HttpConnector {
 
   // ---- For both services ----
 
+  const RefusalTable* refusals() const override { return &kRefusals; }
+  void AddCommonHandlers(StatusHandlers& exact_handlers) override;
+
   // An id without the "/" that hosts may put before or after it.
   static std::string PathOf(std::string_view id);
   static std::string PathIn(std::string_view folder_id, const std::string& name);
@@ -117,6 +123,8 @@ class AzureBlob : public HttpConnector {
   bool IsStorable(const std::string& name) const;
 
   std::string UrlOf(const std::string& path) const;
+  bool FollowClock(const _CURLRTN& answer);
+  AERROR CheckSignIn();
   AERROR GetContainerList(IFileList& sink);
   AERROR GetFilesAtOnce(const std::string& prefix, std::vector<StoredObject>& blobs);
   AERROR FindAnyBelow(const std::string& path);
@@ -141,6 +149,7 @@ class AzureBlob : public HttpConnector {
   // Written by Connect only, which the host calls before anything else that sends.
   azure_sign::SharedKey key_;
   std::string base_url_;
+  std::atomic<std::time_t> clock_offset_ = 0;  // of the service's clock from ours
   SeenTimes seen_times_;
 };
 

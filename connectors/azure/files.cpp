@@ -1,6 +1,7 @@
 #include "connectors/azure/files.h"
 
 #include "common/path.h"
+#include "connectors/azure/answers.h"
 #include "connectors/common/part_upload.h"
 
 namespace AZUREFILE {
@@ -100,9 +101,9 @@ AERROR AzureFile::Store(const std::string& path, const Content& content, _CURLRT
                            {"x-ms-type", "file"},
                            {"x-ms-content-length", std::to_string(content.size)}}};
   // The old content is gone with this request, so an upload that is cancelled already stops here.
-  if (!content.handle->IsOpened() || Ask(name, create, &answer) != AERROR::SUCCESS) {
-    return AERROR::FAILED;
-  }
+  if (!content.handle->IsOpened()) return AERROR::FAILED;
+  const AERROR created = Ask(name, create, &answer);
+  if (created != AERROR::SUCCESS) return AZUREBLOB::NotFoundAsFailure(created);
   if (content.size == 0) return AERROR::SUCCESS;
   PartUpload ranges(content.size, kRangeSize, content.handle, content.source);
   const auto send = [&](CURLImpl& curl) {

@@ -60,8 +60,9 @@ AERROR AzureBlob::MakeStub(const std::string& path) {
   return FindStub(path) == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
-AERROR AzureBlob::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR AzureBlob::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
   if (!parent || !record) return AERROR::ACCESS_VIOLATION;
+  const ExplainRefusals explain(msg);
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string path = PathIn(parent, record->name);
   _CURLRTN answer;
@@ -87,23 +88,24 @@ AERROR AzureBlob::Move(const char* id, const char* folder, _FS_FILE_V2* record, 
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string from = PathOf(id), to = PathIn(folder, record->name);
   if (IsContainer(from) || IsContainer(to)) return AERROR::ACCESS_DENIED;
+  const ExplainRefusals explain(msg);
   const AERROR moved = MoveObject(Objects(), {from}, to);
-  if (moved == AERROR::ALREADY_EXISTS || moved == AERROR::NOT_SUPPORTED) return moved;
-  if (moved != AERROR::SUCCESS) return AERROR::FAILED;
+  if (moved != AERROR::SUCCESS) return NotFoundAsFailure(moved);
   record->id = to;
   record->parent = PathOf(folder);
   record->attr = kAttrFile;
   return GetFileInfo(to.c_str(), record, msg) == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::FAILED;
 }
 
-AERROR AzureBlob::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR AzureBlob::MoveDir(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string from = PathOf(id), to = PathIn(folder, record->name);
   // A container can be neither renamed nor made of a folder.
   if (from != to && (IsContainer(from) || IsContainer(to))) return AERROR::ACCESS_DENIED;
+  const ExplainRefusals explain(msg);
   const AERROR moved = from == to ? AERROR::SUCCESS : MoveFolder(from, to);
-  if (moved != AERROR::SUCCESS) return moved == AERROR::ALREADY_EXISTS ? moved : AERROR::FAILED;
+  if (moved != AERROR::SUCCESS) return NotFoundAsFailure(moved);
   record->id = to;
   record->attr = kAttrFolder;
   record->size = 0;
@@ -124,8 +126,9 @@ AERROR AzureBlob::RemoveStub(const std::string& path) {
   return result == AERROR::FILE_NOT_FOUND ? AERROR::SUCCESS : result;
 }
 
-AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR AzureBlob::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::ACCESS_VIOLATION;
+  const ExplainRefusals explain(msg);
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
   Request request = DeleteRequest(path, record->attr & kAttrFolder);
@@ -138,14 +141,12 @@ AzureBlob::Request AzureBlob::DeleteRequest(const std::string& path, bool /*fold
   return {"DELETE", path};
 }
 
-AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR AzureBlob::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::ACCESS_VIOLATION;
+  const ExplainRefusals explain(msg);
   const std::string path = PathOf(record->id);
   if (path.empty()) return AERROR::ACCESS_DENIED;
-  const AERROR result = DeleteFolder(path, GoesWithContent(*record));
-  const bool told =
-      result == AERROR::SUCCESS || result == AERROR::TIMEDOUT || result == AERROR::DIR_NOT_EMPTY;
-  return told ? result : AERROR::FAILED;
+  return NotFoundAsFailure(DeleteFolder(path, GoesWithContent(*record)));
 }
 
 // A container is emptied, and stays.

@@ -45,14 +45,12 @@ AERROR AzureBlob::Enumerate(const char* name, Request request,
     return page->next_marker.empty() || (enough && *enough) ? AERROR::SUCCESS : AERROR::RETRY;
   };
   return Query<BusyBackoff>(name, ask, {{http::k2xx, read}},
-                            {{http::kBadRequest, AERROR::SERVER_NOT_FOUND},
-                             {http::kInternalServerError, AERROR::SERVER_REFUSED}},
+                            {{http::kBadRequest, AERROR::SERVER_NOT_FOUND}},
                             {{CURLE_COULDNT_RESOLVE_HOST, AERROR::SERVER_NOT_FOUND},
                              {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},
                              {CURLE_REMOTE_ACCESS_DENIED, AERROR::SERVER_NOT_FOUND},
                              {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
-                             {CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
-                             {CURLE_OPERATION_TIMEDOUT, AERROR::FAILED}});
+                             {CURLE_SSL_CONNECT_ERROR, AERROR::RETRY}});
 }
 
 void AzureBlob::Show(const std::string& path, const std::string& name, const Entry& entry,

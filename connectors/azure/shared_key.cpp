@@ -56,9 +56,9 @@ SharedKey::SharedKey(std::string account, std::string key) : account_(std::move(
   key_ = Base64Decode(key).value_or("");
 }
 
-void SharedKey::Sign(CURLImpl& curl, const std::string& encoded_path,
-                     long long content_length) const {
-  curl.AddHeader("x-ms-date", TimeToHttpDate(time(nullptr)));
+void SharedKey::Sign(CURLImpl& curl, const std::string& encoded_path, long long content_length,
+                     std::time_t now) const {
+  curl.AddHeader("x-ms-date", TimeToHttpDate(now));
   const std::string text =
       BuildSignatureString(curl, "/" + account_ + "/" + encoded_path, content_length);
   curl.AddHeader("Authorization",

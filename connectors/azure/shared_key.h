@@ -1,5 +1,6 @@
 #pragma once
 
+#include <ctime>
 #include <string>
 
 #include "common/http/curl_impl.h"
@@ -17,8 +18,9 @@ class SharedKey {
 
   // Adds "x-ms-date" and "Authorization". The signature covers the handle's method, headers and
   // query arguments, so nothing of these may change afterwards. `encoded_path` is the URL's,
-  // without its first "/"; `content_length` is the body's.
-  void Sign(CURLImpl& curl, const std::string& encoded_path, long long content_length) const;
+  // without its first "/"; `content_length` is the body's; `now` the time on the service's clock.
+  void Sign(CURLImpl& curl, const std::string& encoded_path, long long content_length,
+            std::time_t now = std::time(nullptr)) const;
 
  private:
   std::string account_;

@@ -42,8 +42,9 @@ AERROR OnRefusal(const _CURLRTN& answer) {
 }  // namespace
 
 AERROR AzureBlob::Read(const char* id, long long offset, long long length,
-                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                       std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
   if (!id) return AERROR::ACCESS_VIOLATION;
+  const ExplainRefusals explain(msg);
   RangedRead read(offset, length, std::move(handle), sink);
   return read.Result(Query<BusyBackoff>("Read", [&](CURLImpl& curl) {
     Prepare(curl, {"GET", PathOf(id), {}, {{"Range", read.RangeText()}}});
@@ -52,8 +53,9 @@ AERROR AzureBlob::Read(const char* id, long long offset, long long length,
 }
 
 AERROR AzureBlob::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                         _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
+                         _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) {
   if (!parent || !handle || !source || !record) return AERROR::INVALID_PARAMETER;
+  const ExplainRefusals explain(msg);
   if (!IsStorable(record->name)) return AERROR::INVALID_NAME;
   const std::string path = PathIn(parent, record->name);
   if (IsContainer(path)) return AERROR::FAILED;  // the root holds no files

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "common/path.h"
 #include "common/text.h"
+#include "connectors/common/refusals.h"
 
 namespace {
 
@@ -16,6 +17,7 @@ AERROR EnsureRemoved(const ObjectStore& store, const StoredObject& object) {
 // The source of a finished copy could not be deleted.
 AERROR SettleCopy(const ObjectStore& store, const StoredObject& source, const std::string& target,
                   AERROR failure) {
+  const ExplainRefusals quiet(nullptr);  // What is done here must not hide why that was refused.
   TS_LOG(ERROR, kLogProtocol, "Move source delete failed [%s]", source.path.c_str());
   const AERROR state = store.look_up(source);
   if (state == AERROR::FILE_NOT_FOUND) return AERROR::SUCCESS;  // only the answer was lost

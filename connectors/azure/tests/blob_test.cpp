@@ -49,6 +49,12 @@ class BlobStorage : public test::Storage {
     return Send(curl, "HEAD", path);
   }
 
+  void TakeSnapshot(const std::string& path) {
+    CURLImpl curl;
+    curl.AddQuery("comp", "snapshot");
+    Put(curl, path);
+  }
+
   test::DriveSpec Drive() override {
     fake::PublishEndpoint("azure_blob", "http://{account}" + Host());
     return {.library = "azureblob",
@@ -177,6 +183,16 @@ TEST_F(AzureBlobTest, ASaveKeepsTheTypeAndTheNotesOfABlob) {
   }
   drive_.Put(box_, "new.html", "<p>");
   EXPECT_EQ(storage_.Describe("box/new.html").Header("Content-Type"), "text/html");
+}
+
+TEST_F(AzureBlobTest, ABlobWithSnapshotsSaysWhyItStays) {
+  Item file = drive_.Put(box_, "f", "data");
+  storage_.TakeSnapshot("box/f");
+  EXPECT_EQ(drive_.Delete(box_, file), AERROR::SHARING_VIOLATION);
+  EXPECT_THAT(drive_.message(), testing::HasSubstr("snapshots"));
+  EXPECT_EQ(drive_.Move(&file, box_, box_, "g"), AERROR::SHARING_VIOLATION);
+  EXPECT_THAT(drive_.message(), testing::HasSubstr("snapshots"));
+  EXPECT_THAT(drive_.Names(box_), ElementsAre("f"));
 }
 
 TEST_F(AzureBlobTest, AFileThatMustBeNewSparesWhatHasItsName) {

@@ -70,6 +70,16 @@ void AzureFiles::SetCopies(int pending_look_ups, std::string outcome) {
   outcome_ = std::move(outcome);
 }
 
+void AzureFiles::SetClock(std::time_t offset) {
+  const auto lock = tree().Lock();
+  clock_offset_ = offset;
+}
+
+void AzureFiles::SetKey(std::string key) {
+  const auto lock = tree().Lock();
+  key_ = std::move(key);
+}
+
 bool AzureFiles::IsAuthorized(const Request& request) const {
   const std::string length = request.body.empty() ? "" : std::to_string(request.body.size());
   std::string text = request.method + "\n\n\n" + length + "\n" + request.Header("Content-MD5") +
@@ -80,12 +90,21 @@ bool AzureFiles::IsAuthorized(const Request& request) const {
   }
   text += "/tess" + request.path;
   for (const auto& [name, value] : request.query) text += "\n" + name + ":" + value;
-  return !request.Header("x-ms-date").empty() && !request.Header("x-ms-version").empty() &&
+  constexpr std::time_t kGoodFor = 15 * 60;
+  std::tm sent = {};
+  if (!strptime(request.Header("x-ms-date").c_str(), "%a, %d %b %Y %H:%M:%S GMT", &sent) ||
+      std::abs(timegm(&sent) - std::time(nullptr) - clock_offset_) > kGoodFor) {
+    return false;
+  }
+  return !request.Header("x-ms-version").empty() &&
          request.Header("Authorization") ==
-             "SharedKey tess:" + Base64Encode(HmacSha256(*Base64Decode(kKey), text));
+             "SharedKey tess:" + Base64Encode(HmacSha256(*Base64Decode(key_), text));
 }
 
-Response AzureFiles::Unauthorized() const { return Error(403, "AuthenticationFailed"); }
+Response AzureFiles::Unauthorized() const {
+  return Error(403, "AuthenticationFailed")
+      .With("Date", HttpTime(std::time(nullptr) + clock_offset_));
+}
 
 Item AzureFiles::Need(const std::string& path, bool folder) const {
   const std::optional<Item> item = tree().Find(path);

@@ -17,6 +17,10 @@ class AzureFiles : public Service {
   // Copies stay "pending", with zeros at the target, for so many look-ups; then they end with
   // `outcome`. At first: one look-up, "success".
   void SetCopies(int pending_look_ups, std::string outcome);
+  // Its clock is so many seconds ahead of ours.
+  void SetClock(std::time_t offset);
+  // From now on the account has this key.
+  void SetKey(std::string key);
 
  private:
   struct Copy {
@@ -40,6 +44,8 @@ class AzureFiles : public Service {
   Response StartCopy(const Request& request, const std::string& path);
   Response AbortCopy(const Request& request, const Item& file);
 
+  std::time_t clock_offset_ = 0;
+  std::string key_ = kKey;
   int pending_look_ups_ = 1;
   std::string outcome_ = "success";
   std::map<std::string, Copy> copies_;  // by the target's id

@@ -27,6 +27,51 @@ TEST_F(AzureFilesTest, AKeyInTheUrlSafeAlphabetWorksToo) {
   Connect(spec);
 }
 
+TEST_F(AzureFilesTest, TheClockIsTheServices) {
+  for (const time_t offset : {3600, -7200}) {
+    service().SetClock(offset);
+    service().ForgetRequests();
+    EXPECT_THAT(drive().Names(share_), testing::IsEmpty());
+    EXPECT_THAT(drive().Names(share_), testing::IsEmpty());
+    EXPECT_EQ(service().Count(), 2u + 1) << "only the first finds it out";
+  }
+}
+
+TEST_F(AzureFilesTest, AKeyThatNoLongerHoldsIsNotTriedAgain) {
+  service().SetKey("bmV3");
+  std::vector<Item> items;
+  for (const size_t requests : {2, 0}) {  // That one, and a plain one, as it may be to blame.
+    service().ForgetRequests();
+    EXPECT_EQ(drive().List(share_, &items), AERROR::AUTH_FAILED);
+    EXPECT_EQ(service().Count(), requests);
+  }
+  EXPECT_EQ(drive()->Connect(nullptr, test::AzureSignIn("tess", "bmV3").c_str()), AERROR::SUCCESS);
+  EXPECT_THAT(drive().Names(share_), testing::IsEmpty());
+
+  service().Script(
+      {}, Fault::Answer(fake::Response{403, {{"x-ms-error-code", "AuthenticationFailed"}}}));
+  EXPECT_EQ(drive().List(share_, &items), AERROR::FAILED);
+  EXPECT_EQ(drive().List(share_, &items), AERROR::SUCCESS);
+}
+
+TEST_F(AzureFilesTest, ARefusalCountsByItsReason) {
+  const struct {
+    int status;
+    const char* code;
+    AERROR result;
+  } cases[] = {{500, "OperationTimedOut", AERROR::SUCCESS},
+               {502, "", AERROR::SUCCESS},
+               {504, "", AERROR::SUCCESS},
+               {403, "AuthorizationFailure", AERROR::ACCESS_DENIED},
+               {409, "ReadOnlyAttribute", AERROR::ACCESS_DENIED},
+               {409, "SharingViolation", AERROR::SHARING_VIOLATION}};
+  for (const auto& [status, code, result] : cases) {
+    service().Script({"PUT"}, Fault::Answer(fake::Response{status, {{"x-ms-error-code", code}}}));
+    Item folder = fake::Named("d" + std::to_string(status) + code);
+    EXPECT_EQ(drive().CreateFolder(share_, &folder), result) << status << code;
+  }
+}
+
 TEST_F(AzureFilesTest, TheSourceOfAMoveGoesOnlyAfterASuccessfulCopy) {
   const struct {
     int pending_look_ups;
@@ -140,7 +185,6 @@ TEST_F(AzureFilesTest, SharesAreMadeAndDeletedAtTheRootButNeverMoved) {
 TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
   const std::pair<Fault, AERROR> cases[] = {
       {Fault::Status(400), AERROR::SERVER_NOT_FOUND},
-      {Fault::Status(500), AERROR::SERVER_REFUSED},
       {Fault::Answer({200, {}, "no XML"}), AERROR::FAILED},
       {Fault::Answer({200, {}, "<html>Sign in to this network</html>"}), AERROR::FAILED},
   };
