@@ -57,7 +57,8 @@ AERROR BackBlazeB2::Connect(IProtocolAuth* auth, const char* sign_in_json) {
     const std::lock_guard lock(mutex_);
     key_ = std::move(given);
   }
-  return Authorize();
+  const AERROR result = Authorize();
+  return result == AERROR::AUTH_FAILED ? AERROR::FAILED : result;
 }
 
 AERROR BackBlazeB2::Authorize() {
@@ -81,13 +82,14 @@ AERROR BackBlazeB2::Authorize() {
     const std::lock_guard lock(mutex_);
     session_ = std::move(fresh);
   };
-  return Query<BusyBackoff>("Connect", ask, OnJson(read), {{http::kUnauthorized, AERROR::FAILED}});
+  const auto refused = [this](_CURLRTN& answer) {
+    return answer.Json().TextAt("code") == "unauthorized" ? RefuseSignIn() : AERROR::FAILED;
+  };
+  return Query<BusyBackoff>("Connect", ask, OnJson(read), {{http::kForbidden, refused}});
 }
 
-// B2 also answers 401 to what the key has no right to do; only the code tells an old token.
 void BackBlazeB2::AddCommonHandlers(StatusHandlers& exact_handlers) {
   exact_handlers.emplace(http::kUnauthorized, [this, renewed = false](_CURLRTN& answer) mutable {
-    if (!answer.Json().TextAt("code").ends_with("_auth_token")) return AERROR::ACCESS_DENIED;
     const bool renewed_meanwhile = answer.handle->headers().at("Authorization") != session().token;
     if (renewed_meanwhile) return AERROR::RETRY;
     if (std::exchange(renewed, true)) return AERROR::FAILED;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "connectors/b2/place.h"
+#include "connectors/b2/refusals.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/http_connector.h"
 #include "connectors/common/json_request.h"
@@ -79,6 +80,7 @@ class BackBlazeB2 final : public HttpConnector {
 
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
+  const RefusalTable* refusals() const override { return &b2::kRefusals; }
 
   Key key() const;
   Session session() const;

@@ -17,8 +17,9 @@ AERROR BackBlazeB2::Move(const char* id, const char* folder, _FS_FILE_V2* record
   return AERROR::NOT_SUPPORTED;
 }
 
-AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR BackBlazeB2::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
   if (!parent || !record || record->name.empty()) return AERROR::FAILED;
+  const ExplainRefusals explain(msg);
   const Place folder = Place::Of(JoinPath(parent, record->name));
   TS_LOG(DEBUG, kLogProtocol, "%s bucket_id [%s], object_name [%s]", __func__,
          folder.bucket.c_str(), folder.rest.c_str());
@@ -52,8 +53,9 @@ AERROR BackBlazeB2::CreateBucket(_FS_FILE_V2* record) {
               }));
 }
 
-AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
+AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** msg) {
   if (!record) return AERROR::FAILED;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s filename [%s], id [%s]", __func__, record->name.c_str(),
          record->id.c_str());
   const Place item = Place::Of(record->id);
@@ -68,7 +70,7 @@ AERROR BackBlazeB2::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   for (const Version& version : std::views::reverse(versions)) {
     const AERROR result = Call("DeleteVersion", "b2_delete_file_version",
                                JsonOf({{"fileId", version.id}, {"fileName", version.name}}));
-    if (result != AERROR::SUCCESS) return result;
+    if (result != AERROR::SUCCESS && result != AERROR::FILE_NOT_FOUND) return result;
   }
   return AERROR::SUCCESS;
 }
@@ -93,6 +95,7 @@ AERROR BackBlazeB2::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
   if (folder.rest == TopFolder()) {
     // A limited key has no right to its bucket, and this would empty all that it sees of it.
     if (!folder.rest.empty()) return AERROR::ACCESS_DENIED;
+    const ExplainRefusals explain(msg);
     TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", "DeleteBucket", folder.bucket.c_str());
     return Call("DeleteBucket", "b2_delete_bucket",
                 JsonOf({{"bucketId", folder.bucket}, {"accountId", session().account_id}}));

@@ -55,8 +55,9 @@ std::string HashOfPart(const JsonObject& part) {
 }  // namespace
 
 AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
-                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
   if (!id || !sink) return AERROR::FILE_READ_FAILED;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s [%s] offset %lld, length %lld", __func__, id, offset, length);
   const Place file = Place::Of(id);
   if (file.bucket.empty()) return AERROR::FAILED;
@@ -71,8 +72,9 @@ AERROR BackBlazeB2::Read(const char* id, long long offset, long long length,
 }
 
 AERROR BackBlazeB2::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
   if (!source || !record) return AERROR::INVALID_PARAMETER;
+  const ExplainRefusals explain(msg);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], name [%s]", __func__, OrEmpty(parent),
          record->name.c_str());
   if (!parent) return AERROR::ACCESS_DENIED;
@@ -109,22 +111,18 @@ AERROR BackBlazeB2::GetUploadUrl(const char* name, const char* function, const J
 
 AERROR BackBlazeB2::UploadUsingPost(const Place& object, const std::string& content_type,
                                     _UPLOADCTX& content, const Reader& read) {
+  UploadUrl address;
   const auto send = [&](CURLImpl& curl) {
-    UploadUrl address;
-    if (GetUploadUrl("GetUploadUrl", "b2_get_upload_url", JsonOf({{"bucketId", object.bucket}}),
-                     &address) != AERROR::SUCCESS) {
-      _CURLRTN not_sent;
-      not_sent.code = CURLE_FAILED_INIT;
-      return not_sent;
-    }
     AddressUpload(curl, address.url, address.token);
     curl.AddHeader("Content-Type", content_type);
     curl.AddHeader("X-Bz-File-Name", URLEncode(object.rest, /*encode_slash=*/false));
     return Send(curl, content);
   };
   for (int attempt = 1;; ++attempt) {
-    const AERROR result =
-        Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
+    AERROR result = GetUploadUrl("GetUploadUrl", "b2_get_upload_url",
+                                 JsonOf({{"bucketId", object.bucket}}), &address);
+    if (result != AERROR::SUCCESS) return result;
+    result = Query(__func__, send, OnSpentAddress(OnJson(read)), SpentAddress(), UploadErrors());
     if (result != AERROR::RETRY_UPLOAD && result != AERROR::TIMEDOUT) return result;
     if (attempt == kMostAttempts) return result == AERROR::TIMEDOUT ? result : AERROR::FAILED;
   }
@@ -137,11 +135,11 @@ AERROR BackBlazeB2::UploadLargeFile(const FileToSend& file, const Reader& read) 
   for (int attempt = 1; attempt <= kMostAttempts; ++attempt) {
     std::string id;
     const auto take_id = [&](const JsonObject& started) { id = started.GetObject("fileId"); };
-    if (Call("StartLargeFile", "b2_start_large_file", start, OnJson(take_id)) != AERROR::SUCCESS) {
-      return AERROR::FAILED;
-    }
+    const AERROR started = Call("StartLargeFile", "b2_start_large_file", start, OnJson(take_id));
+    if (started != AERROR::SUCCESS) return started;
     const AERROR result = FillLargeFile(id, file, read);
     if (result == AERROR::SUCCESS) return result;
+    const ExplainRefusals quiet(nullptr);  // It isn't this that the user must know of.
     if (Call("CancelLargeFile", "b2_cancel_large_file", JsonOf({{"fileId", id}})) !=
         AERROR::SUCCESS) {
       TS_LOG(WARNING, kLogProtocol, "%s >> the parts of %s stay in the bucket", __func__,
@@ -177,16 +175,14 @@ AERROR BackBlazeB2::FillLargeFile(const std::string& file_id, const FileToSend& 
   long long tried = 0;
   int attempts = 0;  // at that part
   do {
-    if (GetUploadUrl("GetUploadPartUrl", "b2_get_upload_part_url", JsonOf({{"fileId", file_id}}),
-                     &address) != AERROR::SUCCESS) {
-      return AERROR::FAILED;
-    }
+    result = GetUploadUrl("GetUploadPartUrl", "b2_get_upload_part_url",
+                          JsonOf({{"fileId", file_id}}), &address);
+    if (result != AERROR::SUCCESS) return result;
     result = Query(kName, send, OnSpentAddress(OnJson(accepted)), SpentAddress(), UploadErrors());
     if (std::exchange(tried, parts.index()) != parts.index()) attempts = 0;
   } while (costs_one_part(result) && ++attempts < kMostAttempts);
   if (result != AERROR::SUCCESS) return result;
 
   return Call(kName, "b2_finish_large_file", request, OnJson(read),
-              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD},
-               {http::kInternalServerError, AERROR::RETRY_UPLOAD}});
+              {{http::kRequestTimeout, AERROR::RETRY_UPLOAD}});
 }

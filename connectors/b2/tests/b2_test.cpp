@@ -91,6 +91,38 @@ TEST_F(B2Test, AnOldTokenCostsOneAuthorisationAndAMissingRightNone) {
   EXPECT_EQ(Calls("authorize_account"), 0u);
 }
 
+TEST_F(B2Test, AKeyThatWasDeletedIsNotTriedAgain) {
+  service().ExpireTokens();
+  service().Script({.path = "authorize"}, Fault::Answer(fake::Response::Json(
+                                              fake::Object({{"code", "unauthorized"}}), 401)));
+  Item file = Named("f");
+  EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
+  service().ForgetRequests();
+  EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
+  EXPECT_EQ(service().Count(), 0u);
+  EXPECT_EQ(drive()->Connect(nullptr, storage_.Drive().sign_in.c_str()), AERROR::SUCCESS);
+  drive().Put(box_, "f", "data");
+}
+
+TEST_F(B2Test, ARefusalCountsByItsReason) {
+  const struct {
+    int status;
+    const char* code;
+    AERROR result;
+  } cases[] = {{500, "internal_error", AERROR::SUCCESS},
+               {504, "", AERROR::SUCCESS},
+               {403, "access_denied", AERROR::ACCESS_DENIED},
+               {403, "storage_cap_exceeded", AERROR::FAILED}};
+  for (const auto& [status, code, result] : cases) {
+    const auto refusal = fake::Object({{"code", code}, {"message", "Why it is so."}});
+    service().Script({.path = "get_upload_url"},
+                     Fault::Answer(fake::Response::Json(refusal, status)));
+    Item file = Named(std::string("f") + code);
+    EXPECT_EQ(drive().Upload(box_, &file, "data"), result) << code;
+  }
+  EXPECT_EQ(drive().message(), "Why it is so.");
+}
+
 TEST_F(B2Test, ALimitedKeyGivesADriveOfWhatItMaySee) {
   for (const char* name : {"top", "team/f", "team/log-1", "team/log-2/f", "team/sub/f"}) {
     service().Put(name, "data");
@@ -250,7 +282,7 @@ TEST_F(B2Test, ADeleteTakesAllVersionsAndTheCurrentOneLast) {
   for (const char* content : {"1", "2", "3"}) service().Put("a.txt", content);
   service().Put("a.txt.bak", "stays");
   const Item file = drive().Child(box_, "a.txt");
-  service().Script({.path = "delete_file_version", .skip = 1}, Fault::Status(500));
+  service().Script({.path = "delete_file_version", .skip = 1}, Fault::Status(400));
   EXPECT_EQ(drive().Delete(box_, file), AERROR::FAILED);
   EXPECT_THAT(service().Contents("a.txt"), ElementsAre("2", "3"));
   EXPECT_EQ(drive().Delete(box_, file), AERROR::SUCCESS);

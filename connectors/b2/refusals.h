@@ -1,0 +1,7 @@
+#pragma once
+
+#include "connectors/common/refusals.h"
+
+namespace b2 {
+extern const RefusalTable kRefusals;
+}
