@@ -12,8 +12,12 @@ namespace MEGANZ {
 enum SdkError : int {
   kSdkOk = 0,
   kSdkTryAgain = -3,
+  kSdkTooOften = -4,
   kSdkNotFound = -9,
+  kSdkNoRight = -11,
   kSdkExists = -12,
+  kSdkSessionEnded = -15,
+  kSdkAccountBlocked = -16,
   kSdkReadError = -21,
   kSdkSecondFactorRequired = -26,
 };

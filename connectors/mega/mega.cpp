@@ -138,6 +138,23 @@ AERROR MEGA::SignIn(const std::string& code) {
   return AERROR::SUCCESS;
 }
 
+AERROR MEGA::ResultOf(int sdk_error) {
+  switch (sdk_error) {
+    case kSdkOk:
+      return AERROR::SUCCESS;
+    case kSdkTryAgain:
+    case kSdkTooOften:
+      return AERROR::TIMEDOUT;
+    case kSdkNoRight:
+      return AERROR::ACCESS_DENIED;
+    case kSdkSessionEnded:  // also after the password was changed
+    case kSdkAccountBlocked:
+      return RefuseSignIn();
+    default:
+      return AERROR::FAILED;
+  }
+}
+
 AERROR MEGA::GetUserInfo(char* buf, int* len) {
   if (!client_ || !len) return AERROR::INVALID_PARAMETER;
   Request request([&](auto* done) { client_->getUserData(done); });

@@ -63,6 +63,13 @@ class MEGA final : public Connector {
   AERROR MakeClient();
   void SetUpClient();
   void DropClient();
+  // What an error of the SDK's means. One of the session is one of the sign-in.
+  AERROR ResultOf(int sdk_error);
+  // One request to the service, unless it has refused the sign-in.
+  template <class Start>
+  AERROR Ask(Start start) {
+    return sign_in_refused() ? AERROR::AUTH_FAILED : ResultOf(Request(start).error());
+  }
   AERROR SignIn(const std::string& code);
   AERROR FetchQuota(Account& account);
 
@@ -73,7 +80,7 @@ class MEGA final : public Connector {
   bool IsFree(const std::string& destination);
   // Fills `record` with the item that an operation has just left at `path`; FAILED without one.
   AERROR Refill(const std::string& path, _FS_FILE_V2* record);
-  bool RenameNode(mega::MegaNode& node, const std::string& from, const std::string& to);
+  AERROR RenameNode(mega::MegaNode& node, const std::string& from, const std::string& to);
   std::string TravellingName(const std::string& from, const std::string& to);
 
   void Abandon(std::unique_ptr<Listener> read);

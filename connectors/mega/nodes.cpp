@@ -105,16 +105,17 @@ bool MEGA::IsFree(const std::string& destination) {
 }
 
 // Gives the node the last name of `to`; it stays in its folder.
-bool MEGA::RenameNode(mega::MegaNode& node, const std::string& from, const std::string& to) {
+AERROR MEGA::RenameNode(mega::MegaNode& node, const std::string& from, const std::string& to) {
   const std::string name = get_file_name(to);
-  if (name == get_file_name(from)) return true;
-  if (Request([&](auto* done) { client_->renameNode(&node, name.c_str(), done); }).failed()) {
+  if (name == get_file_name(from)) return AERROR::SUCCESS;
+  const AERROR result = Ask([&](auto* done) { client_->renameNode(&node, name.c_str(), done); });
+  if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "Error renaming file/folder from %s to %s", from.c_str(),
            to.c_str());
-    return false;
+    return result;
   }
   TS_LOG(DEBUG, kLogProtocol, "Renamed file/folder from %s to %s", from.c_str(), to.c_str());
-  return true;
+  return result;
 }
 
 AERROR MEGA::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
@@ -124,7 +125,8 @@ AERROR MEGA::Rename(const char* id, const char* folder, _FS_FILE_V2* record, cha
   const Node node = FindSource(id, record->attr);
   if (!node) return AERROR::PATH_NOT_FOUND;
   if (!IsFree(target)) return AERROR::ACCESS_DENIED;
-  return RenameNode(*node, id, target) ? Refill(target, record) : AERROR::FAILED;
+  const AERROR renamed = RenameNode(*node, id, target);
+  return renamed == AERROR::SUCCESS ? Refill(target, record) : renamed;
 }
 
 // Moving and renaming are two steps. Between them the item needs a name that is free on both sides.
@@ -151,13 +153,16 @@ AERROR MEGA::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
 
   const std::string name = TravellingName(source, target);
   const std::string leaving = JoinPath(ParentPath(source), name), arrived = JoinPath(folder, name);
-  if (!RenameNode(*node, source, leaving)) return AERROR::FAILED;
-  if (Request([&](auto* done) { client_->moveNode(node.get(), parent.get(), done); }).failed()) {
+  AERROR result = RenameNode(*node, source, leaving);
+  if (result != AERROR::SUCCESS) return result;
+  result = Ask([&](auto* done) { client_->moveNode(node.get(), parent.get(), done); });
+  if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "Error moving file/folder from %s to %s.", source.c_str(), folder);
-    return RenameNode(*node, leaving, source) ? AERROR::ACCESS_DENIED : AERROR::FAILED;
+    return RenameNode(*node, leaving, source) == AERROR::SUCCESS ? result : AERROR::FAILED;
   }
   TS_LOG(DEBUG, kLogProtocol, "Moved file/folder from %s to %s", source.c_str(), folder);
-  return RenameNode(*node, arrived, target) ? Refill(target, record) : AERROR::FAILED;
+  result = RenameNode(*node, arrived, target);
+  return result == AERROR::SUCCESS ? Refill(target, record) : result;
 }
 
 AERROR MEGA::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
@@ -167,10 +172,12 @@ AERROR MEGA::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*m
   const std::string path = JoinPath(parent, name);
   if (!IsFree(path)) return AERROR::ALREADY_EXISTS;
   const Node folder = Find(parent);
-  if (!folder ||
-      Request([&](auto* done) { client_->createFolder(name, folder.get(), done); }).failed()) {
+  const AERROR result =
+      folder ? Ask([&](auto* done) { client_->createFolder(name, folder.get(), done); })
+             : AERROR::FAILED;
+  if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "Error creating folder %s", name);
-    return AERROR::FAILED;
+    return result;
   }
   TS_LOG(DEBUG, kLogProtocol, "Created file %s", name);
   return Refill(path, record);
@@ -187,9 +194,10 @@ AERROR MEGA::Delete(_FS_FILE_V2* record, char** /*msg*/) {
       node->isFile() || GoesWithContent(*record) ? nullptr
                                                  : client_->getChildren(node.get(), kDefaultOrder));
   if (children && children->size() > 0) return AERROR::DIR_NOT_EMPTY;
-  if (Request([&](auto* done) { client_->remove(node.get(), done); }).failed()) {
+  const AERROR result = Ask([&](auto* done) { client_->remove(node.get(), done); });
+  if (result != AERROR::SUCCESS) {
     TS_LOG(ERROR, kLogProtocol, "Error deleting file %s", path);
-    return AERROR::FAILED;
+    return result;
   }
   TS_LOG(DEBUG, kLogProtocol, "Deleted file %s", path);
   return AERROR::SUCCESS;

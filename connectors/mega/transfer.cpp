@@ -49,6 +49,7 @@ AERROR MEGA::Read(const char* id, long long offset, long long length,
                   std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
   if (!client_ || !id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, id);
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
   const Node file = Find(id, kAttrFile);
   if (!file) return AERROR::FAILED;
   sink->FetchVersion(file->getSize(), "");
@@ -63,9 +64,11 @@ AERROR MEGA::Read(const char* id, long long offset, long long length,
     Abandon(std::move(listener));
     return AERROR::READ_CANCELED;
   }
-  if (listener->Result() != kSdkOk || read.delivered() != read.length()) {
+  const int status = listener->Result();
+  if (status != kSdkOk || read.delivered() != read.length()) {
     TS_LOG(ERROR, kLogProtocol, "Read error %s", id);
-    return ReadResult(read, IsClosed(handle) ? AERROR::READ_CANCELED : AERROR::FAILED);
+    const AERROR failure = status == kSdkOk ? AERROR::FAILED : ResultOf(status);
+    return ReadResult(read, IsClosed(handle) ? AERROR::READ_CANCELED : failure);
   }
   TS_LOG(DEBUG, kLogProtocol, "Read %s", id);
   return AERROR::SUCCESS;
@@ -87,6 +90,7 @@ void MEGA::Abandon(std::unique_ptr<Listener> read) {
 AERROR MEGA::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                     _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!client_ || !parent || !source || !record) return AERROR::INVALID_PARAMETER;
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
   const char* const name = record->name.c_str();
   const std::string path = JoinPath(parent, name);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, path.c_str());
@@ -101,7 +105,7 @@ AERROR MEGA::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICac
     if (passing && !client_->isOnline()) return AERROR::FAILED;
     if (!passing || retries == kMostRetries) {
       TS_LOG(ERROR, kLogProtocol, "Upload  %d : %s", status, name);
-      return AERROR::FAILED;
+      return ResultOf(status);
     }
     std::this_thread::sleep_for(kRetryPause);
     TS_LOG(ERROR, kLogProtocol, "Upload Failed %d, retry : %s", status, name);

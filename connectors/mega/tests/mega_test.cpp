@@ -132,6 +132,18 @@ TEST_F(MegaTest, TheClientsDatabaseIsForNobodyElseAndGoesWithIt) {
   EXPECT_FALSE(fs::exists(folder));
 }
 
+TEST_F(MegaTest, ASessionThatHasEndedIsNotTriedAgain) {
+  Item folder = Named("d"), file = Named("f");
+  Fail("/folder", -15);
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
+  service().ForgetRequests();
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
+  EXPECT_EQ(drive().Upload(root_, &file, "data"), AERROR::AUTH_FAILED);
+  EXPECT_EQ(service().Count("", "/folder") + service().Count("", "/upload"), 0u);
+  EXPECT_EQ(drive()->Connect(nullptr, SignIn(Mega::kPassword).c_str()), AERROR::SUCCESS);
+  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::SUCCESS);
+}
+
 TEST_F(MegaTest, ANameInUseIsNeverTaken) {
   for (const char* path : {"a/x", "a/y", "b/x"}) tree().Put(path, path);
   const auto before = Files();
