@@ -136,6 +136,7 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   };
   bool by_page = false;
   const auto stored = [&](const _CURLRTN& answer) {
+    LearnWays(answer);
     by_page = MayBePage(answer);
     return AERROR::SUCCESS;
   };
@@ -188,6 +189,13 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
   }
   if (result != AERROR::FAILED) return result;
   return TellsOfFailedWrite(last) ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
+}
+
+// Nextcloud and ownCloud give each file an id, by which its shares and versions know it. They tell
+// it after an upload.
+void WebDAV::LearnWays(const _CURLRTN& stored) {
+  const bool has_ids = !stored.Header("OC-FileId").empty() || !stored.Header("OC-ETag").empty();
+  if (has_ids) SetFeature(kFeatureMoveDropsReplaced, true);
 }
 
 // Many servers ignore the condition that a name be new. That shows when a file that has just been

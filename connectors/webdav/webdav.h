@@ -107,6 +107,7 @@ class WebDAV : public HttpConnector {
   void FillRecord(const nodeinfo& node, std::string id, _FS_FILE_V2* record) const;
   void NoteTag(const nodeinfo& node, const _FS_FILE_V2& record, bool looked_up);
   AERROR _GetFileInfo(const std::string& id, _FS_FILE_V2* out);
+  void LearnWays(const _CURLRTN& stored);
   _CURLRTN Put(CURLImpl& curl, const std::string& id, _UPLOADCTX& body);
   // False when that may have damaged the file.
   bool TryTakenName(const std::string& id, const _UPLOADCTX& sent, ICacheIO& source);

@@ -613,5 +613,45 @@ TEST_P(RefusedRename, LeavesTheServersCopyOfTheFileThatItWasToReplace) {
   ExpectEverywhere({{"new", Document(2)}, {"other", "other"}});
 }
 
+// As on Nextcloud, where a document's shares end with the file that has its name.
+using ReplacedDocument = UploadTest;
+INSTANTIATE_FOR_KINDS(ReplacedDocument, kPathIds);
+
+TEST_P(ReplacedDocument, IsWrittenToWhereAMoveWouldDeleteIt) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  server->Put("doc", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  for (const char* version : {"first", "second"}) {
+    WriteFile(drive / "doc.new", version);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(Rename("doc.new", "doc"), 0);
+    EXPECT_EQ(ReadFile(drive / "doc"), version);
+    ExpectEverywhere({{"doc", version}});
+  }
+
+  server->SetReporting(false);
+  WriteFile(drive / "doc.new", "mine");
+  ASSERT_TRUE(drive.Settle());
+  server->Put("doc", "theirs");
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "theirs"}, {"doc.new", "mine"}}));
+  EXPECT_EQ(EndsOf("doc").back(), AERROR::ALREADY_EXISTS);
+  EXPECT_EQ(ReadFile(drive / "doc"), "mine");
+  EXPECT_EQ(server->Count(Op::kMove), 0);
+}
+
+TEST_P(ReplacedDocument, IsWrittenToAlsoAfterAnUploadThatTheRenameHasNotAwaited) {
+  server->ShowFeature(kFeatureMoveDropsReplaced);
+  server->Put("doc", "old");
+  Mount(Impatient());
+  const std::string document = Document(1);
+  const auto gate = WriteAndHold("doc.new", document);
+  EXPECT_EQ(Rename("doc.new", "doc"), 0);
+  gate->Open();
+  ExpectEverywhere({{"doc", document}});
+  EXPECT_EQ(server->Count(Op::kMove), 0);
+}
+
 }  // namespace
 }  // namespace test

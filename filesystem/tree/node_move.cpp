@@ -4,11 +4,13 @@
 #include <future>
 #include <utility>
 
+#include "common/learned_features.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/base/name_filter.h"
+#include "filesystem/operations/backup_guard.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/uploads/upload_hold.h"
 
@@ -107,6 +109,11 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   FollowNewSpelling();
   std::optional<Route> route = ChooseRoute(row, target);
   const bool takes_over = route == Route::kUpload && ReplacesServerItem();
+  std::optional<_FS_FILE_V2> sent_copy;
+  if (takes_over && IsOnServer()) {
+    sent_copy = AsLastReported(node_->SnapshotData());
+    sent_copy->id = node_->BuildServerId();
+  }
   AERROR result = route ? AERROR::SUCCESS : AERROR::SHARING_VIOLATION;
   if (result == AERROR::SUCCESS) result = CheckUnseenTarget(*route);
   if (result == AERROR::SUCCESS && route != Route::kDirect) result = CheckOthersWork(*route);
@@ -120,6 +127,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
     if (to_send) MarkToSend();
     if (replaced_ && (route == Route::kUpload || route == Route::kDeferred))
       replaced_->LeaveCopy(replaced_->PlaceOnServer());
+    if (sent_copy) node_->LeaveCopy(sent_copy->id);
     // Or its name would not be free. Not before it is sure that no upload of that file runs: the
     // delete would wait for it, and take what has landed.
     if (replaced_ && !ReplacesServerItem() && !server_.rename_replaces)
@@ -136,6 +144,7 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (route == Route::kUpload) node_->leftovers().AbandonFailedPut();
   if (replaced_ && route == Route::kUpload) node_->observer().OnReplace(*replaced_);
   if (takes_over) TakeOverReplacedItem();
+  if (sent_copy) DeleteSentCopy(*sent_copy);
   if (to_send) node_->unsent().RecordUnsent();  // Before the record of the replaced file goes.
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
@@ -147,6 +156,8 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
 
 void NodeMove::MarkToSend() {
   node_->SetModified();
+  // Without an object the upload fails and reports that.
+  static_cast<void>(node_->OpenCache(kCacheWrite));
   node_->EditData([](_FS_FILE_EXT& data) { data.attr &= ~kAttrOfflineOnly; });
 }
 
@@ -154,7 +165,7 @@ void NodeMove::MarkToSend() {
 std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
                                                      const std::optional<UploadRow>& target) {
   const bool path_ids = server_.ids_follow_names;
-  const bool on_server = !node_->IsOfflineOnly() && node_->HasServerId();
+  const bool on_server = IsOnServer();
   const bool skip = node_->TakeSkipFileOperTempFile();
   if (target && target->running && !path_ids && (on_server || !replaced_->HasServerId())) {
     TS_LOG(ERROR, kLogFileSystem,
@@ -165,15 +176,15 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
   }
   if (skip && on_server) return Route::kNone;
   if (!row.running) {
-    if (!on_server) return Route::kUpload;
+    if (!on_server || KeepsReplacedItem()) return Route::kUpload;
     // A file with changes needs the server's answer first: its upload depends on it. So does a
     // save, which a late refusal would undo.
     const bool settled = !node_->IsModified() && !node_->IsOpenForWriting() && !replaced_;
     return path_ids && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
   }
 
-  const bool defer = (on_server || path_ids) && !node_->jobs().HasPendingUploadJob() &&
-                     (path_ids || !ReplacesServerItem());
+  const bool defer = (on_server || (path_ids && !KeepsReplacedItem())) &&
+                     !node_->jobs().HasPendingUploadJob() && (path_ids || !ReplacesServerItem());
   if (!defer && on_server) return std::nullopt;
   const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
                                               : "skipped, re-upload under the new name";
@@ -328,6 +339,19 @@ void NodeMove::EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
   node->ReportError(FS_EVENT::kLateRename, outcome.result, outcome.message);
   if (dropped) node->Retire(true);
   node->GetFileSystem()->InvalidateNegativeCacheChildren(folder.BuildPath('/').c_str());
+}
+
+// Some servers delete what a move replaces, and with it the shares and versions that hang on it.
+bool NodeMove::KeepsReplacedItem() const {
+  return ReplacesServerItem() && node_->IsContentCached() &&
+         connector_->GetFeature() & kFeatureMoveDropsReplaced;
+}
+
+// Once the content has gone up under the new name; if it can't, that copy stays.
+void NodeMove::DeleteSentCopy(const _FS_FILE_V2& copy) {
+  PathOpChain::Instance().QueueDelete(mount_point_, copy.id, connector_, copy,
+                                      BackupGuard(node_, copy.id),
+                                      old_folder_->ReportOfLateRefusal(copy.name));
 }
 
 // The next upload is then a new version of that item, and a delete or rename before it reaches it.

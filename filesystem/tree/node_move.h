@@ -60,7 +60,10 @@ class NodeMove {
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
                             const MoveOutcome& outcome, const std::string& source_id,
                             const std::string& target_id);
+  // It is to stay, and to get the content by an upload.
+  bool KeepsReplacedItem() const;
   void TakeOverReplacedItem();
+  void DeleteSentCopy(const _FS_FILE_V2& copy);
   void Relink();
   void RetireReplaced();
   static void ShowUploadUnderNewName(const UploadRow& row, bool upload_due);
@@ -86,6 +89,7 @@ class NodeMove {
   _FS_FILE_V2 ItemUnderNewName() const;
   std::string TargetPath() const;
 
+  bool IsOnServer() const { return !node_->IsOfflineOnly() && node_->HasServerId(); }
   bool ChangesFolder() const { return folder_ != old_folder_; }
   bool ReplacesServerItem() const;
   // Else what the server has there is somebody else's, and is to stay.

@@ -1,10 +1,13 @@
 // Against a server with the ways of Nextcloud.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
+#include <filesystem>
 #include <future>
 
 #include "connectors/webdav/tests/apache_storage.h"
 #include "tests/support/support.h"
+#include "tests/system/service.h"
 
 namespace test {
 namespace {
@@ -61,6 +64,25 @@ TEST_F(SabreDav, WhatSomebodyReadsIsRenamedOnceHeHasDone) {
   std::string data;
   EXPECT_EQ(c.Read(file, 0, file.size, &data, reader), AERROR::SUCCESS);
   EXPECT_EQ(rename(), AERROR::SUCCESS);
+}
+
+// Its shares hang on the file's id, which this server takes from the disk.
+TEST_F(SabreDav, ASaveByRenameLeavesTheDocumentItsShares) {
+  const std::string document = server_.folder() / "doc";
+  WriteFile(document, "old");
+  struct stat before = {}, after = {};
+  ASSERT_EQ(stat(document.c_str(), &before), 0);
+  Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", Drive()));
+  for (const std::string pause : {"0", "3"}) {
+    const auto save = Shell("cd '" + drive.path() + "'; echo " + pause + " > new; sleep " + pause +
+                            "; mv new doc; cat doc");
+    EXPECT_EQ(save.output, pause + "\n");
+  }
+  service.Unmount(drive);
+  ASSERT_EQ(stat(document.c_str(), &after), 0);
+  EXPECT_EQ(after.st_ino, before.st_ino);
+  EXPECT_EQ(Shell("cd '" + server_.folder().string() + "'; head *").output, "3\n");
 }
 
 }  // namespace
