@@ -7,7 +7,7 @@ namespace AZUREFILE {
 // Azure Files. Shares take the place of containers, directories are real, and a file is overwritten
 // in place. Names count without regard to case, by a table of the service's own: only its answers
 // tell whether two of them are one file's.
-class AzureFile final : public AZUREBLOB::AzureBlob {
+class AzureFile : public AZUREBLOB::AzureBlob {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "azure_file_storage",

@@ -1,4 +1,5 @@
 #include "connectors/azure/blob.h"
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 
-TESSARA_PLUGIN(AZUREBLOB::AzureBlob)
+TESSARA_PLUGIN(SizedFiles<AZUREBLOB::AzureBlob>)

@@ -14,7 +14,7 @@
 // Backblaze B2, through its native API 4. The root lists the buckets; place.h describes the ids.
 // A file's id names one version of it, so every upload gives a new id, and a record's `attr` must
 // say whether a file or a folder is meant. Nothing can be renamed or moved.
-class BackBlazeB2 final : public HttpConnector {
+class BackBlazeB2 : public HttpConnector {
  public:
   static constexpr ConnectorInfo kInfo = {.types = "backblazeb2",
                                           .module = "backblazeb2",

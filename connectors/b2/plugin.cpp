@@ -1,5 +1,6 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 
 #include "connectors/b2/b2.h"
 
-TESSARA_PLUGIN(BackBlazeB2)
+TESSARA_PLUGIN(SizedFiles<BackBlazeB2>)

@@ -13,7 +13,7 @@ namespace BOX {
 
 // Box, through its API 2.0. Ids are Box's own and last for an item's life. Files and folders have
 // different addresses, so a record's `attr` must say which one is meant.
-class Box final : public OAuthService {
+class Box : public OAuthService {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "box",

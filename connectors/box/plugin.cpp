@@ -1,5 +1,6 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 
 #include "connectors/box/box.h"
 
-TESSARA_PLUGIN(BOX::Box)
+TESSARA_PLUGIN(SizedFiles<BOX::Box>)

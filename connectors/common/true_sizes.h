@@ -46,6 +46,11 @@ class TrueSizes {
     return read == read_.end() || read->second.size == size;
   }
 
+  void ForgetRead(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    read_.erase(id);
+  }
+
   // The same of a file of which reads don't tell it, so that it had to be asked for.
   void NoteMeasured(const std::string& id, long long size) { Note(id, {size, true}); }
   std::optional<long long> Measured(const std::string& id) const {

@@ -106,7 +106,7 @@ class DropboxBiz : public OAuthService {
 namespace DROPBOX {
 
 // A personal account: its root is the user's own folder, and every id is a plain path.
-class Dropbox final : public DROPBOX_BIZ::DropboxBiz {
+class Dropbox : public DROPBOX_BIZ::DropboxBiz {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "dropbox",

@@ -1,4 +1,5 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 #include "connectors/dropbox/dropbox.h"
 
-TESSARA_PLUGIN(DROPBOX::Dropbox)
+TESSARA_PLUGIN(SizedFiles<DROPBOX::Dropbox>)

@@ -22,7 +22,7 @@ using GoogleCloudStorageExponentialBackoff = BusyBackoff;
 // bucket's name, or that, "/" and an object's name. A folder's id ends in "/": it is an empty
 // object of that name (a marker), or exists only because other names run through it. The project is
 // set before Connect and not changed afterwards.
-class GoogleCloudStorage final : public OAuthService {
+class GoogleCloudStorage : public OAuthService {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "google_cloud_storage",

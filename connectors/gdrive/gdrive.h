@@ -22,7 +22,7 @@ using GoogleDriveExponentialBackoff = BusyBackoff;
 
 // Google Drive, through its API v3. Ids are Drive's own and last for an item's life. Unless the
 // options hide both, "Shared drives" and "Shared with me" stand beside the user's own root folder.
-class GoogleDrive final : public OAuthService {
+class GoogleDrive : public OAuthService {
  public:
   static constexpr unsigned long long kReservedFeatures = 0x5;  // no host reads them
   static constexpr ConnectorInfo kInfo = {

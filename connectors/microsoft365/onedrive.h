@@ -56,7 +56,7 @@ class OneDriveBiz : public microsoft365::OneDriveBase {
 namespace ONEDRIVE {
 
 // A personal account differs in nothing but its type.
-class OneDrive final : public ONEDRIVEBIZ::OneDriveBiz {
+class OneDrive : public ONEDRIVEBIZ::OneDriveBiz {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "onedrive_v2",

@@ -58,7 +58,7 @@ class OlderOneDrive : public OneDriveBase {
 }  // namespace microsoft365
 
 // A personal account, at one fixed address.
-class OneDrive final : public microsoft365::OlderOneDrive {
+class OneDrive : public microsoft365::OlderOneDrive {
  public:
   static constexpr ConnectorInfo kInfo = {.types = "skydrive;onedrive",
                                           .module = "onedrivebiz",
@@ -82,7 +82,7 @@ class OneDrive final : public microsoft365::OlderOneDrive {
 
 // A business account. A discovery service tells where its files are, and that server wants a token
 // of its own, which is renewed every hour.
-class OneDriveBiz final : public microsoft365::OlderOneDrive {
+class OneDriveBiz : public microsoft365::OlderOneDrive {
  public:
   static constexpr ConnectorInfo kInfo = {.types = "onedrive4b",
                                           .module = "onedrivebiz",

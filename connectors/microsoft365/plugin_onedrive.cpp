@@ -1,4 +1,5 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 #include "connectors/microsoft365/onedrive_old.h"
 
-TESSARA_PLUGIN(OneDrive)
+TESSARA_PLUGIN(SizedFiles<OneDrive>)

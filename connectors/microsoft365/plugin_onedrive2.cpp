@@ -1,4 +1,5 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 #include "connectors/microsoft365/onedrive.h"
 
-TESSARA_PLUGIN(ONEDRIVE::OneDrive)
+TESSARA_PLUGIN(SizedFiles<ONEDRIVE::OneDrive>)

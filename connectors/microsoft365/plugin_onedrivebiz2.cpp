@@ -1,4 +1,5 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 #include "connectors/microsoft365/onedrive.h"
 
-TESSARA_PLUGIN(ONEDRIVEBIZ::OneDriveBiz)
+TESSARA_PLUGIN(SizedFiles<ONEDRIVEBIZ::OneDriveBiz>)

@@ -1,4 +1,5 @@
 #include "connectors/common/plugin.h"
+#include "connectors/common/sized_files.h"
 #include "connectors/microsoft365/sharepoint.h"
 
-TESSARA_PLUGIN(SHAREPOINT::SharePoint)
+TESSARA_PLUGIN(SizedFiles<SHAREPOINT::SharePoint>)

@@ -26,7 +26,7 @@ using SharePointExponentialBackoff = BusyBackoff;  // for the account
 // Only what lies in a library can be changed. Changes made elsewhere are followed in the default
 // library of each site that has been listed; the other libraries are left to the host to list
 // again.
-class SharePoint final : public microsoft365::DriveApi {
+class SharePoint : public microsoft365::DriveApi {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "sharepoint",

@@ -11,7 +11,7 @@ namespace PCLOUD {
 
 // pCloud, through its JSON API. An id is the item's path, "/a/b". A file and a folder can share it,
 // so every request says which it means.
-class PCloud final : public PathService {
+class PCloud : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "pcloud", .module = "pcloud", .auth_type = kAuthOAuth2, .features = kFeatures};

@@ -11,7 +11,7 @@ namespace YANDEX {
 
 // Yandex Disk, through its REST API. An id is the path as the service writes it, "disk:/a/b", or,
 // where the drive has made it up, without the "disk:".
-class Yandex final : public PathService {
+class Yandex : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
       .types = "yandex", .module = "yandex", .auth_type = kAuthOAuth2, .features = kFeatures};

@@ -18,6 +18,12 @@ Value DescribeBucket(const Item& bucket) {
                  {"timeCreated", IsoTime(bucket.created)}});
 }
 
+// As the service sends what is large, or unpacked on the way: without a length.
+Response Chunked(Response answer) {
+  answer.body = string_format("%zx\r\n", answer.body.size()) + answer.body + "\r\n0\r\n\r\n";
+  return std::move(answer).With("Transfer-Encoding", "chunked");
+}
+
 bool IsObject(const Item& item) { return !item.folder || item.extra.contains("marker"); }
 
 // Takes the first folder's name off the front of `name`; nothing when no "/" is left.
@@ -184,15 +190,13 @@ Response CloudStorage::Get(const Request& request) {
     return Response::Json(Describe(request, request.args[0], request.args[1], object));
   }
   if (!object.extra.contains("unpacked")) return Response::Content(request, object.content());
-  if (request.Header("Accept-Encoding").find("gzip") == std::string::npos) {
-    return {200, {}, object.extra.at("unpacked")};
+  const bool takes_packed = request.Header("Accept-Encoding").find("gzip") != std::string::npos;
+  if (!takes_packed || object.extra.contains("packed type")) {
+    return Chunked({200, {}, object.extra.at("unpacked")});
   }
-  Response packed = Response::Content(request, object.content())
-                        .With("Content-Encoding", "gzip")
-                        .With("X-Goog-Stored-Content-Encoding", "gzip");
-  // As the service sends large ones: without a length.
-  packed.body = string_format("%zx\r\n", packed.body.size()) + packed.body + "\r\n0\r\n\r\n";
-  return std::move(packed).With("Transfer-Encoding", "chunked");
+  return Chunked(Response::Content(request, object.content())
+                     .With("Content-Encoding", "gzip")
+                     .With("X-Goog-Stored-Content-Encoding", "gzip"));
 }
 
 void CloudStorage::CheckCondition(const Request& request, const std::string& bucket,

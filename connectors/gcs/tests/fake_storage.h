@@ -10,7 +10,8 @@ namespace fake {
 
 // Google Cloud Storage's JSON API. The folders in the tree's root are the buckets of kProject.
 // Below them a file is an object, and so is a folder with `extra["marker"]`; all other folders
-// exist through their content only. A file with `extra["unpacked"]` is stored with gzip encoding.
+// exist through their content only. A file with `extra["unpacked"]` is stored with gzip encoding;
+// if it also has `extra["packed type"]`, the service always unpacks it.
 class CloudStorage : public Service {
  public:
   static constexpr char kProject[] = "proj-1";

@@ -4,6 +4,7 @@
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -216,6 +217,48 @@ TEST_F(GcsTest, ACompressedObjectReadsAsItIsStored) {
   std::string piece;
   EXPECT_EQ(drive().Read(file, 100, 50, &piece), AERROR::SUCCESS);
   EXPECT_EQ(piece, packed.substr(100, 50));
+}
+
+// Unpacked, it has a length that nobody tells.
+void PutUnpackedOnTheWay(fake::Tree& tree, const std::string& path, const std::string& content) {
+  tree.Edit(tree.Put(path, "packed").id, [&](fake::Item& item) {
+    item.extra = {{"unpacked", content}, {"packed type", "true"}};
+  });
+}
+
+TEST_F(GcsTest, WhatTheServiceUnpacksIsAsLongAsItReads) {
+  const std::string content = test::RandomBytes(2 << 20);
+  PutUnpackedOnTheWay(tree(), "bucket/log.gz", content);
+  Item file = drive().Child(bucket_, "log.gz");
+  file.size = 0;
+  std::string data;
+  EXPECT_EQ(drive().Read(file, 0, 6, &data), AERROR::SUCCESS);
+  ASSERT_EQ(drive().Info(&file), AERROR::SUCCESS)
+      << "as a drive asks when a read tells another size";
+  EXPECT_EQ(file.size, std::ssize(content));
+  EXPECT_EQ(drive().Read(file, 1 << 20, 1000, &data), AERROR::SUCCESS);
+  EXPECT_EQ(data, content.substr(1 << 20, 1000));
+  EXPECT_EQ(drive().Child(bucket_, "log.gz").size, file.size) << "a listing doesn't set it back";
+}
+
+TEST(MountedGcs, AFileThatIsLongerThanToldIsNeitherCutNorOverwritten) {
+  GcsStorage storage;
+  const std::string content = test::RandomBytes(100'000);
+  for (const char* name : {"moved", "grown"}) {
+    PutUnpackedOnTheWay(storage.service().tree(), std::string("bucket/") + name, content);
+  }
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const test::TempDir local;
+  // At first the reader may learn that it has opened another version.
+  const auto succeeds = [](const std::string& command) {
+    return test::Eventually([&] { return test::Shell(command).status == 0; });
+  };
+  EXPECT_TRUE(succeeds("mv '" + drive / "bucket/moved" + "' " + local.path()));
+  EXPECT_TRUE(test::ReadFile(local / "moved") == content);
+  EXPECT_TRUE(succeeds("printf more >> '" + drive / "bucket/grown" + "'"));
+  service.Unmount(drive);
+  EXPECT_TRUE(storage.service().tree().ContentOf("bucket/grown") == content + "more");
 }
 
 TEST_F(GcsTest, ARefusedListingGivesTheServicesOwnWordsWithoutSecrets) {

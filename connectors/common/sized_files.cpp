@@ -1,0 +1,118 @@
+#include "connectors/common/sized_files.h"
+
+#include <optional>
+
+#include "common/log.h"
+
+namespace {
+
+// All that the service says about a file's content.
+std::string ToldOf(const _FS_FILE_V2& record) {
+  return std::to_string(record.size) + " " + record.mtime;
+}
+
+// Learns from a read how long the file is: from what comes before the bytes, or by counting them.
+struct Gauge final : IFetchCallback {
+  void FetchVersion(long long size, const std::string&) override { told = size; }
+  AERROR FetchWrite(long long, const char*, long length, long*) override {
+    counted += length;
+    return counts && told < 0 ? AERROR::SUCCESS : AERROR::READ_CANCELED;
+  }
+
+  bool counts = false;
+  long long told = -1, counted = 0;
+};
+
+// Hands a download on. Where the service doesn't tell how long the file is, that must have been
+// measured: or the file would pass for complete where its record ends.
+class Listener final : public IFetchCallback {
+ public:
+  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id)
+      : sink_(sink), sizes_(sizes), id_(id), measured_(sizes.Measured(id)) {}
+
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    has_begun_ = true;
+    return must_measure() ? AERROR::READ_CANCELED : sink_.FetchWrite(offset, data, length, written);
+  }
+  void FetchVersion(long long size, const std::string& tag) override {
+    if (size >= 0) sizes_.NoteRead(id_, size);
+    is_untold_ = size < 0 && !measured_;
+    if (!is_untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
+  }
+
+  bool must_measure() const { return is_untold_ && has_begun_; }
+  void set_measured(long long size) { measured_ = size; }
+
+ private:
+  IFetchCallback& sink_;
+  TrueSizes& sizes_;
+  const std::string id_;
+  std::optional<long long> measured_;
+  bool is_untold_ = false, has_begun_ = false;
+};
+
+}  // namespace
+
+AERROR SizeCheck::Listing::AddFile(const _FS_FILE_V2* record) {
+  if (!record || !(record->attr & kAttrFile)) return sink_.AddFile(record);
+  _FS_FILE_V2 file = *record;
+  if (check_.TakeKnown(file) || file.size >= 0) return sink_.AddFile(&file);
+  untold_.push_back(std::move(file));
+  return AERROR::SUCCESS;
+}
+
+AERROR SizeCheck::Listing::Finish() {
+  const AERROR result = ForEachAtOnce(untold_, [this](_FS_FILE_V2& file) {
+    const AERROR measured = check_.Correct(file);
+    if (measured == AERROR::SUCCESS || measured == AERROR::TIMEDOUT) return measured;
+    file.size = kUnreadableSize;  // One that can't be read now must not close the folder.
+    return AERROR::SUCCESS;
+  });
+  if (result != AERROR::SUCCESS) return result;
+  for (const _FS_FILE_V2& file : untold_) sink_.AddFile(&file);
+  return AERROR::SUCCESS;
+}
+
+bool SizeCheck::TakeKnown(_FS_FILE_V2& record) const {
+  const auto known = sizes_.Find(record.id, ToldOf(record));
+  if (known) record.size = known->size;
+  return known.has_value();
+}
+
+AERROR SizeCheck::Correct(_FS_FILE_V2& record) {
+  if (!(record.attr & kAttrFile)) return AERROR::SUCCESS;
+  const std::string told = ToldOf(record);
+  TakeKnown(record);
+  if (record.size >= 0 && sizes_.HasRead(record.id, record.size)) return AERROR::SUCCESS;
+  if (const AERROR result = Measure(record.id, &record.size)) return result;
+  sizes_.Learn(record.id, told, {.size = record.size});
+  return AERROR::SUCCESS;
+}
+
+// The answer to a question for the first byte mostly tells.
+AERROR SizeCheck::Measure(const std::string& id, long long* size) {
+  Gauge gauge;
+  AERROR result = reader_(id, 1, gauge);
+  gauge.counts = gauge.told < 0;
+  if (gauge.counts) {
+    TS_LOG(MESSAGE, kLogProtocol, "[%s] is read to its end, to learn its length", id.c_str());
+    gauge.counted = 0;
+    result = reader_(id, 0, gauge);
+  }
+  const bool is_told = gauge.told >= 0;
+  if (!is_told && result != AERROR::SUCCESS) return result;
+  *size = is_told ? gauge.told : gauge.counted;
+  is_told ? sizes_.NoteRead(id, *size) : sizes_.NoteMeasured(id, *size);
+  return AERROR::SUCCESS;
+}
+
+AERROR SizeCheck::Read(const std::string& id, IFetchCallback& sink,
+                       const std::function<AERROR(IFetchCallback&)>& download) {
+  Listener listener(sink, sizes_, id);
+  const AERROR result = download(listener);
+  if (!listener.must_measure()) return result;
+  long long size = 0;
+  if (Measure(id, &size) != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
+  listener.set_measured(size);
+  return download(listener);
+}
