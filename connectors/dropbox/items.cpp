@@ -64,7 +64,10 @@ AERROR DropboxBiz::GetMetadata(const char* name, const std::string& path, JsonOb
                                _CURLRTN& answer) {
   const AERROR result = Call(name, "get_metadata", JsonOf({{"path", path}}),
                              OnJson([&](const JsonObject& item) { metadata = item; }), &answer);
-  return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
+  // Nothing can have a path that Dropbox doesn't take.
+  const bool is_missing = IsMissing(answer, "error/path/.tag") ||
+                          ErrorTextAt(answer, "error/path/.tag") == "malformed_path";
+  return is_missing ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {

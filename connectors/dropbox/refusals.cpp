@@ -18,6 +18,7 @@ constexpr Row kRows[] = {
     {http::kForbidden, RefusalTable::kAnyCode, Refused::kNoRight},
     {http::kConflict, "no_write_permission", Refused::kNoRight},
     {http::kConflict, "access_restricted", Refused::kNoRight},
+    {http::kConflict, "restricted_content", Refused::kNoRight},
     {http::kConflict, "team_folder", Refused::kNoRight},  // is only changed by the team's admins
 
     {http::kConflict, "locked", Refused::kInTheWay},

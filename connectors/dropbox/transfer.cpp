@@ -48,14 +48,12 @@ AERROR DropboxBiz::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle
   std::string path = records_.StoredPath(Records::PathOf(parent), record->name);
   // Without a revision Dropbox refuses to replace a file, which protects somebody else's.
   std::string revision;
-  if (!record->id.empty() &&
-      FindRevision(Records::PathOf(record->id), revision) != AERROR::SUCCESS) {
-    return AERROR::FAILED;
+  if (!record->id.empty()) {
+    if (const AERROR found = FindRevision(Records::PathOf(record->id), revision)) return found;
   }
   std::string session;
-  if (SendContent(std::move(handle), source, record->size, session) != AERROR::SUCCESS) {
-    return AERROR::FILE_WRITE_FAILED;
-  }
+  const AERROR sent = SendContent(std::move(handle), source, record->size, session);
+  if (sent != AERROR::SUCCESS) return sent == AERROR::FAILED ? AERROR::FILE_WRITE_FAILED : sent;
   _CURLRTN answer;
   AERROR result = Commit(session, path, revision, record, answer);
   std::string refusal = ErrorTextAt(answer, "error/path/.tag");

@@ -9,8 +9,9 @@
 namespace PCLOUD {
 namespace {
 
-// The results that say "not there": a folder on the way, the folder, the file, either of the two.
-constexpr long long kMissing[] = {2002, 2005, 2009, 2055};
+// The results that say "not there": a folder on the way, the folder, the file, either of the two,
+// or that no item can have such a name or path.
+constexpr long long kMissing[] = {2002, 2005, 2009, 2055, 2001, 2010};
 
 std::string TimeAt(const JsonObject& item, const char* member) {
   return item.HasObject(member) ? convert_last_modified_to_rfc3339(item[member])

@@ -51,9 +51,14 @@ AERROR Yandex::GetFileList(const char* id, IFileList* sink, char** msg) {
 AERROR Yandex::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
   const ExplainRefusals explain(msg);
   if (!id || !out) return AERROR::INVALID_PARAMETER;
+  const auto refused = [](const _CURLRTN& answer) {
+    // No item can have such a path.
+    const bool is_missing = ErrorTextAt(answer, "error") == "FieldValidationError";
+    return is_missing ? AERROR::FILE_NOT_FOUND : AERROR::FAILED;
+  };
   return Ask("GetFileInfo", Resources("GET", "", {{"path", PathOf(id)}}),
              OnJson([&](const JsonObject& item) { FillData(item, out); }),
-             {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+             {{http::kNotFound, AERROR::FILE_NOT_FOUND}, {http::kBadRequest, refused}});
 }
 
 }  // namespace YANDEX

@@ -104,9 +104,14 @@ TEST_F(DropboxTest, TooManyRequestsWaitAsToldButNotForEver) {
 
 TEST_F(DropboxTest, OnlyNotFoundMeansMissing) {
   Item file = drive().Put(root_, "f", "data");
-  const char* restricted = R"({"error":{".tag":"path","path":{".tag":"restricted_content"}}})";
-  service().Script({}, Fault::Answer({409, {}, restricted}));
-  EXPECT_EQ(drive().Info(&file), AERROR::FAILED);
+  const std::pair<const char*, AERROR> answers[] = {{"restricted_content", AERROR::ACCESS_DENIED},
+                                                    {"other", AERROR::FAILED},
+                                                    {"malformed_path", AERROR::FILE_NOT_FOUND}};
+  for (const auto& [reason, result] : answers) {
+    const std::string path = R"("path":{".tag":")" + std::string(reason) + "\"}";
+    service().Script({}, Fault::Answer({409, {}, R"({"error":{".tag":"path",)" + path + "}}"}));
+    EXPECT_EQ(drive().Info(&file), result) << reason;
+  }
   tree().RemovePath("f");
   EXPECT_EQ(drive().Move(&file, root_, root_, "g"), AERROR::FILE_NOT_FOUND);
   EXPECT_EQ(drive().Delete(root_, file), AERROR::FILE_NOT_FOUND);
