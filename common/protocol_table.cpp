@@ -30,7 +30,7 @@ constexpr ProtocolRow kTable[] = {
     {"alibaba", "store_alibaba", "Alibaba Cloud", kCloud},
     {"azure_blob_storage", "store_azureblob", "Azure Blob Storage", kCloud},
     {"azure_file_storage", "store_azurefile", "Azure File Storage", kCloud, kWritesInPlace},
-    {"backblazeb2", "store_b2", "Backblaze B2", kCloud},
+    {"backblazeb2", "store_b2", "Backblaze B2", kCloud, kLimitsNames},
     {"dropboxbiz", "store_dropboxbiz", "Dropbox for Business", kCloud},
     {"google_cloud_storage", "store_gcs", "Google Cloud Storage", kCloud},
     {"google_photo", "store_gphotos", "Google Photos", kCloud, kAllowsTwins},

@@ -17,6 +17,8 @@ struct ProtocolRow {
     kFollowsLinks = 32,  // It lists a link to a folder as that folder: see folder_link.h.
     // An upload replaces only the version that its record's `ctx` tells of, if that tells of any.
     kComparesVersions = 64,
+    // Of its names: no control characters, 250 bytes each and 1,024 for the path in a container.
+    kLimitsNames = 128,
   };
   bool Is(Trait trait) const { return traits & trait; }
 

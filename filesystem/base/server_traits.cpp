@@ -1,6 +1,7 @@
 #include "filesystem/base/server_traits.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include "common/protocol_call.h"
 #include "common/protocol_table.h"
@@ -32,6 +33,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .rename_replaces = has(kFeaturePathIds),
           .has_real_folders = has(kFeaturePathIds) || shows_disk,
           .refuses_control_characters = is(ProtocolRow::kSpeaksFtp),
+          .limits_names = is(ProtocolRow::kLimitsNames),
           .writes_in_place = is(ProtocolRow::kWritesInPlace),
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),
@@ -47,4 +49,21 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .sends_notices = has(kFeatureReportsChanges | kFeatureAsyncListing),
           .listing_lags = has(kFeatureLaggingListing),
           .may_hide_dot_names = std::ranges::count(types, "dav") > 0};
+}
+
+int ServerTraits::CheckNewPath(std::string_view path) const {
+  constexpr size_t kLongestLimitedName = 250, kLongestLimitedPath = 1024;
+  constexpr unsigned char kDelete = 0x7F;
+  const std::string_view name = path.substr(path.rfind('/') + 1);
+  const auto is_refused = [this](unsigned char c) {
+    return c < ' ' || (limits_names && c == kDelete);
+  };
+  if ((refuses_control_characters || limits_names) && std::ranges::any_of(name, is_refused)) {
+    return -EINVAL;
+  }
+  // The first name is the container's.
+  const size_t inner = std::min(path.find('/', 1), path.size() - 1) + 1;
+  const bool is_long =
+      name.size() > kLongestLimitedName || path.size() - inner > kLongestLimitedPath;
+  return limits_names && is_long ? -ENAMETOOLONG : 0;
 }

@@ -1,6 +1,8 @@
 // What kind of server a tree stands on. Only this file reads a connector's feature word and types.
 #pragma once
 
+#include <string_view>
+
 struct IProtocol_V2;
 
 // Read when the connector is added to the drive; every node has a copy, which needs no lock.
@@ -13,6 +15,9 @@ struct ServerTraits {
   bool rename_replaces : 1;   // A move goes over whatever has the name, also over a folder.
   bool has_real_folders : 1;  // Of paths: a look-up finds a folder, which is no mere prefix.
   bool refuses_control_characters : 1;  // In names: a line break would end the command.
+  bool limits_names : 1;                // See ProtocolRow::kLimitsNames.
+  // Why it would refuse a new item at that path on its drive: a negative errno, or 0.
+  int CheckNewPath(std::string_view path) const;
 
   // ---- Content ----
   bool writes_in_place : 1;      // An upload empties the old copy first.

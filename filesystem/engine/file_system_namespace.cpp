@@ -1,7 +1,6 @@
 // Folders, deleting, and what else is done to a name.
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 
 #include "common/protocol_call.h"
@@ -46,14 +45,12 @@ int FileSystem::MakeDir(const char* path, unsigned short mode, const std::string
 }
 
 int FileSystem::CheckNewName(const char* path) const {
-  const std::string_view name = GetObjectName(path);
-  if (name.size() > kLongestName) return -ENAMETOOLONG;
-  if (std::ranges::none_of(name, [](unsigned char c) { return c < ' '; })) return 0;
+  if (GetObjectName(path).size() > kLongestName) return -ENAMETOOLONG;
   const auto protocols = GetProtocols();
-  const auto refuses = [](const _FS_PROTOCOL& one) {
-    return one.root->server().refuses_control_characters;
-  };
-  return std::ranges::any_of(*protocols, refuses) ? -EINVAL : 0;
+  for (const _FS_PROTOCOL& one : *protocols) {
+    if (const int refusal = one.root->server().CheckNewPath(path)) return refusal;
+  }
+  return 0;
 }
 
 AERROR FileSystem::CheckNotReserved(const std::string& exact_path) {
