@@ -26,6 +26,7 @@ namespace platform::tsfuse {
 namespace {
 
 constexpr off_t kPage = 4096;
+const MountOptions kOptions = {.source_name = "test", .subtype = "test"};
 
 // One file full of "x", whose size somebody else changes.
 class OneFile : public Operations {
@@ -89,8 +90,7 @@ class VolumeTest : public testing::Test {
  protected:
   void SetUp() override {
     std::string error;
-    const MountOptions options = {.source_name = "test", .subtype = "test"};
-    volume_ = Volume::Mount("/Volumes/test", options, file_, &error);
+    volume_ = Volume::Mount("/Volumes/test", kOptions, file_, &error);
     ASSERT_TRUE(volume_) << error;
     file_.volume = volume_.get();
     server_ = std::thread([this] { volume_->Serve(); });
@@ -166,7 +166,7 @@ TEST_F(VolumeTest, AnotherUsersFolderIsNotMountedOn) {
   const std::string path = "/Volumes/theirs";
   ASSERT_EQ(test::Shell("mkdir -m 777 " + path + "; chown nobody " + path).status, 0);
   std::string error;
-  EXPECT_FALSE(Volume::Mount(path, {}, file_, &error));
+  EXPECT_FALSE(Volume::Mount(path, kOptions, file_, &error));
   EXPECT_FALSE(IsMounted(path));
 }
 

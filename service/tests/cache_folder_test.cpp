@@ -114,10 +114,10 @@ TEST_F(CacheFolders, OutsideTheDefaultRootOnlyOurOwnFoldersAreTouched) {
   EXPECT_TRUE(Exists(root_ / "Work/mine") && Exists(root_ / "Work.2/mine"));
 }
 
-// In a root that users share. Only the first folder is another's; the rest is what he may have put
-// into one that was open to all.
+// In a root that users share, and in a folder that was open to all.
 TEST_F(CacheFolders, NothingThatAnotherUserHasPutThereIsTouchedOrFollowed) {
   const char* const cases[] = {
+      "mkdir Work; chown nobody Work",
       "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent; chown -R nobody Work",
       "mkdir Work; ln -s ../Documents/thesis Work/.tessara-cache",
       "mkdir Work; touch Work/.tessara-cache; ln -s ../Documents Work/unsent",
