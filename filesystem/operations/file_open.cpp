@@ -1,5 +1,6 @@
 // Opening a file, and the look at the server that goes with it.
 #include "common/log.h"
+#include "common/protocol_call.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/item/open_lookup.h"
 #include "filesystem/operations/file_operation.h"
@@ -30,6 +31,8 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
     confirmed = AwaitOpenLookup();
+    // Now, not at the first read: until then a copy has emptied its target.
+    if (const AERROR refusal = AwaitRefusal(*lookup)) return refusal;
   }
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
@@ -103,7 +106,9 @@ AERROR FileOperation::RefreshForWriting(bool* confirmed) {
   const AERROR result = answer.value_or(AERROR::TIMEDOUT);
   if (result == AERROR::SUCCESS || ChangedSince(lookup->asked())) return AERROR::SUCCESS;
   // Who has renamed a file is told at once that the server refuses or misses it.
-  if (GetState() == FILE_STATE::NORMAL && OpenLookup::IsRefusal(result)) return AERROR::OPEN_FAILED;
+  if (GetState() == FILE_STATE::NORMAL && OpenLookup::IsRefusal(result)) {
+    return AwaitRefusal(*lookup);
+  }
   TS_LOG(WARNING, kLogFileSystem,
          "Open: write-open refresh failed, opening with the cached metadata - %s: %s",
          SnapshotFilename().c_str(), GetAERRORA(result));
@@ -129,15 +134,14 @@ bool FileOperation::AwaitOpenLookup() {
 bool FileOperation::IsOpenLookupPending(const _FS_HANDLE_EXT& handle) {
   // A refusal must reach the reader too, so the kernel may not serve the pages that it has kept.
   return handle.lookup && (handle.lookup->IsPending(OpenLookup::kPatience) ||
-                           AwaitLookupVerdict(handle) != AERROR::SUCCESS);
+                           AwaitRefusal(*handle.lookup) != AERROR::SUCCESS);
 }
 
-// FILE_READ_FAILED when the server has told this handle's open that the file is gone or not ours to
+// FILE_NOT_FOUND or ACCESS_DENIED when the server has said that the file is gone or not ours to
 // read. Without an answer of the server what is cached stays valid.
-AERROR FileOperation::AwaitLookupVerdict(const _FS_HANDLE_EXT& handle) {
-  if (!handle.lookup) return AERROR::SUCCESS;
-  const AERROR result = handle.lookup->Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
+AERROR FileOperation::AwaitRefusal(OpenLookup& lookup) {
+  const AERROR result = lookup.Await(OpenLookup::kPatience).value_or(AERROR::TIMEDOUT);
   // A rename or delete of our own may have crossed the question.
-  const bool refused = OpenLookup::IsRefusal(result) && !ChangedSince(handle.lookup->asked());
-  return refused ? AERROR::FILE_READ_FAILED : AERROR::SUCCESS;
+  if (!OpenLookup::IsRefusal(result) || ChangedSince(lookup.asked())) return AERROR::SUCCESS;
+  return IsNotFound(result) ? AERROR::FILE_NOT_FOUND : result;
 }

@@ -205,7 +205,7 @@ class FileOperation : public FileUpload {
   bool IsLookupDue(bool for_writing);
   bool CanLookUp();
   AERROR RefreshForWriting(bool* confirmed);
-  AERROR AwaitLookupVerdict(const _FS_HANDLE_EXT& handle);
+  AERROR AwaitRefusal(OpenLookup& lookup);
 
   // file_version.cpp
   // Joins a look-up that was asked for within `max_age` and is still running.

@@ -65,7 +65,7 @@ AERROR FileOperation::ReadOneVersion(const std::shared_ptr<_FS_HANDLE_EXT>& hand
         request.length > 0 ? ReadOnce(handle, object.get(), request) : AERROR::HANDLE_EOF;
 
     // No byte is handed on that the server has refused to this handle's open.
-    if (const AERROR verdict = AwaitLookupVerdict(*handle)) return verdict;
+    if (handle->lookup && AwaitRefusal(*handle->lookup) != AERROR::SUCCESS) break;
     if (result == AERROR::SUCCESS && HoldsUnconfirmedBytes()) {
       result = ConfirmVersion(kNoTimeLimit, [&] { return !handle->IsOpened(); });
     }

@@ -515,7 +515,7 @@ TEST_P(Unreported, ARefusalToOneOpenerSparesEarlierReaders) {
   EXPECT_EQ(earlier.Read(), "cached");
   LetTimePass();
   server->Fail(Op::kInfo, AERROR::ACCESS_DENIED);
-  EXPECT_EQ(ReadError(OpenFile(drive / "a", O_RDONLY), 0), EIO);
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), EACCES);
   ASSERT_EQ(posix_fadvise(earlier.fd(), 0, 0, POSIX_FADV_DONTNEED), 0);
   EXPECT_EQ(earlier.Read(), "cached");
 }

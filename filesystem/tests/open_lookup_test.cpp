@@ -32,11 +32,15 @@ TEST_P(LookupAtOpen, OnlyAnAnswerOfTheServerMakesCachedContentInvalid) {
   EXPECT_EQ(ReadFile(drive / "a"), "first");
   server->Hold(Op::kInfo, "a", 1);
   EXPECT_EQ(ReadFile(drive / "a"), "first");
+}
 
+// `cp` empties its target between the open and the first read.
+TEST_P(LookupAtOpen, WhatTheServerRefusesIsNotOpened) {
+  server->Fail(Op::kInfo, AERROR::ACCESS_DENIED);
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), EACCES);
+  EXPECT_EQ(ReadFile(drive / "a"), "first");
   server->Remove("a");
-  const OpenFile gone(drive / "a", O_RDONLY);
-  char byte;
-  EXPECT_EQ(ErrnoOf(read(gone.fd(), &byte, 1)), EIO);
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), ENOENT);
 }
 
 TEST_P(LookupAtOpen, AnAppendGoesBehindWhatAColleagueHasAdded) {
