@@ -142,7 +142,10 @@ int FileSystem::GetAttr(const char* path, struct stat* out, const std::string& p
   std::shared_ptr<File> node;
   AERROR result = GetFile(exact_path, node);
   if (result == AERROR::SUCCESS && node->AwaitNews()) result = GetFile(exact_path, node);
-  if (result == AERROR::FILE_NOT_FOUND) negative_cache_.RecordNotFound(exact_path, generation);
+  std::shared_ptr<File> folder;
+  if (result == AERROR::FILE_NOT_FOUND && GetParent(exact_path, folder) == AERROR::SUCCESS) {
+    negative_cache_.RecordNotFound(exact_path, generation, folder->listing().NextDue());
+  }
   if (result != AERROR::SUCCESS) {
     return ConvertAERROR(IsNotFound(result) ? AERROR::FILE_NOT_FOUND : result);
   }

@@ -13,10 +13,13 @@ unsigned long long NegativeCache::Generation() const {
   return generation_;
 }
 
-void NegativeCache::RecordNotFound(const std::string& path, unsigned long long generation) {
+void NegativeCache::RecordNotFound(const std::string& path, unsigned long long generation,
+                                   platform::TimePoint next_listing) {
+  const platform::TimePoint now = platform::Now(), latest = now + kTimeToLive;
   std::lock_guard lock(mutex_);
   if (generation != generation_) return;
-  expiries_[path] = platform::Now() + kTimeToLive;
+  // One that is overdue has been waited for in vain.
+  expiries_[path] = next_listing > now ? std::min(next_listing, latest) : latest;
   if (expiries_.size() > kCapacity) PruneToCapacity();
 }
 

@@ -19,7 +19,9 @@ class NegativeCache {
   // Take it before the lookup and hand it to RecordNotFound, which records nothing when anything
   // was invalidated in between: that may have been the path's creation.
   unsigned long long Generation() const;
-  void RecordNotFound(const std::string& path, unsigned long long generation);
+  // The next listing of its folder, which only a lookup starts, may bring the path.
+  void RecordNotFound(const std::string& path, unsigned long long generation,
+                      platform::TimePoint next_listing);
 
   void InvalidateExact(const std::string& path);
   // Everything below the path, but not the path itself.

@@ -41,7 +41,7 @@ TEST(ExactPath, OnlyTheRootsBookkeepingFoldersAreHidden) {
 }
 
 void Record(NegativeCache& cache, const std::string& path) {
-  cache.RecordNotFound(path, cache.Generation());
+  cache.RecordNotFound(path, cache.Generation(), {});
 }
 
 TEST(NegativeCache, ForgetsByPathByFolderAndByAge) {
@@ -59,7 +59,7 @@ TEST(NegativeCache, DoesNotRecordALookupThatACreationOvertook) {
   NegativeCache cache;
   const unsigned long long before_lookup = cache.Generation();
   cache.InvalidateExact("new");
-  cache.RecordNotFound("new", before_lookup);
+  cache.RecordNotFound("new", before_lookup, {});
   EXPECT_FALSE(cache.IsMissing("new"));
 }
 

@@ -140,6 +140,12 @@ bool FolderListing::AwaitIfDue() {
   return due && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 
+platform::TimePoint FolderListing::NextDue() {
+  const milliseconds max_age = MaxAge();
+  std::lock_guard lock(lock_);
+  return time_ + max_age;
+}
+
 // All who come while a listing runs wait together, or a dead server would hold up each of them.
 bool FolderListing::AwaitRunning(Lock& lock) {
   const std::shared_ptr<FindFiles> job = job_;

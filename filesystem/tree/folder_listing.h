@@ -35,6 +35,8 @@ class FolderListing {
   // For a program that reads the folder, misses a name in it or asks for a file's time: when the
   // last listing is too old or has failed, gives the next a moment to end. True when it has.
   bool AwaitIfDue();
+  // When programs next have the folder listed. In the past while that is overdue.
+  platform::TimePoint NextDue();
   // Before a name is taken to be free: gives a listing that is under way a moment to end.
   void AwaitRunningListing();
   // A remote change was held back; the second makes up for it, unless uploads still run.

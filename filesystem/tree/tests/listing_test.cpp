@@ -94,6 +94,13 @@ TEST_P(Listing, AnAnswerThatIsOlderThanOurOwnChangesDoesNotUndoThem) {
   EXPECT_EQ(server->Content(), expected);
 }
 
+TEST_P(Listing, ANameThatWasMissingIsLookedForAgainWhenTheNextListingIsDue) {
+  Mount({.flags = MT_NO_DELAYED_LISTING, .ini = "fetch_list_sync=300"});
+  ASSERT_FALSE(test::Exists(drive / "new"));
+  server->Put("new", "text");
+  EXPECT_TRUE(Eventually([&] { return test::Exists(drive / "new"); }, 3s));
+}
+
 TEST_P(Listing, RmdirAsksTheServerFirst) {
   server->MakeFolder("docs");
   Mount();
