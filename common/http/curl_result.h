@@ -13,7 +13,7 @@ class CURLImpl;
 // The most that is collected of one answer; more ends the request (CURLE_FILESIZE_EXCEEDED). A few
 // hundred packed bytes can unfold to gigabytes.
 inline constexpr size_t kMostCollectedBytes = 64 << 20;
-// The same for an answer that is read as it arrives, and for all the pages of one call.
+// The same for an answer that is read as it arrives.
 inline constexpr size_t kMostAnswerBytes = 256 << 20;
 
 // The outcome of one performed request. Copies share the body and the header text.
