@@ -28,7 +28,8 @@ ObjectStore GoogleCloudStorage::Store() {
             std::string checksum;
             const auto ask = [&](CURLImpl& curl) { return Get(curl, UrlOf(Location(path))); };
             const auto read = [&](const JsonObject& object) {
-              checksum = object.TextAt("md5Hash");
+              // Composite objects have no MD5 hash.
+              checksum = std::string(object.GetObject("crc32c")) + " " + object.TextAt("size");
             };
             return Ask("Move", ask, OnJson(read)) == AERROR::SUCCESS ? checksum : "";
           },

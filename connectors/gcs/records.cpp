@@ -15,7 +15,8 @@ Location Inside(std::string_view folder, std::string_view name) {
 
 void FillData(const std::string& bucket, const JsonObject& object, _FS_FILE_V2* out) {
   const std::string name = object.GetObject("name");
-  const std::string time = object.GetObject("updated");
+  // Of this generation. "updated" also changes with its labels and its storage class.
+  const std::string time = object.GetObject("timeCreated");
   const bool marker = name.ends_with('/');
   const std::string size = marker ? "0" : std::string(object.GetObject("size"));
   FillFolder(bucket + "/" + name, time, out);

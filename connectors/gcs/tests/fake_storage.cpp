@@ -18,6 +18,17 @@ Value DescribeBucket(const Item& bucket) {
                  {"timeCreated", IsoTime(bucket.created)}});
 }
 
+std::string Crc32c(const std::string& content) {
+  std::uint32_t crc = ~0U;
+  for (const unsigned char byte : content) {
+    crc ^= byte;
+    for (int bit = 0; bit < 8; ++bit) crc = crc & 1 ? crc >> 1 ^ 0x82F63B78 : crc >> 1;
+  }
+  std::string bytes;
+  for (const int shift : {24, 16, 8, 0}) bytes += static_cast<char>(~crc >> shift);
+  return Base64Encode(bytes);
+}
+
 // As the service sends what is large, or unpacked on the way: without a length.
 Response Chunked(Response answer) {
   answer.body = string_format("%zx\r\n", answer.body.size()) + answer.body + "\r\n0\r\n\r\n";
@@ -126,12 +137,16 @@ std::vector<CloudStorage::Entry> CloudStorage::Objects(const Item& folder, const
 Value CloudStorage::Describe(const Request& request, const std::string& bucket,
                              const std::string& name, const Item& object) const {
   const std::string url = request.origin + "/storage/v1/b/" + bucket + "/o/" + Encode(name);
+  const bool relabelled = object.extra.contains("relabelled");
   return Object({{"kind", "storage#object"},
                  {"bucket", bucket},
                  {"name", name},
                  {"size", std::to_string(object.size())},
-                 {"md5Hash", Base64Encode(Md5(object.content()))},
-                 {"updated", IsoTime(object.modified).insert(19, ".000")},
+                 {"crc32c", Crc32c(object.content())},
+                 {"generation", std::to_string(object.revision)},
+                 {"timeCreated", IsoTime(object.modified).insert(19, ".000")},
+                 {"updated", relabelled ? object.extra.at("relabelled")
+                                        : IsoTime(object.modified).insert(19, ".000")},
                  {"mediaLink", url + "?alt=media"}});
 }
 

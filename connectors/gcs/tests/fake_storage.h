@@ -11,7 +11,8 @@ namespace fake {
 // Google Cloud Storage's JSON API. The folders in the tree's root are the buckets of kProject.
 // Below them a file is an object, and so is a folder with `extra["marker"]`; all other folders
 // exist through their content only. A file with `extra["unpacked"]` is stored with gzip encoding;
-// if it also has `extra["packed type"]`, the service always unpacks it.
+// if it also has `extra["packed type"]`, the service always unpacks it. All files are composite
+// objects, so they have no MD5 hash, and `extra["relabelled"]` is the time of a change of labels.
 class CloudStorage : public Service {
  public:
   static constexpr char kProject[] = "proj-1";

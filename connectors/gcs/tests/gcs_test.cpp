@@ -261,6 +261,14 @@ TEST(MountedGcs, AFileThatIsLongerThanToldIsNeitherCutNorOverwritten) {
   EXPECT_TRUE(storage.service().tree().ContentOf("bucket/grown") == content + "more");
 }
 
+TEST_F(GcsTest, NewLabelsMakeNoNewVersion) {
+  PutObjects({"f"});
+  const Item file = drive().Child(bucket_, "f");
+  tree().Edit(tree().IdOf("bucket/f"),
+              [](fake::Item& object) { object.extra["relabelled"] = "2030-01-01T00:00:00.000Z"; });
+  EXPECT_EQ(drive().Child(bucket_, "f").mtime, file.mtime);
+}
+
 TEST_F(GcsTest, ARefusedListingGivesTheServicesOwnWordsWithoutSecrets) {
   const std::string body = R"({"error":{"message":"No bucket at /b?access_token=s3cr3tvalue"}})";
   service().Script({}, Fault::Status(503));
