@@ -15,6 +15,9 @@ using Row = std::pair<std::string_view, std::string_view>;
 
 constexpr unsigned kAttrLink = 0x4;  // no host reads it
 
+constexpr std::string_view kOwnTypes = "application/vnd.google-apps.";
+constexpr std::string_view kShortcutType = "application/vnd.google-apps.shortcut";
+
 constexpr Row kDocumentKinds[] = {
     {"application/vnd.google-apps.document", "Google Docs"},
     {"application/vnd.google-apps.drawing", "Google Drawing"},
@@ -22,6 +25,7 @@ constexpr Row kDocumentKinds[] = {
     {"application/vnd.google-apps.fusiontable", "Google Fusion Tables"},
     {"application/vnd.google-apps.presentation", "Google Slides"},
     {"application/vnd.google-apps.script", "Google Apps Scripts"},
+    {"application/vnd.google-apps.site", "Google Sites"},
     {"application/vnd.google-apps.sites", "Google Sites"},
     {"application/vnd.google-apps.spreadsheet", "Google Sheets"},
 };
@@ -38,6 +42,13 @@ constexpr Row kOfficeTypes[] = {
 std::string LookUp(std::span<const Row> table, std::string_view key) {
   const auto row = std::ranges::find(table, key, &Row::first);
   return row == table.end() ? std::string() : std::string(row->second);
+}
+
+// What Drive calls a document; empty for folders, and for files with bytes of their own.
+std::string DocumentKind(const std::string& type) {
+  if (!type.starts_with(kOwnTypes) || type == kFolderType) return {};
+  const std::string kind = LookUp(kDocumentKinds, type);
+  return kind.empty() ? "Google Drive" : kind;
 }
 
 std::string LinkText(std::string url) {
@@ -68,7 +79,8 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
     if (!item.Find(member)) return false;
   }
   const std::string type = item.TextAt("mimeType");
-  const std::string document_kind = LookUp(kDocumentKinds, type);
+  if (type == kShortcutType) return false;
+  const std::string document_kind = DocumentKind(type);
   const bool folder = type == kFolderType;
   if (!folder && !item.Find(document_kind.empty() ? "size" : "webViewLink")) return false;
 

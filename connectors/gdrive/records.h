@@ -22,9 +22,9 @@ inline constexpr char kSharedId[] = "shared";
 inline constexpr char kTeamDrivesId[] = "teamdrive";
 bool IsVirtualId(std::string_view id);
 
-// A Google document has no bytes. It becomes a link file with kAttrVirtual, whose content is the
-// record's `ctx`. False, with `out` untouched, for what can be neither file nor folder, such as a
-// shortcut.
+// A Google document has no bytes, whatever size is told. It becomes a link file with kAttrVirtual,
+// whose content is the record's `ctx`. False, with `out` untouched, for what can be neither file
+// nor folder, such as a shortcut.
 [[nodiscard]] bool FillData(const JsonObject& item, _FS_FILE_V2* out);
 
 // For the files that Drive would otherwise take for ZIP archives; empty for all others.

@@ -152,8 +152,10 @@ Value Drive::Describe(const Item& item, const std::string& fields) const {
                        {"trashed", IsTrashed(item)},
                        {"explicitlyTrashed", item.extra.contains("trashed")},
                        {"capabilities", Object({{"canDelete", MayDelete(item)}})}});
-  if (!TypeOf(item).starts_with(kOwnTypes)) json["size"] = std::to_string(item.size());
-  if (json.isMember("size") && fields.find("md5Checksum") != fields.npos)
+  const bool has_bytes = !TypeOf(item).starts_with(kOwnTypes);
+  const bool has_size = !item.folder && !TypeOf(item).ends_with(".shortcut");
+  if (has_size) json["size"] = has_bytes ? std::to_string(item.size()) : "1024";
+  if (has_bytes && fields.find("md5Checksum") != fields.npos)
     json["md5Checksum"] = HexEncode(Md5(item.content()));
   if (item.id != kRootId && !item.extra.contains("outside")) json["parents"].append(item.parent);
   if (item.extra.contains("also_in")) json["parents"].append(Extra(item, "also_in"));

@@ -9,7 +9,7 @@
 namespace fake {
 
 // Google Drive's API v3. The tree's root is "My Drive". An item's `extra` may hold:
-//   "mimeType"   with one of Google's own types the item has no size
+//   "mimeType"   with one of Google's own types the item has no content, but most have a size
 //   "trashed"    it was put into the bin
 //   "outside"    "drive" for a shared drive, "shared" for what is shared with the user; such an
 //   item

@@ -107,6 +107,11 @@ TEST_F(GoogleDriveTest, ADocumentIsALinkFileThatNeedsNoRequestAndTakesNoChange) 
   EXPECT_EQ(drive().Delete(home_, link), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive().Upload(home_, &link, text), AERROR::ACCESS_DENIED);
   EXPECT_EQ(service().Count(), 0u);
+
+  tree().Put("Trip", "");
+  service().Set("Trip", "mimeType", "application/vnd.google-apps.map");
+  EXPECT_THAT(drive().Content(drive().Child(home_, "Trip.Google Drive.webloc")),
+              HasSubstr("https://drive.example/"));
 }
 
 TEST_F(GoogleDriveTest, TheVirtualFoldersRefuseEveryChange) {
@@ -232,8 +237,8 @@ TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
   ASSERT_EQ(drive().Delete(a, twice), AERROR::SUCCESS);
   EXPECT_THAT(drive().Names(b), ElementsAre("twice"));
 
-  tree().Put("a/sub/map", "cannot be shown");
-  service().Set("a/sub/map", "mimeType", "application/vnd.google-apps.map");
+  tree().Put("a/sub/shortcut", "cannot be shown");
+  service().Set("a/sub/shortcut", "mimeType", "application/vnd.google-apps.shortcut");
   const Item sub = drive().Child(a, "sub");
   EXPECT_THAT(drive().Names(sub), IsEmpty());
   ASSERT_EQ(drive().Delete(a, sub), AERROR::SUCCESS);
@@ -241,7 +246,7 @@ TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
   ASSERT_EQ(drive().Delete(home_, a), AERROR::SUCCESS);
   ASSERT_EQ(drive().Delete(home_, b), AERROR::SUCCESS);
   EXPECT_THAT(drive().Names(home_), IsEmpty());
-  EXPECT_THAT(tree().Paths(), ElementsAre("/a/", "/a/sub/", "/a/sub/map"));  // in the bin
+  EXPECT_THAT(tree().Paths(), ElementsAre("/a/", "/a/sub/", "/a/sub/shortcut"));  // in the bin
 }
 
 TEST_F(GoogleDriveTest, WhoMayNotDeleteInASharedDrivePutsItsItemsIntoTheBin) {
