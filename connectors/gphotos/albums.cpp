@@ -13,8 +13,8 @@ AERROR GooglePhoto::CreateDirectory(const char* parent, _FS_FILE_V2* record, cha
                    JsonOf({{"album", JsonOf({{"title", record->name}})}}));
   };
   const StatusHandlers handlers = OrCannotMake(OnJson([&](const JsonObject& album) {
-    *record = AlbumRecord(kAlbums, JsonOf({{"id", album.GetObject("id")},
-                                           {"title", album.TextAt("title", record->name)}}));
+    *record = AlbumRecord(
+        JsonOf({{"id", album.GetObject("id")}, {"title", album.TextAt("title", record->name)}}));
   }));
   return Ask("CreateDirectory", ask, handlers);
 }
@@ -38,7 +38,7 @@ AERROR GooglePhoto::Rename(const char* id, const char* folder, _FS_FILE_V2* reco
                            char** /*msg*/) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   const std::string node = id, target = folder;
-  if (!node.starts_with(JoinPath(kAlbums, ""))) return AERROR::NOT_SUPPORTED;
+  if (!node.starts_with(JoinPath(kAlbums, ""))) return AERROR::ACCESS_DENIED;
   const std::string album = AlbumIdOf(node);
   const std::string title =
       record->name.empty() ? target.substr(target.find_last_of("/\\") + 1) : record->name;

@@ -41,8 +41,9 @@ class GooglePhoto final : public OAuthService {
   // folder is one that hosts list again.
   AERROR SetChangesCallback(IFileChanges* sink) override;
 
+  // NOT_SUPPORTED would have `mv` copy the photo, and then it couldn't delete the first.
   AERROR Move(const char*, const char*, _FS_FILE_V2*, char**) override {
-    return AERROR::NOT_SUPPORTED;
+    return AERROR::ACCESS_DENIED;
   }
   AERROR Delete(_FS_FILE_V2*, char**) override { return AERROR::NOT_SUPPORTED; }
 
@@ -92,9 +93,8 @@ class GooglePhoto final : public OAuthService {
   AERROR CreateMediaItem(const std::string& album, const std::string& token, _FS_FILE_V2* record);
 
   const std::string api_ = Endpoint("photos", "https://photoslibrary.googleapis.com") + "/v1/";
-  const _FS_FILE_V2 root_folders_[3] = {UnreportedFolder(kAlbums, "Albums"),
-                                        UnreportedFolder(kMediaItems, "Photos"),
-                                        UnreportedFolder(kSharedAlbums, "Sharing")};
+  const _FS_FILE_V2 root_folders_[2] = {UnreportedFolder(kAlbums, "Albums"),
+                                        UnreportedFolder(kMediaItems, "Photos")};
 
   std::mutex product_album_mutex_;  // held while one is made, and by nothing else
   _FS_FILE_V2 product_album_;       // the last one made

@@ -11,9 +11,7 @@ constexpr int kAlbumEntriesPerPage = 100;
 
 bool IsRoot(std::string_view id) { return id.empty() || id == "/"; }
 
-bool IsRootFolder(std::string_view id) {
-  return id == kAlbums || id == kMediaItems || id == kSharedAlbums;
-}
+bool IsRootFolder(std::string_view id) { return id == kAlbums || id == kMediaItems; }
 
 }  // namespace
 
@@ -41,7 +39,7 @@ AERROR GooglePhoto::List(const std::string& folder, IFileList& sink) {
       if (collection == kMediaItems) {
         Describe(entry, /*listed=*/true, &record);
       } else {
-        record = AlbumRecord(collection, entry);
+        record = AlbumRecord(entry);
       }
       if (releasing()) return AERROR::CANCEL;
       if (record.name == kProductAlbum) lacks_product_album = false;
@@ -114,7 +112,7 @@ AERROR GooglePhoto::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/
   const std::string url = UrlOf(album ? kAlbums : kMediaItems, get_file_name(wanted));
   const auto read = [&](const JsonObject& resource) {
     if (album) {
-      *out = AlbumRecord(kAlbums, resource);
+      *out = AlbumRecord(resource);
     } else {
       Describe(resource, /*listed=*/false, out);
     }

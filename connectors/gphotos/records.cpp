@@ -8,8 +8,7 @@ namespace GOOGLEPHOTO {
 
 std::string AlbumIdOf(std::string_view id) {
   const size_t slash = id.find('/');
-  const std::string_view top = id.substr(0, slash);
-  return slash != id.npos && (top == kAlbums || top == kSharedAlbums) ? get_file_name(id) : "";
+  return slash != id.npos && id.substr(0, slash) == kAlbums ? get_file_name(id) : "";
 }
 
 _FS_FILE_V2 UnreportedFolder(std::string id, std::string name) {
@@ -18,9 +17,9 @@ _FS_FILE_V2 UnreportedFolder(std::string id, std::string name) {
   return folder;
 }
 
-_FS_FILE_V2 AlbumRecord(const std::string& collection, const JsonObject& album) {
+_FS_FILE_V2 AlbumRecord(const JsonObject& album) {
   const std::string id = album.TextAt("id"), title = album.TextAt("title");
-  return UnreportedFolder(id.empty() ? "" : collection + "/" + title + "/" + id,
+  return UnreportedFolder(id.empty() ? "" : std::string(kAlbums) + "/" + title + "/" + id,
                           WithoutSlashes(title));
 }
 

@@ -9,21 +9,20 @@
 
 namespace GOOGLEPHOTO {
 
-// The ids of the root's three folders. Each is also the name of the service's collection, and of
-// the array in its pages. What lies in one has an id that begins with the folder's:
-// "albums/TITLE/ALBUM-ID", "sharedAlbums/TITLE/ALBUM-ID", "mediaItems/ITEM-ID".
+// The ids of the root's two folders. Each is also the name of the service's collection, and of the
+// array in its pages. What lies in one has an id that begins with the folder's:
+// "albums/TITLE/ALBUM-ID", "mediaItems/ITEM-ID". The service no longer shows shared albums.
 inline constexpr char kAlbums[] = "albums";
 inline constexpr char kMediaItems[] = "mediaItems";
-inline constexpr char kSharedAlbums[] = "sharedAlbums";
 
-// The service's id of an album, shared or not; empty when `id` names anything else.
+// The service's id of an album; empty when `id` names anything else.
 std::string AlbumIdOf(std::string_view id);
 
 // A folder of this moment, of whose changes nobody tells.
 _FS_FILE_V2 UnreportedFolder(std::string id, std::string name);
 
 // Albums have no time, so the record has the present one. Its id is empty when the album has none.
-_FS_FILE_V2 AlbumRecord(const std::string& collection, const JsonObject& album);
+_FS_FILE_V2 AlbumRecord(const JsonObject& album);
 
 // All but the size, which the service does not tell.
 void FillData(const JsonObject& item, _FS_FILE_V2* out);

@@ -82,12 +82,9 @@ Response Photos::Paged(const Request& request, const char* member, const std::ve
 
 Response Photos::List(const Request& request) {
   const std::string& collection = request.args[0];
+  if (collection == "sharedAlbums") return Error(403, "Request had insufficient scopes.");
   std::vector<Item> items = tree().Below(tree().root_id());
-  std::erase_if(items, [&](const Item& item) {
-    return collection != (!item.folder                    ? "mediaItems"
-                          : item.extra.contains("shared") ? "sharedAlbums"
-                                                          : "albums");
-  });
+  std::erase_if(items, [&](const Item& item) { return item.folder != (collection == "albums"); });
   return Paged(request, collection.c_str(), items, request.Query("pageToken"),
                request.Number("pageSize", 20), collection == "mediaItems" ? 100 : 50);
 }

@@ -8,8 +8,8 @@
 
 namespace fake {
 
-// Google Photos' Library API. The folders in the tree's root are albums, shared ones with
-// `extra["shared"]`; every file is a media item, whose type goes by its extension.
+// Google Photos' Library API. The folders in the tree's root are albums; every file is a media
+// item, whose type goes by its extension.
 class Photos : public Service {
  public:
   Photos();

@@ -70,18 +70,17 @@ TEST_F(PhotosTest, ListsTheLibraryInPagesWithSizesFromTheContent) {
   tree().Put("Tessara/a.jpg", "a photo");
   tree().Put("100%00/b.mp4", "a short video");
   tree().Put("100%00/c.raw", "neither");
-  tree().Edit(tree().IdOf("100%00"), [](fake::Item& album) { album.extra["shared"] = "true"; });
 
-  EXPECT_THAT(drive().Names(root_), ElementsAre("Albums", "Photos", "Sharing"));
+  EXPECT_THAT(drive().Names(root_), ElementsAre("Albums", "Photos"));
   service().Script({"GET", "/albums", 1}, Fault::Status(503));
-  EXPECT_EQ(drive().Names(albums_).size(), 121u);
+  EXPECT_EQ(drive().Names(albums_).size(), 122u);
   EXPECT_EQ(service().Count("", "/albums"), 3u + 1);
 
   service().SetPageSize(1);
-  Item shared = drive().Child(drive().Child(root_, "Sharing"), "100%00");
-  EXPECT_THAT(drive().Names(shared), ElementsAre("b.mp4", "c.raw"));
-  EXPECT_EQ(drive().Info(&shared), AERROR::SUCCESS);
-  EXPECT_TRUE(shared.attr & kAttrFolder);
+  Item album = drive().Child(albums_, "100%00");
+  EXPECT_THAT(drive().Names(album), ElementsAre("b.mp4", "c.raw"));
+  EXPECT_EQ(drive().Info(&album), AERROR::SUCCESS);
+  EXPECT_TRUE(album.attr & kAttrFolder);
   for (const auto& [name, size] : {std::pair("a.jpg", 7), {"b.mp4", 13}, {"c.raw", 0}}) {
     Item file = drive().Child(photos_, name);
     EXPECT_EQ(std::exchange(file.size, -1), size);
@@ -188,12 +187,14 @@ TEST_F(PhotosTest, ABackgroundListingReportsToTheSinkAndEndsWithTheDrive) {
 TEST_F(PhotosTest, WhatTheServiceCannotDoIsRefusedWithoutARequest) {
   Item album = drive().MakeFolder(albums_, "Trip"), photo = drive().Put(album, "a.jpg", "data");
   service().ForgetRequests();
+  for (const AERROR result : {drive().Delete(album, photo), drive().Delete(albums_, album)}) {
+    EXPECT_EQ(result, AERROR::NOT_SUPPORTED);
+  }
   for (const AERROR result :
-       {drive().Delete(album, photo), drive().Delete(albums_, album),
-        drive().Move(&photo, album, album, "b.jpg"), drive().Move(&photo, album, photos_, "a.jpg"),
+       {drive().Move(&photo, album, album, "b.jpg"), drive().Move(&photo, album, photos_, "a.jpg"),
         drive().Move(&album, albums_, photos_, "Trip"),
         drive().Move(&albums_, root_, root_, "x")}) {
-    EXPECT_EQ(result, AERROR::NOT_SUPPORTED);
+    EXPECT_EQ(result, AERROR::ACCESS_DENIED) << "or `mv` would copy what it can't delete";
   }
   EXPECT_EQ(service().Count(), 0u);
 }
