@@ -21,6 +21,22 @@ class AzureFilesTest : public fake::CloudTest<FilesStorage> {
   Item share_;
 };
 
+TEST(FakeAzureFiles, ServesTheMakersClient) {
+  const fake::Running<fake::AzureFiles> service;
+  const platform::ToolResult result = test::Shell(
+      "NODE_PATH=/var/cache/tessara-tests/azure-client/node_modules node " TESSARA_MAKERS_CLIENT
+      " " +
+      std::to_string(service.port()) + " " + fake::AzureFiles::kKey + " 2>&1");
+  EXPECT_EQ(result.output, R"(share share
+5 ell
+success hello
+directory Acme Inc. true
+file a b+ä. true, file copy true
+DirectoryNotEmpty
+false
+)");
+}
+
 TEST_F(AzureFilesTest, AKeyInTheUrlSafeAlphabetWorksToo) {
   test::DriveSpec spec = storage_.Drive();
   spec.sign_in = test::AzureSignIn("tess", "----a2V5IG9mIHRlc3Mh____");
