@@ -29,6 +29,12 @@ void Report(IFileList* sink, const _FS_FILE_V2& record) try {
   TS_LOG(WARNING, kLogProtocol, "GetFileList: the host refused [%s]", record.id.c_str());
 }
 
+// Of a look that may have been repeated: some servers forbid for a moment what they are too busy
+// for.
+AERROR RefusalOf(const _CURLRTN& last, AERROR result) {
+  return last.status == http::kForbidden ? AERROR::ACCESS_DENIED : result;
+}
+
 // All that a listing says about a file's content.
 std::string ListedAs(const nodeinfo& node) { return std::to_string(node.size) + " " + node.mtime; }
 
@@ -100,13 +106,14 @@ AERROR WebDAV::GetFileList(const char* id, IFileList* sink, char**) {
   if (!depth) return AERROR::INVALID_NAME;
 
   Multistatus listing;
+  _CURLRTN last;
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__,
       [&](CURLImpl& curl) {
         return Propfind(curl, id, true, Depth::kChildren, kItemProperties, &listing);
       },
-      {}, {{http::kNotFound, NotFound}});
-  if (result != AERROR::SUCCESS) return result;
+      {}, {{http::kNotFound, NotFound}}, {}, &last);
+  if (result != AERROR::SUCCESS) return RefusalOf(last, result);
   if (!HasItems(listing, __func__)) return AERROR::FAILED;
 
   // Hrefs that can't be placed must not pass for an empty folder, whose items the host would drop.
@@ -210,13 +217,14 @@ AERROR WebDAV::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
 
 AERROR WebDAV::_GetFileInfo(const std::string& id, _FS_FILE_V2* out) {
   Multistatus info;
+  _CURLRTN last;
   const AERROR result = Query<WebDAVExponentialBackoff>(
       __func__,
       [&](CURLImpl& curl) {
         return Propfind(curl, id, out->attr & kAttrFolder, Depth::kItem, kItemProperties, &info);
       },
-      {}, {{http::kNotFound, NotFound}}, UnreachableServer());
-  if (result != AERROR::SUCCESS) return result;
+      {}, {{http::kNotFound, NotFound}}, UnreachableServer(), &last);
+  if (result != AERROR::SUCCESS) return RefusalOf(last, result);
   if (!HasItems(info, __func__)) return AERROR::FAILED;  // A login page can be well-formed too.
 
   const nodeinfo& node = info.nodes.front();

@@ -263,9 +263,10 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"delete", [&] { return c.Delete(root_, item); }},
   };
   const std::tuple<const char*, int, size_t, AERROR> cases[] = {
-      {"list", 403, 5, AERROR::FAILED},
+      {"list", 403, 5, AERROR::ACCESS_DENIED},
       {"list", 404, 1, AERROR::FILE_NOT_FOUND},
       {"list", 302, 1, AERROR::FAILED},
+      {"info", 403, 5, AERROR::ACCESS_DENIED},
       {"info", 404, 1, AERROR::FILE_NOT_FOUND},
       {"info", 503, 1, AERROR::FAILED},
       {"read", 500, 5, AERROR::FILE_READ_FAILED},
