@@ -116,7 +116,7 @@ struct IFileSystem_V2 : IFileSystem_V1 {
   // Shows the connector's storage from `root_id` down (null: from the connector's own root).
   // FS_ALREADY_AUTHORIZED when a connector of that pid is registered.
   virtual AERROR AddProtocol(std::shared_ptr<IProtocol_V2> connector, const char* root_id) = 0;
-  // Passes "access_token" and "refresh_token" of `json` to the connector whose pid is `name`.
+  // Passes the tokens and the "password" of `json` on to the connector whose pid is `name`.
   // PATH_NOT_FOUND without such a connector, else always NOT_SUPPORTED.
   virtual AERROR UpdateProtocolInfo(const char* name, const char* json) = 0;
 

@@ -95,7 +95,7 @@ DriveEditor::Outcome DriveEditor::Edit(Account& account, const std::string& id,
   const int code = !to_local         ? StoreAtServer(account, drive)
                    : drive.IsLocal() ? StoreHere(account, drive)
                                      : MoveHere(account, drive);
-  if (code == agent_code::kSuccess) mounts_.PassNewTokens(account, before->record, drive);
+  if (code == agent_code::kSuccess) mounts_.PassNewSignIn(account, before->record, drive);
   return {code, drive.id, drive.guid};
 }
 

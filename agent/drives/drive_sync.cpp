@@ -62,7 +62,7 @@ AERROR DriveSync::Sync(const AccountPtr& account, Told told, const Holder& holde
   Differences differences;
   const AERROR result = account->server_turns.Run([&] { return Exchange(*account, differences); });
   for (const auto& [before, drive] : differences.changed) {
-    mounts_.PassNewTokens(*account, before, drive);
+    mounts_.PassNewSignIn(*account, before, drive);
     if (!before.IsValid()) mounts_.CompareSoon("poll");  // It may be mounted from earlier.
     if (told == Told::kNot) Publish(*account, drive);
   }

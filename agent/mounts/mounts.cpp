@@ -33,6 +33,14 @@ bool MountsAtStart(const Drive& drive, const UserInfo& user) {
          !NeedsTypedPassword(drive.record) && !(is_member && LacksMembersSetUp(drive.record));
 }
 
+// What a drive that is mounted can be told anew.
+JsonObject SignInOf(const JsonObject& record) {
+  JsonObject sign_in = TokensOf(record);
+  const std::string password = record.TextAt("connect_info/values/password/value");
+  if (!password.empty()) sign_in.Insert("password", password);
+  return sign_in;
+}
+
 // Waits for the service's word of a mount, or until the volume has gone with a dead service.
 bool AwaitIsLive(const Mount& mount) {
   for (;; std::this_thread::sleep_for(kPauseBetweenQuestions)) {
@@ -191,12 +199,13 @@ void Mounts::TakeAllOff(const std::string& owner, Deadline patience) {
   }
 }
 
-void Mounts::PassNewTokens(const Account& account, const JsonObject& before, const Drive& drive) {
-  const JsonObject tokens = TokensOf(drive.record);
-  if (tokens.GetKeys().empty() || tokens.ToText() == TokensOf(before).ToText()) return;
+void Mounts::PassNewSignIn(const Account& account, const JsonObject& before, const Drive& drive) {
+  const JsonObject sign_in = SignInOf(drive.record);
+  if (sign_in.GetKeys().empty() || sign_in.ToText() == SignInOf(before).ToText()) return;
   if (!Find(account, drive)) return;
   JsonObject protocol_info = drive.record["protocol_info"].Copy();
-  for (const std::string& name : tokens.GetKeys()) protocol_info.Insert(name.c_str(), tokens[name]);
+  for (const std::string& name : sign_in.GetKeys())
+    protocol_info.Insert(name.c_str(), sign_in[name]);
   mount_service::Send(JsonOf({{"cmd", "update_protocol_info"},
                               {"param1", drive.guid},
                               {"param2", protocol_info.ToText()}}),

@@ -62,8 +62,8 @@ class Mounts {
       const std::function<bool()>& may_stay = [] { return false; });
   void TakeAllOff(const std::string& owner, Deadline patience = Deadline::Never());
 
-  // Hands the drive's tokens to its mount, if it has one and they differ from those of `before`.
-  void PassNewTokens(const Account& account, const JsonObject& before, const Drive& drive);
+  // Hands the drive's tokens and password to its mount, if it has one and `before` has others.
+  void PassNewSignIn(const Account& account, const JsonObject& before, const Drive& drive);
 
   // ---- mounts_watch.cpp: what has happened at the service ----
 

@@ -15,6 +15,7 @@
 #include "filesystem/base/name_filter.h"
 #include "filesystem/engine/operation_log.h"
 #include "filesystem/serverops/server_clock.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/serverops/taken_names.h"
 #include "filesystem/tree/file.h"
 
@@ -190,7 +191,7 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
   if (protocol == protocols->end()) return AERROR::PATH_NOT_FOUND;
   try {
     const JsonObject tokens(json);
-    for (const char* key : {"access_token", "refresh_token"}) {
+    for (const char* key : {"access_token", "refresh_token", "password"}) {
       if (!tokens.HasObject(key)) continue;
       const std::string token = tokens.GetObject(key);
       const AERROR result = CallProtocol(*protocol->connector, nullptr, [&](char**) {
@@ -203,6 +204,7 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
   } catch (...) {
     TS_LOG(ERROR, kLogFileSystem, "%s exception", __func__);
   }
+  ServerReturn::Instance().AskNow(*protocol->connector);  // It may have refused the last sign-in.
   return AERROR::NOT_SUPPORTED;
 }
 

@@ -122,9 +122,11 @@ TEST_P(Mounting, NewTokensReachTheConnector) {
   Mount();
   EXPECT_EQ(drive->UpdateProtocolInfo("other", "{}"), AERROR::PATH_NOT_FOUND);
   EXPECT_EQ(drive->UpdateProtocolInfo("memory", "no json"), AERROR::NOT_SUPPORTED);
-  drive->UpdateProtocolInfo("memory", R"({"access_token": "a", "refresh_token": "r"})");
+  drive->UpdateProtocolInfo("memory",
+                            R"({"access_token": "a", "refresh_token": "r", "password": "p"})");
   EXPECT_EQ(server->Option("access_token"), "a");
   EXPECT_EQ(server->Option("refresh_token"), "r");
+  EXPECT_EQ(server->Option("password"), "p");
 }
 
 TEST_P(Mounting, ARefusedAccessTokenDoesNotHoldBackTheRefreshToken) {

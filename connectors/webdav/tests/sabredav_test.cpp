@@ -12,6 +12,8 @@
 namespace test {
 namespace {
 
+namespace fs = std::filesystem;
+
 class SabreDav : public testing::Test {
  protected:
   SabreDav() { setenv("TS_RETRY_SECOND_MS", "1", true); }
@@ -83,6 +85,27 @@ TEST_F(SabreDav, ASaveByRenameLeavesTheDocumentItsShares) {
   ASSERT_EQ(stat(document.c_str(), &after), 0);
   EXPECT_EQ(after.st_ino, before.st_ino);
   EXPECT_EQ(Shell("cd '" + server_.folder().string() + "'; head *").output, "3\n");
+}
+
+TEST_F(SabreDav, WhatIsSavedAfterThePasswordHasChangedGoesUpWithTheNewOne) {
+  Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", Drive()));
+  EXPECT_EQ(Shell("ls " + drive.path()).output, "");
+  WriteFile(server_.state() / "password", "new");
+  WriteFile(drive / "f", "late");
+  const JsonObject told = JsonOf(
+      {{"data",
+        JsonOf({{"method", "error"}, {"op", "readdir"}, {"message", "AERROR::AUTH_FAILED"}})}});
+  EXPECT_TRUE(Eventually([&] { return !service.Events(told).empty(); }));
+  const JsonObject sign_in =
+      JsonOf({{"pid", drive.request().TextAt("protocol_info/pid")}, {"password", "new"}});
+  EXPECT_EQ(service.Ask(JsonOf({{"cmd", "update_protocol_info"},
+                                {"param1", drive.request().TextAt("protocol_info/drive_id")},
+                                {"param2", sign_in.ToText()}})),
+            0);
+  EXPECT_TRUE(Eventually([&] { return fs::exists(server_.folder() / "f"); }));
+  service.Unmount(drive);
+  EXPECT_EQ(ReadFile(server_.folder() / "f"), "late");
 }
 
 }  // namespace
