@@ -12,6 +12,7 @@
 #include "common/text.h"
 #include "platform/process.h"
 #include "platform/profile.h"
+#include "standins/server/known_services.h"
 
 namespace server {
 namespace {
@@ -28,16 +29,21 @@ KEY=
 ; How browsers reach it, also through a proxy of yours. Empty: http://localhost:PORT
 PUBLIC_URL=
 
-; A section for each cloud storage, named like its type, and [login.google] or [login.apple] for
-; social sign-in. Register PUBLIC_URL/oauth/callback/ at the provider. WEBHOOKS=1 only when the
-; provider can reach PUBLIC_URL.
+; A section for each cloud storage, named like its type, with the client that you have registered
+; at the provider for the redirect address PUBLIC_URL/oauth/callback/. Connect opens a page that
+; tells where. WEBHOOKS=1 only when the provider can reach PUBLIC_URL.
 ;[gdrive]
+;CLIENT_ID=
+;CLIENT_SECRET=
+;WEBHOOKS=0
+
+; The same for social sign-in, and [login.apple]. A section with AUTHORIZE_URL is taken as it stands.
+;[login.google]
 ;AUTHORIZE_URL=
 ;TOKEN_URL=
 ;CLIENT_ID=
 ;CLIENT_SECRET=
 ;SCOPES=
-;WEBHOOKS=0
 
 ; The version that is offered as an update.
 ;[RELEASE]
@@ -116,9 +122,15 @@ bool Settings::ReadFlag(const std::string& section, const char* key) const {
 }
 
 std::optional<Provider> Settings::ReadProvider(const std::string& section) const {
-  const Provider provider{Read(section, "AUTHORIZE_URL"), Read(section, "TOKEN_URL"),
-                          Read(section, "CLIENT_ID"),     Read(section, "CLIENT_SECRET"),
-                          Read(section, "SCOPES"),        ReadFlag(section, "WEBHOOKS")};
+  Provider provider{Read(section, "AUTHORIZE_URL"), Read(section, "TOKEN_URL"),
+                    Read(section, "CLIENT_ID"),     Read(section, "CLIENT_SECRET"),
+                    Read(section, "SCOPES"),        ReadFlag(section, "WEBHOOKS")};
+  const KnownService* const known = FindKnownService(section);
+  if (known && provider.authorize_url.empty()) {
+    provider.authorize_url = known->authorize_url;
+    provider.token_url = known->token_url;
+    if (provider.scopes.empty()) provider.scopes = known->scopes;
+  }
   if (provider.authorize_url.empty() || provider.token_url.empty() || provider.client_id.empty()) {
     return std::nullopt;
   }

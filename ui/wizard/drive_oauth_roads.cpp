@@ -126,7 +126,10 @@ QByteArray DriveOAuthRedirectServer::answer(const QByteArray& target) {
   }
   if (!value("error")) return response("404 Not Found");
   code_.fail(std::make_exception_ptr(DriveOAuthRefused()));
-  return response("200 OK", "content-type: text/plain; charset=utf-8\r\n", refusal_text_.toUtf8());
+  const QString reason = value("error_description").value_or("");
+  if (!reason.isEmpty()) TsLog::w("auth", "로그인 거절: " + reason);
+  return response("200 OK", "content-type: text/plain; charset=utf-8\r\n",
+                  (refusal_text_ + (reason.isEmpty() ? "" : "\n\n" + reason)).toUtf8());
 }
 
 DriveOAuthSession::DriveOAuthSession(QString completedPage, QString refusalText)

@@ -1,5 +1,6 @@
 // Signing in at a provider: to a storage service, or with its help to an account here. The client's
-// secret never leaves this server, and no provider's token stays in it.
+// secret never leaves this server, and a provider's tokens stay in it only until the program that
+// has begun the sign-in fetches them, a minute at most.
 #include <algorithm>
 #include <memory>
 
@@ -10,6 +11,7 @@
 #include "platform/loopback.h"
 #include "standins/server/api/api.h"
 #include "standins/server/api/provider_client.h"
+#include "standins/server/known_services.h"
 
 namespace server {
 namespace {
@@ -49,9 +51,7 @@ struct Question {
 
 struct Code {
   StorageClient client;
-  Provider provider;
-  Fields grant;
-  std::string region;  // As the provider calls it; mostly empty.
+  Response tokens;
 };
 
 struct Broker {
@@ -84,13 +84,16 @@ bool IsListenerOf(const Api& api, std::optional<uid_t> user, const StorageClient
 }
 
 Response HowToSetUp(const Api& api, const std::string& section) {
+  const KnownService* const known = FindKnownService(section);
+  const std::string where = known ? std::string(known->register_at) + "\n" + known->permissions
+                                  : "Register a client at the provider.";
   return Response::Page(string_format(
-      "This server is not set up for that service yet.\n\n"
-      "Register a client at the provider, with the redirect address\n\n    %s\n\n"
-      "and write into server.ini (~/Library/Application Support/Tessara3 on the server):\n\n"
-      "    [%s]\n    AUTHORIZE_URL=\n    TOKEN_URL=\n    CLIENT_ID=\n    CLIENT_SECRET=\n"
-      "    SCOPES=\n\nThen try again; no restart is needed.\n",
-      CallbackUrl(api).c_str(), section.c_str()));
+      "This server is not set up for that service yet.\n\n%s\n\nThe redirect address is\n\n    "
+      "%s\n\n"
+      "Then write into server.ini (~/Library/Application Support/Tessara3 on the server):\n\n"
+      "    [%s]\n%s    CLIENT_ID=\n    CLIENT_SECRET=\n%s\nand try again; no restart is needed.\n",
+      where.c_str(), CallbackUrl(api).c_str(), section.c_str(),
+      known ? "" : "    AUTHORIZE_URL=\n    TOKEN_URL=\n", known ? "" : "    SCOPES=\n"));
 }
 
 Response SignInHasRunOut() {
@@ -194,6 +197,67 @@ Answer FinishSocialSignIn(Broker& broker, Api& api, const Request& request) {
   return Response::Redirect("/auth_completed/");
 }
 
+Response ForClient(const Provider& provider, const JsonObject& given,
+                   const std::string& region = {}) {
+  const std::string type = given.TextAt("token_type");
+  JsonObject tokens =
+      JsonOf({{"token_type", type.empty() ? "Bearer" : type}, {"client_id", provider.client_id}});
+  if (!region.empty()) tokens.Insert("locationid", region);
+  for (const char* name : {"access_token", "refresh_token", "expires_in", "locationid"}) {
+    if (const auto value = given.Find(name)) tokens.Insert(name, *value);
+  }
+  return Response::Json(tokens);
+}
+
+Response GoBack(const StorageClient& client, const Fields& answer) {
+  return Response::Redirect(client.redirect_uri + "/?" + EncodeForm(answer));
+}
+
+Response ProgramIsGone() {
+  return Response::Page("The program that has begun this sign-in is not there any more.\n", 403);
+}
+
+// While the browser waits, so that its user reads there why it has failed.
+SlowAnswer FetchTokens(Broker& broker, Api& api, std::optional<uid_t> user,
+                       const StorageClient& client, const Provider& provider, const Fields& grant,
+                       const std::string& region) {
+  const auto ask = [=, &broker, &api]() -> SlowAnswer::Finish {
+    try {
+      const JsonObject given = RequestTokens(provider, grant);
+      // A renewal may bring none: then the old one stays good.
+      if (given.NumberAt("expires_in") > 0 && given.TextAt("refresh_token").empty()) {
+        throw NoTokens{
+            NoTokens::Kind::kRefused, "no_refresh_token",
+            "The provider gave a sign-in that can't be renewed, and ends soon. Its client"
+            " needs a permission for \"offline\" access."};
+      }
+      return [=, &broker, &api, tokens = ForClient(provider, given, region)] {
+        if (!IsListenerOf(api, user, client)) return ProgramIsGone();
+        return GoBack(client, {{"code", broker.codes.Issue({client, tokens})},
+                               {"client_id", provider.client_id}});
+      };
+    } catch (const NoTokens& failure) {
+      return [=] {
+        return GoBack(client, {{"error", failure.error.empty() ? "server_error" : failure.error},
+                               {"error_description", failure.reason}});
+      };
+    }
+  };
+  return {SlowAnswer::Kind::kProviderCall, ask};
+}
+
+SlowAnswer RenewTokens(const Provider& provider, const Fields& grant) {
+  const auto ask = [provider, grant]() -> SlowAnswer::Finish {
+    try {
+      const Response tokens = ForClient(provider, RequestTokens(provider, grant));
+      return [tokens] { return tokens; };
+    } catch (const NoTokens& failure) {
+      throw failure.ToClient();
+    }
+  };
+  return {SlowAnswer::Kind::kProviderCall, ask};
+}
+
 Answer Callback(Broker& broker, Api& api, const Request& request) {
   const std::optional<Visit> visit = broker.visits.Take(request.query.Get("state"));
   if (!visit || !MayBeOneUsers(api, visit->user, request.user)) return SignInHasRunOut();
@@ -203,20 +267,17 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
   const Fields grant = visit->authorization.Grant(code);
 
   if (const auto* client = std::get_if<StorageClient>(&visit->client)) {
-    if (!IsListenerOf(api, request.user, *client)) {
-      return Response::Page("The program that has begun this sign-in is not there any more.\n",
-                            403);
+    if (!IsListenerOf(api, request.user, *client)) return ProgramIsGone();
+    if (refused) {
+      return GoBack(*client, {{"error", error.empty() ? "access_denied" : error},
+                              {"error_description", request.query.Get("error_description")}});
     }
     std::string region;
     if (client->type == "pcloud") {
       region = request.query.Get("locationid");
       ChooseRegion(request.query, provider);
     }
-    const std::string query =
-        refused ? EncodeForm({{"error", error.empty() ? "access_denied" : error}})
-                : "code=" + broker.codes.Issue({*client, provider, grant, region}) + "&" +
-                      EncodeForm({{"client_id", provider.client_id}});
-    return Response::Redirect(client->redirect_uri + "/?" + query);
+    return FetchTokens(broker, api, request.user, *client, provider, grant, region);
   }
   const SocialClient client = std::get<SocialClient>(visit->client);
   if (refused) return FailSocialSignIn(api, client, "The provider has refused.");
@@ -224,27 +285,11 @@ Answer Callback(Broker& broker, Api& api, const Request& request) {
     std::string email;
     try {
       email = VerifiedEmail(provider, RequestTokens(provider, grant)).value_or("");
-    } catch (const Response&) {  // The waiting client must hear of this too.
+    } catch (const NoTokens&) {  // The waiting client must hear of this too.
     }
     return [&broker, &api, client, email] { return AskUser(broker, api, client, email); };
   };
   return SlowAnswer{SlowAnswer::Kind::kProviderCall, ask};
-}
-
-SlowAnswer PassOnTokens(const Provider& provider, const Fields& grant,
-                        const std::string& region = {}) {
-  const auto ask = [provider, grant, region]() -> SlowAnswer::Finish {
-    const JsonObject given = RequestTokens(provider, grant);
-    const std::string type = given.TextAt("token_type");
-    JsonObject tokens =
-        JsonOf({{"token_type", type.empty() ? "Bearer" : type}, {"client_id", provider.client_id}});
-    if (!region.empty()) tokens.Insert("locationid", region);
-    for (const char* name : {"access_token", "refresh_token", "expires_in", "locationid"}) {
-      if (const auto value = given.Find(name)) tokens.Insert(name, *value);
-    }
-    return [response = Response::Json(tokens)] { return response; };
-  };
-  return {SlowAnswer::Kind::kProviderCall, ask};
 }
 
 Answer Tokens(Broker& broker, Api& api, const Request& request) {
@@ -255,7 +300,7 @@ Answer Tokens(Broker& broker, Api& api, const Request& request) {
     const StorageClient client{type, body.TextAt("guid"), body.TextAt("redirect_uri"),
                                body.TextAt("nonce")};
     if (!code || code->client != client) return Response::Error(400, "invalid_grant");
-    return PassOnTokens(code->provider, code->grant, code->region);
+    return code->tokens;
   }
   if (grant_type != "refresh_token") return Response::Error(400, "unsupported_grant_type");
   const auto provider = api.settings.StorageProvider(type);
@@ -265,7 +310,7 @@ Answer Tokens(Broker& broker, Api& api, const Request& request) {
   if (const std::string resource = body.TextAt("resource"); !resource.empty()) {
     grant["resource"] = resource;
   }
-  return PassOnTokens(*provider, grant);
+  return RenewTokens(*provider, grant);
 }
 
 }  // namespace

@@ -30,8 +30,12 @@ std::string Base64UrlDecode(std::string text) {
   return Base64Decode(text).value_or("");
 }
 
-// Clients take a refusal for the end of a sign-in, so "later" must not sound like one.
 bool IsRefusal(int status) { return status / 100 == 4 && status != 408 && status != 429; }
+
+// RFC 6749, 5.2: those of its errors that name the client, not the grant.
+bool BlamesClient(const std::string& error) {
+  return error == "invalid_client" || error == "unauthorized_client";
+}
 
 }  // namespace
 
@@ -71,14 +75,26 @@ JsonObject RequestTokens(const Provider& provider, Fields grant) {
 
   const JsonObject answer = JsonObject::Parse(result.Body()).value_or(JsonObject());
   if (result.Succeeded() && !answer.TextAt("access_token").empty()) return answer;
-  TS_LOG(ERROR, kLogServer, "A provider gave no tokens: %s, HTTP %d",
-         curl_easy_strerror(result.code), result.status);
+  const std::string error = answer.TextAt("error"),
+                    description = answer.TextAt("error_description");
+  TS_LOG(ERROR, kLogServer, "A provider gave no tokens: %s, HTTP %d, %s %s",
+         curl_easy_strerror(result.code), result.status, error.c_str(), description.c_str());
+  const std::string reason = description.empty() ? error : error + ": " + description;
+  if (BlamesClient(error)) {
+    throw NoTokens{NoTokens::Kind::kMisconfigured, error,
+                   "It refuses the client that is registered for this server (" + reason +
+                       "). Compare CLIENT_ID and CLIENT_SECRET in server.ini."};
+  }
   // Some refuse with 200.
   if (result.Succeeded() ? answer.IsObject()
                          : result.code == CURLE_OK && IsRefusal(result.status)) {
-    throw Response::Error(400, answer.TextAt("error", "invalid_grant"));
+    throw NoTokens{NoTokens::Kind::kRefused, error.empty() ? "invalid_grant" : error, reason};
   }
-  throw Response::Error(502, "The provider does not answer.");
+  throw NoTokens{NoTokens::Kind::kNoAnswer, "", "The provider does not answer."};
+}
+
+Response NoTokens::ToClient() const {
+  return kind == Kind::kRefused ? Response::Error(400, error) : Response::Error(502, reason);
 }
 
 // The token has come straight from the provider, so its signature would prove nothing more.

@@ -23,8 +23,22 @@ struct Authorization {
   std::string verifier;  // PKCE
 };
 
-// The provider's answer, which holds an access token. Blocks; any thread. Throws a 400 when the
-// provider refuses, and a 502 when it fails or can't be reached.
+// Why there are no tokens. `reason` is for people, and has the provider's own words.
+struct NoTokens {
+  enum class Kind {
+    kRefused,        // The code or the refresh token is not good, or not any more.
+    kMisconfigured,  // The client is refused, whoever signs in.
+    kNoAnswer,
+  };
+  // To a client, which takes any 4xx for the end of its sign-in.
+  Response ToClient() const;
+
+  Kind kind;
+  std::string error;  // The provider's code.
+  std::string reason;
+};
+
+// The provider's answer, which holds an access token. Blocks; any thread. Throws NoTokens.
 JsonObject RequestTokens(const Provider& provider, Fields grant);
 
 // The address that the answer's "id_token" vouches for, if any.

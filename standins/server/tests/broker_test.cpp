@@ -95,7 +95,6 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
                                       {"redirect_uri", "http://localhost:27002"}}) {
     EXPECT_EQ(Exchange(Consent()["code"], member, value).status, 400) << member;
   }
-  EXPECT_EQ(provider_.Count("POST"), 1u);
 
   for (const char* foreign : {"http://evil.example", "http://localhost:1@evil.example", "",
                               "http://localhost:1/x", "http://localhost:1\r\nX: y"}) {
@@ -105,9 +104,46 @@ TEST_F(Broker, ACodeIsGoodOnceAndOnlyForTheClientThatAsked) {
   EXPECT_EQ(Follow(consent).status, 302);
   EXPECT_EQ(Follow(consent).status, 400) << "a state was good twice";
   provider_.Deny(true);
-  EXPECT_EQ(Consent(), (fake::Fields{{"error", "access_denied"}}));
-  EXPECT_THAT(Begin("dropbox", kListener).body,
-              testing::AllOf(HasSubstr("[dropbox]"), HasSubstr("/oauth/callback/")));
+  EXPECT_EQ(Consent()["error"], "access_denied");
+}
+
+TEST_F(Broker, OfAKnownServiceOnlyTheClientIsMissing) {
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"gdrive", "https://accounts.google.com/", "access_type=offline"},
+      {"google_photo", "https://accounts.google.com/", "photoslibrary.appendonly"},
+      {"dropbox", "https://www.dropbox.com/", "token_access_type=offline"},
+      {"onedrive_v2", "https://login.microsoftonline.com/", "offline_access"},
+      {"sharepoint", "https://login.microsoftonline.com/", "Sites.ReadWrite.All"}};
+  for (const auto& [type, site, words] : cases) {
+    EXPECT_THAT(Begin(type, kListener).body,
+                testing::AllOf(HasSubstr(string_format("[%s]\n    CLIENT_ID=", type)),
+                               HasSubstr("/oauth/callback/"), Not(HasSubstr("_URL="))));
+    server_.Set(type, "CLIENT_ID", "mine");
+    EXPECT_THAT(Begin(type, kListener).Header("Location"),
+                testing::AllOf(testing::StartsWith(site), HasSubstr(words),
+                               HasSubstr("client_id=mine"), Not(HasSubstr("+"))));
+  }
+  EXPECT_THAT(Begin("login", kListener).body, HasSubstr("AUTHORIZE_URL="));
+}
+
+TEST_F(Broker, AFailureIsToldWhereTheUserWaits) {
+  const std::tuple<int, const char*, const char*, const char*> cases[] = {
+      {401, R"({"error":"invalid_client","error_description":"AADSTS7000215: secret"})",
+       "invalid_client", "AADSTS7000215"},
+      {400, R"({"error":"invalid_grant","error_description":"Too late"})", "invalid_grant",
+       "Too late"},
+      {200, R"({"access_token":"a","expires_in":14400})", "no_refresh_token", "offline"},
+      {503, "", "server_error", "does not answer"}};
+  for (const auto& [status, answer, error, reason] : cases) {
+    provider_.Script({"POST"}, Fault::Answer({.status = status, .body = answer}));
+    fake::Fields told = Consent();
+    EXPECT_EQ(told["error"], error);
+    EXPECT_THAT(told["error_description"], HasSubstr(reason));
+    EXPECT_EQ(told.count("code"), 0u);
+  }
+  // Where tokens don't end there is nothing to renew.
+  provider_.Script({"POST"}, Fault::Answer({.body = R"({"access_token":"for ever"})"}));
+  EXPECT_EQ(Exchange(Consent()["code"]).Json().TextAt("access_token"), "for ever");
 }
 
 // Every user of the machine can send the others a link to this server.
@@ -162,13 +198,15 @@ TEST_F(Broker, ARenewalTellsARefusalFromAnOutage) {
   EXPECT_EQ(Renew("refresh-1").status, 400);
   provider_.RegisterAt(server_, "login.google");
   EXPECT_EQ(Renew("refresh-2", "login.google").status, 400);
-  const std::pair<Fault, int> cases[] = {{Fault::Status(401), 400},
-                                         {Fault::Answer({.body = R"({"error": "no"})"}), 400},
-                                         {Fault::Status(503), 502},
-                                         {Fault::Status(429), 502},
-                                         {Fault::Status(307, {{"Location", "/token"}}), 502},
-                                         {Fault::Answer({.body = "<html>"}), 502},
-                                         {Fault::Drop(), 502}};
+  const std::pair<Fault, int> cases[] = {
+      {Fault::Status(401), 400},
+      {Fault::Answer({.body = R"({"error": "no"})"}), 400},
+      {Fault::Answer({.status = 401, .body = R"({"error":"invalid_client"})"}), 502},
+      {Fault::Status(503), 502},
+      {Fault::Status(429), 502},
+      {Fault::Status(307, {{"Location", "/token"}}), 502},
+      {Fault::Answer({.body = "<html>"}), 502},
+      {Fault::Drop(), 502}};
   for (const auto& [fault, status] : cases) {
     provider_.Script({}, fault);
     EXPECT_EQ(Renew("refresh-2").status, status);
