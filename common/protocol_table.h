@@ -19,6 +19,7 @@ struct ProtocolRow {
     kComparesVersions = 64,
     // Of its names: no control characters, 250 bytes each and 1,024 for the path in a container.
     kLimitsNames = 128,
+    kMisstatesSizes = 256,  // Of some files it tells a wrong size until they are read.
   };
   bool Is(Trait trait) const { return traits & trait; }
 

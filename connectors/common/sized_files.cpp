@@ -1,8 +1,11 @@
 #include "connectors/common/sized_files.h"
 
+#include <chrono>
 #include <optional>
+#include <utility>
 
 #include "common/log.h"
+#include "common/scope_exit.h"
 
 namespace {
 
@@ -27,8 +30,13 @@ struct Gauge final : IFetchCallback {
 // measured: or the file would pass for complete where its record ends.
 class Listener final : public IFetchCallback {
  public:
-  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id)
-      : sink_(sink), sizes_(sizes), id_(id), measured_(sizes.Measured(id)) {}
+  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id,
+           std::function<void()> on_told)
+      : sink_(sink),
+        sizes_(sizes),
+        id_(id),
+        on_told_(std::move(on_told)),
+        measured_(sizes.Measured(id)) {}
 
   AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
     has_begun_ = true;
@@ -36,6 +44,7 @@ class Listener final : public IFetchCallback {
   }
   void FetchVersion(long long size, const std::string& tag) override {
     if (size >= 0) sizes_.NoteRead(id_, size);
+    on_told_();
     is_untold_ = size < 0 && !measured_;
     if (!is_untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
   }
@@ -47,6 +56,7 @@ class Listener final : public IFetchCallback {
   IFetchCallback& sink_;
   TrueSizes& sizes_;
   const std::string id_;
+  const std::function<void()> on_told_;
   std::optional<long long> measured_;
   bool is_untold_ = false, has_begun_ = false;
 };
@@ -81,12 +91,29 @@ bool SizeCheck::TakeKnown(_FS_FILE_V2& record) const {
 
 AERROR SizeCheck::Correct(_FS_FILE_V2& record) {
   if (!(record.attr & kAttrFile)) return AERROR::SUCCESS;
+  if (doubts_unread_) AwaitReads(record.id);
   const std::string told = ToldOf(record);
   TakeKnown(record);
-  if (record.size >= 0 && sizes_.HasRead(record.id, record.size)) return AERROR::SUCCESS;
-  if (const AERROR result = Measure(record.id, &record.size)) return result;
-  sizes_.Learn(record.id, told, {.size = record.size});
+  const bool is_wrong = record.size < 0 || !sizes_.HasRead(record.id, record.size);
+  if (!is_wrong && (!doubts_unread_ || sizes_.WasRead(record.id))) return AERROR::SUCCESS;
+  long long size = 0;
+  const AERROR result = Measure(record.id, &size);
+  if (result != AERROR::SUCCESS) return is_wrong ? result : AERROR::SUCCESS;
+  if (size != record.size) sizes_.Learn(record.id, told, {.size = size});
+  record.size = size;
   return AERROR::SUCCESS;
+}
+
+void SizeCheck::CorrectStored(_FS_FILE_V2& record, long long sent) {
+  if (!doubts_unread_) return;
+  sizes_.NoteRead(record.id, sent);
+  static_cast<void>(Correct(record));  // It is stored in any case.
+}
+
+void SizeCheck::AwaitReads(const std::string& id) {
+  constexpr std::chrono::seconds kPatience{2};  // An open waits a little longer for its look-up.
+  std::unique_lock lock(mutex_);
+  read_has_told_.wait_for(lock, kPatience, [&] { return !silent_reads_.contains(id); });
 }
 
 // The answer to a question for the first byte mostly tells.
@@ -108,7 +135,18 @@ AERROR SizeCheck::Measure(const std::string& id, long long* size) {
 
 AERROR SizeCheck::Read(const std::string& id, IFetchCallback& sink,
                        const std::function<AERROR(IFetchCallback&)>& download) {
-  Listener listener(sink, sizes_, id);
+  std::unique_lock lock(mutex_);
+  ++silent_reads_[id];
+  lock.unlock();
+  bool has_told = false;
+  const auto on_told = [&] {
+    if (std::exchange(has_told, true)) return;
+    const std::lock_guard guard(mutex_);
+    if (--silent_reads_[id] == 0) silent_reads_.erase(id);
+    read_has_told_.notify_all();
+  };
+  const ScopeExit at_end(on_told);
+  Listener listener(sink, sizes_, id, on_told);
   const AERROR result = download(listener);
   if (!listener.must_measure()) return result;
   long long size = 0;

@@ -7,8 +7,11 @@
 // Where the service tells none at all, the connector gives its records kUntoldSize.
 #pragma once
 
+#include <condition_variable>
 #include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <utility>
 #include <vector>
@@ -25,7 +28,10 @@ class SizeCheck {
   using Reader =
       std::function<AERROR(const std::string& id, long long length, IFetchCallback& sink)>;
 
-  explicit SizeCheck(Reader reader) : reader_(std::move(reader)) {}
+  // `doubts_unread`, where wrong sizes are common: a look-up asks also files that nobody has read
+  // yet, and an upload's record is looked at too.
+  SizeCheck(bool doubts_unread, Reader reader)
+      : doubts_unread_(doubts_unread), reader_(std::move(reader)) {}
 
   // Hands a listing on to `sink` with the sizes that are known, and the untold ones at its end.
   class Listing final : public IFileList {
@@ -50,13 +56,22 @@ class SizeCheck {
 
   // What was read of it says nothing about the version that comes.
   void ForgetRead(const std::string& id) { sizes_.ForgetRead(id); }
+  // The service may tell another size of what it has just been sent.
+  void CorrectStored(_FS_FILE_V2& record, long long sent);
 
  private:
   bool TakeKnown(_FS_FILE_V2& record) const;
   AERROR Measure(const std::string& id, long long* size);
+  // Who opens a file mostly reads it at once, and that tells as well.
+  void AwaitReads(const std::string& id);
 
+  const bool doubts_unread_;
   const Reader reader_;
   TrueSizes sizes_;
+
+  std::mutex mutex_;  // guards the reads
+  std::condition_variable read_has_told_;
+  std::map<std::string, int> silent_reads_;  // that have yet to tell how long the file is
 };
 
 template <class Class>
@@ -86,12 +101,20 @@ class SizedFiles final : public Class {
 
   AERROR Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                 _FS_FILE_V2* record, UPLOAD_FLAG flag, char** msg) override {
-    if (record) check_.ForgetRead(record->id);
-    return Class::Upload(parent, std::move(handle), source, record, flag, msg);
+    if (!record) return Class::Upload(parent, std::move(handle), source, record, flag, msg);
+    const long long sent = record->size;
+    check_.ForgetRead(record->id);
+    const AERROR result = Class::Upload(parent, std::move(handle), source, record, flag, msg);
+    if (result == AERROR::SUCCESS) check_.CorrectStored(*record, sent);
+    return result;
   }
 
  private:
-  SizeCheck check_{[this](const std::string& id, long long length, IFetchCallback& sink) {
-    return Class::Read(id.c_str(), 0, length, std::make_shared<_FS_HANDLE>(), &sink, nullptr);
-  }};
+  // A class says `static constexpr bool kMisstatesSizes = true` when wrong sizes are common.
+  static constexpr bool kDoubtsUnread = requires { Class::kMisstatesSizes; };
+
+  SizeCheck check_{
+      kDoubtsUnread, [this](const std::string& id, long long length, IFetchCallback& sink) {
+        return Class::Read(id.c_str(), 0, length, std::make_shared<_FS_HANDLE>(), &sink, nullptr);
+      }};
 };

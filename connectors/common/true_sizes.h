@@ -46,6 +46,11 @@ class TrueSizes {
     return read == read_.end() || read->second.size == size;
   }
 
+  bool WasRead(const std::string& id) const {
+    const std::lock_guard lock(mutex_);
+    return read_.contains(id);
+  }
+
   void ForgetRead(const std::string& id) {
     const std::lock_guard lock(mutex_);
     read_.erase(id);

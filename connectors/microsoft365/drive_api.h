@@ -28,6 +28,9 @@ class DriveApi : public OAuthService {
  public:
   using OAuthService::OAuthService;
 
+  // Of OneNote's files, of phones' photos and of some of Office's: see SizedFiles.
+  static constexpr bool kMisstatesSizes = true;
+
   // drive_api.cpp
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;
   AERROR Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;

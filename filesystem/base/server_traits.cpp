@@ -39,6 +39,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .uploads_on_create = has(kFeatureUploadOnCreate),
           .probes_writable = has(kFeatureProbeWritable),
           .skips_empty_uploads = has(kFeatureSkipEmptyUpload),
+          .misstates_sizes = is(ProtocolRow::kMisstatesSizes),
           .compares_versions = is(ProtocolRow::kComparesVersions),
           .has_true_times = has(kFeatureTrueTimes),
           .has_wall_clock_times = has(kFeatureLocalTimes),

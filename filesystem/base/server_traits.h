@@ -25,6 +25,7 @@ struct ServerTraits {
   bool uploads_on_create : 1;    // A new file goes up at once, empty.
   bool probes_writable : 1;      // A folder's first new file tells whether it takes any.
   bool skips_empty_uploads : 1;  // It stores no file of no bytes.
+  bool misstates_sizes : 1;      // Only a read tells how long some files are.
   bool compares_versions : 1;    // An upload replaces only the one that the record's `ctx` names.
 
   // ---- Times ----

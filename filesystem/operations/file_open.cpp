@@ -70,13 +70,15 @@ AERROR FileOperation::Open(char mode, const std::string& process,
 void FileOperation::FetchHeadMeanwhile() {
   // Where listings round the times, the answer doesn't tell which of two versions has come; and a
   // second connection takes a sign-in there.
-  if (server().lists_rounded_times || server().reads_whole_files || server().reports_changes)
-    return;
+  const bool is_download_first = server().reports_changes && !server().misstates_sizes;
+  if (server().lists_rounded_times || server().reads_whole_files || is_download_first) return;
   if (HoldsContent() || (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS)) return;
   if (const std::shared_ptr<ICacheObj> object = GetCacheObject()) object->FetchHead(this);
 }
 
 bool FileOperation::IsLookupDue(bool for_writing) {
+  // The end of the file must be known before it is open, and here the first bytes tell it.
+  if (server().misstates_sizes && !for_writing && !HoldsContent()) return CanLookUp();
   if (IsFolder() || !IsRecordOld()) return false;
   // The first download tells of another version, but an empty file has none.
   if (GetState() == FILE_STATE::NEW && !for_writing && Size() > 0 && HearsOfChanges()) return false;

@@ -73,6 +73,40 @@ TEST(MountedOneDrive, ChangesShowInWhatOthersShare) {
   ExpectChangesShow(storage, theirs, "Shared with me");
 }
 
+TEST(MountedOneDrive, AFileOfWhichAWrongSizeIsToldIsNeitherCutNorOverwritten) {
+  test::OneDriveStorage storage;
+  fake::Tree& files = storage.service().tree();
+  const std::string content = test::RandomBytes(10'000);
+  const std::map<std::string, int> told = {{"notes.one", 170}, {"photo.heic", 30'000}};
+  for (const auto& [name, size] : told) {
+    for (const std::string way : {"moved ", "grown "}) {
+      files.Put(way + name, content);
+      storage.service().TellWrongSize(way + name, size);
+    }
+  }
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const test::TempDir local;
+  const auto run = [&](const std::string& command) {
+    const auto result = test::Shell("cd '" + drive / "My Drive' && " + command);
+    EXPECT_EQ(result.status, 0) << result.output;
+  };
+  for (const auto& [name, size] : told) {
+    run("mv 'moved " + name + "' " + local.path());
+    EXPECT_TRUE(test::ReadFile(local / ("moved " + name)) == content) << name;
+    std::string grown = content;
+    for (int n = 0; n < 3; ++n) {
+      run("printf more >> 'grown " + name + "'");
+      service.AwaitUpload(drive / ("My Drive/grown " + name));
+      grown += "more";
+      EXPECT_EQ(files.ContentOf("grown " + name)->size(), grown.size());
+      EXPECT_TRUE(files.ContentOf("grown " + name) == grown) << name;
+      run("test $(stat -c %s 'grown " + name + "') = " + std::to_string(grown.size()));
+    }
+  }
+  service.Unmount(drive);
+}
+
 TEST(MountedOneDrive, AnothersFolderIsRenamedOnlyHereAndTakesAMoveAsACopy) {
   test::OneDriveStorage storage;
   fake::Tree& theirs = storage.service().drive("b!colleague");

@@ -51,6 +51,10 @@ void Drives::AddToMyFiles(const std::string& drive_id, const std::string& path) 
   tree().Edit(entry.id, [&](Item& item) { item.extra = {{"drive", drive_id}, {"item", id}}; });
 }
 
+void Drives::TellWrongSize(const std::string& path, int size) {
+  tree().Edit(tree().IdOf(path), [&](Item& item) { item.extra["size"] = std::to_string(size); });
+}
+
 void Drives::ExpireDeltaLinks() {
   const auto lock = tree().Lock();
   ++delta_epoch_;
@@ -102,6 +106,7 @@ Value Drives::Describe(const std::string& drive_id, const Item& item) {
     json["folder"] =
         Object({{"childCount", Json::UInt64{drive(drive_id).Children(item.id).size()}}});
   } else {
+    if (item.extra.contains("size")) json["size"] = std::stoi(item.extra.at("size"));
     json["file"] = Object({{"mimeType", "application/octet-stream"}});
     json["@microsoft.graph.downloadUrl"] = url() + "/anyones-way-in/" + item.id;
   }

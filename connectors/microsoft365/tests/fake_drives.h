@@ -20,6 +20,9 @@ class Drives : public Service {
   Tree& drive(const std::string& id);
   // What the user of kMain does to see another's folder or file in the own root.
   void AddToMyFiles(const std::string& drive_id, const std::string& path);
+  // Of a file of kMain. The service does so with OneNote's, with photos of phones, and with some
+  // of Office's.
+  void TellWrongSize(const std::string& path, int size);
   // Every delta link handed out so far is answered 410.
   void ExpireDeltaLinks();
   // The real service may refuse an upload piece that carries a token. This one does until told so.

@@ -41,7 +41,7 @@ TEST_F(OlderOneDriveBusinessTest, FilesAreFoundByDiscoveryAndReadWithTheirOwnTok
   theirs.id = "b!colleague/" + service().drive("b!colleague").Put("memo", "their memo").id;
   ASSERT_EQ(drive().Info(&theirs), AERROR::SUCCESS);
   EXPECT_EQ(drive().Content(theirs), "their memo");
-  EXPECT_EQ(service().Count("GET", "/my/_api/v2.0/drive"), 3u);
+  EXPECT_EQ(service().Count("GET", "/my/_api/v2.0/drive"), 4u);
 
   service().Script({.path = "/discovery"}, Fault::Answer({200, {}, R"({"value":[]})"}));
   EXPECT_EQ(test::Connection(storage_.Drive()).Connect(), AERROR::AUTH_FAILED);
