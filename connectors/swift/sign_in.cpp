@@ -65,7 +65,8 @@ AERROR Swift::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
     return AERROR::AUTH_FAILED;
   }
   session_.set_credentials(std::move(credentials));
-  if (const AERROR result = session_.Renew(); result != AERROR::SUCCESS) return result;
+  if (const AERROR result = session_.Renew(); result != AERROR::SUCCESS)
+    return sign_in_refused() ? AERROR::ACCESS_DENIED : result;
   if (usage_.Get()) return AERROR::FS_ALREADY_AUTHORIZED;
   return usage_.Load() == AERROR::SUCCESS ? AERROR::SUCCESS : AERROR::ACCESS_VIOLATION;
 }
@@ -80,7 +81,7 @@ AERROR Swift::GetAuthToken(const Credentials& credentials, Grant& grant) {
   return Query(__func__, ask,
                {{http::k2xx,
                  [&](_CURLRTN& answer) { return ReadGrant(credentials.auth_url, answer, grant); }}},
-               {{http::kUnauthorized, AERROR::ACCESS_DENIED}},
+               {{http::kUnauthorized, [this](_CURLRTN&) { return RefuseSignIn(); }}},
                {{CURLE_SSL_CONNECT_ERROR, AERROR::RETRY},
                 {CURLE_GOT_NOTHING, AERROR::SERVER_NOT_FOUND},
                 {CURLE_COULDNT_CONNECT, AERROR::SERVER_NOT_FOUND},

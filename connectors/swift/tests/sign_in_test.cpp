@@ -55,13 +55,18 @@ TEST_F(SwiftSignIn, ATokenThatTheServerForgotIsRenewedOnceForAllCallers) {
 
 TEST_F(SwiftSignIn, ARefusalThatNoTokenMendsEndsTheOperation) {
   Item file = {{.name = "f"}};
-  proxy_.Script({"*status 401"});
-  EXPECT_THAT(Sent([&] { EXPECT_EQ(c_.Upload(top_, &file, "x"), AERROR::ACCESS_DENIED); }),
-              ElementsAre("PUT", "sign-in"));
   Texts only_sign_ins_pass;
   for (int n = 0; n < 20; ++n) only_sign_ins_pass.push_back(n % 2 ? "ok" : "status 401");
   proxy_.Script(only_sign_ins_pass);
   EXPECT_EQ(c_.Upload(top_, &file, "x"), AERROR::FAILED);
+
+  proxy_.Script({"*status 401"});
+  const auto upload_in_vain = [&] { EXPECT_EQ(c_.Upload(top_, &file, "x"), AERROR::AUTH_FAILED); };
+  EXPECT_THAT(Sent(upload_in_vain), ElementsAre("PUT", "sign-in"));
+  EXPECT_THAT(Sent(upload_in_vain), testing::IsEmpty()) << "as others may be locked out";
+  proxy_.Script({});
+  c_->SetOpt("password", kServerPassword);
+  EXPECT_EQ(c_.Upload(top_, &file, "x"), AERROR::SUCCESS);
 }
 
 TEST_F(SwiftSignIn, TheUsedSpaceIsTheContainersForAFolderInItAndElseTheAccounts) {
