@@ -155,6 +155,12 @@ AERROR MEGA::ResultOf(int sdk_error) {
   }
 }
 
+// The SDK drops the account's tree with its session. That makes no item a missing one.
+AERROR MEGA::CheckSession() {
+  if (sign_in_refused()) return AERROR::AUTH_FAILED;
+  return Node(client_->getRootNode()) ? AERROR::SUCCESS : RefuseSignIn();
+}
+
 AERROR MEGA::GetUserInfo(char* buf, int* len) {
   if (!client_ || !len) return AERROR::INVALID_PARAMETER;
   Request request([&](auto* done) { client_->getUserData(done); });

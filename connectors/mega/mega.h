@@ -65,6 +65,7 @@ class MEGA final : public Connector {
   void DropClient();
   // What an error of the SDK's means. One of the session is one of the sign-in.
   AERROR ResultOf(int sdk_error);
+  AERROR CheckSession();
   // One request to the service, unless it has refused the sign-in.
   template <class Start>
   AERROR Ask(Start start) {

@@ -31,6 +31,7 @@ void LogMove(const char* operation, const char* id, const char* folder, const _F
 
 AERROR MEGA::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
   if (!client_ || !id || !sink) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   const Node folder = Find(id);
   if (!folder || folder->isFile()) {
@@ -54,6 +55,7 @@ AERROR MEGA::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
 
 AERROR MEGA::GetFileInfo(const char* id, _FS_FILE_V2* out, char** /*msg*/) {
   if (!client_ || !id || !out) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   TS_LOG(DEBUG, kLogProtocol, "%s id: [%s]", __func__, id);
   const Node node = Find(id, out->attr);
   if (!node) {
@@ -120,6 +122,7 @@ AERROR MEGA::RenameNode(mega::MegaNode& node, const std::string& from, const std
 
 AERROR MEGA::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
   if (!client_ || !id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   LogMove(__func__, id, folder, *record);
   const std::string target = JoinPath(folder, record->name);
   const Node node = FindSource(id, record->attr);
@@ -139,6 +142,7 @@ std::string MEGA::TravellingName(const std::string& from, const std::string& to)
 
 AERROR MEGA::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** /*msg*/) {
   if (!client_ || !id || !folder || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   LogMove(__func__, id, folder, *record);
   const std::string source = id, target = JoinPath(folder, record->name);
   const Node node = FindSource(source, record->attr);
@@ -167,6 +171,7 @@ AERROR MEGA::Move(const char* id, const char* folder, _FS_FILE_V2* record, char*
 
 AERROR MEGA::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
   if (!client_ || !parent || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   const char* const name = record->name.c_str();
   TS_LOG(DEBUG, kLogProtocol, "%s filename [%s]", __func__, name);
   const std::string path = JoinPath(parent, name);
@@ -185,6 +190,7 @@ AERROR MEGA::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*m
 
 AERROR MEGA::Delete(_FS_FILE_V2* record, char** /*msg*/) {
   if (!client_ || !record) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   const char* const path = record->id.c_str();
   TS_LOG(DEBUG, kLogProtocol, "%s filename [%s]", __func__, record->name.c_str());
   const Node node = FindSource(path, record->attr);

@@ -48,8 +48,8 @@ int64_t TimeForUpload(const _FS_FILE_V2& record, mega::MegaNode* old) {
 AERROR MEGA::Read(const char* id, long long offset, long long length,
                   std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
   if (!client_ || !id || !sink) return AERROR::INVALID_PARAMETER;
+  if (const AERROR ended = CheckSession()) return ended;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, id);
-  if (sign_in_refused()) return AERROR::AUTH_FAILED;
   const Node file = Find(id, kAttrFile);
   if (!file) return AERROR::FAILED;
   sink->FetchVersion(file->getSize(), "");
@@ -90,7 +90,7 @@ void MEGA::Abandon(std::unique_ptr<Listener> read) {
 AERROR MEGA::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
                     _FS_FILE_V2* record, UPLOAD_FLAG flag, char** /*msg*/) {
   if (!client_ || !parent || !source || !record) return AERROR::INVALID_PARAMETER;
-  if (sign_in_refused()) return AERROR::AUTH_FAILED;
+  if (const AERROR ended = CheckSession()) return ended;
   const char* const name = record->name.c_str();
   const std::string path = JoinPath(parent, name);
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s]", __func__, path.c_str());

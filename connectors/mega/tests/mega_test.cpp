@@ -133,15 +133,18 @@ TEST_F(MegaTest, TheClientsDatabaseIsForNobodyElseAndGoesWithIt) {
 }
 
 TEST_F(MegaTest, ASessionThatHasEndedIsNotTriedAgain) {
-  Item folder = Named("d"), file = Named("f");
-  Fail("/folder", -15);
-  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
-  service().ForgetRequests();
-  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
-  EXPECT_EQ(drive().Upload(root_, &file, "data"), AERROR::AUTH_FAILED);
-  EXPECT_EQ(service().Count("", "/folder") + service().Count("", "/upload"), 0u);
-  EXPECT_EQ(drive()->Connect(nullptr, SignIn(Mega::kPassword).c_str()), AERROR::SUCCESS);
-  EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::SUCCESS);
+  Item file = drive().Put(root_, "f", "data");
+  for (const char* call : {"/folder", "/root"}) {  // The tree goes with the session.
+    Item folder = Named("d" + std::string(call, 1, 1));
+    Fail(call, -15);
+    EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::AUTH_FAILED);
+    service().ForgetRequests();
+    EXPECT_EQ(drive().Info(&file), AERROR::AUTH_FAILED);
+    EXPECT_EQ(drive().Upload(root_, &file, "data"), AERROR::AUTH_FAILED);
+    EXPECT_EQ(service().Count(), 0u);
+    EXPECT_EQ(drive()->Connect(nullptr, SignIn(Mega::kPassword).c_str()), AERROR::SUCCESS);
+    EXPECT_EQ(drive().CreateFolder(root_, &folder), AERROR::SUCCESS);
+  }
 }
 
 TEST_F(MegaTest, ANameInUseIsNeverTaken) {
