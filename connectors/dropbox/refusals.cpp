@@ -13,6 +13,7 @@ constexpr Row kRows[] = {
     {http::kInternalServerError, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kBadGateway, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kGatewayTimeout, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kForbidden, "", Refused::kPassesSoon},  // from what stands before the service
 
     {http::kUnauthorized, "missing_scope", Refused::kNoRight},  // no new sign-in would help
     {http::kForbidden, RefusalTable::kAnyCode, Refused::kNoRight},
