@@ -139,7 +139,7 @@ TEST(Delete, ThatABusyServiceLetsWaitSparesWhatSomebodySavesMeanwhile) {
   EXPECT_EQ(remove("saved").TextAt("error/msg"), "Somebody else has saved this file meanwhile.");
 
   box.service().Script({"DELETE"}, busy);
-  box.service().Script({"GET", "/files/"}, fake::Fault::Status(500));
+  box.service().Script({"GET", "/files/", 0, fake::kAlways}, fake::Fault::Status(500));
   EXPECT_NE(CodeOf(remove("saved")), 0) << "though nobody could tell whose the file was";
   EXPECT_EQ(browser.Names(browser.root_id()), std::vector<std::string>{"saved"});
 }
