@@ -36,9 +36,13 @@ bool MayBeOutage(AERROR result) {
   }
 }
 
+bool IsForUser(AERROR result) {
+  return result == AERROR::AUTH_FAILED || result == AERROR::CERT_INVALID ||
+         result == AERROR::CERT_NEED_CONFIRM;
+}
+
 bool IsNoWord(AERROR result) {
-  return MayBeOutage(result) || result == AERROR::AUTH_FAILED ||
-         result == AERROR::SERVER_CONNECT_FAILED;
+  return MayBeOutage(result) || IsForUser(result) || result == AERROR::SERVER_CONNECT_FAILED;
 }
 
 void NoteOutcome(const IProtocol_V2& server, AERROR result) {

@@ -102,9 +102,8 @@ void ServerReturn::Ask(const IProtocol_V2* server) {
     waiting.pause = std::min(waiting.pause * 2, kLongestPause);
     waiting.asked = platform::Now();
     // Each question with a password that is no longer right may bring the account closer to being
-    // locked. The new sign-in is followed by an answer.
-    waiting.due =
-        answer == AERROR::AUTH_FAILED ? platform::TimePoint::max() : waiting.asked + waiting.pause;
+    // locked.
+    waiting.due = IsForUser(answer) ? platform::TimePoint::max() : waiting.asked + waiting.pause;
     waiting.is_asked = false;
     return;
   }

@@ -9,6 +9,7 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/serverops/path_op_chain.h"
+#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/tree_context.h"
 #include "filesystem/uploads/upload_hold.h"
 #include "platform/unicode.h"
@@ -115,9 +116,11 @@ AERROR FindFiles::AskServer(std::string* message) {
   std::optional<ForegroundListing> foreground;
   if (complete && folder_->server().lists_in_background)
     foreground.emplace(folder_->tree(), *connector);
-  return CallProtocol(*connector, message, [&](char** msg) {
+  const AERROR result = CallProtocol(*connector, message, [&](char** msg) {
     return connector->GetFileList(folder_id_.c_str(), this, msg);
   });
+  if (result == AERROR::SUCCESS) ServerReturn::Instance().NoteAnswer(*connector);
+  return result;
 }
 
 void FindFiles::NotePendingOperations() {

@@ -4,6 +4,13 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/retry_rules.h"
 
+namespace {
+
+// The program has been told that it is done.
+constexpr std::chrono::seconds kRestart{30};
+
+}  // namespace
+
 void FileUpload::QueueDeferredMove(const _FS_FILE_V2& source, const std::string& target_folder_id,
                                    const std::string& name) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kMove);
@@ -56,8 +63,8 @@ AERROR FileUpload::CheckMoveTarget(const _ASYNCJOB& job, _FS_FILE_V2* replaced,
   if (!server().rename_replaces) return AERROR::SUCCESS;
   const std::string target = JoinPath(job.target, job.item.name);
   FoundCopy found;
-  const AERROR result =
-      RideOutOutage([&] { return CheckServerVersion(target, NewHandle(), &found, message); });
+  const AERROR result = RideOutOutage(
+      [&] { return CheckServerVersion(target, NewHandle(), &found, message); }, kRestart);
   if (job.item.attr & kAttrMustBeNew) return result;
   *replaced = std::move(found.item);
   replaced->id = target;

@@ -8,6 +8,7 @@
 #include <future>
 #include <random>
 #include <set>
+#include <thread>
 
 #include "common/files.h"
 #include "common/places.h"
@@ -16,6 +17,7 @@
 #include "connectors/webdav/tests/apache_storage.h"
 #include "platform/disk.h"
 #include "platform/unique_fd.h"
+#include "tests/servers/fault_proxy.h"
 #include "tests/system/service.h"
 
 namespace test {
@@ -72,6 +74,12 @@ INSTANTIATE_TEST_SUITE_P(, RealUploads,
                          testing::Values(Protocol::WebDav, Protocol::Sftp, Protocol::Ftp),
                          testing::PrintToStringParamName());
 
+std::string Repeated(const std::string& text, int times) {
+  std::string repeated;
+  while (times-- > 0) repeated += text;
+  return repeated;
+}
+
 TEST_P(RealUploads, WhatOthersDidSinceTheListingIsNotOverwritten) {
   Sh(OnServer(""), "printf 'one ' > log; mkdir mine; echo mine > mine/a; chmod -R a+rwX *");
   const Drive drive = Mount();
@@ -115,6 +123,19 @@ TEST_P(RealUploads, OurOwnUploadsAreNotTakenForSomebodyElses) {
     ASSERT_EQ(posix_fadvise(reader.get(), 0, 0, POSIX_FADV_DONTNEED), 0);
     EXPECT_EQ(pread(reader.get(), &byte, 1, 0), 1) << i;
   }
+}
+
+TEST_P(RealUploads, WhatWasSavedWhileTheServerWasAwayGoesOutOnceItIsBack) {
+  Sh(OnServer(""), "for i in {1..8}; do echo old > old$i; done; chmod a+rw *");
+  const Drive drive = Mount();
+  Sh(drive.path(), "cat *");
+  storage->Stop();
+  Sh(drive.path(), "for i in old{1..8} new{1..8}; do echo mine > $i; done");
+  std::this_thread::sleep_for(std::chrono::seconds(12));  // All attempts have been made.
+  storage->Start();
+  EXPECT_TRUE(Eventually([&] {
+    return Shell("cd '" + OnServer("") + "' && cat *").output == Repeated("mine\n", 16);
+  })) << Sh(OnServer(""), "grep . *");
 }
 
 TEST_P(RealUploads, AFileIsNotMovedOverAColleaguesNewFolder) {
@@ -367,6 +388,49 @@ TEST(UnlistedNames, ADotFileOnNginxIsNeverOverwrittenUnseen) {
            "new\n"
            "new\n";
   })) << Shell("cd " + served + "; head .[a-z]*").output;
+}
+
+// Which copies a file that moves to another folder, and everything with a folder.
+TEST(SabreDavDrive, AMoveToAnotherFolderMakesNobodyElsesFile) {
+  const Server server(ServerKind::kSabreDav);
+  const std::string served = server.folder();
+  Shell("cd '" + served + "'; mkdir to folder; touch -d yesterday a b folder/c; chmod -R a+rwX .");
+  Service service;
+  const Drive drive =
+      service.Mount(Drive("Work", WebDavDrive(server.Url("http") + "/dav/files/peer")));
+  const auto result = Shell("set -e; cd '" + drive.path() + R"('
+    for i in a b folder/c; do echo mine > $i; done; cat a b folder/c; ls -l to; sleep 2
+    mv a b folder to; sleep 7; ls -l to to/folder; sleep 4
+    rm to/a; echo next > next; mv next to/b; rm -r to/folder; cat to/b)");
+  EXPECT_EQ(result.status, 0) << result.output;
+  service.Unmount(drive);
+  EXPECT_EQ(Shell("cd '" + served + "'; find . -type f; cat to/b").output, "./to/b\nnext\n");
+}
+
+// Its file is safe by then.
+TEST(SilentServer, IsNotWaitedForByAForcedUnmount) {
+  const Server server(ServerKind::kApache);
+  FaultProxy proxy(server.port());
+  Service service;
+  const Drive drive = service.Mount(Drive("Work", WebDavDrive(proxy.Url("http"))));
+  std::vector<std::string> faults;
+  for (const char* content : {"first", "second"}) {
+    const size_t before = proxy.Requests().size();
+    WriteFile(drive / "a", content);
+    service.AwaitUpload(drive / "a");
+    const std::vector<std::string> requests = proxy.Requests();
+    const auto put = std::find_if(requests.begin() + before, requests.end(),
+                                  [](const auto& request) { return request.starts_with("PUT"); });
+    faults.assign(put - requests.begin() - before, "ok");
+  }
+  faults.push_back("*hang");  // Behind the last byte.
+  proxy.Script(faults);
+  WriteFile(drive / "a", "new");
+  ASSERT_TRUE(Eventually([&] { return ReadFile(server.folder() / "a") == "new"; }));
+  const auto begun = std::chrono::steady_clock::now();
+  EXPECT_EQ(service.Disconnect(drive, /*force=*/true), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(18));
+  EXPECT_EQ(KeptCopies("a"), std::vector<std::string>{"new"});
 }
 
 }  // namespace
