@@ -36,8 +36,12 @@ bool MountsAtStart(const Drive& drive, const UserInfo& user) {
 // What a drive that is mounted can be told anew.
 JsonObject SignInOf(const JsonObject& record) {
   JsonObject sign_in = TokensOf(record);
-  const std::string password = record.TextAt("connect_info/values/password/value");
-  if (!password.empty()) sign_in.Insert("password", password);
+  // A form has one of these, and every connector takes it as its password.
+  for (const char* secret : {"password", "api_key", "access_key", "application_key"}) {
+    const std::string path = std::string("connect_info/values/") + secret + "/value";
+    const std::string value = record.TextAt(path.c_str());
+    if (!value.empty()) sign_in.Insert("password", value);
+  }
   return sign_in;
 }
 

@@ -47,7 +47,10 @@ AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
   });
   if (!readable) TS_LOG(ERROR, kLogProtocol, "%s: the sign-in text is unreadable", __func__);
   if (account.empty()) return AERROR::SERVER_NOT_FOUND;  // it is part of the server's name
-  key_ = azure_sign::SharedKey(account, key);
+  {
+    const std::lock_guard lock(key_mutex_);
+    key_ = azure_sign::SharedKey(account, key);
+  }
   base_url_ = endpoint_;
   replace_all(base_url_, "{account}", URLEncode(account, /*encode_slash=*/true));
 
@@ -57,6 +60,19 @@ AERROR AzureBlob::Connect(IProtocolAuth* /*auth*/, const char* sign_in_json) {
     TS_LOG(ERROR, kLogProtocol, "%s Failed to GetContainerList", __func__);
   }
   return result == AERROR::AUTH_FAILED ? AERROR::FAILED : result;
+}
+
+// The account's new key, while the drive is mounted.
+void AzureBlob::OnOption(const std::string& name, const std::string& value) {
+  const std::string key = Trimmed(value);
+  if (name != "password" || key.empty()) return;
+  const std::lock_guard lock(key_mutex_);
+  key_ = azure_sign::SharedKey(key_.account(), key);
+}
+
+azure_sign::SharedKey AzureBlob::key() const {
+  const std::lock_guard lock(key_mutex_);
+  return key_;
 }
 
 AERROR AzureBlob::GetUserInfo(char* buf, int* len) { return CopyText(type_, buf, len); }
@@ -95,8 +111,8 @@ void AzureBlob::Prepare(CURLImpl& curl, const Request& request, long long conten
   for (const auto& [name, value] : HeadersFor(request)) curl.AddHeader(name, value);
   curl.AddHeader("Content-Type", "");  // libcurl's own would go unsigned
   for (const auto& [name, value] : request.headers) curl.AddHeader(name, value);
-  key_.Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length,
-            std::time(nullptr) + clock_offset_);
+  key().Sign(curl, URLEncode(request.path, /*encode_slash=*/false), content_length,
+             std::time(nullptr) + clock_offset_);
 }
 
 void AzureBlob::AddCommonHandlers(StatusHandlers& exact_handlers) {

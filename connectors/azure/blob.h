@@ -3,6 +3,7 @@
 #include <atomic>
 #include <ctime>
 #include <functional>
+#include <mutex>
 #include <string>
 
 #include "connectors/azure/enumeration.h"
@@ -122,6 +123,9 @@ class AzureBlob : public HttpConnector {
  private:
   bool IsStorable(const std::string& name) const;
 
+  void OnOption(const std::string& name, const std::string& value) override;
+
+  azure_sign::SharedKey key() const;
   std::string UrlOf(const std::string& path) const;
   bool FollowClock(const _CURLRTN& answer);
   AERROR CheckSignIn();
@@ -146,8 +150,9 @@ class AzureBlob : public HttpConnector {
 
   const char* const type_;
   const std::string endpoint_;  // with "{account}"
-  // Written by Connect only, which the host calls before anything else that sends.
+  mutable std::mutex key_mutex_;
   azure_sign::SharedKey key_;
+  // Written by Connect only, which the host calls before anything else that sends.
   std::string base_url_;
   std::atomic<std::time_t> clock_offset_ = 0;  // of the service's clock from ours
   SeenTimes seen_times_;

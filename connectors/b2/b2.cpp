@@ -32,6 +32,13 @@ std::string BackBlazeB2::OptionForm() {
       .Text();
 }
 
+// The new secret of the key, while the drive is mounted. Its token is renewed when that is refused.
+void BackBlazeB2::OnOption(const std::string& name, const std::string& value) {
+  if (name != "password" || value.empty()) return;
+  const std::lock_guard lock(mutex_);
+  key_.secret = value;
+}
+
 void BackBlazeB2::OnOptionField(const std::string& name, JsonObject& entry) {
   if (name == "enable_delete_folder") SetFeature(kFeatureKeepsFolders, !BoolValue(entry));
 }

@@ -78,6 +78,7 @@ class BackBlazeB2 : public HttpConnector {
   struct FileToSend;
   using Reader = std::function<void(const JsonObject&)>;
 
+  void OnOption(const std::string& name, const std::string& value) override;
   void OnOptionField(const std::string& name, JsonObject& entry) override;
   void AddCommonHandlers(StatusHandlers& exact_handlers) override;
   const RefusalTable* refusals() const override { return &b2::kRefusals; }

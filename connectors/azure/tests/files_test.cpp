@@ -61,7 +61,7 @@ TEST_F(AzureFilesTest, AKeyThatNoLongerHoldsIsNotTriedAgain) {
     EXPECT_EQ(drive().List(share_, &items), AERROR::AUTH_FAILED);
     EXPECT_EQ(service().Count(), requests);
   }
-  EXPECT_EQ(drive()->Connect(nullptr, test::AzureSignIn("tess", "bmV3").c_str()), AERROR::SUCCESS);
+  drive()->SetOpt("password", "bmV3");
   EXPECT_THAT(drive().Names(share_), testing::IsEmpty());
 
   service().Script(

@@ -100,7 +100,7 @@ TEST_F(B2Test, AKeyThatWasDeletedIsNotTriedAgain) {
   service().ForgetRequests();
   EXPECT_EQ(drive().Upload(box_, &file, "data"), AERROR::AUTH_FAILED);
   EXPECT_EQ(service().Count(), 0u);
-  EXPECT_EQ(drive()->Connect(nullptr, storage_.Drive().sign_in.c_str()), AERROR::SUCCESS);
+  drive()->SetOpt("password", service().key().secret.c_str());
   drive().Put(box_, "f", "data");
 }
 
