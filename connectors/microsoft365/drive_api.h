@@ -134,6 +134,7 @@ class DriveApi : public OAuthService {
                           const StatusHandlers& stored);
   AERROR UploadLargeItem(const Target& target, const UploadSession& session, PartUpload& parts,
                          const StatusHandler& stored);
+  AERROR OpenSession(const Target& target, const UploadSession& session, std::string& upload_url);
   void CancelBrokenSession(const std::string& url);
 
   std::mutex sessions_mutex_;

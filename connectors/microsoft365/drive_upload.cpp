@@ -39,8 +39,7 @@ StatusHandlers Refusals(bool must_be_new) {
 }  // namespace
 
 DriveApi::UploadSession DriveApi::SessionFor(const std::string& /*name*/) const {
-  return {kGraphSessionsFrom, "createUploadSession", kConflictOption,
-          JsonOf({{kConflictOption, "replace"}})};
+  return {kGraphSessionsFrom, "createUploadSession", kConflictOption, JsonOf({})};
 }
 
 AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
@@ -81,7 +80,7 @@ AERROR DriveApi::Store(const Target& target, const char* parent, std::shared_ptr
   });
   CancelBrokenSession(target.url);  // if that could not be done at once
   UploadSession session = SessionFor(record->name);
-  if (target.must_be_new()) session.item.Insert(session.conflict_option, "fail");
+  session.item.Insert(session.conflict_option, target.must_be_new() ? "fail" : "replace");
   if (record->size < session.from_size) {
     _UPLOADCTX content(std::move(handle), &source, 0, record->size);
     return Remember(UploadSimpleItem(target, session, content, stored), parent, *record);
@@ -103,19 +102,39 @@ AERROR DriveApi::UploadSimpleItem(const Target& target, const UploadSession& ses
   return Query("UploadSimpleItem", send, stored, Refusals(target.must_be_new()));
 }
 
-AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
-                                 PartUpload& parts, const StatusHandler& stored) {
-  std::string upload_url;
+// Personal accounts know files only by name here, and refuse the id. That of somebody else's file
+// may lie in a folder that isn't shared, so the id comes first.
+AERROR DriveApi::OpenSession(const Target& target, const UploadSession& session,
+                             std::string& upload_url) {
+  std::string file = target.url;
   const auto open = [&](CURLImpl& curl) {
-    return SendJson(curl, "POST", target.url + session.action, JsonOf({{"item", session.item}}));
+    return SendJson(curl, "POST", file + session.action, JsonOf({{"item", session.item}}));
   };
   const auto read = [&](const JsonObject& opened) {
     upload_url = opened.TextAt("uploadUrl");
     return !upload_url.empty() && opened.HasObject("expirationDateTime") ? AERROR::SUCCESS
                                                                          : AERROR::FAILED;
   };
-  const AERROR opened =
-      Query("UploadLargeItem", open, OnJson(read), Refusals(target.must_be_new()));
+  StatusHandlers refusals = Refusals(target.must_be_new());
+  if (!target.must_be_new()) refusals.emplace(http::kBadRequest, AERROR::NOT_SUPPORTED);
+  const AERROR result = Query("UploadLargeItem", open, OnJson(read), refusals);
+  if (result != AERROR::NOT_SUPPORTED) return result;
+
+  const std::string item_url = target.url.substr(0, target.url.rfind('/'));
+  const auto name_it = [&](const JsonObject& item) {
+    const std::string folder = item.GetObject("parentReference/id"), name = item.GetObject("name");
+    file =
+        item_url.substr(0, item_url.rfind('/') + 1) + folder + ":/" + CURLImpl::Escape(name) + ":/";
+  };
+  const AERROR named = GetJson("UploadLargeItem", item_url, name_it);
+  refusals.erase(http::kBadRequest);
+  return named == AERROR::SUCCESS ? Query("UploadLargeItem", open, OnJson(read), refusals) : named;
+}
+
+AERROR DriveApi::UploadLargeItem(const Target& target, const UploadSession& session,
+                                 PartUpload& parts, const StatusHandler& stored) {
+  std::string upload_url;
+  const AERROR opened = OpenSession(target, session, upload_url);
   if (opened == AERROR::FAILED) return AERROR::FILE_WRITE_FAILED;
   if (opened != AERROR::SUCCESS) return opened;
 

@@ -141,6 +141,7 @@ Response Drives::Serve(const std::string& drive_id, std::string path, const Requ
     return refused ? Error(409, "nameAlreadyExists") : Store(at, request.body);
   }
   if (action == "POST createUploadSession" || action == "POST upload.createSession") {
+    if (!by_path && drive_type_ == "personal") return Error(400, "invalidRequest");
     return OpenSession(at, request);
   }
   if (!at.name.empty()) return Error(404, "itemNotFound");

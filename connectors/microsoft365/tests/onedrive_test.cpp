@@ -225,6 +225,15 @@ TEST_F(OneDriveTest, SessionsBeginAtFourMiBAndRepeatAThrottledPiece) {
   EXPECT_TRUE(tree().ContentOf("large") == content);
 }
 
+TEST_F(OneDriveTest, ALargeFileIsReplacedUnderTheNameThatItHasByNow) {
+  const std::string content = test::RandomBytes(4 << 20);
+  Item file = drive().Put(Top(), "f", "old");
+  tree().MovePath("f", "renamed elsewhere");
+  ASSERT_EQ(drive().Upload(Top(), &file, content), AERROR::SUCCESS);
+  EXPECT_THAT(tree().Paths(), ElementsAre("/renamed elsewhere"));
+  EXPECT_TRUE(tree().ContentOf("renamed elsewhere") == content);
+}
+
 // The save of many a program: the new file is made beside the old one, and then gets its name.
 TEST_F(OneDriveTest, AnEditSparesTheFileThatHasTakenTheOldOnesName) {
   for (const std::string& data : {std::string("mine"), test::RandomBytes(4 << 20)}) {
