@@ -1,6 +1,6 @@
 // Our own declaration of what the connector needs of the MEGA SDK, for builds that don't have the
-// SDK. It takes the place of the SDK's header, and has never been compared with it: the first build
-// with TESSARA_MEGA_SDK may find names or signatures to correct.
+// SDK. It takes the place of the SDK's header. The connector also compiles with the SDK's own of
+// April 2026, but for our addition; the two have never run together.
 //
 // Pointers that the client's look-ups return, and account details, belong to the caller. Listeners
 // are called on the client's threads and must live until their request or transfer has finished.
