@@ -32,6 +32,8 @@ void Report(IFileList* sink, const _FS_FILE_V2& record) try {
 // Of a look that may have been repeated: some servers forbid for a moment what they are too busy
 // for.
 AERROR RefusalOf(const _CURLRTN& last, AERROR result) {
+  if (result != AERROR::FAILED) return result;
+  if (SaysNothing(last.status)) return AERROR::TIMEDOUT;
   return last.status == http::kForbidden ? AERROR::ACCESS_DENIED : result;
 }
 

@@ -26,21 +26,6 @@ bool HasRefused(const _CURLRTN& answer) {
          answer.status == http::kInsufficientStorage;
 }
 
-// Whether the answer says that the file couldn't be written. Else the line has broken, or somebody
-// on it was too busy.
-bool TellsOfFailedWrite(const _CURLRTN& answer) {
-  switch (answer.status) {
-    case http::kLocked:
-    case http::kTooManyRequests:
-    case http::kBadGateway:
-    case http::kServiceUnavailable:
-    case http::kGatewayTimeout:
-      return false;
-    default:
-      return answer.code == CURLE_OK && !answer.Succeeded();
-  }
-}
-
 // Hands a download on, and hears how long the whole file is. Where the server doesn't tell, as of a
 // page that it makes on demand, that must have been measured: or the file would pass for complete
 // where its listing ends.
@@ -188,7 +173,9 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
   if (result != AERROR::FAILED) return result;
-  return TellsOfFailedWrite(last) ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
+  const bool is_refused_write =
+      last.code == CURLE_OK && !last.Succeeded() && !SaysNothing(last.status);
+  return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;
 }
 
 // Nextcloud and ownCloud give each file an id, by which its shares and versions know it. They tell

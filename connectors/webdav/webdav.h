@@ -27,6 +27,13 @@ using WebDAVDeleteBackoff = BackoffOn<http::kLocked, http::kTooManyRequests>;
 using WebDAVUploadBackoff = BackoffOn<http::kConflict, http::kLocked, http::kTooManyRequests,
                                       http::kInternalServerError, http::kGatewayTimeout>;
 
+// Somebody was too busy, or a proxy on the way has got no answer. That says nothing of the item.
+constexpr bool SaysNothing(int status) {
+  return status == http::kLocked || status == http::kTooManyRequests ||
+         status == http::kBadGateway || status == http::kServiceUnavailable ||
+         status == http::kGatewayTimeout;
+}
+
 class WebDAV : public HttpConnector {
  public:
   static constexpr ConnectorInfo kInfo = {

@@ -268,7 +268,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"list", 302, 1, AERROR::FAILED},
       {"info", 403, 5, AERROR::ACCESS_DENIED},
       {"info", 404, 1, AERROR::FILE_NOT_FOUND},
-      {"info", 503, 1, AERROR::FAILED},
+      {"info", 503, 1, AERROR::TIMEDOUT},
       {"read", 500, 5, AERROR::FILE_READ_FAILED},
       {"read", 503, 1, AERROR::FILE_READ_FAILED},
       {"read", 304, 1, AERROR::FILE_READ_FAILED},
