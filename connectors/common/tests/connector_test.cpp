@@ -183,6 +183,7 @@ TEST_F(Tokens, AfterASecondRefusalNothingIsSentUntilTheUserHasSignedInAgain) {
   EXPECT_EQ(Ask(), AERROR::AUTH_FAILED);
   connector_.SetOpt("Access_Token", "good");
   EXPECT_EQ(Ask(), AERROR::SUCCESS);
+  EXPECT_TRUE(Eventually([&] { return requests() >= 9; }));
   EXPECT_EQ(requests(), 9) << "nothing came while the sign-in was refused";
 }
 
