@@ -20,6 +20,7 @@ enum SdkError : int {
   kSdkAccountBlocked = -16,
   kSdkReadError = -21,
   kSdkSecondFactorRequired = -26,
+  kSdkMasterOnly = -27,
 };
 
 // It keeps a database in `folder`, which ends in "/". Null in a build without the SDK. Each kind of

@@ -146,6 +146,7 @@ AERROR MEGA::ResultOf(int sdk_error) {
     case kSdkTooOften:
       return AERROR::TIMEDOUT;
     case kSdkNoRight:
+    case kSdkMasterOnly:  // only the owner of a company's account deletes
       return AERROR::ACCESS_DENIED;
     case kSdkSessionEnded:  // also after the password was changed
     case kSdkAccountBlocked:
