@@ -4,6 +4,7 @@
 #include "connectors/azure/tests/sign_in.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -209,6 +210,24 @@ TEST_F(AzureFilesTest, AListingThatFailsSaysHow) {
     service().Script({}, fault);
     EXPECT_EQ(drive().List(share_, &items), result);
   }
+}
+
+TEST(MountedAzureFiles, ADeleteTakesTheItemWhoseNameEndsInDotsAndNoOther) {
+  FilesStorage storage;
+  fake::Tree& tree = storage.service().tree();
+  for (const std::string path : {"notes", "notes.", "Acme Inc/f", "Acme Inc./f", ".../f", "f"}) {
+    tree.Put("share/" + path, path);
+  }
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  EXPECT_EQ(test::Shell("cd '" + drive.path() +
+                        "/share' && cat notes. .../f && rm notes. && "
+                        "rm -r 'Acme Inc.' ... && echo new > new.")
+                .output,
+            "notes..../f");
+  service.Unmount(drive);
+  EXPECT_THAT(tree.Paths(), ElementsAre("/share/", "/share/Acme Inc/", "/share/Acme Inc/f",
+                                        "/share/f", "/share/new.", "/share/notes"));
 }
 
 TEST(MountedAzureFiles, FollowsWorkOnBothSides) {
