@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "connectors/microsoft365/tests/storages.h"
 #include "connectors/tests/fake/mounted_cloud.h"
 #include "connectors/tests/fake/rclone.h"
@@ -95,14 +97,28 @@ TEST(MountedOneDrive, AFileOfWhichAWrongSizeIsToldIsNeitherCutNorOverwritten) {
     run("mv 'moved " + name + "' " + local.path());
     EXPECT_TRUE(test::ReadFile(local / ("moved " + name)) == content) << name;
     std::string grown = content;
-    for (int n = 0; n < 3; ++n) {
+    for (int n = 0; n < 2; ++n) {
       run("printf more >> 'grown " + name + "'");
       service.AwaitUpload(drive / ("My Drive/grown " + name));
       grown += "more";
       EXPECT_EQ(files.ContentOf("grown " + name)->size(), grown.size());
       EXPECT_TRUE(files.ContentOf("grown " + name) == grown) << name;
-      run("test $(stat -c %s 'grown " + name + "') = " + std::to_string(grown.size()));
+      // Also once the service has reported the change.
+      for (const char* pause : {"0", "0.3"}) {
+        run(std::string("sleep ") + pause + "; cat 'grown " + name + "' > '" + local / "copy'");
+        EXPECT_TRUE(test::ReadFile(local / "copy") == grown) << name;
+      }
     }
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // The service tells no fractions.
+    const std::string theirs = test::RandomBytes(12'345);
+    files.Put("grown " + name, theirs);
+    EXPECT_TRUE(test::Eventually([&] {
+      const std::string copy = "cat '" + drive / ("My Drive/grown " + name) + "' > '";
+      const bool is_copied = test::Shell(copy + local / "copy'").status == 0;
+      const std::string copied = test::ReadFile(local / "copy");
+      EXPECT_TRUE(!is_copied || copied == grown || copied == theirs) << copied.size();
+      return copied == theirs;
+    })) << name;
   }
   service.Unmount(drive);
 }
