@@ -1,7 +1,5 @@
 #include "connectors/gcs/records.h"
 
-#include <cstdlib>
-
 #include "common/path.h"
 #include "connectors/common/item_path.h"
 
@@ -18,11 +16,10 @@ void FillData(const std::string& bucket, const JsonObject& object, _FS_FILE_V2* 
   // Of this generation. "updated" also changes with its labels and its storage class.
   const std::string time = object.GetObject("timeCreated");
   const bool marker = name.ends_with('/');
-  const std::string size = marker ? "0" : std::string(object.GetObject("size"));
   FillFolder(bucket + "/" + name, time, out);
   if (marker) return;
   out->attr = kAttrFile;
-  out->size = std::atoll(size.c_str());
+  out->size = object.NumberAt("size");  // An empty object may lack it.
 }
 
 void FillDataBucket(const JsonObject& bucket, _FS_FILE_V2* out) {

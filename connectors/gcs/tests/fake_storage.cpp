@@ -138,16 +138,17 @@ Value CloudStorage::Describe(const Request& request, const std::string& bucket,
                              const std::string& name, const Item& object) const {
   const std::string url = request.origin + "/storage/v1/b/" + bucket + "/o/" + Encode(name);
   const bool relabelled = object.extra.contains("relabelled");
-  return Object({{"kind", "storage#object"},
-                 {"bucket", bucket},
-                 {"name", name},
-                 {"size", std::to_string(object.size())},
-                 {"crc32c", Crc32c(object.content())},
-                 {"generation", std::to_string(object.revision)},
-                 {"timeCreated", IsoTime(object.modified).insert(19, ".000")},
-                 {"updated", relabelled ? object.extra.at("relabelled")
-                                        : IsoTime(object.modified).insert(19, ".000")},
-                 {"mediaLink", url + "?alt=media"}});
+  Value json = Object({{"kind", "storage#object"},
+                       {"bucket", bucket},
+                       {"name", name},
+                       {"crc32c", Crc32c(object.content())},
+                       {"generation", std::to_string(object.revision)},
+                       {"timeCreated", IsoTime(object.modified).insert(19, ".000")},
+                       {"updated", relabelled ? object.extra.at("relabelled")
+                                              : IsoTime(object.modified).insert(19, ".000")},
+                       {"mediaLink", url + "?alt=media"}});
+  if (object.size() > 0) json["size"] = std::to_string(object.size());
+  return json;
 }
 
 Response CloudStorage::ListBuckets(const Request& request) {
