@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -22,7 +23,8 @@ class ListedTags {
     const size_t size_and_time = VersionOf(file);
     Version& known = versions_[hash_(file.id)];
     looked_up |= known.looked_up && known.size_and_time == size_and_time;
-    known = {size_and_time, tag, looked_up};
+    known = {size_and_time, std::make_unique<char[]>(tag.size() + 1), looked_up};
+    tag.copy(known.tag.get(), tag.size());
   }
   // The tag, if there is one. Nothing when a listing has told of another version than `file` since:
   // the host must look first.
@@ -32,13 +34,13 @@ class ListedTags {
     if (found == versions_.end()) return "";
     const Version& known = found->second;
     if (!known.looked_up && known.size_and_time != VersionOf(file)) return std::nullopt;
-    return known.tag;
+    return known.tag.get();
   }
 
  private:
   struct Version {
     size_t size_and_time = 0;
-    std::string tag;
+    std::unique_ptr<char[]> tag;  // A string would take twice the room.
     bool looked_up = false;
   };
 

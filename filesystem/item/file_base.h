@@ -178,10 +178,10 @@ class FileBase : public INotifier, public FileSystemOperation {
   // Under the update lock.
   bool time_is_rounded_ = false;
   bool shows_former_time_ = false;  // Of another version, which was saved in the same minute.
-  std::unique_ptr<const std::string> expected_time_;
   // No look-up has told of its time since, so it may be a second off where that is assumed.
   // ServerPlaces can't tell: it lets go of what has landed after some minutes.
   bool is_upload_unconfirmed_ = false;
+  std::unique_ptr<const std::string> expected_time_;
   mutable std::recursive_mutex update_lock_;
   mutable StoredItem record_;
   platform::TimePoint updated_at_;

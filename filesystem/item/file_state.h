@@ -6,13 +6,13 @@
 
 #include "platform/clock.h"
 
-enum class FILE_STATE : int {
+enum class FILE_STATE : char {
   NEW = 1,             // Not yet confirmed against the server.
   NORMAL = 2,          // A folder that is listed; an item that was renamed or moved.
   DELETE_PENDING = 3,  // Out of the tree, or about to be.
 };
 
-enum class UPLOAD_STATE : int {
+enum class UPLOAD_STATE : char {
   NONE = 1,
   WAITING = 2,    // Local changes wait for an upload.
   UPLOADING = 3,  // Queued by the last close, or running on the closing thread.
@@ -22,12 +22,10 @@ enum class UPLOAD_STATE : int {
 };
 
 // Whether a folder takes new files, as the first one created in it has shown.
-enum class WRITABLE_STATE : int { NOT_PROBED = 1, WRITABLE = 2, REFUSED = 3 };
+enum class WRITABLE_STATE : char { NOT_PROBED = 1, WRITABLE = 2, REFUSED = 3 };
 
 class FileState {
  public:
-  virtual ~FileState() = default;
-
   FILE_STATE GetState() const { return state_; }
   void SetState(FILE_STATE state) { state_ = state; }
   UPLOAD_STATE GetUploadState() const { return upload_state_; }

@@ -1,6 +1,6 @@
 // The block holds the texts in the order of kTexts, then the parents. Each begins with a number,
-// seven bits to a byte: twice its length, before its bytes; or, for a text that has come before,
-// twice its distance from the block's start, plus one.
+// seven bits to a byte: twice its length, before its bytes; or that plus one, before the place in
+// the block where these bytes have come before, as those of a name do in its id.
 #include "filesystem/item/stored_item.h"
 
 #include <algorithm>
@@ -18,13 +18,14 @@ constexpr size_t kMore = 1 << kBitsPerByte;
 
 class TextWriter {
  public:
-  // The text must outlive the writer.
   void Add(std::string_view text) {
-    const auto earlier = std::ranges::find(written_, text, &Written::text);
-    if (earlier != written_.end()) return AddNumber(2 * earlier->offset + 1);
-    written_.push_back({text, block_.size()});
-    AddNumber(2 * text.size());
-    block_ += text;
+    const size_t earlier = text.empty() ? block_.npos : block_.find(text);
+    AddNumber(2 * text.size() + (earlier != block_.npos));
+    if (earlier != block_.npos) {
+      AddNumber(earlier);
+    } else {
+      block_ += text;
+    }
   }
 
   std::unique_ptr<char[]> Finish() const {
@@ -34,30 +35,23 @@ class TextWriter {
   }
 
  private:
-  struct Written {
-    std::string_view text;
-    size_t offset;
-  };
-
   void AddNumber(size_t number) {
     for (; number >= kMore; number /= kMore) block_ += static_cast<char>(kMore + number % kMore);
     block_ += static_cast<char>(number);
   }
 
   std::string block_;
-  std::vector<Written> written_;
 };
 
 class TextReader {
  public:
-  explicit TextReader(const char* block, size_t offset = 0) : block_(block), offset_(offset) {}
+  explicit TextReader(const char* block) : block_(block) {}
 
   std::string_view Next() {
-    const size_t number = NextNumber();
-    if (number % 2 == 1) return TextReader(block_, number / 2).Next();
-    const std::string_view text(block_ + offset_, number / 2);
-    offset_ += text.size();
-    return text;
+    const size_t number = NextNumber(), size = number / 2;
+    if (number % 2 == 1) return {block_ + NextNumber(), size};
+    offset_ += size;
+    return {block_ + offset_ - size, size};
   }
 
  private:
@@ -71,7 +65,7 @@ class TextReader {
   }
 
   const char* const block_;
-  size_t offset_;
+  size_t offset_ = 0;
 };
 
 }  // namespace

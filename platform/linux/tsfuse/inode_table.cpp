@@ -17,11 +17,8 @@ void EraseEntry(Map& map, const Key& key, const Value& value) {
 
 }  // namespace
 
-InodeTable::NameKey::NameKey(InodeId folder, std::string_view name)
-    : folder(folder), folded(ToLower(Normalize(name, NormalForm::kComposed))) {}
-
-size_t InodeTable::NameHash::operator()(const NameKey& key) const {
-  return std::hash<std::string>()(key.folded) + key.folder;
+InodeTable::NameKey InodeTable::KeyOf(InodeId folder, std::string_view name) {
+  return std::hash<std::string>()(ToLower(Normalize(name, NormalForm::kComposed))) + folder;
 }
 
 // Where nobody has the file open, the next open drops the pages. A notice about them comes late,
@@ -73,10 +70,10 @@ InodeId InodeTable::FirstAlias(InodeId id) {
 
 InodeId InodeTable::Remember(InodeId folder, std::string_view name, const struct stat& attributes,
                              bool is_new) {
-  NameKey key(folder, name);
+  const NameKey key = KeyOf(folder, name);
   const bool is_folder = S_ISDIR(attributes.st_mode);
   std::lock_guard lock(mutex_);
-  Inode* inode = Find(key, name);
+  Inode* inode = Find(key, folder, name);
   if (inode) {
     const bool replaced_while_open = inode->file != attributes.st_ino && !inode->handles.empty();
     if (is_new || replaced_while_open || inode->is_folder != is_folder) {
@@ -88,7 +85,7 @@ InodeId InodeTable::Remember(InodeId folder, std::string_view name, const struct
     inode = &inodes_[++last_id_];
     inode->id = last_id_;
     inode->is_folder = is_folder;
-    Attach(*inode, std::move(key), name);
+    Attach(*inode, key, folder, name);
   }
   ++inode->lookups;
   SetFile(*inode, attributes.st_ino);
@@ -150,7 +147,7 @@ void InodeTable::Used(InodeId id, Handle handle) {
 
 void InodeTable::NoteDropped(Inode& inode, Handle handle) {
   if (inode.dropping != handle) return;
-  inode.dropping.reset();
+  inode.dropping = 0;
   inode.pages_valid = AliasesOf(inode).empty();
 }
 
@@ -170,10 +167,10 @@ std::vector<Notice> InodeTable::Written(InodeId id) {
 }
 
 std::vector<Notice> InodeTable::Removed(InodeId folder, std::string_view name) {
-  const NameKey key(folder, name);
+  const NameKey key = KeyOf(folder, name);
   std::vector<Notice> notices;
   std::lock_guard lock(mutex_);
-  if (Inode* inode = Find(key, name)) {
+  if (Inode* inode = Find(key, folder, name)) {
     AddAliasNotices(*inode, Stale::kName, notices);
     Detach(*inode);
   }
@@ -182,12 +179,11 @@ std::vector<Notice> InodeTable::Removed(InodeId folder, std::string_view name) {
 
 std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, InodeId new_folder,
                                         std::string_view new_name) {
-  const NameKey key(folder, name);
-  NameKey new_key(new_folder, new_name);
+  const NameKey key = KeyOf(folder, name), new_key = KeyOf(new_folder, new_name);
   std::vector<Notice> notices;
   std::lock_guard lock(mutex_);
-  Inode* source = Find(key, name);
-  if (Inode* replaced = Find(new_key, new_name)) {
+  Inode* source = Find(key, folder, name);
+  if (Inode* replaced = Find(new_key, new_folder, new_name)) {
     Detach(*replaced);
     if (!source || source->file != replaced->file)
       AddAliasNotices(*replaced, Stale::kName, notices);
@@ -195,15 +191,15 @@ std::vector<Notice> InodeTable::Renamed(InodeId folder, std::string_view name, I
   if (source) {
     AddAliasNotices(*source, Stale::kName, notices);
     Detach(*source);
-    Attach(*source, std::move(new_key), new_name);
+    Attach(*source, new_key, new_folder, new_name);
   }
   return notices;
 }
 
 InodeId InodeTable::Child(InodeId folder, std::string_view name) {
-  const NameKey key(folder, name);
+  const NameKey key = KeyOf(folder, name);
   std::lock_guard lock(mutex_);
-  const Inode* inode = Find(key, name);
+  const Inode* inode = Find(key, folder, name);
   return inode ? inode->id : 0;
 }
 
@@ -258,9 +254,9 @@ bool InodeTable::IsBeingTakenLocked(InodeId id, std::string_view name) const {
     id = inode->folder;
     name = inode->name;
   }
-  const NameKey key(id, name);
+  const NameKey key = KeyOf(id, name);
   return std::ranges::any_of(changes_, [&](const NameChange* change) {
-    return !change->new_name.empty() && NameKey(change->new_folder, change->new_name) == key;
+    return !change->new_name.empty() && KeyOf(change->new_folder, change->new_name) == key;
   });
 }
 
@@ -294,7 +290,7 @@ std::vector<Notice> InodeTable::Invalidate(std::string_view path, Stale what) {
     if (name.empty()) continue;
     std::vector<Inode*> children;
     for (const Inode* folder : found) {
-      const auto [begin, end] = by_name_.equal_range(NameKey(folder->id, name));
+      const auto [begin, end] = by_name_.equal_range(KeyOf(folder->id, name));
       for (auto entry = begin; entry != end; ++entry) children.push_back(entry->second);
     }
     found = std::move(children);
@@ -317,21 +313,22 @@ const InodeTable::Inode* InodeTable::Find(InodeId id) const {
   return const_cast<InodeTable*>(this)->Find(id);
 }
 
-InodeTable::Inode* InodeTable::Find(const NameKey& key, std::string_view name) {
+InodeTable::Inode* InodeTable::Find(NameKey key, InodeId folder, std::string_view name) {
   const auto [begin, end] = by_name_.equal_range(key);
-  const auto entry =
-      std::find_if(begin, end, [&](const auto& e) { return e.second->name == name; });
+  const auto entry = std::find_if(begin, end, [&](const auto& e) {
+    return e.second->folder == folder && e.second->name == name;
+  });
   return entry == end ? nullptr : entry->second;
 }
 
-void InodeTable::Attach(Inode& inode, NameKey key, std::string_view name) {
-  inode.folder = key.folder;
+void InodeTable::Attach(Inode& inode, NameKey key, InodeId folder, std::string_view name) {
+  inode.folder = folder;
   inode.name = name;
-  by_name_.emplace(std::move(key), &inode);
+  by_name_.emplace(key, &inode);
 }
 
 void InodeTable::Detach(Inode& inode) {
-  if (inode.folder != 0) EraseEntry(by_name_, NameKey(inode.folder, inode.name), &inode);
+  if (inode.folder != 0) EraseEntry(by_name_, KeyOf(inode.folder, inode.name), &inode);
   inode.folder = 0;
 }
 
@@ -345,7 +342,7 @@ void InodeTable::SetFile(Inode& inode, ino_t file) {
 
 void InodeTable::DistrustPages(Inode& inode) {
   inode.pages_valid = false;
-  inode.dropping.reset();
+  inode.dropping = 0;
 }
 
 void InodeTable::Tell(Inode& inode, const struct stat& attributes) {

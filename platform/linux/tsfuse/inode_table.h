@@ -107,30 +107,24 @@ class InodeTable {
     bool pages_valid = false;
     // With the reply to this one's open the kernel drops the pages. Another open that kept them
     // until then would begin to read the old version, and go on with the new one.
-    std::optional<Handle> dropping;
+    Handle dropping = 0;
     std::vector<Handle> handles;
   };
 
-  struct NameKey {
-    NameKey(InodeId folder, std::string_view name);
-    bool operator==(const NameKey&) const = default;
-
-    InodeId folder;
-    std::string folded;
-  };
-  struct NameHash {
-    size_t operator()(const NameKey& key) const;
-  };
+  // The same for all spellings of a name in a folder. Two names may share it by chance, which costs
+  // a needless notice or wait.
+  using NameKey = size_t;
+  static NameKey KeyOf(InodeId folder, std::string_view name);
 
   Inode* Find(InodeId id);
   const Inode* Find(InodeId id) const;
-  Inode* Find(const NameKey& key, std::string_view name);
+  Inode* Find(NameKey key, InodeId folder, std::string_view name);
   bool IsRenamingAtOrAbove(InodeId id) const;
   bool IsBeingTakenLocked(InodeId id, std::string_view name) const;
   bool LiesIn(InodeId id, InodeId folder) const;  // Or is it.
   template <class Predicate>
   bool Wait(std::unique_lock<std::mutex>& lock, Predicate done) const;
-  void Attach(Inode& inode, NameKey key, std::string_view name);
+  void Attach(Inode& inode, NameKey key, InodeId folder, std::string_view name);
   void Detach(Inode& inode);
   void SetFile(Inode& inode, ino_t file);
   static void DistrustPages(Inode& inode);
@@ -143,7 +137,7 @@ class InodeTable {
   mutable std::condition_variable change_ended_;
   std::vector<const NameChange*> changes_;
   std::unordered_map<InodeId, Inode> inodes_;
-  std::unordered_multimap<NameKey, Inode*, NameHash> by_name_;
+  std::unordered_multimap<NameKey, Inode*> by_name_;
   std::unordered_multimap<ino_t, Inode*> by_file_;
   InodeId last_id_ = kRootInode;
 };
