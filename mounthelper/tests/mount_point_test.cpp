@@ -71,6 +71,14 @@ TEST(MountPointService, TakesOverNothingButAnEmptyLeftoverOfRoot) {
   EXPECT_EQ(OwnerOf("/tmp"), 0u);
 }
 
+TEST(MountPointService, AFolderIsForTheLongestLogInNameThatItsNameEndsIn) {
+  constexpr uid_t kJo = 4720;
+  ASSERT_EQ(test::Shell("echo jo_nobody:x:4720:4720::/:/bin/sh >> /etc/passwd").status, 0);
+  EXPECT_EQ(MountPointService(kNobody).CreateMountPoint("Files_jo_nobody"), EINVAL);
+  EXPECT_EQ(MountPointService(kJo).CreateMountPoint("Files_jo_nobody"), 0);
+  EXPECT_EQ(MountPointService(kNobody).CreateMountPoint("My_files_nobody"), 0);
+}
+
 TEST(MountPointService, RemovesOnlyTheCallersEmptyUnmountedFolder) {
   const std::pair<const char*, int> cases[] = {
       {":", 0},
