@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <thread>
 #include <utility>
@@ -17,7 +18,19 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr long kServiceNotAvailable = 421, kNotLoggedIn = 530;
+constexpr long kFirstRefusal = 400;
+
+// Whether an FTP server has room for no further session. Some say that with the code for a wrong
+// password, and lock out who then tries again.
+bool HasNoRoom(const Reply& reply) {
+  constexpr long kServiceNotAvailable = 421, kNotLoggedIn = 530;
+  constexpr std::array kReasons = {"maximum", "too many", "limit"};
+  const std::string words = AsciiLower(reply.words);
+  return reply.status == kServiceNotAvailable ||
+         (reply.status == kNotLoggedIn && std::ranges::any_of(kReasons, [&](const char* reason) {
+            return words.find(reason) != words.npos;
+          }));
+}
 
 AERROR SignInResult(CURLcode code, Settings::Type type) {
   switch (code) {
@@ -40,7 +53,7 @@ AERROR SignInResult(CURLcode code, Settings::Type type) {
 
 // A server that has no room for the rest of an upload, or for none at all.
 void TakeLastWords(const std::string& unread, Reply& reply) {
-  constexpr long kFirstRefusal = 400, kFirstFinalRefusal = 500, kLastStatus = 599;
+  constexpr long kFirstFinalRefusal = 500, kLastStatus = 599;
   const std::string text = Trimmed(unread);
   const std::string line = text.substr(text.rfind('\n') + 1);
   const long status = ParseInteger(line.substr(0, 3)).value_or(0);  // Under TLS it is no text.
@@ -100,10 +113,17 @@ Reply connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   return reply;
 }
 
-void connection::NoteFailedSignIn(Reply& reply) const {
-  reply.sign_in = SignInResult(reply.code, settings_.type);
+// To libcurl a line that breaks while SSH signs in is a refusal.
+bool connection::HasBrokenInSignIn(const Reply& reply) {
+  return settings_.type == Settings::Type::kSftp && reply.code == CURLE_LOGIN_DENIED &&
+         handle_.sockets().ServerHungUp();
+}
+
+void connection::NoteFailedSignIn(Reply& reply) {
+  const bool is_no_refusal = turned_away_ || HasBrokenInSignIn(reply);
+  reply.sign_in = is_no_refusal ? AERROR::FAILED : SignInResult(reply.code, settings_.type);
   // libcurl calls a server that has no room a time-out; the server's own words say more.
-  if (!turned_away_) reply.words = MaskUrl(error_);
+  if (reply.status < kFirstRefusal) reply.words = MaskUrl(error_);
 }
 
 // One result code stands for many causes, and only the log can tell them apart.
@@ -143,11 +163,9 @@ Reply connection::SignIn(const std::shared_ptr<_FS_HANDLE>& handle) {
   constexpr int kMostRuns = 3;
   for (int runs = 1;; ++runs) {
     const Reply reply = exec({.handle = handle});
-    // The SSH handshake fails so when a busy server turns a newcomer away. And to libcurl a line
-    // that breaks while SSH signs in is a refusal.
-    const bool broken = settings_.type == Settings::Type::kSftp &&
-                        reply.code == CURLE_LOGIN_DENIED && handle_.sockets().ServerHungUp();
-    if ((reply.code != CURLE_FAILED_INIT && !broken) || runs == kMostRuns) return reply;
+    // The SSH handshake fails so when a busy server turns a newcomer away.
+    const bool may_pass = reply.code == CURLE_FAILED_INIT || HasBrokenInSignIn(reply);
+    if (!may_pass || runs == kMostRuns) return reply;
     std::this_thread::sleep_for(10ms);
   }
 }
@@ -228,8 +246,8 @@ Reply connection::exec(const Request& request) {
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
-  turned_away_ = settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ &&
-                 (reply.status == kServiceNotAvailable || reply.status == kNotLoggedIn);
+  turned_away_ =
+      settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ && HasNoRoom(reply);
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());

@@ -28,8 +28,8 @@ class connection {
 
   Reply exec(const Request& request);
 
-  // Whether an FTP server refused the last sign-in as it does when it has sessions enough. Nothing
-  // of the request for which that was needed has been sent.
+  // Whether an FTP server refused the last sign-in since it has sessions enough. Nothing of the
+  // request for which that was needed has been sent.
   bool WasTurnedAway() const { return turned_away_; }
 
   // Whether the next request goes out at once. libcurl ends the session of a transfer that was
@@ -54,7 +54,8 @@ class connection {
     curl_easy_setopt(handle_.GetCURL(), option, value);
   }
   Reply SignIn(const std::shared_ptr<_FS_HANDLE>& handle);
-  void NoteFailedSignIn(Reply& reply) const;
+  bool HasBrokenInSignIn(const Reply& reply);
+  void NoteFailedSignIn(Reply& reply);
   void LogFailedSignIn(const Reply& reply) const;
   void SetFtpOptions();
   bool SetSftpOptions();

@@ -33,8 +33,9 @@ bool SaysNoRight(const Reply& reply) {
 }
 
 AERROR Failure(const Reply& reply, AERROR refusal) {
-  const AERROR sign_in = reply.sign_in;
-  if (sign_in == AERROR::CERT_INVALID || sign_in == AERROR::CERT_NEED_CONFIRM) return sign_in;
+  constexpr std::array kForTheUser = {AERROR::AUTH_FAILED, AERROR::CERT_INVALID,
+                                      AERROR::CERT_NEED_CONFIRM};
+  if (std::ranges::count(kForTheUser, reply.sign_in)) return reply.sign_in;
   if (reply.IsUnanswered()) return AERROR::TIMEDOUT;
   return SaysNoRight(reply) ? AERROR::ACCESS_DENIED : refusal;
 }
@@ -130,13 +131,17 @@ std::shared_ptr<pool> SessionConnector::sessions() const {
   return pool_;
 }
 
-Reply SessionConnector::Run(const Request& request) const {
+Reply SessionConnector::Run(const Request& request) {
   const std::shared_ptr<pool> current = sessions();
-  return current ? current->Run(request) : Reply{};
+  if (!current) return {};
+  if (sign_in_refused()) return {.sign_in = AERROR::AUTH_FAILED};
+  Reply reply = current->Run(request);
+  if (reply.sign_in == AERROR::ACCESS_DENIED && current == sessions())
+    reply.sign_in = RefuseSignIn();
+  return reply;
 }
 
-Reply SessionConnector::Run(const char* operation, const std::string& id,
-                            const Request& request) const {
+Reply SessionConnector::Run(const char* operation, const std::string& id, const Request& request) {
   const Reply reply = Run(request);
   if (!reply.ok()) LogFailure(operation, id, reply);
   return reply;
@@ -144,7 +149,7 @@ Reply SessionConnector::Run(const char* operation, const std::string& id,
 
 AERROR SessionConnector::Download(const std::string& id, std::string path, long long offset,
                                   long long length, std::shared_ptr<_FS_HANDLE> handle,
-                                  IFetchCallback* sink) const {
+                                  IFetchCallback* sink) {
   TS_LOG(DEBUG, kLogProtocol, "Read [%s] offset %lld, length %lld", id.c_str(), offset, length);
   // libcurl would count it from the end of the file.
   if (offset < 0) return AERROR::FILE_READ_FAILED;
@@ -163,12 +168,13 @@ AERROR SessionConnector::Download(const std::string& id, std::string path, long 
   if (handle && !handle->IsOpened()) return ReadResult(range, AERROR::READ_CANCELED);
   LogFailure("Read", id, reply);
   if (SaysNoRight(reply)) return ReadResult(range, AERROR::ACCESS_DENIED);
+  const bool has_no_session = reply.sign_in != AERROR::SUCCESS;
   return ReadResult(range,
-                    reply.code == Reply::kNoSession ? AERROR::FAILED : AERROR::FILE_READ_FAILED);
+                    has_no_session ? Failure(reply, AERROR::FAILED) : AERROR::FILE_READ_FAILED);
 }
 
 Reply SessionConnector::Store(const std::string& id, Request request, ICacheIO* source,
-                              _FS_FILE_V2& record) const {
+                              _FS_FILE_V2& record) {
   TS_LOG(DEBUG, kLogProtocol, "Upload id [%s], size %lld", id.c_str(), record.size);
   _UPLOADCTX body(request.handle, source, 0, record.size);
   request.upload = &body;

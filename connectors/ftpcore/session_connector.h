@@ -40,17 +40,18 @@ class SessionConnector : public Connector {
   // Null before the first SignIn.
   std::shared_ptr<pool> sessions() const;
 
-  Reply Run(const Request& request) const;
+  // Once the server has refused the sign-in, nothing is sent.
+  Reply Run(const Request& request);
   // The same, and logs a failure of `operation` on the item `id`.
-  Reply Run(const char* operation, const std::string& id, const Request& request) const;
+  Reply Run(const char* operation, const std::string& id, const Request& request);
 
   // All of Read after its arguments were checked. `path` is as in Request.
   AERROR Download(const std::string& id, std::string path, long long offset, long long length,
-                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink) const;
+                  std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink);
 
   // Runs `request` as an upload of the record's size. When that fails halfway, the record gets the
   // id of the stump that it left.
-  Reply Store(const std::string& id, Request request, ICacheIO* source, _FS_FILE_V2& record) const;
+  Reply Store(const std::string& id, Request request, ICacheIO* source, _FS_FILE_V2& record);
 
   // The drive's folder and the id: "/data/a", or "/" at the least.
   std::string ServerPath(const std::string& id) const;
@@ -76,8 +77,8 @@ inline bool IsRootId(const std::string& id) { return id.find_first_not_of('/') =
 bool SaysNoRight(const Reply& reply);
 
 // The result of a request that failed: `refusal` where the server won't. Without its last word
-// TIMEDOUT has the host look, and try again, which helps unless it is another server by now:
-// CERT_INVALID or CERT_NEED_CONFIRM.
+// TIMEDOUT has the host look, and try again. That doesn't help where the sign-in is refused
+// (AUTH_FAILED), or another server answers (CERT_INVALID, CERT_NEED_CONFIRM).
 AERROR Failure(const Reply& reply, AERROR refusal);
 
 // The same for an upload. The message tells what the server said, or why there was no session.

@@ -61,7 +61,7 @@ AERROR SFTP::GetFileList(const char* id, IFileList* sink, char** msg) {
   return AERROR::SUCCESS;
 }
 
-Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) const {
+Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) {
   const time_t now = time(nullptr);
   size_t received = 0;
   bool all_read = true;
@@ -79,7 +79,7 @@ Reply SFTP::read_dir(const std::string& id, std::vector<ListedItem>& items) cons
   return reply.ok() && !all_read ? ReadNames(id, items) : reply;
 }
 
-Reply SFTP::ReadNames(const std::string& id, std::vector<ListedItem>& items) const {
+Reply SFTP::ReadNames(const std::string& id, std::vector<ListedItem>& items) {
   std::map<std::string, ListedItem> read;
   for (ListedItem& item : std::exchange(items, {})) read.emplace(item.name, std::move(item));
   bool is_name = false;
@@ -132,7 +132,7 @@ bool SFTP::IsLinkBack(const std::string& id) {
   return ProbeAsFolder(id).ok();  // A file may have taken its place.
 }
 
-std::optional<ListedItem> SFTP::FindListed(const std::string& id) const {
+std::optional<ListedItem> SFTP::FindListed(const std::string& id) {
   std::vector<ListedItem> siblings;
   if (!read_dir(ParentPath(id), siblings).ok()) return std::nullopt;
   const auto found = std::ranges::find(siblings, get_file_name(id), &ListedItem::name);
@@ -191,13 +191,13 @@ AERROR SFTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
 }
 
 // The time is read before a file is opened, so it is good even when that fails.
-std::optional<time_t> SFTP::AskTime(const std::string& path) const {
+std::optional<time_t> SFTP::AskTime(const std::string& path) {
   return Run({.path = path, .want_time = true}).time;
 }
 
-Reply SFTP::ProbeAsFile(const std::string& id) const { return Run({.path = ItemPath(id)}); }
+Reply SFTP::ProbeAsFile(const std::string& id) { return Run({.path = ItemPath(id)}); }
 
-Reply SFTP::ProbeAsFolder(const std::string& id) const {
+Reply SFTP::ProbeAsFolder(const std::string& id) {
   return Run({.path = FolderPath(id), .receive = [](std::string_view) { return true; }});
 }
 

@@ -74,9 +74,9 @@ class SFTP final : public _FTP::SessionConnector {
   void ForgetModeOfReplaced(const std::string& id);
 
   // All entries, mostly with "." and ".." among them.
-  _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
+  _FTP::Reply read_dir(const std::string& id, std::vector<_FTP::ListedItem>& items);
   // Puts `items` right, some of which the server has told in a way of its own.
-  _FTP::Reply ReadNames(const std::string& id, std::vector<_FTP::ListedItem>& items) const;
+  _FTP::Reply ReadNames(const std::string& id, std::vector<_FTP::ListedItem>& items);
   // Asks for what a listing has only named. False as below.
   bool LookUpUnread(_FS_FILE_V2& record);
   // False when the server did not answer: an empty file would be a guess.
@@ -84,10 +84,10 @@ class SFTP final : public _FTP::SessionConnector {
   // Whether a listing has shown this folder as an empty file, since it is a link back.
   bool IsLinkBack(const std::string& id);
   // The item's entry in a new listing of its folder.
-  std::optional<_FTP::ListedItem> FindListed(const std::string& id) const;
-  std::optional<time_t> AskTime(const std::string& path) const;  // as in Request
-  _FTP::Reply ProbeAsFile(const std::string& id) const;
-  _FTP::Reply ProbeAsFolder(const std::string& id) const;
+  std::optional<_FTP::ListedItem> FindListed(const std::string& id);
+  std::optional<time_t> AskTime(const std::string& path);  // as in Request
+  _FTP::Reply ProbeAsFile(const std::string& id);
+  _FTP::Reply ProbeAsFolder(const std::string& id);
   // Finds the time of a file whose upload has just ended. Fails where that is no longer there:
   // TIMEDOUT when another has its name, else FILE_NOT_FOUND.
   AERROR FindStoredTime(const std::string& id, long long size, time_t began, time_t& time);

@@ -10,6 +10,7 @@
 #include <future>
 #include <thread>
 
+#include "common/learned_features.h"
 #include "common/rfc3339.h"
 #include "common/scope_exit.h"
 #include "common/text.h"
@@ -411,6 +412,26 @@ TEST_F(Ftp, TheBoxForAnonymousCountsAndNotTheTypedName) {
   EXPECT_EQ(Connect(R"({"anonymous":true})"), AERROR::ACCESS_DENIED);
   EXPECT_EQ(Count("USER anonymous"), 1u);
   EXPECT_EQ(Count("USER peer"), 0u);
+}
+
+// Servers lock out who keeps trying.
+TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
+  Serve();
+  ASSERT_EQ(Connect(), AERROR::SUCCESS);
+  Item file = drive_->Put(root_, "f", RandomBytes(10 << 20));
+  const std::string accounts = storage_->server().state() / "passwd";
+  Shell("sed -i 's/:[^:]*/:changed/' " + accounts);
+  std::string data;
+  EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the session off
+  const size_t signed_in = Count("PASS");
+  std::vector<Item> items;
+  for (const AERROR result :
+       {drive_->List(root_, &items), drive_->Info(&file), drive_->Upload(root_, &file, "new"),
+        drive_->Delete(root_, file), drive_->Read(file, 0, 10, &data)}) {
+    EXPECT_EQ(result, AERROR::AUTH_FAILED);
+  }
+  EXPECT_EQ(Count("PASS"), signed_in + 1);
+  EXPECT_TRUE((*drive_)->GetFeature() & kFeatureSignInRefused);
 }
 
 TEST_F(Ftp, AMissingRightIsToldFromAFailure) {
