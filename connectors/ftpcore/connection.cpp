@@ -77,6 +77,14 @@ bool connection::IsSpent() {
   return loop_.HasNews();
 }
 
+bool connection::IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle) {
+  constexpr auto kLongRest = 10s;
+  if (std::chrono::steady_clock::now() - last_used_ < kLongRest) return false;
+  Request question{.want_time = true, .handle = handle, .stall_limit = 10s};
+  if (settings_.type == Settings::Type::kFtp) question.commands = {"NOOP"};
+  return exec(question).IsUnanswered();
+}
+
 Reply connection::connect(const std::shared_ptr<_FS_HANDLE>& handle) {
   if (!settings_.user.empty() && !settings_.anonymous) {
     TS_LOG(DEBUG, kLogProtocol, "user: %s", settings_.user.c_str());
@@ -251,6 +259,7 @@ Reply connection::exec(const Request& request) {
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());
+  last_used_ = std::chrono::steady_clock::now();
   return reply;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 
 #include "common/aerror.h"
@@ -45,6 +46,10 @@ class connection {
   // Whether the next request would fail on this idle session, and needs a new one.
   bool IsSpent();
 
+  // The same after a longer rest, in which a router may have forgotten the connection without a
+  // word: then the server is asked. Nothing that matters goes out before its answer.
+  bool IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle);
+
   // Asks an FTP server for names in UTF-8, now and after every new sign-in. False when it refuses.
   bool SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle);
 
@@ -67,8 +72,9 @@ class connection {
 
   const Settings settings_;
   std::optional<KnownHost> known_host_;
-  CurlList greeting_;           // the commands that every new FTP session needs
-  int local_port_ = 0;          // tells one session from the next
+  CurlList greeting_;   // the commands that every new FTP session needs
+  int local_port_ = 0;  // tells one session from the next
+  std::chrono::steady_clock::time_point last_used_;
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
   bool request_begun_ = false;

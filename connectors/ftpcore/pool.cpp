@@ -56,6 +56,10 @@ Reply pool::Run(const Request& request) {
     const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
     reply = get_con(session);
     const bool signed_in = reply.ok();
+    if (signed_in && session->IsForgotten(request.handle)) {
+      reply.code = CURLE_OPERATION_TIMEDOUT;
+      continue;
+    }
     if (signed_in) reply = ExecWithPatience(*session, request);
     if (session->WasTurnedAway()) {
       reply.code = Reply::kNoSession;

@@ -127,6 +127,19 @@ TEST_P(Pool, AQuestionThatWentAstrayIsAskedAgainAndAChangeIsInDoubt) {
   });
 }
 
+// As behind a gateway that takes what is sent and has nobody to pass it on to.
+TEST_P(Pool, ASessionThatHasBeenForgottenInItsRestCostsNothingButTime) {
+  ASSERT_TRUE(pool_.Run(listing_).ok());
+  test::Shell(
+      string_format("kill -STOP $(ss -tnpH state established sport = :%d |"
+                    "grep -o 'pid=[0-9]*' | cut -d= -f2 | sort -u)",
+                    server_.port()));
+  std::this_thread::sleep_for(11s);
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_TRUE(pool_.Run(new_folder_).ok());
+  EXPECT_LT(std::chrono::steady_clock::now() - began, 20s);
+}
+
 TEST_P(Pool, AChangeOfNetworkBetweenTwoRequestsCostsNeitherOfThem) {
   InOwnNetwork([this](const test::Server&, pool& pool) {
     ASSERT_EQ(std::system("ip address add 10.9.9.1/32 dev lo;"
