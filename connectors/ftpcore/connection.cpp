@@ -70,8 +70,9 @@ connection::connection(Settings settings, std::shared_ptr<ServerLine> line)
   handle_.AttachLine(std::move(line));
 }
 
-bool connection::IsSpent() {
-  if (out_of_tickets_ || handle_.sockets().EndStranded()) return true;
+bool connection::IsSpent(const Settings& settings) {
+  if (settings.password != settings_.password || out_of_tickets_ || handle_.sockets().EndStranded())
+    return true;
   // A server speaks unasked only to end an idle session, and libcurl would take those last words
   // for the answer to the next request.
   return loop_.HasNews();

@@ -43,8 +43,9 @@ class connection {
   // Whether the session ended before the last request had an answer: a new one may give it.
   bool WentAstray() const { return went_astray_; }
 
-  // Whether the next request would fail on this idle session, and needs a new one.
-  bool IsSpent();
+  // Whether the next request would fail on this idle session, and needs a new one. It may have to
+  // sign in again, for which `settings` are those of now.
+  bool IsSpent(const Settings& settings);
 
   // The same after a longer rest, in which a router may have forgotten the connection without a
   // word: then the server is asked. Nothing that matters goes out before its answer.

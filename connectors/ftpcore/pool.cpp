@@ -167,7 +167,7 @@ std::unique_ptr<connection> pool::TakeIdle(bool only_signed_in, Sessions& spent)
     if (chosen == idle_.end()) chosen = idle_.begin();
     std::unique_ptr<connection> session = std::move(*chosen);
     idle_.erase(chosen);
-    if (!session->IsSpent()) return session;
+    if (!session->IsSpent(settings_)) return session;
     hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
     spent.push_back(std::move(session));
   }

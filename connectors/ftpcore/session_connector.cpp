@@ -72,6 +72,9 @@ SessionConnector::SessionConnector(IProtocolManager* manager, const ConnectorInf
 AERROR SessionConnector::SetOpt(const char* key, const char* value) {
   if (key && value && EqualsIgnoreCase(key, "verbose")) verbose_ = EqualsIgnoreCase(value, "on");
   const std::shared_ptr<pool> current = sessions();
+  if (key && value && EqualsIgnoreCase(key, "password")) {
+    ChangeSettings([&](Settings& settings) { settings.password = value; });
+  }
   if (current && key && value && EqualsIgnoreCase(key, "unmounting")) {
     current->line().Abandon(EqualsIgnoreCase(value, "on"));
   }

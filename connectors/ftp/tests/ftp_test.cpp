@@ -420,7 +420,7 @@ TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
   Item file = drive_->Put(root_, "f", RandomBytes(10 << 20));
   const std::string accounts = storage_->server().state() / "passwd";
-  Shell("sed -i 's/:[^:]*/:changed/' " + accounts);
+  Shell("sed -i \"s|:[^:]*|:$(openssl passwd -6 changed)|\" " + accounts);
   std::string data;
   EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the session off
   const size_t signed_in = Count("PASS");
@@ -432,6 +432,8 @@ TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
   }
   EXPECT_EQ(Count("PASS"), signed_in + 1);
   EXPECT_TRUE((*drive_)->GetFeature() & kFeatureSignInRefused);
+  (*drive_)->SetOpt("password", "changed");
+  EXPECT_EQ(drive_->List(root_, &items), AERROR::SUCCESS);
 }
 
 TEST_F(Ftp, AMissingRightIsToldFromAFailure) {
