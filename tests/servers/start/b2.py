@@ -27,6 +27,13 @@ from b2sdk.utils import b2_url_decode, hex_sha1_of_bytes
 
 MOST_FILES = 10**8
 UNVERIFIED = "do_not_verify"
+NO_FILE = {
+    "fileId": None,
+    "action": "folder",
+    "contentLength": 0,
+    "contentSha1": None,
+    "uploadTimestamp": 0,
+}
 
 
 class Refusal(Exception):
@@ -78,9 +85,8 @@ class Account:
         return self.b2.bucket_name_to_bucket["box"]
 
     def make_key(self, buckets, prefix):
-        made = self.b2.create_key(
-            self.b2.API_URL, self.token(), self.key_id, ALL_CAPABILITIES, "limited", None, None, prefix
-        )
+        api, token, rights = self.b2.API_URL, self.token(), ALL_CAPABILITIES
+        made = self.b2.create_key(api, token, self.key_id, rights, "limited", None, None, prefix)
         key = self.b2.key_id_to_key[made["applicationKeyId"]]
         key.buckets = [self.b2.bucket_name_to_bucket[name].bucket_id for name in buckets]
         return {"keyId": made["applicationKeyId"], "key": made["applicationKey"]}
@@ -95,8 +101,7 @@ def fold(files, prefix, delimiter):
             yield file
         elif file["fileName"][: end + 1] != folder:
             folder = file["fileName"][: end + 1]
-            yield {"fileId": None, "fileName": folder, "action": "folder", "contentLength": 0,
-                   "contentSha1": None, "uploadTimestamp": 0}  # fmt: skip
+            yield {**NO_FILE, "fileName": folder}
 
 
 class Handler(BaseHTTPRequestHandler):
@@ -147,7 +152,8 @@ class Handler(BaseHTTPRequestHandler):
         return self.json({"status": status, "code": code, "message": code}, status)
 
     def json(self, value, status=200):
-        return status, {"Content-Type": "application/json"}, json.dumps(value, default=list).encode()
+        text = json.dumps(value, default=list)  # The simulator has sets.
+        return status, {"Content-Type": "application/json"}, text.encode()
 
     def answer(self, path):
         if path[0] == "test":
@@ -156,7 +162,8 @@ class Handler(BaseHTTPRequestHandler):
             return self.download_named(path[1], unquote("/".join(path[2:])))
         self.version, call = path[1], path[2]
         if call in ("b2_upload_file", "b2_upload_part"):
-            return self.json(getattr(self, call)("https://upload.example.com/" + "/".join(path[3:])))
+            address = "https://upload.example.com/" + "/".join(path[3:])
+            return self.json(getattr(self, call)(address))
         result = getattr(self, call)(**self.query, **(json.loads(self.body) if self.body else {}))
         return result if isinstance(result, tuple) else self.json(result)
 
@@ -164,21 +171,24 @@ class Handler(BaseHTTPRequestHandler):
         """Any other call takes the simulator's arguments, spelt in the way of the API."""
         if not name.startswith("b2_"):
             raise AttributeError(name)
-        function = getattr(self.account.b2, name[3:])
 
         def call(**arguments):
             plain = {
                 "".join("_" + c.lower() if c.isupper() else c for c in key): value
                 for key, value in arguments.items()
             }
-            return function(self.account.b2.API_URL, self.token, **plain)
+            return self.ask(name[3:], **plain)
 
         return call
+
+    def ask(self, function, *arguments, **named):
+        b2 = self.account.b2
+        return getattr(b2, function)(b2.API_URL, self.token, *arguments, **named)
 
     # ---- The API, where it isn't the simulator's own function ----
 
     def b2_authorize_account(self):
-        kind, _, text = (self.token or "").partition(" ")
+        text = (self.token or "").partition(" ")[2]
         key_id, _, key = base64.b64decode(text).decode().partition(":")
         given = self.account.b2.authorize_account("", key_id, key)
         storage = {
@@ -206,58 +216,54 @@ class Handler(BaseHTTPRequestHandler):
         return {**answer, **storage, "allowed": allowed}
 
     def b2_list_buckets(self, accountId, bucketTypes=None, bucketId=None, bucketName=None):
-        return self.account.b2.list_buckets(
-            self.account.b2.API_URL, self.token, accountId, bucketId, bucketName
-        )
+        return self.ask("list_buckets", accountId, bucketId, bucketName)
 
     def b2_delete_bucket(self, accountId, bucketId):
         if self.account.b2._get_bucket_by_id(bucketId).file_id_to_file:
             raise Refusal(400, "cannot_delete_non_empty_bucket")
-        return self.account.b2.delete_bucket(
-            self.account.b2.API_URL, self.token, accountId, bucketId
-        )
+        return self.ask("delete_bucket", accountId, bucketId)
 
-    def b2_list_file_names(self, bucketId, startFileName=None, maxFileCount=100, prefix="",
-                           delimiter=None):  # fmt: skip
-        listed = self.account.b2.list_file_names(
-            self.account.b2.API_URL, self.token, bucketId, startFileName or prefix, MOST_FILES, prefix
-        )
+    def b2_list_file_names(
+        self, bucketId, startFileName=None, maxFileCount=100, prefix="", delimiter=None
+    ):
+        listed = self.ask("list_file_names", bucketId, startFileName or prefix, MOST_FILES, prefix)
         files = list(itertools.islice(fold(listed["files"], prefix, delimiter), maxFileCount + 1))
         more = files[maxFileCount]["fileName"] if len(files) > maxFileCount else None
-        return {"files": [self.describe(file) for file in files[:maxFileCount]], "nextFileName": more}
+        shown = [self.describe(file) for file in files[:maxFileCount]]
+        return {"files": shown, "nextFileName": more}
 
-    def b2_list_file_versions(self, bucketId, startFileName=None, startFileId=None,
-                              maxFileCount=100, prefix="", delimiter=None):  # fmt: skip
-        listed = self.account.b2.list_file_versions(
-            self.account.b2.API_URL, self.token, bucketId, startFileName or prefix, startFileId,
-            maxFileCount, prefix
-        )  # fmt: skip
+    def b2_list_file_versions(
+        self,
+        bucketId,
+        startFileName=None,
+        startFileId=None,
+        maxFileCount=100,
+        prefix="",
+        delimiter=None,
+    ):
+        start = startFileName or prefix
+        listed = self.ask("list_file_versions", bucketId, start, startFileId, maxFileCount, prefix)
         files = fold(listed["files"], prefix, delimiter)
         return {**listed, "files": [self.describe(file) for file in files]}
 
     def b2_get_file_info(self, fileId):
-        return self.describe(self.find(fileId, Refusal(404, "not_found")).as_upload_result(self.token))
+        file = self.find(fileId, Refusal(404, "not_found"))
+        return self.describe(file.as_upload_result(self.token))
 
     def b2_delete_file_version(self, fileId, fileName):
         if self.find(fileId, Refusal(400, "file_not_present")).name != fileName:
             raise Refusal(400, "file_not_present")
-        return self.account.b2.delete_file_version(
-            self.account.b2.API_URL, self.token, fileId, fileName
-        )
+        return self.ask("delete_file_version", fileId, fileName)
 
     def b2_start_large_file(self, bucketId, fileName, contentType, fileInfo=None):
         self.check_name(fileName)
-        return self.account.b2.start_large_file(
-            self.account.b2.API_URL, self.token, bucketId, fileName, contentType, fileInfo or {}
-        )
+        return self.ask("start_large_file", bucketId, fileName, contentType, fileInfo or {})
 
     def b2_get_upload_url(self, bucketId):
-        return self.upload_address("b2_upload_file", self.account.b2.get_upload_url(
-            self.account.b2.API_URL, self.token, bucketId))  # fmt: skip
+        return self.upload_address("b2_upload_file", self.ask("get_upload_url", bucketId))
 
     def b2_get_upload_part_url(self, fileId):
-        return self.upload_address("b2_upload_part", self.account.b2.get_upload_part_url(
-            self.account.b2.API_URL, self.token, fileId))  # fmt: skip
+        return self.upload_address("b2_upload_part", self.ask("get_upload_part_url", fileId))
 
     def upload_address(self, call, address):
         path = urlsplit(address["uploadUrl"]).path
@@ -267,18 +273,16 @@ class Handler(BaseHTTPRequestHandler):
         name = b2_url_decode(self.headers["X-Bz-File-Name"])
         self.check_name(name)
         checksum, is_unverified = self.checksum()
-        file = self.account.b2.upload_file(
-            url, self.token, name, len(self.body), self.headers["Content-Type"], checksum, {},
-            io.BytesIO(self.body)
-        )  # fmt: skip
-        return self.describe(file, is_unverified)
+        return self.describe(
+            self.store(url, name, self.headers["Content-Type"], checksum), is_unverified
+        )
 
     def b2_upload_part(self, url):
         checksum, is_unverified = self.checksum()
+        number, content = int(self.headers["X-Bz-Part-Number"]), io.BytesIO(self.body)
         part = self.account.b2.upload_part(
-            url, self.token, int(self.headers["X-Bz-Part-Number"]), len(self.body), checksum,
-            io.BytesIO(self.body)
-        )  # fmt: skip
+            url, self.token, number, len(self.body), checksum, content
+        )
         return self.describe(part, is_unverified)
 
     def b2_download_file_by_id(self, fileId):
@@ -293,11 +297,16 @@ class Handler(BaseHTTPRequestHandler):
         if bucket is None or file_id not in bucket.file_id_to_file:
             raise refusal
         file = bucket.file_id_to_file[file_id]
-        self.account.b2._assert_account_auth(
-            self.account.b2.API_URL, self.token, bucket.account_id, "readFiles", bucket.bucket_id,
-            file.name
-        )  # fmt: skip
+        self.ask(
+            "_assert_account_auth", bucket.account_id, "readFiles", bucket.bucket_id, file.name
+        )
         return file
+
+    def store(self, url, name, kind, checksum):
+        content = io.BytesIO(self.body)
+        return self.account.b2.upload_file(
+            url, self.token, name, len(self.body), kind, checksum, {}, content
+        )
 
     def check_name(self, name):
         try:
@@ -349,13 +358,10 @@ class Handler(BaseHTTPRequestHandler):
 
     def test_put(self):
         self.token = self.account.token()
-        address = self.account.b2.get_upload_url(
-            self.account.b2.API_URL, self.token, self.account.box().bucket_id
-        )
-        return self.account.b2.upload_file(
-            address["uploadUrl"], address["authorizationToken"], self.query["name"], len(self.body),
-            "text/plain", hex_sha1_of_bytes(self.body), {}, io.BytesIO(self.body)
-        )  # fmt: skip
+        address = self.ask("get_upload_url", self.account.box().bucket_id)
+        self.token = address["authorizationToken"]
+        checksum = hex_sha1_of_bytes(self.body)
+        return self.store(address["uploadUrl"], self.query["name"], "text/plain", checksum)
 
     def test_discard(self):
         box = self.account.box()
@@ -370,11 +376,15 @@ class Handler(BaseHTTPRequestHandler):
 
     def test_versions(self):
         files = self.account.box().file_name_and_id_to_file
+        by_age = sorted(files.items(), key=lambda entry: (entry[0][0], -int(entry[0][1])))
         return [
-            {"name": file.name, "action": file.action,
-             "content": base64.b64encode(file.data_bytes or b"").decode()}
-            for _, file in sorted(files.items(), key=lambda entry: (entry[0][0], -int(entry[0][1])))
-        ]  # fmt: skip
+            {
+                "name": file.name,
+                "action": file.action,
+                "content": base64.b64encode(file.data_bytes or b"").decode(),
+            }
+            for _, file in by_age
+        ]
 
 
 ThreadingHTTPServer(("127.0.0.1", int(sys.argv[1])), Handler).serve_forever()
