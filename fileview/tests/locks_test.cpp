@@ -244,7 +244,7 @@ TEST_F(Locks, WithoutAnAnswerNoFileIsMissingAndTheListClosesAtOnce) {
   record["data"]["info"].Insert("item_type", "team");
   User user(record);
   ASSERT_TRUE(Shows(user, "notes.txt", "Locked"));
-  proxy.Script({"*status 401"});
+  proxy.Script({"*status 503"});
   EXPECT_EQ(ListWith(user, 1)->model()->index(0, 3).data().toString(), "");
   user.CloseWhileSilent(proxy, "notes.txt", "Locked files list");
 }
