@@ -4,7 +4,8 @@
 
 namespace microsoft365 {
 
-AERROR OneDriveBase::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR OneDriveBase::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!sink) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> url = GetUrl(id);
   return url ? ListItems("GetFileList", *url + "/children", id, *sink) : AERROR::FAILED;
@@ -58,8 +59,8 @@ AERROR OneDriveBase::AtEntry(const char* id,
 }
 
 AERROR OneDriveBase::Read(const char* id, long long offset, long long length,
-                          std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink,
-                          char** /*msg*/) {
+                          std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;
   RangedRead read(offset, length, std::move(handle), sink);

@@ -153,7 +153,8 @@ AERROR SharePoint::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
 }
 
 AERROR SharePoint::Read(const char* id, long long offset, long long length,
-                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                        std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   const std::optional<std::string> url = GetUrl(id);
   if (!url) return AERROR::FAILED;

@@ -45,7 +45,8 @@ std::vector<std::string> SharePoint::custom_paths() const {
   return custom_paths_;
 }
 
-AERROR SharePoint::GetFileList(const char* id, IFileList* sink, char** /*msg*/) {
+AERROR SharePoint::GetFileList(const char* id, IFileList* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id) return AERROR::ACCESS_VIOLATION;
   TS_LOG(DEBUG, kLogProtocol, "%s id [%s], async_filelist_ [%d]", __func__, id,
          background_.enabled());
