@@ -184,16 +184,21 @@ TEST_P(MountedConformance, ANewFileWithoutAnAnswerIsKnownByItsContent) {
     WriteFile(drive / name, "mine");
     drive.service().AwaitUpload(drive / name);
   }
-  Item edited = c.Child(folder_, "edited");
-  ASSERT_EQ(c.Upload(folder_, &edited, "hers"), AERROR::SUCCESS);
-  ASSERT_EQ(c.Delete(folder_, c.Child(folder_, "replaced")), AERROR::SUCCESS);
-  Item replaced = c.Put(folder_, "replaced", "hers");
+  // Where a path leads to it, the drive has found it there: it is an old file like any other.
+  const bool has_landed = c->GetFeature() & (kFeaturePathIds | kFeatureStoredPathIds);
+  std::vector<Item> theirs;
+  if (!has_landed) {
+    theirs = {c.Child(folder_, "edited"), c.Child(folder_, "replaced")};
+    ASSERT_EQ(c.Upload(folder_, &theirs[0], "hers"), AERROR::SUCCESS);
+    ASSERT_EQ(c.Delete(folder_, theirs[1]), AERROR::SUCCESS);
+    theirs[1] = c.Put(folder_, "replaced", "hers");
+  }
 
   for (const char* name : {"ours", "edited", "replaced"}) WriteFile(drive / name, "my second");
   drive.Unmount();
-  for (Item* theirs : {&edited, &replaced}) {
-    ASSERT_EQ(c.Info(theirs), AERROR::SUCCESS);
-    EXPECT_EQ(c.Content(*theirs), "hers");
+  for (Item& item : theirs) {
+    ASSERT_EQ(c.Info(&item), AERROR::SUCCESS);
+    EXPECT_EQ(c.Content(item), "hers");
   }
   EXPECT_EQ(c.Content(c.Child(folder_, "ours")), "my second");
   EXPECT_EQ(std::ranges::count(c.Names(folder_), "ours"), 1);
