@@ -19,11 +19,6 @@ bool Refused(const Reply& reply) {
          (reply.code == CURLE_REMOTE_ACCESS_DENIED || reply.code == CURLE_FTP_COULDNT_RETR_FILE);
 }
 
-// Whatever the server's reason, it says nothing of the item.
-AERROR LookupFailure(const Reply& reply) {
-  return reply.IsUnanswered() ? Failure(reply, AERROR::TIMEDOUT) : AERROR::FAILED;
-}
-
 }  // namespace
 
 AERROR FTP::GetFileList(const char* id, IFileList* sink, char** msg) {
@@ -172,7 +167,7 @@ bool FTP::IsLink(const std::string& id) {
 AERROR FTP::ProbeAsFolder(const std::string& id) {
   const Reply entered = Run({.path = JoinPath(ItemPath(id), "")});
   if (entered.ok()) return AERROR::SUCCESS;
-  return Refused(entered) ? AERROR::FILE_NOT_FOUND : LookupFailure(entered);
+  return Refused(entered) ? AERROR::FILE_NOT_FOUND : Failure(entered, AERROR::FAILED);
 }
 
 AERROR FTP::GetFileInfo(const char* id, _FS_FILE_V2* record, char** msg) {
@@ -203,7 +198,7 @@ AERROR FTP::GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& reco
     _FS_FILE_V2 ignored;
     const bool gone = Refused(listed) && !IsRootId(parent) &&
                       GetFileInfoUsingGetFileList(parent, ignored) == AERROR::FILE_NOT_FOUND;
-    return gone ? AERROR::FILE_NOT_FOUND : LookupFailure(listed);
+    return gone ? AERROR::FILE_NOT_FOUND : Failure(listed, AERROR::FAILED);
   }
   if (const auto found = std::ranges::find(items, name, &ListedItem::name); found != items.end()) {
     return Describe(*found, record) ? AERROR::SUCCESS : AERROR::TIMEDOUT;
@@ -219,7 +214,7 @@ AERROR FTP::GetFileInfoUsingGetFileList(const std::string& id, _FS_FILE_V2& reco
 AERROR FTP::ftp_get_info(const std::string& id, _FS_FILE_V2& record) {
   const Reply reply = Run(__func__, id, {.path = ItemPath(id), .want_time = true});
   if (reply.code == CURLE_REMOTE_FILE_NOT_FOUND) return AERROR::FILE_NOT_FOUND;
-  if (!reply.ok()) return LookupFailure(reply);
+  if (!reply.ok()) return Failure(reply, AERROR::FAILED);
   // Not every server has a command for these. One that has neither says so of a missing file, too.
   if (!reply.size && !reply.time) return FindListed(id, record);
   if (reply.size) record.size = *reply.size;
@@ -244,7 +239,7 @@ AERROR FTP::MeasureHidden(const std::string& id, _FS_FILE_V2& record) {
   };
   const Reply read = Run({.path = ItemPath(id), .receive = count});
   const bool is_missing = read.code == CURLE_REMOTE_FILE_NOT_FOUND && !SaysNoRight(read);
-  if (!read.ok()) return is_missing ? AERROR::FILE_NOT_FOUND : LookupFailure(read);
+  if (!read.ok()) return is_missing ? AERROR::FILE_NOT_FOUND : Failure(read, AERROR::FAILED);
   record.attr = kAttrFile;
   record.size = size;
   return AERROR::SUCCESS;
@@ -254,7 +249,7 @@ AERROR FTP::MeasureHidden(const std::string& id, _FS_FILE_V2& record) {
 AERROR FTP::TakeListedTime(const std::string& id, _FS_FILE_V2& record) {
   std::vector<ListedItem> items;
   if (const Reply listed = read_dir(ParentPath(id), items); !listed.ok() && !Refused(listed))
-    return LookupFailure(listed);
+    return Failure(listed, AERROR::FAILED);
   record.ctime = record.atime = record.mtime = "";
   const auto found = std::ranges::find(items, get_file_name(id), &ListedItem::name);
   return found == items.end() || Describe(*found, record) ? AERROR::SUCCESS : AERROR::TIMEDOUT;

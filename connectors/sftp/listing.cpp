@@ -95,8 +95,12 @@ Reply SFTP::ReadNames(const std::string& id, std::vector<ListedItem>& items) {
 }
 
 bool SFTP::LookUpUnread(_FS_FILE_V2& record) {
-  const Reply listed = ProbeAsFolder(record.id);
+  const Reply listed =
+      Run({.path = FolderPath(record.id), .want_time = true, .receive = [](std::string_view) {
+             return true;
+           }});
   record.attr = Exists(listed) ? kAttrFolder : kAttrFile;
+  if (listed.time) SetTimes(record, *listed.time);
   if (listed.IsUnanswered()) return false;
   // What is refused or gone shows as an empty file, like a link that leads nowhere.
   return Exists(listed) || GetFileInfo(record.id.c_str(), &record, nullptr) != AERROR::TIMEDOUT;

@@ -626,7 +626,7 @@ TEST_F(Ftp, ALookUpWhereTheServerTellsNeitherSizesNorTimesKnowsTheListing) {
       {"/gone", AERROR::FILE_NOT_FOUND, 0},
       {"/.hidden", AERROR::SUCCESS, std::ssize(listed)},
       {"/.gone", AERROR::FILE_NOT_FOUND, 0},
-      {"/.closed", AERROR::FAILED, 0}};
+      {"/.closed", AERROR::ACCESS_DENIED, 0}};
   for (const auto& [id, result, size] : cases) {
     Item known;
     known.id = id;

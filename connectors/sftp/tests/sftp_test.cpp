@@ -120,6 +120,7 @@ TEST(SftpListings, HideNoFileWhereTheServerWritesThemInItsOwnWay) {
     EXPECT_EQ(old.size, 7);
     EXPECT_EQ(old.mtime.substr(0, 10), TimeToRFC3339(last_year).substr(0, 10));
     const Item folder = drive.Child(drive.Root(), "my folder");
+    EXPECT_NE(folder.mtime, "");
     EXPECT_EQ(drive.Content(drive.Child(folder, "a")), "12345");
     drive.Put(folder, "b", "new");
     EXPECT_THAT(drive.Names(folder), ElementsAre("a", "b"));
