@@ -42,9 +42,10 @@ bool Exists(const std::string& path) {
   return lstat(path.c_str(), &status) == 0;
 }
 
+// Negative also for a link: what it leads to is no copy of ours, to be cut.
 long long SizeOf(const std::string& path) {
   struct stat status;
-  return stat(path.c_str(), &status) == 0 ? status.st_size : -1;
+  return lstat(path.c_str(), &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
 bool LieOnOneDisk(const std::string& one, const std::string& other) {

@@ -120,6 +120,17 @@ TEST_F(KeepFolder, AKeptLinkLeadsNoOtherFileOutOfIt) {
   EXPECT_THAT(Names(elsewhere.path()), IsEmpty());
 }
 
+// Another user may swap what is being kept for a link, where the folder lets him.
+TEST_F(KeepFolder, ALinkInPlaceOfTheSourceLeavesItsTargetWhole) {
+  const std::string thesis = folder / "thesis", source = folder / "source";
+  WriteFile(thesis, "mine");
+  std::filesystem::create_symlink(thesis, source);
+  Request request = {.path = "/a", .size = 1, .source = source};
+  request.source_is_final = true;
+  tskeep::Keep(request);
+  EXPECT_EQ(ReadFile(thesis), "mine");
+}
+
 TEST_F(KeepFolder, ANameTooLongForTheDiskIsCutAtAWholeLetter) {
   std::string name;
   for (int i = 0; i < 120; ++i) name += "한";
