@@ -1,7 +1,6 @@
 #include "connectors/common/sized_files.h"
 
 #include <chrono>
-#include <optional>
 #include <utility>
 
 #include "common/log.h"
@@ -13,53 +12,6 @@ namespace {
 std::string ToldOf(const _FS_FILE_V2& record) {
   return std::to_string(record.size) + " " + record.mtime;
 }
-
-// Learns from a read how long the file is: from what comes before the bytes, or by counting them.
-struct Gauge final : IFetchCallback {
-  void FetchVersion(long long size, const std::string&) override { told = size; }
-  AERROR FetchWrite(long long, const char*, long length, long*) override {
-    counted += length;
-    return counts && told < 0 ? AERROR::SUCCESS : AERROR::READ_CANCELED;
-  }
-
-  bool counts = false;
-  long long told = -1, counted = 0;
-};
-
-// Hands a download on. Where the service doesn't tell how long the file is, that must have been
-// measured: or the file would pass for complete where its record ends.
-class Listener final : public IFetchCallback {
- public:
-  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id,
-           std::function<void()> on_told)
-      : sink_(sink),
-        sizes_(sizes),
-        id_(id),
-        on_told_(std::move(on_told)),
-        measured_(sizes.Measured(id)) {}
-
-  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    has_begun_ = true;
-    return must_measure() ? AERROR::READ_CANCELED : sink_.FetchWrite(offset, data, length, written);
-  }
-  void FetchVersion(long long size, const std::string& tag) override {
-    if (size >= 0) sizes_.NoteRead(id_, size);
-    on_told_();
-    is_untold_ = size < 0 && !measured_;
-    if (!is_untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
-  }
-
-  bool must_measure() const { return is_untold_ && has_begun_; }
-  void set_measured(long long size) { measured_ = size; }
-
- private:
-  IFetchCallback& sink_;
-  TrueSizes& sizes_;
-  const std::string id_;
-  const std::function<void()> on_told_;
-  std::optional<long long> measured_;
-  bool is_untold_ = false, has_begun_ = false;
-};
 
 }  // namespace
 
@@ -118,7 +70,7 @@ void SizeCheck::AwaitReads(const std::string& id) {
 
 // The answer to a question for the first byte mostly tells.
 AERROR SizeCheck::Measure(const std::string& id, long long* size) {
-  Gauge gauge;
+  SizeGauge gauge;
   AERROR result = reader_(id, 1, gauge);
   gauge.counts = gauge.told < 0;
   if (gauge.counts) {
@@ -146,9 +98,9 @@ AERROR SizeCheck::Read(const std::string& id, IFetchCallback& sink,
     read_has_told_.notify_all();
   };
   const ScopeExit at_end(on_told);
-  Listener listener(sink, sizes_, id, on_told);
+  SizeListener listener(sink, sizes_, id, on_told);
   const AERROR result = download(listener);
-  if (!listener.must_measure()) return result;
+  if (!listener.untold()) return result;
   long long size = 0;
   if (Measure(id, &size) != AERROR::SUCCESS) return AERROR::FILE_READ_FAILED;
   listener.set_measured(size);

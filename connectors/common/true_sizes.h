@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "common/aerror.h"
+#include "common/host_interfaces.h"
 
 // Shown for a file that can't be read at all: so no program takes an empty copy for a complete one.
 inline constexpr long long kUnreadableSize = 1;
@@ -94,6 +97,58 @@ class TrueSizes {
   mutable std::mutex mutex_;
   std::unordered_map<std::string, File> files_;
   std::unordered_map<std::string, ReadSize> read_;
+};
+
+// Learns from a read how long the file is: from what comes before the bytes, or else, if `counts`,
+// by taking all of them.
+struct SizeGauge final : IFetchCallback {
+  void FetchVersion(long long whole, const std::string&) override { told = whole; }
+  AERROR FetchWrite(long long, const char*, long length, long*) override {
+    counted += length;
+    return counts && told < 0 ? AERROR::SUCCESS : AERROR::READ_CANCELED;
+  }
+  long long size() const { return told < 0 ? counted : told; }
+
+  bool counts = false;
+  long long told = -1, counted = 0;
+};
+
+// Hands a download on, and hears how long the whole file is. Where the server doesn't tell, as of a
+// page that it makes on demand, that must have been measured: or the file would pass for complete
+// where its listing ends.
+class SizeListener final : public IFetchCallback {
+ public:
+  // `on_told` is called at each answer, when its size is noted.
+  SizeListener(
+      IFetchCallback& sink, TrueSizes& sizes, const std::string& id,
+      std::function<void()> on_told = [] {})
+      : sink_(sink),
+        sizes_(sizes),
+        id_(id),
+        on_told_(std::move(on_told)),
+        measured_(sizes.Measured(id)) {}
+
+  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
+    return untold_ ? AERROR::READ_CANCELED : sink_.FetchWrite(offset, data, length, written);
+  }
+  void FetchVersion(long long size, const std::string& tag) override {
+    if (size >= 0) sizes_.NoteRead(id_, size);
+    on_told_();
+    untold_ = size < 0 && !measured_;
+    if (!untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
+  }
+
+  // Then the caller measures the file, and downloads again.
+  bool untold() const { return untold_; }
+  void set_measured(long long size) { measured_ = size; }
+
+ private:
+  IFetchCallback& sink_;
+  TrueSizes& sizes_;
+  const std::string id_;
+  const std::function<void()> on_told_;
+  std::optional<long long> measured_;
+  bool untold_ = false;
 };
 
 // Runs `act`, which must not throw, for each item, several at a time: one request a file would take

@@ -40,18 +40,6 @@ AERROR RefusalOf(const _CURLRTN& last, AERROR result) {
 // All that a listing says about a file's content.
 std::string ListedAs(const nodeinfo& node) { return std::to_string(node.size) + " " + node.mtime; }
 
-// Learns from a read how long the file is: from the first bytes, or else by counting all.
-struct Gauge final : IFetchCallback {
-  void FetchVersion(long long whole, const std::string&) override { told = whole; }
-  AERROR FetchWrite(long long, const char*, long length, long*) override {
-    counted += length;
-    return told < 0 ? AERROR::SUCCESS : AERROR::READ_CANCELED;
-  }
-  long long size() const { return told < 0 ? counted : told; }
-
-  long long told = -1, counted = 0;
-};
-
 }  // namespace
 
 _CURLRTN WebDAV::Propfind(CURLImpl& curl, const std::string& id, bool folder, Depth depth,
@@ -191,7 +179,8 @@ AERROR WebDAV::MeasureContent(const std::string& id, long long* size, bool* pack
             {{http::k2xx, read}, {http::k4xx, AERROR::SUCCESS}, {http::k5xx, AERROR::SUCCESS}}, {},
             {}, &answer);
   if (result == AERROR::SUCCESS && *size <= 0) {
-    Gauge gauge;
+    SizeGauge gauge;
+    gauge.counts = true;
     RangedRead whole(0, 0, nullptr, &gauge);
     bool readable = true;
     const auto refused = [&](_CURLRTN&) {

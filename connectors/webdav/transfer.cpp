@@ -26,34 +26,6 @@ bool HasRefused(const _CURLRTN& answer) {
          answer.status == http::kInsufficientStorage;
 }
 
-// Hands a download on, and hears how long the whole file is. Where the server doesn't tell, as of a
-// page that it makes on demand, that must have been measured: or the file would pass for complete
-// where its listing ends.
-class Listener final : public IFetchCallback {
- public:
-  Listener(IFetchCallback& sink, TrueSizes& sizes, const std::string& id)
-      : sink_(sink), sizes_(sizes), id_(id), measured_(sizes.Measured(id)) {}
-
-  AERROR FetchWrite(long long offset, const char* data, long length, long* written) override {
-    return untold_ ? AERROR::READ_CANCELED : sink_.FetchWrite(offset, data, length, written);
-  }
-  void FetchVersion(long long size, const std::string& tag) override {
-    if (size >= 0) sizes_.NoteRead(id_, size);
-    untold_ = size < 0 && !measured_;
-    if (!untold_) sink_.FetchVersion(size < 0 ? *measured_ : size, tag);
-  }
-
-  bool untold() const { return untold_; }
-  void set_measured(long long size) { measured_ = size; }
-
- private:
-  IFetchCallback& sink_;
-  TrueSizes& sizes_;
-  const std::string id_;
-  std::optional<long long> measured_;
-  bool untold_ = false;
-};
-
 }  // namespace
 
 AERROR WebDAV::Read(const char* id, long long offset, long long length,
@@ -61,7 +33,7 @@ AERROR WebDAV::Read(const char* id, long long offset, long long length,
   if (!id || !sink) return AERROR::INVALID_PARAMETER;
   TS_LOG(DEBUG, kLogProtocol, "B1-READ-ENTRY id=%s off=%lld len=%lld", id, offset, length);
 
-  Listener listener(*sink, true_sizes_, id);
+  SizeListener listener(*sink, true_sizes_, id);
   const AERROR result = Fetch(id, offset, length, handle, &listener, msg);
   if (!listener.untold()) return result;
   long long size = 0;

@@ -107,7 +107,7 @@ TEST_F(YandexTest, TransfersGoThroughLinksThatShowInNoLog) {
   EXPECT_EQ(service().Requests("GET", "-storage").at(0).Header("Range"), "bytes=2-4");
   EXPECT_THAT(drive().log(), Not(HasSubstr("secret-link")));
 
-  service().Script({"GET", "-storage"}, Fault::Status(416));
+  service().Script({"GET", "-storage", 0, fake::kAlways}, Fault::Status(416));
   EXPECT_EQ(drive().Read(file, 2, 3, &data), AERROR::FILE_READ_FAILED);
   service().Script({"PUT", "-up"}, Fault::Status(507));
   EXPECT_EQ(drive().Upload(root_, &file, "too much"), AERROR::FAILED);
