@@ -70,6 +70,7 @@ class DropboxBiz : public OAuthService {
                      _CURLRTN& answer);
   AERROR MoveTo(const char* name, const std::string& from, const std::string& folder_path,
                 _FS_FILE_V2* record);
+  AERROR CheckEmpty(const std::string& path);
   AERROR FindLink(const std::string& path, std::string& link);
 
   AERROR FindRevision(const std::string& path, std::string& revision);

@@ -2,6 +2,7 @@
 #include <ranges>
 
 #include "common/aside_name.h"
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "connectors/common/root_record.h"
 #include "connectors/dropbox/dropbox.h"
@@ -162,13 +163,28 @@ AERROR DropboxBiz::CreateDirectory(const char* parent, _FS_FILE_V2* record, char
 AERROR DropboxBiz::Delete(_FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
+  const std::string path = Records::PathOf(record->id);
+  if (record->attr & kAttrFolder && !GoesWithContent(*record)) {
+    if (const AERROR refusal = CheckEmpty(path)) return refusal;
+  }
   const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();
-    return PerformCall(curl, "delete_v2", JsonOf({{"path", Records::PathOf(record->id)}}));
+    return PerformCall(curl, "delete_v2", JsonOf({{"path", path}}));
   };
   _CURLRTN answer;
   const AERROR result = Query<Backoff>("Delete", ask, {}, {}, {}, &answer);
   return IsMissing(answer, "error/path_lookup/.tag") ? AERROR::FILE_NOT_FOUND : result;
+}
+
+// Dropbox deletes a folder with all that is in it, also with what has come a moment ago.
+AERROR DropboxBiz::CheckEmpty(const std::string& path) {
+  const auto read = [](const JsonObject& page) {
+    return page.ItemsAt("entries").empty() ? AERROR::SUCCESS : AERROR::DIR_NOT_EMPTY;
+  };
+  _CURLRTN answer;
+  const AERROR result =
+      Call("Delete", "list_folder", JsonOf({{"path", path}, {"limit", 1}}), OnJson(read), &answer);
+  return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetShareableLink(_FS_FILE_V2* record, std::string& link) {

@@ -1,4 +1,5 @@
 // Renaming, moving, making, deleting and publishing items.
+#include "common/folder_content.h"
 #include "common/log.h"
 #include "common/path.h"
 #include "connectors/yandex/yandex.h"
@@ -75,6 +76,16 @@ AERROR Yandex::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** m
 AERROR Yandex::Delete(_FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
   if (!record) return AERROR::ACCESS_VIOLATION;
+  if (record->attr & kAttrFolder && !GoesWithContent(*record)) {
+    // The service deletes it with all that is in it, also with what has come a moment ago.
+    const auto read = [](const JsonObject& folder) {
+      return folder.NumberAt("_embedded/total") > 0 ? AERROR::DIR_NOT_EMPTY : AERROR::SUCCESS;
+    };
+    const AERROR refusal =
+        Ask(__func__, Resources("GET", "", {{"path", record->id}, {"limit", "1"}}), OnJson(read),
+            {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
+    if (refusal != AERROR::SUCCESS) return refusal;
+  }
   const auto ask = [&](CURLImpl& curl) {
     curl.LeaveRepeatingToCaller();
     return Resources("DELETE", "", {{"path", record->id}})(curl);

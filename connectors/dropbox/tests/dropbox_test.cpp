@@ -1,5 +1,6 @@
 #include <future>
 
+#include "common/folder_content.h"
 #include "connectors/dropbox/tests/fake_dropbox.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
@@ -156,6 +157,16 @@ TEST_F(DropboxTest, AMissingPermissionIsNoExpiredSignIn) {
   service().Script({}, Fault::Answer({401, {}, missing}));
   EXPECT_EQ(drive().Delete(root_, file), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive().host().Stored("access_token"), "") << "nothing was renewed";
+}
+
+TEST_F(DropboxTest, AFolderGoesWithItsContentOnlyWhereThatIsMeant) {
+  tree().Put("folder/f", "data");
+  Item folder = drive().Child(root_, "folder");
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::DIR_NOT_EMPTY);
+  EXPECT_TRUE(tree().Find("folder/f"));
+  folder.attr |= kAttrWithContent;
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::SUCCESS);
+  EXPECT_EQ(drive().Delete(root_, folder), AERROR::FILE_NOT_FOUND);
 }
 
 TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {

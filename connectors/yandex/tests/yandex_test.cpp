@@ -1,3 +1,4 @@
+#include "common/folder_content.h"
 #include "common/text_result.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/mounted_cloud.h"
@@ -124,12 +125,14 @@ TEST_F(YandexTest, WorkInTheBackgroundIsFollowedToItsEnd) {
                         {2, "success", AERROR::SUCCESS}};
   tree().Put("moved/f", "data");
   tree().Put("deleted/f", "data");
-  Item moved = drive().Child(root_, "moved");
+  Item moved = drive().Child(root_, "moved"), deleted = drive().Child(root_, "deleted");
+  EXPECT_EQ(drive().Delete(root_, deleted), AERROR::DIR_NOT_EMPTY);
+  deleted.attr |= kAttrWithContent;
   for (const auto& [polls, ending, result] : cases) {
     service().SetOperations(polls, ending);
     EXPECT_EQ(drive().Move(&moved, root_, root_, "new"), result);
     if (result == AERROR::TIMEDOUT) continue;
-    EXPECT_EQ(drive().Delete(root_, drive().Child(root_, "deleted")), result);
+    EXPECT_EQ(drive().Delete(root_, deleted), result);
   }
   EXPECT_THAT(tree().Paths(), ElementsAre("/new/", "/new/f"));
   EXPECT_EQ(moved.id, "disk:/new");
