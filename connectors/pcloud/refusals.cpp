@@ -38,9 +38,9 @@ _CURLRTN WithItsStatus(_CURLRTN answer) {
   switch (PCloud::RefusalIn(answer)) {
     case 0:
       return answer;
-    case 1000:
-    case 2000:
-    case 2094:
+    case 1000:  // it wants a log-in
+    case 2000:  // that failed
+    case 2094:  // by an unknown token
       answer.status = http::kUnauthorized;
       return answer;
     default:
