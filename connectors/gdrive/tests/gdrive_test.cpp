@@ -335,12 +335,14 @@ TEST(MountedGoogleDrive, ANameKeepsItsItemWhenATwinIsAnnounced) {
   EXPECT_EQ(tree.Children(folder).size(), 1u);
 }
 
-TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
+TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedChangeAsAFailure) {
   test::GoogleDriveStorage storage;
   fake::Drive& cloud = storage.service();
   cloud.tree().Put("Notes", "");
   cloud.Set("Notes", "mimeType", "application/vnd.google-apps.document");
   cloud.tree().Put("sub/f", "data");
+  cloud.tree().Put("theirs", "data");
+  cloud.Set("theirs", "colleagues", "true");
   test::Service service;
   const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
   const auto run = [&](const std::string& command) {
@@ -348,6 +350,9 @@ TEST(MountedGoogleDrive, ShowsDocumentsAsLinksAndARefusedMoveAsAFailure) {
   };
   EXPECT_THAT(run("cat 'Notes.Google Docs.webloc'").output, HasSubstr("https://drive.example/"));
   EXPECT_NE(run("mkdir '../Shared with me/new'").status, 0);
+
+  EXPECT_THAT(run("rm theirs").output, HasSubstr("Permission denied"));
+  EXPECT_EQ(run("cat theirs").output, "data");
 
   cloud.Script({"PATCH", "", 0, fake::kAlways}, Fault::Status(403));
   EXPECT_NE(run("mv sub/f f").status, 0);
