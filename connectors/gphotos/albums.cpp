@@ -5,7 +5,8 @@
 
 namespace GOOGLEPHOTO {
 
-AERROR GooglePhoto::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** /*msg*/) {
+AERROR GooglePhoto::CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent) return AERROR::ACCESS_VIOLATION;
   if (!record) return AERROR::INVALID_PARAMETER;
   const auto ask = [&](CURLImpl& curl) {
@@ -34,8 +35,8 @@ std::optional<_FS_FILE_V2> GooglePhoto::ProductAlbumSince(int made_before) {
 }
 
 // The id keeps the old title, which no request reads.
-AERROR GooglePhoto::Rename(const char* id, const char* folder, _FS_FILE_V2* record,
-                           char** /*msg*/) {
+AERROR GooglePhoto::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   const std::string node = id, target = folder;
   if (!node.starts_with(JoinPath(kAlbums, ""))) return AERROR::ACCESS_DENIED;

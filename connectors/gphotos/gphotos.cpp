@@ -6,6 +6,27 @@
 #include "connectors/common/forms.h"
 
 namespace GOOGLEPHOTO {
+namespace {
+
+constexpr RefusalTable::Row kRefusals[] = {
+    {http::kRequestTimeout, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kInternalServerError, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kBadGateway, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kServiceUnavailable, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kGatewayTimeout, RefusalTable::kAnyCode, Refused::kPassesSoon},
+    {http::kForbidden, "PERMISSION_DENIED", Refused::kNoRight},
+};
+
+RefusalTable::Reason ReasonOf(const _CURLRTN& refusal) {
+  return {.code = ErrorTextAt(refusal, "error/status")};
+}
+
+}  // namespace
+
+const RefusalTable* GooglePhoto::refusals() const {
+  static constexpr RefusalTable kTable = {ReasonOf, kRefusals};
+  return &kTable;
+}
 
 std::string GooglePhoto::OptionForm() {
   return forms::Form()

@@ -13,7 +13,7 @@
 
 namespace GOOGLEPHOTO {
 
-using GooglePhotoExponentialBackoff = BackoffOn<http::kTooManyRequests, http::kServiceUnavailable>;
+using GooglePhotoExponentialBackoff = BusyBackoff;
 
 // Google Photos, through its Library API: albums are folders, photos and videos files (records.h
 // has the ids). The service lets us add and read, and rename albums; nothing can be moved, replaced
@@ -73,6 +73,7 @@ class GooglePhoto final : public OAuthService {
   // Writes "GooglePhoto WHAT" and the service's answer to the log.
   static StatusHandler Refusal(const char* what, AERROR result);
 
+  const RefusalTable* refusals() const override;
   AERROR FetchAccount(Account& account, bool first) override;
   void OnSignIn(const JsonObject& sign_in) override { LogClientId(sign_in); }
   void OnOption(const std::string& key, const std::string& value) override;

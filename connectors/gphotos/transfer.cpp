@@ -16,7 +16,8 @@ bool IsAccepted(const JsonObject& outcome, const std::string& name) {
 
 // Content addresses expire, so each read asks for its own.
 AERROR GooglePhoto::Read(const char* id, long long offset, long long length,
-                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** /*msg*/) {
+                         std::shared_ptr<_FS_HANDLE> handle, IFetchCallback* sink, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!id || !sink) return AERROR::ACCESS_VIOLATION;
   std::string url;
   const AERROR found = Ask(
@@ -35,7 +36,8 @@ AERROR GooglePhoto::Read(const char* id, long long offset, long long length,
 
 // Outside an album the file joins the library only.
 AERROR GooglePhoto::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, ICacheIO* source,
-                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** /*msg*/) {
+                           _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
+  const ExplainRefusals explain(msg);
   if (!parent) return AERROR::ACCESS_VIOLATION;
   if (!source || !record) return AERROR::INVALID_PARAMETER;
   if (record->name.empty()) return AERROR::FILE_WRITE_FAILED;

@@ -115,7 +115,9 @@ TEST_F(PhotosTest, EveryReadGetsAFreshAddressAndItsRange) {
       EXPECT_EQ(drive().Read(file, offset, 1 << 20, &data), AERROR::SUCCESS);
       EXPECT_TRUE(data == content.substr(offset, 1 << 20)) << name << " at " << offset;
     }
-    service().Script({"GET", "/content/"}, Fault::Status(500));
+    service().Script({"GET", "/content/"}, Fault::Status(502));
+    EXPECT_EQ(drive().Read(file, 0, 10, &data), AERROR::SUCCESS) << "it passes soon";
+    service().Script({"GET", "/content/"}, Fault::Status(403));
     EXPECT_EQ(drive().Read(file, 0, 10, &data), AERROR::FILE_READ_FAILED);
 
     test::Transfer cancelled;
