@@ -23,8 +23,9 @@ void Yandex::ReadAccount(const JsonObject& answer, Account& account) const {
   account.used = answer.GetObject("used_space");
 }
 
+// The first who asks waits for the answer, and a host that is away may take long to renew anything.
 AERROR Yandex::GetQuota(unsigned long long* total, unsigned long long* used) {
-  RenewTokensInTime();
+  if (has_told_space_.exchange(true)) RenewTokensInTime();
   return PathService::GetQuota(total, used);
 }
 

@@ -62,6 +62,7 @@ class Yandex : public PathService {
   AERROR WaitOperation(const std::string& url);
 
   const std::string disk_ = Endpoint("yandex", "https://cloud-api.yandex.net") + "/v1/disk/";
+  std::atomic<bool> has_told_space_ = false;
   std::atomic<std::time_t> next_renewal_ = 0;
 };
 
