@@ -12,8 +12,9 @@ namespace {
 // A service that rejects every fresh token would otherwise be asked for ever.
 constexpr int kMostUnauthorizedInARow = 5;
 
-// So would one whose pages don't end. The largest folders and files take fewer.
-constexpr int kMostPasses = 1'000'000;
+// So would one whose pages don't end. Five million files take fewer; the answers to a file's parts
+// hardly count.
+constexpr unsigned long long kMostBytesOfAllPages = 4ull << 30;
 
 LOGLEVEL LevelOf(AERROR result) {
   return result == AERROR::SUCCESS ? LOGLEVEL::DEBUG : LOGLEVEL::ERROR;
@@ -54,7 +55,7 @@ struct Query {
 
 AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
   int unauthorized = 0;
-  int passes = 0;
+  unsigned long long received = 0;
   bool may_be_done = false;  // By an earlier pass.
   while (true) {
     const AutoPutCURL curl(pool);
@@ -85,7 +86,8 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     may_be_done |= answer.repeated || (is_busy && is_open);
     if (answer.Succeeded()) may_be_done = false;
 
-    if (++passes == kMostPasses) {
+    received += answer.Body().size();
+    if (received > kMostBytesOfAllPages) {
       TS_LOG(ERROR, kLogProtocol, "%s >> the pages don't end", name);
       return AERROR::FAILED;
     }

@@ -46,7 +46,7 @@ AERROR RunQuery(CURLPool& pool, ExponentialBackoff& policy, const char* name,
 //      Some end with RETRY after the wait (see CURLImpl::LeaveRepeatingToCaller).
 //   3. The exact handler of the status, else that of http::kAnyStatus, else the class handler
 //      (http::k2xx, ...). Its result is the call's, but RETRY starts the next pass at once, which
-//      is how pages and parts are sent. FAILED after five 401s in a row, or a million passes.
+//      is how pages and parts are sent. FAILED after five 401s in a row, or 4 GiB.
 //   4. No handler: SUCCESS for a status below 300, else FAILED. A redirect that was not followed
 //      has neither stored nor delivered anything.
 //
