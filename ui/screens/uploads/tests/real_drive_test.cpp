@@ -124,8 +124,7 @@ TEST_F(RealUploads, ARefusedFileFollowsItsRenameAndARetryBringsItToTheServer) {
   mount();
   refuseUploads();
   saveInVain("draft", content_);
-  EXPECT_THAT(ui_->text(row("draft")).toStdString(),
-              HasSubstr("The server refused to write the file"));
+  EXPECT_THAT(ui_->text(row("draft")).toStdString(), HasSubstr("permission to write here"));
   std::filesystem::rename(drive_ + "/draft", drive_ + "/report");
   ui_->wait(row("report") + ".retry");
   ui_->waitGone(row("draft"));
