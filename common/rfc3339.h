@@ -15,8 +15,9 @@ std::string GetSystemTimeRfc3339();  // Now, in UTC, with milliseconds and witho
 
 // The instant that an ISO 8601 text names; UTC when it has no zone.
 std::optional<time_t> ParseRFC3339(std::string_view text);
+// The same instant, for who needs no "unreadable"; it is no local time.
 inline time_t RFC3339ToLocalTM(std::string_view text) { return ParseRFC3339(text).value_or(0); }
-// The digits read as the local wall clock, whatever zone the text names.
+// The wall clock: its digits read as local time, whatever zone the text names. No instant.
 time_t RFC3339ToTM(std::string_view text);
 
 // For servers whose times are wall-clock times: from their text to UTC, and the way back.

@@ -4,7 +4,7 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "filesystem/base/bindings.h"
-#include "filesystem/engine/work_queue.h"
+#include "filesystem/engine/node_queue.h"
 #include "filesystem/file_system_api.h"
 #include "filesystem/keep/keep_store.h"
 #include "filesystem/keep/leftovers.h"
@@ -82,4 +82,4 @@ IFileSystem_V2* FS_GetFileSystemImpl(const char* mount_path) {
   return MountManager::GetInstance().GetFileSystem(OrEmpty(mount_path));
 }
 
-bool TSFSSetPickHoldForTest(int hold) { return WorkQueue::SetPickHoldForTest(hold != 0); }
+bool TSFSSetPickHoldForTest(int hold) { return NodeQueue::SetPickHoldForTest(hold != 0); }

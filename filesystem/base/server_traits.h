@@ -1,4 +1,5 @@
-// What kind of server a tree stands on. Only this file reads a connector's feature word and types.
+// What kind of server a tree stands on. Only here are a connector's types read, and what of its
+// feature word stays the same while it is mounted.
 #pragma once
 
 #include <string_view>

@@ -20,9 +20,9 @@
 #include "filesystem/engine/handle_table.h"
 #include "filesystem/engine/lock_table.h"
 #include "filesystem/engine/negative_cache.h"
+#include "filesystem/engine/node_queue.h"
 #include "filesystem/engine/quota_monitor.h"
 #include "filesystem/engine/rename_over_table.h"
-#include "filesystem/engine/work_queue.h"
 #include "filesystem/uploads/unsent_rescue.h"
 
 class File;
@@ -36,7 +36,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   ~FileSystem();
 
   // False without a running meta queue.
-  [[nodiscard]] bool StartWorkers() { return work_queue_.Start(config_.worker_count()); }
+  [[nodiscard]] bool StartWorkers() { return node_queue_.Start(config_.worker_count()); }
 
   // The drive as a whole.
   AERROR SetFSName(const char* name) override;
@@ -113,7 +113,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   // Uploads.
   void QueueFile(std::shared_ptr<FileOperation> node, const char* from) override;
   bool IsPathInWork(const std::string& path, const FileOperation* except) override;
-  bool HasWaitingFiles() override { return work_queue_.HasWaiting(); }
+  bool HasWaitingFiles() override { return node_queue_.HasWaiting(); }
   AERROR UploadCacheSave(const char* path, const char* target) override;
   AERROR UploadCacheRetry(const char* path) override;
   AERROR UploadCacheCancel(const char* path) override;
@@ -130,7 +130,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   };
   TS_VISIBLE PendingWork GetPendingWork() const;
   size_t CountOpenFiles() const { return handles_.All().size(); }
-  bool HasNodesWithJobs() const { return !work_queue_.Nodes().empty(); }
+  bool HasNodesWithJobs() const { return !node_queue_.Nodes().empty(); }
 
   // The end of the mount.
   // The user's session ends, so Finalize waits for no upload that has stopped moving, also when it
@@ -244,7 +244,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                        const std::function<AERROR(File&)>& action);
 
   // The nodes that are queued, running or open for writing, once each.
-  std::vector<WorkQueue::Node> NodesWithWork() const;
+  std::vector<NodeQueue::Node> NodesWithWork() const;
   std::chrono::steady_clock::time_point UnmountBegin();
   std::chrono::steady_clock::time_point UnmountDeadline();
   std::chrono::milliseconds CancelTimeout();
@@ -272,7 +272,7 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
   LockTable locks_;
   NegativeCache negative_cache_;
   RenameOverTable renames_over_;
-  WorkQueue work_queue_;
+  NodeQueue node_queue_;
   QuotaMonitor quota_monitor_{*this};
 
   std::atomic<long long> forced_unmount_ms_ = 0;

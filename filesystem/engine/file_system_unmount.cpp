@@ -84,14 +84,14 @@ void FileSystem::ReleaseLeftHandles() {
 
 void FileSystem::StopUploads() {
   uploads_stopped_ = true;
-  work_queue_.Stop();
+  node_queue_.Stop();
 }
 
 bool FileSystem::AwaitUploads(Clock::time_point deadline) {
   const auto ends = [&, patience = CancelTimeout()] {
     return hurries_ ? std::min(deadline, upload_moved_.load() + patience) : deadline;
   };
-  while (!work_queue_.WaitUntilIdle(std::min(ends(), Clock::now() + kPauseBetweenLooks))) {
+  while (!node_queue_.WaitUntilIdle(std::min(ends(), Clock::now() + kPauseBetweenLooks))) {
     if (Clock::now() >= ends()) return false;
   }
   return true;
@@ -101,7 +101,7 @@ void FileSystem::FinishRunningUploads() {
   StopUploads();
   HurryUploads();
   if (AwaitUploads(UnmountBegin() + kTimeForUploads)) return;
-  for (const WorkQueue::Node& node : NodesWithWork()) {
+  for (const NodeQueue::Node& node : NodesWithWork()) {
     if (node->HasServerId()) continue;
     rescue_.KeepOutstandingUploads({node});
     node->AbortUploads();
@@ -111,15 +111,15 @@ void FileSystem::FinishRunningUploads() {
 
 void FileSystem::CancelUploadings() {
   StopUploads();
-  const std::vector<WorkQueue::Node> nodes = NodesWithWork();
+  const std::vector<NodeQueue::Node> nodes = NodesWithWork();
   rescue_.KeepOutstandingUploads({nodes.begin(), nodes.end()});
   going_away_ = true;
-  for (const WorkQueue::Node& node : nodes) node->AbortUploads();
+  for (const NodeQueue::Node& node : nodes) node->AbortUploads();
   KeepUnsavedFiles();  // Before anything that a silent server can hold up.
   EndIdleServiceWaits();
 
   if (!cancel_deadline_) cancel_deadline_ = Clock::now() + CancelTimeout();
-  for (const WorkQueue::Node& node : nodes) {
+  for (const NodeQueue::Node& node : nodes) {
     // An upload that doesn't end is logged there; its file has been kept.
     node->jobs().AwaitCancelled(MillisecondsUntil(*cancel_deadline_), true);
   }
@@ -151,7 +151,7 @@ void FileSystem::Finalize() {
   NoteUploadMoves();  // Each gets that much patience.
   // The end of an upload may queue a delete, and the end of a move an upload.
   while (!uploads_stopped_ && AwaitUploads(deadline) &&
-         server_operations.WaitIdle(MillisecondsUntil(deadline)) && !work_queue_.Nodes().empty()) {
+         server_operations.WaitIdle(MillisecondsUntil(deadline)) && !node_queue_.Nodes().empty()) {
   }
   if (!uploads_stopped_) FinishRunningUploads();
   CancelUploadings();
@@ -179,7 +179,7 @@ void FileSystem::ClearTrees() {
     handle->node->CloseHandle(handle.get());
     handles_.Take(handle->id);
   }
-  work_queue_.Clear();
+  node_queue_.Clear();
   for (const auto protocols = GetProtocols(); const _FS_PROTOCOL& protocol : *protocols) {
     protocol.root->Clear();
   }

@@ -20,18 +20,18 @@ void FileSystem::QueueFile(std::shared_ptr<FileOperation> node, const char* from
   if (!node) return;
   LOG_OPERATION(LOGLEVEL::DEBUG, __func__, __func__, " Filesystem job enqueue %s from %s",
                 node->BuildPath('/').c_str(), from ? from : "");
-  work_queue_.Add(std::move(node), from);
+  node_queue_.Add(std::move(node), from);
 }
 
 bool FileSystem::IsPathInWork(const std::string& path, const FileOperation* except) {
-  return work_queue_.IsPathInWork(path, except);
+  return node_queue_.IsPathInWork(path, except);
 }
 
-std::vector<WorkQueue::Node> FileSystem::NodesWithWork() const {
+std::vector<NodeQueue::Node> FileSystem::NodesWithWork() const {
   // The handles first: a closing file enters the queue before it leaves their table.
   const std::vector<HandleTable::Pointer> handles = handles_.All();
-  std::vector<WorkQueue::Node> nodes = work_queue_.Nodes();
-  std::unordered_set<WorkQueue::Node> seen(nodes.begin(), nodes.end());
+  std::vector<NodeQueue::Node> nodes = node_queue_.Nodes();
+  std::unordered_set<NodeQueue::Node> seen(nodes.begin(), nodes.end());
   for (const HandleTable::Pointer& handle : handles) {
     if (handle->kind == _FS_HANDLE::kWrite && seen.insert(handle->node).second) {
       nodes.push_back(handle->node);
@@ -42,7 +42,7 @@ std::vector<WorkQueue::Node> FileSystem::NodesWithWork() const {
 
 int FileSystem::CountUploadings() {
   int count = 0;
-  for (const WorkQueue::Node& node : NodesWithWork()) {
+  for (const NodeQueue::Node& node : NodesWithWork()) {
     const int jobs = node->jobs().CountUploadings();
     count += jobs > 0 ? jobs : node->jobs().HasInflightUploadWithoutJob();
   }
@@ -52,7 +52,7 @@ int FileSystem::CountUploadings() {
 FileSystem::PendingWork FileSystem::GetPendingWork() const {
   // In the order in which work passes from one to the next, so that none slips through.
   PendingWork work;
-  for (const WorkQueue::Node& node : NodesWithWork()) {
+  for (const NodeQueue::Node& node : NodesWithWork()) {
     JobQueue& jobs = node->jobs();
     if (jobs.HasOtherJobs()) work.uploads += jobs.CountPendingUploads();
     work.time_updates += jobs.QueuedTimeJobs();

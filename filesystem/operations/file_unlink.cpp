@@ -226,17 +226,18 @@ void FileOperation::ReleaseFetched() {
 AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& protocol,
                                          const std::shared_ptr<ReadersCopy>& copy, bool in_doubt,
                                          std::string* message) {
-  const bool path_ids = server().ids_follow_names;
+  const bool ids_follow_names = server().ids_follow_names;
   LeaveCopy(PlaceOnServer());
   DeleteGuard guard = GuardForBackup();
   // A backup outlasts its own upload, too, until the document has been sent; unless it is a new
   // file that has its id only then.
-  const bool is_sent_first = guard && IsPutInFlight() && (HasServerId() || path_ids);
+  const bool is_sent_first = guard && IsPutInFlight() && (HasServerId() || ids_follow_names);
   if (!is_sent_first && leftovers().TakeServerDeleteDebt()) return AERROR::SUCCESS;
   _FS_FILE_V2 item = ReadData(AsLastReported);
   // Where ids follow names even a file without an id may stand for something on the server: a
   // failed upload's rest, or the file that it was renamed over.
-  if (item.id.empty() && !is_sent_first && (!path_ids || IsNewToServer())) return AERROR::SUCCESS;
+  if (item.id.empty() && !is_sent_first && (!ids_follow_names || IsNewToServer()))
+    return AERROR::SUCCESS;
   if (in_doubt) {
     guard = [next = std::move(guard)](GuardQuestion question) {
       const GuardAnswer answer = next ? next(question) : GuardAnswer::kDelete;
@@ -250,7 +251,7 @@ AERROR FileOperation::DeleteFileOnServer(const std::shared_ptr<IProtocol_V2>& pr
     };
   }
   const std::shared_ptr<FileOperation> folder = Of(GetParentNode());
-  if (!folder || (!path_ids && !guard)) {
+  if (!folder || (!ids_follow_names && !guard)) {
     AERROR result = CallDelete(protocol, &IProtocol_V2::Delete, item, message);
     if (result == AERROR::RETRY) result = RunServerDelete(*protocol, item, {}, /*in_doubt=*/true);
     if (result == AERROR::SUCCESS) return result;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "common/protocol_call.h"
+#include "filesystem/base/server_traits.h"
 
 namespace {
 
@@ -124,7 +125,7 @@ AERROR SentContent::Compare(IProtocol_V2& protocol, const std::string& id, long 
     const bool complete = result == AERROR::SUCCESS && comparison.offset() == end;
     return complete ? AERROR::SUCCESS : AERROR::FILE_READ_FAILED;
   };
-  const bool sends_ranges = !(protocol.GetFeature() & kFeatureWholeFileReads);
+  const bool sends_ranges = !ServerTraits::Of(protocol).reads_whole_files;
   AERROR result = AERROR::SUCCESS;
   const bool by_its_ends = size > kSmall && size < size_ && sends_ranges;
   if (by_its_ends) {

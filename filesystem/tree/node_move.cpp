@@ -164,10 +164,10 @@ void NodeMove::MarkToSend() {
 // Nothing when an upload that goes on could end up over the wrong file.
 std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
                                                      const std::optional<UploadRow>& target) {
-  const bool path_ids = server_.ids_follow_names;
+  const bool ids_follow_names = server_.ids_follow_names;
   const bool on_server = IsOnServer();
   const bool skip = node_->TakeSkipFileOperTempFile();
-  if (target && target->running && !path_ids && (on_server || !replaced_->HasServerId())) {
+  if (target && target->running && !ids_follow_names && (on_server || !replaced_->HasServerId())) {
     TS_LOG(ERROR, kLogFileSystem,
            "RENAME-REPLACE-REFUSED path=%s -- the target's first upload is still running past the "
            "wait budget; nothing was changed, retry after it lands (tessara3#1334)",
@@ -180,11 +180,12 @@ std::optional<NodeMove::Route> NodeMove::ChooseRoute(const UploadRow& row,
     // A file with changes needs the server's answer first: its upload depends on it. So does a
     // save, which a late refusal would undo.
     const bool settled = !node_->IsModified() && !node_->IsOpenForWriting() && !replaced_;
-    return path_ids && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
+    return ids_follow_names && settled && !ChangesFolder() ? Route::kQueued : Route::kDirect;
   }
 
-  const bool defer = (on_server || (path_ids && !KeepsReplacedItem())) &&
-                     !node_->jobs().HasPendingUploadJob() && (path_ids || !ReplacesServerItem());
+  const bool defer = (on_server || (ids_follow_names && !KeepsReplacedItem())) &&
+                     !node_->jobs().HasPendingUploadJob() &&
+                     (ids_follow_names || !ReplacesServerItem());
   if (!defer && on_server) return std::nullopt;
   const char* const instead = ChangesFolder() ? "skipped, re-upload at the new location"
                                               : "skipped, re-upload under the new name";

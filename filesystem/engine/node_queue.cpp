@@ -1,4 +1,4 @@
-#include "filesystem/engine/work_queue.h"
+#include "filesystem/engine/node_queue.h"
 
 #include <algorithm>
 #include <atomic>
@@ -15,9 +15,9 @@ constexpr std::chrono::milliseconds kPickHoldCheck{100};
 
 }  // namespace
 
-bool WorkQueue::SetPickHoldForTest(bool hold) { return g_pick_hold.exchange(hold); }
+bool NodeQueue::SetPickHoldForTest(bool hold) { return g_pick_hold.exchange(hold); }
 
-bool WorkQueue::Start(int workers) {
+bool NodeQueue::Start(int workers) {
   if (!IsMetaQueueBound()) return false;
   for (int i = 0; i < workers; ++i) {
     if (QueueAsyncMeta(this, nullptr, ASYNCQ_PRIORITY::kNormal) != AERROR::SUCCESS) return false;
@@ -25,14 +25,14 @@ bool WorkQueue::Start(int workers) {
   return true;
 }
 
-void WorkQueue::Stop() {
+void NodeQueue::Stop() {
   std::lock_guard lock(mutex_);
   stopped_ = true;
   work_.notify_all();
   idle_.notify_all();
 }
 
-void WorkQueue::Add(Node node, const char* from) {
+void NodeQueue::Add(Node node, const char* from) {
   std::lock_guard lock(mutex_);
   TS_LOG(DEBUG, kLogFileSystem, "QSTARVE-ENQUEUE path=%s queue_size_before=%zu working=%zu from=%s",
          node->BuildPath('/').c_str(), waiting_.size(), running_.size(), from ? from : "");
@@ -40,7 +40,7 @@ void WorkQueue::Add(Node node, const char* from) {
   work_.notify_one();
 }
 
-void WorkQueue::Process(void*) {
+void NodeQueue::Process(void*) {
   while (const Node node = TakeRunnable()) {
     node->ProcessJobs();
     std::lock_guard lock(mutex_);
@@ -52,7 +52,7 @@ void WorkQueue::Process(void*) {
 }
 
 // Waits for one; null once the queue is stopped.
-WorkQueue::Node WorkQueue::TakeRunnable() {
+NodeQueue::Node NodeQueue::TakeRunnable() {
   std::unique_lock lock(mutex_);
   while (!stopped_) {
     if (g_pick_hold) {
@@ -74,28 +74,28 @@ WorkQueue::Node WorkQueue::TakeRunnable() {
   return nullptr;
 }
 
-bool WorkQueue::MayStart(const Node& node) const {
+bool NodeQueue::MayStart(const Node& node) const {
   return running_.empty() || (std::ranges::count(running_, node) == 0 &&
                               !IsPathInWorkLocked(node->BuildPath('/'), nullptr));
 }
 
-bool WorkQueue::IsPathInWorkLocked(const std::string& path, const FileOperation* except) const {
+bool NodeQueue::IsPathInWorkLocked(const std::string& path, const FileOperation* except) const {
   return std::ranges::any_of(running_, [&](const Node& node) {
     return node.get() != except && node->BuildPath('/') == path;
   });
 }
 
-bool WorkQueue::IsPathInWork(const std::string& path, const FileOperation* except) const {
+bool NodeQueue::IsPathInWork(const std::string& path, const FileOperation* except) const {
   std::lock_guard lock(mutex_);
   return IsPathInWorkLocked(path, except);
 }
 
-bool WorkQueue::HasWaiting() const {
+bool NodeQueue::HasWaiting() const {
   std::lock_guard lock(mutex_);
   return !waiting_.empty();
 }
 
-std::vector<WorkQueue::Node> WorkQueue::Nodes() const {
+std::vector<NodeQueue::Node> NodeQueue::Nodes() const {
   std::lock_guard lock(mutex_);
   std::vector<Node> nodes = running_;
   std::unordered_set<Node> seen(nodes.begin(), nodes.end());
@@ -105,13 +105,13 @@ std::vector<WorkQueue::Node> WorkQueue::Nodes() const {
   return nodes;
 }
 
-bool WorkQueue::WaitUntilIdle(std::chrono::steady_clock::time_point deadline) const {
+bool NodeQueue::WaitUntilIdle(std::chrono::steady_clock::time_point deadline) const {
   std::unique_lock lock(mutex_);
   return idle_.wait_until(lock, deadline,
                           [this] { return running_.empty() && (stopped_ || waiting_.empty()); });
 }
 
-void WorkQueue::Clear() {
+void NodeQueue::Clear() {
   std::deque<Node> dropped;  // They end outside the lock.
   std::lock_guard lock(mutex_);
   dropped.swap(waiting_);

@@ -16,7 +16,7 @@ class FileOperation;
 // First in, first out, but never two nodes of one path at once, and never one node on two workers.
 // Each worker is a job that occupies a thread of the meta queue until Stop. Thread-safe; the
 // queue's lock is held while nodes build their paths, so callers hold no lock of a node.
-class WorkQueue final : private IAsyncObj {
+class NodeQueue final : private IAsyncObj {
  public:
   using Node = std::shared_ptr<FileOperation>;
 
