@@ -63,11 +63,7 @@ AERROR Box::SkipToNow() {
 }
 
 AERROR Box::ReadChanges(ChangeReport& report) {
-  if (position().empty()) {
-    const AERROR result = SkipToNow();
-    if (result == AERROR::SUCCESS) report.Resync();
-    return result;
-  }
+  if (position().empty()) return report.ResyncFrom(SkipToNow());
   std::vector<box_events::Event> events;
   const AERROR result = ReadEvents(events);
   // Also after a failure: the position has moved past these.

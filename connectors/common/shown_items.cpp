@@ -69,8 +69,10 @@ void ChangeReport::Removed(const std::string& parent, const std::string& id, con
   }
 }
 
-void ChangeReport::Resync() {
+AERROR ChangeReport::ResyncFrom(AERROR taken) {
+  if (taken != AERROR::SUCCESS) return taken;
   for (std::string& folder : shown_.ListedFolders()) stale_.insert(std::move(folder));
+  return taken;
 }
 
 void ChangeReport::Finish() {

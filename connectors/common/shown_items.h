@@ -63,8 +63,10 @@ class ChangeReport {
                char separator = ',');
   // The folder is listed anew, if it was listed before.
   void Outdated(std::string folder) { stale_.insert(std::move(folder)); }
-  // The service has lost our position, so anything may have changed: lists all folders anew.
-  void Resync();
+  // For a connector that has no position in the service's changes, or none that the service knows:
+  // `taken` says whether it could take the present one. Nobody can tell what happened before that,
+  // so then all folders are listed anew. Gives `taken`; after a failure the next pass tries again.
+  AERROR ResyncFrom(AERROR taken);
   void Finish();
 
   // For connectors whose ids are paths, which report directly.

@@ -49,10 +49,7 @@ AERROR DropboxBiz::ReadChanges(ChangeReport& report) {
     }
     set_cursor("");
   }
-  // Nobody can tell what happened before the new cursor.
-  const AERROR result = GetLatestCursor();
-  if (result == AERROR::SUCCESS) report.Resync();
-  return result;
+  return report.ResyncFrom(GetLatestCursor());
 }
 
 AERROR DropboxBiz::ContinueListing(IFileChanges& sink, _CURLRTN& answer) {

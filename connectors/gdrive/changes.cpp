@@ -145,11 +145,7 @@ AERROR GoogleDrive::ReadChanges(ChangeReport& report) {
 }
 
 AERROR GoogleDrive::ReadFeed(const std::string& feed, ChangeReport& report) {
-  if (position(feed).empty()) {
-    const AERROR result = GetLatestChangeId(feed);
-    if (result == AERROR::SUCCESS) report.Resync();
-    return result;
-  }
+  if (position(feed).empty()) return report.ResyncFrom(GetLatestChangeId(feed));
   const auto ask = [&](CURLImpl& curl) {
     AskFor(curl, "changes(fileId,removed,file(" + kRecordAndTrashFields +
                      ")),newStartPageToken,nextPageToken");

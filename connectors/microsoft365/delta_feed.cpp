@@ -17,9 +17,7 @@ AERROR DeltaFeed::Read(ChangeReport& report, const Take& take) {
     const AERROR result = ReadPages(take);
     if (!link_.empty()) return result;
   }
-  const AERROR result = Start();
-  if (result == AERROR::SUCCESS) report.Resync();
-  return result;
+  return report.ResyncFrom(Start());
 }
 
 // Leaves no link when the chain has ended.

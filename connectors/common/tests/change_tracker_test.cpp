@@ -29,9 +29,7 @@ TEST(ChangeTracker, APassThatWasAskedForIsRepeatedUntilItSucceeds) {
   fake::RecordedChanges changes;
   int passes = 0;
   ChangeTracker tracker([&](ChangeReport& report) {
-    if (++passes < 3) return AERROR::FAILED;
-    report.Resync();
-    return AERROR::SUCCESS;
+    return report.ResyncFrom(++passes < 3 ? AERROR::FAILED : AERROR::SUCCESS);
   });
   tracker.shown().Listed("folder");
   tracker.SetPolling(false);
