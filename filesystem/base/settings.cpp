@@ -20,9 +20,11 @@ struct Setting {
   const char* json_pointer;
   int fallback;
   const char* log_name;
+  bool never_zero = false;  // Who reads it gets the fallback instead.
 };
 
 using S = _FS_SETTINGS;
+constexpr bool kNeverZero = true;
 constexpr Setting kSettings[] = {
     {&S::fstimeout, "op_timeout", "/fs/timeout", 20'000, "fs_timeout"},
     {&S::fetchasync, "fetch_list_async", "/fs/fetch/async", 120'000, "fetch_async_interval"},
@@ -31,11 +33,11 @@ constexpr Setting kSettings[] = {
     {&S::writetimeout, "write_timeout", "/fs/write/timeout", 10'000, "write_timeout"},
     {&S::timeout_reset, "timeout_reset", "/fs/reset", 10'000, "fs_timeout_reset_interval"},
     {&S::upload_drain_timeout, "upload_drain_timeout", "/fs/upload_drain_timeout",
-     kDefaultUploadDrainTimeoutMs, "upload_drain_timeout"},
+     kDefaultUploadDrainTimeoutMs, "upload_drain_timeout", kNeverZero},
     {&S::upload_retry_count, "upload_retry_count", "/fs/upload_retry_count", 0,
      "upload_retry_count"},
     {&S::upload_retry_backoff, "upload_retry_backoff", "/fs/upload_retry_backoff", 5'000,
-     "upload_retry_backoff"},
+     "upload_retry_backoff", kNeverZero},
     {&S::upload_cancel_timeout, "upload_cancel_timeout", "/fs/upload_cancel_timeout", 30'000,
      "upload_cancel_timeout"},
     {&S::realtime_buffer_limit, "realtime_buffer_limit", "/fs/realtime_buffer_limit", 64 << 20,
@@ -43,7 +45,7 @@ constexpr Setting kSettings[] = {
     {&S::realtime_tee_cache, "realtime_tee_cache", "/fs/realtime_tee_cache", 1,
      "realtime_tee_cache"},
     {&S::samepar_settle_cap, "samepar_settle_cap", "/fs/samepar_settle_cap", 240'000,
-     "samepar_settle_cap"},
+     "samepar_settle_cap", kNeverZero},
     {&S::fileinfo_interval, "fetch_file_info", "/fs/fileinfo", 3'000, "fileinfo_interval"},
     {&S::changes_interval, "detect_changes", "/fs/changes", 20'000, "changes_interval"},
     {&S::quota_interval, "fetch_quota", "/fs/quota", 5'000, "quota_interval"},
@@ -78,7 +80,12 @@ Config::Config(const std::string& ini_path, int default_upload_retry_count)
 
 _FS_SETTINGS Config::Get() const {
   std::lock_guard lock(mutex_);
-  return settings_;
+  _FS_SETTINGS settings = settings_;
+  for (const Setting& setting : kSettings) {
+    unsigned long long& value = settings.*setting.member;
+    if (value == 0 && setting.never_zero) value = setting.fallback;
+  }
+  return settings;
 }
 
 AERROR Config::Parse(const std::string& json) {

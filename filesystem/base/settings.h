@@ -14,7 +14,7 @@ struct _FS_SETTINGS {
   unsigned long long readtimeout = 0;    // For each 512 KiB of a read.
   unsigned long long writetimeout = 0;   // Kept and logged only: the cache is on a local disk.
   unsigned long long timeout_reset = 0;  // Kept and logged only.
-  unsigned long long upload_drain_timeout = 0;   // Budget of a wait for uploads; 0: the default.
+  unsigned long long upload_drain_timeout = 0;   // Budget of a wait for uploads.
   unsigned long long upload_retry_count = 0;     // A count.
   unsigned long long upload_retry_backoff = 0;   // First pause before a retry.
   unsigned long long upload_cancel_timeout = 0;  // Wait for a cancelled upload; 0: no limit.
@@ -36,7 +36,7 @@ struct IFSConfig {
   ~IFSConfig() = default;
 };
 
-// The settings of one drive. Thread-safe; readers get copies.
+// The settings of one drive. Thread-safe; readers get copies, where no 0 stands for a default.
 class Config {
  public:
   // Reads the section FILESYSTEM of the file; what it lacks has its default.

@@ -51,8 +51,7 @@ Clock::time_point FileSystem::UnmountBegin() {
 }
 
 Clock::time_point FileSystem::UnmountDeadline() {
-  const unsigned long long limit = GetConfig().upload_drain_timeout;
-  return UnmountBegin() + milliseconds(limit ? limit : kDefaultUploadDrainTimeoutMs);
+  return UnmountBegin() + milliseconds(GetConfig().upload_drain_timeout);
 }
 
 milliseconds FileSystem::CancelTimeout() {

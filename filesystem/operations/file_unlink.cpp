@@ -183,9 +183,7 @@ std::shared_ptr<FileOperation::ReadersCopy> FileOperation::StartFetchForOpenHand
     use().fetch_for_handles = copy->handle;
   }
   if (program_handles_ == 0) return nullptr;
-  const unsigned long long setting = GetConfig().upload_drain_timeout;
-  const auto deadline =
-      Clock::now() + std::chrono::milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs);
+  const auto deadline = Clock::now() + std::chrono::milliseconds(GetConfig().upload_drain_timeout);
   // Not on the meta queue, whose threads the download's own look-ups need.
   RunOnDataQueue([self = GetSelf(), copy, deadline](bool cancelled) {
     const auto give_up = [&] {

@@ -271,8 +271,7 @@ AERROR FileOperation::PrepareForChange(const Change& change) {
 
 // However long it takes, while it moves at all.
 AERROR FileOperation::FetchRest(ICacheObj& object, long long end) {
-  const unsigned long long setting = GetConfig().upload_drain_timeout;
-  const milliseconds patience(setting ? setting : kDefaultUploadDrainTimeoutMs);
+  const milliseconds patience(GetConfig().upload_drain_timeout);
   long long cached = -1;
   std::chrono::steady_clock::time_point last_progress;
   const AERROR result = object.FillUpTo(end, this, [&] {

@@ -150,4 +150,18 @@ TEST(Settings, ComeFromTheIniFileAndThenFromJson) {
   EXPECT_EQ(settings.fetchasync, 120'000u);
 }
 
+TEST(Settings, ZeroIsTheDefaultOfWhatCannotBeZero) {
+  const test::TempDir folder;
+  test::WriteFile(folder / "tsfs.ini",
+                  "[filesystem]\nupload_drain_timeout=0\nupload_cancel_timeout=0\n");
+  Config config(folder / "tsfs.ini", 2);
+  ASSERT_EQ(config.Parse(R"({"fs": {"samepar_settle_cap": 0, "upload_retry_backoff": 0}})"),
+            AERROR::SUCCESS);
+  const _FS_SETTINGS settings = config.Get();
+  EXPECT_EQ(settings.upload_drain_timeout, 120'000u);
+  EXPECT_EQ(settings.samepar_settle_cap, 240'000u);
+  EXPECT_EQ(settings.upload_retry_backoff, 5'000u);
+  EXPECT_EQ(settings.upload_cancel_timeout, 0u) << "means no limit";
+}
+
 }  // namespace

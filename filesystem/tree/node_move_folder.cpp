@@ -16,7 +16,6 @@ namespace {
 using std::chrono::milliseconds;
 using std::chrono::steady_clock;
 
-constexpr unsigned long long kDefaultSettleCapMs = 240'000;
 constexpr std::chrono::seconds kOldFolderPatience{15};
 constexpr milliseconds kOldFolderCheck{300};
 
@@ -68,8 +67,7 @@ AERROR NodeMove::RenameFolder() {
 
 // Lets the uploads below the folder, also those that are queued, run to their end.
 bool NodeMove::SettleDescendantUploads(bool* waited) {
-  const unsigned long long setting = node_->GetConfig().samepar_settle_cap;
-  const milliseconds cap(setting ? setting : kDefaultSettleCapMs);
+  const milliseconds cap(node_->GetConfig().samepar_settle_cap);
   const auto deadline = steady_clock::now() + cap;
   for (;;) {
     File::Nodes files;

@@ -6,7 +6,6 @@ namespace {
 
 constexpr unsigned long long kMaxRetries = 5;
 constexpr unsigned long long kMinRewinds = 2;
-constexpr unsigned long long kDefaultBackoffMs = 5'000;
 constexpr unsigned long long kMaxBackoffMs = 30'000;
 constexpr int kLastSignInCode = 7999;
 
@@ -49,8 +48,7 @@ unsigned long long UploadRewindCount(const _FS_SETTINGS& settings) {
 }
 
 unsigned long long UploadRetryBackoffMs(const _FS_SETTINGS& settings, unsigned long long failures) {
-  unsigned long long pause =
-      settings.upload_retry_backoff ? settings.upload_retry_backoff : kDefaultBackoffMs;
+  unsigned long long pause = settings.upload_retry_backoff;
   for (; failures > 1 && pause < kMaxBackoffMs; --failures) pause *= 2;
   return std::min(pause, kMaxBackoffMs);
 }

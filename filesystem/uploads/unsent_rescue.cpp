@@ -26,9 +26,8 @@ void UnsentRescue::KeepAll(Nodes nodes, void (*keep)(FileUpload&)) {
                         [](const auto& node) { return node->IsContentCached(); });
 
   for (const auto& node : nodes) {
-    const unsigned long long setting = node->GetConfig().upload_drain_timeout;
     const milliseconds left =
-        milliseconds(setting ? setting : kDefaultUploadDrainTimeoutMs) - spent_fetching_;
+        milliseconds(node->GetConfig().upload_drain_timeout) - spent_fetching_;
     if (left.count() > 0 && node->unsent().IsWorthKeeping() && !node->IsContentCached()) {
       const auto start = std::chrono::steady_clock::now();
       // After a failure the copy fails too, and is noted as not kept.

@@ -10,7 +10,7 @@
 namespace {
 
 TEST(RetryRules, PausesDoubleUpToHalfAMinute) {
-  const _FS_SETTINGS settings{.upload_retry_count = 9};
+  const _FS_SETTINGS settings{.upload_retry_count = 9, .upload_retry_backoff = 5'000};
   std::vector<unsigned long long> pauses;
   for (unsigned long long n = 1; n <= UploadRetryCount(settings); ++n) {
     pauses.push_back(UploadRetryBackoffMs(settings, n));
