@@ -114,6 +114,23 @@ TEST_P(Outage, AFileOfWhichOnlyTheAnswersAreLostIsThere) {
 using QueuedOutage = Outage;
 INSTANTIATE_FOR_KINDS(QueuedOutage, kPathIds);
 
+// It is made when the upload has ended, which may be in the middle of an outage.
+TEST_P(QueuedOutage, ARenameDuringALongUploadOutlastsARestart) {
+  Mount(Impatient());
+  const auto upload = WriteAndHold("temp", Document(1));
+  EXPECT_EQ(Rename("temp", "name"), 0);
+  const auto move = server->Hold(Op::kMove, "temp", 1);
+  upload->Open();
+  ASSERT_TRUE(move->WaitForArrival());
+  BeginOutage();
+  move->Fail(AERROR::TIMEDOUT);
+  std::this_thread::sleep_for(5s);
+  server->Heal();
+  ExpectEverywhere({{"name", Document(1)}});
+  EXPECT_EQ(server->Count(Op::kUpload), 1);
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError), IsEmpty());
+}
+
 TEST_P(QueuedOutage, DeletesAndRenamesOutlastALongOneAndHoldUpNothingElse) {
   Tree left;
   for (const std::string i : {"1", "2", "3"}) {

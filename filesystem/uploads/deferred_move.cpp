@@ -41,7 +41,8 @@ void FileUpload::RunMoveJob(_ASYNCJOB& job) {
   ServerMove move{.source_id = job.item.id,
                   .target_dir = job.target,
                   .item = job.item,
-                  .changes_folder = job.item.parent != job.target};
+                  .changes_folder = job.item.parent != job.target,
+                  .outage_deadline = platform::Now() + kRestart};
   MoveOutcome outcome;
   outcome.result = CheckMoveTarget(job, &move.replaced, &outcome.message);
   if (outcome.result == AERROR::SUCCESS)
