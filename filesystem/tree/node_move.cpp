@@ -149,8 +149,12 @@ AERROR NodeMove::RenameHeldFile(UploadRow& row, bool* upload_due) {
   if (target && target->dropped) target->End();
   if (replaced_) RetireReplaced();
   node_->FollowRename(row.path);
+  // It may be the name that the server has refused.
+  const bool was_refused = route == Route::kUpload && !row.dropped && node_->IsModified() &&
+                           !node_->IsOfflineOnly() && !node_->jobs().AwaitsServer();
   // Where a program still has the file open, its close sends it.
-  *upload_due = (to_send && !node_->IsOpenForWriting()) || (row.running && route == Route::kUpload);
+  *upload_due = ((to_send || was_refused) && !node_->IsOpenForWriting()) ||
+                (row.running && route == Route::kUpload);
   return AERROR::SUCCESS;
 }
 

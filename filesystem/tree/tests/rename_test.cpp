@@ -149,6 +149,17 @@ TEST_P(Rename, AFileThatIsBeingReplacedCanBeRead) {
   EXPECT_EQ(drive.events().Failures(), "");
 }
 
+TEST_P(Rename, AFileWhoseNameWasRefusedIsSentUnderItsNextOne) {
+  Mount();
+  server->Fail(Op::kUpload, AERROR::INVALID_NAME, server->kAlways, "what?");
+  WriteFile(drive / "what?", "text");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), Tree{});
+  EXPECT_EQ(Move("what?", "what"), 0);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"what", "text"}}));
+}
+
 TEST_P(Rename, ARefusalLeavesBothFilesAsTheyWere) {
   const Tree before = {{"doc", "old"}, {"new", "other"}};
   for (const auto& [path, content] : before) server->Put(path, content);
