@@ -3,6 +3,7 @@
 #include "connectors/b2/tests/fake_b2.h"
 #include "connectors/tests/fake/cloud_test.h"
 #include "connectors/tests/fake/rclone.h"
+#include "tests/system/service.h"
 
 namespace {
 
@@ -316,7 +317,7 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
   test::DriveSpec spec = storage_.Drive();
   spec.options = test::FormValues(R"({"enable_delete_folder":false})");
   Connect(spec);
-  EXPECT_EQ(drive()->GetFeature(), 0x20140u);
+  EXPECT_EQ(drive()->GetFeature(), 0x120140u);
   EXPECT_EQ(drive().Delete(box_, drive().Child(box_, "d2")), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive().Delete(root_, box_), AERROR::FAILED);
   EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));
@@ -326,6 +327,23 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
   EXPECT_THAT(drive().Names(bucket), IsEmpty());
   EXPECT_EQ(drive().Delete(root_, bucket), AERROR::SUCCESS);
   EXPECT_EQ(drive().Info(&bucket), AERROR::FILE_NOT_FOUND);
+}
+
+// B2 renames nothing, but many programs save in no other way.
+TEST(MountedB2, ADocumentIsSavedByRename) {
+  B2Storage storage;
+  storage.service().Put("doc", "old");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  for (const std::string version : {"first", "second"}) {
+    test::WriteFile(drive / "box/doc.new", version);
+    service.AwaitUpload(drive / "box/doc.new");
+    EXPECT_EQ(std::rename((drive / "box/doc.new").c_str(), (drive / "box/doc").c_str()), 0);
+    EXPECT_EQ(test::ReadFile(drive / "box/doc"), version);
+  }
+  service.Unmount(drive);
+  EXPECT_THAT(storage.service().Contents("doc"), ElementsAre("old", "first", "second"));
+  EXPECT_THAT(storage.service().Names(), ElementsAre("doc"));
 }
 
 }  // namespace
