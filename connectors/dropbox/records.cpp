@@ -3,6 +3,7 @@
 #include "common/rfc3339.h"
 #include "common/text.h"
 #include "connectors/common/json_request.h"
+#include "connectors/common/true_sizes.h"
 #include "platform/unicode.h"
 
 namespace DROPBOX_BIZ {
@@ -51,7 +52,9 @@ void Records::FillData(const JsonObject& metadata, _FS_FILE_V2* out, const char*
   const std::string path = ShownPath(metadata);
   const std::string shared_folder = metadata.TextAt(SharedFolderMember(path));
   const bool folder = metadata.TextAt(".tag", untagged) == "folder";
-  const long long size = folder ? 0 : static_cast<long long>(metadata.GetObject("size"));
+  long long size = folder ? 0 : static_cast<long long>(metadata.GetObject("size"));
+  // Documents that only the web shows: `mv` would take an empty one for copied, and delete it.
+  if (!folder && !metadata.BoolAt("is_downloadable", true)) size = kUnreadableSize;
   out->name = ShownName(metadata);
   out->id = IdOf(path, shared_folder);
   out->attr = folder ? kAttrFolder : kAttrFile;

@@ -128,6 +128,16 @@ TEST_F(DropboxTest, ATemporaryFileWhoseNameIsRefusedIsStoredUnderAnother) {
   EXPECT_THAT(drive().Names(root_), ElementsAre("WRL0001.tmp", "~WRD0002.tmp"));
 }
 
+TEST_F(DropboxTest, ADocumentThatOnlyTheWebShowsIsNoEmptyFile) {
+  const char* page = R"({"has_more":false,"cursor":"c","entries":[{".tag":"file","id":"id:1",
+    "name":"plan.paper","path_lower":"/plan.paper","path_display":"/plan.paper","rev":"1","size":0,
+    "client_modified":"2026-01-02T03:04:05Z","server_modified":"2026-01-02T03:04:05Z",
+    "is_downloadable":false,"export_info":{"export_as":"html"}}]})";
+  service().Script({.path = "list_folder"}, Fault::Answer({200, {}, page}));
+  Item document = drive().Child(root_, "plan.paper");
+  EXPECT_GT(document.size, 0);
+}
+
 TEST_F(DropboxTest, ARefusalsReasonDecides) {
   const std::tuple<int, const char*, AERROR> cases[] = {
       {409, R"({".tag":"to","to":{".tag":"no_write_permission"}})", AERROR::ACCESS_DENIED},
