@@ -159,6 +159,23 @@ TEST_P(QueuedOutage, DeletesAndRenamesOutlastALongOneAndHoldUpNothingElse) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+// What the failed upload of the first may have left is to be deleted before the second goes out
+// under the same name, and waits for the sign-in.
+TEST_P(QueuedOutage, SavesByRenameWithOneTemporaryNameDoNotWaitForANewSignIn) {
+  server->Put("doc", "old");
+  Mount();
+  Sh("cat doc");
+  BeginOutage(AERROR::AUTH_FAILED);
+  const auto begun = std::chrono::steady_clock::now();
+  for (const std::string text : {"1", "2", "3"}) {
+    EXPECT_EQ(Sh("echo " + text + " > new; sleep 0.5; mv new doc; cat doc"), text + "\n");
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 20s);
+  server->Heal();
+  Sh("echo x > other");
+  ExpectAllSent({{"doc", "3\n"}, {"other", "x\n"}});
+}
+
 TEST_P(QueuedOutage, AnUnmountTellsOfThemAndDoesNotWait) {
   server->Put("deleted", "x");
   server->Put("renamed", "x");

@@ -153,7 +153,8 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
         rewind ? UploadRewindCount(settings) : UploadRetryCount(settings);
     const bool retry = result != AERROR::SUCCESS &&
                        (transfer.may_pass || !IsHardUploadFailure(result)) && made < allowed &&
-                       !transfer.hopeless && !jobs().IsCancelled() && !transfer.IsGivenUp();
+                       !transfer.hopeless && !transfer.is_held_up && !jobs().IsCancelled() &&
+                       !transfer.IsGivenUp();
     TS_LOG(DEBUG, kLogFileSystem, "UPLOAD-FAILNOTI-ATTEMPT path=%s attempt=%d result=%d retry=%d",
            transfer.path.c_str(), attempt, result, retry);
     if (!retry) return result;
@@ -176,8 +177,11 @@ AERROR FileUpload::SendWithRetries(Transfer& transfer) {
 bool FileUpload::WaitForRecreateGate(const Transfer& transfer) {
   if (!transfer.gate.valid()) return true;
   TS_LOG(DEBUG, kLogFileSystem, "D3-PUT-GATE-WAIT path=%s", transfer.path.c_str());
+  const platform::TimePoint begun = platform::Now();
   while (transfer.gate.wait_for(kGiveUpCheck) != std::future_status::ready) {
     if (transfer.IsGivenUp()) return false;
+    // The transfer will find that too, as its place is behind what waits for the server.
+    if (PathOpChain::Instance().IsHeldUp(GetMountPoint(), transfer.place, begun)) break;
   }
   return true;
 }

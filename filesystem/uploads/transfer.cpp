@@ -76,7 +76,7 @@ AERROR Transfer::Send() {
   begun_ = platform::Now();
   message.clear();
   cause = UPLOAD_CAUSE::kResult;
-  may_pass = false;
+  may_pass = is_held_up = false;
   hopeless = !protocol || !parent || !node_.IsCacheOpened();
 
   AERROR result = Prepare(protocol.get());
@@ -155,6 +155,7 @@ AERROR Transfer::Prepare(IProtocol_V2* protocol) {
   }
   const auto given_up = [this] { return IsGivenUp(); };
   if (!ticket->Wait(node_.UploadDrainBudgetMs(), given_up)) {
+    is_held_up = PathOpChain::Instance().IsHeldUp(node_.GetMountPoint(), place, begun_);
     return given_up() ? AERROR::UPLOAD_CANCELED : AERROR::TIMEDOUT;
   }
   if (!handle->IsOpened() || node_.GetFileSystem()->IsGoingAway()) return AERROR::UPLOAD_CANCELED;
