@@ -18,19 +18,11 @@ constexpr long long kSmallFile = 256 << 10;
 
 using File = std::optional<_FS_FILE_V2>;
 
-// Whether the server's bytes from `offset` on are those of `ours`. FILE_READ_FAILED when it doesn't
-// give them.
-AERROR Compare(IProtocol_V2& protocol, const _FS_FILE_V2& file, long long offset, ICacheIO& ours,
-               const std::shared_ptr<_FS_HANDLE>& handle) {
-  if (file.size == offset) return AERROR::SUCCESS;
-  ContentComparison comparison(ours, handle, file.size);
+AERROR CompareFrom(long long begin, const _FS_FILE_V2& file, IProtocol_V2& protocol,
+                   LocalFileIo& ours) {
   const auto silent = std::make_shared<_FS_HANDLE>();  // The progress is the upload's.
   silent->context = file.ctx;
-  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
-    return protocol.Read(file.id.c_str(), offset, file.size - offset, silent, &comparison, msg);
-  });
-  if (comparison.differs()) return AERROR::ALREADY_EXISTS;
-  return result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
+  return CompareContent(protocol, file.id, begin, file.size, ours, silent);
 }
 
 enum class Standing {
@@ -205,9 +197,9 @@ AERROR Placement::CheckContent(const _FS_FILE_V2& found, long long sent) {
   // Some servers write in place and don't say so. What arrived last will do.
   constexpr long long kEnd = 64 << 10;
   if (sent > 0 && found.size <= sent)
-    return Compare(server_.protocol(), found, std::max(0LL, found.size - kEnd), ours, handle_);
+    return CompareFrom(std::max(0LL, found.size - kEnd), found, server_.protocol(), ours);
   if (found.size == ours.size() &&
-      Compare(server_.protocol(), found, 0, ours, handle_) == AERROR::SUCCESS) {
+      CompareFrom(0, found, server_.protocol(), ours) == AERROR::SUCCESS) {
     there_ = found;
   }
   return AERROR::ALREADY_EXISTS;

@@ -1,4 +1,4 @@
-// Receives a download and ends it at the first piece that differs from an upload's source.
+// Whether the server has the very content that is here.
 #pragma once
 
 #include <cstring>
@@ -7,7 +7,9 @@
 #include <utility>
 
 #include "common/host_interfaces.h"
+#include "common/protocol_call.h"
 
+// Receives a download and ends it at the first piece that differs from an upload's source.
 class ContentComparison final : public IFetchCallback {
  public:
   ContentComparison(ICacheIO& ours, std::shared_ptr<_FS_HANDLE> handle, long long size)
@@ -35,3 +37,17 @@ class ContentComparison final : public IFetchCallback {
   std::string buffer_;
   bool differs_ = false;
 };
+
+// Compares the server's file from `begin` to its end, which is at `size`. ALREADY_EXISTS when it
+// differs, FILE_READ_FAILED when the server doesn't give it.
+inline AERROR CompareContent(IProtocol_V2& protocol, const std::string& id, long long begin,
+                             long long size, ICacheIO& ours,
+                             const std::shared_ptr<_FS_HANDLE>& handle) {
+  if (size == begin) return AERROR::SUCCESS;
+  ContentComparison comparison(ours, handle, size);
+  const AERROR result = CallProtocol(protocol, nullptr, [&](char** msg) {
+    return protocol.Read(id.c_str(), begin, size - begin, handle, &comparison, msg);
+  });
+  if (comparison.differs()) return AERROR::ALREADY_EXISTS;
+  return result == AERROR::SUCCESS ? result : AERROR::FILE_READ_FAILED;
+}

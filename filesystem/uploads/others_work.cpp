@@ -97,12 +97,7 @@ AERROR FileUpload::CompareWithCache(IProtocol_V2& protocol, const std::string& i
   if (size == 0) return AERROR::SUCCESS;
   if (!IsContentCached()) return AERROR::ALREADY_EXISTS;
   PreventTimeoutCacheIO ours(GetCacheObject());
-  ContentComparison comparison(ours, handle, size);
-  const AERROR read = CallProtocol(protocol, nullptr, [&](char** msg) {
-    return protocol.Read(id.c_str(), 0, size, handle, &comparison, msg);
-  });
-  if (comparison.differs()) return AERROR::ALREADY_EXISTS;
-  return read == AERROR::SUCCESS ? read : AERROR::FILE_READ_FAILED;
+  return CompareContent(protocol, id, 0, size, ours, handle);
 }
 
 bool FileUpload::IsNewToServer() {
