@@ -1,5 +1,6 @@
 #include "signin/tessara_auth.h"
 
+#include "common/device_secret.h"
 #include "common/log.h"
 #include "common/masking.h"
 #include "common/servers.h"
@@ -66,6 +67,7 @@ bool TessaraAuth::PreparePushServer() {
   OVUICurl request;
   ApplyProxy(request);
   request.SetServerURL(api_server_ + "/api/v1/push_channel/");
+  request.AddHeader("Orvel-Device-Secret", GetDeviceSecret(api_server_));
   const _CURLRTN reply = request.PerformGet();
   if (!reply.Succeeded()) return false;
   const JsonObject channel = JsonObject::Parse(reply.Body()).value_or(JsonObject());

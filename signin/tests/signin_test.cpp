@@ -310,6 +310,20 @@ TEST_F(PushChannel, BringsTheTokenOrARefusal) {
   EXPECT_EQ(Outcome(), AERROR::AUTH_FAILED);
 }
 
+TEST_F(PushChannel, ADeviceIsApprovedOnce) {
+  provider.SetUser("two@example.org");
+  server.AddAccount("two@example.org", "--two-factor");
+  Start();
+  test::Browse(Opened());
+  EXPECT_EQ(Outcome(), AERROR::AUTH_FAILED);
+  server.Approve("two@example.org");
+  for (int i = 0; i < 2; ++i) {
+    Start();
+    test::Browse(Opened());
+    EXPECT_EQ(Outcome(), AERROR::SUCCESS);
+  }
+}
+
 TEST_F(PushChannel, IsCancelledAtOnceOrByItsPage) {
   Start();
   auth->CancelAuth();
