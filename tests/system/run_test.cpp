@@ -221,7 +221,11 @@ TEST_P(Run, TellsWhereFilesAreThatNeverReachedTheirServer) {
       "/.Tessara3/_cache_/WebDAV/unsent/*.json; do sleep 0.1; done");
   EXPECT_THAT(Say(start_), testing::Not(HasSubstr("not uploaded"))) << "it is on its way";
   Say("pkill -KILL -f 'Contents/Helpers/(launcher|ts)'");
-  EXPECT_THAT(Say("./run stop"), HasSubstr("/.Tessara3/_cache_/WebDAV/unsent\n"));
+  Say("install -D /dev/null /tmp/caches/theirs/unsent/1.data", "bob");
+  Say("echo /tmp/caches | tee -a " + home + "/Library/*/Tessara3/cache_roots");
+  const std::string told = Say("./run stop");
+  EXPECT_THAT(told, HasSubstr("/.Tessara3/_cache_/WebDAV/unsent\n"));
+  EXPECT_THAT(told, testing::Not(HasSubstr("theirs")));
   EXPECT_THAT(Say(start_), testing::EndsWith("/Library/Application Support/Tessara3/Recovered\n"));
   EXPECT_EQ(Say("cat " + home + "/Library/*/Tessara3/Recovered/WebDAV/*/a"), "mine\n");
   Say("rm -df " + Volume("WebDAV"), "root");
