@@ -5,6 +5,7 @@
 #include <unistd.h>
 #include <utime.h>
 
+#include <atomic>
 #include <clocale>
 #include <cstring>
 #include <future>
@@ -115,7 +116,7 @@ TEST_F(Ftp, ActiveModeWithTlsListsAndTransfers) {
 TEST_F(Ftp, InActiveModeNobodyElseGetsAnUploadOrGivesAFile) {
   Serve({{"ACTIVE", "1"}});
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
-  int met = 0;
+  std::atomic<int> met = 0;
   std::string stolen;
   std::jthread stranger([&](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
@@ -142,7 +143,8 @@ TEST_F(Ftp, InActiveModeNobodyElseGetsAnUploadOrGivesAFile) {
       std::this_thread::sleep_for(500ms);  // The next try is the server's.
     }
   });
-  for (int i = 0; i < 8; ++i)
+  // Until he has been quick enough.
+  for (int i = 0; i < 8 || (met == 0 && i < 400); ++i)
     EXPECT_EQ(drive_->Content(drive_->Put(root_, std::to_string(i), "secret")), "secret");
   stranger.request_stop();
   stranger.join();
