@@ -31,12 +31,14 @@ AERROR FileOperation::Open(char mode, const std::string& process,
     // The kernel must know before this open where the file ends, and whether it may share the pages
     // of earlier ones.
     confirmed = AwaitOpenLookup();
-    // Now, not at the first read: until then a copy has emptied its target.
     if (const AERROR refusal = AwaitRefusal(*lookup)) return refusal;
   }
   // Not while the server is silent, or the cached content may still have to be sent again.
   if (MayBeOutdatedUnseen() && !IsRecordOld() && IsAtRest() && !HasAnyOpened()) RefetchContent();
   if (IsDiscardDeferred()) ReinitializeCache(false);
+  if (!writing && confirmed) {
+    if (const AERROR failure = AwaitFirstByte()) return failure;
+  }
   if (!IsFolder()) NoteOpened(writing ? "" : process, confirmed);
 
   // Counted first: whoever drops the node from the tree sees the writer, or is seen here.
@@ -74,6 +76,35 @@ void FileOperation::FetchHeadMeanwhile() {
   if (server().lists_rounded_times || server().reads_whole_files || is_download_first) return;
   if (HoldsContent() || (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS)) return;
   if (const std::shared_ptr<ICacheObj> object = GetCacheObject()) object->FetchHead(this);
+}
+
+// A program that learns only as it reads that it gets nothing, as `cp` would, has emptied its
+// target by then. This costs no request: the read that follows finds what has come. While the
+// server is silent, that read waits on.
+AERROR FileOperation::AwaitFirstByte() {
+  if (!CanLookUp() || Size() == 0 || server().reads_whole_files) return AERROR::SUCCESS;
+  if (!IsCacheOpened() && OpenCache(kCacheRead) != AERROR::SUCCESS) return AERROR::SUCCESS;
+  const auto end = std::chrono::steady_clock::now() + OpenLookup::kPatience;
+  const auto give_up = [&] {
+    return std::chrono::steady_clock::now() >= end || IsRequestInterrupted();
+  };
+  const auto fetch = [&] {
+    const std::shared_ptr<ICacheObj> object = GetCacheObject();
+    if (!object) return AERROR::CANCEL;
+    object->FetchHead(this);
+    return object->FillUpTo(1, this, give_up);
+  };
+  // The object may just have been replaced by another version's.
+  const auto is_left_to_read = [&](AERROR result) {
+    return result == AERROR::SUCCESS || result == AERROR::CANCEL ||
+           result == AERROR::CACHE_NOT_OPENED || give_up();
+  };
+  if (is_left_to_read(fetch())) return AERROR::SUCCESS;
+  if (const AERROR refusal = AwaitRefusal(*StartLookup())) return refusal;
+  const AERROR result = fetch();
+  if (is_left_to_read(result)) return AERROR::SUCCESS;
+  if (const auto message = TakeFetchFailure()) ReportError(FS_EVENT::kRead, result, *message);
+  return OpenLookup::IsRefusal(result) ? result : AERROR::FILE_READ_FAILED;
 }
 
 bool FileOperation::IsLookupDue(bool for_writing) {

@@ -202,6 +202,7 @@ class FileOperation : public FileUpload {
 
   // file_open.cpp
   void FetchHeadMeanwhile();
+  AERROR AwaitFirstByte();
   bool IsLookupDue(bool for_writing);
   bool CanLookUp();
   AERROR RefreshForWriting(bool* confirmed);

@@ -61,9 +61,15 @@ TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
   const std::shared_ptr<File> node = file_system().Exists("a", "", false);
   std::shared_ptr<_FS_HANDLE_EXT> handle;
   ASSERT_EQ(node->Open('r', "test", handle), AERROR::SUCCESS);
-  node->EditData([](_FS_FILE_EXT& data) { data.size = data.server_size = 1000; });
+  constexpr long long kBehindWhatTheOpenHasFetched = 200'000;
+  node->EditData([](_FS_FILE_EXT& data) {
+    data.size = data.server_size = kBehindWhatTheOpenHasFetched + 1000;
+  });
   std::string bytes(2000, '?');
-  _READDATA request{.buffer = bytes.data(), .length = std::ssize(bytes), .fetch = node.get()};
+  _READDATA request{.buffer = bytes.data(),
+                    .offset = kBehindWhatTheOpenHasFetched,
+                    .length = std::ssize(bytes),
+                    .fetch = node.get()};
   EXPECT_EQ(node->GetCacheObject()->Read(&request), AERROR::FILE_READ_FAILED);
   EXPECT_EQ(node->Cleanup(handle.get(), false), AERROR::SUCCESS);
 }

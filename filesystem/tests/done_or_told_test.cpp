@@ -38,9 +38,8 @@ TEST_P(DoneOrTold, AMissingRightToAFilesContentIsNamed) {
   server->Put("a", "content");
   server->Fail(Op::kRead, AERROR::ACCESS_DENIED, CallScript::kAlways);
   Mount();
-  const OpenFile reader(drive / "a", O_RDONLY), writer(drive / "a", O_WRONLY);
-  char byte;
-  EXPECT_EQ(ErrnoOf(pread(reader.fd(), &byte, 1, 0)), EACCES);
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), EACCES);
+  const OpenFile writer(drive / "a", O_WRONLY);
   EXPECT_EQ(ErrnoOf(pwrite(writer.fd(), "x", 1, 3)), EACCES);
 }
 

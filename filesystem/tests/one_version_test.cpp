@@ -283,7 +283,7 @@ TEST_P(ToldWithDownloads, APageThatComesInAFilesPlaceIsNeverKept) {
   Sh("ls -l");
   server->AnswerReadsWith(std::make_shared<std::string>("<html>Welcome to our hotel</html>"));
   server->Fail(Op::kInfo, AERROR::FAILED, CallScript::kAlways);
-  EXPECT_EQ(ReadError(OpenFile(drive / "a", O_RDONLY), 0), EIO);
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_RDONLY)), EIO);
   server->Heal();
   server->AnswerReadsWith(nullptr);
   EXPECT_EQ(ReadFile(drive / "a"), "content");

@@ -49,5 +49,50 @@ TEST_P(LookupAtOpen, AnAppendGoesBehindWhatAColleagueHasAdded) {
   ExpectEverywhere({{"a", "first, colleague's, mine"}});
 }
 
+// Of a file that was listed just now an open asks nothing, but `cp` empties its target behind it.
+class OpenAfterListing : public DriveTest {
+ protected:
+  void SetUp() override {
+    server->PutDated("a", "colleague's", 1'500'000'000);
+    Mount();
+    Sh("ls -l");
+    WriteFile(target_, "precious");
+  }
+  // The errno of an open, and what a copy leaves of its target.
+  std::pair<int, std::string> CopyOver() {
+    const int error = ErrnoOf(open((drive / "a").c_str(), O_RDONLY));
+    Shell("cp " + drive / "a" + " " + target_);
+    return {error, ReadFile(target_)};
+  }
+
+ private:
+  const TempDir folder_;
+  const std::string target_ = folder_ / "target";
+};
+INSTANTIATE_FOR_KINDS(OpenAfterListing, kRealIds, kPathIds);
+
+TEST_P(OpenAfterListing, FailsWhenTheFileHasGone) {
+  const auto listing = server->Hold(Op::kList);  // The name stays until it has been answered.
+  server->Remove("a");
+  auto copy = std::async(std::launch::async, [&] { return CopyOver(); });
+  EXPECT_TRUE(listing->WaitForArrival());
+  listing->Open();
+  EXPECT_EQ(copy.get(), std::pair(ENOENT, std::string("precious")));
+}
+
+TEST_P(OpenAfterListing, FailsWhenTheServerGivesNoneOfIt) {
+  server->Fail(Op::kRead, AERROR::FILE_READ_FAILED, CallScript::kAlways);
+  EXPECT_EQ(CopyOver(), std::pair(EIO, std::string("precious")));
+  server->Heal();
+  server->Fail(Op::kRead, AERROR::ACCESS_DENIED, CallScript::kAlways);
+  EXPECT_EQ(CopyOver(), std::pair(EACCES, std::string("precious")));
+}
+
+TEST_P(OpenAfterListing, CostsNoRequest) {
+  EXPECT_EQ(ReadFile(drive / "a"), "colleague's");
+  EXPECT_EQ(server->Count(Op::kRead), 1);
+  EXPECT_EQ(server->Count(Op::kInfo), 0);
+}
+
 }  // namespace
 }  // namespace test

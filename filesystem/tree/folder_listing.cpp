@@ -132,11 +132,12 @@ milliseconds FolderListing::MaxAge() const {
 }
 
 // Where the last listing took longer than anybody waits, the next wait would most likely be in
-// vain, and that every few seconds.
+// vain, and that every few seconds. One that is owed brings a change that is known of already.
 bool FolderListing::AwaitIfDue() {
   const milliseconds max_age = MaxAge(), max_age_if_slow(folder_.GetConfig().fetchasync);
   std::unique_lock lock(lock_);
-  const bool due = failed_ || platform::Now() - time_ >= (slow_ ? max_age_if_slow : max_age);
+  const bool due = failed_ || (job_ && job_->reason == Reason::kOwed) ||
+                   platform::Now() - time_ >= (slow_ ? max_age_if_slow : max_age);
   return due && folder_.tree().vain_waits < kMaxVainWaits && AwaitRunning(lock);
 }
 
