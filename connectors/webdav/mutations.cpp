@@ -39,14 +39,14 @@ AERROR WebDAV::CheckDone(const _CURLRTN& answer) {
   return MayBePage(answer) ? AERROR::TIMEDOUT : AERROR::SUCCESS;  // The host will look.
 }
 
-AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**) {
+AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   const std::optional<std::string> target = ChildId(folder, record->name);
   if (!IsItemId(id) || !target) return AERROR::INVALID_NAME;
   // A server clears the destination first, which here would be the only copy.
   if (EncodePath(id) == EncodePath(*target)) return _GetFileInfo(*target, record);
 
-  if (const AERROR result = SendMove(id, *target, *record)) return result;
+  if (const AERROR result = SendMove(id, *target, *record, msg)) return result;
   true_sizes_.NoteRead(*target, record->size);
   // It has been carried out, whatever comes of the look at it, unless that finds nothing.
   _FS_FILE_V2 moved = *record;
@@ -63,7 +63,8 @@ AERROR WebDAV::Move(const char* id, const char* folder, _FS_FILE_V2* record, cha
 // A server behind a proxy may not recognise itself in the drive's URL. Where only the proxy speaks
 // TLS, Apache says so with a 502, and wants the URL that it is spoken to by; others want the path
 // alone. But that 502 may as well be the proxy's own, when the move may have been carried out.
-AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item) {
+AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item,
+                        char** msg) {
   const bool must_be_new = item.attr & kAttrMustBeNew;
   const bool is_known = knows_destination_;
   Destination destination = destination_;
@@ -117,7 +118,8 @@ AERROR WebDAV::SendMove(const std::string& from, const std::string& to, const _F
         {{http::kBadGateway, not_passed_on}, {http::kServiceUnavailable, AERROR::TIMEDOUT}},
         UnreachableServer(), &last);
   } while (result == AERROR::RETRY && is_to_repeat);
-  return result == AERROR::FAILED && last.status == http::kLocked ? AERROR::RETRY : result;
+  const bool is_locked = ExplainLock(last, msg);
+  return is_locked && result == AERROR::FAILED ? AERROR::RETRY : result;
 }
 
 AERROR WebDAV::CreateDirectory(const char* parent, _FS_FILE_V2* record, char**) {

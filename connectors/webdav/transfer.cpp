@@ -144,7 +144,8 @@ AERROR WebDAV::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, IC
     const bool worth_repeating = result == AERROR::ALREADY_EXISTS && flag != UPLOAD_FLAG::kNewName;
     if (worth_repeating) result = AERROR::TIMEDOUT;
   }
-  if (result != AERROR::FAILED) return result;
+  // A lock may pass, as silence does, but isn't told as that.
+  if (result != AERROR::FAILED || ExplainLock(last, msg)) return result;
   const bool is_refused_write =
       last.code == CURLE_OK && !last.Succeeded() && !SaysNothing(last.status);
   return is_refused_write ? AERROR::FILE_WRITE_FAILED : AERROR::TIMEDOUT;

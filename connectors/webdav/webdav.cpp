@@ -1,5 +1,6 @@
 #include "connectors/webdav/webdav.h"
 
+#include "common/http/http_error_message.h"
 #include "common/text.h"
 #include "common/text_result.h"
 #include "connectors/common/options.h"
@@ -65,6 +66,12 @@ TransportErrors WebDAV::UnreachableServer() {
     errors.emplace(code, AERROR::TIMEDOUT);
   }
   return errors;
+}
+
+bool WebDAV::ExplainLock(const _CURLRTN& refusal, char** msg) {
+  const bool is_locked = refusal.status == http::kLocked;
+  if (is_locked) http_error_message::Put(msg, "Somebody else has it open or has locked it.");
+  return is_locked;
 }
 
 // Some servers redirect a folder's URL to the one with a final slash, others refuse it. One that

@@ -90,6 +90,8 @@ class WebDAV : public HttpConnector {
 
   Address address() const;
   static TransportErrors UnreachableServer();  // The failures of the network, as TIMEDOUT.
+  // Whether a lock was the reason, of which `msg` then tells.
+  static bool ExplainLock(const _CURLRTN& refusal, char** msg);
 
   // Performs `request` with the ending, none or "/", that the server wants for the URL of a file or
   // a folder.
@@ -144,7 +146,8 @@ class WebDAV : public HttpConnector {
   void RefreshQuota();
 
   static AERROR CheckDone(const _CURLRTN& answer);
-  AERROR SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item);
+  AERROR SendMove(const std::string& from, const std::string& to, const _FS_FILE_V2& item,
+                  char** msg);
   _CURLRTN SendBare(CURLImpl& curl, const char* method, const std::string& id, bool folder);
 
   mutable std::mutex mutex_;  // Guards the next two.

@@ -275,6 +275,7 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
       {"read", 202, 1, AERROR::FILE_READ_FAILED},
       {"upload", 403, 1, AERROR::ACCESS_DENIED},
       {"upload", 409, 5, AERROR::FILE_WRITE_FAILED},
+      {"upload", 423, 5, AERROR::FAILED},
       {"upload", 503, 1, AERROR::TIMEDOUT},
       {"upload", 507, 1, AERROR::FILE_WRITE_FAILED},
       {"upload", 302, 1, AERROR::FILE_WRITE_FAILED},
@@ -301,6 +302,9 @@ TEST_F(WebDav, EachOperationHasItsOwnRetriesAndResults) {
     proxy_->Script({"*status " + std::to_string(status)});
     EXPECT_EQ(operations.at(operation)(), result);
     EXPECT_EQ(Sent().size(), requests);
+    if (status == 423 && operation != std::string("delete")) {
+      EXPECT_EQ(c.message(), "Somebody else has it open or has locked it.");
+    }
   }
 }
 
