@@ -31,6 +31,9 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
   const bool is_unmounting = document_->GetFileSystem()->IsGoingAway();
   if (probe == UploadProbe::kUnderWay && !is_unmounting && !holds_up_folder)
     return GuardAnswer::kNotYet;
+  // Its upload goes on then.
+  if (probe == UploadProbe::kFailed && !is_unmounting && document_->jobs().AwaitsServer())
+    return GuardAnswer::kAwaitServer;
 
   const char* delay =
       is_unmounting ? "still in flight at the unmount" : "not sent when its folder must move";

@@ -125,6 +125,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
   entry->run = [this, &self = *entry, protocol = std::move(protocol), guard = std::move(guard)] {
     const GuardAnswer answer = guard ? guard(QuestionFor(self)) : GuardAnswer::kDelete;
     if (answer == GuardAnswer::kNotYet) return Ran::kNotYet;
+    if (answer == GuardAnswer::kAwaitServer) return Ran::kWithoutAnswer;
     if (answer == GuardAnswer::kKeep) return self.End(AERROR::CANCEL, false);
     const bool in_doubt =
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);

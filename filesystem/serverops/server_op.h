@@ -19,6 +19,7 @@ struct GuardQuestion {
 };
 enum class GuardAnswer {
   kNotYet,
+  kAwaitServer,  // Not before the server answers again.
   kDelete,
   kDeleteIfKnown,  // Asks the server first, and spares what somebody has saved since.
   kKeep,

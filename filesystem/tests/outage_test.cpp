@@ -176,6 +176,22 @@ TEST_P(QueuedOutage, SavesByRenameWithOneTemporaryNameDoNotWaitForANewSignIn) {
   ExpectAllSent({{"doc", "3\n"}, {"other", "x\n"}});
 }
 
+TEST_P(QueuedOutage, AnEditorsBackupGoesOnceTheNewDocumentIsThere) {
+  server->Put("doc", "old");
+  Mount({.ini = "upload_retry_count=0"});
+  Names(drive.path());
+  EXPECT_EQ(Rename("doc", "doc~"), 0);
+  ASSERT_TRUE(Eventually([&] { return server->ContentOf("doc~") == "old"; }));
+  BeginOutage();
+  WriteFile(drive / "doc", "new");
+  EXPECT_EQ(Unlink("doc~"), 0);
+  std::this_thread::sleep_for(3s);  // A failed upload passes for a running one at first.
+  EXPECT_EQ(server->ContentOf("doc~"), "old");
+  server->Heal();
+  ExpectAllSent({{"doc", "new"}});
+  EXPECT_THAT(drive.events().ResultsOf(Event::kError, "doc~"), IsEmpty());
+}
+
 TEST_P(QueuedOutage, AnUnmountTellsOfThemAndDoesNotWait) {
   server->Put("deleted", "x");
   server->Put("renamed", "x");
