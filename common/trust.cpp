@@ -33,9 +33,10 @@ bool MaySendSecretsTo(const std::string& url) {
   const std::string server = GetServerUrl(), port = SplitUrl(server).port;
   if (!IsLoopbackUrl(url) || !IsLoopbackUrl(server) || SplitUrl(url).port != port) return true;
   const int number = ParseInteger(port).value_or(0);
-  const std::optional<uid_t> owner = platform::ListenerUid(number);
+  std::optional<uid_t> owner = platform::ListenerUid(number);
   if (UsesEmbeddedServer()) return IsTrustedUser(owner);
-  // "localhost" has two addresses.
+  // "localhost" has two addresses, and some servers listen only on the second.
+  if (!owner) owner = platform::Ip6ListenerUid(number);
   const bool is_one_users = !owner || platform::IsOnlyListener(*owner, number);
   if (is_one_users && IsFirstOwner(port, owner)) return true;
   if (owner) {

@@ -24,6 +24,7 @@ std::optional<uid_t> PeerUid(int connection);
 
 // The user whose socket would take a connection to the port. Nothing when nobody listens.
 std::optional<uid_t> ListenerUid(int port);
+std::optional<uid_t> Ip6ListenerUid(int port);  // On ::1.
 
 // Whether that user, and nobody else, would take a connection to the port of "localhost", which has
 // two addresses.

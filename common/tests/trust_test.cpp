@@ -1,7 +1,9 @@
 #include "common/trust.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <sys/fsuid.h>
+#include <sys/socket.h>
 
 #include "common/files.h"
 #include "common/path.h"
@@ -38,7 +40,20 @@ TEST(Trust, AStrangerOnTheEmbeddedServersPortGetsNoSecrets) {
   EXPECT_TRUE(MaySendSecretsTo(GetPushUrl()));
 }
 
-TEST(Trust, AnotherServersPortIsHeldByWhoHeldItFirst) {
+platform::UniqueFd ListenOnIp6Loopback(int port) {
+  platform::UniqueFd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const sockaddr_in6 address = {
+      .sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = IN6ADDR_LOOPBACK_INIT};
+  const int error =
+      bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+  return error == 0 && listen(listener.get(), 1) == 0 ? std::move(listener) : platform::UniqueFd();
+}
+
+class AnotherServer : public testing::TestWithParam<platform::UniqueFd (*)(int port)> {};
+INSTANTIATE_TEST_SUITE_P(Trust, AnotherServer,
+                         testing::Values(platform::ListenOnLoopback, ListenOnIp6Loopback));
+
+TEST_P(AnotherServer, HoldsItsPortAsWhoHeldItFirst) {
   const int port = test::FreePort();
   const std::string url = "http://localhost:" + std::to_string(port);
   ASSERT_TRUE(CreateDirectoryRecursively(ParentPath(GetServerIniPath())));
@@ -50,7 +65,7 @@ TEST(Trust, AnotherServersPortIsHeldByWhoHeldItFirst) {
   EXPECT_TRUE(MaySendSecretsTo(url)) << "it is down";
   for (const auto& [owner, believed] : cases) {
     setfsuid(owner);
-    const platform::UniqueFd listener = platform::ListenOnLoopback(port);
+    const platform::UniqueFd listener = GetParam()(port);
     setfsuid(0);
     ASSERT_TRUE(listener);
     EXPECT_EQ(MaySendSecretsTo(url + "/token/"), believed) << owner;

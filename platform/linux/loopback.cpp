@@ -123,9 +123,12 @@ std::optional<uid_t> ListenerUid(int port) {
   return SocketOwner(LoopbackAddress(port), LoopbackAddress(0), TCP_LISTEN);
 }
 
+std::optional<uid_t> Ip6ListenerUid(int port) {
+  return SocketOwner(LoopbackAddress6(port), LoopbackAddress6(0), TCP_LISTEN);
+}
+
 bool IsOnlyListener(uid_t user, int port) {
-  const auto on_ip4 = ListenerUid(port);
-  const auto on_ip6 = SocketOwner(LoopbackAddress6(port), LoopbackAddress6(0), TCP_LISTEN);
+  const auto on_ip4 = ListenerUid(port), on_ip6 = Ip6ListenerUid(port);
   return (on_ip4 || on_ip6) && on_ip4.value_or(user) == user && on_ip6.value_or(user) == user;
 }
 
