@@ -32,7 +32,7 @@ AERROR AzureBlob::CopyFile(const std::string& from, const std::string& to) {
   TS_LOG(WARNING, kLogProtocol,
          "%s case-only rename is not supported (same file on server) src [%s] dst [%s]", "Move",
          from.c_str(), to.c_str());
-  return AERROR::NOT_SUPPORTED;
+  return AERROR::ACCESS_DENIED;  // "Not supported" would have programs copy it, onto itself.
 }
 
 // With the size. Empty for a copy that is still being made: it has its source's already.

@@ -70,8 +70,9 @@ int FileSystem::Rename(const char* from, const char* to, const std::string& proc
     result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), process);
   }
   const int code = Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
-  // What the server can't move, programs then copy. No copy could have that name, though.
-  const bool may_be_copied = target.find(':') == std::string::npos;
+  // What the server can't move, programs then copy. No copy could have that name, though; and one
+  // to another spelling of the name would begin by deleting the file itself.
+  const bool may_be_copied = source != target && target.find(':') == std::string::npos;
   return result == AERROR::NOT_SUPPORTED && may_be_copied ? -EXDEV : code;
 }
 

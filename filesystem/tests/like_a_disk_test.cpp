@@ -221,6 +221,15 @@ TEST_P(LikeADisk, MvCopiesWhatTheServerCannotMove) {
   ExpectAllArrives();
 }
 
+// `mv` would copy it, and begin by deleting what has the new name: the file itself.
+TEST_P(LikeADisk, AFileThatCannotBeMovedOutlivesAnotherSpellingOfItsName) {
+  server->OnCall(Op::kMove, [](const Call&) { return AERROR::NOT_SUPPORTED; });
+  Sh("echo work > memo");
+  ASSERT_TRUE(drive.Settle());
+  Shell("mv " + drive / "memo " + drive / "Memo");  // Some servers are only asked later.
+  EXPECT_EQ(Shell("cat " + drive / "[mM]emo").output, "work\n");
+}
+
 TEST_P(LikeADisk, FailuresHaveTheirErrno) {
   Sh("mkdir full empty; echo x > file; echo x > full/inner");
   ASSERT_TRUE(drive.Settle());

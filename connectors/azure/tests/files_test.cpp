@@ -160,7 +160,7 @@ TEST_F(AzureFilesTest, AnotherSpellingOfTheSameNameIsRefused) {
     service().Script({.method = "HEAD", .times = 4}, Fault::Rewrite([](fake::Response& response) {
                        response.headers["Content-MD5"] = "checksum";
                      }));
-    EXPECT_EQ(drive().Move(&file, share_, share_, other), AERROR::NOT_SUPPORTED) << other;
+    EXPECT_EQ(drive().Move(&file, share_, share_, other), AERROR::ACCESS_DENIED) << other;
     service().ClearScript();
     EXPECT_EQ(tree().ContentOf("share/" + std::string(name)), "data");
   }
