@@ -201,7 +201,6 @@ AERROR FileSystem::UpdateProtocolInfo(const char* name, const char* json) {
         TS_LOG(ERROR, kLogFileSystem, "%s %s => %s", __func__, key, GetAERRORA(result));
       }
     }
-    ServerReturn::Instance().AskNow(*protocol->connector);  // For what the old sign-in kept here.
   } catch (...) {
     TS_LOG(ERROR, kLogFileSystem, "%s exception", __func__);
   }

@@ -31,8 +31,9 @@ GuardAnswer BackupGuard::operator()(GuardQuestion question) {
   const bool is_unmounting = document_->GetFileSystem()->IsGoingAway();
   if (probe == UploadProbe::kUnderWay && !is_unmounting && !holds_up_folder)
     return GuardAnswer::kNotYet;
-  // Its upload goes on then.
-  if (probe == UploadProbe::kFailed && !is_unmounting && document_->jobs().AwaitsServer())
+  // Its upload goes on then, unless the user has given it up.
+  if (probe == UploadProbe::kFailed && !is_unmounting && document_->jobs().AwaitsServer() &&
+      document_->IsModified())
     return GuardAnswer::kAwaitServer;
 
   const char* delay =

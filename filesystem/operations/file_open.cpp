@@ -103,7 +103,9 @@ AERROR FileOperation::AwaitFirstByte() {
   if (const AERROR refusal = AwaitRefusal(*StartLookup())) return refusal;
   const AERROR result = fetch();
   if (is_left_to_read(result)) return AERROR::SUCCESS;
-  if (const auto message = TakeFetchFailure()) ReportError(FS_EVENT::kRead, result, *message);
+  const auto message = TakeFetchFailure();
+  if (!message) return AERROR::SUCCESS;  // Only the disk can't hold it: reads go past the cache.
+  ReportError(FS_EVENT::kRead, result, *message);
   return OpenLookup::IsRefusal(result) ? result : AERROR::FILE_READ_FAILED;
 }
 

@@ -63,7 +63,9 @@ void NoteLook(const IProtocol_V2& server, AERROR result) {
   NoteOutcome(server, result);
   if (!IsNoWord(result)) return;
   std::lock_guard lock(g_lock);
-  g_outages[&server].silent_at = platform::Now();
+  Outage& outage = g_outages[&server];  // Also while only the sign-in is refused.
+  outage.is_over = false;
+  outage.silent_at = platform::Now();
 }
 
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
