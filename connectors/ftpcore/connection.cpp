@@ -23,10 +23,11 @@ constexpr long kFirstRefusal = 400;
 // Whether an FTP server has room for no further session. Some say that with the code for a wrong
 // password, and lock out who then tries again.
 bool HasNoRoom(const Reply& reply) {
-  constexpr long kServiceNotAvailable = 421, kNotLoggedIn = 530;
-  constexpr std::array kReasons = {"maximum", "too many", "limit"};
+  constexpr long kWrongLogin = 430, kNotLoggedIn = 530;
+  constexpr std::array kReasons = {"maximum", "too many",   "limit",
+                                   "session", "concurrent", "connection"};
   const std::string words = AsciiLower(reply.words);
-  return reply.status == kServiceNotAvailable ||
+  return (reply.status / 100 == 4 && reply.status != kWrongLogin) ||
          (reply.status == kNotLoggedIn && std::ranges::any_of(kReasons, [&](const char* reason) {
             return words.find(reason) != words.npos;
           }));

@@ -4,6 +4,7 @@
 #include "common/folder_link.h"
 #include "common/log.h"
 #include "common/path.h"
+#include "connectors/common/true_sizes.h"
 #include "connectors/sftp/sftp.h"
 
 namespace _SFTP {
@@ -102,8 +103,10 @@ bool SFTP::LookUpUnread(_FS_FILE_V2& record) {
   record.attr = Exists(listed) ? kAttrFolder : kAttrFile;
   if (listed.time) SetTimes(record, *listed.time);
   if (listed.IsUnanswered()) return false;
-  // What is refused or gone shows as an empty file, like a link that leads nowhere.
-  return Exists(listed) || GetFileInfo(record.id.c_str(), &record, nullptr) != AERROR::TIMEDOUT;
+  if (Exists(listed)) return true;
+  // What is refused is no empty file, which a move would take for copied.
+  record.size = kUnreadableSize;
+  return GetFileInfo(record.id.c_str(), &record, nullptr) != AERROR::TIMEDOUT;
 }
 
 bool SFTP::resolve_link(const ListedItem& link, _FS_FILE_V2& record) {
