@@ -205,7 +205,10 @@ void Mounts::TakeAllOff(const std::string& owner, Deadline patience) {
 
 void Mounts::PassNewSignIn(const Account& account, const JsonObject& before, const Drive& drive) {
   const JsonObject sign_in = SignInOf(drive.record);
-  if (sign_in.GetKeys().empty() || sign_in.ToText() == SignInOf(before).ToText()) return;
+  // The same password may be good again, and the drive sends nothing until it gets one. An older
+  // token may be used up.
+  const bool is_new = sign_in.Find("password") || sign_in.ToText() != SignInOf(before).ToText();
+  if (sign_in.GetKeys().empty() || !is_new) return;
   if (!Find(account, drive)) return;
   JsonObject protocol_info = drive.record["protocol_info"].Copy();
   for (const std::string& name : sign_in.GetKeys())

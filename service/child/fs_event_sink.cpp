@@ -1,5 +1,7 @@
 #include "service/child/fs_event_sink.h"
 
+#include <filesystem>
+
 #include "common/log.h"
 #include "common/rfc3339.h"
 #include "common/text.h"
@@ -178,8 +180,10 @@ void FSEvent::Unlock(const char* path, const char* file_id) {
 }
 
 void FSEvent::InsufficientCacheDrive(const char* cache_path, int free_gib) {
+  std::error_code error;  // The drive knows its folder by a descriptor, which tells people nothing.
+  const std::string folder = std::filesystem::canonical(OrEmpty(cache_path), error);
   Send(JsonOf({{"method", "insufficient_cache_drive"},
-               {"cache_path", OrEmpty(cache_path)},
+               {"cache_path", error ? std::string(OrEmpty(cache_path)) : folder},
                {"free_space", free_gib},
                {"show_noti", true}}));
 }
