@@ -6,6 +6,7 @@
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/interruptible_wait.h"
 #include "filesystem/engine/file_system.h"
+#include "filesystem/serverops/outages.h"
 #include "filesystem/serverops/path_op_chain.h"
 #include "filesystem/tree/file.h"
 
@@ -146,6 +147,8 @@ void FileSystem::Finalize() {
   quota_monitor_.Stop();
   PathOpChain& server_operations = PathOpChain::Instance();
   const Clock::time_point deadline = UnmountDeadline();
+  const bool is_forced = uploads_stopped_;
+  const platform::TimePoint begun = platform::Now();
 
   NoteUploadMoves();  // Each gets that much patience.
   // The end of an upload may queue a delete, and the end of a move an upload.
@@ -157,9 +160,18 @@ void FileSystem::Finalize() {
   KeepUnsavedFiles();  // The end of an aborted job may have left a file unsent.
   server_operations.AskGuardsAgain();
 
-  // What waits for a server that doesn't answer isn't waited for.
-  if (!server_operations.WaitIdle(MillisecondsUntil(deadline)) ||
-      server_operations.PendingCount() > 0) {
+  // What waits for a server that doesn't answer isn't waited for; and who forces a drive off
+  // doesn't wait for the further attempts of the rest either.
+  const auto is_left_waiting = [&] {
+    return is_forced && std::ranges::any_of(*GetProtocols(), [&](const _FS_PROTOCOL& protocol) {
+             return WasSilentSince(*protocol.connector, begun);
+           });
+  };
+  while (!server_operations.WaitIdle(
+             MillisecondsUntil(std::min(deadline, Clock::now() + kPauseBetweenLooks))) &&
+         Clock::now() < deadline && !is_left_waiting()) {
+  }
+  if (server_operations.PendingCount() > 0) {
     for (const std::string& key : server_operations.PendingKeys(mount_point_)) {
       TS_LOG(ERROR, kLogFileSystem, "%s: giving up the server operation on %s", __func__,
              key.c_str());

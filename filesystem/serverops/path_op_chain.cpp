@@ -131,7 +131,7 @@ void PathOpChain::QueueDelete(const std::string& scope, const std::string& path,
         answer == GuardAnswer::kDeleteIfKnown || MayHaveMissedOthersWork(*protocol, self.asked);
     bool is_open = false;
     const AERROR result =
-        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &is_open);
+        RunServerDelete(*protocol, self.item, self.outage_deadline, in_doubt, &is_open, &self.told);
     return self.End(result, is_open);
   };
   Enqueue(entry, scope, path, name_path);
@@ -232,7 +232,7 @@ void PathOpChain::QueueUnlinkedUploadDelete(const std::string& scope, const std:
     bool is_open = false;
     const AERROR result =
         RunLeftoverDelete(*protocol, self.item, checks, overtaken, self.outage_deadline,
-                          MayHaveMissedOthersWork(*protocol, self.asked), &is_open);
+                          MayHaveMissedOthersWork(*protocol, self.asked), &is_open, &self.told);
     return self.End(result, is_open);
   };
   Enqueue(entry, scope, item.id, name_path, upload);

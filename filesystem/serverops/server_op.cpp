@@ -66,6 +66,7 @@ class DeleteRun {
     if (result_ == AERROR::SUCCESS) return IsGone();
 
     lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
+    NoteLook(protocol_, lookup_);
     if (IsNotFound(lookup_)) {
       TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DELETE CONFIRMED via verify (call result=%d) -- %s",
              result_, id());
@@ -221,7 +222,8 @@ AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseco
 }
 
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
-                       OutageDeadline outage_deadline, bool in_doubt, bool* is_open) {
+                       OutageDeadline outage_deadline, bool in_doubt, bool* is_open,
+                       const std::atomic<bool>* is_told) {
   DeleteRun run(protocol, item, kAttempts, outage_deadline);
   AERROR version = in_doubt ? CheckVersion(protocol, item) : AERROR::SUCCESS;
   for (;;) {
@@ -236,7 +238,7 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
     } else if (run.Try("B-PATHOP DELETE", "")) {
       return AERROR::SUCCESS;
     }
-    if (!run.PrepareNext()) {
+    if (!run.PrepareNext() || (is_told && *is_told)) {
       if (is_open) *is_open = run.IsOpen();
       return run.result();
     }
@@ -247,7 +249,8 @@ AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
 
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
-                         OutageDeadline outage_deadline, bool in_doubt, bool* is_open) {
+                         OutageDeadline outage_deadline, bool in_doubt, bool* is_open,
+                         const std::atomic<bool>* is_told) {
   DeleteRun run(protocol, item, kLeftoverAttempts, outage_deadline);
   in_doubt |= checks.in_doubt;
   do {
@@ -288,7 +291,7 @@ AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
            "UNLINK-DEFERRED-DELETE path may still hold the deleted file's object (call=%d "
            "verify=%d, the name was not taken since queued) key=%s attempt=%d/%d",
            run.result(), run.lookup(), item.id.c_str(), run.attempt(), kLeftoverAttempts);
-  } while (run.PrepareNext());
+  } while (run.PrepareNext() && !(is_told && *is_told));
   if (is_open) *is_open = run.IsOpen();
   return run.result();
 }

@@ -2,6 +2,7 @@
 // helps. The functions block for as long as the server and the pauses take.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <string>
@@ -70,16 +71,16 @@ struct MoveOutcome {
 
 // A failure is logged. ALREADY_EXISTS when somebody has saved the file meanwhile: that is asked
 // before each further attempt, and before the first when it is `in_doubt`. `is_open` is set when
-// it failed for want of an answer.
+// it failed for want of an answer. Once `is_told`, as failed, nothing more is sent.
 AERROR RunServerDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                        OutageDeadline outage_deadline = {}, bool in_doubt = false,
-                       bool* is_open = nullptr);
+                       bool* is_open = nullptr, const std::atomic<bool>* is_told = nullptr);
 // `overtaken` tells whether a move onto the name has stopped waiting for this delete. It is no
 // failure when the name has been taken on this drive; by somebody else it is ALREADY_EXISTS.
 AERROR RunLeftoverDelete(IProtocol_V2& protocol, const _FS_FILE_V2& item,
                          const LeftoverChecks& checks, const std::function<bool()>& overtaken,
                          OutageDeadline outage_deadline, bool in_doubt = false,
-                         bool* is_open = nullptr);
+                         bool* is_open = nullptr, const std::atomic<bool>* is_told = nullptr);
 // `tag` begins the log lines.
 MoveOutcome RunServerMove(IProtocol_V2& protocol, const ServerMove& move, const char* tag);
 

@@ -209,6 +209,26 @@ TEST_P(QueuedOutage, AnUnmountTellsOfThemAndDoesNotWait) {
   EXPECT_EQ(server->Content().size(), 2u);
 }
 
+TEST_P(QueuedOutage, AForcedUnmountDoesNotWaitForAllAttemptsOfDeletes) {
+  for (char name = 'a'; name < 'm'; ++name) server->Put({name}, "x");
+  Mount();
+  Names(drive.path());
+  const auto deletes = server->Hold(Op::kDelete);
+  Sh("rm *");
+  ASSERT_TRUE(deletes->WaitForArrival(4));
+  // A connector gives up its waits when it is told of the unmount.
+  server->OnCall(Op::kAny, [&](const Call&) {
+    for (int i = 0; i < 50 && server->Option("unmounting") != "on"; ++i)
+      std::this_thread::sleep_for(100ms);
+    return AERROR::TIMEDOUT;
+  });
+  deletes->Fail(AERROR::TIMEDOUT);
+  const auto begun = std::chrono::steady_clock::now();
+  ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 20s);
+  EXPECT_EQ(drive.events().ResultsOf(Event::kError), std::vector(12, AERROR::TIMEDOUT));
+}
+
 // As a server that restarts its workers gives them.
 TEST_P(QueuedOutage, ARenameIsNotGivenUpForTwoShortAnswersWithoutAWord) {
   for (const AERROR word : {AERROR::FAILED, AERROR::RETRY, AERROR::TIMEDOUT}) {
