@@ -9,6 +9,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::_;
+using testing::AnyOf;
 using testing::ElementsAre;
 using testing::Pair;
 
@@ -486,8 +487,9 @@ TEST_P(CutUpload, OfANewFileLeavesNothingThatLooksWhole) {
     EXPECT_EQ(Unlink("deleted"), 0);
     EXPECT_EQ(Rename("renamed", "new name"), 0);
     EXPECT_EQ(Rename("x.temp", "document"), 0);
+    // A new name sends it again by itself, and that may have ended.
     for (const char* name : {"new name", "document"})
-      EXPECT_EQ(drive->UploadCacheRetry(name), AERROR::SUCCESS);
+      EXPECT_THAT(drive->UploadCacheRetry(name), AnyOf(AERROR::SUCCESS, AERROR::CACHE_NOT_OPENED));
     ASSERT_TRUE(drive.Settle());
     ASSERT_EQ(drive.Unmount(true), AERROR::SUCCESS);
     Tree expected = {{"document", Document(1)}, {"new name", Document(1)}};
