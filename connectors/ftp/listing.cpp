@@ -11,11 +11,10 @@ namespace _FTP {
 namespace {
 
 constexpr long kTemporarilyUnavailable = 450;
-constexpr long kFirstPermanentRefusal = 500;
 
 // Not by our own failure or a passing one, but by the server's word.
 bool Refused(const Reply& reply) {
-  return reply.status >= kFirstPermanentRefusal &&
+  return reply.status >= kFirstFinalRefusal &&
          (reply.code == CURLE_REMOTE_ACCESS_DENIED || reply.code == CURLE_FTP_COULDNT_RETR_FILE);
 }
 

@@ -18,8 +18,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr long kFirstRefusal = 400;
-
 // Whether an FTP server has room for no further session. Some say that with the code for a wrong
 // password, and lock out who then tries again.
 bool HasNoRoom(const Reply& reply) {
@@ -54,13 +52,13 @@ AERROR SignInResult(CURLcode code, Settings::Type type) {
 
 // A server that has no room for the rest of an upload, or for none at all.
 void TakeLastWords(const std::string& unread, Reply& reply) {
-  constexpr long kFirstFinalRefusal = 500, kLastStatus = 599;
-  const std::string text = Trimmed(unread);
-  const std::string line = text.substr(text.rfind('\n') + 1);
-  const long status = ParseInteger(line.substr(0, 3)).value_or(0);  // Under TLS it is no text.
+  constexpr long kLastStatus = 599;
+  LastAnswer answer;
+  for (const std::string& line : split(Trimmed(unread), "\n")) answer.Hear(line);
+  const long status = ParseInteger(answer.words().substr(0, 3)).value_or(0);  // No text under TLS.
   if (status < kFirstRefusal || status > kLastStatus) return;
   reply.status = status;
-  reply.words = line;
+  reply.words = answer.words();
   if (status >= kFirstFinalRefusal) reply.code = CURLE_UPLOAD_FAILED;
 }
 

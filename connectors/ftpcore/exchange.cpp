@@ -84,7 +84,7 @@ Reply Exchange::Finish(CURLcode code) const {
   if (progress_.stalled) code = CURLE_OPERATION_TIMEDOUT;
   if (is_broken_) code = CURLE_RECV_ERROR;
   Reply reply{.code = code,
-              .words = last_words_,
+              .words = answer_.words(),
               .size = KnownNumber(CURLINFO_CONTENT_LENGTH_DOWNLOAD_T),
               .time = KnownNumber(CURLINFO_FILETIME_T)};
   curl_easy_getinfo(curl_, CURLINFO_RESPONSE_CODE, &reply.status);
@@ -128,7 +128,7 @@ size_t Exchange::Receive(char* data, size_t size, size_t count, void* self) try 
 }
 
 size_t Exchange::Hear(char* line, size_t size, size_t count, void* self) try {
-  static_cast<Exchange*>(self)->last_words_ = Trimmed({line, size * count});
+  static_cast<Exchange*>(self)->answer_.Hear({line, size * count});
   return size * count;
 } catch (...) {
   return 0;

@@ -2,6 +2,7 @@
 
 #include "common/http/curl_impl.h"
 #include "common/http/progress.h"
+#include "connectors/ftpcore/last_answer.h"
 #include "connectors/ftpcore/request.h"
 #include "connectors/ftpcore/settings.h"
 
@@ -52,7 +53,7 @@ class Exchange {
   bool is_broken_ = false;
   TransferProgress progress_;
   long long received_ = 0;
-  std::string last_words_;
+  LastAnswer answer_;
 };
 
 // Throws std::bad_alloc; null for no texts.

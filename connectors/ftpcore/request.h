@@ -17,6 +17,10 @@
 
 namespace _FTP {
 
+// An FTP server's answers from here on are refusals: first those that may pass, then the final
+// ones.
+inline constexpr long kFirstRefusal = 400, kFirstFinalRefusal = 500;
+
 // One exchange with the server. With neither `receive` nor `upload` no content is transferred:
 // `commands` are run, or the item at `path` is only looked at.
 struct Request {
@@ -79,7 +83,6 @@ struct Reply {
   // Whether it has failed without the server's last word: that is neither trouble which passes, nor
   // a line that broke. We may have broken it off, too, and that is as good as a word.
   bool IsUnanswered() const {
-    constexpr long kFirstRefusal = 500;
     if (sign_in != AERROR::SUCCESS) return true;
     switch (code) {
       case CURLE_OK:
@@ -95,7 +98,7 @@ struct Reply {
       case CURLE_FTP_COULDNT_RETR_FILE:
       case CURLE_PARTIAL_FILE:
       case CURLE_SSH:
-        return status > 0 && status < kFirstRefusal;
+        return status > 0 && status < kFirstFinalRefusal;
       default:
         return true;
     }

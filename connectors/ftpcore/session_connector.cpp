@@ -41,9 +41,15 @@ AERROR Failure(const Reply& reply, AERROR refusal) {
 }
 
 AERROR UploadFailure(const Reply& reply, char** msg) {
-  constexpr int kFirstRefusal = 400;  // Where it just hung up, its last words were friendly.
-  const AERROR result = Failure(reply, AERROR::FILE_WRITE_FAILED);
+  // The server has got it, and can't write: mostly its disk is full. Where only the line breaks, it
+  // has other codes.
+  constexpr long kLocalError = 451, kNoSpace = 452;
+  const bool is_unwritten =
+      reply.sign_in == AERROR::SUCCESS && (reply.status == kLocalError || reply.status == kNoSpace);
+  const AERROR result =
+      is_unwritten ? AERROR::FILE_WRITE_FAILED : Failure(reply, AERROR::FILE_WRITE_FAILED);
   const bool has_no_session = reply.sign_in != AERROR::SUCCESS && result != reply.sign_in;
+  // Where it just hung up, its last words were friendly.
   if (has_no_session || reply.status >= kFirstRefusal) http_error_message::Put(msg, reply.words);
   return result;
 }

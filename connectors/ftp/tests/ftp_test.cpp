@@ -458,6 +458,29 @@ TEST_F(Ftp, ARefusalThatNamesNoMissingRightIsAFailedWrite) {
   });
 }
 
+TEST_F(Ftp, AFullDiskIsAFailedWriteAndTheServerSaysWhy) {
+  const std::tuple<ServerKind, const char*, const char*> cases[] = {
+      {ServerKind::kProFtpd, "proftpd", "Transfer aborted. "},
+      {ServerKind::kVsftpd, "vsftpd", "451 Failure writing to local file."},
+      {ServerKind::kPureFtpd, "pure-ftpd", "451 Error during write to file"}};
+  for (const auto& [kind, name, reason] : cases) {
+    SCOPED_TRACE(name);
+    Serve({}, kind);
+    const std::string disk = storage_->OnDisk("/disk");
+    Shell("mkdir " + disk + " && mount -t tmpfs -o size=1m none " + disk);
+    const ScopeExit unmount([&] { Shell("umount -l " + disk); });
+    storage_->server().Restart();  // It has mounts of its own.
+    ASSERT_EQ(Connect(), AERROR::SUCCESS);
+    for (const size_t size : {20 << 20, 5000}) {
+      Item file;
+      file.name = std::to_string(size);
+      EXPECT_EQ(drive_->Upload(drive_->Child(root_, "disk"), &file, RandomBytes(size)),
+                AERROR::FILE_WRITE_FAILED);
+      EXPECT_THAT(drive_->message(), HasSubstr(reason));
+    }
+  }
+}
+
 TEST_F(Ftp, ALineBreakInANameSendsNothing) {
   Serve();
   ASSERT_EQ(Connect(), AERROR::SUCCESS);
