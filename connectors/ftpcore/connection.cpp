@@ -25,7 +25,9 @@ bool HasNoRoom(const Reply& reply) {
   constexpr std::array kReasons = {"maximum", "too many",   "limit",
                                    "session", "concurrent", "connection"};
   const std::string words = AsciiLower(reply.words);
+  const bool has_asked_nobody = reply.code == CURLE_WEIRD_SERVER_REPLY;  // It refused to greet.
   return (reply.status / 100 == 4 && reply.status != kWrongLogin) ||
+         (reply.status == kNotLoggedIn && has_asked_nobody) ||
          (reply.status == kNotLoggedIn && std::ranges::any_of(kReasons, [&](const char* reason) {
             return words.find(reason) != words.npos;
           }));
@@ -79,7 +81,7 @@ bool connection::IsSpent(const Settings& settings) {
 
 bool connection::IsForgotten(const std::shared_ptr<_FS_HANDLE>& handle) {
   constexpr auto kLongRest = 10s;
-  if (std::chrono::steady_clock::now() - last_used_ < kLongRest) return false;
+  if (!IsSignedIn() || std::chrono::steady_clock::now() - last_used_ < kLongRest) return false;
   Request question{.want_time = true, .handle = handle, .stall_limit = 10s};
   if (settings_.type == Settings::Type::kFtp) question.commands = {"NOOP"};
   return exec(question).IsUnanswered();
@@ -128,7 +130,7 @@ bool connection::HasBrokenInSignIn(const Reply& reply) {
 }
 
 void connection::NoteFailedSignIn(Reply& reply) {
-  const bool is_no_refusal = turned_away_ || HasBrokenInSignIn(reply);
+  const bool is_no_refusal = refusal_ == Refusal::kNoRoom || HasBrokenInSignIn(reply);
   reply.sign_in = is_no_refusal ? AERROR::FAILED : SignInResult(reply.code, settings_.type);
   // libcurl calls a server that has no room a time-out; the server's own words say more.
   if (reply.status < kFirstRefusal) reply.words = MaskUrl(error_);
@@ -217,8 +219,8 @@ bool connection::SwitchToUtf8(const std::shared_ptr<_FS_HANDLE>& handle) {
 int connection::BeforeRequest(void* self, char* peer, char* local, int, int local_port) {
   auto& session = *static_cast<connection*>(self);
   session.request_begun_ = true;
-  const bool is_new = std::exchange(session.local_port_, local_port) != local_port;
-  session.Set(CURLOPT_QUOTE, is_new ? session.greeting_.get() : nullptr);
+  session.signed_in_anew_ = std::exchange(session.local_port_, local_port) != local_port;
+  session.Set(CURLOPT_QUOTE, session.signed_in_anew_ ? session.greeting_.get() : nullptr);
   // In active mode the server is known by its address. On this machine all users have that, and
   // could take its place; and behind a proxy it has another.
   const bool is_here = !strcmp(peer, local) || std::string_view(peer).starts_with("127.");
@@ -228,7 +230,8 @@ int connection::BeforeRequest(void* self, char* peer, char* local, int, int loca
 }
 
 Reply connection::exec(const Request& request) {
-  request_begun_ = turned_away_ = close_failed_ = false;
+  request_begun_ = signed_in_anew_ = close_failed_ = false;
+  refusal_ = Refusal::kNone;
   // An upload empties the server's file before it asks for the first byte.
   if (request.handle && !request.handle->IsOpened()) return {.code = CURLE_ABORTED_BY_CALLBACK};
   const bool stores = settings_.type == Settings::Type::kSftp && request.upload;
@@ -254,8 +257,10 @@ Reply connection::exec(const Request& request) {
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
-  turned_away_ =
-      settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_ && HasNoRoom(reply);
+  if (settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_) {
+    if (reply.code == CURLE_LOGIN_DENIED) refusal_ = Refusal::kUnclear;
+    if (HasNoRoom(reply)) refusal_ = Refusal::kNoRoom;
+  }
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());

@@ -29,9 +29,15 @@ class connection {
 
   Reply exec(const Request& request);
 
-  // Whether an FTP server refused the last sign-in since it has sessions enough. Nothing of the
-  // request for which that was needed has been sent.
-  bool WasTurnedAway() const { return turned_away_; }
+  // Why an FTP server refused the last sign-in. Nothing of the request for which that was needed
+  // has been sent. Many a server that has sessions enough answers as to a wrong password.
+  enum class Refusal { kNone, kNoRoom, kUnclear };
+  Refusal refusal() const { return refusal_; }
+
+  // Whether the last request had to sign in, and has.
+  bool HasSignedInAnew() const { return signed_in_anew_; }
+
+  const std::string& password() const { return settings_.password; }
 
   // Whether the next request goes out at once. libcurl ends the session of a transfer that was
   // broken off, and signs in again for the next one.
@@ -79,7 +85,8 @@ class connection {
   bool needs_tickets_ = false;  // FTP over TLS 1.3: see SetFtpOptions
   bool out_of_tickets_ = false;
   bool request_begun_ = false;
-  bool turned_away_ = false;
+  Refusal refusal_ = Refusal::kNone;
+  bool signed_in_anew_ = false;
   bool lost_line_ = false;
   bool went_astray_ = false;
   bool close_failed_ = false;               // of an SFTP file, as far as libcurl makes remarks

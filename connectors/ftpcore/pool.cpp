@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 // Without a usable setting. With fewer, an upload and a download keep everything else waiting.
 constexpr int kFallbackSessions = 3;
-constexpr auto kServerLimitKept = 30s;
+constexpr std::chrono::seconds kServerLimitKept = 30s, kUnclearLimitKept = 10min;
 constexpr auto kHangUpNoticedWithin = 3s;
 
 // An FTP server that is out of ports for data connections mostly has one a moment later, and a
@@ -55,15 +55,17 @@ Reply pool::Run(const Request& request) {
     Reply reply;
     const ScopeExit give_back([&] { push_con(std::move(session), reply.SparesSession()); });
     reply = get_con(session);
+    if (!session) return reply;
     const bool signed_in = reply.ok();
     if (signed_in && session->IsForgotten(request.handle)) {
       reply.code = CURLE_OPERATION_TIMEDOUT;
       continue;
     }
     if (signed_in) reply = ExecWithPatience(*session, request);
-    if (session->WasTurnedAway()) {
+    if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
+    if (session->refusal() != connection::Refusal::kNone) {
       reply.code = Reply::kNoSession;
-      if (ExpectRoom()) continue;
+      if (ExpectRoom(session->refusal(), reply.words, signed_in)) continue;
     } else if (signed_in && (!reply.SparesSession() || reply.code == CURLE_WRITE_ERROR)) {
       NoteHangUp();  // libcurl itself ends the session of a transfer that was broken off
       if (session->WentAstray() && std::exchange(may_repeat, false)) continue;
@@ -82,36 +84,55 @@ std::optional<bool> pool::ReadsTelnet() {
   return entered.ok();
 }
 
-bool pool::ExpectRoom() {
+int pool::CountSignedInIdle() const {
+  return std::ranges::count_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
+}
+
+bool pool::ExpectRoom(connection::Refusal refusal, const std::string& words, bool had_place) {
+  const bool is_unclear = refusal == connection::Refusal::kUnclear;
+  const auto now = Clock::now();
   std::unique_lock lock(mutex_);
-  if (const int others = in_use_ - 1 + static_cast<int>(idle_.size()); others > 0) {
+  const int others = in_use_ - 1 + CountSignedInIdle();
+  if (is_unclear && !trust_.Survives(now, had_place, others == 0)) return false;
+  refusal_words_ = words;
+  if (others > 0) {
     admitted_ = others;
-    probe_again_ = Clock::now() + kServerLimitKept;
-    return true;
+    probe_again_ = now + (is_unclear ? kUnclearLimitKept : kServerLimitKept);
   }
-  // Not without cause: the password may be wrong, and servers lock out who keeps trying.
-  if (Clock::now() >= hang_up_noticed_by_) return false;
+  if (others > 0 || is_unclear) return true;
+  if (now >= hang_up_noticed_by_) return false;
   lock.unlock();
   std::this_thread::sleep_for(100ms);
   return true;
 }
 
+void pool::NoteSignIn(const connection& session) {
+  const std::lock_guard lock(mutex_);
+  if (session.password() != settings_.password) return;
+  trust_.NoteSuccess();
+  freed_.notify_all();
+}
+
 void pool::NoteHangUp() {
   const std::lock_guard lock(mutex_);
+  const bool was_last = in_use_ == 1 && CountSignedInIdle() == 0;
+  if (was_last) trust_.ForgetTries();
   hang_up_noticed_by_ = Clock::now() + kHangUpNoticedWithin;
 }
 
 void pool::SetInfo(Settings settings) {
   const std::lock_guard lock(mutex_);
+  if (settings.password != settings_.password || trust_.IsLost()) trust_ = {};
+  trust_.ForgetTries();  // The user may have typed the same one again.
   settings_ = std::move(settings);
 }
 
 Reply pool::get_con(std::unique_ptr<connection>& session) {
   Sessions spent;
   std::unique_lock lock(mutex_);
-  freed_.wait(lock,
-              [&] { return in_use_ < (Clock::now() < probe_again_ ? admitted_ : max_sessions_); });
+  const Reply place = AwaitPlace(lock);
   ++in_use_;
+  if (!place.ok()) return place;
   session = TakeIdle(false, spent);
   if (session) return {.code = CURLE_OK};
   const std::shared_ptr<Newcomer> newcomer = SignInAnother(std::exchange(spent, {}));
@@ -126,6 +147,27 @@ Reply pool::get_con(std::unique_ptr<connection>& session) {
   }
   session = std::move(newcomer->session);
   return *newcomer->result;
+}
+
+Reply pool::AwaitPlace(std::unique_lock<std::mutex>& lock) {
+  constexpr auto kWorthWaiting = 2s;
+  for (;;) {
+    const auto now = Clock::now();
+    const bool must_sign_in = CountSignedInIdle() == 0;
+    if (must_sign_in && trust_.IsLost()) return {.sign_in = AERROR::ACCESS_DENIED};
+    const bool is_full = in_use_ >= (now < probe_again_ ? admitted_ : max_sessions_);
+    const bool is_early = must_sign_in && now < trust_.next_try();
+    if (!is_full && !is_early) {
+      if (must_sign_in) trust_.NoteBegin(now);
+      return {.code = CURLE_OK};
+    }
+    if (is_early && in_use_ == 0 && trust_.next_try() - now > kWorthWaiting)
+      return {.sign_in = AERROR::FAILED, .words = refusal_words_};
+    auto wake = Clock::time_point::max();
+    for (const auto moment : {probe_again_, trust_.next_try()})
+      if (moment > now) wake = std::min(wake, moment);
+    freed_.wait_until(lock, wake);
+  }
 }
 
 std::shared_ptr<pool::Newcomer> pool::SignInAnother(Sessions spent) {
@@ -146,7 +188,9 @@ void pool::SignIn(Newcomer& newcomer, const Settings& settings) {
   Reply result{.sign_in = AERROR::FAILED};
   const ScopeExit deliver([&] { Deliver(newcomer, result); });
   result = newcomer.session->connect(sign_in_);
-  if (result.ok()) init_con(*newcomer.session, settings);
+  if (!result.ok()) return;
+  NoteSignIn(*newcomer.session);
+  init_con(*newcomer.session, settings);
 }
 
 void pool::Deliver(Newcomer& newcomer, const Reply& result) {
@@ -155,7 +199,9 @@ void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   freed_.notify_all();
   if (newcomer.awaited) return;
   lock.unlock();
-  if (newcomer.session->WasTurnedAway()) ExpectRoom();  // Only to note how many the server takes.
+  // Only to note how many the server takes.
+  if (const auto refusal = newcomer.session->refusal(); refusal != connection::Refusal::kNone)
+    ExpectRoom(refusal, result.words, false);
   push_con(std::move(newcomer.session), result.ok());
 }
 

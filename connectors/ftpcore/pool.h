@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "connectors/ftpcore/connection.h"
+#include "connectors/ftpcore/password_trust.h"
 
 namespace _FTP {
 
@@ -64,8 +65,12 @@ class pool {
   void Deliver(Newcomer& newcomer, const Reply& result);
   void push_con(std::unique_ptr<connection> session, bool keep);
   void init_con(connection& session, const Settings& settings);
-  // For the holder of a place whose sign-in was turned away: whether another try is worth it.
-  bool ExpectRoom();
+  // With the lock, as the next: until there is a place, or no sign-in is due for long.
+  Reply AwaitPlace(std::unique_lock<std::mutex>& lock);
+  int CountSignedInIdle() const;
+  // For the holder of a place whose sign-in was refused: whether another try is worth it.
+  bool ExpectRoom(connection::Refusal refusal, const std::string& words, bool had_place);
+  void NoteSignIn(const connection& session);
   void NoteHangUp();
 
   const int max_sessions_;
@@ -83,6 +88,8 @@ class pool {
   int in_use_ = 0;
   int admitted_ = 0;  // how many sessions the server took; heeded until `probe_again_`
   Clock::time_point probe_again_;
+  PasswordTrust trust_;
+  std::string refusal_words_;
   // Until then the server may count a session that we closed.
   Clock::time_point hang_up_noticed_by_;
   std::vector<std::future<void>> sign_ins_;  // The last member: they use the others to their end.

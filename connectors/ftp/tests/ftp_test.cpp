@@ -144,7 +144,8 @@ TEST_F(Ftp, InActiveModeNobodyElseGetsAnUploadOrGivesAFile) {
     }
   });
   // Until he has been quick enough.
-  for (int i = 0; i < 8 || (met == 0 && i < 400); ++i)
+  const auto began = std::chrono::steady_clock::now();
+  for (int i = 0; i < 8 || (met == 0 && std::chrono::steady_clock::now() - began < 60s); ++i)
     EXPECT_EQ(drive_->Content(drive_->Put(root_, std::to_string(i), "secret")), "secret");
   stranger.request_stop();
   stranger.join();
@@ -262,11 +263,15 @@ TEST_F(Ftp, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
 
 TEST_F(Ftp, RequestsWaitTheirTurnOnAServerThatLimitsSessions) {
   const std::string content = RandomBytes(4 << 20);
-  for (const auto& [kind, clients] : {std::pair{ServerKind::kVsftpd, "1"},
-                                      {ServerKind::kVsftpd, "3"},
-                                      {ServerKind::kProFtpd, "2"}}) {
-    SCOPED_TRACE(clients);
-    Serve({{"CLIENTS", clients}}, kind);
+  const std::pair<ServerKind, ServerOptions> servers[] = {
+      {ServerKind::kVsftpd, {{"CLIENTS", "1"}}},
+      {ServerKind::kVsftpd, {{"CLIENTS", "3"}}},
+      {ServerKind::kProFtpd, {{"CLIENTS", "2"}}},
+      {ServerKind::kProFtpd, {{"CONFIG", "MaxConnectionsPerHost 2 \"Nur zu zweit\""}}},
+      {ServerKind::kProFtpd, {{"CONFIG", "MaxClientsPerUser 2 \"Nur zu zweit\""}}}};
+  for (const auto& [kind, options] : servers) {
+    SCOPED_TRACE(testing::PrintToString(options));
+    Serve(options, kind);
     WriteFile(storage_->OnDisk("/file"), content);
     // The server may still count the connection that found it listening.
     ASSERT_TRUE(Eventually([&] { return Connect() == AERROR::SUCCESS; }));
@@ -425,15 +430,21 @@ TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
   Shell("sed -i \"s|:[^:]*|:$(openssl passwd -6 changed)|\" " + accounts);
   std::string data;
   EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the session off
-  const size_t signed_in = Count("PASS");
   std::vector<Item> items;
-  for (const AERROR result :
-       {drive_->List(root_, &items), drive_->Info(&file), drive_->Upload(root_, &file, "new"),
-        drive_->Delete(root_, file), drive_->Read(file, 0, 10, &data)}) {
-    EXPECT_EQ(result, AERROR::AUTH_FAILED);
+  // With the old password the server has let us in before, so it may have no room for a while.
+  for (const auto& [typed, answer, tries] :
+       {std::tuple{"", AERROR::TIMEDOUT, 2}, {"wrong", AERROR::AUTH_FAILED, 1}}) {
+    SCOPED_TRACE(typed);
+    if (*typed) (*drive_)->SetOpt("password", typed);
+    const size_t signed_in = Count("PASS");
+    for (const AERROR result :
+         {drive_->List(root_, &items), drive_->Info(&file), drive_->Upload(root_, &file, "new"),
+          drive_->Delete(root_, file), drive_->Read(file, 0, 10, &data)}) {
+      EXPECT_EQ(result, answer);
+    }
+    EXPECT_EQ(Count("PASS"), signed_in + tries);
+    EXPECT_EQ(!!((*drive_)->GetFeature() & kFeatureSignInRefused), answer == AERROR::AUTH_FAILED);
   }
-  EXPECT_EQ(Count("PASS"), signed_in + 1);
-  EXPECT_TRUE((*drive_)->GetFeature() & kFeatureSignInRefused);
   (*drive_)->SetOpt("password", "changed");
   EXPECT_EQ(drive_->List(root_, &items), AERROR::SUCCESS);
 }
