@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "common/learned_features.h"
 #include "connectors/box/events.h"
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/endpoints.h"
@@ -19,7 +20,7 @@ class Box : public OAuthService {
       .types = "box",
       .module = "box",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureReportsChanges,
+      .features = kFeatureTrueTimes | kFeatureReportsChanges | kFeatureMoveDropsReplaced,
       .root_id = "0",
   };
   static std::string OptionForm();

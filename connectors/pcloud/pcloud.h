@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "common/learned_features.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/path_service.h"
 #include "connectors/pcloud/link_cache.h"
@@ -14,7 +15,11 @@ namespace PCLOUD {
 class PCloud : public PathService {
  public:
   static constexpr ConnectorInfo kInfo = {
-      .types = "pcloud", .module = "pcloud", .auth_type = kAuthOAuth2, .features = kFeatures};
+      .types = "pcloud",
+      .module = "pcloud",
+      .auth_type = kAuthOAuth2,
+      .features = kFeatures | kFeatureMoveDropsReplaced,
+  };
 
   explicit PCloud(IProtocolManager* manager) : PathService(manager, kInfo, "Bearer") {}
 

@@ -318,6 +318,11 @@ TEST(MountedBox, FollowsWorkOnBothSides) {
   fake::ExpectMountedDriveFollows(storage, storage.service());
 }
 
+TEST(MountedBox, SavesKeepTheItem) {
+  BoxStorage storage;
+  fake::ExpectSavesKeepTheItem(storage, storage.service());
+}
+
 TEST(MountedBox, AFolderOfWebLinksIsNotEmpty) {
   BoxStorage storage;
   fake::Tree& tree = storage.service().tree();

@@ -263,6 +263,11 @@ TEST(MountedPCloud, FollowsWorkOnBothSides) {
 }
 
 // Only one of them shows, and stays the one.
+TEST(MountedPCloud, SavesKeepTheItem) {
+  PCloudStorage storage;
+  fake::ExpectSavesKeepTheItem(storage, storage.service());
+}
+
 TEST(MountedPCloud, OfAFileAndAFolderOfOneNameTheOneThatShowsGoes) {
   for (const char* age : {"fetch_list_async", "fetch_list_sync"}) {
     test::SetSetting("FILESYSTEM", age, "100", "tsfs.ini");

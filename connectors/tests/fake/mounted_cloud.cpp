@@ -75,6 +75,15 @@ class MountedCloud {
     ExpectBothSides({{"old/", ""}, {"old/kept.txt", "kept"}, {"old/report.txt", "first"}});
   }
 
+  void SaveByRename() {
+    const std::string id = tree_.IdOf(remote_ + "report.txt");
+    for (const std::string version : {"second", "third"}) {
+      Run("printf " + version + " > report.part; mv report.part report.txt");
+      ExpectBothSides({{"report.txt", version}, {"old/", ""}, {"old/kept.txt", "kept"}});
+    }
+    EXPECT_EQ(tree_.IdOf(remote_ + "report.txt"), id);
+  }
+
  private:
   void Run(const std::string& command) {
     const platform::ToolResult result = test::Shell("cd '" + local_ + "'; " + command);
@@ -139,6 +148,11 @@ void ExpectMountedDriveFollows(test::Storage& storage, Service& cloud,
 void ExpectMovesAreJudgedByTheirEffect(test::Storage& storage, Service& cloud, const char* method,
                                        const std::optional<std::string>& tree_folder) {
   MountedCloud(storage, cloud, tree_folder).MoveWithBadAnswers(method);
+}
+
+void ExpectSavesKeepTheItem(test::Storage& storage, Service& cloud,
+                            const std::optional<std::string>& tree_folder) {
+  MountedCloud(storage, cloud, tree_folder).SaveByRename();
 }
 
 }  // namespace fake

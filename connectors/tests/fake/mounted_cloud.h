@@ -24,4 +24,9 @@ void ExpectMovesAreJudgedByTheirEffect(
     test::Storage& storage, Service& cloud, const char* method,
     const std::optional<std::string>& tree_folder = std::nullopt);
 
+// Likewise, for a service whose versions, shares and comments hang on an item: a save by rename
+// gives the document a new version.
+void ExpectSavesKeepTheItem(test::Storage& storage, Service& cloud,
+                            const std::optional<std::string>& tree_folder = std::nullopt);
+
 }  // namespace fake
