@@ -16,6 +16,9 @@ constexpr Row kRows[] = {
     {http::kServiceUnavailable, RefusalTable::kAnyCode, Refused::kPassesSoon},
     {http::kGatewayTimeout, RefusalTable::kAnyCode, Refused::kPassesSoon},
 
+    // Somebody else's folder that may only be read, or an account that holds more than it may.
+    {http::kForbidden, RefusalTable::kAnyCode, Refused::kNoRight},
+
     {http::kConflict, "DiskResourceAlreadyExistsError", Refused::kTaken},
     {http::kConflict, "DiskPathPointsToExistentDirectoryError", Refused::kTaken},
 };

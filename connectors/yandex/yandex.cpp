@@ -1,5 +1,6 @@
 #include "connectors/yandex/yandex.h"
 
+#include <chrono>
 #include <limits>
 
 #include "common/deadline.h"
@@ -11,7 +12,8 @@ namespace {
 constexpr std::chrono::seconds kPollPause{1};
 
 constexpr char kLastRenewal[] = "last_renewal";
-constexpr std::time_t kRenewalPeriod = 90 * 24 * 3600;
+constexpr std::chrono::hours kDay{24};
+constexpr std::time_t kRenewalPeriod = std::chrono::seconds(90 * kDay).count();
 constexpr std::time_t kNever = std::numeric_limits<std::time_t>::max();
 
 }  // namespace
@@ -30,15 +32,20 @@ AERROR Yandex::GetQuota(unsigned long long* total, unsigned long long* used) {
 }
 
 // Elsewhere a refresh token outlives the access token. Here both end together, months after they
-// were given, and then only the user could sign in again. A refusal isn't asked for twice: that
-// would pass for one of the sign-in, which is still good.
+// were given, and then only the user could sign in again. What fails is tried again the next day.
 void Yandex::RenewTokensInTime() {
   const std::time_t now = std::time(nullptr);
   std::time_t due = next_renewal_;
   if (now < due || !signed_in() || !next_renewal_.compare_exchange_strong(due, kNever)) return;
   std::time_t last = ParseInteger(GetFromConfiguration(kLastRenewal)).value_or(0);
   if (now - last >= kRenewalPeriod) {
-    if (RefreshAuthAcessRefreshToken() != AERROR::RETRY) return;
+    const AERROR result = RefreshAuthAcessRefreshToken();
+    if (result != AERROR::RETRY) {
+      // Two refusals in a row would pass for one of the sign-in, which is still good.
+      if (result != AERROR::AUTH_FAILED) set_sign_in_text(sign_in_text());
+      next_renewal_ = now + std::chrono::floor<std::chrono::seconds>(RetryPause(kDay)).count();
+      return;
+    }
     last = now;
     WriteConfiguration(kLastRenewal, std::to_string(now).c_str());
   }

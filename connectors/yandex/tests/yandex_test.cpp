@@ -72,6 +72,13 @@ TEST_F(YandexTest, TokensAreRenewedMonthsBeforeTheyEnd) {
   EXPECT_EQ(mount(std::to_string(now - 100 * day)), 1);
   EXPECT_EQ(mount("", /*is_refused=*/true), 1);
   EXPECT_THAT(drive().Names(root_), testing::IsEmpty()) << "the sign-in is still good";
+
+  // No pause lasts any time now, also not that until the next day.
+  const std::string second = getenv("TS_RETRY_SECOND_MS");
+  setenv("TS_RETRY_SECOND_MS", "0", /*replace=*/1);
+  EXPECT_EQ(mount("", /*is_refused=*/true), 2);
+  setenv("TS_RETRY_SECOND_MS", second.c_str(), /*replace=*/1);
+  EXPECT_THAT(drive().Names(root_), testing::IsEmpty()) << "the sign-in is still good";
 }
 
 TEST_F(YandexTest, NamesMayHoldColons) {
@@ -136,6 +143,8 @@ TEST_F(YandexTest, WorkInTheBackgroundIsFollowedToItsEnd) {
   }
   EXPECT_THAT(tree().Paths(), ElementsAre("/new/", "/new/f"));
   EXPECT_EQ(moved.id, "disk:/new");
+  std::vector<Item> items;
+  EXPECT_EQ(drive().List(deleted, &items), AERROR::FILE_NOT_FOUND);
 
   service().Script({"POST", "/move"}, Fault::Answer({202, {}, "{}"}));
   EXPECT_EQ(drive().Move(&moved, root_, root_, "newer"), AERROR::FAILED);
