@@ -48,7 +48,8 @@ AERROR Box::GetFileList(const char* id, IFileList* sink, char** msg) {
                               }
                               marker = page.TextAt("next_marker");
                               return marker.empty() ? AERROR::SUCCESS : AERROR::RETRY;
-                            }));
+                            }),
+                            {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR Box::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {

@@ -58,7 +58,9 @@ AERROR DropboxBiz::GetFileList(const char* id, IFileList* sink, char** msg) {
     cursor = page.TextAt("cursor");
     return cursor.empty() ? AERROR::FAILED : AERROR::RETRY;
   };
-  return Query<Backoff>("GetFileList", ask, OnJson(read));
+  _CURLRTN answer;
+  const AERROR result = Query<Backoff>("GetFileList", ask, OnJson(read), {}, {}, &answer);
+  return IsMissing(answer, "error/path/.tag") ? AERROR::FILE_NOT_FOUND : result;
 }
 
 AERROR DropboxBiz::GetMetadata(const char* name, const std::string& path, JsonObject& metadata,

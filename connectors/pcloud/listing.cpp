@@ -13,6 +13,11 @@ namespace {
 // or that no item can have such a name or path.
 constexpr long long kMissing[] = {2002, 2005, 2009, 2055, 2001, 2010};
 
+AERROR MissingOrFailed(const _CURLRTN& answer) {
+  const bool is_missing = std::ranges::count(kMissing, PCloud::RefusalIn(answer)) > 0;
+  return is_missing ? AERROR::FILE_NOT_FOUND : AERROR::FAILED;
+}
+
 std::string TimeAt(const JsonObject& item, const char* member) {
   return item.HasObject(member) ? convert_last_modified_to_rfc3339(item[member])
                                 : TimeToRFC3339(std::time(nullptr));
@@ -49,7 +54,8 @@ AERROR PCloud::GetFileList(const char* id, IFileList* sink, char** msg) {
     }
     return AERROR::SUCCESS;
   };
-  return Ask("GetFileList", Api("GET", "/listfolder", {{"path", PathOf(id)}}), OnJson(read));
+  return Ask("GetFileList", Api("GET", "/listfolder", {{"path", PathOf(id)}}), OnJson(read),
+             {{http::kBadRequest, MissingOrFailed}});
 }
 
 AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
@@ -67,13 +73,9 @@ AERROR PCloud::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {
     out->id = path;
     FillData(item, out);
   };
-  const auto refused = [](const _CURLRTN& answer) {
-    const bool is_missing = std::ranges::count(kMissing, RefusalIn(answer)) > 0;
-    return is_missing ? AERROR::FILE_NOT_FOUND : AERROR::FAILED;
-  };
   const auto look_up = [&](const char* function, Arguments arguments) {
     return Ask("GetFileInfo", Api("GET", function, std::move(arguments)), OnJson(read),
-               {{http::kBadRequest, refused}});
+               {{http::kBadRequest, MissingOrFailed}});
   };
   // Each of the two knows only one kind of item.
   if (!(out->attr & kAttrFolder)) {

@@ -12,6 +12,7 @@ constexpr size_t kLongestRefusal = 1024;
 // What is in none of these, such as a full account or a name that pCloud doesn't take, ends the
 // request at once.
 constexpr Row kRows[] = {
+    {http::kAnyStatus, "4000", Refused::kPassesSoon},  // too many requests from this address
     {http::kAnyStatus, "5000", Refused::kPassesSoon},  // an internal error, as the next ones
     {http::kAnyStatus, "5001", Refused::kPassesSoon},
     {http::kAnyStatus, "5002", Refused::kPassesSoon},

@@ -45,7 +45,7 @@ AERROR Yandex::GetFileList(const char* id, IFileList* sink, char** msg) {
     offset += kItemsPerPage;
     return total > offset ? AERROR::RETRY : AERROR::SUCCESS;
   };
-  return Ask("GetFileList", ask, OnJson(read));
+  return Ask("GetFileList", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 AERROR Yandex::GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) {

@@ -92,6 +92,8 @@ TEST_F(BoxTest, AFolderOfWebLinksGoesOnlyWithItsContent) {
   folder.attr |= kAttrWithContent;
   EXPECT_EQ(drive().Delete(root_, folder), AERROR::SUCCESS);
   EXPECT_FALSE(tree().Find("folder"));
+  std::vector<Item> items;
+  EXPECT_EQ(drive().List(folder, &items), AERROR::FILE_NOT_FOUND);
 }
 
 TEST_F(BoxTest, AnExpiredTokenIsRenewedAndTheWholeFileSentAgain) {

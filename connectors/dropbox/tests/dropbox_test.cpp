@@ -177,6 +177,8 @@ TEST_F(DropboxTest, AFolderGoesWithItsContentOnlyWhereThatIsMeant) {
   folder.attr |= kAttrWithContent;
   EXPECT_EQ(drive().Delete(root_, folder), AERROR::SUCCESS);
   EXPECT_EQ(drive().Delete(root_, folder), AERROR::FILE_NOT_FOUND);
+  std::vector<Item> items;
+  EXPECT_EQ(drive().List(folder, &items), AERROR::FILE_NOT_FOUND);
 }
 
 TEST_F(DropboxTest, ARenameMayChangeNothingButCapitals) {

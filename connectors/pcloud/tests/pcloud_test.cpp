@@ -171,10 +171,13 @@ TEST_F(PCloudTest, ARefusalInsideA200IsAFailure) {
 }
 
 TEST_F(PCloudTest, ARefusalsReasonDecides) {
-  const std::pair<int, AERROR> cases[] = {
-      {2003, AERROR::ACCESS_DENIED},     {2004, AERROR::ALREADY_EXISTS},
-      {2028, AERROR::SHARING_VIOLATION}, {2001, AERROR::FAILED},
-      {5000, AERROR::SUCCESS},           {2000, AERROR::SUCCESS}};
+  const std::pair<int, AERROR> cases[] = {{2003, AERROR::ACCESS_DENIED},
+                                          {2004, AERROR::ALREADY_EXISTS},
+                                          {2028, AERROR::SHARING_VIOLATION},
+                                          {2001, AERROR::FAILED},
+                                          {5000, AERROR::SUCCESS},
+                                          {4000, AERROR::SUCCESS},
+                                          {2000, AERROR::SUCCESS}};
   Item folder = drive().MakeFolder(root_, "0");
   for (const auto& [reason, result] : cases) {
     Refuse("/renamefolder", reason);
@@ -255,6 +258,10 @@ TEST_F(PCloudTest, AFileAndAFolderOfOneNameAreTwoItems) {
     EXPECT_FALSE(tree().Get(is_folder ? folder.id : file.id));
     EXPECT_EQ(tree().Get(folder.id).has_value(), !is_folder);
   }
+  Item gone;
+  gone.id = "/doc";
+  std::vector<Item> items;
+  EXPECT_EQ(drive().List(gone, &items), AERROR::FILE_NOT_FOUND);
 }
 
 TEST(MountedPCloud, FollowsWorkOnBothSides) {

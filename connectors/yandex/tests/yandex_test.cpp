@@ -187,6 +187,7 @@ TEST_F(YandexTest, ARefusalsReasonDecides) {
   const std::tuple<int, const char*, AERROR> cases[] = {
       {409, "DiskResourceAlreadyExistsError", AERROR::ALREADY_EXISTS},
       {409, "DiskPathDoesntExistsError", AERROR::FAILED},
+      {403, "DiskForbiddenError", AERROR::ACCESS_DENIED},
       {423, "DiskUploadTrafficLimitExceeded", AERROR::FAILED},
       {423, "DiskResourceLockedError", AERROR::SUCCESS},
   };
