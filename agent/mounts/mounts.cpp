@@ -217,6 +217,7 @@ void Mounts::PassNewSignIn(const Account& account, const JsonObject& before, con
                               {"param1", drive.guid},
                               {"param2", protocol_info.ToText()}}),
                       mount_service::kShortLimitMs);
+  PublishDriveChanged(account.token, drive.id, drive.guid, drive.record);
 }
 
 }  // namespace agent

@@ -35,7 +35,8 @@ std::map<std::string, std::string> StorageOf(const JsonObject& record) {
   // Where the folders are counted from, for a connector that lets the user choose.
   storage["start"] = record.TextAt("option_info/values/mount_point/value");
   for (const char* folder : {"mount_info/remote_root", "mount_info/remote_path"}) {
-    storage[folder] = "/" + remove_head_slashes(record.TextAt(folder));
+    const std::string path = record.TextAt(folder);
+    storage[folder] = path == "/" ? path : "/" + remove_head_slashes(path);
   }
   // After a sign-in in the browser only this tells whose storage it is.
   if (record.Find("connect_info/results")) storage["account"] = record.TextAt("user_info");

@@ -18,6 +18,7 @@ TEST(Storage, IsAnotherWhenFilesWouldLandElsewhere) {
   const JsonObject known = record("dav", "/docs", kAnns);
   EXPECT_TRUE(NamesOtherStorage(known, record("sftp", "/docs", kAnns)));
   EXPECT_TRUE(NamesOtherStorage(known, record("dav", "/", kAnns)));
+  EXPECT_FALSE(NamesOtherStorage(record("dav", "", kAnns), record("dav", "/", kAnns)));
   for (const auto& [sign_in, is_other] : std::initializer_list<std::pair<const char*, bool>>{
            {R"({"values":{"url":{"value":"b"},"user":{"value":"ann"}}})", true},
            {R"({"values":{"url":{"value":"a"},"user":{"value":"bob"}}})", true},

@@ -4,19 +4,35 @@
 
 namespace ui {
 
-RefusedSignIns::RefusedSignIns(const FsChannel& service) {
+RefusedSignIns::RefusedSignIns(const DrivesController& drives, MountErrors& errors,
+                               const FsChannel& service, const AgentChannel& agent)
+    : drives_(drives), errors_(errors) {
   connect(&service, &FsChannel::received, this, &RefusedSignIns::onEvent);
+  // The agent says so when it has handed the mount another sign-in. If that is no better, the
+  // service repeats what it has said.
+  connect(&agent, &AgentChannel::received, this, [this](const AgentEvent& event) {
+    const QString id = looseTextOf(event.raw, "item_pk");
+    if (textOrEmpty(event.raw, "op") == "item_updated" &&
+        errors_.has(id, MountFailureKind::signInRefused)) {
+      errors_.clear(id);
+    }
+  });
 }
 
 void RefusedSignIns::onEvent(const FsEvent& event) {
-  if (event.cmd != "fs_event") return;
-  if (event.method == "connected") told_.remove(textOrEmpty(event.raw, "data/name"));
-  if (event.method != "error" || textOrEmpty(event.raw, "data/message") != "AERROR::AUTH_FAILED")
+  if (event.cmd != "fs_event" || event.method != "error" ||
+      textOrEmpty(event.raw, "data/message") != "AERROR::AUTH_FAILED") {
     return;
-  const QString drive = textOrEmpty(event.raw, "data/drive_label");
-  if (drive.isEmpty() || told_.contains(drive)) return;
-  told_.insert(drive);
-  emit refused(drive);
+  }
+  const QString volume = textOrEmpty(event.raw, "data/path");
+  for (const Drive& drive : drives_.state().value.value_or(DriveList())) {
+    if (drive.state != DriveState::connected || drive.mountPath != volume ||
+        errors_.has(drive.id, MountFailureKind::signInRefused)) {
+      continue;
+    }
+    errors_.record(drive.id, MountFailure::of(MountFailureKind::signInRefused));
+    emit refused(drive.name);
+  }
 }
 
 }  // namespace ui

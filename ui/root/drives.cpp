@@ -48,11 +48,12 @@ Drives& addDrives(Foundation& root, Appearance& appearance, Backend& backend) {
   drives.links.windowVisible = [&] { return backend.trayStart.whenVisible(); };
 
   app.logout = [&] { return signOut(drives, backend.tray); };
-  QObject::connect(&root.make<RefusedSignIns>(backend.channels.fs()), &RefusedSignIns::refused,
-                   &drives, [&](const QString& name) {
-                     HelperChannel& tray = backend.tray;
-                     tray.showCriticalToast(name + ": " + tray.texts().uploadsReasonAuth());
-                   });
+  auto& refusals = root.make<RefusedSignIns>(drives.controller, drives.errors,
+                                             backend.channels.fs(), backend.channels.agent());
+  QObject::connect(&refusals, &RefusedSignIns::refused, &drives, [&](const QString& name) {
+    HelperChannel& tray = backend.tray;
+    tray.showCriticalToast(name + ": " + tray.texts().uploadsReasonAuth());
+  });
   drives.controller.follow(&drives, [&] { app.drives.set(forTray(drives.controller.state())); });
   return drives;
 }

@@ -4,6 +4,7 @@
 #include "ui/desktop/tests/fake_desktop.h"
 #include "ui/drives/drives_visit.h"
 #include "ui/drives/mount_targets.h"
+#include "ui/drives/refused_sign_ins.h"
 #include "ui/drives/tests/scripted_drives.h"
 #include "ui/l10n/localization_scope.h"
 #include "ui/log/log_path.h"
@@ -221,6 +222,36 @@ TEST_F(Flows, AnEjectIsNoFailureAlsoWhenACheckSeesItFirst) {
   await(controller_.refresh());  // The agent has not heard of it yet.
   script_.setState("1", disconnected);
   clock_.advance(200ms);
+  EXPECT_FALSE(drives_.errors.of("1"));
+}
+
+TEST_F(Flows, ARefusedSignInIsToldOnceAndStaysOnTheRowUntilThereIsANewOne) {
+  QStringList told;
+  const RefusedSignIns refusals(controller_, drives_.errors, script_.service, script_.agent);
+  QObject::connect(&refusals, &RefusedSignIns::refused, [&](const QString& name) { told << name; });
+  script_.list("2", "Home", connected);
+  script_.setState("1", connected);
+  show();
+  const auto repeat = [&](const char* result) {
+    for (const char* id : {"1", "1", "2"}) {
+      const std::string volume = controller_.find(id)->mountPath->toStdString();
+      script_.service.publish(
+          JsonOf({{"cmd", "fs_event"},
+                  {"data", JsonOf({{"method", "error"}, {"path", volume}, {"message", result}})}}));
+    }
+  };
+  repeat("AERROR::TIMEDOUT");
+  EXPECT_FALSE(drives_.errors.of("1"));
+  repeat("AERROR::AUTH_FAILED");
+  EXPECT_EQ(failure().kind, MountFailureKind::signInRefused);
+  EXPECT_EQ(told.join(' '), "Work Home");
+
+  script_.agent.publish(JsonOf({{"cmd", "protocol_msg"}, {"op", "item_updated"}, {"item_pk", 1}}));
+  EXPECT_FALSE(drives_.errors.of("1"));
+  repeat("AERROR::AUTH_FAILED");
+  EXPECT_EQ(told.join(' '), "Work Home Work");
+  script_.setState("1", disconnected);
+  await(controller_.refresh());
   EXPECT_FALSE(drives_.errors.of("1"));
 }
 

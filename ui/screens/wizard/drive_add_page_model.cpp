@@ -8,6 +8,17 @@
 #include "ui/wizard/wizard.h"
 
 namespace ui {
+namespace {
+
+QStringList passwordKeys(const ProtocolForm& form) {
+  QStringList keys;
+  for (const ProtocolField& field : form.fields()) {
+    if (field.property == "password") keys << field.key;
+  }
+  return keys;
+}
+
+}  // namespace
 
 DriveAddPageModel::DriveAddPageModel(Wizard& wizard)
     : wizard_(wizard),
@@ -61,9 +72,11 @@ std::unique_ptr<DynamicForm> DriveAddPageModel::makeForm(DriveAddView view) {
     auth ? run_->setAuthField(key, value) : run_->setOptionField(key, value);
   };
   const Drives::Needs& needs = wizard_.drives.needs;
-  return std::make_unique<DynamicForm>(
-      DynamicForm::Needs{form, report, needs.l10n, needs.desktop, shown_->isTeamMember()},
-      auth ? shown_->values.auth : shown_->values.options);
+  DynamicForm::Needs of_form{form, report, needs.l10n, needs.desktop, shown_->isTeamMember()};
+  // Whatever else changes, the mount would go on with the old.
+  if (auth && main_.isMounted()) of_form.editableKeys = passwordKeys(*form);
+  return std::make_unique<DynamicForm>(of_form,
+                                       auth ? shown_->values.auth : shown_->values.options);
 }
 
 void DriveAddPageModel::updateFrame() {

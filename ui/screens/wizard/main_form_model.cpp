@@ -32,6 +32,7 @@ MainFormModel::MainFormModel(DriveAddController& run, Drives& drives) : run_(run
   qRegisterMetaType<StorageView>();
   run.follow(this, &MainFormModel::refresh);
   drives.controller.watch(this, &MainFormModel::refresh);
+  drives.errors.watch(this, &MainFormModel::refresh);
   connect(&drives.needs.l10n, &LocalizationScope::changed, this, &MainFormModel::refresh);
   spawn(findOffers());
 }
@@ -63,6 +64,10 @@ void MainFormModel::restartServices() { spawn(drives_.links.restartServices()); 
 std::optional<Drive> MainFormModel::editedDrive() const {
   const std::optional<Drive>& drive = run_.state().editingDrive;
   return drive ? drives_.controller.find(drive->id).value_or(*drive) : drive;
+}
+
+bool MainFormModel::isMounted() const {
+  return editedDrive().value_or(Drive()).state != DriveState::disconnected;
 }
 
 void MainFormModel::refresh() {
@@ -119,7 +124,11 @@ std::vector<ProtocolChoice> MainFormModel::offeredChoices() const {
 StorageView MainFormModel::storage() const {
   const DriveAddState& state = run_.state();
   const DriveFormValues& values = state.values;
-  const bool mounted = editedDrive().value_or(Drive()).state != DriveState::disconnected;
+  const Drive edited = editedDrive().value_or(Drive());
+  const bool mounted = isMounted();
+  // Its files wait for a new sign-in, which the mount takes from the saved drive.
+  const bool refused =
+      drives_.errors.has(edited.id, MountFailureKind::signInRefused) && !edited.needsPassword;
   const bool connecting = state.in<DriveAddConnecting>();
   const bool busy = connecting || state.in<DriveAddSaving>();
   const auto* connected = state.in<DriveAddConnected>();
@@ -130,7 +139,7 @@ StorageView MainFormModel::storage() const {
       .connecting = connecting,
       .connected = connected != nullptr,
       .canConnect = values.type && !state.in<DriveAddIdle>() &&
-                    !state.in<DriveAddSchemaLoading>() && !busy && !mounted,
+                    !state.in<DriveAddSchemaLoading>() && !busy && (!mounted || refused),
       .hasOptions = state.optionsForm != nullptr,
       .showsSaveAuth = state.showsSaveAuthOnMain(),
       .saveAuth = values.saveAuth,
@@ -142,6 +151,8 @@ StorageView MainFormModel::storage() const {
   if (const auto* failed = state.in<DriveAddFailed>()) {
     view.failure = failureText(drives_.needs.l10n.texts(), *failed, view.chosen.type);
     view.offersRestart = failed->kind == DriveAddFailureKind::serviceUnresponsive;
+  } else if (refused && state.in<DriveAddReady>()) {
+    view.failure = drives_.needs.l10n.texts().mountErrorSignInRejected();
   }
   return view;
 }

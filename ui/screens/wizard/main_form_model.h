@@ -75,6 +75,7 @@ class MainFormModel : public QObject {
   MainFormModel(DriveAddController& run, Drives& drives);
 
   QVariantList choices() const { return toVariantList(choices_); }
+  bool isMounted() const;  // The edited drive.
 
   Q_INVOKABLE void setName(const QString& name) { set(&DriveFormValues::name, name); }
   Q_INVOKABLE void setColor(const QString& color) { set(&DriveFormValues::colorName, color); }

@@ -1,5 +1,6 @@
 #include <fstream>
 
+#include "common/files.h"
 #include "connectors/webdav/tests/apache_storage.h"
 #include "ui/browse/browse_host.h"
 #include "ui/screens/wizard/tests/wizard_test.h"
@@ -65,6 +66,32 @@ TEST_F(Editing, AMountedDrivesStorageIsLockedUntilItIsUnmounted) {
   ui().click("driveAdd.cancel");
   ui().wait("drives.page");
   EXPECT_FALSE(log_.has("cmd=edit_drive"));
+}
+
+TEST_F(Editing, ANewPasswordLetsAMountedDrivesFilesGo) {
+  system_.agent.AddDrive(token(), StorageRecord("Work", storage_.Drive()));
+  const std::string file = mount("Work") + "/plan.txt";
+  upload(file, "first");
+  const std::string accounts = storage_.folder() / "../../state/basic";
+  const auto change_password = [&](const std::string& word) {
+    Shell("echo \"peer:$(openssl passwd -apr1 " + word + ")\" > '" + accounts + "'");
+  };
+  for (const std::string word : {"second", "third"}) {
+    change_password(word);
+    WriteFile(file, word);
+    ui().wait(rowKeyOf("Work") + ".error");
+    edit("Work");
+    EXPECT_THAT(ui().text("driveAdd.error").toStdString(), HasSubstr("rejected the sign-in"));
+    press("driveAdd.connect");
+    for (const char* key : {"url.host", "ssl", "user"}) EXPECT_FALSE(ui().enabled(field(key)));
+    ui().type(field("password"), word.c_str());
+    submit();
+    awaitConnected();
+    save();
+    ui().waitUntil("the upload",
+                   [&] { return ReadWholeFile(storage_.folder() / "plan.txt") == word; });
+    ui().waitGone(rowKeyOf("Work") + ".error");
+  }
 }
 
 TEST_F(Editing, AnUnsavedPasswordIsAskedForAndIsInNoFile) {

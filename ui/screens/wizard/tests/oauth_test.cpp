@@ -356,5 +356,25 @@ TEST_F(OAuth, ANewSignInCountsOnlyWhenItIsSaved) {
   }
 }
 
+TEST_F(OAuth, AMountedDriveWhoseSignInHasEndedTakesANewOne) {
+  addBox();
+  const std::string path = mount("Box");
+  EXPECT_EQ(ReadFile(path + "/1"), "/1");
+  box_.ExpireToken();
+  begin("box");
+  signIn();  // Ends the drive's: a refresh token is good until there is another.
+  ui().click("driveAdd.cancel");
+  for (int tries = 0; tries < 2; ++tries) EXPECT_NE(Shell("cat " + path + "/2").status, 0);
+  ui().wait(rowKeyOf("Box") + ".error");
+  WriteFile(path + "/new", "text");
+  edit("Box");
+  signIn();
+  save();
+  ui().waitUntil("the upload", [&] {
+    const auto file = box_.tree().Find("/new");
+    return file && file->content() == "text";
+  });
+}
+
 }  // namespace
 }  // namespace test
