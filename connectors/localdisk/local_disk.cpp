@@ -31,6 +31,13 @@ bool IsLink(const std::string& path) {
   return lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
+// In a folder that users share, another's link may lead to this user's own files, which would go
+// when he deletes what looks like the other's folder.
+bool IsAnothers(const std::string& link) {
+  struct stat status;
+  return lstat(link.c_str(), &status) != 0 || (status.st_uid != geteuid() && status.st_uid != 0);
+}
+
 // Whether the link leads to a folder on its own path: whoever copies that would never end.
 bool LeadsBack(const std::string& link) {
   struct stat target, passed;
@@ -41,6 +48,13 @@ bool LeadsBack(const std::string& link) {
     if (folder == "/") break;
   }
   return false;
+}
+
+// Such a file is empty, and can be deleted.
+void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) {
+  if (!LeadsBack(link) && !IsAnothers(link)) return;
+  record.attr = kAttrFile;
+  record.size = 0;
 }
 
 }  // namespace
@@ -91,10 +105,7 @@ AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
     if (result == AERROR::SUCCESS) {
       const std::string item = JoinPath(path, record.name);
       if (record.attr & kAttrFolder && IsLink(item)) {
-        if (LeadsBack(item)) {  // Such a file is empty, and can be deleted.
-          record.attr = kAttrFile;
-          record.size = 0;
-        }
+        ShowAsFileUnlessSafe(item, record);
         MarkAsLink(record);
       }
       sink->AddFile(&record);
@@ -110,6 +121,8 @@ AERROR LocalDisk::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   _FS_FILE_V2 record = *out;
   record.name = get_file_name(path);
   if (const AERROR result = FillData(ParentPath(path), &record)) return result;
+  const bool is_inside = path != GetPath(root_path_);
+  if (is_inside && record.attr & kAttrFolder && IsLink(path)) ShowAsFileUnlessSafe(path, record);
   record.id = id;  // As it was spelled, or the drive would take it for another item.
   if (path == "/") record.name = path;
   *out = std::move(record);

@@ -144,6 +144,21 @@ TEST_F(LocalDisk, ALinkBackIntoItsOwnFolderGivesNoEndlessTree) {
   EXPECT_EQ(c_.Delete(root_, folder), AERROR::SUCCESS);
 }
 
+TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
+  const test::TempDir own;
+  test::WriteFile(own / "thesis", "precious");
+  const std::string link = dir_ / "link";
+  std::filesystem::create_symlink(own.path(), link);
+  EXPECT_EQ(c_.Child(root_, "link").attr, kAttrFolder);
+  ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
+  Item item = c_.Child(root_, "link");
+  EXPECT_EQ(item.attr, kAttrFile);
+  EXPECT_EQ(c_.Info(&item), AERROR::SUCCESS);
+  EXPECT_EQ(item.attr, kAttrFile);
+  EXPECT_EQ(c_.Delete(root_, item), AERROR::SUCCESS);
+  EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
+}
+
 TEST_F(LocalDisk, ANameCannotLeaveItsFolder) {
   const Item folder = c_.MakeFolder(root_, "folder");
   Item file = c_.Put(folder, "f", "data");
