@@ -6,6 +6,7 @@
 
 #include "agent/base/log.h"
 #include "agent/base/mount_service.h"
+#include "common/aerror.h"
 #include "common/control/agent_codes.h"
 #include "common/files.h"
 #include "common/json_of.h"
@@ -35,12 +36,13 @@ JsonObject Defaults() {
 }
 
 // Whether a mount could make its folder there: as the user, and not on a drive.
-bool CanHoldCache(const std::string& folder) {
-  if (folder.empty()) return true;  // The default.
+int CheckCacheFolder(const std::string& folder) {
+  if (folder.empty()) return agent_code::kSuccess;  // The default.
+  if (LiesOnADrive(folder)) return agent_code::kBadRequest;
   std::filesystem::path nearest = folder;
   while (access(nearest.c_str(), F_OK) != 0 && errno == ENOENT && nearest.has_relative_path())
     nearest = nearest.parent_path();
-  return access(nearest.c_str(), W_OK | X_OK) == 0 && !LiesOnADrive(folder);
+  return access(nearest.c_str(), W_OK | X_OK) == 0 ? agent_code::kSuccess : AERROR::ACCESS_DENIED;
 }
 
 bool StoreLowDiskLimit(const std::string& gib) {
@@ -92,7 +94,9 @@ int Settings::Set(const JsonObject& changes) {
   const std::string level = changes.TextAt("loglevel", before.TextAt("loglevel"));
   if (level != LogLevelName(StringToLogLevel(level))) return agent_code::kBadRequest;
   const std::string cache = changes.TextAt("cache_path", before.TextAt("cache_path"));
-  if (cache != before.TextAt("cache_path") && !CanHoldCache(cache)) return agent_code::kBadRequest;
+  if (cache != before.TextAt("cache_path")) {
+    if (const int refusal = CheckCacheFolder(cache)) return refusal;
+  }
   const std::string low_disk = changes.TextAt(kLowDiskKey, before.TextAt(kLowDiskKey));
 
   const bool stored = group_.Set(changes) &&

@@ -96,7 +96,7 @@ TEST_F(Settings, ACacheFolderInWhichTheUserCannotWriteIsRefusedAndTheOldOneKept)
   const std::string before = Get("get_settings").TextAt("cache_path");
   for (const std::string& folder : {closed.path(), closed / "new/cache"}) {
     EXPECT_EQ(agent_.Ask("set_settings", "", JsonOf({{"cache_path", folder}})),
-              agent_code::kBadRequest);
+              AERROR::ACCESS_DENIED);
   }
   EXPECT_EQ(umount(closed.path().c_str()), 0);
   EXPECT_EQ(Get("get_settings").TextAt("cache_path"), before);

@@ -23,7 +23,7 @@ Task<IpcEnvelope> send(AgentChannel& agent, JsonObject request) {
   if (reply.code == 0) co_return reply;
   const QString code = QString::number(reply.code);
   TsLog::w("ipc", command + " 가 code=" + code + " 로 돌아왔다");
-  throw SettingsIpcException(command + " 가 실패했다 (code=" + code + ")");
+  throw SettingsIpcException(command + " 가 실패했다 (code=" + code + ")", nullptr, reply.code);
 }
 
 Task<JsonObject> get(AgentChannel& agent, const char* command) {

@@ -12,11 +12,14 @@ class AppProxy;
 class TokenStore;
 
 struct SettingsIpcException : std::runtime_error {
-  explicit SettingsIpcException(const QString& message, std::exception_ptr cause = nullptr)
+  explicit SettingsIpcException(const QString& message, std::exception_ptr cause = nullptr,
+                                int code = 0)
       : std::runtime_error("SettingsIpcException: " + message.toStdString()),
-        cause(std::move(cause)) {}
+        cause(std::move(cause)),
+        code(code) {}
 
   const std::exception_ptr cause;  // Of a command that could not be sent.
+  const int code;                  // The agent's refusal; 0 without an answer.
 };
 
 // Each call throws SettingsIpcException.

@@ -30,7 +30,7 @@ FocusScope {
 
             anchors { left: parent.left; leftMargin: 24; top: divider.bottom; topMargin: 16 }
             width: Math.min(parent.width - 48, 760)
-            visible: view.notReady || view.loadFailed || view.saveFailed
+            visible: view.notReady || view.loadFailed || view.saveFailure !== ""
 
             SettingsNote {
                 objectName: "settings.note.notReady"
@@ -39,9 +39,9 @@ FocusScope {
             }
             SettingsNote {
                 objectName: notes.view.loadFailed ? "settings.note.loadFailed" : "settings.note.saveFailed"
-                visible: notes.view.loadFailed || notes.view.saveFailed
+                visible: notes.view.loadFailed || notes.view.saveFailure !== ""
                 tone: theme.danger
-                text: notes.view.loadFailed ? l10n.settingsLoadFailed : l10n.settingsSaveFailed
+                text: notes.view.loadFailed ? l10n.settingsLoadFailed : notes.view.saveFailure
                 actionKey: "settings.note.retry"
                 actionLabel: l10n.settingsRetry
                 onAction: page.vm.reload()

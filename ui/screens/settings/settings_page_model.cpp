@@ -1,5 +1,8 @@
 #include "ui/screens/settings/settings_page_model.h"
 
+#include "common/aerror.h"
+#include "common/control/agent_codes.h"
+#include "ui/browse/browse_errors.h"
 #include "ui/browse/browse_prefs.h"
 #include "ui/desktop/desktop.h"
 #include "ui/l10n/localization_scope.h"
@@ -7,6 +10,7 @@
 #include "ui/prefs/theme_mode.h"
 #include "ui/screens/common/menu_entry.h"
 #include "ui/settings/service_restart.h"
+#include "ui/settings/settings_repository.h"
 #include "ui/shell/unopened_place.h"
 #include "ui/util/size_format.h"
 
@@ -56,6 +60,16 @@ QString restartFailureText(std::optional<KillServicesResult> result,
                                                        : texts.settingsRestartFailed();
 }
 
+// The agent refuses nothing else that this page can send.
+QString saveFailureText(const std::exception_ptr& error, const AppLocalizations& texts) {
+  const auto refusal = errorAs<SettingsIpcException>(error);
+  if (refusal && refusal->code == AERROR::ACCESS_DENIED) {
+    return texts.settingsCachePath() + ": " + texts.uploadsReasonAccessDenied();
+  }
+  return refusal && refusal->code == agent_code::kBadRequest ? texts.mountErrorCachePath()
+                                                             : texts.settingsSaveFailed();
+}
+
 }  // namespace
 
 std::vector<qint64> optionsWith(std::vector<qint64> values, qint64 current) {
@@ -91,7 +105,9 @@ SettingsView SettingsPageModel::view() const {
   const bool ready = needs_.gate.state().ready();
   return {.notReady = !ready,
           .loadFailed = state.error != nullptr,
-          .saveFailed = !state.error && state.value && state.value->saveError,
+          .saveFailure = !state.error && state.value && state.value->saveError
+                             ? saveFailureText(state.value->saveError, texts)
+                             : QString(),
           .editable = ready && state.value,
           .launchAtStartup = launch_at_startup_,
           .startupFailed = startup_failed_,

@@ -28,7 +28,7 @@ struct SettingsView {
  public:
   TS_FIELD(bool, notReady)
   TS_FIELD(bool, loadFailed)
-  TS_FIELD(bool, saveFailed)
+  TS_FIELD(QString, saveFailure)
   TS_FIELD(bool, editable)  // Of the agent's settings.
   TS_FIELD(bool, launchAtStartup)
   TS_FIELD(bool, startupFailed)

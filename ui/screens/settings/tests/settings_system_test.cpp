@@ -1,6 +1,8 @@
 // What the settings really do, with the real agent, service and drives.
 #include <gmock/gmock.h>
 
+#include <sys/mount.h>
+
 #include <QQuickItem>
 #include <QQuickWindow>
 
@@ -118,6 +120,19 @@ TEST_F(SettingsSystem, AnEditIsStoredOnLeavingAndUndoneWithoutTheAgent) {
   system_.agent.AwaitReady();
   ui.click("settings.note.retry");
   ui.waitUntil("no note", [&] { return ui.keys("settings.note.").empty(); });
+}
+
+TEST_F(SettingsSystem, AFolderThatCannotHoldTheCacheIsNamed) {
+  const test::TempDir closed;
+  ASSERT_EQ(mount("none", closed.path().c_str(), "tmpfs", MS_RDONLY, ""), 0);
+  Driver& ui = openSettings(startSignedIn());
+  const QVariant before = ui.property("settings.cachePath", "text");
+  desktop_.choice = QStringList(closed.path().c_str());
+  ui.click("settings.cacheBrowse");
+  EXPECT_THAT(ui.text("settings.note.saveFailed").toStdString(),
+              testing::StartsWith("Cache folder: You don’t have permission"));
+  EXPECT_EQ(ui.property("settings.cachePath", "text"), before);
+  umount(closed.path().c_str());
 }
 
 TEST_F(SettingsSystem, ThePagesOpenWhileAgentAndServerAreSilent) {
