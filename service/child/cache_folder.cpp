@@ -188,7 +188,11 @@ std::optional<CacheFolder> CacheFolder::Claim(const Request& request) {
     claimed.held_.push_back(lock.Keep());
     break;
   }
-  if (path.empty()) return {};
+  if (path.empty()) {
+    TS_LOG(ERROR, kLogService, "Other users' folders, or links, take the place of %s",
+           candidates.front().c_str());
+    return {};
+  }
   UniqueFd own = OpenMarked(path, request.drive_name);
   if (!own) return {};
 
