@@ -10,6 +10,8 @@ using enum ProtocolRow::Trait;
 constexpr unsigned kSftp = kWritesInPlace | kShowsDisk | kFollowsLinks;
 constexpr unsigned kFtp = kSftp | kSpeaksFtp;
 
+constexpr unsigned kMicrosoft = kMisstatesSizes | kWindowsNames;
+
 // A library that is installed separately.
 constexpr const char* kBridge = "rclone_bridge";
 
@@ -22,10 +24,10 @@ constexpr ProtocolRow kTable[] = {
     {"dropbox", "store_dropbox", "Dropbox", kCommon},
     {"ftp", "store_ftp", "FTP", kCommon, kFtp},
     {"gdrive", "store_gdrive", "Google Drive", kCommon, kAllowsTwins},
-    {"onedrive_v2", "store_onedrive2", "OneDrive", kCommon, kMisstatesSizes},
+    {"onedrive_v2", "store_onedrive2", "OneDrive", kCommon, kMicrosoft},
     {"s3", "store_s3", "S3", kCommon},
     {"sftp", "store_sftp", "SFTP", kCommon, kSftp},
-    {"sharepoint", "store_sharepoint", "SharePoint", kCommon, kMisstatesSizes},
+    {"sharepoint", "store_sharepoint", "SharePoint", kCommon, kMicrosoft},
     {"dav", "store_webdav", "WebDAV", kCommon, kComparesVersions},
     {"alibaba", "store_alibaba", "Alibaba Cloud", kCloud},
     {"azure_blob_storage", "store_azureblob", "Azure Blob Storage", kCloud},
@@ -36,7 +38,7 @@ constexpr ProtocolRow kTable[] = {
     {"google_photo", "store_gphotos", "Google Photos", kCloud, kAllowsTwins},
     {"localdisk", "store_localdisk", "Local Disk", kCloud, kFollowsLinks},
     {"meganz", "store_mega", "Mega", kCloud},
-    {"onedrivebiz_v2", "store_onedrivebiz2", "OneDrive for Business", kCloud, kMisstatesSizes},
+    {"onedrivebiz_v2", "store_onedrivebiz2", "OneDrive for Business", kCloud, kMicrosoft},
     {"pcloud", "store_pcloud", "pCloud", kCloud},
     {"swift", "store_swift", "Swift", kCloud},
     {"tencent_cloud", "store_tencent", "Tencent Cloud", kCloud},
@@ -57,9 +59,9 @@ constexpr ProtocolRow kTable[] = {
     {"amazon_cloud_drive", "amazon_cloud_drive"},
     {"ftps", "store_ftp", "", kNowhere, kFtp, "ftp"},
     {"hubic", "hubic"},
-    {"onedrive", "store_onedrive", "OneDrive", kNowhere, kMisstatesSizes},
-    {"onedrive4b", "store_onedrivebiz", "OneDrive for Business", kNowhere, kMisstatesSizes},
-    {"skydrive", "store_onedrive", "", kNowhere, kMisstatesSizes},
+    {"onedrive", "store_onedrive", "OneDrive", kNowhere, kMicrosoft},
+    {"onedrive4b", "store_onedrivebiz", "OneDrive for Business", kNowhere, kMicrosoft},
+    {"skydrive", "store_onedrive", "", kNowhere, kMicrosoft},
     {"videobox", "videobox"},
     {"cloudinary", kBridge, "Cloudinary"},
     {"fichier", kBridge, "1Fichier"},

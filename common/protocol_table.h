@@ -20,6 +20,7 @@ struct ProtocolRow {
     // Of its names: no control characters, 250 bytes each and 1,024 for the path in a container.
     kLimitsNames = 128,
     kMisstatesSizes = 256,  // Of some files it tells a wrong size until they are read.
+    kWindowsNames = 512,    // None has one of "*:<>?\|, or begins or ends with a blank.
   };
   bool Is(Trait trait) const { return traits & trait; }
 

@@ -46,9 +46,6 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
                         _FS_FILE_V2* record, UPLOAD_FLAG /*flag*/, char** msg) {
   const ExplainRefusals explain(msg);
   if (!source || !record) return AERROR::INVALID_PARAMETER;
-  if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
-    return refusal;
-  }
   const std::string name = record->name;
   TS_LOG(DEBUG, kLogProtocol, "%s file [%s] length [%lld]", __func__, name.c_str(), record->size);
   if (!record->id.empty()) {
@@ -61,6 +58,9 @@ AERROR DriveApi::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle, 
     if (result != AERROR::FILE_NOT_FOUND) return result;
   }
 
+  if (const AERROR refusal = CheckParent(__func__, parent, *record); refusal != AERROR::SUCCESS) {
+    return refusal;
+  }
   const std::string file = GetUrl(parent).value() + ":/" + CURLImpl::Escape(name);
   const AERROR result = Store({.url = file + ":/"}, parent, std::move(handle), *source, record);
   if (result != AERROR::ALREADY_EXISTS) return result;

@@ -36,7 +36,7 @@ AERROR OneDriveBiz::GetRootID(char* buf, int* len) {
 
 _FS_FILE_V2 OneDriveBiz::VirtualFolder(const char* id, const char* name) const {
   _FS_FILE_V2 record = microsoft365::MadeUpFolder(id, name, created_);
-  record.attr |= kAttrVirtual;
+  record.attr |= kAttrVirtual | kAttrTakesNoFiles;
   if (record.id == kShared) record.attr |= kAttrUnreported;
   return record;
 }

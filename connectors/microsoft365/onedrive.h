@@ -5,6 +5,8 @@
 #include <mutex>
 #include <string>
 
+#include "common/closed_folder.h"
+#include "common/learned_features.h"
 #include "connectors/common/change_tracker.h"
 #include "connectors/microsoft365/delta_feed.h"
 #include "connectors/microsoft365/onedrive_base.h"
@@ -19,12 +21,16 @@ class OneDriveBiz : public microsoft365::OneDriveBase {
       .types = "onedrivebiz_v2",
       .module = "onedrivebiz2",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureReportsChanges,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureReportsChanges |
+                  kFeatureMoveDropsReplaced,
   };
   static std::string OptionForm();
 
   explicit OneDriveBiz(IProtocolManager* manager, const ConnectorInfo& info = kInfo);
 
+  unsigned long long GetFeature() override {
+    return OneDriveBase::GetFeature() | (show_shared_ ? kFeatureRootTakesNoFiles : 0);
+  }
   AERROR GetRootID(char* buf, int* len) override;
   AERROR GetFileList(const char* id, IFileList* sink, char** msg) override;
   AERROR GetFileInfo(const char* id, _FS_FILE_V2* out, char** msg) override;

@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "common/closed_folder.h"
+#include "common/learned_features.h"
 #include "connectors/common/background_listing.h"
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/push_changes.h"
@@ -32,7 +34,8 @@ class SharePoint : public microsoft365::DriveApi {
       .types = "sharepoint",
       .module = "sharepoint",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureReportsChanges,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureReportsChanges |
+                  kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles,
   };
   static std::string OptionForm();
 

@@ -20,12 +20,12 @@ bool IsSubSite(const JsonObject& site) {
 // No feed tells of new sites and libraries.
 _FS_FILE_V2 UnreportedFolder(const std::string& id, const char* name, const std::string& time) {
   _FS_FILE_V2 folder = microsoft365::MadeUpFolder(MakeId(id, kVirtualFolder), name, time);
-  folder.attr |= kAttrUnreported;
+  folder.attr |= kAttrUnreported | kAttrTakesNoFiles;
   return folder;
 }
 
 void AddSiteOrLibrary(std::string id, const JsonObject& item, IFileList& sink,
-                      unsigned attr = kAttrFolder) {
+                      unsigned attr = kAttrFolder | kAttrTakesNoFiles) {
   _FS_FILE_V2 record;
   record.id = std::move(id);
   Describe(item, &record);

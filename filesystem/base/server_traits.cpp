@@ -34,6 +34,7 @@ ServerTraits ServerTraits::Of(IProtocol_V2& connector) {
           .has_real_folders = has(kFeaturePathIds) || shows_disk,
           .refuses_control_characters = is(ProtocolRow::kSpeaksFtp),
           .limits_names = is(ProtocolRow::kLimitsNames),
+          .has_windows_names = is(ProtocolRow::kWindowsNames),
           .writes_in_place = is(ProtocolRow::kWritesInPlace),
           .reads_whole_files = has(kFeatureWholeFileReads),
           .uploads_on_create = has(kFeatureUploadOnCreate),
@@ -62,6 +63,9 @@ int ServerTraits::CheckNewPath(std::string_view path) const {
   if ((refuses_control_characters || limits_names) && std::ranges::any_of(name, is_refused)) {
     return -EINVAL;
   }
+  const bool has_windows_name = name.find_first_of("\"*:<>?\\|") == name.npos &&
+                                !name.starts_with(' ') && !name.ends_with(' ');
+  if (has_windows_names && !has_windows_name) return -EINVAL;
   // The first name is the container's.
   const size_t inner = std::min(path.find('/', 1), path.size() - 1) + 1;
   const bool is_long =

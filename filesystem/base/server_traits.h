@@ -17,6 +17,7 @@ struct ServerTraits {
   bool has_real_folders : 1;  // Of paths: a look-up finds a folder, which is no mere prefix.
   bool refuses_control_characters : 1;  // In names: a line break would end the command.
   bool limits_names : 1;                // See ProtocolRow::kLimitsNames.
+  bool has_windows_names : 1;           // See ProtocolRow::kWindowsNames.
   // Why it would refuse a new item at that path on its drive: a negative errno, or 0.
   int CheckNewPath(std::string_view path) const;
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "cache/cache.h"
+#include "common/closed_folder.h"
 #include "common/json_object.h"
 #include "common/places.h"
 #include "common/protocol_call.h"
@@ -161,10 +162,11 @@ AERROR FileSystem::AddProtocol(std::shared_ptr<IProtocol_V2> connector, const ch
   TakenNames::Instance().Forget(*connector);
   const ServerTraits server = ServerTraits::Of(*connector);
   _FS_FILE_V2 root = NewItem(kAttrFolder | kAttrRoot, server.has_wall_clock_times);
-  if (root_id) {
-    root.id = root_id;
-  } else if (!AskRootId(*connector, &root.id)) {
-    return AERROR::ACCESS_DENIED;
+  std::string top_id;
+  if (!AskRootId(*connector, &top_id) && !root_id) return AERROR::ACCESS_DENIED;
+  root.id = root_id ? root_id : top_id;
+  if (root.id == top_id && connector->GetFeature() & kFeatureRootTakesNoFiles) {
+    root.attr |= kAttrTakesNoFiles;
   }
   protocols->push_back({name, connector, File::CreateFile(connector, this, this, &root, {})});
   if (server.sends_notices && connector->SetChangesCallback(this) != AERROR::SUCCESS) {

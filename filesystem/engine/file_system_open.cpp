@@ -1,4 +1,5 @@
 // Creating, opening and closing files.
+#include "common/closed_folder.h"
 #include "filesystem/base/bindings.h"
 #include "filesystem/base/exact_path.h"
 #include "filesystem/base/office_rules.h"
@@ -51,6 +52,10 @@ int FileSystem::Create(const char* path, unsigned short mode, int flags, Handle&
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(exact_path);
   if (result == AERROR::SUCCESS) {
     result = FindPlaceForNewName(path, IsOfflineOnly(process, name), parent, &unanswered);
+  }
+  if (result == AERROR::SUCCESS && parent->Attributes() & kAttrTakesNoFiles &&
+      !IsOfflineOnly(process, name)) {
+    result = AERROR::ACCESS_DENIED;
   }
   if (result == AERROR::SUCCESS) result = CreateNewFile(*parent, name, process, opened);
   if (result == AERROR::SUCCESS) {

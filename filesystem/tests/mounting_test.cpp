@@ -1,6 +1,7 @@
 // The exports, and what the flags of a mount do.
 #include <sys/statvfs.h>
 
+#include "common/closed_folder.h"
 #include "filesystem/engine/file_system.h"
 #include "filesystem/tests/drive_fixture.h"
 #include "filesystem/tree/file.h"
@@ -167,6 +168,17 @@ TEST_P(Mounting, AFileThatOutgrowsTheCacheIsReportedOnce) {
   ASSERT_TRUE(drive.Settle());
   EXPECT_EQ(drive.events().Of(Event::kExceededWriteCache, "big").size(), 1u);
   EXPECT_TRUE(server->ContentOf("big") == content);
+}
+
+TEST_P(Mounting, AProgramHearsAtOnceThatTheTopTakesOnlyFolders) {
+  server->ShowFeature(kFeatureRootTakesNoFiles);
+  server->MakeFolder("own");
+  Mount();
+  EXPECT_EQ(ErrnoOf(open((drive / "a").c_str(), O_WRONLY | O_CREAT, 0644)), EACCES);
+  EXPECT_THAT(Names(drive.path()), testing::ElementsAre("own"));
+  WriteFile(drive / "own/a", "1");
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"own/", ""}, {"own/a", "1"}}));
 }
 
 // Some services must see a new file at once, to tell whether they take it.

@@ -139,6 +139,73 @@ TEST(MountedOneDrive, AnothersFolderIsRenamedOnlyHereAndTakesAMoveAsACopy) {
   EXPECT_THAT(storage.service().tree().Paths(), testing::ElementsAre("/ours/"));
 }
 
+TEST(MountedOneDrive, EditsOfWhatOthersOwnReachThem) {
+  test::OneDriveStorage storage;
+  fake::Tree& theirs = storage.service().drive("b!colleague");
+  for (const char* name : {"memo", "project/plan"}) {
+    theirs.Put(name, "theirs");
+    storage.service().Share("b!colleague", name);
+  }
+  const std::string plan = theirs.IdOf("project/plan");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const auto run = [&](const std::string& command) {
+    return test::Shell("cd '" + drive.path() + "'; " + command).output;
+  };
+  EXPECT_EQ(run("cd 'Shared with me'; printf ', and mine' >> memo; printf ' too' >> plan"), "");
+  for (const char* refused : {"new", "Shared with me/new"}) {
+    EXPECT_THAT(run("echo lost > '" + std::string(refused) + "'"),
+                testing::HasSubstr("Permission denied"));
+  }
+  service.Unmount(drive);
+  EXPECT_EQ(theirs.ContentOf("memo"), "theirs, and mine");
+  EXPECT_EQ(theirs.Get(plan)->content(), "theirs too");
+}
+
+TEST(MountedOneDrive, ASaveByRenameKeepsTheDocumentWithItsLinksAndVersions) {
+  test::OneDriveStorage storage;
+  fake::Tree& files = storage.service().tree();
+  const std::string document = files.Put("document", "old").id;
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  for (const std::string version : {"first", "second"}) {
+    test::WriteFile(drive / "My Drive/new", version);
+    service.AwaitUpload(drive / "My Drive/new");
+    EXPECT_EQ(test::Shell("cd '" + drive / "My Drive' && mv new document").status, 0);
+    service.AwaitUpload(drive / "My Drive/document");
+    EXPECT_EQ(files.Get(document)->content(), version);
+  }
+  service.Unmount(drive);
+  EXPECT_THAT(files.Paths(), testing::ElementsAre("/document"));
+}
+
+TEST(MountedOneDrive, ANameThatItRefusesFailsTheProgram) {
+  test::OneDriveStorage storage;
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  for (const std::string name : {"a*b", " a", "a ", "a?"}) {
+    EXPECT_THAT(test::Shell("echo lost > '" + drive / ("My Drive/" + name) + "'").output,
+                testing::HasSubstr("Invalid argument"));
+  }
+  service.Unmount(drive);
+}
+
+TEST(MountedSharePoint, ADocumentThatTheLibraryHasCompletedIsSavedAgainAndWhole) {
+  test::SharePointStorage storage;
+  fake::Tree& files = storage.service().tree();
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Cloud", storage.Drive()));
+  const std::string document = drive / "Sites/team/Drives/Documents/report.docx";
+  for (const std::string version : {"first", "the second one"}) {
+    test::WriteFile(document, version);
+    service.AwaitUpload(document);
+    EXPECT_GT(files.ContentOf("report.docx")->size(), version.size());
+    EXPECT_EQ(test::ReadFile(document), files.ContentOf("report.docx"));
+  }
+  service.Unmount(drive);
+  EXPECT_THAT(test::KeptCopies("report.docx"), testing::IsEmpty());
+}
+
 TEST(MountedOneDrive, ANewFileSparesAColleaguesThatIsNotReportedYet) {
   test::OneDriveStorage storage;
   test::Service service;

@@ -22,6 +22,13 @@ std::string TakeUntil(std::string& text, char separator) {
   return head;
 }
 
+// A library writes its columns into each Office document that it gets.
+std::string Promoted(std::string document) {
+  constexpr std::string_view kProperties = "[library's columns]";
+  if (document.ends_with(kProperties)) return document;
+  return document.append(kProperties);
+}
+
 }  // namespace
 
 Drives::Drives(std::string drive_type)
@@ -187,7 +194,8 @@ Item Drives::Need(const std::string& drive_id, const std::string& id) {
 }
 
 void Drives::CheckFree(const Address& place, const std::string& own_id) {
-  if (!place.item.folder || place.name.empty() ||
+  if (!place.item.folder || place.name.empty() || place.name.starts_with(' ') ||
+      place.name.ends_with(' ') || place.name.ends_with('.') ||
       place.name.find_first_of("\"*:<>?/\\|") != std::string::npos) {
     throw Error(400, "invalidRequest");
   }
@@ -239,6 +247,9 @@ Response Drives::Update(const Address& at, const Request& request) {
 
 Response Drives::Store(const Address& target, std::string content) {
   Tree& files = drive(target.drive);
+  const std::string name = target.name.empty() ? target.item.name : target.name;
+  if (drive_type_ == "documentLibrary" && name.ends_with(".docx"))
+    content = Promoted(std::move(content));
   if (target.name.empty()) {
     if (target.item.folder) return Error(409, "nameAlreadyExists");
     return Response::Json(Describe(target.drive, files.Write(target.item.id, std::move(content))));

@@ -1,3 +1,4 @@
+#include "common/closed_folder.h"
 #include "common/folder_content.h"
 #include "connectors/common/root_record.h"
 #include "connectors/microsoft365/tests/graph_test.h"
@@ -26,7 +27,7 @@ TEST_F(OneDriveTest, TheRootShowsOwnAndSharedItemsAndTakesNone) {
   for (Item folder : {root_, Open({"Shared with me"})}) {
     Item other = Named("other");
     EXPECT_EQ(drive().Info(&folder), AERROR::SUCCESS);
-    EXPECT_EQ(folder.attr & ~kAttrUnreported, kAttrFolder | kAttrVirtual);
+    EXPECT_EQ(folder.attr & ~kAttrUnreported, kAttrFolder | kAttrVirtual | kAttrTakesNoFiles);
     EXPECT_EQ(drive().Upload(folder, &other, "data"), AERROR::ACCESS_DENIED);
     EXPECT_EQ(drive().CreateFolder(folder, &other), AERROR::ACCESS_DENIED);
     EXPECT_EQ(drive().Move(&file, Top(), folder, "f"), AERROR::ACCESS_DENIED);

@@ -1,3 +1,5 @@
+#include "common/closed_folder.h"
+#include "common/learned_features.h"
 #include "connectors/microsoft365/tests/graph_test.h"
 
 namespace {
@@ -21,12 +23,13 @@ TEST_F(SharePointTest, TheQuotaComesFromAReportThatMayFail) {
 }
 
 TEST_F(SharePointTest, OptionsDecideTheFeatures) {
-  EXPECT_EQ(drive()->GetFeature(), 0x340u);
+  constexpr auto kAlways = kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles;
+  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x340u);
   Reconnect(R"({"use_get_changes":false,"async_filelist":true})");
-  EXPECT_EQ(drive()->GetFeature(), 0x4140u);
+  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x4140u);
   drive()->SetOpt("disable_async_filelist", "on");
   drive()->SetOpt("async_filelist", "on");
-  EXPECT_EQ(drive()->GetFeature(), 0x140u);
+  EXPECT_EQ(drive()->GetFeature(), kAlways | 0x140u);
 }
 
 TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {
@@ -45,10 +48,10 @@ TEST_F(SharePointTest, EveryLevelListsOverSeveralPages) {
   EXPECT_EQ(Top().attr, kAttrFolder);
   for (const std::vector<std::string>& path : {std::vector<std::string>{"Sites"},
                                                {"Sites", "team", "Sites"},
-                                               {"Sites", "team", "Drives"},
-                                               {"Sites", "team", "Drives", "Archive"}}) {
-    EXPECT_EQ(Open(path).attr, kAttrFolder | kAttrUnreported) << path.back();
+                                               {"Sites", "team", "Drives"}}) {
+    EXPECT_EQ(Open(path).attr, kAttrFolder | kAttrUnreported | kAttrTakesNoFiles) << path.back();
   }
+  EXPECT_EQ(Open({"Sites", "team", "Drives", "Archive"}).attr, kAttrFolder | kAttrUnreported);
   EXPECT_EQ(Top().id, R"({"id":"b!main|01ROOT","type":"drive"})");
   EXPECT_EQ(service().Count("GET", "/drives/b!main/root"), 1u);
   EXPECT_EQ(service().Count("GET", "team/drive/root/delta"), 1u);

@@ -7,14 +7,18 @@
 
 TEST(ServerTraits, NamesThatTheServerRefusesAreKnownBefore) {
   const ServerTraits free = {}, ftp = {.refuses_control_characters = true},
-                     limited = {.limits_names = true};
+                     limited = {.limits_names = true}, windows = {.has_windows_names = true};
   const std::string step(250, 'a'), deep = "/box/" + step + "/" + step + "/" + step + "/" + step;
   const struct {
     std::string path;
-    int ftp, limited;
+    int ftp, limited, windows = 0;
   } cases[] = {{"/a\nb", -EINVAL, -EINVAL},
                {"/a\x7F", 0, -EINVAL},
                {"/a\nb/c", 0, 0},
+               {"/a?", 0, 0, -EINVAL},
+               {"/ a", 0, 0, -EINVAL},
+               {"/a ", 0, 0, -EINVAL},
+               {"/a?/b c", 0, 0, 0},
                {"/box/" + step, 0, 0},
                {"/box/" + step + "a", 0, -ENAMETOOLONG},
                {deep + "/" + std::string(20, 'a'), 0, 0},
@@ -23,5 +27,6 @@ TEST(ServerTraits, NamesThatTheServerRefusesAreKnownBefore) {
     EXPECT_EQ(free.CheckNewPath(c.path), 0);
     EXPECT_EQ(ftp.CheckNewPath(c.path), c.ftp) << c.path;
     EXPECT_EQ(limited.CheckNewPath(c.path), c.limited) << c.path;
+    EXPECT_EQ(windows.CheckNewPath(c.path), c.windows) << c.path;
   }
 }
