@@ -25,6 +25,8 @@ constexpr Row kRows[] = {
     {http::kForbidden, "appNotAuthorizedToFile", Refused::kNoRight},
     {http::kForbidden, "cannotDownloadFile", Refused::kNoRight},
     {http::kForbidden, "domainPolicy", Refused::kNoRight},
+    {http::kForbidden, "fileOwnerNotMemberOfTeamDrive", Refused::kNoRight},
+    {http::kForbidden, "fileWriterTeamDriveMoveInDisabled", Refused::kNoRight},
     {http::kForbidden, "teamDriveMembershipRequired", Refused::kNoRight},
 
     {http::kForbidden, "objectUnderActiveHold", Refused::kInTheWay},

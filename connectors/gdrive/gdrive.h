@@ -8,11 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "common/closed_folder.h"
+#include "common/learned_features.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/google_refusals.h"
 #include "connectors/common/oauth_service.h"
 #include "connectors/common/push_changes.h"
-#include "connectors/common/root_record.h"
 #include "connectors/gdrive/new_ids.h"
 #include "connectors/gdrive/records.h"
 
@@ -29,13 +30,16 @@ class GoogleDrive : public OAuthService {
       .types = "gdrive",
       .module = "google",
       .auth_type = kAuthOAuth2,
-      .features = kReservedFeatures | kFeatureTrueTimes,
+      .features = kReservedFeatures | kFeatureTrueTimes | kFeatureMoveDropsReplaced,
       .root_id = kVirtualRootId,
   };
   static std::string OptionForm();
 
   explicit GoogleDrive(IProtocolManager* manager);
 
+  unsigned long long GetFeature() override {
+    return OAuthService::GetFeature() | (HasVirtualRoot() ? kFeatureRootTakesNoFiles : 0);
+  }
   AERROR GetRootID(char* buf, int* len) override;
   AERROR GetQuota(unsigned long long* total, unsigned long long* used) override;
 
@@ -49,6 +53,7 @@ class GoogleDrive : public OAuthService {
   AERROR Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) override;
   AERROR CreateDirectory(const char* parent, _FS_FILE_V2* record, char** msg) override;
   AERROR Delete(_FS_FILE_V2* record, char** msg) override;
+  AERROR DeleteDirectory(_FS_FILE_V2* record, char** msg) override;
   AERROR SetFileTime(const char* id, const char* ctime, const char* atime, const char* mtime,
                      _FS_FILE_V2* out, char** msg) override;
 
@@ -126,9 +131,9 @@ class GoogleDrive : public OAuthService {
 
   const std::string api_ = GoogleEndpoint() + "/drive/v3";
   const std::string upload_url_ = GoogleEndpoint() + "/upload/drive/v3/files";
-  const _FS_FILE_V2 virtual_root_item_ = VirtualFolder(kVirtualRootId, "");
-  const _FS_FILE_V2 shared_item_ = VirtualFolder(kSharedId, "Shared with me");
-  const _FS_FILE_V2 teamdrive_item_ = VirtualFolder(kTeamDrivesId, "Shared drives");
+  const _FS_FILE_V2 virtual_root_item_ = MadeUpFolder(kVirtualRootId, "");
+  const _FS_FILE_V2 shared_item_ = MadeUpFolder(kSharedId, "Shared with me");
+  const _FS_FILE_V2 teamdrive_item_ = MadeUpFolder(kTeamDrivesId, "Shared drives");
   std::atomic<bool> show_shared_ = true;
   std::atomic<bool> use_team_drive_ = true;
   std::atomic<bool> use_virtual_space_ = false;

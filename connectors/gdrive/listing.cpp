@@ -11,11 +11,9 @@ namespace {
 
 constexpr int kEntriesPerPage = 100;
 
-std::string SearchFor(std::string folder) {
+std::string SearchFor(const std::string& folder) {
   if (folder == kSharedId) return "trashed = false and sharedWithMe";
-  replace_all(folder, "\\", "\\\\");
-  replace_all(folder, "\"", "\\\"");
-  return '"' + folder + "\" in parents and trashed = false";
+  return InFolder(folder) + " and trashed = false";
 }
 
 // What is shared with the user and lies in a folder that they can see is shown in that folder only.
@@ -96,7 +94,7 @@ AERROR GoogleDrive::ListPages(const char* collection, const CURLImpl::Arguments&
     token = CURLImpl::Unescape(page.TextAt("nextPageToken"));
     return token.empty() ? AERROR::SUCCESS : AERROR::RETRY;
   };
-  return Ask("GetFileList", ask, OnJson(read));
+  return Ask("GetFileList", ask, OnJson(read), {{http::kNotFound, AERROR::FILE_NOT_FOUND}});
 }
 
 void GoogleDrive::NoteUnshownItemIn(const std::string& folder) {

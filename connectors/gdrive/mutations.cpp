@@ -1,5 +1,7 @@
 // Creating, renaming, moving and deleting items.
+#include "common/folder_content.h"
 #include "common/text.h"
+#include "connectors/common/root_record.h"
 #include "connectors/gdrive/gdrive.h"
 
 namespace GOOGLE {
@@ -32,7 +34,13 @@ AERROR GoogleDrive::Patch(const char* name, const std::string& id,
     item = JsonObject::Parse(answer.Body()).value_or(JsonObject());
     return AERROR::SUCCESS;
   };
-  return Ask(name, ask, {{http::k2xx, read}});
+  // Into a shared drive only files can be moved.
+  const auto refused = [](_CURLRTN& answer) {
+    const bool is_folder =
+        kGoogleRefusals.read(answer).code == "teamDrivesFolderMoveInNotSupported";
+    return is_folder ? AERROR::NOT_SUPPORTED : AERROR::FAILED;
+  };
+  return Ask(name, ask, {{http::k2xx, read}}, {{http::kForbidden, refused}});
 }
 
 AERROR GoogleDrive::Rename(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
@@ -45,7 +53,10 @@ AERROR GoogleDrive::Rename(const char* id, const char* folder, _FS_FILE_V2* reco
 AERROR GoogleDrive::Move(const char* id, const char* folder, _FS_FILE_V2* record, char** msg) {
   const ExplainRefusals explain(msg);
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
-  if (IsUntouchable(id, *record) || IsVirtualId(folder)) return AERROR::ACCESS_DENIED;
+  // What stands in a list of Drive's own has no other place that it could leave.
+  if (IsUntouchable(id, *record) || IsVirtualId(folder) || IsVirtualId(record->parent)) {
+    return AERROR::ACCESS_DENIED;
+  }
   CURLImpl::Arguments parents;
   if (record->parent != folder) {
     parents = {{"removeParents", record->parent}, {"addParents", folder}};
@@ -87,6 +98,29 @@ AERROR GoogleDrive::Delete(_FS_FILE_V2* record, char** msg) {
   const AERROR result = Remove(*record, item.BoolAt("capabilities/canDelete", true));
   if (result == AERROR::SUCCESS && record->parents.size() < 2) tracker_.shown().Forget(id);
   return result;
+}
+
+// Drive would delete all that is in it, also what is in the bin or has come since the listing.
+AERROR GoogleDrive::DeleteDirectory(_FS_FILE_V2* record, char** msg) {
+  const ExplainRefusals explain(msg);
+  if (!record) return AERROR::INVALID_PARAMETER;
+  if (GoesWithContent(*record) || IsUntouchable(record->id, *record)) return Delete(record, msg);
+  bool shows_items = false;
+  const auto look = [&](const JsonObject& item) {
+    if (_FS_FILE_V2 shown; !item.BoolAt("trashed") && FillData(item, &shown)) {
+      shows_items = true;
+    } else {
+      NoteUnshownItemIn(record->id);
+    }
+  };
+  const AERROR result = ListPages("/files",
+                                  {{"q", InFolder(record->id)},
+                                   {"fields", "nextPageToken,files(" + kRecordAndTrashFields + ")"},
+                                   {"supportsAllDrives", "true"},
+                                   {"includeItemsFromAllDrives", "true"}},
+                                  "files", look);
+  if (result != AERROR::SUCCESS) return result;
+  return shows_items ? AERROR::DIR_NOT_EMPTY : Delete(record, msg);
 }
 
 // `may_delete`: in shared drives only managers may, and the others have the bin.

@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "common/closed_folder.h"
 #include "common/text.h"
 #include "connectors/common/item_path.h"
 #include "connectors/common/root_record.h"
@@ -74,6 +75,12 @@ bool IsVirtualId(std::string_view id) {
   return id == kVirtualRootId || id == kSharedId || id == kTeamDrivesId;
 }
 
+_FS_FILE_V2 MadeUpFolder(std::string id, std::string name) {
+  _FS_FILE_V2 folder = VirtualFolder(std::move(id), std::move(name));
+  folder.attr |= kAttrTakesNoFiles;
+  return folder;
+}
+
 bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
   for (const char* member : {"id", "mimeType", "name", "modifiedTime"}) {
     if (!item.Find(member)) return false;
@@ -102,6 +109,12 @@ bool FillData(const JsonObject& item, _FS_FILE_V2* out) {
     }
   }
   return true;
+}
+
+std::string InFolder(std::string id) {
+  replace_all(id, "\\", "\\\\");
+  replace_all(id, "\"", "\\\"");
+  return '"' + id + "\" in parents";
 }
 
 std::string OfficeTypeOf(std::string_view name) {

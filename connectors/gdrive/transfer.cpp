@@ -43,7 +43,7 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
   const ExplainRefusals explain(msg);
   if (!parent || !source || !record) return AERROR::INVALID_PARAMETER;
   // A link file's text would replace the document that it leads to.
-  if (IsVirtualId(parent) || !record->ctx.empty()) return AERROR::ACCESS_DENIED;
+  if (!record->ctx.empty()) return AERROR::ACCESS_DENIED;
   const std::string name = record->name;
   _UPLOADCTX content(std::move(handle), source, 0, record->size);
   JsonObject item;
@@ -75,6 +75,7 @@ AERROR GoogleDrive::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handl
 
 AERROR GoogleDrive::UploadNewFile(const std::string& parent, const std::string& name,
                                   _UPLOADCTX& content, JsonObject& item) {
+  if (IsVirtualId(parent)) return AERROR::ACCESS_DENIED;
   const auto create = [&](const std::string& id, JsonObject& made) {
     JsonObject metadata = JsonOf({{"id", id}, {"name", name}});
     metadata["parents"].InsertArrayItem(parent);

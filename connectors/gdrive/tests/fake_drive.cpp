@@ -130,7 +130,8 @@ std::string Drive::SharedDriveOf(const Item& item) const {
 
 bool Drive::MayDelete(const Item& item) const {
   const std::optional<Item> drive = tree().Get(SharedDriveOf(item));
-  return !item.extra.contains("colleagues") && (!drive || !drive->extra.contains("not_manager"));
+  return !item.extra.contains("colleagues") && !item.extra.contains("owner") &&
+         (!drive || !drive->extra.contains("not_manager"));
 }
 
 bool Drive::IsTrashed(const Item& item) const {
@@ -217,11 +218,17 @@ Response Drive::Get(const Request& request) {
 
 Response Drive::Update(const Request& request) {
   const Item item = NeedOwn(request, request.args[0]);
+  if (request.BodyJson()["trashed"].asBool() && item.extra.contains("owner")) {
+    return Error(403, "insufficientFilePermissions");
+  }
   const std::string left = request.Query("removeParents"), joined = request.Query("addParents");
   if (!joined.empty()) {
     const std::string target = Need(request, joined).id;
     if (left.empty() || Need(request, left).id != item.parent) return Error(403, "cannotAddParent");
     if (tree().IsWithin(target, item.id)) return Error(400, "badRequest");
+    if (item.folder && SharedDriveOf(*tree().Get(target)) != SharedDriveOf(item)) {
+      return Error(403, "teamDrivesFolderMoveInNotSupported");
+    }
     tree().Move(item.id, target, item.name);
   } else if (!left.empty()) {
     if (left == item.parent) tree().Move(item.id, Extra(item, "also_in"), item.name);

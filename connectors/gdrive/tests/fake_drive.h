@@ -17,6 +17,7 @@ namespace fake {
 //   "not_manager"  of a shared drive: the user may put its items into the bin, but not delete them
 //   "also_in"    the id of a second parent
 //   "colleagues"  the user may only read it
+//   "owner"      it is another's, and the user may do all but delete it or put it into the bin
 class Drive : public Service {
  public:
   static constexpr char kRootId[] = "0AMyDrive";

@@ -1,3 +1,6 @@
+#include "common/closed_folder.h"
+#include "common/folder_content.h"
+#include "common/learned_features.h"
 #include "common/text_result.h"
 #include "connectors/gdrive/tests/drive_storage.h"
 #include "connectors/tests/fake/mounted_cloud.h"
@@ -39,7 +42,7 @@ TEST_F(GoogleDriveTest, TellsOfTheAccountAndItsSpace) {
   std::string user;
   ReceiveText([&](char* buf, int* len) { return drive()->GetUserInfo(buf, len); }, &user);
   EXPECT_EQ(user, "Tess (tess@example.com)");
-  EXPECT_EQ(drive()->GetFeature(), 0x45u);
+  EXPECT_EQ(drive()->GetFeature(), 0x45u | kFeatureMoveDropsReplaced | kFeatureRootTakesNoFiles);
   unsigned long long total = 0, used = 0;
   ASSERT_EQ(drive()->GetQuota(&total, &used), AERROR::SUCCESS);
   EXPECT_EQ(std::pair(total, used), std::pair(1ULL << 61, 1ULL));
@@ -231,7 +234,8 @@ TEST_F(GoogleDriveTest, AnUnansweredFileThatHasLeftItsPlaceIsNotOverwritten) {
 }
 
 TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
-  const Item a = drive().MakeFolder(home_, "a"), b = drive().MakeFolder(home_, "b");
+  const Item a = drive().MakeFolder(home_, "a");
+  Item b = drive().MakeFolder(home_, "b");
   const Item twice = drive().Put(a, "twice", "data");
   service().Set("a/twice", "also_in", b.id);
   ASSERT_EQ(drive().Delete(a, twice), AERROR::SUCCESS);
@@ -244,9 +248,23 @@ TEST_F(GoogleDriveTest, DeletingTakesNoMoreThanTheUserSees) {
   ASSERT_EQ(drive().Delete(a, sub), AERROR::SUCCESS);
   EXPECT_THAT(drive().Names(a), IsEmpty());
   ASSERT_EQ(drive().Delete(home_, a), AERROR::SUCCESS);
+  b.attr |= kAttrWithContent;
   ASSERT_EQ(drive().Delete(home_, b), AERROR::SUCCESS);
   EXPECT_THAT(drive().Names(home_), IsEmpty());
   EXPECT_THAT(tree().Paths(), ElementsAre("/a/", "/a/sub/", "/a/sub/shortcut"));  // in the bin
+}
+
+TEST_F(GoogleDriveTest, AnEmptyFolderGoesWithoutWhatIsInItsBin) {
+  tree().PutFolder("empty");
+  for (const char* name : {"used/late", "binned/old"}) tree().Put(name, "theirs");
+  service().Set("binned/old", "trashed", "true");
+  const std::pair<const char*, AERROR> cases[] = {
+      {"empty", AERROR::SUCCESS}, {"used", AERROR::DIR_NOT_EMPTY}, {"binned", AERROR::SUCCESS}};
+  for (const auto& [name, result] : cases) {
+    EXPECT_EQ(drive().Delete(home_, drive().Child(home_, name)), result) << name;
+  }
+  EXPECT_THAT(drive().Names(home_), ElementsAre("used"));
+  EXPECT_THAT(tree().Paths(), ElementsAre("/binned/", "/binned/old", "/used/", "/used/late"));
 }
 
 TEST_F(GoogleDriveTest, WhoMayNotDeleteInASharedDrivePutsItsItemsIntoTheBin) {
@@ -310,6 +328,45 @@ TEST(MountedGoogleDrive, ShowsWhatHappensInSharedDrives) {
   cloud.Set("Other", "outside", "drive");
   EXPECT_TRUE(shows("", "Other\nTeam\n"));
   service.Unmount(drive);
+}
+
+TEST(MountedGoogleDrive, EditsOfWhatOthersOwnReachThem) {
+  test::GoogleDriveStorage storage;
+  fake::Drive& cloud = storage.service();
+  for (const char* name : {"team/saved", "given"}) cloud.tree().Put(name, "theirs");
+  cloud.Set("team/saved", "owner", "ann");
+  cloud.Set("given", "outside", "shared");
+  const std::string saved = cloud.tree().IdOf("team/saved");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const auto run = [&](const std::string& command) {
+    return test::Shell("cd '" + drive.path() + "'; " + command).output;
+  };
+  // With its links, comments and versions, which hang on its id.
+  EXPECT_EQ(run("cd 'My Drive/team'; echo mine > new; mv new saved; ls"), "saved\n");
+  EXPECT_EQ(run("printf ', and mine' >> 'Shared with me/given'"), "");
+  EXPECT_THAT(run("echo lost > 'Shared with me/new'"), HasSubstr("Permission denied"));
+  EXPECT_THAT(run("echo lost > new"), HasSubstr("Permission denied"));
+  service.Unmount(drive);
+  EXPECT_EQ(cloud.tree().Get(saved)->content(), "mine\n");
+  EXPECT_EQ(cloud.tree().ContentOf("given"), "theirs, and mine");
+  EXPECT_THAT(cloud.tree().Paths(), ElementsAre("/given", "/team/", "/team/saved"));
+}
+
+TEST(MountedGoogleDrive, AFolderMovesIntoASharedDriveAsACopy) {
+  test::GoogleDriveStorage storage;
+  fake::Drive& cloud = storage.service();
+  cloud.tree().PutFolder("Team");
+  cloud.Set("Team", "outside", "drive");
+  cloud.tree().Put("project/deep/plan", "mine");
+  test::Service service;
+  const test::Drive drive = service.Mount(test::Drive("Work", storage.Drive()));
+  const auto moved =
+      test::Shell("mv '" + drive / "My Drive/project' '" + drive / "Shared drives/Team/'");
+  EXPECT_EQ(moved.status, 0) << moved.output;
+  service.Unmount(drive);
+  EXPECT_THAT(cloud.tree().Paths(), ElementsAre("/Team/", "/Team/project/", "/Team/project/deep/",
+                                                "/Team/project/deep/plan"));
 }
 
 // Drive allows two items of one name.
