@@ -17,6 +17,7 @@
 #include "connectors/localdisk/items.h"
 #include "connectors/localdisk/upload_target.h"
 #include "platform/disk.h"
+#include "platform/own_folder.h"
 
 namespace LOCALDISK {
 namespace {
@@ -61,6 +62,16 @@ void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) {
 
 void LocalDisk::OnOption(const std::string& key, const std::string& value) {
   if (key == "root_path" && !value.empty()) root_path_ = value;
+}
+
+LocalDisk::Place LocalDisk::Reach(const std::string& path) const {
+  const std::string root = GetPath(root_path_), folder = ParentPath(path);
+  if (path == root) return {{}, path};
+  const bool is_below = folder == root || folder.starts_with(root == "/" ? root : root + '/');
+  Place place{is_below ? platform::OpenFolderBelow(root, folder.substr(root.size()))
+                       : platform::OpenFolderBelow("/", folder)};
+  if (place.folder) place.path = JoinPath(platform::PathOf(place.folder), get_file_name(path));
+  return place;
 }
 
 AERROR LocalDisk::GetUserInfo(char* buf, int* len) {
@@ -132,9 +143,13 @@ AERROR LocalDisk::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
 AERROR LocalDisk::Move(const char* id, const char* folder, _FS_FILE_V2* record, char**) {
   if (!id || !folder || !record) return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
-  const std::string from = GetPath(id), to = JoinPath(GetPath(folder), record->name);
-  if (const AERROR result = CheckItem(from)) return result;
-  const int error = from == to ? 0 : platform::RenameWithoutReplacing(from, to);
+  const std::string old_path = GetPath(id), new_path = JoinPath(GetPath(folder), record->name);
+  const Place from = Reach(old_path);
+  if (from.path.empty()) return LookUpError(errno);
+  const Place to = Reach(new_path);
+  if (to.path.empty()) return LookUpError(errno);
+  if (const AERROR result = CheckItem(from.path)) return result;
+  const int error = old_path == new_path ? 0 : platform::RenameWithoutReplacing(from.path, to.path);
   if (error != 0) return error == EEXIST ? AERROR::ALREADY_EXISTS : AERROR::ACCESS_DENIED;
   // The move is done even if the item can't be looked at in its new place.
   if (FillData(folder, record) != AERROR::SUCCESS) record->id = JoinPath(folder, record->name);
@@ -145,7 +160,9 @@ AERROR LocalDisk::CreateDirectory(const char* parent, _FS_FILE_V2* record, char*
   if (!parent || !record) return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   if (const AERROR result = CheckItem(GetPath(parent))) return result;
-  if (mkdir(JoinPath(GetPath(parent), record->name).c_str(), 0755) != 0 && errno != EEXIST) {
+  const Place place = Reach(JoinPath(GetPath(parent), record->name));
+  if (place.path.empty()) return LookUpError(errno);
+  if (mkdir(place.path.c_str(), 0755) != 0 && errno != EEXIST) {
     return AERROR::ACCESS_DENIED;
   }
   _FS_FILE_V2 made = *record;
@@ -157,7 +174,9 @@ AERROR LocalDisk::CreateDirectory(const char* parent, _FS_FILE_V2* record, char*
 
 AERROR LocalDisk::Delete(_FS_FILE_V2* record, char**) {
   if (!record) return AERROR::INVALID_PARAMETER;
-  const std::string path = GetPath(record->id);
+  const Place place = Reach(GetPath(record->id));
+  const std::string& path = place.path;
+  if (path.empty()) return LookUpError(errno);
   if (const AERROR result = CheckItem(path)) return result;
   if (remove(path.c_str()) == 0) return AERROR::SUCCESS;
   const bool emptied = errno == ENOTEMPTY && UploadTarget::RemoveAbandonedDrafts(path);
@@ -167,9 +186,12 @@ AERROR LocalDisk::Delete(_FS_FILE_V2* record, char**) {
 AERROR LocalDisk::SetFileTime(const char* id, const char*, const char* atime, const char* mtime,
                               _FS_FILE_V2*, char**) {
   if (!id) return AERROR::INVALID_PARAMETER;
-  if (const AERROR result = CheckItem(id)) return result;
+  const Place place = Reach(GetPath(id));
+  if (place.path.empty()) return LookUpError(errno);
+  if (const AERROR result = CheckItem(place.path)) return result;
   const timespec times[] = {TimeOrOmitted(atime), TimeOrOmitted(mtime)};
-  return utimensat(AT_FDCWD, id, times, 0) == 0 ? AERROR::SUCCESS : AERROR::ACCESS_DENIED;
+  return utimensat(AT_FDCWD, place.path.c_str(), times, 0) == 0 ? AERROR::SUCCESS
+                                                                : AERROR::ACCESS_DENIED;
 }
 
 }  // namespace LOCALDISK

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "connectors/common/connector.h"
+#include "platform/unique_fd.h"
 
 namespace LOCALDISK {
 
@@ -37,6 +38,14 @@ class LocalDisk final : public Connector {
 
  private:
   void OnOption(const std::string& key, const std::string& value) override;
+
+  // An item as it is changed: through its folder, which is open meanwhile. Whoever else may write
+  // there could lead a path into this user's own files, between two deletes of one `rm -r`.
+  struct Place {
+    platform::UniqueFd folder;
+    std::string path;  // Empty when it can't be reached, with the reason in errno.
+  };
+  Place Reach(const std::string& path) const;
 
   std::string root_path_ = "/";  // Set before the first operation.
 };

@@ -74,9 +74,10 @@ AERROR LocalDisk::Upload(const char* parent, std::shared_ptr<_FS_HANDLE> handle,
     return AERROR::INVALID_PARAMETER;
   if (!IsPlainName(record->name)) return AERROR::INVALID_NAME;
   TS_LOG(MESSAGE, kLogProtocol, "Upload %s/%s", parent, record->name.c_str());
+  const Place place = Reach(JoinPath(GetPath(parent), record->name));
+  if (place.path.empty()) return LookUpError(errno);
   UploadTarget target;
-  const std::string path = JoinPath(GetPath(parent), record->name);
-  if (const int error = target.Open(path, flag == UPLOAD_FLAG::kNewName)) {
+  if (const int error = target.Open(place.path, flag == UPLOAD_FLAG::kNewName)) {
     return error == EEXIST ? AERROR::ALREADY_EXISTS : LookUpError(error);
   }
   if (const AERROR result = CopyFromSource(*source, handle, record->size, target.fd()))

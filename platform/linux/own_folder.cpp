@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <climits>
+
 namespace platform {
 namespace {
 
@@ -20,6 +22,35 @@ UniqueFd OpenFolder(const std::string& path, bool may_be_roots) {
 UniqueFd OpenOwnFolder(const std::string& path) { return OpenFolder(path, false); }
 
 UniqueFd OpenOwnOrRootsFolder(const std::string& path) { return OpenFolder(path, true); }
+
+UniqueFd OpenFolderBelow(const std::string& root, const std::string& below) {
+  constexpr int kMostLinks = 40;
+  UniqueFd folder(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+  std::string way = below;
+  for (int links = 0; folder;) {
+    way.erase(0, way.find_first_not_of('/'));
+    if (way.empty()) return folder;
+    const std::string name = way.substr(0, way.find('/'));
+    way.erase(0, name.size());
+    UniqueFd next(openat(folder.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    struct stat status;
+    if (!next || fstat(next.get(), &status) != 0) return {};
+    if (!S_ISLNK(status.st_mode)) {
+      folder = std::move(next);
+      continue;
+    }
+    char target[PATH_MAX];
+    const ssize_t length = readlinkat(next.get(), "", target, sizeof target);
+    const bool is_anothers = status.st_uid != geteuid() && status.st_uid != 0;
+    if (length < 0 || is_anothers || ++links > kMostLinks) {
+      errno = is_anothers ? EACCES : ELOOP;
+      return {};
+    }
+    way.insert(0, target, length);
+    if (way.starts_with('/')) folder.reset(open("/", O_PATH | O_DIRECTORY | O_CLOEXEC));
+  }
+  return {};
+}
 
 std::string PathOf(const UniqueFd& folder) {
   return "/proc/self/fd/" + std::to_string(folder.get());

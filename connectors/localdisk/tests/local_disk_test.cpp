@@ -159,6 +159,24 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
   EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
 }
 
+TEST_F(LocalDisk, NobodyElseCanPutOnesOwnFolderInTheWayOfAChange) {
+  const test::TempDir own;
+  Item folder = c_.MakeFolder(root_, "folder");
+  Item file = c_.Put(folder, "thesis", "of little worth");
+  const std::string way = dir_ / "folder";
+  std::filesystem::remove_all(way);
+  std::filesystem::create_symlink(own.path(), way);
+  test::WriteFile(own / "thesis", "precious");
+  ASSERT_EQ(lchown(way.c_str(), kNobody, kNobody), 0);
+  EXPECT_EQ(c_.Upload(folder, &file, "new"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c_.Move(&file, folder, root_, "moved"), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c_.Delete(folder, file), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
+  ASSERT_EQ(lchown(way.c_str(), 0, 0), 0);
+  EXPECT_EQ(c_.Delete(folder, file), AERROR::SUCCESS);
+  EXPECT_TRUE(std::filesystem::is_empty(own.path()));
+}
+
 TEST_F(LocalDisk, ANameCannotLeaveItsFolder) {
   const Item folder = c_.MakeFolder(root_, "folder");
   Item file = c_.Put(folder, "f", "data");
