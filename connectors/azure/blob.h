@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "common/closed_folder.h"
 #include "connectors/azure/enumeration.h"
 #include "connectors/azure/refusals.h"
 #include "connectors/azure/shared_key.h"
@@ -27,7 +28,8 @@ class AzureBlob : public HttpConnector {
       .types = "azure_blob_storage",
       .module = "azureblob",
       .auth_type = kAuthForm,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds |
+                  kFeatureRootTakesNoFiles,
   };
   static std::string AuthForm();
   static std::string OptionForm();

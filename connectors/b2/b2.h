@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/closed_folder.h"
 #include "common/learned_features.h"
 #include "connectors/b2/place.h"
 #include "connectors/b2/refusals.h"
@@ -17,11 +18,12 @@
 // say whether a file or a folder is meant. Nothing can be renamed or moved.
 class BackBlazeB2 : public HttpConnector {
  public:
-  static constexpr ConnectorInfo kInfo = {
-      .types = "backblazeb2",
-      .module = "backblazeb2",
-      .auth_type = kAuthForm,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureMoveDropsReplaced};
+  static constexpr ConnectorInfo kInfo = {.types = "backblazeb2",
+                                          .module = "backblazeb2",
+                                          .auth_type = kAuthForm,
+                                          .features = kFeatureTrueTimes | kFeatureServerTimes |
+                                                      kFeatureMoveDropsReplaced |
+                                                      kFeatureRootTakesNoFiles};
   static std::string AuthForm();
   static std::string OptionForm();
 

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/closed_folder.h"
 #include "common/text_result.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/google_refusals.h"
@@ -28,7 +29,8 @@ class GoogleCloudStorage : public OAuthService {
       .types = "google_cloud_storage",
       .module = "googlecloudstorage",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds |
+                  kFeatureRootTakesNoFiles,
   };
   static std::string OptionForm();
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "common/closed_folder.h"
 #include "connectors/common/account_info.h"
 #include "connectors/common/forms.h"
 #include "connectors/common/http_connector.h"
@@ -27,7 +28,8 @@ class Swift : public HttpConnector {
       .types = "swift",
       .module = "swift",
       .auth_type = kAuthForm,
-      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds,
+      .features = kFeatureTrueTimes | kFeatureServerTimes | kFeatureStoredPathIds |
+                  kFeatureRootTakesNoFiles,
   };
   // forms.cpp
   static std::string AuthForm();

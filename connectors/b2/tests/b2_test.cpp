@@ -317,7 +317,7 @@ TEST_F(B2Test, FoldersAreDeletedOnlyWhenAllowedAndBucketsWhenEmpty) {
   test::DriveSpec spec = storage_.Drive();
   spec.options = test::FormValues(R"({"enable_delete_folder":false})");
   Connect(spec);
-  EXPECT_EQ(drive()->GetFeature(), 0x120140u);
+  EXPECT_EQ(drive()->GetFeature(), 0x320140u);
   EXPECT_EQ(drive().Delete(box_, drive().Child(box_, "d2")), AERROR::ACCESS_DENIED);
   EXPECT_EQ(drive().Delete(root_, box_), AERROR::FAILED);
   EXPECT_THAT(service().Names(), ElementsAre("d", "d2/f"));
