@@ -13,11 +13,11 @@ UniqueFd OpenOwnFolder(const std::string& path);
 // Takes one of root's, too.
 UniqueFd OpenOwnOrRootsFolder(const std::string& path);
 
-// Opens the folder `below` the folder `root`, through which no other user can have led the way
-// elsewhere: it passes no link that he has made. `root` is taken as it is. Only for PathOf.
-UniqueFd OpenFolderBelow(const std::string& root, const std::string& below);
+// Opens what lies `below` the folder `root`, to which no other user can have led the way: it passes
+// no link that he has made. `root` is taken as it is. Only for PathOf.
+UniqueFd OpenBelow(const std::string& root, const std::string& below);
 
-// Leads into the folder for as long as the descriptor is open.
+// Leads to it for as long as the descriptor is open.
 std::string PathOf(const UniqueFd& folder);
 
 // Whether it is a file of this user's, and no link.

@@ -51,9 +51,12 @@ bool LeadsBack(const std::string& link) {
   return false;
 }
 
-// Such a file is empty, and can be deleted.
+// Such a file is empty, and can be deleted. What root serves, others may read.
 void ShowAsFileUnlessSafe(const std::string& link, _FS_FILE_V2& record) {
-  if (!LeadsBack(link) && !IsAnothers(link)) return;
+  const bool is_folder = record.attr & kAttrFolder;
+  const bool is_safe =
+      is_folder ? !LeadsBack(link) && !IsAnothers(link) : geteuid() != 0 || !IsAnothers(link);
+  if (is_safe) return;
   record.attr = kAttrFile;
   record.size = 0;
 }
@@ -64,12 +67,16 @@ void LocalDisk::OnOption(const std::string& key, const std::string& value) {
   if (key == "root_path" && !value.empty()) root_path_ = value;
 }
 
+platform::UniqueFd LocalDisk::Find(const std::string& path) const {
+  const std::string root = GetPath(root_path_);
+  const bool is_below = path == root || path.starts_with(root == "/" ? root : root + '/');
+  return is_below ? platform::OpenBelow(root, path.substr(root.size()))
+                  : platform::OpenBelow("/", path);
+}
+
 LocalDisk::Place LocalDisk::Reach(const std::string& path) const {
-  const std::string root = GetPath(root_path_), folder = ParentPath(path);
-  if (path == root) return {{}, path};
-  const bool is_below = folder == root || folder.starts_with(root == "/" ? root : root + '/');
-  Place place{is_below ? platform::OpenFolderBelow(root, folder.substr(root.size()))
-                       : platform::OpenFolderBelow("/", folder)};
+  if (path == GetPath(root_path_)) return {{}, path};
+  Place place{Find(ParentPath(path))};
   if (place.folder) place.path = JoinPath(platform::PathOf(place.folder), get_file_name(path));
   return place;
 }
@@ -115,9 +122,9 @@ AERROR LocalDisk::GetFileList(const char* id, IFileList* sink, char**) {
     const AERROR result = FillData(id, &record);
     if (result == AERROR::SUCCESS) {
       const std::string item = JoinPath(path, record.name);
-      if (record.attr & kAttrFolder && IsLink(item)) {
+      if (IsLink(item)) {
+        if (record.attr & kAttrFolder) MarkAsLink(record);
         ShowAsFileUnlessSafe(item, record);
-        MarkAsLink(record);
       }
       sink->AddFile(&record);
     } else if (result != AERROR::FILE_NOT_FOUND && !IsLink(JoinPath(path, record.name))) {
@@ -133,7 +140,7 @@ AERROR LocalDisk::GetFileInfo(const char* id, _FS_FILE_V2* out, char**) {
   record.name = get_file_name(path);
   if (const AERROR result = FillData(ParentPath(path), &record)) return result;
   const bool is_inside = path != GetPath(root_path_);
-  if (is_inside && record.attr & kAttrFolder && IsLink(path)) ShowAsFileUnlessSafe(path, record);
+  if (is_inside && IsLink(path)) ShowAsFileUnlessSafe(path, record);
   record.id = id;  // As it was spelled, or the drive would take it for another item.
   if (path == "/") record.name = path;
   *out = std::move(record);

@@ -46,6 +46,8 @@ class LocalDisk final : public Connector {
     std::string path;  // Empty when it can't be reached, with the reason in errno.
   };
   Place Reach(const std::string& path) const;
+  // The item itself, for platform::PathOf.
+  platform::UniqueFd Find(const std::string& path) const;
 
   std::string root_path_ = "/";  // Set before the first operation.
 };

@@ -23,7 +23,7 @@ UniqueFd OpenOwnFolder(const std::string& path) { return OpenFolder(path, false)
 
 UniqueFd OpenOwnOrRootsFolder(const std::string& path) { return OpenFolder(path, true); }
 
-UniqueFd OpenFolderBelow(const std::string& root, const std::string& below) {
+UniqueFd OpenBelow(const std::string& root, const std::string& below) {
   constexpr int kMostLinks = 40;
   UniqueFd folder(open(root.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
   std::string way = below;

@@ -159,6 +159,19 @@ TEST_F(LocalDisk, AnotherUsersLinkIsNoWayToOnesOwnFiles) {
   EXPECT_EQ(test::ReadFile(own / "thesis"), "precious");
 }
 
+TEST_F(LocalDisk, RootsFilesAreNotReadThroughAnotherUsersLink) {
+  const test::TempDir own;
+  test::WriteFile(own / "key", "secret");
+  Item file = c_.Put(root_, "key", "public");
+  const std::string link = dir_ / "key";
+  std::filesystem::remove(link);
+  std::filesystem::create_symlink(own / "key", link);
+  ASSERT_EQ(lchown(link.c_str(), kNobody, kNobody), 0);
+  std::string data;
+  EXPECT_EQ(c_.Read(file, 0, 6, &data), AERROR::ACCESS_DENIED);
+  EXPECT_EQ(c_.Child(root_, "key").size, 0);
+}
+
 TEST_F(LocalDisk, NobodyElseCanPutOnesOwnFolderInTheWayOfAChange) {
   const test::TempDir own;
   Item folder = c_.MakeFolder(root_, "folder");
