@@ -15,9 +15,6 @@
 #include "platform/unicode.h"
 
 struct PendingPathOp {
-  // Its program has been told that it is done, so it outlasts a restart of the server.
-  static constexpr std::chrono::seconds kLongestOutage{30};
-
   enum class Kind { kDelete, kLeftoverDelete, kMove, kCallerMove, kUpload };
   enum class Stage { kWaiting, kReady, kCompleted };
   enum class Ran { kToItsEnd, kNotYet, kWithoutAnswer };
@@ -43,7 +40,7 @@ struct PendingPathOp {
   // Of a delete or move: what is asked about while the server doesn't answer.
   std::weak_ptr<IProtocol_V2> server;
   _FS_FILE_V2 item;
-  const OutageDeadline outage_deadline = platform::Now() + kLongestOutage;
+  const OutageDeadline outage_deadline = platform::Now() + kRestart;
   Moment asked;  // That of the first in its line: what that one has met concerns all behind it.
   std::vector<std::string> keys;
   std::promise<void> done;

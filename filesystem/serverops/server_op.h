@@ -35,6 +35,8 @@ using OutageDeadline = platform::TimePoint;
 
 // What a save by rename outlasts.
 inline constexpr std::chrono::seconds kShortOutage{3};
+// What a change outlasts that its program was told is done, or that must not end halfway.
+inline constexpr std::chrono::seconds kRestart{30};
 // For a look before or after one: asks again until the server has answered or that time is over,
 // and at least once more.
 AERROR RideOutOutage(const std::function<AERROR()>& look,

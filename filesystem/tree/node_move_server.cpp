@@ -13,14 +13,6 @@
 #include "filesystem/tree/echoes.h"
 #include "filesystem/tree/node_move.h"
 
-namespace {
-
-using std::chrono::milliseconds;
-
-constexpr milliseconds kLongestOutage{30'000};
-
-}  // namespace
-
 std::string NodeMove::TargetPath() const {
   const std::string folder_id = folder_->BuildServerId();
   return folder_id + (folder_id.ends_with('/') ? "" : "/") + server_name_;
@@ -146,8 +138,8 @@ AERROR NodeMove::ReplaceOnServer(_FS_FILE_V2& item, std::string* message) {
 
   _FS_FILE_V2 old = AsLastReported(target);
   // From here on an outage must not leave it open which of the two has the name.
-  const milliseconds budget(node_->UploadDrainBudgetMs());
-  const milliseconds patience = std::min(budget, kLongestOutage);
+  const std::chrono::milliseconds budget(node_->UploadDrainBudgetMs());
+  const auto patience = std::min<std::chrono::milliseconds>(budget, kRestart);
   const auto rename_old = [&](const std::string& name, std::string* text) {
     old.name = name;
     old.parent = folder_id;

@@ -4,13 +4,6 @@
 #include "filesystem/uploads/file_upload.h"
 #include "filesystem/uploads/retry_rules.h"
 
-namespace {
-
-// The program has been told that it is done.
-constexpr std::chrono::seconds kRestart{30};
-
-}  // namespace
-
 void FileUpload::QueueDeferredMove(const _FS_FILE_V2& source, const std::string& target_folder_id,
                                    const std::string& name) {
   const auto job = std::make_shared<_ASYNCJOB>(_ASYNCJOB::kMove);
