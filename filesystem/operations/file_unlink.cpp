@@ -27,6 +27,7 @@ constexpr std::chrono::milliseconds kLongestFetchInUnlink{250};
 // The FUSE layer frees a program that is ended meanwhile.
 AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation operation,
                   _FS_FILE_V2 item, std::string* message) {
+  if (IsSilent(*protocol)) return AERROR::TIMEDOUT;
   const AERROR result = CallProtocol(
       *protocol, message, [&](char** msg) { return ((*protocol).*operation)(&item, msg); });
   NoteOutcome(*protocol, result);
@@ -36,6 +37,7 @@ AERROR CallDelete(const std::shared_ptr<IProtocol_V2>& protocol, Operation opera
 
 // After a failed delete, of which only the answer may have been lost.
 AERROR LookUpAfterwards(const std::shared_ptr<IProtocol_V2>& protocol, const _FS_FILE_V2& item) {
+  if (IsSilent(*protocol)) return AERROR::TIMEDOUT;
   const auto look_up = [protocol, item] {
     _FS_FILE_V2 found;
     return LookUpItem(*protocol, item.id, item, &found);
@@ -116,7 +118,9 @@ AERROR FileOperation::CheckBeforeDelete(const std::string& process, bool* in_dou
   *in_doubt = was_read || modified || !HasServerId();
   // The end of a running upload sees to what is there then.
   if (!IsPutInFlight() && ((modified && HasServerId()) || (*in_doubt && !is_queued))) {
-    const AERROR others = CheckOthersWorkThere(message);
+    const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+    const AERROR others =
+        protocol && IsSilent(*protocol) ? AERROR::TIMEDOUT : CheckOthersWorkThere(message);
     const bool is_refusal = others == AERROR::ALREADY_EXISTS || others == AERROR::FILE_READ_FAILED;
     if (is_refusal || (modified && !is_queued && others != AERROR::SUCCESS)) return others;
     if (!is_queued && others == AERROR::SUCCESS) *in_doubt = false;

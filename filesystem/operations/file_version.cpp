@@ -233,7 +233,8 @@ void FileOperation::RefreshBeforeMove(bool to_other_folder) {
   // However young the record is: a save that the move hides would never show.
   if (MovesKeepTimes(to_other_folder) || !HoldsContent() || !CanLookUp()) return;
   // A server that doesn't answer won't move the file either.
-  StartLookup()->Await(OpenLookup::kPatience);
+  const std::shared_ptr<IProtocol_V2> protocol = GetProtocol();
+  if (protocol && !IsSilent(*protocol)) StartLookup()->Await(OpenLookup::kPatience);
 }
 
 // Many services don't tell it in their answer to the move.

@@ -9,11 +9,14 @@
 namespace {
 
 constexpr std::chrono::seconds kShortestSleep{1};
+// A broken line shows sooner, and may be whole again the next moment.
+constexpr std::chrono::seconds kLongWait{10};
 
 struct Outage {
   bool is_over = false;
   platform::TimePoint end{};
   platform::TimePoint silent_at = platform::TimePoint::min();
+  std::chrono::steady_clock::time_point silent_until;  // A sleep of the machine is no long wait.
 };
 
 std::mutex g_lock;                                // A leaf.
@@ -59,19 +62,27 @@ void NoteOutcome(const IProtocol_V2& server, AERROR result) {
   }
 }
 
-void NoteLook(const IProtocol_V2& server, AERROR result) {
+void NoteLook(const IProtocol_V2& server, AERROR result, std::chrono::nanoseconds lasted) {
   NoteOutcome(server, result);
   if (!IsNoWord(result)) return;
   std::lock_guard lock(g_lock);
   Outage& outage = g_outages[&server];  // Also while only the sign-in is refused.
   outage.is_over = false;
   outage.silent_at = platform::Now();
+  if (lasted >= kLongWait) outage.silent_until = std::chrono::steady_clock::now() + lasted;
 }
 
 bool WasSilentSince(const IProtocol_V2& server, platform::TimePoint time) {
   std::lock_guard lock(g_lock);
   const auto outage = g_outages.find(&server);
   return outage != g_outages.end() && outage->second.silent_at >= time;
+}
+
+bool IsSilent(const IProtocol_V2& server) {
+  std::lock_guard lock(g_lock);
+  const auto outage = g_outages.find(&server);
+  return outage != g_outages.end() && !outage->second.is_over &&
+         std::chrono::steady_clock::now() < outage->second.silent_until;
 }
 
 bool MayHaveMissedOthersWork(const IProtocol_V2& server, const Moment& since) {

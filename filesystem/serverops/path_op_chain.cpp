@@ -193,9 +193,7 @@ bool PathOpChain::AwaitServer(const Entry& entry) {
     const std::shared_ptr<IProtocol_V2> asked = waiting ? waiting->server.lock() : nullptr;
     if (!asked || waiting->told) return AERROR::CANCEL;
     _FS_FILE_V2 found;
-    const AERROR answer = LookUpItem(*asked, waiting->item.id, waiting->item, &found);
-    NoteLook(*asked, answer);
-    return answer;
+    return LookUpItem(*asked, waiting->item.id, waiting->item, &found);
   };
   const auto go_on = [this, weak = std::weak_ptr(entry)] {
     if (const Entry waiting = weak.lock()) Resume(waiting);

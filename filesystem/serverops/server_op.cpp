@@ -66,7 +66,6 @@ class DeleteRun {
     if (result_ == AERROR::SUCCESS) return IsGone();
 
     lookup_ = LookUpItem(protocol_, item_.id, item_, &item);
-    NoteLook(protocol_, lookup_);
     if (IsNotFound(lookup_)) {
       TS_LOG(DEBUG, kLogFileSystem, "B-PATHOP DELETE CONFIRMED via verify (call result=%d) -- %s",
              result_, id());
@@ -129,7 +128,6 @@ class DeleteRun {
 AERROR CheckVersion(IProtocol_V2& protocol, const _FS_FILE_V2& item) {
   _FS_FILE_V2 now = item;
   const AERROR result = RefreshItem(protocol, item.id, &now, nullptr);
-  NoteLook(protocol, result);
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   return result == AERROR::SUCCESS ? ServerPlaces::Instance().CheckDelete(protocol, item, now)
                                    : result;
@@ -208,8 +206,11 @@ AERROR LookUpItem(IProtocol_V2& protocol, const std::string& id, const _FS_FILE_
 
 AERROR RefreshItem(IProtocol_V2& protocol, const std::string& id, _FS_FILE_V2* known,
                    std::string* message) {
-  return CallProtocol(protocol, message,
-                      [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
+  const auto asked = Clock::now();
+  const AERROR result = CallProtocol(
+      protocol, message, [&](char** msg) { return protocol.GetFileInfo(id.c_str(), known, msg); });
+  NoteLook(protocol, result, Clock::now() - asked);
+  return result;
 }
 
 AERROR RideOutOutage(const std::function<AERROR()>& look, std::chrono::milliseconds patience) {

@@ -9,7 +9,6 @@
 #include "common/protocol_call.h"
 #include "common/text.h"
 #include "filesystem/serverops/path_op_chain.h"
-#include "filesystem/serverops/server_return.h"
 #include "filesystem/tree/tree_context.h"
 #include "filesystem/uploads/upload_hold.h"
 #include "platform/unicode.h"
@@ -119,7 +118,7 @@ AERROR FindFiles::AskServer(std::string* message) {
   const AERROR result = CallProtocol(*connector, message, [&](char** msg) {
     return connector->GetFileList(folder_id_.c_str(), this, msg);
   });
-  if (result == AERROR::SUCCESS) ServerReturn::Instance().NoteAnswer(*connector);
+  if (result == AERROR::SUCCESS) NoteOutcome(*connector, result);
   return result;
 }
 

@@ -225,6 +225,7 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
     if (route == Route::kQueued) route = Route::kDirect;
     return AERROR::SUCCESS;
   }
+  if (IsSilent(*connector_)) return AERROR::TIMEDOUT;
   const AERROR found =
       RunInterruptibly([connector = connector_, id = TargetPath(), is_save = IsSave()] {
         _FS_FILE_V2 item;

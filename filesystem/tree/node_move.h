@@ -81,6 +81,7 @@ class NodeMove {
 
   // node_move_server.cpp
   AERROR MoveOnServer();
+  AERROR Refuse(AERROR result, const std::string& message);
   AERROR ReplaceOnServer(_FS_FILE_V2& item, std::string* message);
   AERROR CallMove(_FS_FILE_V2& item, bool changes_folder, std::string* message,
                   OutageDeadline outage_deadline = {});

@@ -45,6 +45,7 @@ AERROR NodeMove::MoveOnServer() {
       mount_point_, TargetPath(), node_->UploadDrainBudgetMs());
   const PathOpTicket ticket(mount_point_, old_id, TargetPath(), node_->UploadDrainBudgetMs());
   if (!ticket.ready()) return AERROR::TIMEDOUT;
+  if (IsSilent(*connector_)) return Refuse(AERROR::TIMEDOUT, "");
   // Only now: somebody may have saved the file while this has waited.
   if (const AERROR result = node_->IsFolder() ? AERROR::SUCCESS : CheckOthersWork(Route::kDirect))
     return result;
@@ -85,9 +86,7 @@ AERROR NodeMove::MoveOnServer() {
            Operation(), result, node_->BuildPath('/').c_str(), name_.c_str());
   } else {
     // Of what the server can't move, the caller makes a copy.
-    if (result == AERROR::NOT_SUPPORTED) return result;
-    node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
-    return result;
+    return result == AERROR::NOT_SUPPORTED ? result : Refuse(result, message);
   }
   Relink();
   if (replaced_) replaced_->SetServerId("");  // Before those who have waited ask about it.
@@ -95,6 +94,11 @@ AERROR NodeMove::MoveOnServer() {
                        : item.id.empty()        ? old_id
                                                 : item.id);
   return AERROR::SUCCESS;
+}
+
+AERROR NodeMove::Refuse(AERROR result, const std::string& message) {
+  node_->ReportError(ChangesFolder() ? FS_EVENT::kMove : FS_EVENT::kRename, result, message);
+  return result;
 }
 
 // `item` carries the old id and the new name; after a success it is the moved item.

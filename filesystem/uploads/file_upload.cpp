@@ -269,10 +269,7 @@ AERROR FileUpload::AskServer() {
   const bool has_place = server().ids_are_paths || HasServerId();
   _FS_FILE_V2 like, found;
   like.attr = has_place ? kAttrFile : kAttrFolder;
-  const AERROR result =
-      LookUpItem(*protocol, has_place ? PlaceOnServer() : BuildParentServerId(), like, &found);
-  NoteLook(*protocol, result);
-  return result;
+  return LookUpItem(*protocol, has_place ? PlaceOnServer() : BuildParentServerId(), like, &found);
 }
 
 void FileUpload::ReportTransferEnd(const Transfer& transfer, UPLOAD_TYPE type, AERROR result) {

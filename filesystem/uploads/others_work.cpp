@@ -31,7 +31,6 @@ AERROR FileUpload::CheckServerVersion(const std::string& id,
 
   found->item = ReadData(AsLastReported);  // Some services tell no more than "it is there".
   const AERROR result = RefreshItem(*protocol, id, &found->item, message);
-  NoteLook(*protocol, result);
   if (IsNotFound(result)) found->item.ctx.clear();
   if (IsNotFound(result) || result == AERROR::NOT_SUPPORTED) return AERROR::SUCCESS;
   if (result != AERROR::SUCCESS) return result;

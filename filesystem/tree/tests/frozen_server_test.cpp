@@ -1,5 +1,6 @@
 // A server that has stopped answering, or has gone.
 #include <future>
+#include <thread>
 
 #include "filesystem/tests/drive_fixture.h"
 #include "platform/clock.h"
@@ -62,6 +63,23 @@ TEST_P(FrozenServer, WhenItHasGoneAllElseIsAnError) {
 
   server->Heal();
   EXPECT_EQ(ReadTree(drive.path()), server->Content());
+}
+
+using SilentServer = FrozenServer;
+INSTANTIATE_FOR_KINDS(SilentServer, test::kRealIds, test::kPathIds);
+
+// The kernel lets them change a folder only one after the other.
+TEST_P(SilentServer, IsNotWaitedForByEachProgram) {
+  for (int i = 0; i < 16; ++i) server->Put("docs/" + std::to_string(i), "x");
+  Mount();
+  Sh("cat docs/*");
+  server->OnCall(Op::kAny, [](const test::Call&) {
+    std::this_thread::sleep_for(11s);
+    return AERROR::TIMEDOUT;
+  });
+  const auto begun = std::chrono::steady_clock::now();
+  Sh("cd docs; for i in {0..7}; do mv $i x$i & rm 1$i & done 2> /dev/null; wait");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
 }
 
 TEST_P(FrozenServer, AProgramThatWaitsCanBeInterrupted) {
