@@ -26,6 +26,7 @@
 #include "filesystem/uploads/unsent_rescue.h"
 
 class File;
+class ShownItem;
 
 // Its life: StartWorkers, SetNotifier, AddProtocol, requests, Finalize, the task queues stop,
 // Destroy. After that it still answers, as an empty drive.
@@ -194,8 +195,10 @@ class FileSystem final : public IFileSystemImpl, public IFSConfig, public IFileC
                        const std::string& exact_path, bool present);
   AERROR CheckRenameLocks(const std::string& source, const std::string& target,
                           const std::string& process);
+  // What a program sees under the path, without asking the server anew.
+  ShownItem FindShown(const std::string& exact_path);
   AERROR RenameNode(const std::string& source, const std::string& target, const std::string& name,
-                    const std::string& process);
+                    const ShownItem& shown, const std::string& process);
   // Before a path is written over or deleted: waits until the tree knows what the server has
   // there. See AwaitRunningListing and AwaitRenamesFrom of FolderListing.
   AERROR AwaitNameSettled(const std::string& exact_path);

@@ -64,10 +64,12 @@ int FileSystem::Rename(const char* from, const char* to, const std::string& proc
   if (const int refusal = CheckNewName(to); refusal && !Exists(to, process, false)) return refusal;
 
   const UploadWaitBudget budget(GetConfig().upload_drain_timeout);
+  const ShownItem shown = FindShown(target);  // Before any wait.
   AERROR result = CheckRenameLocks(source, target, process);
   if (result == AERROR::SUCCESS) result = AwaitNameSettled(target);
   if (result == AERROR::SUCCESS) {
-    result = RenameNode(source, target, std::string(GetObjectName(ToExactPath(to, true))), process);
+    const std::string name(GetObjectName(ToExactPath(to, true)));
+    result = RenameNode(source, target, name, shown, process);
   }
   const int code = Conclude(__func__, process, result, (std::string(from) + " to " + to).c_str());
   // What the server can't move, programs then copy. No copy could have that name, though; and one
@@ -93,8 +95,17 @@ AERROR FileSystem::CheckRenameLocks(const std::string& source, const std::string
   return result;
 }
 
+ShownItem FileSystem::FindShown(const std::string& exact_path) {
+  std::shared_ptr<File> folder;
+  if (GetParent(exact_path, folder) != AERROR::SUCCESS) return {};
+  // A folder that was never listed has shown nothing yet.
+  if (folder->FetchList(false) != AERROR::SUCCESS) return {};
+  return ShownItem(folder->GetFileWithNoFetch(std::string(GetObjectName(exact_path))));
+}
+
 AERROR FileSystem::RenameNode(const std::string& source, const std::string& target,
-                              const std::string& name, const std::string& process) {
+                              const std::string& name, const ShownItem& shown,
+                              const std::string& process) {
   // The kernel lets "Foo" into "foo/x" through: it doesn't know that case is ignored here.
   if (source.empty() || target.empty() || target.starts_with(source + '/'))
     return AERROR::INVALID_NAME;
@@ -120,7 +131,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
                                 (HasTmpExtension(source) || HasTmpExtension(target)));
   std::optional<RenameOverTable::Guard> guard;
   if (replaced) guard.emplace(renames_over_, target);
-  NodeMove move(node, folder, name, replaced, process);
+  NodeMove move(node, folder, name, replaced, shown, process);
   const AERROR result = move.Run();
   if (result != AERROR::SUCCESS) {
     // By a new listing the drive would know somebody's save, and the next attempt go over it.
@@ -133,7 +144,7 @@ AERROR FileSystem::RenameNode(const std::string& source, const std::string& targ
   // It may have had to take the spelling of the file that it replaced. A failure here is reported,
   // and leaves the content where it belongs.
   if (replaced && node->SnapshotFilename() != name) {
-    static_cast<void>(NodeMove(node, folder, name, nullptr, process).Run());
+    static_cast<void>(NodeMove(node, folder, name, nullptr, {}, process).Run());
   }
   for (const std::string& path : {source, target}) {
     negative_cache_.InvalidateExact(path);

@@ -65,6 +65,10 @@ class FileOperation : public FileUpload {
   // since the reader of that name has done so, or anybody without the server's answer; or when a
   // delete has spared what is there.
   AERROR CheckVersionRead(std::string* message, const std::string& reader = {});
+  // How many versions others have saved since this was first asked. Before a program replaces the
+  // file: what goes must be what the drive has shown.
+  int CountOthersVersions();
+  std::function<void()> ReplaceContent(bool is_same_version) override;
   // Whether the server may have another version than was read or changed here: there are changes,
   // or it didn't answer an open.
   bool IsVersionInDoubt() { return IsModified() || (WasContentSeen() && WasOpenedUnconfirmed()); }
@@ -183,7 +187,8 @@ class FileOperation : public FileUpload {
     std::atomic<platform::TimePoint> opened_at = platform::TimePoint::min();
     std::atomic<platform::TimePoint> opened_unconfirmed_at = platform::TimePoint::min();
     std::atomic<bool> newer_than_read = false;  // Another version has come since.
-    std::atomic<long long> last_write_ms = 0;   // Of the steady clock.
+    std::atomic<int> others_versions = 0;
+    std::atomic<long long> last_write_ms = 0;  // Of the steady clock.
     std::mutex change_lock;  // One write or truncation at a time, so that the size is never torn.
 
     std::mutex open_lock;                   // Guards what follows.

@@ -204,6 +204,17 @@ void FileOperation::OnOtherVersionLocked(bool content_seen) {
   if (content_seen && use_.Find()) use().newer_than_read = true;
 }
 
+int FileOperation::CountOthersVersions() {
+  const std::atomic<int>& count = use().others_versions;
+  AwaitMerges();
+  return count;
+}
+
+std::function<void()> FileOperation::ReplaceContent(bool is_same_version) {
+  if (!is_same_version && use_.Find()) ++use().others_versions;
+  return FileUpload::ReplaceContent(is_same_version);
+}
+
 // `mv` to another disk reads a file and then deletes it.
 AERROR FileOperation::CheckVersionRead(std::string* message, const std::string& reader) {
   const auto is_newer = [&] {

@@ -54,6 +54,23 @@ TEST_P(DirectCalls, ADeleteOnCloseSendsNothingAndSparesTheNextFileOfThatName) {
   EXPECT_EQ(server->Count(Op::kUpload), 0);
 }
 
+// By the time that the rename has waited for the listing, the drive knows of a colleague's save.
+TEST_P(DirectCalls, ARenameReplacesNothingThatWasNotThereWhenItWasAskedFor) {
+  for (const char* name : {"doc", "free"}) {
+    server->Put("doc", "old");
+    server->Put("new", "new");
+    Mount();
+    EXPECT_EQ(Names(drive.path()).size(), 2u);
+    server->Put(name, "a colleague's");
+    platform::AdvanceClockForTest(std::chrono::hours(1));
+    EXPECT_EQ(file_system().Rename("/new", ("/" + std::string(name)).c_str(), "test"), -EEXIST);
+    ASSERT_TRUE(drive.Settle());
+    EXPECT_EQ(server->ContentOf(name), "a colleague's");
+    EXPECT_EQ(server->ContentOf("new"), "new");
+    ASSERT_EQ(drive.Unmount(false), AERROR::SUCCESS);
+  }
+}
+
 // Another version's record is there a moment before its cache object.
 TEST_P(DirectCalls, AFileThatHasJustBecomeShorterIsNotFilledUpWithZeros) {
   server->PutDated("a", Document(1), time(nullptr) - 60);  // Else the open asks for the size.

@@ -261,6 +261,20 @@ TEST_P(ColleaguesSave, IsSparedByARenameThatIsUnderWay) {
   EXPECT_THAT(drive.events().ResultsOf(Event::kError), ElementsAre(AERROR::ALREADY_EXISTS));
 }
 
+// As `mv -n` does: it has asked before, and nothing else can tell it.
+TEST_P(ColleaguesSave, IsSparedByARenameToANameThatItsProgramTakesToBeFree) {
+  server->Put("new", "new");
+  Mount();
+  EXPECT_NE(access((drive / "doc").c_str(), F_OK), 0);
+  server->Put("doc", "theirs");
+  platform::AdvanceClockForTest(1h);
+  EXPECT_EQ(Rename("new", "doc"), EEXIST);
+  ASSERT_TRUE(drive.Settle());
+  EXPECT_EQ(server->Content(), (Tree{{"doc", "theirs"}, {"new", "new"}}));
+  EXPECT_EQ(access((drive / "doc").c_str(), F_OK), 0);
+  EXPECT_EQ(Rename("new", "doc"), 0) << "now it has been seen";
+}
+
 // The backup's name is the same each time, and the program minds no failure.
 TEST_P(ColleaguesSave, IsSparedByEachSaveOfAProgramThatKeepsABackup) {
   server->Put("doc", "old");

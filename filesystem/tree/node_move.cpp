@@ -26,11 +26,12 @@ void NodeMove::UploadRow::End() const {
 }
 
 NodeMove::NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
-                   std::shared_ptr<File> replaced, std::string process)
+                   std::shared_ptr<File> replaced, ShownItem shown, std::string process)
     : node_(std::move(node)),
       old_folder_(node_->GetParent()),
       folder_(std::move(folder)),
       replaced_(std::move(replaced)),
+      shown_(std::move(shown)),
       connector_(node_->GetProtocol()),
       server_(node_->server()),
       mount_point_(node_->GetMountPoint()),
@@ -241,14 +242,23 @@ AERROR NodeMove::CheckUnseenTarget(Route& route) {
   return IsNotFound(found) ? AERROR::SUCCESS : found;
 }
 
-// What a program has read is also what its save by rename replaces. And the server's copy goes only
-// if it is known here: that is looked up, as before an upload goes over a file.
+AERROR NodeMove::CheckShown(std::string* message) const {
+  if (!replaced_ || shown_.Is(replaced_)) return AERROR::SUCCESS;
+  *message = "Somebody else has saved this file meanwhile.";
+  return AERROR::ALREADY_EXISTS;
+}
+
+// What a program has been shown and has read is also what its save by rename replaces. And the
+// server's copy goes only if it is known here: that is looked up, as before an upload goes over a
+// file.
 AERROR NodeMove::CheckOthersWork(Route route) {
   for (const auto& file : {node_, replaced_}) {
     if (!file) continue;
     std::string message;
     const bool is_replaced = file == replaced_;
-    AERROR result = is_replaced ? file->CheckVersionRead(&message, process_) : AERROR::SUCCESS;
+    AERROR result = is_replaced ? CheckShown(&message) : AERROR::SUCCESS;
+    if (is_replaced && result == AERROR::SUCCESS)
+      result = file->CheckVersionRead(&message, process_);
     if (result == AERROR::SUCCESS && route == Route::kDirect &&
         (is_replaced || file->IsVersionInDoubt())) {
       result = RideOutOutage([&] { return file->CheckOthersWorkThere(&message); });

@@ -8,19 +8,38 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "filesystem/tree/file.h"
+
+// What the drive shows under a name when a program asks to put another item there. The program can
+// mean to replace nothing else: what turns up later, while the rename waits, is somebody else's.
+class ShownItem {
+ public:
+  ShownItem() = default;  // None.
+  explicit ShownItem(std::shared_ptr<File> item)
+      : item_(std::move(item)), version_(item_ ? item_->CountOthersVersions() : 0) {}
+
+  bool Is(const std::shared_ptr<File>& found) const {
+    return found == item_ && (!found || found->CountOthersVersions() == version_);
+  }
+
+ private:
+  std::shared_ptr<File> item_;
+  int version_ = 0;
+};
 
 class NodeMove {
  public:
   // Puts `node` into `folder` as `name`. `replaced`, unless null, is the other node of the same
   // kind that has this name now. Run it once, under an UploadWaitBudget.
   NodeMove(std::shared_ptr<File> node, std::shared_ptr<File> folder, std::string name,
-           std::shared_ptr<File> replaced, std::string process);
+           std::shared_ptr<File> replaced, ShownItem shown, std::string process);
 
   // Besides the server's answers: ACCESS_DENIED when uploads below a folder don't end,
-  // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder.
+  // SHARING_VIOLATION when one of the two files' doesn't, DIR_NOT_EMPTY for a replaced folder,
+  // ALREADY_EXISTS when `replaced` is not what was shown.
   AERROR Run();
   // It has failed before anything was sent, as the server has what somebody else has saved.
   bool has_spared_others_work() const { return has_spared_others_work_; }
@@ -55,6 +74,7 @@ class NodeMove {
   void FollowNewSpelling();
   AERROR CheckUnseenTarget(Route& route);
   AERROR CheckOthersWork(Route route);
+  AERROR CheckShown(std::string* message) const;
   AERROR Follow(Route route);
   void QueueServerMove();
   static void EndQueuedMove(File& folder, const std::shared_ptr<File>& node,
@@ -103,6 +123,7 @@ class NodeMove {
   const std::shared_ptr<File> old_folder_;
   const std::shared_ptr<File> folder_;
   const std::shared_ptr<File> replaced_;
+  const ShownItem shown_;
   const std::shared_ptr<IProtocol_V2> connector_;
   const ServerTraits server_;
   const std::string mount_point_;

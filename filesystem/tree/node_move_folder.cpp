@@ -24,7 +24,9 @@ constexpr milliseconds kOldFolderCheck{300};
 AERROR NodeMove::RenameFolder() {
   node_->SetSkipFileOperTempFile(false);
   if (replaced_) {
-    if (const AERROR result = replaced_->ConfirmEmpty(); result != AERROR::SUCCESS) return result;
+    std::string message;
+    if (const AERROR result = CheckShown(&message)) return result;
+    if (const AERROR result = replaced_->ConfirmEmpty()) return result;
   }
   const std::string old_id = node_->BuildServerId();
   const std::string path = node_->BuildPath('/');
