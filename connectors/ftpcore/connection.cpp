@@ -18,19 +18,23 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Whether an FTP server has room for no further session. Some say that with the code for a wrong
-// password, and lock out who then tries again.
-bool HasNoRoom(const Reply& reply) {
+// Some servers that have room for no further session say that with the code for a wrong password.
+Refusal ReadRefusal(const Reply& reply) {
   constexpr long kWrongLogin = 430, kNotLoggedIn = 530;
-  constexpr std::array kReasons = {"maximum", "too many",   "limit",
-                                   "session", "concurrent", "connection"};
   const std::string words = AsciiLower(reply.words);
-  const bool has_asked_nobody = reply.code == CURLE_WEIRD_SERVER_REPLY;  // It refused to greet.
-  return (reply.status / 100 == 4 && reply.status != kWrongLogin) ||
-         (reply.status == kNotLoggedIn && has_asked_nobody) ||
-         (reply.status == kNotLoggedIn && std::ranges::any_of(kReasons, [&](const char* reason) {
-            return words.find(reason) != words.npos;
-          }));
+  const auto tells = [&](const auto& reasons) {
+    return std::ranges::any_of(
+        reasons, [&](const char* reason) { return words.find(reason) != words.npos; });
+  };
+  const bool has_greeted = reply.code != CURLE_WEIRD_SERVER_REPLY;
+  if (reply.status / 100 == 4 && reply.status != kWrongLogin) return Refusal::kNoRoom;
+  if (reply.status == kNotLoggedIn && !has_greeted) return Refusal::kNoRoom;
+  if (reply.status == kNotLoggedIn &&
+      tells(std::array{"maximum", "too many", "limit", "session", "concurrent", "connection"}))
+    return Refusal::kNoRoom;
+  if (reply.code != CURLE_LOGIN_DENIED) return Refusal::kNone;
+  const bool is_wrong = tells(std::array{"incorrect", "authentication", "password", "invalid"});
+  return is_wrong ? Refusal::kWrongPassword : Refusal::kUnclear;
 }
 
 AERROR SignInResult(CURLcode code, Settings::Type type) {
@@ -257,10 +261,8 @@ Reply connection::exec(const Request& request) {
   const bool ended = reply.code == CURLE_RECV_ERROR || reply.code == CURLE_SEND_ERROR;
   went_astray_ = !reply.ok() && exchange.received() == 0 && (ended || exchange.HasLeftCutLine());
   if (settings_.type == Settings::Type::kSftp && !reply.ok()) reply.words = error_;
-  if (settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_) {
-    if (reply.code == CURLE_LOGIN_DENIED) refusal_ = Refusal::kUnclear;
-    if (HasNoRoom(reply)) refusal_ = Refusal::kNoRoom;
-  }
+  if (settings_.type == Settings::Type::kFtp && !reply.ok() && !request_begun_)
+    refusal_ = ReadRefusal(reply);
   if (!reply.ok() && !request_begun_) NoteFailedSignIn(reply);
   out_of_tickets_ = needs_tickets_ && request.upload;
   if (pipelined && request.length > 0 && reply.ok()) LearnReadWindow(exchange.received());

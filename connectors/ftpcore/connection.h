@@ -6,6 +6,7 @@
 #include "common/aerror.h"
 #include "common/http/curl_logger.h"
 #include "connectors/ftpcore/known_hosts.h"
+#include "connectors/ftpcore/password_trust.h"
 #include "connectors/ftpcore/read_window.h"
 #include "connectors/ftpcore/request.h"
 #include "connectors/ftpcore/settings.h"
@@ -31,7 +32,6 @@ class connection {
 
   // Why an FTP server refused the last sign-in. Nothing of the request for which that was needed
   // has been sent. Many a server that has sessions enough answers as to a wrong password.
-  enum class Refusal { kNone, kNoRoom, kUnclear };
   Refusal refusal() const { return refusal_; }
 
   // Whether the last request had to sign in, and has.

@@ -18,11 +18,13 @@ void PasswordTrust::NoteSuccess() {
   ForgetTries();
 }
 
-bool PasswordTrust::Survives(Time now, bool had_place, bool is_last) {
+bool PasswordTrust::Survives(Refusal refusal, Time now, bool had_place, bool is_last) {
+  if (refusal == Refusal::kNoRoom) return true;
   if (state_ != State::kTaken) return false;
   // Else only one session more than the server allows was wanted.
   if (vain_tries_ == 0 && (had_place || is_last)) NoteVainTry(now);
-  if (is_last && vain_tries_ >= kMostVainTries) state_ = State::kLost;
+  const int most_tries = refusal == Refusal::kWrongPassword ? 2 : kMostVainTries;
+  if (is_last && vain_tries_ >= most_tries) state_ = State::kLost;
   return !IsLost();
 }
 

@@ -4,10 +4,13 @@
 
 namespace _FTP {
 
+// What an FTP server has told by refusing a sign-in.
+enum class Refusal { kNone, kNoRoom, kWrongPassword, kUnclear };
+
 // What a server's refusals say of a password. Many FTP servers have the same words for a wrong one
 // and for want of room, and lock out who keeps trying. So one that has been taken before is tried
-// again, ever more seldom. It counts as wrong when nobody is signed in with it any more, and these
-// tries have failed for five minutes.
+// again, ever more seldom. It counts as wrong when nobody is signed in with it any more, and the
+// server says so twice, or has had no clear words for five minutes.
 class PasswordTrust {
  public:
   using Time = std::chrono::steady_clock::time_point;
@@ -21,9 +24,9 @@ class PasswordTrust {
     if (vain_tries_ > 0) NoteVainTry(now);  // The next waits for what comes of this one.
   }
   void NoteSuccess();
-  // One without words that tell why. False when the password is wrong. A session that `had_place`
-  // has signed in before; `is_last`: nobody else is signed in.
-  bool Survives(Time now, bool had_place, bool is_last);
+  // False when the password is wrong. A session that `had_place` has signed in before; `is_last`:
+  // nobody else is signed in.
+  bool Survives(Refusal refusal, Time now, bool had_place, bool is_last);
   // As when the last session has ended, whose place is free now.
   void ForgetTries() { vain_tries_ = 0, next_try_ = {}; }
 

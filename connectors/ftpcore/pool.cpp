@@ -63,7 +63,7 @@ Reply pool::Run(const Request& request) {
     }
     if (signed_in) reply = ExecWithPatience(*session, request);
     if (signed_in && session->HasSignedInAnew()) NoteSignIn(*session);
-    if (session->refusal() != connection::Refusal::kNone) {
+    if (session->refusal() != Refusal::kNone) {
       reply.code = Reply::kNoSession;
       if (ExpectRoom(session->refusal(), reply.words, signed_in)) continue;
     } else if (signed_in && (!reply.SparesSession() || reply.code == CURLE_WRITE_ERROR)) {
@@ -88,18 +88,18 @@ int pool::CountSignedInIdle() const {
   return std::ranges::count_if(idle_, [](const auto& idle) { return idle->IsSignedIn(); });
 }
 
-bool pool::ExpectRoom(connection::Refusal refusal, const std::string& words, bool had_place) {
-  const bool is_unclear = refusal == connection::Refusal::kUnclear;
+bool pool::ExpectRoom(Refusal refusal, const std::string& words, bool had_place) {
+  const bool says_why = refusal == Refusal::kNoRoom;
   const auto now = Clock::now();
   std::unique_lock lock(mutex_);
   const int others = in_use_ - 1 + CountSignedInIdle();
-  if (is_unclear && !trust_.Survives(now, had_place, others == 0)) return false;
+  if (!trust_.Survives(refusal, now, had_place, others == 0)) return false;
   refusal_words_ = words;
   if (others > 0) {
     admitted_ = others;
-    probe_again_ = now + (is_unclear ? kUnclearLimitKept : kServerLimitKept);
+    probe_again_ = now + (says_why ? kServerLimitKept : kUnclearLimitKept);
   }
-  if (others > 0 || is_unclear) return true;
+  if (others > 0 || !says_why) return true;
   if (now >= hang_up_noticed_by_) return false;
   lock.unlock();
   std::this_thread::sleep_for(100ms);
@@ -200,7 +200,7 @@ void pool::Deliver(Newcomer& newcomer, const Reply& result) {
   if (newcomer.awaited) return;
   lock.unlock();
   // Only to note how many the server takes.
-  if (const auto refusal = newcomer.session->refusal(); refusal != connection::Refusal::kNone)
+  if (const auto refusal = newcomer.session->refusal(); refusal != Refusal::kNone)
     ExpectRoom(refusal, result.words, false);
   push_con(std::move(newcomer.session), result.ok());
 }

@@ -69,7 +69,7 @@ class pool {
   Reply AwaitPlace(std::unique_lock<std::mutex>& lock);
   int CountSignedInIdle() const;
   // For the holder of a place whose sign-in was refused: whether another try is worth it.
-  bool ExpectRoom(connection::Refusal refusal, const std::string& words, bool had_place);
+  bool ExpectRoom(Refusal refusal, const std::string& words, bool had_place);
   void NoteSignIn(const connection& session);
   void NoteHangUp();
 

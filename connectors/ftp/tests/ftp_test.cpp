@@ -431,19 +431,18 @@ TEST_F(Ftp, ASignInThatARunningDriveIsRefusedIsNotTriedAgain) {
   std::string data;
   EXPECT_EQ(drive_->Read(file, 10, 10, &data), AERROR::SUCCESS);  // breaks the session off
   std::vector<Item> items;
-  // With the old password the server has let us in before, so it may have no room for a while.
-  for (const auto& [typed, answer, tries] :
-       {std::tuple{"", AERROR::TIMEDOUT, 2}, {"wrong", AERROR::AUTH_FAILED, 1}}) {
+  // With the first the server has let us in before, so it might only have had no room.
+  for (const auto& [typed, tries] : {std::pair{"", 2}, {"wrong", 1}}) {
     SCOPED_TRACE(typed);
     if (*typed) (*drive_)->SetOpt("password", typed);
     const size_t signed_in = Count("PASS");
     for (const AERROR result :
          {drive_->List(root_, &items), drive_->Info(&file), drive_->Upload(root_, &file, "new"),
           drive_->Delete(root_, file), drive_->Read(file, 0, 10, &data)}) {
-      EXPECT_EQ(result, answer);
+      EXPECT_EQ(result, AERROR::AUTH_FAILED);
     }
     EXPECT_EQ(Count("PASS"), signed_in + tries);
-    EXPECT_EQ(!!((*drive_)->GetFeature() & kFeatureSignInRefused), answer == AERROR::AUTH_FAILED);
+    EXPECT_TRUE((*drive_)->GetFeature() & kFeatureSignInRefused);
   }
   (*drive_)->SetOpt("password", "changed");
   EXPECT_EQ(drive_->List(root_, &items), AERROR::SUCCESS);

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tuple>
+
 namespace _FTP {
 namespace {
 
@@ -10,7 +12,10 @@ using namespace std::chrono_literals;
 // Asked for all the time, as by programs that try again at once.
 TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
   const auto start = std::chrono::steady_clock::now();
-  for (const bool is_last : {true, false}) {
+  for (const auto& [refusal, is_last, most_tries] : {std::tuple{Refusal::kUnclear, true, 4},
+                                                     {Refusal::kUnclear, false, 4},
+                                                     {Refusal::kWrongPassword, true, 2},
+                                                     {Refusal::kWrongPassword, false, 4}}) {
     PasswordTrust trust;
     trust.NoteSuccess();
     int tries = 0;
@@ -18,12 +23,13 @@ TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
     for (; !trust.IsLost() && now < start + 10min; now += 1s) {
       if (now < trust.next_try()) continue;
       trust.NoteBegin(now);
-      trust.Survives(now, true, is_last);
+      trust.Survives(refusal, now, true, is_last);
       ++tries;
     }
     EXPECT_EQ(trust.IsLost(), is_last);
-    EXPECT_LE(tries, 4);
-    EXPECT_GT(now, start + 5min) << "so long a server may count sessions that an outage has ended";
+    EXPECT_EQ(tries, most_tries);
+    // So long a server may count sessions that an outage has ended.
+    EXPECT_EQ(now > start + 5min, refusal == Refusal::kUnclear || !is_last);
     trust.NoteSuccess();
     EXPECT_FALSE(trust.IsLost());
   }
@@ -31,7 +37,7 @@ TEST(PasswordTrust, IsLostAfterFewTriesAndOnlyWhenNobodyIsSignedIn) {
 
 TEST(PasswordTrust, APasswordThatHasNeverBeenTakenHasNone) {
   PasswordTrust trust;
-  EXPECT_FALSE(trust.Survives(std::chrono::steady_clock::now(), false, false));
+  EXPECT_FALSE(trust.Survives(Refusal::kUnclear, {}, false, false));
 }
 
 }  // namespace
