@@ -3,7 +3,6 @@
 #include <mutex>
 #include <string>
 
-#include "common/learned_features.h"
 #include "connectors/common/change_tracker.h"
 #include "connectors/common/endpoints.h"
 #include "connectors/common/oauth_service.h"
@@ -18,8 +17,7 @@ class DropboxBiz : public OAuthService {
       .types = "dropboxbiz",
       .module = "dropboxbiz",
       .auth_type = kAuthOAuth2,
-      .features = kFeatureTrueTimes | kFeatureReportsChanges | kFeatureStoredPathIds |
-                  kFeatureMoveDropsReplaced,
+      .features = kFeatureTrueTimes | kFeatureReportsChanges | kFeatureStoredPathIds,
   };
   static std::string OptionForm();
 
