@@ -54,6 +54,7 @@ struct Query {
 };
 
 AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy) {
+  const ExponentialBackoff fresh_policy = policy;
   int unauthorized = 0;
   unsigned long long received = 0;
   bool may_be_done = false;  // By an earlier pass.
@@ -85,6 +86,7 @@ AERROR Query::Run(CURLPool& pool, const RequestBuilder& builder, _CURLRTN* copy)
     // another request.
     may_be_done |= answer.repeated || (is_busy && is_open);
     if (answer.Succeeded()) may_be_done = false;
+    if (answer.Succeeded() && !is_busy) policy = fresh_policy;
 
     received += answer.Body().size();
     if (received > kMostBytesOfAllPages) {

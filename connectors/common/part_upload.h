@@ -5,7 +5,7 @@
 
 #include "connectors/common/http_connector.h"
 
-// One file that goes up in parts, all inside one Query, so that they share its retry attempts:
+// One file that goes up in parts, all inside one Query:
 //
 //   PartUpload parts(record->size, kPartSize, handle, source);
 //   Query("Upload",
@@ -27,7 +27,9 @@ class PartUpload {
   std::string Range() const;         // "first-last"
   std::string ContentRange() const;  // "bytes first-last/total"
 
-  // Performs the request with exactly that part as its body, from its start on every attempt.
+  // Performs the request with exactly that part as its body, from its start on every attempt. Where
+  // the line breaks after other parts have arrived the answer is 503, for which most policies send
+  // this one again. The service may have it already.
   _CURLRTN Send(const HttpConnector& connector, CURLImpl& curl) const;
 
   // The service has the part. RETRY, which makes the engine send the next, or SUCCESS after the

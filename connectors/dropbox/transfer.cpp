@@ -97,7 +97,13 @@ AERROR DropboxBiz::SendContent(std::shared_ptr<_FS_HANDLE> handle, ICacheIO* sou
     if (session.empty()) session = answer.Json().TextAt("session_id");
     return session.empty() ? AERROR::FAILED : pieces.Accepted();
   };
-  return Query<Backoff>("Upload", send, {{http::k2xx, accepted}});
+  // The piece had arrived, and only the answer was lost.
+  const auto misplaced = [&](const _CURLRTN& answer) {
+    const auto error = JsonObject::Parse(answer.Body());
+    const long long arrived = error ? error->NumberAt("error/correct_offset") : 0;
+    return arrived == pieces.offset() + pieces.length() ? pieces.Accepted() : AERROR::FAILED;
+  };
+  return Query<Backoff>("Upload", send, {{http::k2xx, accepted}}, {{http::kConflict, misplaced}});
 }
 
 AERROR DropboxBiz::Commit(const std::string& session, const std::string& path,

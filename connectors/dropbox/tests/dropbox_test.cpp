@@ -71,6 +71,17 @@ TEST_F(DropboxTest, ProgressCountsOnOverAllPieces) {
   EXPECT_EQ(reports.back().second, 24 << 20);
 }
 
+TEST_F(DropboxTest, ALargeFileGoesUpOverALineThatKeepsBreaking) {
+  const std::string data = test::RandomBytes(75 * kMiB);
+  for (int piece = 0; piece < 6; ++piece) {
+    service().Script({.path = "append", .skip = piece, .times = 1},
+                     piece % 2 ? Fault::LostAnswer() : Fault::Drop());
+  }
+  drive().Put(root_, "f", data);
+  EXPECT_TRUE(tree().ContentOf("f") == data);
+  EXPECT_EQ(service().Count("POST", "/start"), 1u);
+}
+
 TEST_F(DropboxTest, AnUploadReplacesOnlyWhatIsOurs) {
   Item edited = drive().Put(root_, "edited", "first");
   tree().Put("edited", "a newer revision");

@@ -269,11 +269,13 @@ Response Dropbox::Upload(const Request& request, const Value& arguments) {
   return Store(arguments, request.body);
 }
 
+// Throws the error itself, which is that of "append"; "finish" wraps it.
 std::string& Dropbox::Session(const Value& cursor) {
   const auto session = sessions_.find(cursor["session_id"].asString());
-  if (session == sessions_.end()) throw Conflict("lookup_failed", "not_found");
-  if (session->second.size() != cursor["offset"].asUInt64()) {
-    throw Conflict("lookup_failed", "incorrect_offset");
+  if (session == sessions_.end()) throw Object({{".tag", "not_found"}});
+  const size_t arrived = session->second.size();
+  if (arrived != cursor["offset"].asUInt64()) {
+    throw Object({{".tag", "incorrect_offset"}, {"correct_offset", arrived}});
   }
   return session->second;
 }
@@ -284,16 +286,21 @@ Response Dropbox::StartSession(const Request& request, const Value&) {
   return Response::Json(Object({{"session_id", id}}));
 }
 
-Response Dropbox::Append(const Request& request, const Value& arguments) {
+Response Dropbox::Append(const Request& request, const Value& arguments) try {
   Session(arguments["cursor"]) += request.body;
   return Response::Json(Value());
+} catch (const Value& error) {
+  return Response::Json(Object({{"error", error}}), 409);
 }
 
-Response Dropbox::Finish(const Request& request, const Value& arguments) {
+Response Dropbox::Finish(const Request& request, const Value& arguments) try {
   // A refusal leaves the session open.
   const Response stored = Store(arguments["commit"], Session(arguments["cursor"]) + request.body);
   sessions_.erase(arguments["cursor"]["session_id"].asString());
   return stored;
+} catch (const Value& error) {
+  const Value failure = Object({{".tag", "lookup_failed"}, {"lookup_failed", error}});
+  return Response::Json(Object({{"error", failure}}), 409);
 }
 
 Response Dropbox::CreateLink(const Request&, const Value& arguments) {
